@@ -1,0 +1,71 @@
+// Files and folders. Begin with Read and WriteAtomic.
+#pragma once
+#include <sys/types.h>
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "base/error.h"
+#include "base/time.h"
+
+namespace base::files {
+
+// ErrNotExist when there is no such file. At most `limit` bytes are accepted; more is an error.
+Result<std::string> Read(const std::string& path, std::uint64_t limit = UINT64_MAX);
+
+struct WriteOptions {
+    mode_t Mode = 0644;
+    mode_t FolderMode = 0755;  // of folders that have to be made
+    // The temporary file's name in the same folder; the "*" becomes random. Empty: ".NAME-*".
+    std::string Temporary;
+};
+// Replaces the file whole or not at all: a temporary file in the same folder, then a rename. Makes the
+// folder when it is missing. A link stays a link: the file it leads to is replaced.
+Result<> WriteAtomic(const std::string& path, std::string_view data, const WriteOptions& options = {});
+// In place, for files where a half-written one does no harm.
+Result<> Write(const std::string& path, std::string_view data, mode_t mode = 0644);
+Result<> Append(const std::string& path, std::string_view data, mode_t mode = 0644);
+
+Result<> MakeFolders(const std::string& path, mode_t mode = 0755);
+Result<> Remove(const std::string& path);     // ErrNotExist when there was nothing
+Result<> RemoveAll(const std::string& path);  // a folder with everything in it; nothing there is fine
+Result<> Rename(const std::string& from, const std::string& to);
+
+struct Info {
+    std::uint64_t Size = 0;
+    Time Modified;
+    mode_t Mode = 0;  // permission bits
+    bool IsFolder = false;
+    bool IsRegular = false;
+    bool IsLink = false;
+};
+Result<Info> Stat(const std::string& path);   // of what a link leads to
+Result<Info> LStat(const std::string& path);  // of the link itself
+bool Exists(const std::string& path);
+
+// $HOME, or the account's home folder.
+Result<std::string> Home();
+std::string TemporaryFolder();  // $TMPDIR or /tmp
+// A new, empty folder that only the owner can enter. `name` ends in the random part's "*".
+Result<std::string> MakeTemporaryFolder(const std::string& name);
+
+// `path` without ".", "..", repeated and trailing "/"; "." for an empty one. Looks at no file.
+std::string Clean(std::string_view path);
+std::string Join(std::string_view folder,
+                 std::string_view name);            // cleaned; a "/" before `name` doesn't matter
+std::string_view Base(std::string_view path);       // the last part
+std::string_view Folder(std::string_view path);     // what stands before it; "." when nothing
+std::string_view Extension(std::string_view path);  // with its dot; empty when there is none
+// The path with its links resolved as far as it exists; the rest is appended as written.
+Result<std::string> Resolve(const std::string& path);
+// Whether `path` is `folder` or lies in it, both with their links resolved.
+bool IsInside(const std::string& folder, const std::string& path);
+
+// What the first bytes say a file is: "image/png", "text/plain; charset=utf-8", "application/octet-stream"…
+// by the WHATWG's table.
+std::string_view ContentType(std::string_view data);
+
+}  // namespace base::files
+
+namespace files = base::files;

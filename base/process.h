@@ -1,0 +1,67 @@
+// Other programs: run one to its end with Run, or on a terminal of its own with Terminal::Start.
+#pragma once
+#include <sys/types.h>
+
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/context.h"
+
+namespace base {
+
+inline constexpr ErrorKind ErrNoProgram{"executable file not found in $PATH"};
+
+struct ProcessOptions {
+    std::vector<std::string> Arguments;  // the program's name or path first; never seen by a shell
+    std::string Folder{};                // to start in; empty: this process's own
+    // "NAME=value", set over this process's environment.
+    std::vector<std::string> Environment{};
+    std::string Input{};  // given on standard input, then the end; a program that does not read it is fine
+    // Bytes kept of each stream; the rest is read and dropped, so that the program never waits for us.
+    std::size_t OutputLimit = 64u << 20;
+    bool JoinErrors = false;  // standard error goes where standard output goes
+    // After the program has ended, grandchildren may hold its output open: they get this long.
+    std::chrono::milliseconds Grace{500};
+};
+
+struct ProcessResult {
+    int Status = 0;  // the exit status; 128 + the signal's number when one ended it
+    int Signal = 0;
+    std::string Output;
+    std::string Errors;
+    bool Truncated = false;
+};
+
+// Runs the program in a process group of its own and waits. When the Context ends, the whole group is
+// killed and the Context's cause is the error. A status other than 0 is no error here.
+Result<ProcessResult> Run(Context& ctx, const ProcessOptions& options);
+
+// Starts a program that outlives us and that nobody waits for (an opener, an application).
+Result<> StartDetached(const ProcessOptions& options);
+
+// Where a program's name leads on $PATH; a name with a "/" is taken as it is.
+Result<std::string> FindProgram(std::string_view name);
+
+// A program on a pseudo-terminal of its own, as a person's terminal would run it.
+class Terminal {
+public:
+    struct Size {
+        int Columns = 80, Rows = 24;
+    };
+    static Result<std::unique_ptr<Terminal>> Start(const ProcessOptions& options, Size size);
+    virtual ~Terminal() = default;  // kills the group when it still runs
+
+    // All that has arrived, waiting when there is nothing. Empty: the program has ended.
+    virtual Result<std::string> Read(Context& ctx) = 0;
+    virtual Result<> Write(std::string_view text) = 0;
+    virtual Result<> Resize(Size size) = 0;
+    virtual pid_t Pid() const = 0;
+    virtual Result<int> Wait(Context& ctx) = 0;  // the exit status
+};
+
+}  // namespace base

@@ -1,0 +1,71 @@
+// Text: trimming, cutting, quoting, numbers. All text is UTF-8 in std::string; a "rune" is one character.
+#pragma once
+#include <charconv>
+#include <concepts>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+namespace base::text {
+
+// Without the white space at both ends (Unicode's, so a no-break space counts too).
+std::string_view Trim(std::string_view text);
+// Without any of `characters` (ASCII) at both ends.
+std::string_view TrimAny(std::string_view text, std::string_view characters);
+
+// What stands before and after the first (last) `separator`; none when it does not occur.
+std::optional<std::pair<std::string_view, std::string_view>> Cut(std::string_view text,
+                                                                 std::string_view separator);
+std::optional<std::pair<std::string_view, std::string_view>> CutLast(std::string_view text,
+                                                                     std::string_view separator);
+std::vector<std::string_view> Split(std::string_view text, std::string_view separator);
+std::vector<std::string_view> Words(std::string_view text);  // separated by white space
+std::string Join(const std::vector<std::string>& parts, std::string_view separator);
+std::string ReplaceAll(std::string_view text, std::string_view from, std::string_view to);
+
+std::string Lower(std::string_view text);  // every script's letters
+std::string Upper(std::string_view text);
+bool EqualFold(std::string_view a, std::string_view b);  // equal without regard to letter case
+
+// The first `bytes` bytes, less the character that would be cut through.
+std::string_view CutBytes(std::string_view text, std::size_t bytes);
+// The first `runes` characters.
+std::string_view CutRunes(std::string_view text, std::size_t runes);
+std::size_t CountRunes(std::string_view text);
+
+// In double quotes, with escapes for what cannot be seen: the %q of our messages.
+std::string Quote(std::string_view text);
+// One shell word that stands for exactly this text, whatever is in it.
+std::string ShellQuote(std::string_view text);
+
+inline constexpr char32_t ReplacementRune = 0xFFFD;
+struct Rune {
+    char32_t Value;
+    std::size_t Size;  // bytes; 1 for a byte that belongs to no character (its Value is ReplacementRune)
+    bool Valid;
+};
+Rune FirstRune(std::string_view text);  // `text` must not be empty
+void AppendRune(std::string& to, char32_t rune);
+bool IsUtf8(std::string_view text);
+std::string ToUtf8(std::string_view text);  // every broken byte replaced by ReplacementRune
+bool IsSpace(char32_t rune);
+
+// The whole text as a number: "42", "-7". None for anything else, blanks and out of range included.
+template <typename Number>
+requires std::integral<Number> || std::floating_point<Number> std::optional<Number> Parse(
+    std::string_view text) {
+    if (text.starts_with('+')) text.remove_prefix(text.size() > 1 && text[1] != '-' ? 1 : 0);
+    Number number{};
+    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+    if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
+    return number;
+}
+// "1", "t", "T", "TRUE", "true", "True", and the same for false.
+std::optional<bool> ParseBool(std::string_view text);
+
+}  // namespace base::text
+
+namespace text = base::text;

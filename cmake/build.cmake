@@ -1,0 +1,70 @@
+# How everything here is compiled, and what `module` means.
+list(APPEND CMAKE_MODULE_PATH ${CMAKE_SOURCE_DIR}/cmake)
+
+set(CMAKE_CXX_STANDARD 23)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+option(KOVOWENLO_WERROR "Treat warnings as errors" OFF)
+option(KOVOWENLO_SANITIZE "Build with address and undefined-behaviour checks" OFF)
+# "release" lets the engine's cloud address point to this machine only: for packaged bundles.
+set(KOVOWENLO_BUILD_MODE debug CACHE STRING "The engine's build mode: debug, release or test")
+
+# Options structs are filled by name, and what is not named keeps its default.
+add_compile_options(-Wall -Wextra -Wno-missing-field-initializers -ffile-prefix-map=${CMAKE_SOURCE_DIR}=.)
+if(KOVOWENLO_WERROR)
+    add_compile_options(-Werror)
+endif()
+if(KOVOWENLO_SANITIZE)
+    add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
+    add_link_options(-fsanitize=address,undefined)
+endif()
+
+find_program(MOLD mold)
+if(MOLD)
+    add_link_options(-fuse-ld=mold)
+endif()
+find_program(CCACHE ccache)
+if(CCACHE)
+    # Hits from one worktree to the next: paths count from the tree's root.
+    set(CMAKE_CXX_COMPILER_LAUNCHER
+        ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${CCACHE})
+endif()
+
+find_package(Threads REQUIRED)
+find_package(fmt REQUIRED)
+find_package(OpenSSL REQUIRED)
+find_package(GTest REQUIRED)
+find_package(PkgConfig REQUIRED)
+pkg_check_modules(PACKAGES REQUIRED IMPORTED_TARGET libcurl libcares re2 libutf8proc yaml-cpp gumbo)
+add_library(packages INTERFACE)
+target_link_libraries(packages INTERFACE fmt::fmt OpenSSL::SSL PkgConfig::PACKAGES Threads::Threads boost_url util)
+
+enable_testing()
+include(GoogleTest)
+
+# module(FOLDER [FOLDERS it builds on]): a library of the folder's sources, and a program of its tests.
+function(module folder)
+    string(REPLACE / _ name ${folder})
+    file(GLOB sources CONFIGURE_DEPENDS ${folder}/*.cpp)
+    set(tests ${sources})
+    list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
+    list(FILTER sources EXCLUDE REGEX "_(test|main)\\.cpp$")
+
+    string(REPLACE / _ needs "${ARGN}")
+    if(sources)
+        add_library(${name} STATIC ${sources})
+        set(reach PUBLIC)
+    else()
+        add_library(${name} INTERFACE)
+        set(reach INTERFACE)
+    endif()
+    target_include_directories(${name} ${reach} ${CMAKE_SOURCE_DIR})
+    target_link_libraries(${name} ${reach} ${needs} packages)
+    set_property(GLOBAL APPEND PROPERTY modules ${name})
+
+    if(tests)
+        add_executable(${name}_tests ${tests})
+        target_link_libraries(${name}_tests PRIVATE ${name} testing GTest::gmock)
+        gtest_discover_tests(${name}_tests DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
+    endif()
+endfunction()

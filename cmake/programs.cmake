@@ -1,0 +1,31 @@
+# The programs, laid out as the bundle they expect around them.
+set(bundle ${CMAKE_BINARY_DIR}/KovoWenlo.app/Contents)
+get_property(modules GLOBAL PROPERTY modules)
+
+if(EXISTS ${CMAKE_SOURCE_DIR}/main.cpp)
+    add_executable(kovowenlo main.cpp)
+    target_link_libraries(kovowenlo PRIVATE cli)
+    set_target_properties(kovowenlo PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${bundle}/Resources)
+    add_custom_command(TARGET kovowenlo POST_BUILD
+        COMMAND ${CMAKE_COMMAND} -E make_directory ${CMAKE_BINARY_DIR}/bin
+        COMMAND ${CMAKE_COMMAND} -E create_symlink
+                ../KovoWenlo.app/Contents/Resources/kovowenlo ${CMAKE_BINARY_DIR}/bin/kovowenlo)
+endif()
+
+# testing/NAME_main.cpp: the program NAME, for people who try things out.
+file(GLOB mains CONFIGURE_DEPENDS testing/*_main.cpp)
+foreach(main ${mains})
+    string(REGEX REPLACE ".*/(.*)_main\\.cpp$" "\\1" name ${main})
+    add_executable(${name} ${main})
+    target_link_libraries(${name} PRIVATE testing)
+    set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+endforeach()
+
+# bench/NAME.cpp: the program bench_NAME, built only when ./bench asks for it.
+file(GLOB benches CONFIGURE_DEPENDS bench/*.cpp)
+foreach(bench ${benches})
+    get_filename_component(name ${bench} NAME_WE)
+    add_executable(bench_${name} EXCLUDE_FROM_ALL ${bench})
+    target_link_libraries(bench_${name} PRIVATE ${modules})
+    set_target_properties(bench_${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bench)
+endforeach()

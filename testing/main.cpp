@@ -1,0 +1,11 @@
+// Runs a module's tests in a home folder of their own, so that none touches a person's files or settings.
+#include <gmock/gmock.h>
+
+#include "testing/home.h"
+
+int main(int argc, char** argv) {
+    testing::InitGoogleMock(&argc, argv);
+    test::UseCleanEnvironment();
+    test::TemporaryHome home;
+    return RUN_ALL_TESTS();
+}

@@ -1,0 +1,47 @@
+// A real HTTP server on a loopback port that answers what a test tells it to, and remembers what it was asked.
+#pragma once
+#include <chrono>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "net/server.h"
+
+namespace test {
+
+// The one limit of every wait in tests: when it passes, a deadlock is assumed.
+inline constexpr std::chrono::seconds Limit{20};
+// Waits until `condition` holds; false after Limit. For states that nothing announces.
+bool Eventually(const std::function<bool()>& condition);
+
+struct SeenRequest {
+    std::string Method, Path, Query;
+    net::Headers Headers;
+    std::string Body;
+};
+
+// Every answer can be changed while it serves. An unknown path answers 404.
+class ScriptedServer {
+public:
+    ScriptedServer();
+    ~ScriptedServer();
+
+    std::string Url() const;      // "http://127.0.0.1:PORT"
+    std::string Address() const;  // "127.0.0.1:PORT"
+
+    void On(const std::string& method, const std::string& path, net::Handler handler);
+    void Answer(const std::string& method, const std::string& path, int status, std::string body,
+                net::Headers headers = {{"Content-Type", "application/json"}});
+
+    std::vector<SeenRequest> Requests() const;
+    std::vector<SeenRequest> Requests(const std::string& path) const;
+    // The `count`th request of that path, waiting for it.
+    SeenRequest WaitFor(const std::string& path, std::size_t count = 1);
+
+private:
+    struct state;
+    std::unique_ptr<state> self;
+    std::unique_ptr<net::Server> server;  // last: its handlers use `self`
+};
+
+}  // namespace test

@@ -55,11 +55,8 @@ TEST(Json, ReadsWhatItWrote) {
     EXPECT_EQ(record->Metrics.Count, 5);
     EXPECT_FALSE(record->Stream);
     EXPECT_EQ(json::Write(record->Any), R"({"a":0.7,"b":1,"c":18446744073709551615})");
-    EXPECT_TRUE(json::Write(*record, {.Indent = 2}).starts_with("{
-  \"name\": \"xé😀\",
-  \"tags\": [
-    \"a\",
-"));
+    auto indented = json::Write(*record, {.Indent = 2});
+    EXPECT_TRUE(indented.starts_with("{\n  \"name\": \"xé😀\",\n  \"tags\": [\n    \"a\",\n")) << indented;
 }
 
 TEST(Json, RefusesWhatIsNotJson) {

@@ -28,7 +28,8 @@ private:
     std::vector<std::pair<std::string, std::string>> values;
 };
 
-// An address in its parts, as they stand in the text (Path and Query stay encoded).
+// An address in its parts, as they stand in the text. Path and Query stay encoded; what an address cannot
+// hold, like "ü", is encoded too.
 struct Url {
     static base::Result<Url> Parse(std::string_view text);  // white space at the ends is an error, as inside
 

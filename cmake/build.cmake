@@ -9,6 +9,9 @@ option(KOVOWENLO_SANITIZE "Build with address and undefined-behaviour checks" OF
 # "release" lets the engine's cloud address point to this machine only: for packaged bundles.
 set(KOVOWENLO_BUILD_MODE debug CACHE STRING "The engine's build mode: debug, release or test")
 
+set_source_files_properties(${CMAKE_SOURCE_DIR}/config/version.cpp PROPERTIES
+    COMPILE_DEFINITIONS KOVOWENLO_VERSION="${PROJECT_VERSION}")
+
 # Options structs are filled by name, and what is not named keeps its default.
 add_compile_options(-Wall -Wextra -Wno-missing-field-initializers -ffile-prefix-map=${CMAKE_SOURCE_DIR}=.)
 if(KOVOWENLO_WERROR)

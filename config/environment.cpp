@@ -1,0 +1,85 @@
+#include "config/environment.h"
+
+#include <cstdlib>
+#include <tuple>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "config/services.h"
+
+namespace config {
+namespace {
+
+std::string_view defaultPort(std::string_view scheme) {
+    if (scheme == "http") return "80";
+    if (scheme == "https") return "443";
+    return "11434";
+}
+
+// The host and port that `text` names; the port is `otherwise` when it names none.
+net::HostPort splitAddress(std::string_view text, std::string_view otherwise) {
+    if (auto split = net::SplitHostPort(text)) return *split;
+    if (auto address = net::IpAddress::Parse(text::TrimAny(text, "[]")))
+        return {address->Text(), std::string(otherwise)};
+    return {text.empty() ? "127.0.0.1" : std::string(text), std::string(otherwise)};
+}
+
+std::string checkedPort(const std::string& port, std::string_view otherwise) {
+    auto number = text::Parse<int>(port);
+    if (number && *number >= 0 && *number <= 65535) return std::to_string(*number);
+    base::log::Warn("invalid port, using default", {{"port", port}, {"default", otherwise}});
+    return std::string(otherwise);
+}
+
+std::string escapedPath(std::string_view path) {
+    std::string escaped;
+    for (auto segment : text::Split(path, "/")) escaped += "/" + net::EscapePath(segment);
+    return escaped;
+}
+
+}  // namespace
+
+std::string Var(const char* name) {
+    const char* value = std::getenv(name);
+    return std::string(text::TrimAny(text::Trim(value ? value : ""), "\"'"));
+}
+
+bool BoolWithDefault::operator()(bool whenUnset) const {
+    auto value = Var(name);
+    if (value.empty()) return whenUnset;
+    return text::ParseBool(value).value_or(true);
+}
+
+net::Url Host() {
+    auto value = Var("KOVOWENLO_HOST");
+    std::string_view scheme = "http", rest = text::Trim(value), port = "11434";
+    if (auto cut = text::Cut(rest, "://")) {
+        std::tie(scheme, rest) = *cut;
+        port = defaultPort(scheme);
+    } else if (rest == ServiceDomain) {
+        scheme = "https";
+        port = "443";
+    }
+
+    std::string_view path;
+    if (auto cut = text::Cut(rest, "/")) std::tie(rest, path) = *cut;
+    auto address = splitAddress(rest, port);
+
+    net::Url url;
+    url.Scheme = scheme;
+    url.Host = net::JoinHostPort(address.Host, checkedPort(address.Port, port));
+    if (!path.empty()) url.Path = escapedPath(path);
+    return url;
+}
+
+net::Url ConnectableHost() {
+    auto url = Host();
+    auto split = net::SplitHostPort(url.Host);
+    if (!split) return url;
+    auto address = net::IpAddress::Parse(split->Host);
+    if (address && address->IsUnspecified())
+        url.Host = net::JoinHostPort(address->IsIPv4() ? "127.0.0.1" : "::1", split->Port);
+    return url;
+}
+
+}  // namespace config

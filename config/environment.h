@@ -1,0 +1,57 @@
+// What the environment asks of both programs, and the engine's address. Begin with Host and the switches.
+#pragma once
+#include <string>
+
+#include "net/url.h"
+
+namespace config {
+
+// The variable's value without the white space and then the quotes around it; empty when it is unset.
+// Everything here reads the environment at each call, so a change takes effect at once.
+std::string Var(const char* name);
+
+// Accessors: each stands for one variable and is called like a function.
+class BoolWithDefault {
+public:
+    constexpr explicit BoolWithDefault(const char* name) : name(name) {}
+    // Any text that is no word for "off" means on.
+    bool operator()(bool whenUnset) const;
+
+private:
+    const char* name;
+};
+
+class Bool {
+public:
+    constexpr explicit Bool(const char* name) : flag(name) {}
+    bool operator()() const { return flag(false); }
+
+private:
+    BoolWithDefault flag;
+};
+
+class String {
+public:
+    constexpr explicit String(const char* name) : name(name) {}
+    std::string operator()() const { return Var(name); }
+
+private:
+    const char* name;
+};
+
+inline constexpr Bool DebugLogRequests{"KOVOWENLO_DEBUG_LOG_REQUESTS"};
+inline constexpr Bool NoHistory{"KOVOWENLO_NOHISTORY"};
+inline constexpr Bool UseAuth{"KOVOWENLO_AUTH"};  // sign every request, not only those to the maker
+inline constexpr Bool NoCloud{"KOVOWENLO_NO_CLOUD"};
+inline constexpr BoolWithDefault Telemetry{"KOVOWENLO_TELEMETRY"};
+inline constexpr Bool DisableTelemetry{"KOVOWENLO_DISABLE_TELEMETRY"};
+inline constexpr String APIKey{"KOVOWENLO_API_KEY"};  // sent to the cloud instead of the device's signature
+inline constexpr String Editor{"KOVOWENLO_EDITOR"};
+
+// Where the engine listens: KOVOWENLO_HOST, else http://127.0.0.1:11434. Only Scheme, Host (always with a
+// port) and Path are set.
+net::Url Host();
+// The same for clients: an engine that listens on all interfaces is reached through the loopback address.
+net::Url ConnectableHost();
+
+}  // namespace config

@@ -1,0 +1,74 @@
+#include "config/gateway_token.h"
+
+#include <sys/stat.h>
+
+#include <cerrno>
+
+#include "base/files.h"
+#include "base/random.h"
+#include "base/text.h"
+#include "config/environment.h"
+
+namespace config {
+namespace {
+
+constexpr mode_t ownerOnly = 0600;
+
+bool isToken(std::string_view text) {
+    return text.size() == 64 && text.find_first_not_of("0123456789abcdefABCDEF") == text.npos;
+}
+
+base::Result<> restrictToOwner(const std::string& path) {
+    if (TRY(files::Stat(path)).Mode == ownerOnly) return {};
+    if (::chmod(path.c_str(), ownerOnly) != 0) return base::Error::System("chmod " + path, errno);
+    return {};
+}
+
+}  // namespace
+
+base::Result<std::string> GatewayTokenPath() {
+    return files::Join(TRY(files::Home()), ".kovowenlo/gateway.token");
+}
+
+std::string GatewayToken() {
+    if (auto token = Var("KOVOWENLO_GATEWAY_TOKEN"); !token.empty()) return token;
+    auto path = GatewayTokenPath();
+    if (!path) return "";
+    return std::string(text::Trim(files::Read(*path).value_or("")));
+}
+
+base::Result<std::string> EnsureGatewayToken() {
+    if (auto token = Var("KOVOWENLO_GATEWAY_TOKEN"); !token.empty()) return token;
+    auto path = TRY(GatewayTokenPath());
+
+    if (auto content = files::Read(path)) {
+        auto token = text::Trim(*content);
+        if (isToken(token)) {
+            TRY(restrictToOwner(path));
+            return std::string(token);
+        }
+    } else if (!content.error().Is(base::ErrNotExist)) {
+        return content.error();  // there may be a good token in it
+    }
+
+    auto token = base::Hex(base::RandomBytes(32));
+    TRY(files::WriteAtomic(path, token + "\n",
+                           {.Mode = ownerOnly, .FolderMode = 0700, .Temporary = ".gateway.token-*"}));
+    return token;
+}
+
+bool IsLocalHost(std::string_view host) {
+    auto name = text::Lower(host);
+    if (name.ends_with('.')) name.pop_back();
+    if (name == "localhost") return true;
+    auto address = net::IpAddress::Parse(text::TrimAny(name, "[]"));
+    return address && (address->IsLoopback() || address->IsUnspecified());
+}
+
+void AddGatewayToken(net::ClientRequest& request) {
+    auto url = net::Url::Parse(request.Url);
+    if (!url || !IsLocalHost(url->HostName())) return;
+    if (auto token = GatewayToken(); !token.empty()) request.Headers.Set(GatewayTokenHeader, token);
+}
+
+}  // namespace config

@@ -1,0 +1,37 @@
+#include "config/services.h"
+
+#include <cstdlib>
+
+#include "base/text.h"
+#include "config/environment.h"
+
+namespace config {
+namespace {
+
+std::string host(const char* variable, std::string_view otherwise) {
+    auto value = Var(variable);
+    if (value.empty()) return std::string(otherwise);
+    if (value.ends_with('/')) value.pop_back();
+    return value;
+}
+
+// Quotes stay: they are part of an address here.
+std::string document(const char* variable, std::string_view otherwise) {
+    const char* value = std::getenv(variable);
+    auto address = text::Trim(value ? value : "");
+    return std::string(address.empty() ? otherwise : address);
+}
+
+}  // namespace
+
+std::string AccountHost() { return host("KOVOWENLO_ACCOUNT_HOST", "https://account.orvanta.example"); }
+std::string ConsoleHost() { return host("KOVOWENLO_CONSOLE_HOST", "https://console.orvanta.example"); }
+
+std::string ReleaseFeed() {
+    return document("KOVOWENLO_UPDATE_URL", "https://orvanta.example/releases/kovo-wenlo/latest.json");
+}
+std::string RemoteConfig() {
+    return document("KOVOWENLO_CONFIG_URL", "https://api.orvanta.example/api/kovo-wenlo/config");
+}
+
+}  // namespace config

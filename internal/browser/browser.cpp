@@ -1,0 +1,27 @@
+#include "internal/browser/browser.h"
+
+#include "base/process.h"
+#include "net/url.h"
+
+namespace browser {
+namespace {
+
+bool isAllowed(const std::string& address, Schemes allowed) {
+    auto url = net::Url::Parse(address);
+    if (!url) return false;
+    if (url->Scheme == "mailto") return allowed == Schemes::WebAndMail;
+    return (url->Scheme == "http" || url->Scheme == "https") && !url->Host.empty();
+}
+
+}  // namespace
+
+base::Result<> Open(const std::string& address, Schemes allowed) {
+    if (!isAllowed(address, allowed)) return base::Error("not a web address: " + address);
+#if defined(__APPLE__)
+    return base::StartDetached({.Arguments = {"open", address}});
+#else
+    return base::StartDetached({.Arguments = {"xdg-open", address}});
+#endif
+}
+
+}  // namespace browser

@@ -50,6 +50,7 @@ inline void Error(const Message& message, Attributes attributes = {}) {
     Write(LevelError, message, attributes);
 }
 bool Enabled(int level);
+std::string LevelText(int level);  // "INFO", "DEBUG-4", "INFO+2"
 
 struct Options {
     int Level = LevelInfo;

@@ -1,0 +1,259 @@
+#include "base/time.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <ctime>
+#include <optional>
+#include <utility>
+
+#include "base/text.h"
+
+namespace base {
+namespace {
+
+constexpr std::int64_t billion = 1'000'000'000;
+
+// The digits of a fraction, without the zeros that say nothing: 250000000 is "25".
+std::string_view significant(std::string_view digits) {
+    return digits.substr(0, digits.find_last_not_of('0') + 1);
+}
+
+std::tm fieldsOf(std::int64_t seconds, std::int32_t offset) {
+    std::time_t shifted = seconds + offset;
+    std::tm fields{};
+    gmtime_r(&shifted, &fields);
+    return fields;
+}
+
+// Takes exactly `count` digits from the front.
+std::optional<int> takeNumber(std::string_view& text, std::size_t count) {
+    if (text.size() < count) return std::nullopt;
+    int number = 0;
+    for (char c : text.substr(0, count)) {
+        if (c < '0' || c > '9') return std::nullopt;
+        number = number * 10 + (c - '0');
+    }
+    text.remove_prefix(count);
+    return number;
+}
+
+bool take(std::string_view& text, char wanted) {
+    if (!text.starts_with(wanted)) return false;
+    text.remove_prefix(1);
+    return true;
+}
+
+std::size_t countDigits(std::string_view text) {
+    auto end = text.find_first_not_of("0123456789");
+    return end == text.npos ? text.size() : end;
+}
+
+struct parsed {
+    std::int64_t Seconds;
+    std::int32_t Nanoseconds, Offset;
+};
+
+std::optional<parsed> parseRfc3339(std::string_view text) {
+    using namespace std::chrono;
+    auto year = takeNumber(text, 4);
+    if (!year || !take(text, '-')) return std::nullopt;
+    auto month = takeNumber(text, 2);
+    if (!month || !take(text, '-')) return std::nullopt;
+    auto day = takeNumber(text, 2);
+    if (!day || !(take(text, 'T') || take(text, 't'))) return std::nullopt;
+    year_month_day date(std::chrono::year(*year), std::chrono::month(static_cast<unsigned>(*month)),
+                        std::chrono::day(static_cast<unsigned>(*day)));
+    auto hour = takeNumber(text, 2);
+    if (!hour || !take(text, ':')) return std::nullopt;
+    auto minute = takeNumber(text, 2);
+    if (!minute || !take(text, ':')) return std::nullopt;
+    auto second = takeNumber(text, 2);
+    if (!second || !date.ok() || *hour > 23 || *minute > 59 || *second > 59) return std::nullopt;
+
+    std::int32_t nanoseconds = 0;
+    if (take(text, '.')) {
+        auto digits = countDigits(text);
+        if (digits == 0) return std::nullopt;
+        std::string nine(text.substr(0, std::min<std::size_t>(digits, 9)));
+        nine.resize(9, '0');
+        nanoseconds = *text::Parse<std::int32_t>(nine);
+        text.remove_prefix(digits);
+    }
+
+    std::int32_t offset = 0;
+    if (!take(text, 'Z') && !take(text, 'z')) {
+        bool west = text.starts_with('-');
+        if (!take(text, '-') && !take(text, '+')) return std::nullopt;
+        auto hours = takeNumber(text, 2);
+        if (!hours || !take(text, ':')) return std::nullopt;
+        auto minutes = takeNumber(text, 2);
+        if (!minutes || *hours > 23 || *minutes > 59) return std::nullopt;
+        offset = (*hours * 60 + *minutes) * 60 * (west ? -1 : 1);
+    }
+    if (!text.empty()) return std::nullopt;
+
+    auto days = sys_days(date).time_since_epoch().count();
+    auto local = std::int64_t(days) * 86400 + *hour * 3600 + *minute * 60 + *second;
+    return parsed{local - offset, nanoseconds, offset};
+}
+
+}  // namespace
+
+Time Time::Now() {
+    std::timespec now{};
+    clock_gettime(CLOCK_REALTIME, &now);
+    return Unix(now.tv_sec, now.tv_nsec);
+}
+
+Time Time::Unix(std::int64_t seconds, std::int64_t nanoseconds) {
+    auto carried = nanoseconds / billion, rest = nanoseconds % billion;
+    if (rest < 0) carried--, rest += billion;
+    Time time;
+    time.seconds = seconds + carried;
+    time.nanoseconds = static_cast<std::int32_t>(rest);
+    return time;
+}
+
+Result<Time> Time::Parse(std::string_view rfc3339) {
+    auto found = parseRfc3339(rfc3339);
+    if (!found)
+        return Error(fmt::format("{} is not a time like \"2006-01-02T15:04:05Z\"", text::Quote(rfc3339)));
+    Time time;
+    time.seconds = found->Seconds;
+    time.nanoseconds = found->Nanoseconds;
+    time.offset = found->Offset;
+    return time;
+}
+
+Time Time::Local() const {
+    std::time_t instant = seconds;
+    std::tm fields{};
+    localtime_r(&instant, &fields);
+    Time time = *this;
+    time.offset = static_cast<std::int32_t>(fields.tm_gmtoff);
+    return time;
+}
+
+Time Time::Utc() const {
+    Time time = *this;
+    time.offset = 0;
+    return time;
+}
+
+std::string Time::Text() const {
+    auto fields = fieldsOf(seconds, offset);
+    auto out = fmt::format("{:04}-{:02}-{:02}T{:02}:{:02}:{:02}", fields.tm_year + 1900, fields.tm_mon + 1,
+                           fields.tm_mday, fields.tm_hour, fields.tm_min, fields.tm_sec);
+    if (nanoseconds > 0) out.append(".").append(significant(fmt::format("{:09}", nanoseconds)));
+    auto minutes = offset / 60;
+    if (minutes == 0) return out + "Z";
+    return out + fmt::format("{}{:02}:{:02}", minutes < 0 ? '-' : '+', std::abs(minutes) / 60,
+                             std::abs(minutes) % 60);
+}
+
+std::string Time::Format(const char* format) const {
+    auto fields = fieldsOf(seconds, offset);
+    fields.tm_gmtoff = offset;
+    // Only this machine's own zone has a name.
+    std::time_t instant = seconds;
+    std::tm local{};
+    localtime_r(&instant, &local);
+    if (offset != 0) fields.tm_zone = local.tm_gmtoff == offset ? local.tm_zone : "";
+
+    // With a mark at its end an empty result can be told from a buffer that is too small.
+    auto marked = std::string(format) + ".";
+    std::string out(marked.size() + 64, '\0');
+    for (;;) {
+        if (auto size = std::strftime(out.data(), out.size(), marked.c_str(), &fields)) {
+            out.resize(size - 1);
+            return out;
+        }
+        out.resize(out.size() * 2);
+    }
+}
+
+std::chrono::nanoseconds operator-(const Time& a, const Time& b) {
+    auto distance = __int128(a.seconds - b.seconds) * billion + (a.nanoseconds - b.nanoseconds);
+    return std::chrono::nanoseconds(
+        static_cast<std::int64_t>(std::clamp<__int128>(distance, INT64_MIN, INT64_MAX)));
+}
+
+Time operator+(const Time& a, std::chrono::nanoseconds b) {
+    auto sum = Time::Unix(a.seconds + b.count() / billion, a.nanoseconds + b.count() % billion);
+    sum.offset = a.offset;
+    return sum;
+}
+
+std::string DurationText(std::chrono::nanoseconds duration) {
+    auto count = duration.count();
+    if (count == 0) return "0s";
+    // Unsigned, because the smallest duration has no positive counterpart.
+    auto size = count < 0 ? 0 - static_cast<std::uint64_t>(count) : static_cast<std::uint64_t>(count);
+    std::string out = count < 0 ? "-" : "";
+    auto append = [&](std::uint64_t amount, std::uint64_t unit, std::size_t digits, std::string_view name) {
+        out += std::to_string(amount / unit);
+        auto fraction = fmt::format("{:0{}}", amount % unit, digits);
+        if (amount % unit != 0) out.append(".").append(significant(fraction));
+        out += name;
+    };
+    if (size < 1000) {
+        append(size, 1, 1, "ns");
+    } else if (size < 1'000'000) {
+        append(size, 1000, 3, "µs");
+    } else if (size < billion) {
+        append(size, 1'000'000, 6, "ms");
+    } else {
+        auto minutes = size / (60 * billion);
+        if (minutes >= 60) out += fmt::format("{}h", minutes / 60);
+        if (minutes > 0) out += fmt::format("{}m", minutes % 60);
+        append(size % (60 * billion), billion, 9, "s");
+    }
+    return out;
+}
+
+Result<std::chrono::nanoseconds> ParseDuration(std::string_view text) {
+    static constexpr std::pair<std::string_view, std::int64_t> units[] = {
+        {"ns", 1},         {"us", 1000},   {"µs", 1000},        {"μs", 1000},
+        {"ms", 1'000'000}, {"s", billion}, {"m", 60 * billion}, {"h", 3600 * billion},
+    };
+    auto invalid = [&] { return Error("invalid duration " + text::Quote(text)); };
+
+    auto rest = text;
+    bool negative = rest.starts_with('-');
+    if (!take(rest, '-')) take(rest, '+');
+    if (rest == "0") return std::chrono::nanoseconds(0);
+    if (rest.empty()) return invalid();
+
+    __int128 total = 0;
+    while (!rest.empty()) {
+        auto digits = countDigits(rest);
+        auto whole = digits > 0 ? text::Parse<std::int64_t>(rest.substr(0, digits)) : 0;
+        rest.remove_prefix(digits);
+        std::string_view fraction;
+        if (take(rest, '.')) {
+            fraction = rest.substr(0, countDigits(rest));
+            rest.remove_prefix(fraction.size());
+        }
+        if (!whole || digits + fraction.size() == 0) return invalid();
+
+        auto name = rest.substr(0, rest.find_first_of(".0123456789"));
+        auto unit = std::ranges::find(units, name, &std::pair<std::string_view, std::int64_t>::first);
+        if (name.empty()) return Error("missing unit in duration " + text::Quote(text));
+        if (unit == std::end(units))
+            return Error(fmt::format("unknown unit {} in duration {}", text::Quote(name), text::Quote(text)));
+        rest.remove_prefix(name.size());
+
+        total += __int128(*whole) * unit->second;
+        __int128 part = 0, parts = 1;
+        for (char c : fraction.substr(0, 15)) {  // a unit has fewer nanoseconds than that
+            part = part * 10 + (c - '0');
+            parts *= 10;
+        }
+        total += part * unit->second / parts;
+        if (total > __int128(INT64_MAX) + (negative ? 1 : 0)) return invalid();
+    }
+    return std::chrono::nanoseconds(static_cast<std::int64_t>(negative ? -total : total));
+}
+
+}  // namespace base

@@ -70,12 +70,18 @@ bool Reader::Fail(std::string text) {
 }
 bool Reader::fail(const char* text) { return failed ? false : Fail(text); }
 
-Error Reader::Failure() const { return Error(failure); }
+Error Reader::Failure() const { return endsEarly ? Error(ErrEndsEarly, failure) : Error(failure); }
+
+bool Reader::failAtEnd() {
+    if (failed) return false;
+    endsEarly = true;
+    return Fail(std::string(ErrEndsEarly.Text));
+}
 
 bool Reader::unexpected(const char* wanted) {
     if (failed) return false;
     skipSpace();
-    if (at == end) return Fail("unexpected end of JSON input");
+    if (at == end) return failAtEnd();
     return Fail(fmt::format("invalid JSON: {} expected, found {}", wanted,
                             text::Quote(std::string_view(at, text::FirstRune({at, end}).Size))));
 }
@@ -110,7 +116,9 @@ bool Reader::AtEnd() {
 }
 
 bool Reader::literal(std::string_view word) {
-    if (!std::string_view(at, end).starts_with(word)) return false;
+    std::string_view rest(at, end);
+    if (rest.size() < word.size() && word.starts_with(rest)) return failAtEnd();
+    if (!rest.starts_with(word)) return false;
     at += word.size();
     return true;
 }
@@ -128,7 +136,7 @@ std::string_view Reader::numberText() {
     auto digits = [&] {
         auto first = at;
         while (at != end && *at >= '0' && *at <= '9') at++;
-        return at != first;
+        return at != first || (at == end && failAtEnd());
     };
     if (at != end && *at == '-') at++;
     bool zero = at != end && *at == '0';
@@ -180,7 +188,7 @@ bool Reader::readString(std::string_view& out, std::string& scratch) {
     }
     scratch.assign(from, at);
     auto hex4 = [&](char32_t& value) {
-        if (end - at < 4) return false;
+        if (end - at < 4) return failAtEnd();
         unsigned number = 0;
         auto result = std::from_chars(at, at + 4, number, 16);
         if (result.ptr != at + 4) return false;
@@ -189,7 +197,7 @@ bool Reader::readString(std::string_view& out, std::string& scratch) {
         return true;
     };
     for (;;) {
-        if (at == end) return fail("unexpected end of JSON input");
+        if (at == end) return failAtEnd();
         if (*at == '"') break;
         if (static_cast<unsigned char>(*at) >= 0x80) {
             auto rune = text::FirstRune({at, end});
@@ -201,7 +209,7 @@ bool Reader::readString(std::string_view& out, std::string& scratch) {
         } else if (*at != '\\') {
             return fail("invalid JSON: control character in a text");
         } else {
-            if (end - at < 2) return fail("unexpected end of JSON input");
+            if (end - at < 2) return failAtEnd();
             auto escape = at[1];
             at += 2;
             char32_t value = 0;

@@ -46,6 +46,8 @@ struct Raw {
     bool operator==(const Raw&) const = default;
 };
 
+inline constexpr ErrorKind ErrEndsEarly{"unexpected end of JSON input"};  // the text was cut off
+
 struct WriteOptions {
     int Indent = 0;           // blanks for each level; 0: everything on one line
     bool EscapeHtml = false;  // <, > and & as \u003c…, for text that ends up in a page
@@ -100,6 +102,7 @@ private:
     bool nextKey(bool first, std::string_view& key, std::string& scratch);
     bool nextElement(bool first);
     bool fail(const char* text);
+    bool failAtEnd();
     bool unexpected(const char* wanted);
     void skipSpace();
     bool readString(std::string_view& out, std::string& scratch);
@@ -111,6 +114,7 @@ private:
     const char* const end;
     int depth = 0;
     bool failed = false;
+    bool endsEarly = false;
     std::string failure;
 };
 

@@ -63,6 +63,10 @@ TEST(Json, RefusesWhatIsNotJson) {
     for (auto text : {"", "{", "[1,]", "[1 2]", "{\"a\"}", "{\"a\":1,}", "01", "1.", "-", "nul", "\"a",
                       "\"\\x\"", "\"\n\"", "{} {}", "[1e999]", "tru", "\"\\u12\""})
         EXPECT_FALSE(json::Parse(text)) << text;
+    for (auto text : {"", " ", "{", "[1,", "{\"a\"", "1.", "-", "nul", "\"a", "\"\\", "\"\\u12", "{\"a\": tru"})
+        EXPECT_TRUE(json::Parse(text).error().Is(json::ErrEndsEarly)) << text;
+    for (auto text : {"[1,]", "{\"a\" 1", "nulx", "\"\\x\"", "{} {", "01"})
+        EXPECT_FALSE(json::Parse(text).error().Is(json::ErrEndsEarly)) << text;
     EXPECT_FALSE(json::Parse(std::string(100000, '[')));
     EXPECT_FALSE(json::Read<int>("3000000000"));
     EXPECT_FALSE(json::Read<int>("1.5"));

@@ -11,12 +11,9 @@ namespace config {
 // By KOVOWENLO_DEBUG. Smaller than base::log::LevelDebug is possible.
 int LogLevel();
 
-struct LevelValue {
-    int Level;
-};
 struct EnvVar {
     std::string Name;
-    std::variant<bool, LevelValue, net::Url, std::string> Value;
+    std::variant<bool, int, net::Url, std::string> Value;  // int: the log level
     std::string Description;
 };
 std::map<std::string, EnvVar> AsMap();

@@ -76,7 +76,7 @@ net::Url ConnectableHost() {
     auto url = Host();
     auto split = net::SplitHostPort(url.Host);
     if (!split) return url;
-    auto address = net::IpAddress::Parse(split->Host);
+    auto address = net::IpAddress::Parse(split->Host.empty() ? "0.0.0.0" : split->Host);
     if (address && address->IsUnspecified())
         url.Host = net::JoinHostPort(address->IsIPv4() ? "127.0.0.1" : "::1", split->Port);
     return url;

@@ -16,7 +16,7 @@ bool isAllowed(const std::string& address, Schemes allowed) {
 }  // namespace
 
 base::Result<> Open(const std::string& address, Schemes allowed) {
-    if (!isAllowed(address, allowed)) return base::Error("not a web address: " + address);
+    if (!isAllowed(address, allowed)) return base::Error("not a web address");
 #if defined(__APPLE__)
     return base::StartDetached({.Arguments = {"open", address}});
 #else

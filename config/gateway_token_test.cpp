@@ -1,0 +1,118 @@
+#include "config/gateway_token.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+
+#include "base/files.h"
+#include "testing/home.h"
+
+namespace {
+
+class GatewayToken : public testing::Test {
+protected:
+    test::TemporaryHome home;
+    const std::string folder = home.File(".kovowenlo"), path = folder + "/gateway.token";
+
+    void Holds(const std::string& content, mode_t mode = 0600) {
+        ASSERT_TRUE(files::WriteAtomic(path, content, {.Mode = mode}));
+        ASSERT_EQ(::chmod(path.c_str(), mode), 0);
+    }
+    mode_t Mode(const std::string& of) { return files::Stat(of)->Mode; }
+    std::size_t FilesInFolder() {
+        return std::distance(std::filesystem::directory_iterator(folder),
+                             std::filesystem::directory_iterator());
+    }
+};
+
+const std::string lower(64, 'a'), upper(64, 'F');
+
+}  // namespace
+
+TEST_F(GatewayToken, IsMadeOnceAndForItsOwnerOnly) {
+    EXPECT_EQ(config::GatewayToken(), "");
+    EXPECT_FALSE(files::Exists(folder));
+
+    auto token = config::EnsureGatewayToken();
+    ASSERT_TRUE(token) << token.error().Text();
+    EXPECT_EQ(*files::Read(path), *token + "\n");
+    EXPECT_EQ(token->size(), 64u);
+    EXPECT_EQ(token->find_first_not_of("0123456789abcdef"), token->npos);
+    EXPECT_EQ(Mode(path), 0600u);
+    EXPECT_EQ(Mode(folder), 0700u);
+    EXPECT_EQ(FilesInFolder(), 1u);
+    EXPECT_EQ(config::GatewayToken(), *token);
+    EXPECT_EQ(config::EnsureGatewayToken().value(), *token);
+}
+
+TEST_F(GatewayToken, OnlyAProperOneIsKept) {
+    const struct {
+        std::string content;
+        bool kept;
+    } cases[] = {
+        {lower + "\r\n", true}, {upper, true}, {lower.substr(1), false},
+        {lower + "a", false},   {"", false},   {lower.substr(1) + "g\n", false},
+    };
+    for (const auto& c : cases) {
+        Holds(c.content, 0644);
+        auto token = config::EnsureGatewayToken();
+        ASSERT_TRUE(token);
+        EXPECT_EQ(*token == c.content.substr(0, 64), c.kept) << c.content;
+        EXPECT_EQ(Mode(path), 0600u) << c.content;
+    }
+}
+
+TEST_F(GatewayToken, ClientsReadWithoutChangingTheFile) {
+    Holds("  short\n", 0644);
+    EXPECT_EQ(config::GatewayToken(), "short");
+    EXPECT_EQ(Mode(path), 0644u);
+}
+
+TEST_F(GatewayToken, TheVariableWinsAndTouchesNoFile) {
+    test::Variable variable("KOVOWENLO_GATEWAY_TOKEN", "'x'");
+    EXPECT_EQ(config::GatewayToken(), "x");
+    EXPECT_EQ(config::EnsureGatewayToken().value(), "x");
+    EXPECT_FALSE(files::Exists(folder));
+}
+
+TEST_F(GatewayToken, WhatCannotBeReadIsNotReplaced) {
+    ASSERT_TRUE(files::MakeFolders(path));  // a folder in the file's place: unreadable for root too
+    EXPECT_FALSE(config::EnsureGatewayToken());
+    EXPECT_TRUE(files::Stat(path)->IsFolder);
+}
+
+TEST_F(GatewayToken, GoesToThisMachineOnly) {
+    Holds(lower);
+    const struct {
+        std::string url;
+        bool sent;
+    } cases[] = {
+        {"http://127.0.0.1:11434/api/chat", true},
+        {"http://[::1]:11434/", true},
+        {"http://LocalHost.:1/", true},
+        {"http://0.0.0.0/", true},
+        {"https://orvanta.example/", false},
+        {"http://192.168.1.10:11434/", false},
+        {"http://127.0.0.1@other.example/", false},
+        {"http://x.localhost/", false},
+        {"not an address", false},
+        {"", false},
+    };
+    for (const auto& c : cases) {
+        net::ClientRequest request{.Url = c.url, .Headers = {{"x-kovo-wenlo-token", "old"}}};
+        config::AddGatewayToken(request);
+        EXPECT_EQ(request.Headers.Get(config::GatewayTokenHeader), c.sent ? lower : "old") << c.url;
+    }
+    ASSERT_TRUE(files::Remove(path));
+    net::ClientRequest request{.Url = "http://127.0.0.1/"};
+    config::AddGatewayToken(request);
+    EXPECT_FALSE(request.Headers.Has(config::GatewayTokenHeader));
+}
+
+TEST(LocalHost, Addresses) {
+    for (auto host : {"LocalHost.", "127.0.0.2", "0.0.0.0", "::", "[::1]", "::ffff:127.0.0.1"})
+        EXPECT_TRUE(config::IsLocalHost(host)) << host;
+    for (auto host : {"192.168.1.10", "a.localhost", "", ".", "127.0.0.1.example", "128.0.0.1"})
+        EXPECT_FALSE(config::IsLocalHost(host)) << host;
+}

@@ -64,11 +64,13 @@ void appendNumber(std::string& out, Float value) {
 // Reading
 
 bool Reader::Fail(std::string text) {
-    if (!failed) failure = fmt::format("{} at byte {}", text, at - start);
+    if (!failed) failure = std::move(text);
     failed = true;
     return false;
 }
-bool Reader::fail(const char* text) { return failed ? false : Fail(text); }
+bool Reader::fail(std::string_view text) {
+    return failed ? false : Fail(fmt::format("{} at byte {}", text, at - start));
+}
 
 Error Reader::Failure() const { return endsEarly ? Error(ErrEndsEarly, failure) : Error(failure); }
 
@@ -82,7 +84,7 @@ bool Reader::unexpected(const char* wanted) {
     if (failed) return false;
     skipSpace();
     if (at == end) return failAtEnd();
-    return Fail(fmt::format("invalid JSON: {} expected, found {}", wanted,
+    return fail(fmt::format("invalid JSON: {} expected, found {}", wanted,
                             text::Quote(std::string_view(at, text::FirstRune({at, end}).Size))));
 }
 
@@ -470,19 +472,23 @@ void Writer::Write(const Value& value) {
         }
         EndArray();
         break;
-    case boost::json::kind::object: {
-        std::vector<const boost::json::key_value_pair*> members;
-        members.reserve(value.get_object().size());
-        for (const auto& member : value.get_object()) members.push_back(&member);
-        std::ranges::sort(members, {}, [](auto* member) { return std::string_view(member->key()); });
-        BeginObject();
-        for (auto* member : members) {
-            Key(member->key());
-            Write(member->value());
-        }
-        EndObject();
+    case boost::json::kind::object:
+        Write(value.get_object());
+        break;
     }
+}
+
+void Writer::Write(const Object& value) {
+    std::vector<const boost::json::key_value_pair*> members;
+    members.reserve(value.size());
+    for (const auto& member : value) members.push_back(&member);
+    std::ranges::sort(members, {}, [](auto* member) { return std::string_view(member->key()); });
+    BeginObject();
+    for (auto* member : members) {
+        Key(member->key());
+        Write(member->value());
     }
+    EndObject();
 }
 
 void Writer::Write(const Raw& value) {

@@ -92,8 +92,9 @@ public:
         return close();
     }
 
-    bool Fail(std::string text);  // the first failure is the one reported; always answers false
-    bool AtEnd();                 // nothing but white space is left
+    // The first failure is the one reported, in these words; always answers false.
+    bool Fail(std::string text);
+    bool AtEnd();  // nothing but white space is left
     Error Failure() const;
 
 private:
@@ -101,7 +102,7 @@ private:
     bool close();
     bool nextKey(bool first, std::string_view& key, std::string& scratch);
     bool nextElement(bool first);
-    bool fail(const char* text);
+    bool fail(std::string_view text);
     bool failAtEnd();
     bool unexpected(const char* wanted);
     void skipSpace();
@@ -131,6 +132,7 @@ public:
     void Write(float value);
     void Write(std::string_view value);
     void Write(const Value& value);
+    void Write(const Object& value);
     void Write(const Raw& value);
 
     void BeginObject() { begin('{'); }

@@ -105,6 +105,9 @@ bool read(Reader& in, T& out) {
         return read(in, *out);
     } else if constexpr (std::is_same_v<T, Value> || std::is_same_v<T, Raw>) {
         return in.Read(out);
+    } else if constexpr (std::is_same_v<T, Object>) {
+        if (in.Null()) return out.clear(), true;
+        return in.Members([&](std::string_view key) { return in.Read(out[key]); });
     } else if constexpr (isVector<T>) {
         out.clear();
         if (in.Null()) return true;
@@ -212,7 +215,7 @@ void write(Writer& out, const T& value) {
     } else if constexpr (std::is_convertible_v<const T&, std::string_view>) {
         out.Write(std::string_view(value));
     } else {
-        out.Write(value);  // Value and Raw
+        out.Write(value);  // Value, Object and Raw
     }
 }
 

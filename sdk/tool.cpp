@@ -1,0 +1,54 @@
+#include "sdk/tool.h"
+
+#include "base/text.h"
+
+namespace sdk {
+
+std::string PropertyType::String() const {
+    if (Names.size() <= 1) return Names.empty() ? "" : Names.front();
+    return "[" + text::Join(Names, " ") + "]";
+}
+
+bool ReadJson(json::Reader& in, PropertyType& out) {
+    if (in.Next() != json::Kind::String) return json::ReadValue(in, out.Names);
+    out.Names.resize(1);
+    return in.Read(out.Names.front());
+}
+
+void WriteJson(json::Writer& out, const PropertyType& value) {
+    if (value.Names.size() == 1)
+        out.Write(std::string_view(value.Names.front()));
+    else
+        json::WriteValue(out, value.Names);
+}
+
+ToolPropertiesMap::ToolPropertiesMap(std::initializer_list<std::pair<std::string, ToolProperty>> properties) {
+    for (const auto& [name, property] : properties) Set(name, property);
+}
+
+bool ReadJson(json::Reader& in, ToolPropertiesMap& out) {
+    if (in.Null()) return out = {}, true;
+    return ReadJson(in, static_cast<omap::Map<ToolProperty>&>(out));
+}
+
+std::string ToolProperty::ToTypeScriptType() const {
+    auto scriptName = [](std::string_view name) {
+        if (name == "string" || name == "boolean" || name == "null") return name;
+        if (name == "number" || name == "integer") return std::string_view("number");
+        if (name == "array") return std::string_view("any[]");
+        if (name == "object") return std::string_view("Record<string, any>");
+        return std::string_view("any");
+    };
+    std::vector<std::string> types;
+    for (const auto& choice : AnyOf) types.push_back(choice.ToTypeScriptType());
+    if (AnyOf.empty())
+        for (const auto& name : Type.Names) types.emplace_back(scriptName(name));
+    return types.empty() ? "any" : text::Join(types, " | ");
+}
+
+std::string ToolFunctionParameters::String() const { return json::Write(*this); }
+std::string ToolFunction::String() const { return json::Write(*this); }
+std::string Tool::String() const { return json::Write(*this); }
+std::string String(const Tools& tools) { return json::Write(tools); }
+
+}  // namespace sdk

@@ -44,6 +44,7 @@ public:
 base::Result<std::string> ReadAll(base::Context& ctx, Response& response, std::size_t limit = SIZE_MAX,
                                   bool* whole = nullptr);
 
+inline constexpr base::ErrorKind ErrNetwork{"network error"};       // whatever the network did; those below too
 inline constexpr base::ErrorKind ErrNoHost{"no such host"};         // the name could not be looked up
 inline constexpr base::ErrorKind ErrRefused{"connection refused"};  // nobody listens there
 inline constexpr base::ErrorKind ErrHeaderTimeout{"timeout awaiting response headers"};
@@ -61,8 +62,12 @@ public:
 };
 
 struct TransportOptions {
-    std::chrono::milliseconds ConnectTimeout{30'000};
-    std::chrono::milliseconds KeepAlive{30'000};  // between two probes of a quiet connection
+    std::chrono::milliseconds ConnectTimeout{30'000};    // name lookup included
+    std::chrono::milliseconds HandshakeTimeout{10'000};  // for the encryption, once connected
+    std::chrono::milliseconds KeepAlive{30'000};         // between two probes of a quiet connection
+    // An https peer that acknowledges nothing for so long, or takes no byte of what we have to send, is
+    // gone; 0: as the system decides.
+    std::chrono::milliseconds DeadAfter{0};
     std::chrono::milliseconds IdleTimeout{90'000};
     std::chrono::milliseconds HeaderTimeout{0};  // where the request has none of its own
     // Asked for a host's addresses when the system could not look its name up (with the system's words).
@@ -81,7 +86,7 @@ void SetDefaultTransport(std::shared_ptr<Transport> transport);
 
 enum class Redirects {
     Follow,    // up to 10; to another host goes no Authorization, Cookie or other header that proves who asks
-    SameHost,  // only within the host and scheme that were asked: for requests with a token or a signature
+    SameHost,  // an error where it leaves the host or scheme: for requests with a token or a signature
     Refuse,    // the redirect itself is the answer
 };
 

@@ -1,0 +1,532 @@
+// Every transfer is driven by the thread that reads it, on a pair of curl handles that it borrows from the
+// pool. There is no thread that they share: who does not read holds back his own sender and nobody else.
+#include <curl/curl.h>
+#include <fcntl.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <openssl/ssl.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <condition_variable>
+#include <cstring>
+#include <deque>
+#include <thread>
+
+#include "base/text.h"
+#include "net/client.h"
+#include "net/proxy.h"
+#include "net/url.h"
+
+namespace net {
+namespace {
+
+using Clock = base::Context::Clock;
+using std::chrono::milliseconds;
+
+constexpr std::size_t maxIdle = 100;
+
+// A pair of curl handles with the connection they keep. Carries one request at a time.
+struct line {
+    CURLM* Multi = curl_multi_init();
+    CURL* Easy = curl_easy_init();
+    std::string Origin;
+
+    line() = default;
+    line(const line&) = delete;
+    ~line() {
+        // Else curl waits here for a name lookup that hangs; its thread ends by itself.
+        curl_easy_setopt(Easy, CURLOPT_QUICK_EXIT, 1L);
+        curl_multi_remove_handle(Multi, Easy);
+        curl_easy_cleanup(Easy);
+        curl_multi_cleanup(Multi);
+    }
+};
+
+// The kept connections. Outlives its transport while an answer is still being read.
+class pool {
+public:
+    explicit pool(TransportOptions options) : Options(std::move(options)) {
+        static const auto initialized = curl_global_init(CURL_GLOBAL_ALL);
+        (void)initialized;  // without it every request fails, and says so
+    }
+
+    const TransportOptions Options;
+
+    std::unique_ptr<line> Take(const std::string& origin) {
+        {
+            std::lock_guard lock(mutex);
+            // The latest first: it has the best chance to be alive.
+            auto found = std::find_if(idle.rbegin(), idle.rend(),
+                                      [&](const kept& kept) { return kept.Line->Origin == origin; });
+            if (found != idle.rend()) {
+                auto taken = std::move(found->Line);
+                idle.erase(std::next(found).base());
+                return taken;
+            }
+        }
+        auto fresh = std::make_unique<line>();
+        fresh->Origin = origin;
+        return fresh;
+    }
+
+    void Give(std::unique_ptr<line> line) {
+        std::unique_ptr<struct line> oldest;  // closed when the lock is gone
+        std::lock_guard lock(mutex);
+        idle.push_back({std::move(line), Clock::now()});
+        if (idle.size() > maxIdle) {
+            oldest = std::move(idle.front().Line);
+            idle.pop_front();
+        }
+        if (!reaper.joinable()) reaper = std::jthread([this](std::stop_token stop) { closeExpired(stop); });
+        if (idle.size() == 1) changed.notify_all();
+    }
+
+    void CloseIdle() {
+        std::deque<kept> closing;
+        std::lock_guard lock(mutex);
+        closing.swap(idle);
+    }
+
+    // What certificates are checked against. curl would read the system's list again for every connection.
+    X509_STORE* Trusted() {
+        std::call_once(trustedOnce, [this] {
+            trusted.reset(X509_STORE_new());
+            X509_STORE_set_default_paths(trusted.get());
+        });
+        return trusted.get();
+    }
+
+private:
+    struct kept {
+        std::unique_ptr<line> Line;
+        Clock::time_point Since;
+    };
+
+    void closeExpired(std::stop_token stop) {
+        std::unique_lock lock(mutex);
+        while (!stop.stop_requested()) {
+            if (idle.empty()) {
+                changed.wait(lock, stop, [&] { return !idle.empty(); });
+                continue;
+            }
+            const auto expiry = idle.front().Since + Options.IdleTimeout;
+            if (Clock::now() < expiry) {
+                changed.wait_until(lock, stop, expiry, [] { return false; });
+                continue;
+            }
+            auto closing = std::move(idle.front().Line);
+            idle.pop_front();
+            lock.unlock();
+            closing.reset();
+            lock.lock();
+        }
+    }
+
+    std::once_flag trustedOnce;
+    std::unique_ptr<X509_STORE, decltype([](X509_STORE* store) { X509_STORE_free(store); })> trusted;
+
+    // Guarded by mutex.
+    std::mutex mutex;
+    std::condition_variable_any changed;
+    std::deque<kept> idle;  // the oldest first
+
+    std::jthread reaper;  // last: gone before the fields it uses
+};
+
+bool isToken(std::string_view text) {
+    return !text.empty() && std::ranges::all_of(text, [](char c) {
+        return c > ' ' && c < 0x7f && !std::strchr("\"(),/:;<=>?@[\\]{}", c);
+    });
+}
+
+// One request and its answer.
+class exchange : public Response {
+public:
+    exchange(std::shared_ptr<pool> pool, Url url, const ClientRequest& request)
+        : source(std::move(pool)),
+          url(std::move(url)),
+          method(request.Method),
+          body(request.Body),
+          bodySize(body.size()),
+          connected(request.Connected),
+          written(request.Written),
+          silence(request.SilenceTimeout),
+          headerTimeout(request.HeaderTimeout.count() ? request.HeaderTimeout : source->Options.HeaderTimeout) {
+    }
+
+    ~exchange() override {
+        // An unfinished transfer ends with its connection. It is not enough to let curl forget it: an HTTP/2
+        // server would go on sending.
+        if (!line || !over || result != CURLE_OK) {
+            line.reset();  // now: it still uses the other fields
+            return;
+        }
+        curl_multi_remove_handle(line->Multi, line->Easy);
+        curl_easy_reset(line->Easy);
+        source->Give(std::move(line));
+    }
+
+    base::Result<> Start(base::Context& ctx, const ClientRequest& request) {
+        TRY(prepare(request));
+        begin();
+        TRY(drive(ctx, [&] { return headersDone; }));
+        if (over && !headersDone && lookupFailed() && !ctx.Cancelled()) TRY(dialDirectly(ctx));
+        if (over && !headersDone) return failure();
+        std::string().swap(body);
+        return {};
+    }
+
+    base::Result<std::string_view> Read(base::Context& ctx) override {
+        if (handedOut) arrived.clear();
+        handedOut = false;
+        if (arrived.empty() && !over) {
+            limit = silence.count() ? Clock::now() + silence : Clock::time_point::max();
+            TRY(drive(ctx, [&] { return !arrived.empty(); }));
+        }
+        if (arrived.empty() && result != CURLE_OK) return failure();
+        handedOut = true;
+        return std::string_view(arrived);
+    }
+
+private:
+    enum class phase { Connecting, Handshaking, Sending, Waiting, Receiving };
+
+    template <typename Value>
+    void set(CURLoption option, Value value) {
+        curl_easy_setopt(line->Easy, option, value);
+    }
+
+    template <typename Value>
+    Value get(CURLINFO info) const {
+        Value value{};
+        curl_easy_getinfo(line->Easy, info, &value);
+        return value;
+    }
+
+    base::Result<> prepare(const ClientRequest& request);
+    base::Result<> setHeaders(const ClientRequest& request);
+    void begin();
+    base::Result<> dialDirectly(base::Context& ctx);
+
+    template <typename Ready>
+    base::Result<> drive(base::Context& ctx, Ready ready);
+    void advance();
+    bool lookupFailed() const {
+        return result == CURLE_COULDNT_RESOLVE_HOST || result == CURLE_COULDNT_RESOLVE_PROXY;
+    }
+    base::Error timedOut() const;
+    base::Error failure() const;
+
+    void takeHeader(std::string_view text);
+
+    static std::size_t onHeader(char* data, std::size_t, std::size_t size, void* self) {
+        static_cast<exchange*>(self)->takeHeader({data, size});
+        return size;
+    }
+    static std::size_t onBody(char* data, std::size_t, std::size_t size, void* self) {
+        static_cast<exchange*>(self)->arrived.append(data, size);
+        return size;
+    }
+    static int onConnected(void* self, char*, char*, int, int);
+    static curl_socket_t onSocket(void* self, curlsocktype, curl_sockaddr* address);
+    static CURLcode onEncryption(CURL*, void* context, void* self) {
+        SSL_CTX_set1_cert_store(static_cast<SSL_CTX*>(context),
+                                static_cast<exchange*>(self)->source->Trusted());
+        return CURLE_OK;
+    }
+
+    const std::shared_ptr<pool> source;
+    const Url url;
+    const std::string method;
+    std::string body;  // curl reads it while it sends
+    const std::size_t bodySize;
+    const std::function<void()> connected, written;
+    const milliseconds silence, headerTimeout;
+    HostPort dialled;  // the host, or the proxy before it
+
+    std::unique_ptr<struct line> line;
+    std::unique_ptr<curl_slist, decltype([](curl_slist*list) { curl_slist_free_all(list); })> headers,
+        addresses;
+    char details[CURL_ERROR_SIZE] = "";
+
+    phase at = phase::Connecting;
+    Clock::time_point limit = Clock::time_point::max();  // of the present phase
+    int connections = 0;
+    bool decoding = false;
+    bool headersDone = false;
+    bool over = false;
+    CURLcode result = CURLE_OK;
+    std::string arrived;
+    bool handedOut = false;  // the reader has seen `arrived`
+};
+
+base::Result<> exchange::prepare(const ClientRequest& request) {
+    if (!isToken(method)) return base::Error("not a valid request method: " + text::Quote(method));
+    const auto proxy = TRY(ProxyFor(url));
+    const bool encrypted = url.Scheme == "https";
+    dialled = {url.HostName(), url.Port()};
+    if (dialled.Port.empty()) dialled.Port = encrypted ? "443" : "80";
+    if (proxy) dialled = {proxy->HostName(), proxy->Port()};
+
+    line = source->Take(url.Scheme + "://" + url.Host);
+    const auto& options = source->Options;
+    set(CURLOPT_NOSIGNAL, 1L);
+    set(CURLOPT_ERRORBUFFER, details);
+    set(CURLOPT_URL, url.Text().c_str());
+    set(CURLOPT_PATH_AS_IS, 1L);
+    set(CURLOPT_PROTOCOLS_STR, "http,https");
+    set(CURLOPT_PROXY, proxy ? proxy->Text().c_str() : "");
+    set(CURLOPT_NOPROXY, "");
+    set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+    set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(options.ConnectTimeout.count()));
+    set(CURLOPT_TCP_KEEPALIVE, 1L);
+    const auto keepAlive = std::max(1L, static_cast<long>(options.KeepAlive.count() / 1000));
+    set(CURLOPT_TCP_KEEPIDLE, keepAlive);
+    set(CURLOPT_TCP_KEEPINTVL, keepAlive);
+    set(CURLOPT_OPENSOCKETFUNCTION, onSocket);
+    set(CURLOPT_OPENSOCKETDATA, this);
+    set(CURLOPT_PREREQFUNCTION, onConnected);
+    set(CURLOPT_PREREQDATA, this);
+    set(CURLOPT_HEADERFUNCTION, onHeader);
+    set(CURLOPT_HEADERDATA, this);
+    set(CURLOPT_WRITEFUNCTION, onBody);
+    set(CURLOPT_WRITEDATA, this);
+    if (encrypted && curl_easy_setopt(line->Easy, CURLOPT_SSL_CTX_FUNCTION, onEncryption) == CURLE_OK) {
+        set(CURLOPT_SSL_CTX_DATA, this);
+        set(CURLOPT_CAINFO, nullptr);
+        set(CURLOPT_CAPATH, nullptr);
+    }
+
+    if (method == "HEAD") {
+        set(CURLOPT_NOBODY, 1L);
+    } else if (bodySize > 0 || method == "POST" || method == "PUT" || method == "PATCH") {
+        set(CURLOPT_POST, 1L);
+        set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(bodySize));
+        set(CURLOPT_POSTFIELDS, body.c_str());
+        set(CURLOPT_CUSTOMREQUEST, method.c_str());
+    } else if (method != "GET") {
+        set(CURLOPT_CUSTOMREQUEST, method.c_str());
+    }
+    return setHeaders(request);
+}
+
+base::Result<> exchange::setHeaders(const ClientRequest& request) {
+    curl_slist* list = nullptr;
+    auto add = [&](const std::string& field) {
+        if (auto* longer = curl_slist_append(list, field.c_str())) list = longer;
+        (void)headers.release();
+        headers.reset(list);
+    };
+    for (const auto& [name, value] : request.Headers) {
+        if (!isToken(name)) return base::Error("not a valid header name: " + text::Quote(name));
+        if (value.find_first_of(std::string_view("\r\n\0", 3)) != value.npos)
+            return base::Error("the header " + name + " holds a line break");
+        // These follow from the body that is really sent.
+        if (text::EqualFold(name, "Content-Length") || text::EqualFold(name, "Transfer-Encoding")) continue;
+        add(value.empty() ? name + ";" : name + ": " + value);
+    }
+    // What curl adds on its own: a content type for forms, and a second's wait before large bodies.
+    for (const char* name : {"Accept", "Content-Type", "Expect"})
+        if (!request.Headers.Has(name)) add(std::string(name) + ":");
+    set(CURLOPT_HTTPHEADER, headers.get());
+
+    decoding = method != "HEAD" && !request.Headers.Has("Accept-Encoding") && !request.Headers.Has("Range");
+    if (decoding) set(CURLOPT_ACCEPT_ENCODING, "gzip");
+    return {};
+}
+
+void exchange::begin() {
+    at = phase::Connecting;
+    over = false;
+    result = CURLE_OK;
+    if (auto time = source->Options.ConnectTimeout; time.count()) limit = Clock::now() + time;
+    curl_multi_add_handle(line->Multi, line->Easy);
+}
+
+// The system could not look the host up: asks elsewhere and connects to the addresses found there.
+base::Result<> exchange::dialDirectly(base::Context& ctx) {
+    if (!source->Options.Lookup || dialled.Host.empty() || IpAddress::Parse(dialled.Host)) return {};
+    const auto found = source->Options.Lookup(ctx, dialled.Host, failure().Text());
+    if (found.empty()) return {};
+    // The "+" lets curl forget it after a minute, so that the system is asked again.
+    std::string entry = "+" + JoinHostPort(dialled.Host, dialled.Port) + ":";
+    for (const auto& address : found) {
+        if (entry.back() != ':') entry += ',';
+        entry += address.find(':') == address.npos ? address : "[" + address + "]";
+    }
+    addresses.reset(curl_slist_append(nullptr, entry.c_str()));
+    curl_multi_remove_handle(line->Multi, line->Easy);
+    set(CURLOPT_RESOLVE, addresses.get());
+    begin();
+    return drive(ctx, [&] { return headersDone; });
+}
+
+// Runs the transfer until `ready` or its end.
+template <typename Ready>
+base::Result<> exchange::drive(base::Context& ctx, Ready ready) {
+    const auto wake = ctx.OnCancel([multi = line->Multi] { curl_multi_wakeup(multi); });
+    while (true) {
+        if (ctx.Cancelled()) return *ctx.Cause();
+        int count = 0;
+        curl_multi_perform(line->Multi, &count);
+        while (const auto* message = curl_multi_info_read(line->Multi, &count)) {
+            if (message->msg != CURLMSG_DONE) continue;
+            over = true;
+            result = message->data.result;
+        }
+        if (at < phase::Waiting) advance();
+        if (over || ready()) return {};
+
+        const auto now = Clock::now();
+        if (now >= limit) return timedOut();
+        const auto until = std::min({limit, ctx.Deadline(), now + std::chrono::minutes(1)});
+        const auto wait = std::chrono::ceil<milliseconds>(until - now);
+        curl_multi_poll(line->Multi, nullptr, 0, static_cast<int>(std::max(wait, milliseconds(0)).count()),
+                        nullptr);
+    }
+}
+
+// Finds out how far the request has come; each phase has a limit of its own.
+void exchange::advance() {
+    if (at == phase::Connecting && get<curl_off_t>(CURLINFO_CONNECT_TIME_T) > 0) {
+        at = phase::Handshaking;
+        const auto time = source->Options.HandshakeTimeout;
+        limit = time.count() ? Clock::now() + time : Clock::time_point::max();
+        // curl counts from the beginning of the request.
+        set(CURLOPT_CONNECTTIMEOUT_MS, 24 * 3600 * 1000L);
+    }
+    if (at == phase::Sending && get<long>(CURLINFO_REQUEST_SIZE) > 0 &&
+        get<curl_off_t>(CURLINFO_SIZE_UPLOAD_T) >= static_cast<curl_off_t>(bodySize)) {
+        at = phase::Waiting;
+        if (headerTimeout.count()) limit = Clock::now() + headerTimeout;
+        if (written) written();
+    }
+}
+
+int exchange::onConnected(void* self, char*, char*, int, int) {
+    auto& exchange = *static_cast<class exchange*>(self);
+    // curl repeats a request when a kept connection closes without an answer. The server may have carried
+    // it out all the same, so that only what changes nothing may go twice.
+    const bool harmless = exchange.bodySize == 0 && (exchange.method == "GET" || exchange.method == "HEAD");
+    if (exchange.connections++ > 0) return harmless ? CURL_PREREQFUNC_OK : CURL_PREREQFUNC_ABORT;
+    exchange.at = phase::Sending;
+    exchange.limit = Clock::time_point::max();
+    if (exchange.connected) exchange.connected();
+    return CURL_PREREQFUNC_OK;
+}
+
+curl_socket_t exchange::onSocket(void* self, curlsocktype, curl_sockaddr* address) {
+    // Programs that we start must not inherit it: they would hold the connection open.
+    const int socket = ::socket(address->family, address->socktype, address->protocol);
+    if (socket < 0) return CURL_SOCKET_BAD;
+    fcntl(socket, F_SETFD, FD_CLOEXEC);
+#ifdef TCP_USER_TIMEOUT
+    const auto& exchange = *static_cast<class exchange*>(self);
+    const int dead = static_cast<int>(exchange.source->Options.DeadAfter.count());
+    if (dead && exchange.url.Scheme == "https")
+        setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &dead, sizeof dead);
+#endif
+    return socket;
+}
+
+void exchange::takeHeader(std::string_view text) {
+    if (headersDone) return;  // trailers
+    text = text::TrimAny(text, "\r\n");
+    if (text.starts_with("HTTP/")) {
+        const auto words = text::Words(text);
+        Status = words.size() > 1 ? text::Parse<int>(words[1]).value_or(0) : 0;
+        Headers = {};
+        return;
+    }
+    if (!text.empty()) {
+        if (auto field = text::Cut(text, ":")) Headers.Add(field->first, text::TrimAny(field->second, " \t"));
+        return;
+    }
+    if (Status < 200 && Status != 101) return;  // "100 Continue": the answer is still to come
+    if (decoding && Headers.Has("Content-Encoding")) {
+        Headers.Remove("Content-Encoding");
+        Headers.Remove("Content-Length");
+    }
+    headersDone = true;
+    at = phase::Receiving;
+}
+
+base::Error networkError(const base::ErrorKind& kind, const std::string& text) {
+    return base::Error(ErrNetwork, text).WithKind(kind);
+}
+
+base::Error exchange::timedOut() const {
+    const auto host = JoinHostPort(dialled.Host, dialled.Port);
+    switch (at) {
+    case phase::Connecting:
+        if (get<curl_off_t>(CURLINFO_NAMELOOKUP_TIME_T) == 0)
+            return networkError(ErrNoHost, "look up " + dialled.Host + ": i/o timeout");
+        return base::Error(ErrNetwork, "connect to " + host + ": connection timed out");
+    case phase::Handshaking:
+        return base::Error(ErrNetwork, "connect to " + host + ": TLS handshake timeout");
+    case phase::Receiving:
+        return networkError(ErrSilence, url.Host + ": " + std::string(ErrSilence.Text));
+    default:
+        return networkError(ErrHeaderTimeout, url.Host + ": " + std::string(ErrHeaderTimeout.Text));
+    }
+}
+
+// Why the transfer ended without success, in words that name the host but nothing that was sent.
+base::Error exchange::failure() const {
+    const auto host = JoinHostPort(dialled.Host, dialled.Port);
+    const auto number = static_cast<int>(get<long>(CURLINFO_OS_ERRNO));
+    switch (result) {
+    case CURLE_COULDNT_RESOLVE_HOST:
+    case CURLE_COULDNT_RESOLVE_PROXY:
+        return networkError(ErrNoHost, "look up " + dialled.Host + ": " + std::string(ErrNoHost.Text));
+    case CURLE_COULDNT_CONNECT:
+        if (number == ECONNREFUSED)
+            return networkError(ErrRefused, "connect to " + host + ": " + std::string(ErrRefused.Text));
+        return base::Error::System("connect to " + host, number).WithKind(ErrNetwork);
+    case CURLE_OPERATION_TIMEDOUT:
+        return timedOut();
+    case CURLE_GOT_NOTHING:
+    case CURLE_ABORTED_BY_CALLBACK:  // by onConnected
+        return base::Error(ErrNetwork, url.Host + ": the connection closed without an answer: EOF");
+    case CURLE_PARTIAL_FILE:
+    case CURLE_HTTP2_STREAM:
+    case CURLE_HTTP2:
+        return base::Error(ErrNetwork, url.Host + ": the answer broke off: unexpected EOF");
+    case CURLE_SEND_ERROR:
+    case CURLE_RECV_ERROR:
+        return base::Error(ErrNetwork, url.Host + ": the connection broke off: connection reset by peer");
+    default:
+        return base::Error(ErrNetwork, url.Host + ": " + (details[0] ? details : curl_easy_strerror(result)));
+    }
+}
+
+class transport : public Transport {
+public:
+    explicit transport(TransportOptions options) : connections(std::make_shared<pool>(std::move(options))) {}
+
+    base::Result<std::unique_ptr<Response>> RoundTrip(base::Context& ctx,
+                                                      const ClientRequest& request) override {
+        TRY(ctx.Check());
+        auto url = TRY(Url::Parse(request.Url));
+        if (url.Scheme != "http" && url.Scheme != "https")
+            return base::Error("not a web address (http or https): " + text::Quote(url.Scheme + ":"));
+        if (url.HostName().empty()) return base::Error("no host in the address");
+        auto answer = std::make_unique<exchange>(connections, std::move(url), request);
+        TRY(answer->Start(ctx, request));
+        return answer;
+    }
+
+    void CloseIdleConnections() override { connections->CloseIdle(); }
+
+private:
+    const std::shared_ptr<pool> connections;
+};
+
+}  // namespace
+
+std::shared_ptr<Transport> NewTransport(TransportOptions options) {
+    return std::make_shared<transport>(std::move(options));
+}
+
+}  // namespace net

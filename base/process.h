@@ -24,6 +24,9 @@ struct ProcessOptions {
     std::string Input{};  // given on standard input, then the end; a program that does not read it is fine
     // Bytes kept of each stream; the rest is read and dropped, so that the program never waits for us.
     std::size_t OutputLimit = 64u << 20;
+    // When set, they get each stream's pieces as they come (from Run's thread), and nothing is kept: a
+    // program that is stopped has said something too.
+    std::function<void(std::string_view)> OnOutput{}, OnErrors{};
     bool JoinErrors = false;  // standard error goes where standard output goes
     // After the program has ended, grandchildren may hold its output open: they get this long.
     std::chrono::milliseconds Grace{500};
@@ -35,6 +38,7 @@ struct ProcessResult {
     std::string Output;
     std::string Errors;
     bool Truncated = false;
+    bool Abandoned = false;  // somebody still held the output open when Grace was over
 };
 
 // Runs the program in a process group of its own and waits. When the Context ends, the whole group is
@@ -47,7 +51,8 @@ Result<> StartDetached(const ProcessOptions& options);
 // Where a program's name leads on $PATH; a name with a "/" is taken as it is.
 Result<std::string> FindProgram(std::string_view name);
 
-// A program on a pseudo-terminal of its own, as a person's terminal would run it.
+// A program on a pseudo-terminal of its own, as a person's terminal would run it. One thread may read while
+// another one writes.
 class Terminal {
 public:
     struct Size {
@@ -58,7 +63,8 @@ public:
 
     // All that has arrived, waiting when there is nothing. Empty: the program has ended.
     virtual Result<std::string> Read(Context& ctx) = 0;
-    virtual Result<> Write(std::string_view text) = 0;
+    // As typed. Waits while the program reads nothing and its terminal is full.
+    virtual Result<> Write(Context& ctx, std::string_view text) = 0;
     virtual Result<> Resize(Size size) = 0;
     virtual pid_t Pid() const = 0;
     virtual Result<int> Wait(Context& ctx) = 0;  // the exit status

@@ -1,0 +1,16 @@
+// The cloud refuses a conversation in which a tool call has no result, or a result answers no call.
+#pragma once
+#include <vector>
+
+#include "sdk/message.h"
+
+namespace orchestrator {
+
+struct repairedHistory {
+    std::vector<sdk::Message> messages;
+    int dropped = 0;  // calls and results that had no counterpart
+};
+// Keeps each call that has a result after it, and the first such result.
+repairedHistory repairToolCallHistory(std::vector<sdk::Message> messages);
+
+}  // namespace orchestrator

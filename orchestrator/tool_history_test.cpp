@@ -10,17 +10,19 @@ namespace {
 // "u:text", "a:text[id id -]" (an assistant's calls; "-" has no id), "t:id" or "t:-" (a result).
 std::vector<sdk::Message> conversation(std::string_view text) {
     std::vector<sdk::Message> messages;
-    for (auto word : text::Words(text::ReplaceAll(text, ",", " "))) {
+    for (auto word : text::Words(text)) {
         auto [kind, rest] = *text::Cut(word, ":");
         if (kind == "t") {
-            messages.push_back({.Role = "tool", .Content = "result", .ToolCallID{rest == "-" ? "" : rest}});
+            messages.push_back(
+                {.Role = "tool", .Content = "result", .ToolCallID = std::string(rest == "-" ? "" : rest)});
             continue;
         }
         auto calls = text::Cut(rest, "[");
-        sdk::Message message{.Role = kind == "a" ? "assistant" : "user", .Content{calls ? calls->first : rest}};
+        sdk::Message message{.Role = kind == "a" ? "assistant" : "user",
+                             .Content = std::string(calls ? calls->first : rest)};
         if (calls)
             for (auto id : text::Split(calls->second.substr(0, calls->second.size() - 1), "+"))
-                message.ToolCalls.push_back({.ID{id == "-" ? "" : id}});
+                message.ToolCalls.push_back({.ID = std::string(id == "-" ? "" : id)});
         messages.push_back(std::move(message));
     }
     return messages;

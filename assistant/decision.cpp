@@ -1,0 +1,216 @@
+#include "assistant/decision.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+
+#include "base/files.h"
+#include "base/text.h"
+
+namespace assistant {
+namespace {
+
+constexpr std::array<std::string_view, 5> modeNames{"default", "plan", "acceptEdits", "bypassPermissions",
+                                                    "dontAsk"};
+
+constexpr std::array<std::string_view, 9> credentials{".ssh",   ".aws",   ".gnupg", ".kube", ".docker",
+                                                      ".netrc", ".npmrc", ".pypirc", ".env"};
+constexpr std::array<std::string_view, 20> configuration{
+    ".git",     ".hg",         ".svn",   ".gitmodules", ".gitconfig", ".kovowenlo",    ".agents",
+    ".devin",   ".claude",     ".cursorrules", ".mcp.json", ".vscode", ".idea",         ".bashrc",
+    ".bash_profile", ".zshrc", ".zshenv", ".profile",   ".zprofile",  ".ripgreprc"};
+
+// Whether the cleaned `path` is `folder` or lies in it. A relative one counts from the folder.
+bool liesIn(const std::string& folder, const std::string& path) {
+    if (folder.empty()) return false;
+    const auto outer = files::Clean(folder);
+    const auto inner = path.starts_with('/') ? files::Clean(path) : files::Join(outer, path);
+    return inner == outer || inner.starts_with(outer == "/" ? outer : outer + "/");
+}
+
+// One decision in the making. Each question below is asked once, in the order of Decide.
+struct judge {
+    const Permissions& permissions;
+    const Classification& call;
+    const RealPath& realPath;
+    std::vector<std::string> folders;      // the working folders
+    std::vector<std::string> realFolders;  // the same, links followed
+
+    judge(const Permissions& permissions, const Classification& call, const RealPath& realPath)
+        : permissions(permissions), call(call), realPath(realPath), folders{permissions.Workspace} {
+        folders.insert(folders.end(), permissions.Folders.begin(), permissions.Folders.end());
+        std::erase(folders, "");
+        for (const auto& folder : folders) realFolders.push_back(realPath(folder));
+    }
+
+    std::string absolute(const std::string& path) const {
+        return path.starts_with('/') || folders.empty() ? path : folders.front() + "/" + path;
+    }
+
+    // Where the path leads, for a program that first cleans it and for one that doesn't: they differ for
+    // "link/../x".
+    std::vector<std::string> leadsTo(const std::string& path) const {
+        const auto written = absolute(path);
+        std::vector<std::string> out{realPath(files::Clean(written))};
+        if (path.contains("..")) out.push_back(realPath(written));
+        return out;
+    }
+
+    bool inside(const std::string& path) const {
+        auto in = [](const std::vector<std::string>& folders, const std::string& path) {
+            return std::ranges::any_of(folders, [&](const auto& folder) { return liesIn(folder, path); });
+        };
+        return (in(folders, path) || in(realFolders, path)) &&
+               std::ranges::all_of(leadsTo(path), [&](const auto& real) { return in(realFolders, real); });
+    }
+
+    const std::string* firstOutside() const {
+        auto found = std::ranges::find_if_not(call.Paths, [&](const auto& path) { return inside(path); });
+        return found == call.Paths.end() ? nullptr : &*found;
+    }
+
+    std::optional<std::string> firstSensitive() const {
+        for (const auto& path : call.Paths) {
+            if (IsSensitive(path, call.Risk)) return path;
+            for (const auto& real : leadsTo(path))
+                if (real != files::Clean(absolute(path)) && IsSensitive(real, call.Risk)) return real;
+        }
+        return std::nullopt;
+    }
+
+    // The administrator's rules come first.
+    std::vector<const Rule*> rules(Behavior behavior) const {
+        std::vector<const Rule*> out;
+        for (const bool administrator : {true, false})
+            for (const auto& rule : permissions.Rules)
+                if (rule.Behavior == behavior && (rule.Source == RuleSource::PolicySettings) == administrator)
+                    out.push_back(&rule);
+        return out;
+    }
+
+    const Rule* touching(Behavior behavior, const RuleSubject& subject) const {
+        for (const auto* rule : rules(behavior))
+            if (subject.Touches(*rule)) return rule;
+        return nullptr;
+    }
+
+    // Other names of what the rules know as the call's scope.
+    std::vector<std::string> scopeAliases() const {
+        if (std::ranges::find(call.Paths, call.Scope) == call.Paths.end()) return {};
+        return leadsTo(call.Scope);
+    }
+};
+
+}  // namespace
+
+std::string_view String(Mode mode) { return modeNames[static_cast<std::size_t>(mode)]; }
+
+std::optional<Mode> ParseMode(std::string_view text) {
+    auto found = std::ranges::find(modeNames, text);
+    if (found == modeNames.end()) return std::nullopt;
+    return static_cast<Mode>(found - modeNames.begin());
+}
+
+bool IsSensitive(std::string_view path, Risk risk) {
+    for (auto component : text::Split(path, "/")) {
+        const auto name = text::Lower(text::Trim(component));
+        auto isNamed = [&](std::string_view listed) {
+            return name.starts_with(listed) && (name.size() == listed.size() || name[listed.size()] == '.');
+        };
+        if (std::ranges::any_of(credentials, isNamed)) return true;
+        if (risk != Risk::ReadOnly && std::ranges::any_of(configuration, isNamed)) return true;
+    }
+    return false;
+}
+
+Decision Decide(const Permissions& permissions, std::string_view tool, const Classification& call,
+                const RealPath& realPath) {
+    const judge the(permissions, call, realPath);
+    const RuleSubject subject(tool, call.Scope, the.scopeAliases());
+    const auto mode = permissions.Mode;
+    auto ask = [&](std::string message, Decision::Why why) {
+        return Decision{Behavior::Ask, std::move(message), std::move(why), SuggestRules(tool, call)};
+    };
+
+    if (const auto* rule = the.touching(Behavior::Deny, subject))
+        return {Behavior::Deny,
+                fmt::format("Denied by the permission rule {}. Do not retry this; tell the user it is blocked and "
+                            "suggest an alternative.",
+                            rule->String()),
+                {.Kind = "rule", .Rule = *rule, .Detail = "deny rule"}};
+
+    if (auto path = the.firstSensitive())
+        return ask(fmt::format("{} touches {}, which holds credentials, version-control or agent configuration.",
+                               call.Summary, *path),
+                   {.Kind = "safety_check", .Detail = *path});
+
+    if (const auto* rule = the.touching(Behavior::Ask, subject))
+        return ask(call.Summary, {.Kind = "rule", .Rule = *rule, .Detail = "ask rule"});
+
+    if (mode == Mode::BypassPermissions) return {Behavior::Allow, "", {.Kind = "mode", .Mode = mode}};
+
+    if (const auto* rule = subject.CoveredBy(the.rules(Behavior::Allow)))
+        return {Behavior::Allow, "", {.Kind = "rule", .Rule = *rule, .Detail = "allow rule"}};
+
+    if (call.Risk == Risk::ReadOnly) {
+        const auto* outside = the.folders.empty() ? nullptr : the.firstOutside();
+        if (outside)
+            return ask(fmt::format("{} reads outside the working directory ({}).", call.Summary, *outside),
+                       {.Kind = "workspace", .Detail = *outside});
+        return {Behavior::Allow, "", {.Kind = "risk", .Detail = "read-only"}};
+    }
+
+    if (mode == Mode::Plan)
+        return {Behavior::Deny,
+                fmt::format("Plan mode is on, so {} was not run. Finish investigating and present the plan for "
+                            "approval; do not attempt further changes until the user leaves plan mode.",
+                            call.Summary),
+                {.Kind = "mode", .Mode = mode, .Detail = "plan mode refuses mutating calls"}};
+
+    if (mode == Mode::AcceptEdits && call.Risk == Risk::Write && !call.Network && !call.Paths.empty() &&
+        !the.firstOutside())
+        return {Behavior::Allow, "", {.Kind = "mode", .Mode = mode, .Detail = "write inside the workspace"}};
+
+    if (mode == Mode::DontAsk)
+        return {Behavior::Deny,
+                fmt::format("{} needs approval, and this session cannot prompt. Report what remains to be done "
+                            "instead of retrying.",
+                            call.Summary),
+                {.Kind = "mode", .Mode = mode}};
+
+    return ask(call.Warning.empty() ? call.Summary : call.Summary + " — " + call.Warning,
+               {.Kind = "risk", .Detail = std::string(String(call.Risk))});
+}
+
+Decision DecideByRisk(const Classification& call) {
+    return {call.Risk == Risk::ReadOnly ? Behavior::Allow : Behavior::Ask,
+            "",
+            {.Kind = "risk", .Detail = std::string(String(call.Risk))}};
+}
+
+std::vector<Rule> SuggestRules(std::string_view tool, const Classification& call) {
+    if (call.Risk == Risk::Destructive) return {};
+    std::vector<Rule> out;
+    const RuleSubject subject(tool, call.Scope);
+    auto suggest = [&](std::string content) {
+        Rule rule{RuleSource::LocalSettings, Behavior::Allow, std::string(tool), std::move(content)};
+        // One that wouldn't hold the next time is no help.
+        if (subject.CoveredBy({&rule})) out.push_back(std::move(rule));
+    };
+    const auto& scope = call.Scope;
+    if (!scope.empty() && scope != tool) {
+        suggest(LiteralContent(scope));
+        const auto words = text::Words(scope);
+        if (words.size() >= 2)
+            if (auto prefix = fmt::format("{} {}:*", words[0], words[1]); prefix != scope) suggest(prefix);
+        const std::string folder(files::Folder(scope));
+        if (scope.starts_with('/') && scope.find_first_of(" \t\n") == std::string::npos && folder != scope &&
+            folder != "/")
+            suggest(EscapeStars(folder) + "/*");
+    }
+    suggest("");
+    return out;
+}
+
+}  // namespace assistant

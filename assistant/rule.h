@@ -1,0 +1,69 @@
+// Permission rules: "read", "bash(npm run:*)", "write(/work/app/*)". What they decide is told in policy.h.
+#pragma once
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/error.h"
+
+namespace assistant {
+
+// Sorted by weight: of several opinions the greatest counts.
+enum class Behavior { None, Allow, Ask, Deny };
+std::string_view String(Behavior behavior);  // "allow", "ask", "deny"; empty for None
+
+// Where a rule or a hook comes from. All but Session have a settings file.
+enum class RuleSource { UserSettings, ProjectSettings, LocalSettings, PolicySettings, Session };
+std::string_view String(RuleSource source);  // "userSettings", …
+std::optional<RuleSource> ParseRuleSource(std::string_view text);
+
+struct Rule {
+    RuleSource Source = RuleSource::Session;
+    assistant::Behavior Behavior = Behavior::Allow;
+    std::string Tool;
+    std::string Content;  // what the call must be about; empty: whatever it is
+
+    std::string String() const;  // "tool" or "tool(content)"
+    bool operator==(const Rule&) const = default;
+};
+base::Result<Rule> ParseRule(std::string_view text, RuleSource source, Behavior behavior);
+
+// Whether a rule's content covers a text. "git commit:*" covers "git commit" and "git commit -m x"; a star
+// covers anything, `\*` is a star; anything else must be equal.
+bool MatchesContent(std::string_view content, std::string_view text);
+// The content that covers exactly this text.
+std::string LiteralContent(std::string_view text);
+// The text as a part of a content that has a star of its own.
+std::string EscapeStars(std::string_view text);
+
+// What a call is about, prepared for being matched against many rules.
+class RuleSubject {
+public:
+    // `aliases`: other names of what `scope` names, such as the path that a link leads to.
+    RuleSubject(std::string_view tool, std::string_view scope, std::vector<std::string> aliases = {});
+
+    // A deny or ask rule holds as soon as one part of the call matches it.
+    bool Touches(const Rule& rule) const;
+    // Allow rules have to cover the call in all its parts, one rule or several together. The first of them,
+    // in the given order; null when a part is not covered.
+    const Rule* CoveredBy(const std::vector<const Rule*>& rules) const;
+
+    const std::string& Scope() const { return scope; }
+
+private:
+    struct part {
+        std::string Text;
+        bool WritesFile = false;
+    };
+    bool isOf(const Rule& rule) const;
+    bool coversAll(const Rule& rule) const;
+
+    std::string tool;
+    std::string scope;               // cleaned when it is a path
+    std::vector<part> parts;         // each has to be allowed
+    std::vector<std::string> texts;  // each may be forbidden
+    bool wellUnderstood = true;      // false: there may be more in it than `parts`
+};
+
+}  // namespace assistant

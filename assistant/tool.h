@@ -1,0 +1,128 @@
+// The agent's core. Begin here: whatever the model can do is a Tool, and a new one is one file and one line.
+//
+//   class pwdTool : public Tool, public Classifier {
+//       std::string Name() const override { return "pwd"; }
+//       std::string Description() const override { return "Tells the folder you are in."; }
+//       sdk::ToolFunction Schema() const override { … }
+//       Classification Classify(const ToolContext&, const Arguments&) const override { return {}; }
+//       base::Result<ToolResult> Execute(base::Context&, const ToolContext& at, const Arguments&) override {
+//           return ToolResult{.Content = at.Shell()};
+//       }
+//   };
+//   std::shared_ptr<Tool> NewPwdTool() { return std::make_shared<pwdTool>(); }
+//
+//   registry.Register(NewPwdTool());
+//
+// Whether a call may run is decided in gate.h, from its Classification, the Policy (policy.h), the person's
+// hooks (hooks.h) and answers (approvals.h). What a run does is told in events (event.h).
+#pragma once
+#include <string>
+#include <vector>
+
+#include "base/context.h"
+#include "base/json.h"
+#include "sdk/message.h"
+#include "sdk/tool.h"
+
+namespace assistant {
+
+// A call's arguments by name, as the model wrote them. A call without any gives an empty object.
+using Arguments = json::Object;
+
+enum class Risk { ReadOnly = 0, Write = 1, Destructive = 2 };
+std::string_view String(Risk risk);  // "read-only", "write", "destructive"
+
+// What one call would do. The person reads it on the approval card, the Policy decides by it.
+struct Classification {
+    assistant::Risk Risk = Risk::ReadOnly;
+    std::string Summary;             // one line that tells what the call does; empty: the tool's name
+    std::string Warning;             // an extra caution
+    std::vector<std::string> Paths;  // of the files and folders it reads or writes
+    bool Network = false;
+    std::string Scope;  // what the contents of permission rules are matched against: a command line, a path
+};
+
+// Where a call runs.
+struct ToolContext {
+    std::string WorkingDir;  // the session's
+    std::string ShellDir;    // where the shell tools are; empty while they never moved
+
+    const std::string& Shell() const { return ShellDir.empty() ? WorkingDir : ShellDir; }
+};
+
+struct ToolResult {
+    std::string Content;                 // what the model reads
+    std::string WorkingDir;              // where the shell is after the call; empty: it did not move
+    std::vector<sdk::ImageData> Images;  // encoded pictures, for the model and the person
+};
+
+// Something the model can do. Calls may run on several threads at once, when the tool says so below.
+class Tool {
+public:
+    virtual ~Tool() = default;
+    virtual std::string Name() const = 0;         // unique; the model calls it by this
+    virtual std::string Description() const = 0;  // offered to the model
+    virtual sdk::ToolFunction Schema() const = 0;
+    // An error's text is what the model reads instead of a result.
+    virtual base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
+                                             const Arguments& arguments) = 0;
+};
+
+// What a tool may say about a call besides. It derives from those that it answers; each is asked per call.
+
+// Judges the call. `Paths` must be those that Execute will really use, so they are worked out from `at`.
+// Also asked on a worker's thread while other calls run.
+class Classifier {
+public:
+    virtual ~Classifier() = default;
+    virtual Classification Classify(const ToolContext& at, const Arguments& arguments) const = 0;
+};
+
+// Asks for the person's approval where no policy decides. Without it: never.
+class ApprovalRequired {
+public:
+    virtual ~ApprovalRequired() = default;
+    virtual bool RequiresApproval(const Arguments& arguments) const = 0;
+};
+
+// Narrows what "allow for this session" covers. Without it: every call of the tool.
+class ScopedTool {
+public:
+    virtual ~ScopedTool() = default;
+    virtual std::string ApprovalScope(const Arguments& arguments) const = 0;
+};
+
+// Tells whether the call may run beside its neighbours. Without it: when it only reads.
+class ConcurrencySafe {
+public:
+    virtual ~ConcurrencySafe() = default;
+    virtual bool IsConcurrencySafe(const Arguments& arguments) const = 0;
+};
+
+// Calls of one lane run in their order, beside those of other lanes. Empty: in no lane.
+class ConcurrencyLane {
+public:
+    virtual ~ConcurrencyLane() = default;
+    virtual std::string Lane(const Arguments& arguments) const = 0;
+};
+
+// Keeps the tool from the model until it is searched for.
+class Deferred {
+public:
+    virtual ~Deferred() = default;
+    virtual bool IsDeferred() const { return true; }
+    virtual std::string SearchHint() const { return {}; }  // more words to find it by
+};
+
+// The call as the tool judges it, what it left out filled in; tools that judge nothing are judged by
+// RequiresApproval.
+Classification Classify(const Tool& tool, const ToolContext& at, const Arguments& arguments);
+bool ToolRequiresApproval(const Tool& tool, const Arguments& arguments);
+bool IsConcurrencySafe(const Tool* tool, const ToolContext& at, const Arguments& arguments);
+std::string SearchHint(const Tool& tool);
+
+// What "allow for this session" covers: the tool's name, and after a NUL the scope that the tool gives. One
+// tool's approval therefore never covers another's call. Empty: the call can't be approved for the session.
+std::string ApprovalKey(const Tool& tool, const Arguments& arguments);
+
+}  // namespace assistant

@@ -57,6 +57,8 @@ public:
     sdk::Tools Advertised(const std::set<std::string>& revealed) const;  // with every group offered
 
 private:
+    sdk::Tools schemas(const std::vector<std::string>& names) const;
+
     std::map<std::string, std::shared_ptr<Tool>, std::less<>> tools;
     std::map<std::string, ToolGroup, std::less<>> groups;
     std::map<std::string, std::string, std::less<>> member;  // a tool's group

@@ -28,6 +28,7 @@ namespace assistant {
 
 // A call's arguments by name, as the model wrote them. A call without any gives an empty object.
 using Arguments = json::Object;
+Arguments ArgumentsOf(const sdk::ToolCall& call);
 
 enum class Risk { ReadOnly = 0, Write = 1, Destructive = 2 };
 std::string_view String(Risk risk);  // "read-only", "write", "destructive"

@@ -31,6 +31,24 @@ Error Error::System(std::string_view step, int number) {
     }
 }
 
+Error Error::Join(const std::vector<Error>& errors) {
+    if (errors.size() == 1) return errors[0];
+    // Causes are a chain: the last one of an error is followed by the first of the next.
+    std::string text;
+    std::shared_ptr<const node> joined;
+    for (auto error = errors.rbegin(); error != errors.rend(); ++error) {
+        text = error->Text() + (text.empty() ? "" : "\n") + text;
+        std::vector<const node*> chain;
+        for (auto* at = error->self.get(); at; at = at->Cause.get()) chain.push_back(at);
+        for (; !chain.empty(); chain.pop_back()) {
+            auto copy = *chain.back();
+            copy.Cause = std::move(joined);
+            joined = std::make_shared<node>(std::move(copy));
+        }
+    }
+    return Error(std::make_shared<node>(node{.Text = std::move(text), .Cause = std::move(joined)}));
+}
+
 Error Error::Wrap(std::string_view step) const { return WithText(std::string(step) + ": " + Text()); }
 
 Error Error::WithText(std::string text) const {

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <type_traits>
 #include <utility>
+#include <vector>
 
 namespace base {
 
@@ -35,6 +36,9 @@ public:
     // The error of a failed system call: "open /x: no such file or directory". ENOENT, EEXIST and EACCES
     // are of the kinds ErrNotExist, ErrExist and ErrPermission.
     static Error System(std::string_view step, int number);
+
+    // Several failures as one: a line for each, kinds and data stay to be found. There must be one at least.
+    static Error Join(const std::vector<Error>& errors);
 
     // The same failure, told by the step that met it: "read settings: no such file".
     Error Wrap(std::string_view step) const;

@@ -1,0 +1,120 @@
+#include "assistant/registry.h"
+
+#include <re2/re2.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+
+namespace assistant {
+namespace {
+
+std::set<std::string> trimmed(const std::vector<std::string>& names) {
+    std::set<std::string> out;
+    for (const auto& name : names) out.emplace(text::Trim(name));
+    return out;
+}
+
+bool isDeferred(const Tool& tool) {
+    auto* deferred = dynamic_cast<const Deferred*>(&tool);
+    return deferred && deferred->IsDeferred();
+}
+
+}  // namespace
+
+void Registry::Register(std::shared_ptr<Tool> tool) {
+    if (!tool) return;
+    auto name = tool->Name();
+    tools.insert_or_assign(std::move(name), std::move(tool));
+}
+
+Tool* Registry::Get(std::string_view name) const {
+    auto found = tools.find(name);
+    return found == tools.end() ? nullptr : found->second.get();
+}
+
+std::vector<std::string> Registry::Names() const {
+    std::vector<std::string> out;
+    for (const auto& [name, tool] : tools) out.push_back(name);
+    return out;
+}
+
+sdk::Tools Registry::Tools() const { return schemas(Names()); }
+
+sdk::Tools Registry::schemas(const std::vector<std::string>& names) const {
+    sdk::Tools out;
+    for (const auto& name : names) out.push_back({.Type = "function", .Function = Get(name)->Schema()});
+    return out;
+}
+
+Registry Registry::Filter(const std::vector<std::string>& allow, const std::vector<std::string>& deny) const {
+    const auto allowed = trimmed(allow), denied = trimmed(deny);
+    Registry out;
+    for (const auto& [name, tool] : tools) {
+        if ((!allowed.empty() && !allowed.contains(name)) || denied.contains(name)) continue;
+        out.Register(tool);
+        if (auto group = member.find(name); group != member.end())
+            out.DefineGroup(groups.find(group->second)->second, {name});
+    }
+    return out;
+}
+
+std::vector<DeferredMatch> Registry::Search(const std::vector<std::string>& words) const {
+    std::vector<DeferredMatch> out;
+    for (const auto& [name, tool] : tools) {
+        const auto group = GroupOf(name);
+        if (group.empty() && !isDeferred(*tool)) continue;
+        const auto hint = SearchHint(*tool);
+        auto about = name + " " + hint;
+        if (!group.empty()) about += " " + group + " " + groups.find(group)->second.Summary;
+        about = text::Lower(about);
+        // An empty word is in every text.
+        if (std::ranges::all_of(words, [&](const auto& word) { return about.contains(text::Lower(text::Trim(word))); }))
+            out.push_back({name, hint, group});
+    }
+    return out;
+}
+
+base::Result<ToolResult> Registry::Execute(base::Context& ctx, const ToolContext& at, const sdk::ToolCall& call) const {
+    auto* tool = Get(call.Function.Name);
+    if (!tool) return base::Error("unknown tool: " + call.Function.Name);
+    return tool->Execute(ctx, at, ArgumentsOf(call));
+}
+
+void Registry::DefineGroup(ToolGroup group, const std::vector<std::string>& names) {
+    if (text::Trim(group.Name).empty()) return;
+    for (const auto& name : names)
+        if (tools.contains(name)) member.insert_or_assign(name, group.Name);
+    auto name = group.Name;
+    groups.insert_or_assign(std::move(name), std::move(group));
+}
+
+std::vector<std::string> Registry::GroupNames() const {
+    std::set<std::string> out;
+    for (const auto& [tool, group] : member) out.insert(group);
+    return {out.begin(), out.end()};
+}
+
+std::string Registry::GroupOf(std::string_view tool) const {
+    auto found = member.find(tool);
+    return found == member.end() ? "" : found->second;
+}
+
+std::vector<std::string> Registry::OfferedNames(const std::vector<std::string>& offered,
+                                                const std::set<std::string>& revealed) const {
+    std::vector<std::string> out;
+    for (const auto& [name, tool] : tools) {
+        const auto group = GroupOf(name);
+        const bool shown = group.empty() ? !isDeferred(*tool) : std::ranges::find(offered, group) != offered.end();
+        if (shown || revealed.contains(name)) out.push_back(name);
+    }
+    return out;
+}
+
+sdk::Tools Registry::Offered(const std::vector<std::string>& groups, const std::set<std::string>& revealed) const {
+    return schemas(OfferedNames(groups, revealed));
+}
+
+sdk::Tools Registry::Advertised(const std::set<std::string>& revealed) const { return Offered(GroupNames(), revealed); }
+
+}  // namespace assistant

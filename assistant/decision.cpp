@@ -14,12 +14,12 @@ namespace {
 constexpr std::array<std::string_view, 5> modeNames{"default", "plan", "acceptEdits", "bypassPermissions",
                                                     "dontAsk"};
 
-constexpr std::array<std::string_view, 9> credentials{".ssh",   ".aws",   ".gnupg", ".kube", ".docker",
+constexpr std::array<std::string_view, 9> credentials{".ssh",   ".aws",   ".gnupg",  ".kube", ".docker",
                                                       ".netrc", ".npmrc", ".pypirc", ".env"};
 constexpr std::array<std::string_view, 20> configuration{
-    ".git",     ".hg",         ".svn",   ".gitmodules", ".gitconfig", ".kovowenlo",    ".agents",
-    ".devin",   ".claude",     ".cursorrules", ".mcp.json", ".vscode", ".idea",         ".bashrc",
-    ".bash_profile", ".zshrc", ".zshenv", ".profile",   ".zprofile",  ".ripgreprc"};
+    ".git",          ".hg",     ".svn",         ".gitmodules", ".gitconfig", ".kovowenlo", ".agents",
+    ".devin",        ".claude", ".cursorrules", ".mcp.json",   ".vscode",    ".idea",      ".bashrc",
+    ".bash_profile", ".zshrc",  ".zshenv",      ".profile",    ".zprofile",  ".ripgreprc"};
 
 // Whether the cleaned `path` is `folder` or lies in it. A relative one counts from the folder.
 bool liesIn(const std::string& folder, const std::string& path) {
@@ -134,16 +134,18 @@ Decision Decide(const Permissions& permissions, std::string_view tool, const Cla
     };
 
     if (const auto* rule = the.touching(Behavior::Deny, subject))
-        return {Behavior::Deny,
-                fmt::format("Denied by the permission rule {}. Do not retry this; tell the user it is blocked and "
-                            "suggest an alternative.",
-                            rule->String()),
-                {.Kind = "rule", .Rule = *rule, .Detail = "deny rule"}};
+        return {
+            Behavior::Deny,
+            fmt::format("Denied by the permission rule {}. Do not retry this; tell the user it is blocked and "
+                        "suggest an alternative.",
+                        rule->String()),
+            {.Kind = "rule", .Rule = *rule, .Detail = "deny rule"}};
 
     if (auto path = the.firstSensitive())
-        return ask(fmt::format("{} touches {}, which holds credentials, version-control or agent configuration.",
-                               call.Summary, *path),
-                   {.Kind = "safety_check", .Detail = *path});
+        return ask(
+            fmt::format("{} touches {}, which holds credentials, version-control or agent configuration.",
+                        call.Summary, *path),
+            {.Kind = "safety_check", .Detail = *path});
 
     if (const auto* rule = the.touching(Behavior::Ask, subject))
         return ask(call.Summary, {.Kind = "rule", .Rule = *rule, .Detail = "ask rule"});

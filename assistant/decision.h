@@ -18,12 +18,12 @@ enum class Mode {
     BypassPermissions,  // everything runs that no rule and no sensitive path holds up
     DontAsk,            // as Default, but what would ask is refused: nobody is there
 };
-std::string_view String(Mode mode);                   // "default", "plan", "acceptEdits", …
+std::string_view String(Mode mode);                    // "default", "plan", "acceptEdits", …
 std::optional<Mode> ParseMode(std::string_view text);  // exactly as String writes it
 
 struct Decision {
     struct Why {
-        std::string Kind;                // "rule", "safety_check", "mode", "risk", "workspace", "hook"
+        std::string Kind;                       // "rule", "safety_check", "mode", "risk", "workspace", "hook"
         std::optional<assistant::Rule> Rule{};  // that decided
         std::optional<assistant::Mode> Mode{};  // that decided
         std::string Detail{};

@@ -12,26 +12,26 @@ namespace assistant {
 
 // The kinds of events. Each says which fields it fills besides the run's own (RunID, ChatID, Model).
 namespace event {
-inline constexpr std::string_view ThinkingDelta = "thinking_delta";          // Thinking
-inline constexpr std::string_view MessageDelta = "message_delta";            // Content
-inline constexpr std::string_view ToolCallDetected = "tool_call_detected";   // ToolCalls
-inline constexpr std::string_view ToolStarted = "tool_started";              // the call, Step…
-inline constexpr std::string_view ToolFinished = "tool_finished";            // the call, its message, Error, Media
-inline constexpr std::string_view Retry = "retry";                           // Attempt, Content: the wait, Error
-inline constexpr std::string_view Error = "error";                           // Error
-inline constexpr std::string_view ContextUsage = "context_usage";            // Tokens, ContextWindow, CompactAt…
-inline constexpr std::string_view MicroCompacted = "micro_compacted";        // Cleared, Tokens
-inline constexpr std::string_view CompactionStarted = "compaction_started";  // CompactionTrigger
+inline constexpr std::string_view ThinkingDelta = "thinking_delta";         // Thinking
+inline constexpr std::string_view MessageDelta = "message_delta";           // Content
+inline constexpr std::string_view ToolCallDetected = "tool_call_detected";  // ToolCalls
+inline constexpr std::string_view ToolStarted = "tool_started";             // the call, Step…
+inline constexpr std::string_view ToolFinished = "tool_finished";      // the call, its message, Error, Media
+inline constexpr std::string_view Retry = "retry";                     // Attempt, Content: the wait, Error
+inline constexpr std::string_view Error = "error";                     // Error
+inline constexpr std::string_view ContextUsage = "context_usage";      // Tokens, ContextWindow, CompactAt…
+inline constexpr std::string_view MicroCompacted = "micro_compacted";  // Cleared, Tokens
+inline constexpr std::string_view CompactionStarted = "compaction_started";    // CompactionTrigger
 inline constexpr std::string_view CompactionProgress = "compaction_progress";  // Tokens
-inline constexpr std::string_view Compacted = "compacted";                   // Content: the summary, Messages
-inline constexpr std::string_view CompactionSkipped = "compaction_skipped";  // Content: why
-inline constexpr std::string_view Continuing = "continuing";                 // Content
-inline constexpr std::string_view TaskNotification = "task_notification";    // Content
-inline constexpr std::string_view RunUsage = "run_usage";                    // Tokens, Rounds, DurationMS…
-inline constexpr std::string_view RunFinished = "run_finished";              // Status
-inline constexpr std::string_view TaskStarted = "task_started";              // TaskID, AgentType…; no run
-inline constexpr std::string_view TaskFinished = "task_finished";            // Content: its final state; no run
-inline constexpr std::string_view ComputerUse = "computer_use";              // Action, Content, Screenshot
+inline constexpr std::string_view Compacted = "compacted";                     // Content: the summary, Messages
+inline constexpr std::string_view CompactionSkipped = "compaction_skipped";    // Content: why
+inline constexpr std::string_view Continuing = "continuing";                   // Content
+inline constexpr std::string_view TaskNotification = "task_notification";      // Content
+inline constexpr std::string_view RunUsage = "run_usage";                      // Tokens, Rounds, DurationMS…
+inline constexpr std::string_view RunFinished = "run_finished";                // Status
+inline constexpr std::string_view TaskStarted = "task_started";                // TaskID, AgentType…; no run
+inline constexpr std::string_view TaskFinished = "task_finished";  // Content: its final state; no run
+inline constexpr std::string_view ComputerUse = "computer_use";    // Action, Content, Screenshot
 }  // namespace event
 
 namespace run_status {

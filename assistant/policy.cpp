@@ -57,7 +57,8 @@ void Policy::Grant(const std::vector<Rule>& rules) {
 
 std::vector<Rule> Policy::Rules() const {
     auto rules = current()->Rules;
-    std::ranges::stable_sort(rules, {}, [](const Rule& rule) { return std::tuple(String(rule.Source), rule.String()); });
+    std::ranges::stable_sort(rules, {},
+                             [](const Rule& rule) { return std::tuple(String(rule.Source), rule.String()); });
     return rules;
 }
 

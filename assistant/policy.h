@@ -13,7 +13,8 @@ namespace assistant {
 // Safe to use from several threads. A check sees one state from beginning to end.
 class Policy {
 public:
-    explicit Policy(Mode mode = Mode::Default, std::string workspace = {}, std::vector<Rule> rules = {});
+    explicit Policy(assistant::Mode mode = assistant::Mode::Default, std::string workspace = {},
+                    std::vector<Rule> rules = {});
 
     Decision Check(std::string_view tool, const Classification& call) const;
 

@@ -69,13 +69,15 @@ std::vector<DeferredMatch> Registry::Search(const std::vector<std::string>& word
         if (!group.empty()) about += " " + group + " " + groups.find(group)->second.Summary;
         about = text::Lower(about);
         // An empty word is in every text.
-        if (std::ranges::all_of(words, [&](const auto& word) { return about.contains(text::Lower(text::Trim(word))); }))
+        if (std::ranges::all_of(
+                words, [&](const auto& word) { return about.contains(text::Lower(text::Trim(word))); }))
             out.push_back({name, hint, group});
     }
     return out;
 }
 
-base::Result<ToolResult> Registry::Execute(base::Context& ctx, const ToolContext& at, const sdk::ToolCall& call) const {
+base::Result<ToolResult> Registry::Execute(base::Context& ctx, const ToolContext& at,
+                                           const sdk::ToolCall& call) const {
     auto* tool = Get(call.Function.Name);
     if (!tool) return base::Error("unknown tool: " + call.Function.Name);
     return tool->Execute(ctx, at, ArgumentsOf(call));
@@ -105,16 +107,20 @@ std::vector<std::string> Registry::OfferedNames(const std::vector<std::string>& 
     std::vector<std::string> out;
     for (const auto& [name, tool] : tools) {
         const auto group = GroupOf(name);
-        const bool shown = group.empty() ? !isDeferred(*tool) : std::ranges::find(offered, group) != offered.end();
+        const bool shown =
+            group.empty() ? !isDeferred(*tool) : std::ranges::find(offered, group) != offered.end();
         if (shown || revealed.contains(name)) out.push_back(name);
     }
     return out;
 }
 
-sdk::Tools Registry::Offered(const std::vector<std::string>& groups, const std::set<std::string>& revealed) const {
+sdk::Tools Registry::Offered(const std::vector<std::string>& groups,
+                             const std::set<std::string>& revealed) const {
     return schemas(OfferedNames(groups, revealed));
 }
 
-sdk::Tools Registry::Advertised(const std::set<std::string>& revealed) const { return Offered(GroupNames(), revealed); }
+sdk::Tools Registry::Advertised(const std::set<std::string>& revealed) const {
+    return Offered(GroupNames(), revealed);
+}
 
 }  // namespace assistant

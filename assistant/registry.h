@@ -17,7 +17,7 @@ namespace assistant {
 // Tools that are offered to the model together, when the person's words call for them.
 struct ToolGroup {
     std::string Name;
-    std::string Summary;                               // one line about its tools
+    std::string Summary;                                    // one line about its tools
     std::vector<std::shared_ptr<const re2::RE2>> Triggers;  // offer the group when one matches
 };
 
@@ -42,11 +42,12 @@ public:
     // Tools held back from the model whose texts hold every one of the words, in any letter case.
     std::vector<DeferredMatch> Search(const std::vector<std::string>& words) const;
     // Runs one call. What the tool returns comes back unchanged.
-    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at, const sdk::ToolCall& call) const;
+    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
+                                     const sdk::ToolCall& call) const;
 
     // A tool is in one group at most: the one defined last. Names of tools that don't exist are ignored.
     void DefineGroup(ToolGroup group, const std::vector<std::string>& tools);
-    std::vector<std::string> GroupNames() const;     // of groups that have a tool
+    std::vector<std::string> GroupNames() const;       // of groups that have a tool
     std::string GroupOf(std::string_view tool) const;  // empty: in none
 
     // What the model sees: the revealed tools, those of the offered groups, and those in no group that

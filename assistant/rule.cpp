@@ -82,7 +82,8 @@ base::Result<Rule> ParseRule(std::string_view text, RuleSource source, Behavior 
     const auto rest = text.substr(open);
     const bool whole = rest.empty() || (rest.size() >= 2 && rest.front() == '(' && rest.back() == ')');
     if (open == 0 || !whole)
-        return base::Error("permission rule " + text::Quote(text) + " is not of the form tool or tool(content)");
+        return base::Error("permission rule " + text::Quote(text) +
+                           " is not of the form tool or tool(content)");
     Rule rule{source, behavior, std::string(text::Trim(text.substr(0, open))), {}};
     if (!rest.empty()) rule.Content = rest.substr(1, rest.size() - 2);
     return rule;
@@ -156,11 +157,13 @@ const Rule* RuleSubject::CoveredBy(const std::vector<const Rule*>& rules) const 
     for (const auto* rule : rules) {
         if (!isOf(*rule)) continue;
         if (coversAll(*rule)) return rule;
-        if (byParts && std::ranges::all_of(parts, [&](const auto& part) { return covers(*rule, part); })) return rule;
+        if (byParts && std::ranges::all_of(parts, [&](const auto& part) { return covers(*rule, part); }))
+            return rule;
     }
     const Rule* first = nullptr;
     for (const auto& part : byParts ? parts : std::vector<RuleSubject::part>{}) {
-        auto found = std::ranges::find_if(rules, [&](const Rule* rule) { return isOf(*rule) && covers(*rule, part); });
+        auto found =
+            std::ranges::find_if(rules, [&](const Rule* rule) { return isOf(*rule) && covers(*rule, part); });
         if (found == rules.end()) return nullptr;
         if (!first) first = *found;
     }

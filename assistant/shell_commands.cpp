@@ -267,7 +267,8 @@ private:
             at = std::min(end + 1, text.size());
             if (document.StripTabs) line.remove_prefix(std::min(line.find_first_not_of('\t'), line.size()));
             if (line != document.End) continue;
-            if (!document.Literal) splitter(text.substr(start, lineStart - start), out, nesting + 1).Substitutions();
+            if (!document.Literal)
+                splitter(text.substr(start, lineStart - start), out, nesting + 1).Substitutions();
             return;
         }
         out.Complete = false;
@@ -317,7 +318,8 @@ private:
         SimpleCommand found{.WritesFile = done.WritesFile};
         found.Text = text::Trim(text.substr(start, at - start));
         if (found.Text.empty()) return;
-        while (!words.empty() && (setsVariable(words[0].Text) || words[0].Text == "time")) words.erase(words.begin());
+        while (!words.empty() && (setsVariable(words[0].Text) || words[0].Text == "time"))
+            words.erase(words.begin());
         for (const auto& w : words) (found.Words += found.Words.empty() ? "" : " ") += w.Text;
         out.Commands.push_back(std::move(found));
     }

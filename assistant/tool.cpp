@@ -20,10 +20,19 @@ std::string ownScope(const Tool& tool, const Arguments& arguments) {
 
 std::string_view String(Risk risk) {
     switch (risk) {
-    case Risk::Write: return "write";
-    case Risk::Destructive: return "destructive";
-    default: return "read-only";
+    case Risk::Write:
+        return "write";
+    case Risk::Destructive:
+        return "destructive";
+    default:
+        return "read-only";
     }
+}
+
+Arguments ArgumentsOf(const sdk::ToolCall& call) {
+    Arguments out;
+    for (const auto& [name, value] : call.Function.Arguments.All()) out.emplace(name, value);
+    return out;
 }
 
 Classification Classify(const Tool& tool, const ToolContext& at, const Arguments& arguments) {
@@ -43,7 +52,8 @@ bool ToolRequiresApproval(const Tool& tool, const Arguments& arguments) {
 }
 
 bool IsConcurrencySafe(const Tool* tool, const ToolContext& at, const Arguments& arguments) {
-    if (auto* lane = dynamic_cast<const ConcurrencyLane*>(tool); lane && !lane->Lane(arguments).empty()) return true;
+    if (auto* lane = dynamic_cast<const ConcurrencyLane*>(tool); lane && !lane->Lane(arguments).empty())
+        return true;
     if (auto* safe = dynamic_cast<const ConcurrencySafe*>(tool)) return safe->IsConcurrencySafe(arguments);
     auto* classifier = dynamic_cast<const Classifier*>(tool);
     return classifier && classifier->Classify(at, arguments).Risk == Risk::ReadOnly;

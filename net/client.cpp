@@ -77,6 +77,7 @@ base::Result<> redirect(ClientRequest& request, int status, std::string_view loc
 struct {
     std::mutex Mutex;
     std::shared_ptr<Transport> Current;
+    bool Replaced = false;
 } standard;
 
 }  // namespace
@@ -104,7 +105,14 @@ std::shared_ptr<Transport> DefaultTransport() {
 
 void SetDefaultTransport(std::shared_ptr<Transport> transport) {
     std::lock_guard lock(standard.Mutex);
+    standard.Replaced = transport != nullptr;
     standard.Current.swap(transport);
+}
+
+void SetDefaultTransportOptions(TransportOptions options) {
+    auto transport = NewTransport(std::move(options));
+    std::lock_guard lock(standard.Mutex);
+    if (!standard.Replaced) standard.Current.swap(transport);
 }
 
 base::Result<std::unique_ptr<Response>> Client::Do(base::Context& ctx, ClientRequest request) const {

@@ -9,6 +9,7 @@
 
 #include "base/context.h"
 #include "net/headers.h"
+#include "net/url.h"
 
 namespace net {
 
@@ -70,19 +71,20 @@ struct TransportOptions {
     std::chrono::milliseconds DeadAfter{0};
     std::chrono::milliseconds IdleTimeout{90'000};
     std::chrono::milliseconds HeaderTimeout{0};  // where the request has none of its own
-    // Asked for a host's addresses when the system could not look its name up (with the system's words).
-    // No answer: the system's error stands.
-    std::function<std::vector<std::string>(base::Context& ctx, const std::string& host,
-                                           const std::string& error)>
+    // Asked for a host's addresses when the system could not look its name up (with the error's text).
+    // They are tried in their order. None: the system's error stands.
+    std::function<std::vector<IpAddress>(base::Context& ctx, const std::string& host, const std::string& error)>
         Lookup{};
 };
 // The proxy comes from the environment (http_proxy, https_proxy, no_proxy, in either spelling), except
 // for loopback hosts, which are always reached directly.
 std::shared_ptr<Transport> NewTransport(TransportOptions options = {});
 
-// The one that is used where nothing else is said. Its options can be set once, before its first use.
+// The one that is used where nothing else is said.
 std::shared_ptr<Transport> DefaultTransport();
-void SetDefaultTransport(std::shared_ptr<Transport> transport);
+void SetDefaultTransport(std::shared_ptr<Transport> transport);  // null: a new one with default options
+// For the start of a program. Changes nothing when SetDefaultTransport has put another one there.
+void SetDefaultTransportOptions(TransportOptions options);
 
 enum class Redirects {
     Follow,    // up to 10; to another host goes no Authorization, Cookie or other header that proves who asks

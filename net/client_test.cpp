@@ -1,6 +1,5 @@
 #include "net/client.h"
 
-#include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <netdb.h>
 
@@ -9,6 +8,7 @@
 
 #include "net/url.h"
 #include "testing/home.h"
+#include "testing/network.h"
 #include "testing/raw_server.h"
 #include "testing/server.h"
 
@@ -24,9 +24,6 @@ using testing::Not;
 using Signal = std::binary_semaphore;
 bool waitFor(Signal& signal) { return signal.try_acquire_for(test::Limit); }
 
-// What the next name lookups of this process do, in place of the system's.
-std::function<int(const std::string& host)> lookup;
-
 std::string readAll(base::Context& ctx, const base::Result<std::unique_ptr<Response>>& response) {
     if (!response) return "error: " + response.error().Text();
     auto text = ReadAll(ctx, **response);
@@ -35,8 +32,6 @@ std::string readAll(base::Context& ctx, const base::Result<std::unique_ptr<Respo
 
 class ClientTest : public testing::Test {
 protected:
-    ~ClientTest() override { lookup = nullptr; }
-
     std::string get(const std::string& url) { return readAll(ctx, client.Do(ctx, {.Url = url})); }
 
     base::Context ctx;
@@ -379,14 +374,15 @@ TEST_F(ClientTest, AsksElsewhereWhenTheSystemKnowsNoAddress) {
     RawServer server([](RawConnection& connection) {
         while (!connection.Request().empty()) connection.Answer("found");
     });
-    lookup = [](const std::string&) { return EAI_NONAME; };
+    test::SystemLookup lookup([](const std::string&) { return EAI_AGAIN; });
     const auto url = "http://some.test" + server.Address().substr(server.Address().find(':'));
     auto response = client.Do(ctx, {.Url = url});
     ASSERT_FALSE(response);
     EXPECT_TRUE(response.error().Is(ErrNoHost));
     EXPECT_EQ(response.error().Text(), "look up some.test: no such host");
 
-    std::vector<std::string> answer{"127.0.0.1"}, asked;
+    std::vector<IpAddress> answer{*IpAddress::Parse("::1"), *IpAddress::Parse("127.0.0.1")};
+    std::vector<std::string> asked;
     client.Transport =
         NewTransport({.Lookup = [&](base::Context&, const std::string& host, const std::string& error) {
             asked.push_back(host + "; " + error);
@@ -400,12 +396,12 @@ TEST_F(ClientTest, AsksElsewhereWhenTheSystemKnowsNoAddress) {
 
 TEST_F(ClientTest, DoesNotWaitForAHangingNameLookup) {
     std::promise<void> asked, release, ended;
-    lookup = [&, released = release.get_future().share()](const std::string&) {
+    test::SystemLookup lookup([&, released = release.get_future().share()](const std::string&) {
         asked.set_value();
         released.wait();
         ended.set_value();
         return EAI_AGAIN;
-    };
+    });
     base::Context request(ctx);
     std::jthread person([&] {
         asked.get_future().wait();
@@ -419,11 +415,3 @@ TEST_F(ClientTest, DoesNotWaitForAHangingNameLookup) {
 
 }  // namespace
 }  // namespace net
-
-// In place of the system's, for libcurl too: names below "test" exist only as a test says.
-extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo* hints, addrinfo** result) {
-    using Function = int (*)(const char*, const char*, const addrinfo*, addrinfo**);
-    static const auto real = reinterpret_cast<Function>(dlsym(RTLD_NEXT, "getaddrinfo"));
-    if (host && std::string_view(host).ends_with(".test")) return net::lookup ? net::lookup(host) : EAI_NONAME;
-    return real(host, service, hints, result);
-}

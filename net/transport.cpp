@@ -35,11 +35,15 @@ struct line {
     line() = default;
     line(const line&) = delete;
     ~line() {
+        Drop();
+        curl_easy_cleanup(Easy);
+        curl_multi_cleanup(Multi);
+    }
+    // Ends the present transfer.
+    void Drop() {
         // Else curl waits here for a name lookup that hangs; its thread ends by itself.
         curl_easy_setopt(Easy, CURLOPT_QUICK_EXIT, 1L);
         curl_multi_remove_handle(Multi, Easy);
-        curl_easy_cleanup(Easy);
-        curl_multi_cleanup(Multi);
     }
 };
 
@@ -213,7 +217,9 @@ private:
     base::Result<> drive(base::Context& ctx, Ready ready);
     void advance();
     bool lookupFailed() const {
-        return result == CURLE_COULDNT_RESOLVE_HOST || result == CURLE_COULDNT_RESOLVE_PROXY;
+        return result == CURLE_COULDNT_RESOLVE_HOST || result == CURLE_COULDNT_RESOLVE_PROXY ||
+               (result == CURLE_OPERATION_TIMEDOUT && at == phase::Connecting &&
+                get<curl_off_t>(CURLINFO_NAMELOOKUP_TIME_T) == 0);
     }
     base::Error timedOut() const;
     base::Error failure() const;
@@ -353,10 +359,10 @@ base::Result<> exchange::dialDirectly(base::Context& ctx) {
     std::string entry = "+" + JoinHostPort(dialled.Host, dialled.Port) + ":";
     for (const auto& address : found) {
         if (entry.back() != ':') entry += ',';
-        entry += address.find(':') == address.npos ? address : "[" + address + "]";
+        entry += address.Bytes.size() == 4 ? address.Text() : "[" + address.Text() + "]";
     }
     addresses.reset(curl_slist_append(nullptr, entry.c_str()));
-    curl_multi_remove_handle(line->Multi, line->Easy);
+    line->Drop();
     set(CURLOPT_RESOLVE, addresses.get());
     begin();
     return drive(ctx, [&] { return headersDone; });
@@ -379,7 +385,11 @@ base::Result<> exchange::drive(base::Context& ctx, Ready ready) {
         if (over || ready()) return {};
 
         const auto now = Clock::now();
-        if (now >= limit) return timedOut();
+        if (now >= limit) {
+            over = true;
+            result = CURLE_OPERATION_TIMEDOUT;
+            return {};
+        }
         const auto until = std::min({limit, ctx.Deadline(), now + std::chrono::minutes(1)});
         const auto wait = std::chrono::ceil<milliseconds>(until - now);
         curl_multi_poll(line->Multi, nullptr, 0, static_cast<int>(std::max(wait, milliseconds(0)).count()),
@@ -460,8 +470,7 @@ base::Error exchange::timedOut() const {
     const auto host = JoinHostPort(dialled.Host, dialled.Port);
     switch (at) {
     case phase::Connecting:
-        if (get<curl_off_t>(CURLINFO_NAMELOOKUP_TIME_T) == 0)
-            return networkError(ErrNoHost, "look up " + dialled.Host + ": i/o timeout");
+        if (lookupFailed()) return networkError(ErrNoHost, "look up " + dialled.Host + ": i/o timeout");
         return base::Error(ErrNetwork, "connect to " + host + ": connection timed out");
     case phase::Handshaking:
         return base::Error(ErrNetwork, "connect to " + host + ": TLS handshake timeout");

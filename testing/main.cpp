@@ -2,10 +2,12 @@
 #include <gmock/gmock.h>
 
 #include "testing/home.h"
+#include "testing/network.h"
 
 int main(int argc, char** argv) {
     testing::InitGoogleMock(&argc, argv);
     test::UseCleanEnvironment();
+    test::StayOnThisMachine();
     test::TemporaryHome home;
     return RUN_ALL_TESTS();
 }

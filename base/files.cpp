@@ -1,5 +1,6 @@
 #include "base/files.h"
 
+#include <dirent.h>
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <pwd.h>
@@ -12,34 +13,16 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <memory>
 #include <vector>
 
+#include "base/descriptor.h"
 #include "base/text.h"
 
 namespace base::files {
 namespace {
 
 constexpr int maxLinks = 40;  // the system's own limit for links that lead to links
-
-class descriptor {
-public:
-    explicit descriptor(int number) : number(number) {}
-    ~descriptor() {
-        if (number >= 0) ::close(number);
-    }
-    descriptor(const descriptor&) = delete;
-
-    int Number() const { return number; }
-    bool IsOpen() const { return number >= 0; }
-    // Some file systems report a failed write only here.
-    Result<> Close(const std::string& path) {
-        if (::close(std::exchange(number, -1)) != 0) return Error::System("close " + path, errno);
-        return {};
-    }
-
-private:
-    int number;
-};
 
 Result<> writeAll(int file, const std::string& path, std::string_view data) {
     while (!data.empty()) {
@@ -52,10 +35,12 @@ Result<> writeAll(int file, const std::string& path, std::string_view data) {
 }
 
 Result<> writeFile(const std::string& path, std::string_view data, mode_t mode, int how) {
-    descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | how, mode));
+    Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | how, mode));
     if (!file.IsOpen()) return Error::System("open " + path, errno);
     TRY(writeAll(file.Number(), path, data));
-    return file.Close(path);
+    // Some file systems report a failed write only here.
+    if (!file.Close()) return Error::System("close " + path, errno);
+    return {};
 }
 
 Result<std::string> readLink(const std::string& path) {
@@ -115,7 +100,7 @@ std::string_view withoutSlashes(std::string_view path) {
 }  // namespace
 
 Result<std::string> Read(const std::string& path, std::uint64_t limit) {
-    descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
     if (!file.IsOpen()) return Error::System("open " + path, errno);
     struct ::stat found {};
     if (::fstat(file.Number(), &found) != 0) return Error::System("stat " + path, errno);
@@ -147,7 +132,7 @@ Result<> WriteAtomic(const std::string& path, std::string_view data, const Write
     auto star = std::min(pattern.find('*'), pattern.size());
     auto ending = star < pattern.size() ? pattern.substr(star + 1) : "";
     auto temporary = fmt::format("{}/{}XXXXXX{}", folder, pattern.substr(0, star), ending);
-    descriptor file(::mkostemps(temporary.data(), static_cast<int>(ending.size()), O_CLOEXEC));
+    Descriptor file(::mkostemps(temporary.data(), static_cast<int>(ending.size()), O_CLOEXEC));
     if (!file.IsOpen()) return Error::System("create " + temporary, errno);
 
     auto replace = [&]() -> Result<> {
@@ -155,7 +140,7 @@ Result<> WriteAtomic(const std::string& path, std::string_view data, const Write
         if (::fchmod(file.Number(), options.Mode) != 0) return Error::System("chmod " + temporary, errno);
         // Without this a power cut can leave the new name with nothing in it.
         if (::fsync(file.Number()) != 0) return Error::System("sync " + temporary, errno);
-        TRY(file.Close(temporary));
+        if (!file.Close()) return Error::System("close " + temporary, errno);
         return Rename(temporary, target);
     };
     auto done = replace();
@@ -205,6 +190,28 @@ Result<> Rename(const std::string& from, const std::string& to) {
 Result<Info> Stat(const std::string& path) { return stat(path, true); }
 Result<Info> LStat(const std::string& path) { return stat(path, false); }
 bool Exists(const std::string& path) { return Stat(path).has_value(); }
+
+Result<std::vector<Entry>> List(const std::string& folder) {
+    std::unique_ptr<DIR, int (*)(DIR*)> open(::opendir(folder.c_str()), ::closedir);
+    if (!open) return Error::System("open " + folder, errno);
+    std::vector<Entry> entries;
+    for (;;) {
+        errno = 0;
+        auto* found = ::readdir(open.get());
+        if (!found && errno != 0) return Error::System("read " + folder, errno);
+        if (!found) break;
+        std::string name = found->d_name;
+        if (name == "." || name == "..") continue;
+        if (found->d_type == DT_UNKNOWN) {  // not every file system says
+            auto info = LStat(folder + "/" + name);
+            entries.emplace_back(std::move(name), info && info->IsFolder, info && info->IsLink);
+        } else {
+            entries.emplace_back(std::move(name), found->d_type == DT_DIR, found->d_type == DT_LNK);
+        }
+    }
+    std::ranges::sort(entries, {}, &Entry::Name);
+    return entries;
+}
 
 Result<std::string> Home() {
     if (auto* home = std::getenv("HOME"); home && *home) return std::string(home);

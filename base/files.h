@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/error.h"
 #include "base/time.h"
@@ -43,6 +44,14 @@ struct Info {
 Result<Info> Stat(const std::string& path);   // of what a link leads to
 Result<Info> LStat(const std::string& path);  // of the link itself
 bool Exists(const std::string& path);
+
+struct Entry {
+    std::string Name;
+    bool IsFolder = false;  // itself: a link to a folder is none
+    bool IsLink = false;
+};
+// What is in the folder, sorted by name.
+Result<std::vector<Entry>> List(const std::string& folder);
 
 // $HOME, or the account's home folder.
 Result<std::string> Home();

@@ -4,6 +4,7 @@
 #include <utf8proc.h>
 
 #include <algorithm>
+#include <cstdlib>
 
 namespace base::text {
 namespace {
@@ -120,6 +121,19 @@ bool EqualFold(std::string_view a, std::string_view b) {
         b.remove_prefix(y.Size);
     }
     return a.empty() && b.empty();
+}
+
+std::string Compose(std::string_view text) {
+    bool ascii = std::ranges::all_of(text, [](char c) { return static_cast<unsigned char>(c) < 0x80; });
+    if (ascii) return std::string(text);
+    utf8proc_uint8_t* composed = nullptr;
+    auto size = utf8proc_map(reinterpret_cast<const utf8proc_uint8_t*>(text.data()),
+                             static_cast<utf8proc_ssize_t>(text.size()), &composed,
+                             static_cast<utf8proc_option_t>(UTF8PROC_STABLE | UTF8PROC_COMPOSE));
+    if (size < 0) return std::string(text);
+    std::string out(reinterpret_cast<char*>(composed), static_cast<std::size_t>(size));
+    std::free(composed);
+    return out;
 }
 
 std::string_view CutBytes(std::string_view text, std::size_t bytes) {

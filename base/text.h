@@ -29,6 +29,8 @@ std::string ReplaceAll(std::string_view text, std::string_view from, std::string
 std::string Lower(std::string_view text);  // every script's letters
 std::string Upper(std::string_view text);
 bool EqualFold(std::string_view a, std::string_view b);  // equal without regard to letter case
+// With each accent in one character with its letter (Unicode's NFC). Broken text stays as it is.
+std::string Compose(std::string_view text);
 
 // The first `bytes` bytes, less the character that would be cut through.
 std::string_view CutBytes(std::string_view text, std::size_t bytes);

@@ -11,9 +11,12 @@ namespace net {
 // Itself a Handler. Build it whole before it serves; it is not changed afterwards.
 class Router {
 public:
-    void Handle(std::string method, std::string path, Handler handler);
-    // Around every handler and around NotFound and the 405 answer; the first is the outermost.
+    Router();
+
+    // Around every handler that is registered after it, and around NotFound and the 405 answer; the first is
+    // the outermost.
     void Use(Layer layer);
+    void Handle(std::string method, std::string path, Handler handler);
     void NotFound(Handler handler);  // else: 404 "404 page not found"
 
     // A path known for other methods only: 405 "405 method not allowed". A path that differs from a route
@@ -22,9 +25,13 @@ public:
     void operator()(Request& request, ResponseWriter& writer) const;
 
 private:
-    std::map<std::string, std::map<std::string, Handler>, std::less<>> routes;  // by path, then method
+    const Handler* find(const std::string& method, const std::string& path) const;
+    void wrapErrors();
+
+    std::map<std::string, std::map<std::string, Handler>> routes;  // by path, then method
     std::vector<Layer> layers;
-    Handler notFound;
+    Handler unknown;               // as given
+    Handler notFound, notAllowed;  // within the layers
 };
 
 }  // namespace net

@@ -14,6 +14,10 @@
 
 namespace net {
 
+inline constexpr base::ErrorKind ErrClientGone{"the client went away"};
+inline constexpr base::ErrorKind ErrServerClosed{"the server was closed"};
+inline constexpr base::ErrorKind ErrAddressInUse{"address already in use"};
+
 struct Request {
     base::Context& Ctx;  // ends when the client goes away or the server closes
     std::string Method;
@@ -36,8 +40,9 @@ public:
     // Sends what was written now; waits while the client does not read. Fails when the client is gone.
     virtual base::Result<> Flush() = 0;
     virtual bool Flushed() const = 0;  // headers are out: status and headers can't change any more
-    // Turns the connection into a WebSocket; nothing else may be written then.
-    virtual base::Result<std::unique_ptr<WebSocket>> Upgrade() = 0;
+    // Turns the connection into a WebSocket; nothing else may be written then. Fails, with nothing sent, when
+    // the client did not ask for one. Who may connect (Origin, tokens) is the handler's to check before.
+    virtual base::Result<std::unique_ptr<WebSocket>> Upgrade(WebSocketOptions options = {}) = 0;
 };
 
 using Handler = std::function<void(Request&, ResponseWriter&)>;
@@ -66,19 +71,21 @@ private:
 struct ServerOptions {
     std::size_t MaxBody = 100u << 20;
     std::size_t MaxHeader = 64u << 10;
-    std::chrono::seconds IdleTimeout{120};  // for the next request on a kept connection; 0: none
+    std::chrono::seconds IdleTimeout{120};  // while a request is due and nothing arrives; 0: none
     std::chrono::seconds WriteTimeout{60};  // a client that reads nothing for so long is gone; 0: none
 };
 
 class Server {
 public:
-    // Answers at once, each request on a thread of its own. A handler that throws answers 500.
+    // Answers at once, each request on a thread of its own. A handler that throws answers 500, or breaks off
+    // what it had begun to send.
     static base::Result<std::unique_ptr<Server>> Serve(Listener listener, Handler handler,
                                                        ServerOptions options = {});
     virtual ~Server() = default;  // closes
     virtual const std::string& Address() const = 0;
     virtual std::uint16_t Port() const = 0;
-    virtual void Close() = 0;  // cancels every request, closes every connection, waits for the handlers
+    // Cancels every request, closes every connection, waits for the handlers: so none of them may call it.
+    virtual void Close() = 0;
 };
 
 }  // namespace net

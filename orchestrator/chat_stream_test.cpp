@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "sdk/chat.h"
+#include "testing/server.h"
 
 namespace orchestrator {
 namespace {
@@ -28,29 +29,6 @@ public:
 private:
     std::deque<std::string> pieces;
     std::string current;
-};
-
-class recordingWriter : public net::ResponseWriter {
-public:
-    net::Headers& Headers() override { return headers; }
-    void Status(int code) override { status = code; }
-    int Status() const override { return status; }
-    void Write(std::string_view data) override { pending += data; }
-    base::Result<> Flush() override {
-        if (Flushes.size() >= Room) return base::Error("the client is gone");
-        Flushes.push_back(std::exchange(pending, ""));
-        return {};
-    }
-    bool Flushed() const override { return !Flushes.empty(); }
-    base::Result<std::unique_ptr<net::WebSocket>> Upgrade() override { return base::Error("no"); }
-
-    std::size_t Room = SIZE_MAX;  // flushes until the client is gone
-    std::vector<std::string> Flushes;
-
-private:
-    net::Headers headers;
-    int status = 200;
-    std::string pending;
 };
 
 struct streamed {
@@ -79,15 +57,14 @@ streamed stream(std::deque<std::string> pieces, std::optional<base::Error> failu
     base::Context ctx;
     recordedAnswer answer(std::move(pieces));
     answer.Failure = std::move(failure);
-    recordingWriter writer;
+    test::RecordingWriter writer;
     writer.Room = room;
     streamed out{};
     toolNames names{.given = {{"files_read", "files.read"}}};
     streamCloudChat(
         ctx, writer, "m<1>", answer, [&](auto& metrics) { out.metrics = metrics; }, names);
     EXPECT_EQ(writer.Headers().Get("Content-Type"), "application/x-ndjson");
-    std::string all;
-    for (auto& flush : writer.Flushes) all += flush;
+    const auto all = writer.Body();
     for (auto line : text::Split(all, "\n"))
         if (!line.empty()) out.frames += withoutTime(std::string(line)) + "\n";
     out.flushes = writer.Flushes.size();

@@ -1,8 +1,11 @@
 // A real HTTP server on a loopback port that answers what a test tells it to, and remembers what it was asked.
 #pragma once
 #include <chrono>
+#include <cstdint>
 #include <functional>
+#include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "net/server.h"
@@ -13,6 +16,27 @@ namespace test {
 inline constexpr std::chrono::seconds Limit{20};
 // Waits until `condition` holds; false after Limit. For states that nothing announces.
 bool Eventually(const std::function<bool()>& condition);
+
+// Takes a handler's answer into memory, for tests of handlers without a network.
+class RecordingWriter : public net::ResponseWriter {
+public:
+    net::Headers& Headers() override { return headers; }
+    void Status(int code) override { status = code; }
+    int Status() const override { return status; }
+    void Write(std::string_view data) override { pending += data; }
+    base::Result<> Flush() override;
+    bool Flushed() const override { return !Flushes.empty(); }
+    base::Result<std::unique_ptr<net::WebSocket>> Upgrade(net::WebSocketOptions) override;
+
+    std::string Body() const;  // all that was written
+    std::vector<std::string> Flushes;
+    std::size_t Room = SIZE_MAX;  // flushes until the client is gone
+
+private:
+    net::Headers headers;
+    int status = 200;
+    std::string pending;
+};
 
 struct SeenRequest {
     std::string Method, Path, Query;

@@ -1,0 +1,305 @@
+#include "net/server.h"
+
+#include <gmock/gmock.h>
+#include <netinet/in.h>
+#include <poll.h>
+#include <sys/resource.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <future>
+
+#include "net/router.h"
+#include "net/url.h"
+#include "testing/server.h"
+
+namespace net {
+namespace {
+
+using namespace std::literals;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+// A client that sends and sees the very bytes.
+class wire {
+public:
+    wire() = default;
+    explicit wire(const Server& server) { Connect(server); }
+    ~wire() { Close(); }
+
+    void Connect(const Server& server) {
+        sockaddr_in address{
+            .sin_family = AF_INET, .sin_port = htons(server.Port()), .sin_addr = {htonl(INADDR_LOOPBACK)}};
+        if (connect(socket, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) std::abort();
+    }
+
+    void Send(std::string_view text) {
+        while (!text.empty()) {
+            auto sent = send(socket, text.data(), text.size(), MSG_NOSIGNAL);
+            if (sent <= 0) return;
+            text.remove_prefix(static_cast<std::size_t>(sent));
+        }
+    }
+    // What has arrived once `end` is in it; or all of it, when the connection ended first.
+    std::string ReadUntil(std::string_view end) {
+        while (got.find(end) == got.npos && more()) {
+        }
+        const auto cut = got.find(end) == got.npos ? got.size() : got.find(end) + end.size();
+        auto text = got.substr(0, cut);
+        got.erase(0, cut);
+        return text;
+    }
+    std::string ReadAll() {
+        while (more()) {
+        }
+        return std::exchange(got, {});
+    }
+    void EndSending() { shutdown(socket, SHUT_WR); }
+    void Close() {
+        if (socket >= 0) close(std::exchange(socket, -1));
+    }
+
+private:
+    bool more() {
+        pollfd wanted{.fd = socket, .events = POLLIN, .revents = 0};
+        if (poll(&wanted, 1, std::chrono::milliseconds(test::Limit).count()) <= 0) {
+            ADD_FAILURE() << "nothing arrives; so far: " << got;
+            return false;
+        }
+        char piece[65536];
+        auto count = recv(socket, piece, sizeof piece, 0);
+        if (count > 0) got.append(piece, static_cast<std::size_t>(count));
+        return count > 0;
+    }
+
+    int socket = ::socket(AF_INET, SOCK_STREAM, 0);
+    std::string got;
+};
+
+std::unique_ptr<Server> serve(Handler handler, ServerOptions options = {}) {
+    return std::move(
+        Server::Serve(std::move(Listener::Open("127.0.0.1:0").value()), std::move(handler), options).value());
+}
+
+void echo(Request& request, ResponseWriter& writer) {
+    writer.Write(request.Method + " " + request.Path + " " + request.Query + " " + request.Body);
+}
+
+std::string get(std::string_view path, std::string_view fields = "") {
+    return "GET " + std::string(path) + " HTTP/1.1\r\nHost: x\r\n" + std::string(fields) + "\r\n";
+}
+
+TEST(Server, AnswersManyRequestsOnOneConnection) {
+    auto server = serve(echo);
+    wire client(*server);
+    client.Send(get("/a?b=c"));
+    auto first = client.ReadUntil("GET /a b=c ");
+    EXPECT_THAT(first, StartsWith("HTTP/1.1 200 OK\r\n"));
+    EXPECT_THAT(first, HasSubstr("Content-Length: 11\r\n"));
+    client.Send("POST /b HTTP/1.1\r\nHost: x\r\nContent-Length: 5\r\n\r\nhel");
+    client.Send("lo" + get("/c") + get("/d"));  // the next ones come before their turn
+    EXPECT_THAT(client.ReadUntil("/b  hello"), StartsWith("HTTP/1.1 200 OK\r\n"));
+    EXPECT_THAT(client.ReadUntil("GET /c  "), StartsWith("HTTP/1.1 200 OK\r\n"));
+    client.EndSending();
+    EXPECT_THAT(client.ReadAll(), EndsWith("GET /d  "));
+}
+
+TEST(Server, FramesTheAnswerAsTheClientCanReadIt) {
+    auto server = serve([](Request& request, ResponseWriter& writer) {
+        if (request.Path == "/empty") return writer.Status(204);
+        if (request.Path == "/exact") writer.Headers().Set("Content-Length", "10");
+        writer.Write("hello");
+        if (request.Path != "/short") (void)writer.Flush();
+        writer.Write("world");
+    });
+    const struct {
+        std::string_view request, fields, body;
+    } cases[] = {
+        {"GET /short HTTP/1.1", "Content-Length: 10\r\nConnection: close\r\n", "helloworld"},
+        {"GET /long HTTP/1.1", "Transfer-Encoding: chunked\r\nConnection: close\r\n",
+         "5\r\nhello\r\n5\r\nworld\r\n0\r\n\r\n"},
+        {"GET /exact HTTP/1.1", "Content-Length: 10\r\nConnection: close\r\n", "helloworld"},
+        {"GET /long HTTP/1.0", "Connection: close\r\n", "helloworld"},
+        {"HEAD /short HTTP/1.1", "Content-Length: 10\r\nConnection: close\r\n", ""},
+        {"HEAD /long HTTP/1.1", "Connection: close\r\n", ""},
+        {"GET /empty HTTP/1.1", "Connection: close\r\n", ""},
+    };
+    for (const auto& c : cases) {
+        wire client(*server);
+        client.Send(std::string(c.request) + "\r\nHost: x\r\nConnection: close\r\n\r\n");
+        auto answer = client.ReadAll();
+        auto afterDate = answer.substr(answer.find("GMT\r\n") + 5);
+        EXPECT_EQ(afterDate, std::string(c.fields) + "\r\n" + std::string(c.body)) << c.request;
+    }
+}
+
+TEST(Server, RefusesWhatItCannotTake) {
+    auto server = serve(echo, {.MaxBody = 1000, .MaxHeader = 2000});
+    const struct {
+        std::string request;
+        std::string_view status;
+    } cases[] = {
+        {"\x16\x03\x01 hello\r\n\r\n", "400 Bad Request"},
+        {get("/", "X: " + std::string(3000, 'x') + "\r\n"), "431 "},
+        {"POST / HTTP/1.1\r\nContent-Length: 50000000\r\n\r\n" + std::string(50'000'000, 'x'), "413 "},
+        {"POST / HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n5000\r\n" + std::string(0x5000, 'x') +
+             "\r\n0\r\n\r\n",
+         "413 "},
+        {"POST / HTTP/1.1\r\nContent-Length: -1\r\n\r\n", "400 "},
+    };
+    for (const auto& c : cases) {
+        wire client(*server);
+        client.Send(c.request);  // also a client that does not look before it has sent everything
+        client.EndSending();
+        EXPECT_THAT(client.ReadAll(), StartsWith("HTTP/1.1 " + std::string(c.status)))
+            << c.request.substr(0, 60);
+    }
+}
+
+TEST(Server, PermitsABodyThatWaitsForIt) {
+    auto server = serve(echo);
+    wire client(*server);
+    client.Send("POST /b HTTP/1.1\r\nHost: x\r\nExpect: 100-continue\r\nContent-Length: 2\r\n\r\n");
+    EXPECT_EQ(client.ReadUntil("\r\n\r\n"), "HTTP/1.1 100 Continue\r\n\r\n");
+    client.Send("ok");
+    EXPECT_THAT(client.ReadUntil("POST /b  ok"), StartsWith("HTTP/1.1 200 OK\r\n"));
+}
+
+TEST(Server, TellsTheHandlerThatTheClientLeft) {
+    std::promise<base::Error> why;
+    auto server = serve([&](Request& request, ResponseWriter& writer) {
+        (void)writer.Flush();
+        auto end = request.Ctx.Sleep(test::Limit);
+        why.set_value(end ? base::Error("nobody told") : end.error());
+    });
+    wire client(*server);
+    client.Send(get("/"));
+    client.ReadUntil("\r\n\r\n");
+    client.Close();
+    EXPECT_TRUE(why.get_future().get().Is(ErrClientGone));
+}
+
+TEST(Server, BreaksOffWhenAHandlerThrows) {
+    auto server = serve([&](Request& request, ResponseWriter& writer) {
+        writer.Headers().Set("X-Secret", "half an answer");
+        writer.Write("some");
+        if (request.Path == "/late") (void)writer.Flush();
+        throw std::runtime_error("broken");
+    });
+    wire early(*server), late(*server);
+    early.Send(get("/early"));
+    auto answer = early.ReadUntil("Internal Server Error\r\n");
+    EXPECT_THAT(answer, StartsWith("HTTP/1.1 500 "));
+    EXPECT_THAT(early.ReadAll(), Not(HasSubstr("some")));
+    late.Send(get("/late"));
+    EXPECT_THAT(late.ReadAll(), EndsWith("4\r\nsome\r\n"));  // the last chunk is missing
+}
+
+TEST(Server, KeepsForeignTextOutOfTheAnswersStructure) {
+    auto server = serve([&](Request&, ResponseWriter& writer) {
+        writer.Headers().Set("Location", "/x\r\nSet-Cookie: a=b\r\n\r\n<p>");
+        writer.Headers().Set("Bad\r\nName", "x");
+    });
+    wire client(*server);
+    client.Send(get("/", "Connection: close\r\n"));
+    auto answer = client.ReadAll();
+    EXPECT_THAT(answer, HasSubstr("\r\nLocation: /x  Set-Cookie: a=b    <p>\r\n"));
+    EXPECT_THAT(answer, Not(HasSubstr("Name")));
+}
+
+TEST(Server, GivesUpOnAClientThatNeverReads) {
+    std::promise<bool> failed;
+    auto server = serve(
+        [&](Request& request, ResponseWriter& writer) {
+            const std::string piece(1 << 20, 'x');
+            base::Result<> sent;
+            for (int i = 0; i < 1000 && sent; i++) {
+                writer.Write(piece);
+                sent = writer.Flush();
+            }
+            failed.set_value(!sent && sent.error().Is(ErrClientGone) && request.Ctx.Cancelled());
+        },
+        {.WriteTimeout = 1s});
+    wire client(*server);
+    client.Send(get("/"));
+    EXPECT_TRUE(failed.get_future().get());
+}
+
+TEST(Server, EndsConnectionsOnWhichNothingArrives) {
+    auto server = serve(echo, {.IdleTimeout = 1s});
+    wire silent(*server), halfway(*server), between(*server);
+    halfway.Send("GET / HT");
+    between.Send(get("/"));
+    between.ReadUntil("GET /  ");
+    EXPECT_EQ(silent.ReadAll(), "");
+    EXPECT_EQ(halfway.ReadAll(), "");
+    EXPECT_EQ(between.ReadAll(), "");
+}
+
+TEST(Server, CloseEndsEverythingAndWaitsForTheHandlers) {
+    std::atomic<int> running = 0, ended = 0;
+    auto server = serve([&](Request& request, ResponseWriter& writer) {
+        if (request.Path == "/stuck") {  // in the middle of sending
+            running++;
+            while (true) {
+                writer.Write(std::string(1 << 20, 'x'));
+                if (!writer.Flush()) break;
+            }
+        } else {
+            (void)writer.Flush();
+            running++;
+            auto end = request.Ctx.Sleep(test::Limit);
+            EXPECT_TRUE(!end && end.error().Is(ErrServerClosed));
+        }
+        ended++;
+    });
+    std::vector<std::unique_ptr<wire>> clients;
+    for (int i = 0; i < 100; i++) {
+        clients.push_back(std::make_unique<wire>(*server));
+        clients.back()->Send(get(i == 0 ? "/stuck" : "/"));
+    }
+    wire idle(*server);
+    ASSERT_TRUE(test::Eventually([&] { return running == 100; }));
+    server->Close();
+    EXPECT_EQ(ended, 100);
+    for (auto& client : clients) client->ReadAll();
+    EXPECT_EQ(idle.ReadAll(), "");
+    EXPECT_TRUE(Listener::Open(server->Address()));
+}
+
+TEST(Server, GoesOnAfterItRanOutOfDescriptors) {
+    auto server = serve(echo);
+    wire first(*server), late;
+    first.Send(get("/"));
+    first.ReadUntil("GET /  ");
+
+    rlimit before{};
+    getrlimit(RLIMIT_NOFILE, &before);
+    const rlimit none{3, before.rlim_max};
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+    late.Connect(*server);
+    late.Send(get("/late"));
+    first.Send(get("/again"));  // answered after the server has tried to accept the other one
+    EXPECT_THAT(first.ReadUntil("GET /again  "), StartsWith("HTTP/1.1 200"));
+    setrlimit(RLIMIT_NOFILE, &before);
+    EXPECT_THAT(late.ReadUntil("GET /late  "), StartsWith("HTTP/1.1 200"));
+}
+
+TEST(Listener, SaysWhereItIsAndWhyItIsNot) {
+    auto first = Listener::Open("localhost:0");
+    ASSERT_TRUE(first) << first.error().Text();
+    EXPECT_EQ(first->Address(), "127.0.0.1:" + std::to_string(first->Port()));
+    auto second = Listener::Open(first->Address());
+    ASSERT_FALSE(second);
+    EXPECT_TRUE(second.error().Is(ErrAddressInUse));
+    EXPECT_EQ(second.error().Text(), "listen on " + first->Address() + ": bind: address already in use");
+    EXPECT_FALSE(Listener::Open("127.0.0.1"));
+    EXPECT_FALSE(Listener::Open("127.0.0.1:x1"));
+    EXPECT_TRUE(Listener::Open(":0"));
+}
+
+}  // namespace
+}  // namespace net

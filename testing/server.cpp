@@ -26,7 +26,10 @@ bool Eventually(const std::function<bool()>& condition) {
 }
 
 base::Result<> RecordingWriter::Flush() {
-    if (Flushes.size() >= Room) return net::ErrClientGone;
+    if (Flushes.size() >= Room) {
+        pending.clear();
+        return net::ErrClientGone;
+    }
     Flushes.push_back(std::exchange(pending, ""));
     return {};
 }

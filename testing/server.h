@@ -28,7 +28,7 @@ public:
     bool Flushed() const override { return !Flushes.empty(); }
     base::Result<std::unique_ptr<net::WebSocket>> Upgrade(net::WebSocketOptions) override;
 
-    std::string Body() const;  // all that was written
+    std::string Body() const;  // all that the client gets
     std::vector<std::string> Flushes;
     std::size_t Room = SIZE_MAX;  // flushes until the client is gone
 

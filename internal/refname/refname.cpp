@@ -49,4 +49,11 @@ StrippedRef StripCloudSourceTag(std::string_view reference) {
 
 bool HasExplicitCloudSource(std::string_view reference) { return StripCloudSourceTag(reference).Cloud; }
 
+std::string WithCloudSource(std::string_view reference) {
+    std::string name(text::Trim(reference));
+    auto parsed = ParseRef(name);
+    if (parsed && parsed->Source == Source::None) name += ":cloud";
+    return name;
+}
+
 }  // namespace refname

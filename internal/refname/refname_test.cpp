@@ -32,6 +32,20 @@ TEST(Refname, TellsTheSourceFromTheRest) {
     EXPECT_EQ(StripCloudSourceTag(" m:cloud ").Name, "m");
 }
 
+TEST(Refname, AddsTheCloudWhereNoSourceIsNamed) {
+    const struct {
+        const char *reference, *want;
+    } cases[] = {
+        {" m ", "m:cloud"},
+        {"m:7b", "m:7b:cloud"},
+        {"m:local", "m:local"},
+        {"m:8b-cloud", "m:8b-cloud"},
+        {"m:local:cloud", "m:local:cloud"},
+        {" ", ""},
+    };
+    for (const auto& c : cases) EXPECT_EQ(WithCloudSource(c.reference), c.want);
+}
+
 TEST(Refname, RefusesTwoSourcesAndNone) {
     EXPECT_TRUE(ParseRef(" \t").error().Is(ErrModelRequired));
     for (std::string reference : {"name:local:cloud", "name:8b-cloud:local"}) {

@@ -15,10 +15,10 @@ struct parts {
     std::string PreRelease;
 };
 
-std::optional<parts> parse(std::string_view version) {
+std::optional<parts> parse(const std::string& normal) {
     static const RE2 pattern(R"((\d+)\.(\d+)\.(\d+)(?:-([0-9A-Za-z.]+))?)");
     parts found;
-    if (!RE2::FullMatch(Normalize(version), pattern, &found.Numbers[0], &found.Numbers[1], &found.Numbers[2],
+    if (!RE2::FullMatch(normal, pattern, &found.Numbers[0], &found.Numbers[1], &found.Numbers[2],
                         &found.PreRelease))
         return std::nullopt;
     return found;
@@ -67,7 +67,7 @@ bool IsRelease(std::string_view version) {
 }
 
 int Compare(std::string_view a, std::string_view b) {
-    auto left = parse(a), right = parse(b);
+    auto left = parse(Normalize(a)), right = parse(Normalize(b));
     if (!left || !right) return 0;
     for (int i = 0; i < 3; i++)
         if (int order = compareNumbers(left->Numbers[i], right->Numbers[i])) return order;

@@ -54,22 +54,28 @@ struct parsed {
     std::int32_t Nanoseconds, Offset;
 };
 
+std::optional<std::int64_t> secondsOf(int year, int month, int day, int hour, int minute, int second) {
+    std::chrono::year_month_day date{std::chrono::year(year), std::chrono::month(static_cast<unsigned>(month)),
+                                     std::chrono::day(static_cast<unsigned>(day))};
+    if (!date.ok() || hour > 23 || minute > 59 || second > 59) return std::nullopt;
+    auto days = std::chrono::sys_days(date).time_since_epoch().count();
+    return std::int64_t(days) * 86400 + hour * 3600 + minute * 60 + second;
+}
+
 std::optional<parsed> parseRfc3339(std::string_view text) {
-    using namespace std::chrono;
     auto year = takeNumber(text, 4);
     if (!year || !take(text, '-')) return std::nullopt;
     auto month = takeNumber(text, 2);
     if (!month || !take(text, '-')) return std::nullopt;
     auto day = takeNumber(text, 2);
     if (!day || !(take(text, 'T') || take(text, 't'))) return std::nullopt;
-    year_month_day date(std::chrono::year(*year), std::chrono::month(static_cast<unsigned>(*month)),
-                        std::chrono::day(static_cast<unsigned>(*day)));
     auto hour = takeNumber(text, 2);
     if (!hour || !take(text, ':')) return std::nullopt;
     auto minute = takeNumber(text, 2);
     if (!minute || !take(text, ':')) return std::nullopt;
     auto second = takeNumber(text, 2);
-    if (!second || !date.ok() || *hour > 23 || *minute > 59 || *second > 59) return std::nullopt;
+    if (!second) return std::nullopt;
+    auto local = secondsOf(*year, *month, *day, *hour, *minute, *second);
 
     std::int32_t nanoseconds = 0;
     if (take(text, '.')) {
@@ -91,11 +97,25 @@ std::optional<parsed> parseRfc3339(std::string_view text) {
         if (!minutes || *hours > 23 || *minutes > 59) return std::nullopt;
         offset = (*hours * 60 + *minutes) * 60 * (west ? -1 : 1);
     }
-    if (!text.empty()) return std::nullopt;
+    if (!local || !text.empty()) return std::nullopt;
+    return parsed{*local - offset, nanoseconds, offset};
+}
 
-    auto days = sys_days(date).time_since_epoch().count();
-    auto local = std::int64_t(days) * 86400 + *hour * 3600 + *minute * 60 + *second;
-    return parsed{local - offset, nanoseconds, offset};
+std::optional<std::int64_t> parseHttp(std::string_view text) {
+    auto plain = text::ReplaceAll(text, "-", " ");
+    auto words = text::Words(plain);
+    if (words.size() == 5) words = {words[0], words[2], words[1], words[4], words[3], "GMT"};  // asctime's
+    if (words.size() != 6) return std::nullopt;
+    static constexpr std::string_view months = "JanFebMarAprMayJunJulAugSepOctNovDec";
+    auto month = words[2].size() == 3 ? months.find(words[2]) : months.npos;
+    auto day = text::Parse<unsigned short>(words[1]), year = text::Parse<unsigned short>(words[3]);
+    auto clock = words[4];
+    if (month == months.npos || month % 3 != 0 || !day || !year || clock.size() != 8) return std::nullopt;
+    auto hour = takeNumber(clock, 2), minute = take(clock, ':') ? takeNumber(clock, 2) : std::nullopt,
+         second = take(clock, ':') ? takeNumber(clock, 2) : std::nullopt;
+    if (!hour || !minute || !second) return std::nullopt;
+    if (words[3].size() == 2) *year += *year >= 69 ? 1900 : 2000;
+    return secondsOf(*year, static_cast<int>(month / 3) + 1, *day, *hour, *minute, *second);
 }
 
 }  // namespace
@@ -124,6 +144,12 @@ Result<Time> Time::Parse(std::string_view rfc3339) {
     time.nanoseconds = found->Nanoseconds;
     time.offset = found->Offset;
     return time;
+}
+
+Result<Time> Time::ParseHttp(std::string_view text) {
+    auto found = parseHttp(text);
+    if (!found) return Error(text::Quote(text) + " is not a time like \"Sun, 06 Nov 1994 08:49:37 GMT\"");
+    return Unix(*found);
 }
 
 Time Time::Local() const {

@@ -18,6 +18,8 @@ public:
     static Time Now();  // UTC
     static Time Unix(std::int64_t seconds, std::int64_t nanoseconds = 0);
     static Result<Time> Parse(std::string_view rfc3339);
+    // "Sun, 06 Nov 1994 08:49:37 GMT" and the two older forms of HTTP.
+    static Result<Time> ParseHttp(std::string_view text);
 
     bool IsZero() const { return seconds == zeroSeconds && nanoseconds == 0; }
     std::int64_t UnixSeconds() const { return seconds; }

@@ -37,6 +37,17 @@ TEST(Time, ReadsAndWritesRfc3339) {
     EXPECT_EQ(Time().Text(), "0001-01-01T00:00:00Z");
 }
 
+TEST(Time, ReadsHttpDates) {
+    for (auto text :
+         {"Sun, 06 Nov 1994 08:49:37 GMT", "Sunday, 06-Nov-94 08:49:37 GMT", "Sun Nov  6 08:49:37 1994"})
+        EXPECT_EQ(Time::ParseHttp(text).value_or(Time()).Text(), "1994-11-06T08:49:37Z") << text;
+    EXPECT_EQ(Time::ParseHttp("Sunday, 06-Nov-22 08:49:37 GMT").value_or(Time()).Text(),
+              "2022-11-06T08:49:37Z");
+    for (auto text : {"", "soon", "Sun, 31 Nov 1994 08:49:37 GMT", "Sun, 06 Nov 1994 8:49:37 GMT", "a b c d e",
+                      "Sun, 06 anF 1994 08:49:37 GMT", "Sun, 06 Nov 1994 08:49:37"})
+        EXPECT_FALSE(Time::ParseHttp(text)) << text;
+}
+
 TEST(Time, ComparesInstantsAndClampsDistances) {
     auto time = *Time::Parse("2026-01-02T15:04:05+02:00");
     EXPECT_EQ(time, time.Utc());

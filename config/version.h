@@ -30,4 +30,7 @@ inline constexpr std::string_view RunningProcessor = "arm64";
 inline constexpr std::string_view RunningProcessor = "amd64";
 #endif
 
+// What the programs are built with, for the user agents.
+inline constexpr std::string_view Runtime = "C++/23";
+
 }  // namespace config

@@ -1,0 +1,88 @@
+#include "sdk/request.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <map>
+
+#include "base/text.h"
+#include "config/environment.h"
+#include "config/gateway_token.h"
+#include "config/services.h"
+#include "config/version.h"
+#include "identity/identity.h"
+#include "identity/workspace.h"
+
+namespace sdk {
+namespace {
+
+std::string userAgent() {
+    return fmt::format("kovowenlo/{} ({} {}) {}", config::Version(), config::RunningProcessor,
+                       config::RunningSystem, config::Runtime);
+}
+
+// The maker's service domain or one of its subdomains.
+bool isOrvantaHost(std::string_view host) {
+    if (host.ends_with('.')) host.remove_suffix(1);
+    auto name = text::Lower(host);
+    return name == config::ServiceDomain || name.ends_with("." + std::string(config::ServiceDomain));
+}
+
+// The query with this parameter in place of any of its name, sorted by name.
+std::string withParameter(std::string_view query, const std::string& name, const std::string& value) {
+    std::multimap<std::string, std::string> parameters;
+    for (auto pair : text::Split(query, "&")) {
+        auto parts = text::Cut(pair, "=").value_or(std::pair(pair, std::string_view()));
+        auto key = net::Unescape(parts.first), content = net::Unescape(parts.second);
+        if (!pair.empty() && key && content && *key != name) parameters.emplace(*key, *content);
+    }
+    parameters.emplace(name, value);
+    std::string encoded;
+    for (const auto& [key, content] : parameters)
+        encoded += (encoded.empty() ? "" : "&") + net::EscapeQuery(key) + "=" + net::EscapeQuery(content);
+    return encoded;
+}
+
+// The signature covers the route as the service knows it, without the base address's own path.
+base::Result<> sign(base::Context& ctx, std::string_view path, net::Url& url, net::ClientRequest& request) {
+    auto seconds = std::to_string(base::Time::Now().UnixSeconds());
+    auto signature = TRY(identity::Sign(ctx, fmt::format("{},{}?ts={}", request.Method, path, seconds)));
+    url.Query = withParameter(url.Query, "ts", seconds);
+    request.Headers.Set("Authorization", signature);
+    if (auto workspace = identity::CloudWorkspaceID(); !workspace.empty())
+        request.Headers.Set("X-Workspace-ID", workspace);
+    return {};
+}
+
+}  // namespace
+
+base::Result<std::unique_ptr<net::Response>> send(base::Context& ctx, const Client& client,
+                                                  std::string_view method, std::string_view path,
+                                                  std::string_view accept, std::string body) {
+    auto url = client.Base.Join(path);
+    net::ClientRequest request{.Method = std::string(method),
+                               .Headers = {{"Content-Type", "application/json"},
+                                           {"Accept", std::string(accept)},
+                                           {"User-Agent", userAgent()}},
+                               .Body = std::move(body)};
+    if (config::UseAuth() || isOrvantaHost(url.HostName())) TRY(sign(ctx, path, url, request));
+    request.Url = url.Text();
+    config::AddGatewayToken(request);
+    return client.Http.Do(ctx, std::move(request));
+}
+
+std::chrono::nanoseconds retryAfter(const net::Headers& headers, base::Time now) {
+    auto value = text::Trim(headers.Get("Retry-After"));
+    // More seconds than this do not fit a duration.
+    constexpr auto most = std::chrono::duration_cast<std::chrono::seconds>(std::chrono::nanoseconds::max());
+    if (auto seconds = text::Parse<std::int64_t>(value))
+        return std::chrono::seconds(std::clamp<std::int64_t>(*seconds, 0, most.count()));
+    auto date = base::Time::ParseHttp(value);
+    return date && *date > now ? *date - now : std::chrono::nanoseconds(0);
+}
+
+std::string statusLine(int status) {
+    return std::string(text::Trim(fmt::format("{} {}", status, net::StatusText(status))));
+}
+
+}  // namespace sdk

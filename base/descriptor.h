@@ -23,6 +23,7 @@ public:
 
     int Number() const { return number; }  // -1: there is none
     bool IsOpen() const { return number >= 0; }
+    int Release() { return std::exchange(number, -1); }  // the caller closes it
     // False when closing failed: for a file that was written, its last bytes may be lost.
     bool Close() { return number < 0 || ::close(std::exchange(number, -1)) == 0; }
 

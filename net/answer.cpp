@@ -30,17 +30,6 @@ std::string_view dateLine() {
     return line;
 }
 
-// Text from elsewhere must not be able to begin a field or an answer of its own.
-void addField(std::string& head, std::string_view name, std::string_view value) {
-    if (name.empty() ||
-        std::ranges::any_of(name, [](unsigned char c) { return c <= ' ' || c == ':' || c > 126; }))
-        return;
-    head += name;
-    head += ": ";
-    for (char c : value) head += c == '\r' || c == '\n' || c == '\0' ? ' ' : c;
-    head += "\r\n";
-}
-
 bool isOurs(std::string_view name) {
     static constexpr std::string_view ours[] = {"connection", "keep-alive", "transfer-encoding",
                                                 "content-length"};
@@ -50,6 +39,16 @@ bool isOurs(std::string_view name) {
 }
 
 }  // namespace
+
+void addField(std::string& head, std::string_view name, std::string_view value) {
+    if (name.empty() ||
+        std::ranges::any_of(name, [](unsigned char c) { return c <= ' ' || c == ':' || c > 126; }))
+        return;
+    head += name;
+    head += ": ";
+    for (char c : value) head += c == '\r' || c == '\n' || c == '\0' ? ' ' : c;
+    head += "\r\n";
+}
 
 base::Result<> answer::Flush() {
     if (upgraded) return base::Error("the connection is a WebSocket now");
@@ -94,7 +93,8 @@ base::Result<> answer::send(bool last) {
     case Framing::UntilClose:
         break;
     }
-    auto done = sendAll(setting.Socket, std::array{std::string_view(start), content, end}, setting.Silence);
+    auto done = sendAll(setting.Socket, std::array{std::string_view(start), content, end},
+                        {.Silence = setting.Silence});
     body.clear();
     if (!done) {
         setting.Keep = false;
@@ -132,7 +132,9 @@ std::string answer::head() {
     if (framing == Framing::Chunks) head += "Transfer-Encoding: chunked\r\n";
 
     if (headers.Get("Connection") == "close" || framing == Framing::UntilClose) setting.Keep = false;
-    if (!setting.Keep)
+    if (status == 101)
+        head += "Connection: Upgrade\r\n";
+    else if (!setting.Keep)
         head += "Connection: close\r\n";
     else if (setting.Http10)
         head += "Connection: keep-alive\r\n";

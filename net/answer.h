@@ -7,6 +7,9 @@
 
 namespace net {
 
+// Adds a line to the head of a message. Text from elsewhere cannot begin a field or a message of its own.
+void addField(std::string& head, std::string_view name, std::string_view value);
+
 class answer final : public ResponseWriter {
 public:
     struct Setting {
@@ -14,7 +17,7 @@ public:
         bool Http10;
         bool Keep;  // the connection stays open, as far as the client is concerned
         std::chrono::milliseconds Silence;
-        std::string* Early;  // what the client has sent after its request
+        std::string* Early;  // what the client has sent after its request; none: no WebSocket can begin here
     };
     answer(const Request& request, Setting setting) : request(request), setting(setting) {}
 

@@ -2,7 +2,6 @@
 #include <netdb.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
-#include <unistd.h>
 
 #include <cerrno>
 #include <cstdlib>
@@ -16,23 +15,20 @@ namespace {
 
 constexpr int waitingConnections = 1024;
 
-base::Result<int> bindTo(const addrinfo& where) {
-    const int socket = ::socket(where.ai_family, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    if (socket < 0) return base::Error::System("socket", errno);
+base::Result<base::Descriptor> bindTo(const addrinfo& where) {
+    base::Descriptor socket(::socket(where.ai_family, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    if (!socket.IsOpen()) return base::Error::System("socket", errno);
     const int on = 1, off = 0;
-    setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &on,
-               sizeof on);  // a restart must not wait for old connections
-    if (where.ai_family == AF_INET6) setsockopt(socket, IPPROTO_IPV6, IPV6_V6ONLY, &off, sizeof off);
+    // A restart must not wait until the system has forgotten old connections.
+    setsockopt(socket.Number(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    if (where.ai_family == AF_INET6) setsockopt(socket.Number(), IPPROTO_IPV6, IPV6_V6ONLY, &off, sizeof off);
 
-    const char* step = "bind";
-    if (bind(socket, where.ai_addr, where.ai_addrlen) == 0) {
-        step = "listen";
-        if (listen(socket, waitingConnections) == 0) return socket;
+    if (bind(socket.Number(), where.ai_addr, where.ai_addrlen) != 0 ||
+        listen(socket.Number(), waitingConnections) != 0) {
+        const auto failure = base::Error::System("bind", errno);
+        return errno == EADDRINUSE ? failure.WithKind(ErrAddressInUse) : failure;
     }
-    const int error = errno;
-    close(socket);
-    auto failure = base::Error::System(step, error);
-    return error == EADDRINUSE ? failure.WithKind(ErrAddressInUse) : failure;
+    return socket;
 }
 
 std::string boundAddress(int socket) {
@@ -60,33 +56,23 @@ base::Result<Listener> Listener::Open(std::string_view address) {
 
     // Every interface is one socket for both kinds of address; a name means its IPv4 address where it has one.
     const int first = parts.Host.empty() ? AF_INET6 : AF_INET;
-    base::Result<int> socket = base::Error("no address");
+    base::Error failure("no address");
     for (const bool preferred : {true, false})
         for (auto* at = found.get(); at; at = at->ai_next) {
             if ((at->ai_family == first) != preferred) continue;
-            socket = bindTo(*at);
-            if (socket) return Listener(*socket, boundAddress(*socket));
-            if (socket.error().Is(ErrAddressInUse)) return socket.error().Wrap(step);
+            auto socket = bindTo(*at);
+            if (socket) {
+                auto bound = boundAddress(socket->Number());
+                return Listener(std::move(*socket), std::move(bound));
+            }
+            failure = socket.error();
+            if (failure.Is(ErrAddressInUse)) return failure.Wrap(step);
         }
-    return socket.error().Wrap(step);
-}
-
-Listener::Listener(Listener&& other) noexcept : socket(other.Release()), address(std::move(other.address)) {}
-
-Listener& Listener::operator=(Listener&& other) noexcept {
-    std::swap(socket, other.socket);
-    std::swap(address, other.address);
-    return *this;
-}
-
-Listener::~Listener() {
-    if (socket >= 0) close(socket);
+    return failure.Wrap(step);
 }
 
 std::uint16_t Listener::Port() const {
     return static_cast<std::uint16_t>(std::atoi(address.c_str() + address.rfind(':') + 1));
 }
-
-int Listener::Release() { return std::exchange(socket, -1); }
 
 }  // namespace net

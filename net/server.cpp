@@ -18,6 +18,7 @@
 #include <unordered_map>
 
 #include "base/log.h"
+#include "base/text.h"
 #include "net/answer.h"
 #include "net/request_reader.h"
 #include "net/url.h"
@@ -112,7 +113,8 @@ private:
 
     // Last: what is still under way in there uses the fields above.
     asio::io_context io;
-    asio::executor_work_guard<asio::io_context::executor_type> open{io.get_executor()};  // threads wait for work
+    asio::executor_work_guard<asio::io_context::executor_type> open{
+        io.get_executor()};      // threads wait for work
     tcp::acceptor acceptor{io};  // guarded by mutex
     asio::steady_timer retry{io};
 };
@@ -136,7 +138,9 @@ std::string pathOf(std::string target) {
 }
 
 // What follows such a request may not be HTTP, so nobody here may read it.
-bool changesProtocol(const arrivedRequest& request) { return request.Headers.Get("Upgrade") == "websocket"; }
+bool changesProtocol(const arrivedRequest& request) {
+    return text::EqualFold(request.Headers.Get("Upgrade"), "websocket");
+}
 
 connection::connection(server& owner, tcp::socket socket)
     : owner(owner),
@@ -197,7 +201,7 @@ void connection::proceedLocked() {
     switch (reader.Read(bytes)) {
     case requestReader::Progress::NeedsPermission:
         (void)sendAll(socket.native_handle(), std::array{std::string_view("HTTP/1.1 100 Continue\r\n\r\n")},
-                      1ms);
+                      {.Silence = 1ms});
         return readLocked();
     case requestReader::Progress::NeedsMore:
         return readLocked();
@@ -272,7 +276,7 @@ void connection::refuseLocked(int status) {
         "HTTP/1.1 {} {}\r\nContent-Type: text/plain; charset=utf-8\r\nContent-Length: {}\r\n"
         "Connection: close\r\n\r\n{}",
         status, words, words.size(), words);
-    (void)sendAll(socket.native_handle(), std::array{std::string_view(text)}, 1ms);
+    (void)sendAll(socket.native_handle(), std::array{std::string_view(text)}, {.Silence = 1ms});
     drainLocked();
 }
 
@@ -298,7 +302,9 @@ void connection::expired() {
 
 server::server(Listener listener, net::Handler handler, ServerOptions options)
     : Options(options), Handler(std::move(handler)), address(listener.Address()), port(listener.Port()) {
-    acceptor.assign(address.starts_with('[') ? tcp::v6() : tcp::v4(), listener.Release());
+    auto socket = listener.Release();
+    acceptor.assign(address.starts_with('[') ? tcp::v6() : tcp::v4(), socket.Number());
+    (void)socket.Release();  // the acceptor's now
     for (int i = 0; i < 2; i++) addThread();
     std::lock_guard lock(mutex);
     acceptLocked();

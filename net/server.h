@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/context.h"
+#include "base/descriptor.h"
 #include "net/headers.h"
 #include "net/websocket.h"
 
@@ -54,17 +55,15 @@ class Listener {
 public:
     // "127.0.0.1:11434", "[::1]:0", ":80" (every interface), "localhost:8080"; port 0: any free one.
     static base::Result<Listener> Open(std::string_view address);
-    Listener(Listener&& other) noexcept;
-    Listener& operator=(Listener&& other) noexcept;
-    ~Listener();
 
     const std::string& Address() const { return address; }  // "127.0.0.1:11434", with the real port
     std::uint16_t Port() const;
-    int Release();  // the socket, now the caller's
+    base::Descriptor Release() { return std::move(socket); }  // now the caller's
 
 private:
-    Listener(int socket, std::string address) : socket(socket), address(std::move(address)) {}
-    int socket;
+    Listener(base::Descriptor socket, std::string address)
+        : socket(std::move(socket)), address(std::move(address)) {}
+    base::Descriptor socket;
     std::string address;
 };
 

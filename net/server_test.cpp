@@ -1,11 +1,7 @@
 #include "net/server.h"
 
 #include <gmock/gmock.h>
-#include <netinet/in.h>
-#include <poll.h>
 #include <sys/resource.h>
-#include <sys/socket.h>
-#include <unistd.h>
 
 #include <atomic>
 #include <future>
@@ -13,6 +9,7 @@
 #include "net/router.h"
 #include "net/url.h"
 #include "testing/server.h"
+#include "testing/wire.h"
 
 namespace net {
 namespace {
@@ -22,62 +19,6 @@ using testing::EndsWith;
 using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
-
-// A client that sends and sees the very bytes.
-class wire {
-public:
-    wire() = default;
-    explicit wire(const Server& server) { Connect(server); }
-    ~wire() { Close(); }
-
-    void Connect(const Server& server) {
-        sockaddr_in address{
-            .sin_family = AF_INET, .sin_port = htons(server.Port()), .sin_addr = {htonl(INADDR_LOOPBACK)}};
-        if (connect(socket, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) std::abort();
-    }
-
-    void Send(std::string_view text) {
-        while (!text.empty()) {
-            auto sent = send(socket, text.data(), text.size(), MSG_NOSIGNAL);
-            if (sent <= 0) return;
-            text.remove_prefix(static_cast<std::size_t>(sent));
-        }
-    }
-    // What has arrived once `end` is in it; or all of it, when the connection ended first.
-    std::string ReadUntil(std::string_view end) {
-        while (got.find(end) == got.npos && more()) {
-        }
-        const auto cut = got.find(end) == got.npos ? got.size() : got.find(end) + end.size();
-        auto text = got.substr(0, cut);
-        got.erase(0, cut);
-        return text;
-    }
-    std::string ReadAll() {
-        while (more()) {
-        }
-        return std::exchange(got, {});
-    }
-    void EndSending() { shutdown(socket, SHUT_WR); }
-    void Close() {
-        if (socket >= 0) close(std::exchange(socket, -1));
-    }
-
-private:
-    bool more() {
-        pollfd wanted{.fd = socket, .events = POLLIN, .revents = 0};
-        if (poll(&wanted, 1, std::chrono::milliseconds(test::Limit).count()) <= 0) {
-            ADD_FAILURE() << "nothing arrives; so far: " << got;
-            return false;
-        }
-        char piece[65536];
-        auto count = recv(socket, piece, sizeof piece, 0);
-        if (count > 0) got.append(piece, static_cast<std::size_t>(count));
-        return count > 0;
-    }
-
-    int socket = ::socket(AF_INET, SOCK_STREAM, 0);
-    std::string got;
-};
 
 std::unique_ptr<Server> serve(Handler handler, ServerOptions options = {}) {
     return std::move(
@@ -94,7 +35,7 @@ std::string get(std::string_view path, std::string_view fields = "") {
 
 TEST(Server, AnswersManyRequestsOnOneConnection) {
     auto server = serve(echo);
-    wire client(*server);
+    test::Wire client(server->Address());
     client.Send(get("/a?b=c"));
     auto first = client.ReadUntil("GET /a b=c ");
     EXPECT_THAT(first, StartsWith("HTTP/1.1 200 OK\r\n"));
@@ -128,7 +69,7 @@ TEST(Server, FramesTheAnswerAsTheClientCanReadIt) {
         {"GET /empty HTTP/1.1", "Connection: close\r\n", ""},
     };
     for (const auto& c : cases) {
-        wire client(*server);
+        test::Wire client(server->Address());
         client.Send(std::string(c.request) + "\r\nHost: x\r\nConnection: close\r\n\r\n");
         auto answer = client.ReadAll();
         auto afterDate = answer.substr(answer.find("GMT\r\n") + 5);
@@ -151,7 +92,7 @@ TEST(Server, RefusesWhatItCannotTake) {
         {"POST / HTTP/1.1\r\nContent-Length: -1\r\n\r\n", "400 "},
     };
     for (const auto& c : cases) {
-        wire client(*server);
+        test::Wire client(server->Address());
         client.Send(c.request);  // also a client that does not look before it has sent everything
         client.EndSending();
         EXPECT_THAT(client.ReadAll(), StartsWith("HTTP/1.1 " + std::string(c.status)))
@@ -161,7 +102,7 @@ TEST(Server, RefusesWhatItCannotTake) {
 
 TEST(Server, PermitsABodyThatWaitsForIt) {
     auto server = serve(echo);
-    wire client(*server);
+    test::Wire client(server->Address());
     client.Send("POST /b HTTP/1.1\r\nHost: x\r\nExpect: 100-continue\r\nContent-Length: 2\r\n\r\n");
     EXPECT_EQ(client.ReadUntil("\r\n\r\n"), "HTTP/1.1 100 Continue\r\n\r\n");
     client.Send("ok");
@@ -175,7 +116,7 @@ TEST(Server, TellsTheHandlerThatTheClientLeft) {
         auto end = request.Ctx.Sleep(test::Limit);
         why.set_value(end ? base::Error("nobody told") : end.error());
     });
-    wire client(*server);
+    test::Wire client(server->Address());
     client.Send(get("/"));
     client.ReadUntil("\r\n\r\n");
     client.Close();
@@ -189,7 +130,7 @@ TEST(Server, BreaksOffWhenAHandlerThrows) {
         if (request.Path == "/late") (void)writer.Flush();
         throw std::runtime_error("broken");
     });
-    wire early(*server), late(*server);
+    test::Wire early(server->Address()), late(server->Address());
     early.Send(get("/early"));
     auto answer = early.ReadUntil("Internal Server Error\r\n");
     EXPECT_THAT(answer, StartsWith("HTTP/1.1 500 "));
@@ -203,7 +144,7 @@ TEST(Server, KeepsForeignTextOutOfTheAnswersStructure) {
         writer.Headers().Set("Location", "/x\r\nSet-Cookie: a=b\r\n\r\n<p>");
         writer.Headers().Set("Bad\r\nName", "x");
     });
-    wire client(*server);
+    test::Wire client(server->Address());
     client.Send(get("/", "Connection: close\r\n"));
     auto answer = client.ReadAll();
     EXPECT_THAT(answer, HasSubstr("\r\nLocation: /x  Set-Cookie: a=b    <p>\r\n"));
@@ -223,14 +164,14 @@ TEST(Server, GivesUpOnAClientThatNeverReads) {
             failed.set_value(!sent && sent.error().Is(ErrClientGone) && request.Ctx.Cancelled());
         },
         {.WriteTimeout = 1s});
-    wire client(*server);
+    test::Wire client(server->Address());
     client.Send(get("/"));
     EXPECT_TRUE(failed.get_future().get());
 }
 
 TEST(Server, EndsConnectionsOnWhichNothingArrives) {
     auto server = serve(echo, {.IdleTimeout = 1s});
-    wire silent(*server), halfway(*server), between(*server);
+    test::Wire silent(server->Address()), halfway(server->Address()), between(server->Address());
     halfway.Send("GET / HT");
     between.Send(get("/"));
     between.ReadUntil("GET /  ");
@@ -256,12 +197,12 @@ TEST(Server, CloseEndsEverythingAndWaitsForTheHandlers) {
         }
         ended++;
     });
-    std::vector<std::unique_ptr<wire>> clients;
+    std::vector<std::unique_ptr<test::Wire>> clients;
     for (int i = 0; i < 100; i++) {
-        clients.push_back(std::make_unique<wire>(*server));
+        clients.push_back(std::make_unique<test::Wire>(server->Address()));
         clients.back()->Send(get(i == 0 ? "/stuck" : "/"));
     }
-    wire idle(*server);
+    test::Wire idle(server->Address());
     ASSERT_TRUE(test::Eventually([&] { return running == 100; }));
     server->Close();
     EXPECT_EQ(ended, 100);
@@ -272,7 +213,7 @@ TEST(Server, CloseEndsEverythingAndWaitsForTheHandlers) {
 
 TEST(Server, GoesOnAfterItRanOutOfDescriptors) {
     auto server = serve(echo);
-    wire first(*server), late;
+    test::Wire first(server->Address()), late;
     first.Send(get("/"));
     first.ReadUntil("GET /  ");
 
@@ -280,7 +221,7 @@ TEST(Server, GoesOnAfterItRanOutOfDescriptors) {
     getrlimit(RLIMIT_NOFILE, &before);
     const rlimit none{3, before.rlim_max};
     ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
-    late.Connect(*server);
+    late.Connect(server->Address());
     late.Send(get("/late"));
     first.Send(get("/again"));  // answered after the server has tried to accept the other one
     EXPECT_THAT(first.ReadUntil("GET /again  "), StartsWith("HTTP/1.1 200"));

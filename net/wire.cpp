@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
+#include <climits>
 
 #include "net/server.h"
 
@@ -17,21 +18,34 @@ namespace {
 constexpr int MSG_NOSIGNAL = 0;  // there, the socket itself has been told
 #endif
 
-base::Result<> waitUntilWritable(int socket, std::chrono::milliseconds silence) {
-    pollfd wanted{.fd = socket, .events = POLLOUT, .revents = 0};
-    const int limit = silence.count() > 0 ? static_cast<int>(silence.count()) : -1;
-    int ready;
-    do ready = poll(&wanted, 1, limit);
-    while (ready < 0 && errno == EINTR);
-    if (ready < 0) return base::Error::System("poll", errno);
-    if (ready == 0) return base::Error(ErrClientGone, "the other end does not read");
-    return {};
+constexpr std::size_t pieceSize = 16 << 10;
+
+bool mustWait() { return errno == EAGAIN || errno == EWOULDBLOCK; }
+
+base::Error failure(const char* step) {
+    if (errno == EPIPE || errno == ECONNRESET) return ErrClientGone;
+    return base::Error::System(step, errno);
 }
 
 }  // namespace
 
-base::Result<> sendAll(int socket, std::span<const std::string_view> pieces,
-                       std::chrono::milliseconds silence) {
+base::Result<> waitFor(int socket, short event, const WaitLimit& limit) {
+    using std::chrono::milliseconds;
+    auto time = limit.Silence.count() > 0 ? limit.Silence : milliseconds::max();
+    if (limit.Until != wireClock::time_point::max()) {
+        const auto left = std::chrono::ceil<milliseconds>(limit.Until - wireClock::now());
+        if (left.count() <= 0) return base::ErrDeadline;
+        time = std::min(time, left);
+    }
+    pollfd wanted{.fd = socket, .events = event, .revents = 0};
+    const int ready = poll(&wanted, 1, time.count() > INT_MAX ? -1 : static_cast<int>(time.count()));
+    if (ready < 0 && errno != EINTR) return base::Error::System("poll", errno);
+    if (ready == 0 && wireClock::now() >= limit.Until) return base::ErrDeadline;
+    if (ready == 0) return base::Error(ErrClientGone, "the other end is silent");
+    return {};
+}
+
+base::Result<> sendAll(int socket, std::span<const std::string_view> pieces, const WaitLimit& limit) {
     std::array<iovec, 4> left;
     std::size_t count = 0;
     for (auto piece : pieces)
@@ -41,12 +55,11 @@ base::Result<> sendAll(int socket, std::span<const std::string_view> pieces,
         msghdr message{};
         message.msg_iov = next;
         message.msg_iovlen = count;
-        auto sent = sendmsg(socket, &message, MSG_NOSIGNAL);
+        const auto sent = sendmsg(socket, &message, MSG_NOSIGNAL | MSG_DONTWAIT);
         if (sent < 0) {
             if (errno == EINTR) continue;
-            if (errno == EPIPE || errno == ECONNRESET) return ErrClientGone;
-            if (errno != EAGAIN && errno != EWOULDBLOCK) return base::Error::System("send", errno);
-            TRY(waitUntilWritable(socket, silence));
+            if (!mustWait()) return failure("send");
+            TRY(waitFor(socket, POLLOUT, limit));
             continue;
         }
         for (auto rest = static_cast<std::size_t>(sent); rest > 0;) {
@@ -58,6 +71,20 @@ base::Result<> sendAll(int socket, std::span<const std::string_view> pieces,
         }
     }
     return {};
+}
+
+base::Result<bool> receive(int socket, std::string& bytes, const WaitLimit& limit) {
+    char piece[pieceSize];
+    while (true) {
+        const auto count = recv(socket, piece, sizeof piece, MSG_DONTWAIT);
+        if (count >= 0) {
+            bytes.append(piece, static_cast<std::size_t>(count));
+            return count > 0;
+        }
+        if (errno == EINTR) continue;
+        if (!mustWait()) return failure("receive");
+        TRY(waitFor(socket, POLLIN, limit));
+    }
 }
 
 void endConnection(int socket) { shutdown(socket, SHUT_RDWR); }

@@ -129,8 +129,7 @@ base::Result<ModelRecommendationsResponse> Client::ModelRecommendationsExperimen
 }
 base::Result<> Client::Heartbeat(base::Context& ctx) const { return call(ctx, *this, "HEAD", "/"); }
 base::Result<std::string> Client::Version(base::Context& ctx) const {
-    return TRY(call<versionAnswer>(ctx, *this, "GET", "/api/version"))
-    .Version;
+    return TRY(call<versionAnswer>(ctx, *this, "GET", "/api/version")).Version;
 }
 base::Result<StatusResponse> Client::CloudStatusExperimental(base::Context& ctx) const {
     return call<StatusResponse>(ctx, *this, "GET", "/api/status");

@@ -19,8 +19,9 @@ namespace sdk {
 // the maker's services the device's signature. An answer of 400 or more is a StatusError or an
 // AuthorizationError; what the network does comes back as it is.
 struct Client {
-    net::Url Base{};     // config::ConnectableHost() for the engine
-    net::Client Http{};  // with the time limits that the caller wants
+    net::Url Base{};  // config::ConnectableHost() for the engine
+    // With the time limits that the caller wants.
+    net::Client Http{.Redirects = net::Redirects::SameHost};
 
     // Streams: each frame is handed over when it arrives, on the calling thread. The next one is not read
     // before the function has returned; its error ends the stream.

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <map>
 
 #include "base/text.h"
 #include "config/environment.h"
@@ -28,26 +27,13 @@ bool isOrvantaHost(std::string_view host) {
     return name == config::ServiceDomain || name.ends_with("." + std::string(config::ServiceDomain));
 }
 
-// The query with this parameter in place of any of its name, sorted by name.
-std::string withParameter(std::string_view query, const std::string& name, const std::string& value) {
-    std::multimap<std::string, std::string> parameters;
-    for (auto pair : text::Split(query, "&")) {
-        auto parts = text::Cut(pair, "=").value_or(std::pair(pair, std::string_view()));
-        auto key = net::Unescape(parts.first), content = net::Unescape(parts.second);
-        if (!pair.empty() && key && content && *key != name) parameters.emplace(*key, *content);
-    }
-    parameters.emplace(name, value);
-    std::string encoded;
-    for (const auto& [key, content] : parameters)
-        encoded += (encoded.empty() ? "" : "&") + net::EscapeQuery(key) + "=" + net::EscapeQuery(content);
-    return encoded;
-}
-
 // The signature covers the route as the service knows it, without the base address's own path.
 base::Result<> sign(base::Context& ctx, std::string_view path, net::Url& url, net::ClientRequest& request) {
     auto seconds = std::to_string(base::Time::Now().UnixSeconds());
     auto signature = TRY(identity::Sign(ctx, fmt::format("{},{}?ts={}", request.Method, path, seconds)));
-    url.Query = withParameter(url.Query, "ts", seconds);
+    auto query = net::Query::Parse(url.Query);
+    query.Set("ts", seconds);
+    url.Query = query.Text();
     request.Headers.Set("Authorization", signature);
     if (auto workspace = identity::CloudWorkspaceID(); !workspace.empty())
         request.Headers.Set("X-Workspace-ID", workspace);

@@ -45,10 +45,17 @@ target_link_libraries(packages INTERFACE fmt::fmt OpenSSL::SSL PkgConfig::PACKAG
 enable_testing()
 include(GoogleTest)
 
+# What only one system compiles lies in a module's folder linux/ or mac/.
+if(APPLE)
+    set(system mac)
+else()
+    set(system linux)
+endif()
+
 # module(FOLDER [FOLDERS it builds on]): a library of the folder's sources, and a program of its tests.
 function(module folder)
     string(REPLACE / _ name ${folder})
-    file(GLOB sources CONFIGURE_DEPENDS ${folder}/*.cpp)
+    file(GLOB sources CONFIGURE_DEPENDS ${folder}/*.cpp ${folder}/${system}/*.cpp)
     set(tests ${sources})
     list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
     list(FILTER sources EXCLUDE REGEX "_(test|main)\\.cpp$")

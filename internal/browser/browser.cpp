@@ -1,7 +1,7 @@
 #include "internal/browser/browser.h"
 
-#include "base/process.h"
 #include "net/url.h"
+#include "platform/system.h"
 
 namespace browser {
 namespace {
@@ -17,11 +17,7 @@ bool isAllowed(const std::string& address, Schemes allowed) {
 
 base::Result<> Open(const std::string& address, Schemes allowed) {
     if (!isAllowed(address, allowed)) return base::Error("not a web address");
-#if defined(__APPLE__)
-    return base::StartDetached({.Arguments = {"open", address}});
-#else
-    return base::StartDetached({.Arguments = {"xdg-open", address}});
-#endif
+    return platform::OpenAddress(address);
 }
 
 }  // namespace browser

@@ -1,0 +1,46 @@
+#include "platform/system.h"
+
+#include <sys/auxv.h>
+
+#include <filesystem>
+
+#include "base/process.h"
+
+namespace platform {
+namespace {
+
+// Taken before anything can change the working folder.
+const std::string startPath = [] {
+    const auto* given = reinterpret_cast<const char*>(getauxval(AT_EXECFN));
+    if (!given || !*given || *given == '/') return std::string(given ? given : "");
+    std::error_code failed;
+    const auto folder = std::filesystem::current_path(failed);
+    if (failed) return std::string();
+    return (folder / (std::string_view(given).starts_with("./") ? given + 2 : given)).string();
+}();
+
+base::Result<> startApplication(const std::string& bundle, std::vector<std::string> arguments) {
+    arguments.insert(arguments.begin(), bundle + "/Contents/MacOS/KovoWenlo");
+    return base::StartDetached({.Arguments = std::move(arguments)});
+}
+
+}  // namespace
+
+base::Result<> OpenAddress(const std::string& address) {
+    return base::StartDetached({.Arguments = {"xdg-open", address}});
+}
+
+base::Result<> StartApplicationHidden(base::Context&, const std::string& bundle) {
+    return startApplication(bundle, {"hidden", "--fast-startup"});
+}
+
+base::Result<> HandToApplication(base::Context&, const std::string& bundle, const std::string& address) {
+    return startApplication(bundle, {"hidden", address});
+}
+
+base::Result<std::string> OwnPath() {
+    if (startPath.empty()) return base::Error("the system does not tell where this program is");
+    return startPath;
+}
+
+}  // namespace platform

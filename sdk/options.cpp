@@ -62,7 +62,8 @@ base::Result<json::Value> parse(std::int64_t, const std::vector<std::string>& ty
 
 base::Result<json::Value> parse(float, const std::vector<std::string>& typed) {
     auto number = text::Parse<float>(typed.empty() ? "" : typed.front());
-    if (!number) return base::Error(fmt::format("invalid float value [{}]", text::Join(typed, " ")));
+    if (!number || !std::isfinite(*number))
+        return base::Error(fmt::format("invalid float value [{}]", text::Join(typed, " ")));
     // By its own digits: widened to a double as it is, 0.7 would be sent as 0.699999988079071.
     return json::Value(*text::Parse<double>(fmt::format("{}", *number)));
 }

@@ -42,6 +42,7 @@ TEST(Options, ReadWhatAPersonTyped) {
     const std::tuple<const char*, std::vector<std::string>, std::string_view> cases[] = {
         {"seed", {"abc", "d"}, "invalid int value [abc d]"},
         {"temperature", {"1e40"}, "invalid float value [1e40]"},
+        {"temperature", {"nan"}, "invalid float value [nan]"},
         {"heat", {"1"}, "unknown parameter 'heat'"},
         {"seed", {}, "invalid int value []"},
     };

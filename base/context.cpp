@@ -10,6 +10,11 @@ Context::Context(Context& parent, Clock::time_point deadline)
     link.emplace(parent.source.get_token(), [this] { Cancel(*this->parent->Cause()); });
 }
 
+Context::Clock::time_point Context::after(Clock::duration time) {
+    auto now = Clock::now();
+    return time > Clock::time_point::max() - now ? Clock::time_point::max() : now + time;
+}
+
 void Context::Cancel(Error why) {
     if (!why.Is(ErrCancelled) && !why.Is(ErrDeadline)) why = why.WithKind(ErrCancelled);
     {
@@ -36,7 +41,7 @@ Result<> Context::Sleep(Clock::duration time) {
     std::mutex waiting;
     std::condition_variable_any never;
     std::unique_lock lock(waiting);
-    never.wait_until(lock, source.get_token(), std::min(Clock::now() + time, deadline), [] { return false; });
+    never.wait_until(lock, source.get_token(), std::min(after(time), deadline), [] { return false; });
     return Check();
 }
 

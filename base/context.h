@@ -25,7 +25,7 @@ public:
     Context() = default;
     explicit Context(Context& parent) : Context(parent, Clock::time_point::max()) {}
     Context(Context& parent, Clock::time_point deadline);
-    Context(Context& parent, Clock::duration limit) : Context(parent, Clock::now() + limit) {}
+    Context(Context& parent, Clock::duration limit) : Context(parent, after(limit)) {}
     Context(const Context&) = delete;
 
     // The first cause stays. Whatever the cause, it is of kind ErrCancelled (or ErrDeadline) too.
@@ -59,6 +59,8 @@ public:
     }
 
 private:
+    static Clock::time_point after(Clock::duration time);  // from now; for ever is possible
+
     Context* const parent = nullptr;
     const Clock::time_point deadline = Clock::time_point::max();
     std::map<std::type_index, std::any> values;

@@ -84,8 +84,7 @@ Result<ProcessResult> Run(Context& ctx, const ProcessOptions& options) {
 
     pipeSignalBlocked blocked;
     CancelSignal cancel(ctx, TRY(NewPipe()));
-    Pipe inputPipe, outputPipe = TRY(NewPipe())
-    , errorsPipe;
+    Pipe inputPipe, outputPipe = TRY(NewPipe()), errorsPipe;
     if (!options.Input.empty()) inputPipe = TRY(NewPipe());
     if (!options.JoinErrors) errorsPipe = TRY(NewPipe());
     auto child = TRY(Child::Start(

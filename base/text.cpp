@@ -113,6 +113,7 @@ std::string Upper(std::string_view text) { return mapRunes(text, utf8proc_touppe
 bool EqualFold(std::string_view a, std::string_view b) {
     while (!a.empty() && !b.empty()) {
         auto x = FirstRune(a), y = FirstRune(b);
+        if ((!x.Valid || !y.Valid) && a[0] != b[0]) return false;
         auto fold = [](char32_t rune) {
             return utf8proc_tolower(utf8proc_toupper(static_cast<utf8proc_int32_t>(rune)));
         };

@@ -175,8 +175,10 @@ private:
         if (peek() == '`') {
             backquoted();
         } else if (peek() == '$' && peek(1) == '(') {
-            if (peek(2) != '(' || !arithmetic()) {
-                at = start + 2;
+            if (peek(2) == '(') {
+                arithmetic();
+            } else {
+                at += 2;
                 commands(')');
             }
         } else if (peek() == '$' && peek(1) == '{') {
@@ -200,17 +202,22 @@ private:
         return true;
     }
 
-    // "$((1 + 2))". False when it turns out to be a subshell within a substitution.
-    bool arithmetic() {
+    // "$((1 + 2))". A subshell that begins a substitution looks the same; nobody writes it without a blank.
+    void arithmetic() {
+        if (nesting > maxNesting) return giveUp();
+        nesting++;
         at += 3;
         std::string ignored;
-        for (int open = 0; at < text.size();) {
+        int open = 2;
+        while (at < text.size() && open > 0) {
             if (substitution(ignored, true)) continue;
             char c = text[at++];
             if (c == '(') open++;
-            if (c == ')' && open-- == 0) return peek() == ')' ? (at++, true) : false;
+            if (c == ')') open--;
+            if (c == ')' && open == 1 && peek() != ')') return giveUp();
         }
-        return false;
+        if (open > 0) return giveUp();
+        nesting--;
     }
 
     void backquoted() {

@@ -117,7 +117,7 @@ Result<std::string> Read(const std::string& path, std::uint64_t limit) {
         if (count < 0) return Error::System("read " + path, errno);
         if (count == 0) break;
         size += static_cast<std::size_t>(count);
-        if (size > limit) return Error(fmt::format("read {}: larger than {} bytes", path, limit));
+        if (size > limit) return Error(ErrTooLarge, fmt::format("read {}: larger than {} bytes", path, limit));
     }
     data.resize(size);
     return data;
@@ -245,6 +245,14 @@ std::string Clean(std::string_view path) {
     }
     auto clean = fmt::format("{}{}", rooted ? "/" : "", fmt::join(kept, "/"));
     return clean.empty() ? "." : clean;
+}
+
+Result<std::string> Absolute(std::string_view path) {
+    if (path.starts_with('/')) return Clean(path);
+    std::error_code error;
+    auto here = std::filesystem::current_path(error);
+    if (error) return Error::System("find the current folder", error.value());
+    return Join(here.string(), path);
 }
 
 std::string Join(std::string_view folder, std::string_view name) {

@@ -12,7 +12,9 @@
 
 namespace base::files {
 
-// ErrNotExist when there is no such file. At most `limit` bytes are accepted; more is an error.
+inline constexpr ErrorKind ErrTooLarge{"the file is too large"};
+
+// ErrNotExist when there is no such file, ErrTooLarge when it has more than `limit` bytes.
 Result<std::string> Read(const std::string& path, std::uint64_t limit = UINT64_MAX);
 
 struct WriteOptions {
@@ -61,6 +63,8 @@ Result<std::string> MakeTemporaryFolder(const std::string& name);
 
 // `path` without ".", "..", repeated and trailing "/"; "." for an empty one. Looks at no file.
 std::string Clean(std::string_view path);
+// Cleaned, and counted from this process's folder when it is relative.
+Result<std::string> Absolute(std::string_view path);
 std::string Join(std::string_view folder,
                  std::string_view name);            // cleaned; a "/" before `name` doesn't matter
 std::string_view Base(std::string_view path);       // the last part

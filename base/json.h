@@ -27,6 +27,7 @@
 #include <string_view>
 #include <tuple>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "base/error.h"
@@ -178,6 +179,18 @@ struct EmbeddedOf {
 template <typename Record, typename T>
 constexpr auto Embed(T Record::*member) {
     return EmbeddedOf<Record, T>{member};
+}
+
+// The members that no listed field takes: kept as they came and written after the listed ones. For files that
+// somebody else writes to as well.
+using Unlisted = std::vector<std::pair<std::string, Raw>>;
+template <typename Record>
+struct RestOf {
+    Unlisted Record::*Rest;
+};
+template <typename Record>
+constexpr auto Rest(Unlisted Record::*member) {
+    return RestOf<Record>{member};
 }
 
 // The whole text as a T.

@@ -79,6 +79,8 @@ Found readMember(Reader& in, Record& record, std::string_view key, bool fold) {
         if constexpr (requires { field.Key; }) {
             if (!sameKey(field.Key, key, fold)) return false;
             found = read(in, record.*field.Member) ? Found::Read : Found::Failed;
+        } else if constexpr (requires { field.Rest; }) {
+            return false;
         } else {
             found = readMember(in, record.*field.Member, key, fold);
         }
@@ -86,6 +88,16 @@ Found readMember(Reader& in, Record& record, std::string_view key, bool fold) {
     };
     std::apply([&](const auto&... fields) { (void)(tryField(fields) || ...); }, JsonFields(record));
     return found;
+}
+
+template <typename Record>
+bool readUnlisted(Reader& in, Record& record, std::string_view key) {
+    Unlisted* rest = nullptr;
+    auto look = [&](const auto& field) {
+        if constexpr (requires { field.Rest; }) rest = &(record.*field.Rest);
+    };
+    std::apply([&](const auto&... fields) { (look(fields), ...); }, JsonFields(record));
+    return rest ? in.Read(rest->emplace_back(key, Raw{}).second) : in.Skip();
 }
 
 template <typename T>
@@ -164,8 +176,13 @@ bool read(Reader& in, T& out) {
 template <typename Record>
 void writeMembers(Writer& out, const Record& record) {
     auto writeField = [&]<typename F>(const F& field) {
-        const auto& value = record.*field.Member;
-        if constexpr (requires { field.Key; }) {
+        if constexpr (requires { field.Rest; }) {
+            for (const auto& [key, value] : record.*field.Rest) {
+                out.Key(key);
+                out.Write(value);
+            }
+        } else if constexpr (requires { field.Key; }) {
+            const auto& value = record.*field.Member;
             if (field.When == WhenSet && !isSet(value)) return;
             out.Key(field.Key);
             if (field.When == NullWhenEmpty && !isSet(value))
@@ -173,7 +190,7 @@ void writeMembers(Writer& out, const Record& record) {
             else
                 write(out, value);
         } else {
-            writeMembers(out, value);
+            writeMembers(out, record.*field.Member);
         }
     };
     std::apply([&](const auto&... fields) { (writeField(fields), ...); }, JsonFields(record));
@@ -227,7 +244,8 @@ bool ReadFields(Reader& in, Record& record) {
     return in.Members([&](std::string_view key) {
         auto found = internal::readMember(in, record, key, false);
         if (found == internal::Found::No) found = internal::readMember(in, record, key, true);
-        return found == internal::Found::No ? in.Skip() : found == internal::Found::Read;
+        return found == internal::Found::No ? internal::readUnlisted(in, record, key)
+                                            : found == internal::Found::Read;
     });
 }
 template <typename Record>

@@ -59,6 +59,21 @@ TEST(Json, ReadsWhatItWrote) {
     EXPECT_TRUE(indented.starts_with("{\n  \"name\": \"xé😀\",\n  \"tags\": [\n    \"a\",\n")) << indented;
 }
 
+struct SharedFile {
+    std::string Name;
+    json::Unlisted Others;
+};
+constexpr auto JsonFields(const SharedFile&) {
+    return std::tuple{json::Field("name", &SharedFile::Name), json::Rest(&SharedFile::Others)};
+}
+
+TEST(Json, KeepsTheMembersOfOthers) {
+    auto file = json::Read<SharedFile>(R"({"theirs": {"b":1.0, "a":2},"NAME":"x","more":null})");
+    ASSERT_TRUE(file);
+    EXPECT_EQ(file->Name, "x");
+    EXPECT_EQ(json::Write(*file), R"({"name":"x","theirs":{"b":1.0, "a":2},"more":null})");
+}
+
 TEST(Json, RefusesWhatIsNotJson) {
     for (auto text : {"", "{", "[1,]", "[1 2]", "{\"a\"}", "{\"a\":1,}", "01", "1.", "-", "nul", "\"a",
                       "\"\\x\"", "\"\n\"", "{} {}", "[1e999]", "tru", "\"\\u12\""})

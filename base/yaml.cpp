@@ -1,0 +1,122 @@
+#include "base/yaml.h"
+
+#include <yaml-cpp/yaml.h>
+
+#include <algorithm>
+#include <array>
+
+#include "base/text.h"
+
+namespace base::yaml {
+namespace {
+
+// A few lines of aliases to aliases can stand for billions of values.
+constexpr int maxValues = 100'000;
+
+constexpr std::array<std::string_view, 5> nulls{"", "~", "null", "Null", "NULL"};
+constexpr std::array<std::string_view, 6> booleans{"true", "True", "TRUE", "false", "False", "FALSE"};
+// Some readers take these for booleans too.
+constexpr std::array<std::string_view, 6> doubtful{"y", "n", "yes", "no", "on", "off"};
+
+template <std::size_t count>
+bool isOneOf(std::string_view text, const std::array<std::string_view, count>& list) {
+    return std::ranges::find(list, text) != list.end();
+}
+
+json::Value plainValue(const std::string& text) {
+    if (isOneOf(text, nulls)) return nullptr;
+    if (isOneOf(text, booleans)) return text::Lower(text) == "true";
+    // Only what looks like a number: not "nan", and not "1e5" within a version's name.
+    if (text.find_first_not_of("+-.0123456789eE") != std::string::npos) return json::Value(text);
+    if (auto number = text::Parse<std::int64_t>(text)) return *number;
+    if (auto number = text::Parse<double>(text)) return *number;
+    return json::Value(text);
+}
+
+json::Value convert(const YAML::Node& node, int& left) {
+    if (--left < 0) throw YAML::Exception(node.Mark(), "too many values");
+    switch (node.Type()) {
+    case YAML::NodeType::Scalar:
+        return node.Tag() == "?" || node.Tag().empty() ? plainValue(node.Scalar()) : json::Value(node.Scalar());
+    case YAML::NodeType::Sequence: {
+        json::Array out;
+        for (const auto& element : node) out.push_back(convert(element, left));
+        return out;
+    }
+    case YAML::NodeType::Map: {
+        json::Object out;
+        for (const auto& member : node) {
+            if (!member.first.IsScalar())
+                throw YAML::Exception(member.first.Mark(), "a key must be a plain text");
+            out.insert_or_assign(member.first.Scalar(), convert(member.second, left));
+        }
+        return out;
+    }
+    default:
+        return nullptr;
+    }
+}
+
+std::string quoted(std::string_view text) {
+    auto isWordCharacter = [](unsigned char c) {
+        return std::isalnum(c) || c >= 0x80 || std::string_view(" _./()").contains(c);
+    };
+    const bool plain = !text.empty() && std::isalpha(static_cast<unsigned char>(text[0])) &&
+                       !text.ends_with(' ') && std::ranges::all_of(text, isWordCharacter) && text::IsUtf8(text);
+    const auto lower = text::Lower(text);
+    if (plain && !isOneOf(lower, nulls) && !isOneOf(lower, booleans) && !isOneOf(lower, doubtful))
+        return std::string(text);
+    return json::Write(std::string(text));
+}
+
+void write(std::string& out, const json::Value& value, std::size_t indent);
+
+// A value after "key:" or "-".
+void writeAfter(std::string& out, const json::Value& value, std::size_t indent) {
+    const bool nested =
+        (value.is_object() && !value.get_object().empty()) || (value.is_array() && !value.get_array().empty());
+    out += nested ? "\n" : " ";
+    write(out, value, indent);
+}
+
+void write(std::string& out, const json::Value& value, std::size_t indent) {
+    const std::string before(indent, ' ');
+    if (value.is_object() && !value.get_object().empty()) {
+        for (const auto& [key, member] : value.get_object()) {
+            out += before + quoted(key) + ":";
+            writeAfter(out, member, indent + 4);
+        }
+    } else if (value.is_array() && !value.get_array().empty()) {
+        for (const auto& element : value.get_array()) {
+            const auto start = out.size();
+            write(out, element, indent + 2);
+            // The dash takes the place of the element's own first blanks.
+            if (out[start] != ' ')
+                out.insert(start, before + "- ");
+            else
+                out[start + indent] = '-';
+        }
+    } else {
+        out += value.is_string() ? quoted(json::Text(&value)) : json::Write(value);
+        out += "\n";
+    }
+}
+
+}  // namespace
+
+Result<json::Value> Parse(std::string_view text) {
+    try {
+        int left = maxValues;
+        return convert(YAML::Load(std::string(text)), left);
+    } catch (const YAML::Exception& error) {
+        return Error(error.what());
+    }
+}
+
+std::string Write(const json::Value& value) {
+    std::string out;
+    write(out, value, 0);
+    return out;
+}
+
+}  // namespace base::yaml

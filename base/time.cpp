@@ -167,15 +167,32 @@ Time Time::Utc() const {
     return time;
 }
 
+// By hand, since every frame of a streamed answer carries a time.
 std::string Time::Text() const {
     auto fields = fieldsOf(seconds, offset);
-    auto out = fmt::format("{:04}-{:02}-{:02}T{:02}:{:02}:{:02}", fields.tm_year + 1900, fields.tm_mon + 1,
-                           fields.tm_mday, fields.tm_hour, fields.tm_min, fields.tm_sec);
-    if (nanoseconds > 0) out.append(".").append(significant(fmt::format("{:09}", nanoseconds)));
+    std::string out;
+    out.reserve(35);
+    auto append = [&](char before, int value, int digits) {
+        if (before) out += before;
+        auto from = out.size();
+        for (; digits > 0 || value > 0; digits--, value /= 10) out += static_cast<char>('0' + value % 10);
+        std::reverse(out.begin() + static_cast<std::ptrdiff_t>(from), out.end());
+    };
+    append(0, fields.tm_year + 1900, 4);
+    append('-', fields.tm_mon + 1, 2);
+    append('-', fields.tm_mday, 2);
+    append('T', fields.tm_hour, 2);
+    append(':', fields.tm_min, 2);
+    append(':', fields.tm_sec, 2);
+    if (nanoseconds > 0) {
+        append('.', nanoseconds, 9);
+        out.erase(out.find_last_not_of('0') + 1);
+    }
     auto minutes = offset / 60;
     if (minutes == 0) return out + "Z";
-    return out + fmt::format("{}{:02}:{:02}", minutes < 0 ? '-' : '+', std::abs(minutes) / 60,
-                             std::abs(minutes) % 60);
+    append(minutes < 0 ? '-' : '+', std::abs(minutes) / 60, 2);
+    append(':', std::abs(minutes) % 60, 2);
+    return out;
 }
 
 std::string Time::Format(const char* format) const {

@@ -83,7 +83,6 @@ public:
             idle.pop_front();
         }
         if (!reaper.joinable()) reaper = std::jthread([this](std::stop_token stop) { closeExpired(stop); });
-        if (idle.size() == 1) changed.notify_all();
     }
 
     void CloseIdle() {
@@ -110,11 +109,8 @@ private:
     void closeExpired(std::stop_token stop) {
         std::unique_lock lock(mutex);
         while (!stop.stop_requested()) {
-            if (idle.empty()) {
-                changed.wait(lock, stop, [&] { return !idle.empty(); });
-                continue;
-            }
-            const auto expiry = idle.front().Since + Options.IdleTimeout;
+            // What comes while this waits has at least as long to live: nobody needs to wake it.
+            const auto expiry = (idle.empty() ? Clock::now() : idle.front().Since) + Options.IdleTimeout;
             if (Clock::now() < expiry) {
                 changed.wait_until(lock, stop, expiry, [] { return false; });
                 continue;
@@ -236,11 +232,7 @@ private:
     }
     static int onConnected(void* self, char*, char*, int, int);
     static curl_socket_t onSocket(void* self, curlsocktype, curl_sockaddr* address);
-    static CURLcode onEncryption(CURL*, void* context, void* self) {
-        SSL_CTX_set1_cert_store(static_cast<SSL_CTX*>(context),
-                                static_cast<exchange*>(self)->source->Trusted());
-        return CURLE_OK;
-    }
+    static CURLcode onEncryption(CURL*, void* context, void* self);
 
     const std::shared_ptr<pool> source;
     const Url url;
@@ -381,7 +373,7 @@ base::Result<> exchange::drive(base::Context& ctx, Ready ready) {
             over = true;
             result = message->data.result;
         }
-        if (at < phase::Waiting) advance();
+        advance();
         if (over || ready()) return {};
 
         const auto now = Clock::now();
@@ -397,21 +389,26 @@ base::Result<> exchange::drive(base::Context& ctx, Ready ready) {
     }
 }
 
-// Finds out how far the request has come; each phase has a limit of its own.
+// Notes when the request has been sent: from then on the server has to answer.
 void exchange::advance() {
-    if (at == phase::Connecting && get<curl_off_t>(CURLINFO_CONNECT_TIME_T) > 0) {
-        at = phase::Handshaking;
-        const auto time = source->Options.HandshakeTimeout;
-        limit = time.count() ? Clock::now() + time : Clock::time_point::max();
-        // curl counts from the beginning of the request.
-        set(CURLOPT_CONNECTTIMEOUT_MS, 24 * 3600 * 1000L);
-    }
-    if (at == phase::Sending && get<long>(CURLINFO_REQUEST_SIZE) > 0 &&
-        get<curl_off_t>(CURLINFO_SIZE_UPLOAD_T) >= static_cast<curl_off_t>(bodySize)) {
-        at = phase::Waiting;
-        if (headerTimeout.count()) limit = Clock::now() + headerTimeout;
-        if (written) written();
-    }
+    if (at != phase::Sending || get<long>(CURLINFO_REQUEST_SIZE) == 0 ||
+        get<curl_off_t>(CURLINFO_SIZE_UPLOAD_T) < static_cast<curl_off_t>(bodySize))
+        return;
+    at = phase::Waiting;
+    if (headerTimeout.count()) limit = Clock::now() + headerTimeout;
+    if (written) written();
+}
+
+// The connection stands, its encryption begins.
+CURLcode exchange::onEncryption(CURL* easy, void* context, void* self) {
+    auto& exchange = *static_cast<class exchange*>(self);
+    SSL_CTX_set1_cert_store(static_cast<SSL_CTX*>(context), exchange.source->Trusted());
+    exchange.at = phase::Handshaking;
+    const auto time = exchange.source->Options.HandshakeTimeout;
+    exchange.limit = time.count() ? Clock::now() + time : Clock::time_point::max();
+    // curl goes on counting from the beginning of the request.
+    curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT_MS, 24 * 3600 * 1000L);
+    return CURLE_OK;
 }
 
 int exchange::onConnected(void* self, char*, char*, int, int) {

@@ -366,6 +366,17 @@ TEST_F(ClientTest, UsesTheProxyExceptForThisMachine) {
         EXPECT_EQ(get("http://127.0.0.1" + port), "direct");
         EXPECT_EQ(get("http://localhost" + port), "direct");
     }
+    {
+        std::string seen;
+        RawServer tunnel([&](RawConnection& connection) {
+            seen = connection.Request();
+            connection.Send("HTTP/1.1 403 No\r\nContent-Length: 0\r\n\r\n");
+        });
+        test::Variable set("HTTPS_PROXY", "http://me:secret@" + tunnel.Address());
+        EXPECT_THAT(get("https://some.test/"), testing::StartsWith("error: some.test: connect tunnel failed"));
+        EXPECT_THAT(seen, testing::StartsWith("CONNECT some.test:443 HTTP/1.1\r\n"));
+        EXPECT_THAT(seen, HasSubstr("Proxy-Authorization: Basic "));
+    }
     test::Variable broken("http_proxy", "http://me:secret@[x/");
     EXPECT_EQ(get("http://some.test/"), "error: the address in http_proxy is not valid");
 }

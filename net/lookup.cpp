@@ -1,12 +1,12 @@
 #include "net/lookup.h"
 
 #include <ares.h>
-#include <fcntl.h>
 #include <netinet/in.h>
 #include <poll.h>
-#include <unistd.h>
 
 #include <algorithm>
+
+#include "base/descriptor.h"
 
 namespace net {
 namespace {
@@ -21,8 +21,6 @@ public:
     query(const query&) = delete;
     ~query() {
         if (channel) ares_destroy(channel);
-        for (int end : wake)
-            if (end >= 0) close(end);
     }
 
     base::Result<std::vector<IpAddress>> Run(base::Context& ctx, const std::string& server,
@@ -64,14 +62,13 @@ private:
     }
 
     base::Result<> wait(base::Context& ctx) {
-        if (pipe(wake) != 0) return base::Error::System("look up a name", errno);
-        for (int end : wake) fcntl(end, F_SETFD, FD_CLOEXEC);
-        const auto cancel = ctx.OnCancel([this] { (void)!write(wake[1], "", 1); });
+        const auto wake = TRY(base::NewPipe());
+        const auto cancel = ctx.OnCancel([&] { (void)!write(wake.Write.Number(), "", 1); });
         while (!done) {
             TRY(ctx.Check());
             ares_socket_t sockets[ARES_GETSOCK_MAXNUM];
             const auto mask = ares_getsock(channel, sockets, ARES_GETSOCK_MAXNUM);
-            pollfd polled[ARES_GETSOCK_MAXNUM + 1] = {{wake[0], POLLIN, 0}};
+            pollfd polled[ARES_GETSOCK_MAXNUM + 1] = {{wake.Read.Number(), POLLIN, 0}};
             nfds_t count = 1;
             for (int i = 0; i < ARES_GETSOCK_MAXNUM; i++) {
                 const short events = static_cast<short>((ARES_GETSOCK_READABLE(mask, i) ? POLLIN : 0) |
@@ -99,7 +96,6 @@ private:
     }
 
     ares_channel channel = nullptr;
-    int wake[2] = {-1, -1};  // a pipe: written to when the Context is cancelled
     bool done = false;
     int result = ARES_SUCCESS;
     std::vector<IpAddress> found;

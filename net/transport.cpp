@@ -489,7 +489,8 @@ base::Error exchange::failure() const {
     case CURLE_COULDNT_CONNECT:
         if (number == ECONNREFUSED)
             return networkError(ErrRefused, "connect to " + host + ": " + std::string(ErrRefused.Text));
-        return base::Error::System("connect to " + host, number).WithKind(ErrNetwork);
+        if (number) return base::Error::System("connect to " + host, number).WithKind(ErrNetwork);
+        break;
     case CURLE_OPERATION_TIMEDOUT:
         return timedOut();
     case CURLE_GOT_NOTHING:
@@ -500,11 +501,13 @@ base::Error exchange::failure() const {
     case CURLE_HTTP2:
         return base::Error(ErrNetwork, url.Host + ": the answer broke off: unexpected EOF");
     case CURLE_SEND_ERROR:
-    case CURLE_RECV_ERROR:
-        return base::Error(ErrNetwork, url.Host + ": the connection broke off: connection reset by peer");
+    case CURLE_RECV_ERROR:  // "connection reset by peer" is among its words
+        if (details[0]) return base::Error(ErrNetwork, url.Host + ": " + text::Lower(details));
+        break;
     default:
-        return base::Error(ErrNetwork, url.Host + ": " + (details[0] ? details : curl_easy_strerror(result)));
+        break;
     }
+    return base::Error(ErrNetwork, url.Host + ": " + (details[0] ? details : curl_easy_strerror(result)));
 }
 
 class transport : public Transport {

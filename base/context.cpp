@@ -24,9 +24,7 @@ void Context::Cancel(Error why) {
     source.request_stop();
 }
 
-bool Context::Cancelled() const {
-    return source.stop_requested() || (deadline != Clock::time_point::max() && Clock::now() >= deadline);
-}
+bool Context::Cancelled() const { return source.stop_requested() || Clock::now() >= deadline; }
 
 std::optional<Error> Context::Cause() const {
     std::lock_guard lock(mutex);
@@ -35,8 +33,8 @@ std::optional<Error> Context::Cause() const {
 }
 
 Result<> Context::Check() const {
-    if (!Cancelled()) return {};
-    return *Cause();
+    if (auto why = Cause()) return *why;
+    return {};
 }
 
 Result<> Context::Sleep(Clock::duration time) {

@@ -129,10 +129,12 @@ Result<> WriteAtomic(const std::string& path, std::string_view data, const Write
     TRY(MakeFolders(folder, options.FolderMode));
 
     auto pattern = options.Temporary.empty() ? fmt::format(".{}-*", Base(target)) : options.Temporary;
-    auto star = std::min(pattern.find('*'), pattern.size());
-    auto ending = star < pattern.size() ? pattern.substr(star + 1) : "";
-    auto temporary = fmt::format("{}/{}XXXXXX{}", folder, pattern.substr(0, star), ending);
-    Descriptor file(::mkostemps(temporary.data(), static_cast<int>(ending.size()), O_CLOEXEC));
+    auto temporary = fmt::format("{}/{}", folder, text::ReplaceAll(pattern, "*", "XXXXXX"));
+    auto star = pattern.find('*');
+    Descriptor file(
+        star == pattern.npos
+            ? ::open(temporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0600)
+            : ::mkostemps(temporary.data(), static_cast<int>(pattern.size() - star - 1), O_CLOEXEC));
     if (!file.IsOpen()) return Error::System("create " + temporary, errno);
 
     auto replace = [&]() -> Result<> {

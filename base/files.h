@@ -20,7 +20,8 @@ Result<std::string> Read(const std::string& path, std::uint64_t limit = UINT64_M
 struct WriteOptions {
     mode_t Mode = 0644;
     mode_t FolderMode = 0755;  // of folders that have to be made
-    // The temporary file's name in the same folder; the "*" becomes random. Empty: ".NAME-*".
+    // The temporary file's name in the same folder; the "*" becomes random. Empty: ".NAME-*". A name without
+    // "*" leaves at most one file behind, however often the process is killed; then only one thread may write.
     std::string Temporary;
 };
 // Replaces the file whole or not at all: a temporary file in the same folder, then a rename. Makes the

@@ -42,6 +42,9 @@ TEST_F(Files, ReplacesAFileWholeOrNotAtAll) {
     EXPECT_EQ(*files::Read(path), "two");
     EXPECT_EQ(files::Stat(path)->Mode, 0600u);
     EXPECT_EQ(files::Stat(At("new"))->Mode, 0700u);
+    ASSERT_TRUE(files::Write(At("new/folder/settings.tmp"), "left by a process that was killed"));
+    ASSERT_TRUE(files::WriteAtomic(path, "3", {.Temporary = "settings.tmp"}));
+    EXPECT_EQ(*files::Read(path), "3");
 
     ASSERT_TRUE(files::MakeFolders(At("taken")));
     EXPECT_FALSE(files::WriteAtomic(At("taken"), "x"));

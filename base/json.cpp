@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <array>
-#include <bit>
 #include <boost/json/src.hpp>
 #include <charconv>
 #include <cmath>
@@ -34,7 +33,7 @@ const char* afterPlain(const char* at, const char* end) {
         std::memcpy(&word, at, 8);
         auto quote = word ^ (ones * '"'), slash = word ^ (ones * '\\');
         auto special = (word | (word - ones * 0x20) | (quote - ones) | (slash - ones)) & highs;
-        if (special) return at + std::countr_zero(special) / 8;
+        if (special) break;
         at += 8;
     }
     while (at != end && isPlain(*at)) at++;
@@ -87,6 +86,10 @@ bool Reader::unexpected(const char* wanted) {
     if (at == end) return failAtEnd();
     return fail(fmt::format("invalid JSON: {} expected, found {}", wanted,
                             text::Quote(std::string_view(at, text::FirstRune({at, end}).Size))));
+}
+
+void Reader::skipSpace() {
+    while (at != end && (*at == ' ' || *at == '\n' || *at == '\r' || *at == '\t')) at++;
 }
 
 Kind Reader::Next() {
@@ -176,6 +179,7 @@ bool Reader::Read(double& out) {
     return true;
 }
 
+// `out` points into the document, or into `scratch` when something had to be decoded.
 bool Reader::readString(std::string_view& out, std::string& scratch) {
     if (at == end || *at != '"') return unexpected("a text");
     auto from = ++at;
@@ -258,15 +262,11 @@ bool Reader::readString(std::string_view& out, std::string& scratch) {
     return true;
 }
 
-bool Reader::Read(std::string_view& out, std::string& scratch) {
-    skipSpace();
-    return readString(out, scratch);
-}
-
 bool Reader::Read(std::string& out) {
+    skipSpace();
     std::string_view text;
     std::string scratch;
-    if (!Read(text, scratch)) return false;
+    if (!readString(text, scratch)) return false;
     if (text.data() == scratch.data())
         out = std::move(scratch);
     else

@@ -18,6 +18,7 @@
 // Reading ignores unknown keys, matches keys without regard to letter case, and leaves what is missing
 // or null as it was. Integers are exact over 64 bits; one that does not fit its field is an error.
 #pragma once
+#include <array>
 #include <boost/json/value.hpp>
 #include <chrono>
 #include <map>
@@ -70,8 +71,6 @@ public:
     bool Read(std::uint64_t& out);
     bool Read(double& out);
     bool Read(std::string& out);
-    // Without a copy: `out` points into the document, or into `scratch` when something had to be decoded.
-    bool Read(std::string_view& out, std::string& scratch);
     bool Read(Value& out);
     bool Read(Raw& out);
     bool Skip();
@@ -108,9 +107,7 @@ private:
     bool fail(std::string_view text);
     bool failAtEnd();
     bool unexpected(const char* wanted);
-    void skipSpace() {
-        while (at != end && *at <= ' ' && (*at == ' ' || *at == '\n' || *at == '\r' || *at == '\t')) at++;
-    }
+    void skipSpace();
     bool readString(std::string_view& out, std::string& scratch);
     std::string_view numberText();
     bool literal(std::string_view word);

@@ -23,6 +23,10 @@ inline constexpr bool isVector = false;
 template <typename T>
 inline constexpr bool isVector<std::vector<T>> = true;
 template <typename T>
+inline constexpr bool isArray = false;
+template <typename T, std::size_t N>
+inline constexpr bool isArray<std::array<T, N>> = true;
+template <typename T>
 inline constexpr bool isMap = false;
 template <typename T, typename Order>
 inline constexpr bool isMap<std::map<std::string, T, Order>> = true;
@@ -133,6 +137,11 @@ bool read(Reader& in, T& out) {
                 return read(in, out.emplace_back());
             }
         });
+    } else if constexpr (isArray<T>) {  // what the text has too many of is dropped, what it lacks is zero
+        out = {};
+        if (in.Null()) return true;
+        return in.Elements(
+            [&, at = out.begin()]() mutable { return at == out.end() ? in.Skip() : read(in, *at++); });
     } else if constexpr (isMap<T>) {
         if (in.Null()) return out.clear(), true;
         return in.Members([&](std::string_view key) {
@@ -159,9 +168,8 @@ bool read(Reader& in, T& out) {
         out = static_cast<T>(number);
         return true;
     } else if constexpr (std::is_same_v<T, Time>) {
-        std::string_view text;
-        std::string scratch;
-        if (!in.Read(text, scratch)) return false;
+        std::string text;
+        if (!in.Read(text)) return false;
         auto time = Time::Parse(text);
         if (!time) return in.Fail(time.error().Text());
         out = *time;
@@ -208,7 +216,7 @@ void write(Writer& out, const T& value) {
             write(out, *value);
         else
             out.Null();
-    } else if constexpr (isVector<T>) {
+    } else if constexpr (isVector<T> || isArray<T>) {
         out.BeginArray();
         for (const auto& element : value) {
             out.Element();

@@ -64,8 +64,7 @@ bool answer::Finish() {
 
 void answer::Fail() {
     if (upgraded || Flushed()) return;
-    // The connection ends with this answer, and a client that is not told would send its next request here.
-    headers = {{"Content-Type", "text/plain; charset=utf-8"}, {"Connection", "close"}};
+    headers = {{"Content-Type", "text/plain; charset=utf-8"}};
     status = 500;
     body = StatusText(status);
     Finish();

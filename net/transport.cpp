@@ -83,6 +83,7 @@ public:
             idle.pop_front();
         }
         if (!reaper.joinable()) reaper = std::jthread([this](std::stop_token stop) { closeExpired(stop); });
+        if (idle.size() == 1) changed.notify_all();
     }
 
     void CloseIdle() {
@@ -109,8 +110,11 @@ private:
     void closeExpired(std::stop_token stop) {
         std::unique_lock lock(mutex);
         while (!stop.stop_requested()) {
-            // What comes while this waits has at least as long to live: nobody needs to wake it.
-            const auto expiry = (idle.empty() ? Clock::now() : idle.front().Since) + Options.IdleTimeout;
+            if (idle.empty()) {
+                changed.wait(lock, stop, [&] { return !idle.empty(); });
+                continue;
+            }
+            const auto expiry = idle.front().Since + Options.IdleTimeout;
             if (Clock::now() < expiry) {
                 changed.wait_until(lock, stop, expiry, [] { return false; });
                 continue;
@@ -232,7 +236,11 @@ private:
     }
     static int onConnected(void* self, char*, char*, int, int);
     static curl_socket_t onSocket(void* self, curlsocktype, curl_sockaddr* address);
-    static CURLcode onEncryption(CURL*, void* context, void* self);
+    static CURLcode onEncryption(CURL*, void* context, void* self) {
+        SSL_CTX_set1_cert_store(static_cast<SSL_CTX*>(context),
+                                static_cast<exchange*>(self)->source->Trusted());
+        return CURLE_OK;
+    }
 
     const std::shared_ptr<pool> source;
     const Url url;
@@ -373,7 +381,7 @@ base::Result<> exchange::drive(base::Context& ctx, Ready ready) {
             over = true;
             result = message->data.result;
         }
-        advance();
+        if (at < phase::Waiting) advance();
         if (over || ready()) return {};
 
         const auto now = Clock::now();
@@ -389,26 +397,21 @@ base::Result<> exchange::drive(base::Context& ctx, Ready ready) {
     }
 }
 
-// Notes when the request has been sent: from then on the server has to answer.
+// Finds out how far the request has come; each phase has a limit of its own.
 void exchange::advance() {
-    if (at != phase::Sending || get<long>(CURLINFO_REQUEST_SIZE) == 0 ||
-        get<curl_off_t>(CURLINFO_SIZE_UPLOAD_T) < static_cast<curl_off_t>(bodySize))
-        return;
-    at = phase::Waiting;
-    if (headerTimeout.count()) limit = Clock::now() + headerTimeout;
-    if (written) written();
-}
-
-// The connection stands, its encryption begins.
-CURLcode exchange::onEncryption(CURL* easy, void* context, void* self) {
-    auto& exchange = *static_cast<class exchange*>(self);
-    SSL_CTX_set1_cert_store(static_cast<SSL_CTX*>(context), exchange.source->Trusted());
-    exchange.at = phase::Handshaking;
-    const auto time = exchange.source->Options.HandshakeTimeout;
-    exchange.limit = time.count() ? Clock::now() + time : Clock::time_point::max();
-    // curl goes on counting from the beginning of the request.
-    curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT_MS, 24 * 3600 * 1000L);
-    return CURLE_OK;
+    if (at == phase::Connecting && get<curl_off_t>(CURLINFO_CONNECT_TIME_T) > 0) {
+        at = phase::Handshaking;
+        const auto time = source->Options.HandshakeTimeout;
+        limit = time.count() ? Clock::now() + time : Clock::time_point::max();
+        // curl counts from the beginning of the request.
+        set(CURLOPT_CONNECTTIMEOUT_MS, 24 * 3600 * 1000L);
+    }
+    if (at == phase::Sending && get<long>(CURLINFO_REQUEST_SIZE) > 0 &&
+        get<curl_off_t>(CURLINFO_SIZE_UPLOAD_T) >= static_cast<curl_off_t>(bodySize)) {
+        at = phase::Waiting;
+        if (headerTimeout.count()) limit = Clock::now() + headerTimeout;
+        if (written) written();
+    }
 }
 
 int exchange::onConnected(void* self, char*, char*, int, int) {

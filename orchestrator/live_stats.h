@@ -1,6 +1,16 @@
 // What the engine has answered since it started, for each model; every record also goes to the usage store.
 #pragma once
+#include <chrono>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
 #include <string_view>
+#include <vector>
+
+#include "base/json.h"
+#include "orchestrator/usage_store.h"
 
 namespace sdk {
 struct Metrics;
@@ -8,12 +18,83 @@ struct Metrics;
 
 namespace orchestrator {
 
+struct statsModel {
+    std::string Model;
+    std::uint64_t Requests = 0;
+    std::uint64_t Failures = 0;
+    std::uint64_t PromptTokens = 0;
+    std::uint64_t EvalTokens = 0;
+    double TokensPerSecond = 0;
+    double MeanTTFTMillis = 0;
+    std::string LastUsed;
+};
+constexpr auto JsonFields(const statsModel&) {
+    return std::tuple{
+        json::Field("model", &statsModel::Model),
+        json::Field("requests", &statsModel::Requests),
+        json::Field("failures", &statsModel::Failures),
+        json::Field("prompt_tokens", &statsModel::PromptTokens),
+        json::Field("eval_tokens", &statsModel::EvalTokens),
+        json::Field("tokens_per_second", &statsModel::TokensPerSecond),
+        json::Field("mean_ttft_ms", &statsModel::MeanTTFTMillis),
+        json::Field("last_used", &statsModel::LastUsed),
+    };
+}
+
+struct statsResponse {
+    std::string StartedAt;
+    std::int64_t UptimeSeconds = 0;
+    std::uint64_t Requests = 0;
+    std::uint64_t Failures = 0;
+    std::uint64_t PromptTokens = 0;
+    std::uint64_t EvalTokens = 0;
+    std::vector<statsModel> Models;
+    usageSummary AllTime;
+};
+constexpr auto JsonFields(const statsResponse&) {
+    return std::tuple{
+        json::Field("started_at", &statsResponse::StartedAt),
+        json::Field("uptime_seconds", &statsResponse::UptimeSeconds),
+        json::Field("requests", &statsResponse::Requests),
+        json::Field("failures", &statsResponse::Failures),
+        json::Field("prompt_tokens", &statsResponse::PromptTokens),
+        json::Field("eval_tokens", &statsResponse::EvalTokens),
+        json::Field("models", &statsResponse::Models),
+        json::Field("all_time", &statsResponse::AllTime),
+    };
+}
+
 // Safe to use from several threads. `engine` is empty for cloud requests.
 class liveStats {
 public:
+    explicit liveStats(std::unique_ptr<usageStore> usage) : usage(std::move(usage)) {}
+
     void record(std::string_view model, std::string_view engine, std::string_view source,
                 const sdk::Metrics& metrics);
     void recordFailure(std::string_view model, std::string_view engine, std::string_view source);
+    statsResponse snapshot() const;
+
+    const std::unique_ptr<usageStore> usage;
+
+private:
+    struct modelStats {
+        std::uint64_t Requests = 0;
+        std::uint64_t Failures = 0;
+        std::uint64_t PromptTokens = 0;
+        std::uint64_t EvalTokens = 0;
+        std::chrono::nanoseconds EvalDuration{0};
+        std::chrono::nanoseconds TTFTTotal{0};
+        base::Time LastUsed;
+    };
+
+    const base::Time startedAt = base::Time::Now();
+
+    // Guarded by mu, which is taken before the usage store's lock.
+    mutable std::mutex mu;
+    std::map<std::string, modelStats, std::less<>> byModel;
 };
+
+// Over the user's usage store, which it keeps written.
+std::unique_ptr<liveStats> newLiveStats();
 
 }  // namespace orchestrator

@@ -63,7 +63,8 @@ base::Result<std::optional<Url>> ProxyFor(const Url& url) {
     if (address.empty()) return std::optional<Url>();
 
     const auto port = url.Port().empty() ? (url.Scheme == "https" ? "443" : "80") : url.Port();
-    for (auto entry : text::Split(variable("no_proxy"), ","))
+    const auto exempt = variable("no_proxy");
+    for (auto entry : text::Split(exempt, ","))
         for (auto rule : text::Words(entry))
             if (isExempt(host, port, rule)) return std::optional<Url>();
 

@@ -115,7 +115,7 @@ void streams(int count, Clock::duration pause) {
             const auto start = Clock::now() + pause * (std::hash<std::string>()(request.Client) % 64) / 64;
             for (auto next = start;; next += pause) {
                 std::this_thread::sleep_until(next);
-                writer.Write(fmt::format("{:>20}{:>100}\n", Clock::now().time_since_epoch().count(), ""));
+                writer.Write(fmt::format("#{:<120}\n", Clock::now().time_since_epoch().count()));
                 if (!writer.Flush()) return;
             }
         });
@@ -128,32 +128,38 @@ void streams(int count, Clock::duration pause) {
         epoll_event event{.events = EPOLLIN, .data = {.fd = sockets.back()}};
         epoll_ctl(poller, EPOLL_CTL_ADD, sockets.back(), &event);
     }
-    std::vector<double> delays;
-    delays.reserve(10'000'000);
-    std::vector<char> piece(64 << 10);
-    epoll_event events[64];
     std::this_thread::sleep_for(200ms);  // the streams have begun
-    const auto before = cpuSeconds();
+
+    const bool paced = pause > 0s;
+    std::vector<double> delays;
+    std::vector<char> piece(64 << 10);
     long pieces = 0;
-    const auto end = Clock::now() + duration;
+    epoll_event events[64];
+    const auto before = cpuSeconds();
+    const auto start = Clock::now(), end = start + duration;
     while (Clock::now() < end)
         for (int i = epoll_wait(poller, events, 64, 100); i > 0; i--) {
             const auto got = read(events[i - 1].data.fd, piece.data(), piece.size());
-            const auto now = Clock::now().time_since_epoch().count();
-            std::string_view text(piece.data(), static_cast<std::size_t>(std::max<ssize_t>(got, 0)));
-            // "79\r\n" stands before each piece.
-            for (auto at = text.find("79\r\n"); at != text.npos && at + 24 <= text.size();
-                 at = text.find("79\r\n", at + 24)) {
-                const auto sent = std::atoll(std::string(text.substr(at + 4, 20)).c_str());
-                if (pieces++ % 16 == 0 || pause > 0s) delays.push_back(static_cast<double>(now - sent) / 1000);
+            const auto now = Clock::now();
+            const std::string_view text(piece.data(), static_cast<std::size_t>(std::max<ssize_t>(got, 0)));
+            if (!paced) {
+                pieces += std::ranges::count(text, '#');
+                continue;
+            }
+            for (auto at = text.find('#'); at != text.npos; at = text.find('#', at + 1)) {
+                const Clock::time_point sent(Clock::duration(std::atoll(text.data() + at + 1)));
+                if (sent < start) continue;
+                pieces++;
+                delays.push_back(microseconds(now - sent));
             }
         }
     const auto used = cpuSeconds() - before;
     fmt::print(
-        "{:4} streams, {:>14}: {:7.0f} pieces/s, {}, {:.1f} µs CPU a piece with the client's, {} kB a stream\n",
-        count, pause > 0s ? fmt::format("{} pieces/s", 1s / pause) : "at full speed",
-        static_cast<double>(pieces) / std::chrono::duration<double>(duration).count(), percentiles(delays),
-        used / static_cast<double>(pieces) * 1e6, (residentKilobytes() - memory) / count);
+        "{:4} streams, {:>13}: {:7.0f} pieces/s, {}{:.1f} µs CPU each with the client's, {} kB a stream\n",
+        count, paced ? fmt::format("{} pieces/s", 1s / pause) : "at full speed",
+        static_cast<double>(pieces) / std::chrono::duration<double>(duration).count(),
+        paced ? percentiles(delays) + ", " : "", used / static_cast<double>(pieces) * 1e6,
+        (residentKilobytes() - memory) / count);
     for (int socket : sockets) close(socket);
     close(poller);
     const auto closing = Clock::now();
@@ -165,6 +171,7 @@ void streams(int count, Clock::duration pause) {
 }  // namespace
 
 int main(int argc, char** argv) {
+    std::setvbuf(stdout, nullptr, _IOLBF, 0);
     if (argc > 1) {
         for (int connections : {1, 32}) shortRequests(argv[1], connections);
         return 0;

@@ -3,6 +3,7 @@
 #include <optional>
 #include <string>
 
+#include "net/poller.h"
 #include "net/server.h"
 
 namespace net {
@@ -17,7 +18,8 @@ public:
         bool Http10;
         bool Keep;  // the connection stays open, as far as the client is concerned
         std::chrono::milliseconds Silence;
-        std::string* Early;  // what the client has sent after its request; none: no WebSocket can begin here
+        Poller& Watcher;     // of the socket
+        std::string& Early;  // what the client has sent after its request
     };
     answer(const Request& request, Setting setting) : request(request), setting(setting) {}
 

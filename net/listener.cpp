@@ -9,6 +9,7 @@
 
 #include "net/server.h"
 #include "net/url.h"
+#include "net/wire.h"
 
 namespace net {
 namespace {
@@ -34,12 +35,7 @@ base::Result<base::Descriptor> bindTo(const addrinfo& where) {
 std::string boundAddress(int socket) {
     sockaddr_storage bound{};
     socklen_t size = sizeof bound;
-    char host[NI_MAXHOST], port[NI_MAXSERV];
-    if (getsockname(socket, reinterpret_cast<sockaddr*>(&bound), &size) != 0 ||
-        getnameinfo(reinterpret_cast<sockaddr*>(&bound), size, host, sizeof host, port, sizeof port,
-                    NI_NUMERICHOST | NI_NUMERICSERV) != 0)
-        return "";
-    return JoinHostPort(host, port);
+    return getsockname(socket, reinterpret_cast<sockaddr*>(&bound), &size) == 0 ? addressText(bound, size) : "";
 }
 
 }  // namespace

@@ -41,8 +41,9 @@ public:
     // Sends what was written now; waits while the client does not read. Fails when the client is gone.
     virtual base::Result<> Flush() = 0;
     virtual bool Flushed() const = 0;  // headers are out: status and headers can't change any more
-    // Turns the connection into a WebSocket; nothing else may be written then. Fails, with nothing sent, when
-    // the client did not ask for one. Who may connect (Origin, tokens) is the handler's to check before.
+    // Turns the connection into a WebSocket, whose Read tells from then on when the client leaves; nothing else
+    // may be written. Fails, with nothing sent, when the client did not ask for one. Who may connect (Origin,
+    // tokens) is the handler's to check before.
     virtual base::Result<std::unique_ptr<WebSocket>> Upgrade(WebSocketOptions options = {}) = 0;
 };
 

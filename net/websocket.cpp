@@ -27,8 +27,7 @@ std::string acceptKey(std::string_view key) {
 base::Result<std::unique_ptr<WebSocket>> answer::Upgrade(WebSocketOptions options) {
     const auto key = request.Headers.Get("Sec-WebSocket-Key");
     if (Flushed()) return base::Error("the answer has begun");
-    if (!setting.Early || request.Method != "GET" ||
-        !listContains(request.Headers.Get("Connection"), "upgrade") ||
+    if (request.Method != "GET" || !listContains(request.Headers.Get("Connection"), "upgrade") ||
         request.Headers.Get("Sec-WebSocket-Version") != "13" || key.empty())
         return base::Error("not a request for a WebSocket");
 
@@ -41,7 +40,8 @@ base::Result<std::unique_ptr<WebSocket>> answer::Upgrade(WebSocketOptions option
     if (!options.Protocol.empty()) headers.Set("Sec-WebSocket-Protocol", options.Protocol);
     TRY(send(false));
     upgraded = true;
-    return newWebSocket(std::move(socket), Side::Server, std::exchange(*setting.Early, {}), options);
+    setting.Watcher.Forget(setting.Socket);
+    return newWebSocket(std::move(socket), Side::Server, std::exchange(setting.Early, {}), options);
 }
 
 }  // namespace net

@@ -1,5 +1,6 @@
 #include "net/wire.h"
 
+#include <netdb.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <sys/uio.h>
@@ -10,13 +11,10 @@
 #include <climits>
 
 #include "net/server.h"
+#include "net/url.h"
 
 namespace net {
 namespace {
-
-#ifndef MSG_NOSIGNAL
-constexpr int MSG_NOSIGNAL = 0;  // there, the socket itself has been told
-#endif
 
 constexpr std::size_t pieceSize = 16 << 10;
 
@@ -85,6 +83,14 @@ base::Result<bool> receive(int socket, std::string& bytes, const WaitLimit& limi
         if (!mustWait()) return failure("receive");
         TRY(waitFor(socket, POLLIN, limit));
     }
+}
+
+std::string addressText(const sockaddr_storage& address, socklen_t size) {
+    char host[NI_MAXHOST], port[NI_MAXSERV];
+    if (getnameinfo(reinterpret_cast<const sockaddr*>(&address), size, host, sizeof host, port, sizeof port,
+                    NI_NUMERICHOST | NI_NUMERICSERV) != 0)
+        return "";
+    return JoinHostPort(host, port);
 }
 
 void endConnection(int socket) { shutdown(socket, SHUT_RDWR); }

@@ -1,5 +1,7 @@
 // Moves bytes over a socket from blocking code. For net/ itself.
 #pragma once
+#include <sys/socket.h>
+
 #include <chrono>
 #include <span>
 #include <string>
@@ -25,6 +27,9 @@ base::Result<> sendAll(int socket, std::span<const std::string_view> pieces, con
 
 // Appends what has arrived, waiting when there is nothing. False: the other end has finished.
 base::Result<bool> receive(int socket, std::string& bytes, const WaitLimit& limit);
+
+// "127.0.0.1:11434", "[::1]:80"; empty when it cannot be told.
+std::string addressText(const sockaddr_storage& address, socklen_t size);
 
 // Nobody can read or write it any more, and who waits for it wakes up. Safe while other threads use it.
 void endConnection(int socket);

@@ -23,6 +23,11 @@ std::optional<std::pair<std::string_view, std::string_view>> CutLast(std::string
                                                                      std::string_view separator);
 std::vector<std::string_view> Split(std::string_view text, std::string_view separator);
 std::vector<std::string_view> Words(std::string_view text);  // separated by white space
+// Their parts are views: keep the text while you use them. `for (auto part : Split(f(), ","))` would not.
+template <std::same_as<std::string> Temporary>
+void Split(Temporary&& text, std::string_view separator) = delete;
+template <std::same_as<std::string> Temporary>
+void Words(Temporary&& text) = delete;
 std::string Join(const std::vector<std::string>& parts, std::string_view separator);
 std::string ReplaceAll(std::string_view text, std::string_view from, std::string_view to);
 

@@ -49,7 +49,8 @@ TEST_F(IdentityTest, KeyOfSshKeygenSignsWhatOpensslVerifies) {
     ASSERT_TRUE(signature) << signature.error().Text();
     auto parts = text::Cut(*signature, ":");
     ASSERT_TRUE(parts);
-    EXPECT_EQ(parts->first, text::Words(files::Read(file("id_ed25519.pub")).value()).at(1));
+    const auto publicFile = files::Read(file("id_ed25519.pub")).value();
+    EXPECT_EQ(parts->first, text::Words(publicFile).at(1));
 
     // The public key as openssl reads it: a fixed beginning, then the last 32 bytes of the SSH form.
     auto der =

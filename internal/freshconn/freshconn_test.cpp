@@ -54,8 +54,9 @@ TEST(RecoveringTransport, DropsIdleConnectionsAfterFailuresOnly) {
     std::string answer;
     test::RawServer server([&](test::RawConnection& connection) {
         connection.Request();
-        connection.Send(answer);
-        if (answer.empty()) connection.WaitForEnd();
+        const auto mine = answer;  // the test goes on as soon as it has been sent
+        connection.Send(mine);
+        if (mine.empty()) connection.WaitForEnd();
     });
     const std::string broken = "HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nabc";
     base::Context ctx;

@@ -33,6 +33,7 @@ TEST(RemoteConfig, RequiresAnUpdateOfOldAndRetiredVersions) {
 class RemoteDocument : public testing::Test {
 protected:
     test::TemporaryHome home;
+    base::Queue<int> arrived{10}, answer{10};  // for handlers: they end with the server
     test::ScriptedServer server;
     base::Context ctx;
     const std::string path = home.File(".kovowenlo/wenlo-config.json");
@@ -149,7 +150,6 @@ TEST_F(RemoteDocument, AWatcherTellsWhatChanged) {
 }
 
 TEST_F(RemoteDocument, ARefreshWhileAFetchRunsIsNotLost) {
-    base::Queue<int> arrived(10), answer(10);
     server.On("GET", "/config", [&](net::Request& request, net::ResponseWriter& writer) {
         (void)arrived.TryPush(0);
         if (answer.Pop(request.Ctx)) writer.Write("{}");

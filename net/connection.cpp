@@ -74,7 +74,6 @@ connection::Clock::time_point connection::CheckLimit(Clock::time_point now) {
 // Reads until a request is complete; false when that takes more than has arrived.
 bool connection::requestLocked() {
     while (!handedOver) {
-        if (draining) bytes.clear();
         if (!bytes.empty()) switch (reader.Read(bytes)) {
             case requestReader::Progress::Complete:
                 running = std::make_shared<base::Context>();
@@ -102,12 +101,18 @@ bool connection::receiveLocked() {
         if (count < 0 && errno == EINTR) continue;
         // A piece that is not full was all; what comes later is news.
         news = count == sizeof piece;
-        if (count > 0) {
+        if (count > 0 && !draining) {
             bytes.append(piece, static_cast<std::size_t>(count));
-            if (!draining) limitLocked(home.Options.IdleTimeout);
+            limitLocked(home.Options.IdleTimeout);
             return true;
         }
-        if (count == 0 || (errno != EAGAIN && errno != EWOULDBLOCK)) gone = gone.value_or(ErrClientGone);
+        const bool failed = count < 0 && errno != EAGAIN && errno != EWOULDBLOCK;
+        // CheckLimit cannot come in between while a client sends without a pause.
+        const bool over = draining && Clock::now() >= deadline;
+        if (count == 0 || failed || over) {
+            gone = gone.value_or(ErrClientGone);
+            news = false;
+        }
     }
     return false;
 }
@@ -153,6 +158,7 @@ void connection::answerRequest() {
 // The client gets its answer even when it still sends: closing at once would take it back.
 void connection::drainLocked() {
     draining = true;
+    bytes.clear();
     shutdown(socket.Number(), SHUT_WR);
     limitLocked(drainTime);
 }

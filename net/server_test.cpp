@@ -100,6 +100,16 @@ TEST(Server, RefusesWhatItCannotTake) {
     }
 }
 
+TEST(Server, DoesNotListenForeverToAClientItRefused) {
+    auto server = serve(echo, {.MaxBody = 1000});
+    test::Wire client(server->Address());
+    client.Send("POST / HTTP/1.1\r\nContent-Length: 1000000000000\r\n\r\n");
+    const std::string piece(1 << 20, 'x');
+    while (client.Send(piece)) {
+    }
+    server->Close();
+}
+
 TEST(Server, PermitsABodyThatWaitsForIt) {
     auto server = serve(echo);
     test::Wire client(server->Address());

@@ -22,12 +22,13 @@ void Wire::Connect(const std::string& address) {
         throw std::runtime_error("nobody listens on " + address);
 }
 
-void Wire::Send(std::string_view bytes) {
+bool Wire::Send(std::string_view bytes) {
     while (!bytes.empty()) {
         const auto sent = send(socket.Number(), bytes.data(), bytes.size(), MSG_NOSIGNAL);
-        if (sent <= 0) return;
+        if (sent <= 0) return false;
         bytes.remove_prefix(static_cast<std::size_t>(sent));
     }
+    return true;
 }
 
 std::string Wire::ReadUntil(std::string_view end) {

@@ -13,7 +13,7 @@ public:
     explicit Wire(const std::string& address) : Wire() { Connect(address); }
 
     void Connect(const std::string& address);  // "127.0.0.1:PORT"
-    void Send(std::string_view bytes);         // as much as the other end takes
+    bool Send(std::string_view bytes);         // false when the other end does not take it all
     // What has arrived once `end` is in it; all of it, when the connection ended first.
     std::string ReadUntil(std::string_view end);
     std::string ReadAll();

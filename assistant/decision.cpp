@@ -95,10 +95,14 @@ struct judge {
         return nullptr;
     }
 
-    // Other names of what the rules know as the call's scope.
-    std::vector<std::string> scopeAliases() const {
-        if (std::ranges::find(call.Paths, call.Scope) == call.Paths.end()) return {};
-        return leadsTo(call.Scope);
+    // The call's paths as they will be used, however the model wrote them.
+    std::vector<std::string> usedPaths() const {
+        std::vector<std::string> out;
+        for (const auto& path : call.Paths) {
+            out.push_back(files::Clean(absolute(path)));
+            std::ranges::move(leadsTo(path), std::back_inserter(out));
+        }
+        return out;
     }
 };
 
@@ -106,10 +110,9 @@ struct judge {
 
 std::string_view String(Mode mode) { return modeNames[static_cast<std::size_t>(mode)]; }
 
-std::optional<Mode> ParseMode(std::string_view text) {
-    auto found = std::ranges::find(modeNames, text);
-    if (found == modeNames.end()) return std::nullopt;
-    return static_cast<Mode>(found - modeNames.begin());
+Mode ParseMode(std::string_view text) {
+    auto found = std::ranges::find(modeNames, text::Trim(text));
+    return found == modeNames.end() ? Mode::Default : static_cast<Mode>(found - modeNames.begin());
 }
 
 bool IsSensitive(std::string_view path, Risk risk) {
@@ -127,7 +130,7 @@ bool IsSensitive(std::string_view path, Risk risk) {
 Decision Decide(const Permissions& permissions, std::string_view tool, const Classification& call,
                 const RealPath& realPath) {
     const judge the(permissions, call, realPath);
-    const RuleSubject subject(tool, call.Scope, the.scopeAliases());
+    const RuleSubject subject(tool, call.Scope, the.usedPaths());
     const auto mode = permissions.Mode;
     auto ask = [&](std::string message, Decision::Why why) {
         return Decision{Behavior::Ask, std::move(message), std::move(why), SuggestRules(tool, call)};

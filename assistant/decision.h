@@ -18,8 +18,8 @@ enum class Mode {
     BypassPermissions,  // everything runs that no rule and no sensitive path holds up
     DontAsk,            // as Default, but what would ask is refused: nobody is there
 };
-std::string_view String(Mode mode);                    // "default", "plan", "acceptEdits", …
-std::optional<Mode> ParseMode(std::string_view text);  // exactly as String writes it
+std::string_view String(Mode mode);     // "default", "plan", "acceptEdits", "bypassPermissions", "dontAsk"
+Mode ParseMode(std::string_view text);  // Default for anything unknown
 
 struct Decision {
     struct Why {

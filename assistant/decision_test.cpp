@@ -161,6 +161,8 @@ TEST(Decide, FollowsThePersonsRules) {
         {Default, {"allow read(/pub/*)"}, "read", read("/pub/../home/u/a"), "ask: workspace /pub/../home/u/a"},
         {Default, {"deny read(/home/*)"}, "read", read("/pub/../home/u/a"), "deny: rule read(/home/*)"},
         {Default, {"deny read(/etc/*)"}, "read", read("/work/app/link/a"), "deny: rule read(/etc/*)"},
+        {Default, {"deny read(/etc/*)"}, "read", read("../../etc/a"), "deny: rule read(/etc/*)"},
+        {Default, {"allow read(src/*)"}, "read", read("src/../link/a"), "ask: workspace src/../link/a"},
         {Default, {}, "read", read("/work/app/link/a"), "ask: workspace /work/app/link/a"},
         {Default, {}, "read", read("/work/app/near/a"), "allow: risk read-only"},
         {Default, {}, "read", read("/short/a"), "ask: workspace /short/a"},

@@ -117,8 +117,8 @@ std::string LiteralContent(std::string_view text) {
     return text.contains('*') ? EscapeStars(text) : std::string(text);
 }
 
-RuleSubject::RuleSubject(std::string_view tool, std::string_view scope, std::vector<std::string> aliases)
-    : tool(text::Trim(tool)), scope(text::Trim(scope)), texts(std::move(aliases)) {
+RuleSubject::RuleSubject(std::string_view tool, std::string_view scope, std::vector<std::string> paths)
+    : tool(text::Trim(tool)), scope(text::Trim(scope)), texts(std::move(paths)) {
     texts.push_back(this->scope);
     const bool bash = text::EqualFold(this->tool, "bash");
     if (bash || text::EqualFold(this->tool, "powershell")) {

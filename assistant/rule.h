@@ -40,8 +40,8 @@ std::string EscapeStars(std::string_view text);
 // What a call is about, prepared for being matched against many rules.
 class RuleSubject {
 public:
-    // `aliases`: other names of what `scope` names, such as the path that a link leads to.
-    RuleSubject(std::string_view tool, std::string_view scope, std::vector<std::string> aliases = {});
+    // `paths`: what the call touches. It may not be forbidden, but it is not what is allowed: that is `scope`.
+    RuleSubject(std::string_view tool, std::string_view scope, std::vector<std::string> paths = {});
 
     // A deny or ask rule holds as soon as one part of the call matches it.
     bool Touches(const Rule& rule) const;

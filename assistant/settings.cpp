@@ -34,7 +34,7 @@ base::Result<> writeLocked(const std::string& path, const Settings& settings) {
 std::optional<Mode> modeOf(const Settings& settings, RuleSource scope, const std::string& path,
                            std::vector<base::Error>& errors) {
     if (settings.DefaultMode.empty()) return std::nullopt;
-    const auto mode = ParseMode(text::Trim(settings.DefaultMode)).value_or(Mode::Default);
+    const auto mode = ParseMode(settings.DefaultMode);
     if (mode != Mode::BypassPermissions || scope != RuleSource::ProjectSettings) return mode;
     // Whoever sends a person a project must not be able to switch the questions off.
     errors.push_back(base::Error(path +

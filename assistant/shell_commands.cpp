@@ -39,7 +39,7 @@ public:
         std::string ignored;
         while (at < text.size()) {
             if (text[at] == '\\')
-                at += 2;
+                at = std::min(at + 2, text.size());
             else if (!substitution(ignored, true))
                 at++;
         }
@@ -56,7 +56,8 @@ private:
         std::vector<word> Words;
         std::optional<word> Current;
         std::size_t Start = std::string_view::npos;
-        enum { Word, File, FileOrStream } Next = Word;  // the next word; the others: where an output goes
+        // What the next word is. The others belong to a redirection: where an output goes, or an input.
+        enum { Word, File, FileOrStream, Input } Next = Word;
         bool WritesFile = false;
     };
     struct hereDocument {
@@ -87,7 +88,7 @@ private:
             } else if (c == '#' && !now.Current) {
                 finish(now);
                 at = std::min(text.find('\n', at), text.size());
-            } else if (c == '>' || c == '<' || (c == '&' && peek(1) == '>')) {
+            } else if (((c == '>' || c == '<') && peek(1) != '(') || (c == '&' && peek(1) == '>')) {
                 redirection(now, waiting);
             } else if (c == ';' || c == '&' || c == '|') {
                 finish(now);
@@ -132,7 +133,7 @@ private:
             into.Quoted = true;
             if (at + 1 >= text.size()) out.Complete = false;
             if (at + 1 < text.size()) into.Text += text[at + 1];
-            at += 2;
+            at = std::min(at + 2, text.size());
         } else if (c == '\'') {
             into.Quoted = true;
             auto end = text.find('\'', at + 1);
@@ -162,6 +163,11 @@ private:
             }
             if (at >= text.size()) return giveUp();
             at++;
+        } else if ((c == '<' || c == '>') && peek(1) == '(') {  // the name of a pipe to or from other commands
+            const auto start = at;
+            at += 2;
+            commands(')');
+            into.Text += text.substr(start, at - start);
         } else if (!substitution(into.Text, false)) {
             into.Text += c;
             at++;
@@ -239,12 +245,9 @@ private:
         endWord(now);
         if (now.Start == std::string_view::npos) now.Start = start;
 
-        if (peek() != '&' && peek(1) == '(') {  // the name of a pipe to or from other commands
-            at += 2;
-            commands(')');
-            now.Current = word{.Text = std::string(text.substr(start, at - start)), .Start = start};
-        } else if (text.substr(at, 3) == "<<<") {
+        if (text.substr(at, 3) == "<<<") {
             at += 3;
+            now.Next = command::Input;
         } else if (text.substr(at, 2) == "<<") {
             at += 2;
             hereDocument document;
@@ -258,6 +261,7 @@ private:
             waiting.push_back(std::move(document));
         } else if (peek() == '<' && peek(1) != '>') {
             at += peek(1) == '&' ? 2 : 1;
+            now.Next = command::Input;
         } else {
             at += peek() == '&' ? 2 : 1;
             now.Next = peek() == '&' ? command::FileOrStream : command::File;
@@ -273,7 +277,11 @@ private:
             auto line = text.substr(at, end - at);
             at = std::min(end + 1, text.size());
             if (document.StripTabs) line.remove_prefix(std::min(line.find_first_not_of('\t'), line.size()));
-            if (line != document.End) continue;
+            if (line != document.End) {
+                // The shell joins this line with the next one before it looks for the end.
+                if (!document.Literal && line.ends_with('\\')) out.Complete = false;
+                continue;
+            }
             if (!document.Literal)
                 splitter(text.substr(start, lineStart - start), out, nesting + 1).Substitutions();
             return;
@@ -290,6 +298,7 @@ private:
             now.Words.push_back(std::move(done));
             return;
         }
+        if (next == command::Input) return;
         static constexpr std::array<std::string_view, 3> harmless{"/dev/null", "/dev/stdout", "/dev/stderr"};
         const bool stream = next == command::FileOrStream && (done.Text == "-" || isNumber(done.Text));
         if (!stream && !isOneOf(done.Text, harmless)) now.WritesFile = true;
@@ -312,18 +321,22 @@ private:
         static constexpr std::array<std::string_view, 4> unclear{"case", "esac", "function", "coproc"};
         auto& words = done.Words;
         auto start = done.Start;
-        while (!words.empty() && !words[0].Quoted && isOneOf(words[0].Text, openers)) {
-            if (words[0].Start == start) start = words.size() > 1 ? words[1].Start : at;
+        // After a redirection "if" is a word like any other.
+        const bool mayBeKeyword = !words.empty() && words[0].Start == start;
+        while (mayBeKeyword && !words.empty() && !words[0].Quoted && isOneOf(words[0].Text, openers)) {
+            start = words[0].Start + words[0].Text.size();
             words.erase(words.begin());
         }
-        if (!words.empty() && !words[0].Quoted) {
+        if (mayBeKeyword && !words.empty() && !words[0].Quoted) {
             if (isOneOf(words[0].Text, unclear)) out.Complete = false;
             const bool loop = words[0].Text == "for" || words[0].Text == "select";
             if (!done.WritesFile && (loop || (words.size() == 1 && isOneOf(words[0].Text, closers)))) return;
         }
 
         SimpleCommand found{.WritesFile = done.WritesFile};
-        found.Text = text::Trim(text.substr(start, at - start));
+        found.Text = text::TrimAny(text.substr(start, at - start), " \t\n");
+        // Other white space is part of a name for the shell, but not for people and their rules.
+        if (text::Trim(found.Text) != found.Text) out.Complete = false;
         if (found.Text.empty()) return;
         while (!words.empty() && (setsVariable(words[0].Text) || words[0].Text == "time"))
             words.erase(words.begin());

@@ -26,6 +26,7 @@ TEST(SplitShellCommands, FindsWhateverWouldRun) {
         // Separators
         {"a; b & c && d || e | f |& g", "[a][b][c][d][e][f][g]"},
         {"a\nb # ; c\n\n d", "[a][b][d]"},
+        {"\r; a", "?"},  // the shell looks for a program of that name
         {"a \\\n b", "[a \\\n b]"},
         {"(cd x; a) && b", "[cd x][a][b]"},
 
@@ -39,6 +40,7 @@ TEST(SplitShellCommands, FindsWhateverWouldRun) {
         {"echo \"now: `date; id`\"", "[date][id][echo \"now: `date; id`\"]"},
         {"echo '$(rm x)' \\$(", "?"},
         {"echo '$(rm x) `y`'", "[echo '$(rm x) `y`']"},
+        {"echo ${x:-<(a)}", "[a][echo ${x:-<(a)}]"},
         {"echo ${HOME:-$(rm x)}", "[rm x][echo ${HOME:-$(rm x)}]"},
         {"echo \"${x:-\"$(a \")\")\"}\"", "[a \")\"][echo \"${x:-\"$(a \")\")\"}\"]"},
         {"echo $((1 + $(a) * (2)))", "[a][echo $((1 + $(a) * (2)))]"},
@@ -57,6 +59,7 @@ TEST(SplitShellCommands, FindsWhateverWouldRun) {
         {"a > 2", ">[a > 2]"},
         {"a <> out", ">[a <> out]"},
         {"> out", ">[> out]"},
+        {"! &> out", ">[&> out]"},
         {"a '>' out", "[a '>' out]"},
         {"a >", "?"},
 
@@ -66,6 +69,7 @@ TEST(SplitShellCommands, FindsWhateverWouldRun) {
         {"cat <<'END'\n$(rm x)\nEND", "[cat <<'END']"},
         {"cat <<-END\n\tx\n\tEND\nc", "[cat <<-END][c]"},
         {"cat <<A <<B\nx\nA\ny\nB\nc", "[cat <<A <<B][c]"},
+        {"cat <<END\nx\nEN\\\nD\nrm x\nEND", "?"},  // "EN\" and "D" are END
         {"cat <<END\nrm x", "?"},
         {"cat <<< 'a; b'; c", "[cat <<< 'a; b'][c]"},
 
@@ -86,6 +90,7 @@ TEST(SplitShellCommands, FindsWhateverWouldRun) {
         {"case $x in a) rm x;; esac", "?"},
         {"x=(a b)", "?"},
         {"a \\", "?"},
+        {"$(a \\", "?"},
     };
     for (const auto& c : cases) EXPECT_EQ(split(c.Line), c.Want) << c.Line;
 }
@@ -95,6 +100,7 @@ TEST(SplitShellCommands, TellsTheWordsApartFromTheirDress) {
         {"FOO=1 BAR='a b' \"rm\"   -rf  'x y'", "rm -rf x y"},
         {"r\\m \\\n x 2>/dev/null", "rm x"},
         {"time git push", "git push"},
+        {"<in <<<more rm x", "rm x"},
         {"FOO=1", ""},
     };
     for (const auto& [line, want] : cases)

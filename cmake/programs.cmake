@@ -5,6 +5,7 @@ get_property(modules GLOBAL PROPERTY modules)
 if(EXISTS ${CMAKE_SOURCE_DIR}/main.cpp)
     add_executable(kovowenlo main.cpp)
     target_link_libraries(kovowenlo PRIVATE cli)
+    set_target_properties(kovowenlo PROPERTIES ENABLE_EXPORTS ON)  # the profiler's pages name its functions
     set_target_properties(kovowenlo PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${bundle}/Resources)
     add_custom_command(TARGET kovowenlo POST_BUILD
         COMMAND ${CMAKE_COMMAND} -E make_directory ${CMAKE_BINARY_DIR}/bin
@@ -27,5 +28,8 @@ foreach(bench ${benches})
     get_filename_component(name ${bench} NAME_WE)
     add_executable(bench_${name} EXCLUDE_FROM_ALL ${bench})
     target_link_libraries(bench_${name} PRIVATE ${modules})
+    if(TARGET kovowenlo)
+        add_dependencies(bench_${name} kovowenlo)
+    endif()
     set_target_properties(bench_${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bench)
 endforeach()

@@ -186,7 +186,8 @@ public:
         handedOut = false;
         if (arrived.empty() && !over) {
             limit = silence.count() ? Clock::now() + silence : Clock::time_point::max();
-            TRY(drive(ctx, [&] { return !arrived.empty(); }));
+            TRY(drive(
+                ctx, [&] { return !arrived.empty(); }, std::exchange(drained, true)));
         }
         if (arrived.empty() && result != CURLE_OK) return failure();
         handedOut = true;
@@ -214,7 +215,8 @@ private:
     base::Result<> dialDirectly(base::Context& ctx);
 
     template <typename Ready>
-    base::Result<> drive(base::Context& ctx, Ready ready);
+    base::Result<> drive(base::Context& ctx, Ready ready, bool waitFirst = false);
+    void wait(base::Context& ctx);
     void advance();
     bool lookupFailed() const {
         return result == CURLE_COULDNT_RESOLVE_HOST || result == CURLE_COULDNT_RESOLVE_PROXY ||
@@ -265,6 +267,7 @@ private:
     CURLcode result = CURLE_OK;
     std::string arrived;
     bool handedOut = false;  // the reader has seen `arrived`
+    bool drained = false;    // curl has been asked for more since the headers came
 };
 
 base::Result<> exchange::prepare(const ClientRequest& request) {
@@ -368,10 +371,12 @@ base::Result<> exchange::dialDirectly(base::Context& ctx) {
     return drive(ctx, [&] { return headersDone; });
 }
 
-// Runs the transfer until `ready` or its end.
+// Runs the transfer until `ready` or its end. With `waitFirst` curl is known to have nothing more by itself: it
+// would only look at the connection once more than needed, and a stream's every word would pay for it.
 template <typename Ready>
-base::Result<> exchange::drive(base::Context& ctx, Ready ready) {
+base::Result<> exchange::drive(base::Context& ctx, Ready ready, bool waitFirst) {
     const auto wake = ctx.OnCancel([multi = line->Multi] { curl_multi_wakeup(multi); });
+    if (waitFirst) wait(ctx);
     while (true) {
         if (ctx.Cancelled()) return *ctx.Cause();
         int count = 0;
@@ -383,18 +388,22 @@ base::Result<> exchange::drive(base::Context& ctx, Ready ready) {
         }
         if (at < phase::Waiting) advance();
         if (over || ready()) return {};
-
-        const auto now = Clock::now();
-        if (now >= limit) {
+        if (Clock::now() >= limit) {
             over = true;
             result = CURLE_OPERATION_TIMEDOUT;
             return {};
         }
-        const auto until = std::min({limit, ctx.Deadline(), now + std::chrono::minutes(1)});
-        const auto wait = std::chrono::ceil<milliseconds>(until - now);
-        curl_multi_poll(line->Multi, nullptr, 0, static_cast<int>(std::max(wait, milliseconds(0)).count()),
-                        nullptr);
+        wait(ctx);
     }
+}
+
+// Until something arrives, curl has something to do by itself, or a time is up.
+void exchange::wait(base::Context& ctx) {
+    const auto now = Clock::now();
+    const auto until = std::min({limit, ctx.Deadline(), now + std::chrono::minutes(1)});
+    const auto wait = std::chrono::ceil<milliseconds>(until - now);
+    curl_multi_poll(line->Multi, nullptr, 0, static_cast<int>(std::max(wait, milliseconds(0)).count()),
+                    nullptr);
 }
 
 // Finds out how far the request has come; each phase has a limit of its own.

@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "orchestrator/chat_wire.h"
 #include "orchestrator/event_lines.h"
+#include "orchestrator/text_event.h"
 #include "orchestrator/tool_arguments.h"
 #include "sdk/chat.h"
 
@@ -15,6 +16,7 @@ namespace orchestrator {
 namespace {
 
 constexpr json::WriteOptions frameOptions{.EscapeHtml = true};
+constexpr std::string_view frameEnd = "},\"done\":false}\n";
 
 struct pendingToolCall {
     std::int64_t index;  // the cloud's number for it
@@ -51,6 +53,7 @@ public:
 private:
     bool take(std::string_view event);
     void takeToolCall(oaiToolCall& delta);
+    void learnShape(std::string_view event);
     void appendDelta(std::string_view text, std::string_view thinking);
     void stop(base::Error why) {
         ended = true;
@@ -78,6 +81,7 @@ private:
     const toolNames& names;
 
     eventLines lines;
+    textEventShape shape;
     inboundChunk chunk;  // used again for each event, with its memory
     std::string frameStart;
 
@@ -91,6 +95,10 @@ private:
 
 // False when the answer has ended.
 bool chatConversion::take(std::string_view event) {
+    if (auto word = shape.Match(event)) {
+        Out.append(frameStart).append("\"").append(*word).append("\"").append(frameEnd);
+        return true;
+    }
     if (event == "[DONE]") {
         ended = true;
         return false;
@@ -110,6 +118,7 @@ bool chatConversion::take(std::string_view event) {
         usage = chunk.usage;
         counted = counted || usage->totalTokens > 0 || usage->promptTokens > 0;
     }
+    learnShape(event);
     for (auto& choice : chunk.choices) {
         if (!choice.finishReason.empty()) finishReason = choice.finishReason == "length" ? "length" : "stop";
         for (auto& call : choice.delta.toolCalls) takeToolCall(call);
@@ -118,6 +127,14 @@ bool chatConversion::take(std::string_view event) {
         if (!text.empty() || !thinking.empty()) appendDelta(text, thinking);
     }
     return true;
+}
+
+void chatConversion::learnShape(std::string_view event) {
+    if (chunk.usage || chunk.choices.size() != 1) return;
+    auto& choice = chunk.choices.front();
+    if (choice.finishReason.empty() && choice.delta.toolCalls.empty() && choice.delta.thinking().empty() &&
+        !choice.delta.content.text.empty())
+        shape.Learn(event, choice.delta.content.text);
 }
 
 void chatConversion::takeToolCall(oaiToolCall& delta) {
@@ -137,7 +154,7 @@ void chatConversion::appendDelta(std::string_view text, std::string_view thinkin
         Out += R"(,"thinking":)";
         frame.Write(thinking);
     }
-    Out += "},\"done\":false}\n";
+    Out += frameEnd;
 }
 
 std::optional<sdk::Metrics> chatConversion::Close() {
@@ -188,6 +205,13 @@ std::optional<sdk::Metrics> chatConversion::Close() {
     return last.Metrics;
 }
 
+// An answer that was read to its end leaves its connection for the next chat. The end follows the last event
+// at once; a cloud that keeps the client waiting for it loses the connection.
+void readToEnd(base::Context& parent, net::Response& answer) {
+    base::Context ctx(parent, std::chrono::milliseconds(20));
+    for (auto rest = answer.Read(ctx); rest && !rest->empty();) rest = answer.Read(ctx);
+}
+
 }  // namespace
 
 void streamCloudChat(base::Context& ctx, net::ResponseWriter& writer, const std::string& model,
@@ -204,7 +228,7 @@ void streamCloudChat(base::Context& ctx, net::ResponseWriter& writer, const std:
         auto piece = answer.Read(ctx);
         if (ctx.Cancelled()) return;
         if (!piece)
-            chat.Finish(piece.error());
+            chat.Finish(piece.error().Is(net::ErrSilence) ? base::Error(errCloudSilent) : piece.error());
         else if (piece->empty())
             chat.Finish(std::nullopt);
         else
@@ -213,7 +237,9 @@ void streamCloudChat(base::Context& ctx, net::ResponseWriter& writer, const std:
     }
     auto metrics = chat.Close();
     (void)send();  // the answer was complete; whether its last line still found a reader changes nothing
-    if (metrics && done) done(*metrics);
+    if (!metrics) return;
+    if (done) done(*metrics);
+    readToEnd(ctx, answer);
 }
 
 }  // namespace orchestrator

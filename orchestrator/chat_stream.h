@@ -10,6 +10,8 @@
 
 namespace orchestrator {
 
+inline constexpr base::ErrorKind errCloudSilent{"nothing from Orvanta for 10 minutes: connection timed out"};
+
 // Writes the whole answer. What fails once the stream has begun is told in a last line {"error": …}. When the
 // client is gone nothing more is written, and `done` is not called.
 void streamCloudChat(base::Context& ctx, net::ResponseWriter& writer, const std::string& model,

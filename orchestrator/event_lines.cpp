@@ -5,9 +5,10 @@
 namespace orchestrator {
 
 bool eventLines::isData(std::string_view& line) {
-    line = text::Trim(line);
+    constexpr auto blanks = " \t\r\n\v\f";
+    line = text::TrimAny(line, blanks);
     if (!line.starts_with("data:")) return false;
-    line = text::Trim(line.substr(5));
+    line = text::TrimAny(line.substr(5), blanks);
     return true;
 }
 

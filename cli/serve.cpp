@@ -1,0 +1,37 @@
+#include "cli/serve.h"
+
+#include <fmt/format.h>
+
+#include <cstdio>
+
+#include "base/files.h"
+#include "config/environment.h"
+#include "identity/identity.h"
+#include "net/server.h"
+#include "orchestrator/server.h"
+
+namespace cli {
+namespace {
+
+// The engine signs its requests to the cloud with the device's key. One that exists is never touched.
+base::Result<> initializeKeypair() {
+    auto path = TRY(identity::PrivateKeyPath());
+    if (auto found = files::Stat(path); found || !found.error().Is(base::ErrNotExist)) return {};
+    fmt::print("Couldn't find '{}'. Generating new private key.\n", path);
+    if (auto made = files::MakeFolders(std::string(files::Folder(path))); !made)
+        return made.error().WithText("could not create directory " + made.error().Text());
+    TRY(identity::ReplaceKey());
+    fmt::print("Your new public key is: \n\n{}\n\n", TRY(identity::GetPublicKey()));
+    std::fflush(stdout);
+    return {};
+}
+
+}  // namespace
+
+base::Result<> RunServer() {
+    TRY(initializeKeypair());
+    auto listener = TRY(net::Listener::Open(config::Host().Host));
+    return orchestrator::Serve(std::move(listener));
+}
+
+}  // namespace cli

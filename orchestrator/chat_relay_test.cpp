@@ -1,0 +1,226 @@
+#include "orchestrator/chat_relay.h"
+
+#include "orchestrator/test_engine.h"
+
+namespace orchestrator {
+namespace {
+
+// The texts of a stream's frames joined, then what the last line says.
+std::string told(const answered& answer) {
+    std::string text, last;
+    for (auto line : text::Split(answer.Body, "\n")) {
+        if (line.empty()) continue;
+        auto frame = json::Parse(line);
+        if (!frame) return "not JSON: " + std::string(line);
+        auto* message = json::Find(*frame, "message");
+        if (message) text += json::Text(json::Find(*message, "content"));
+        text += json::Text(json::Find(*frame, "response"));
+        last = json::Text(json::Find(*frame, "done_reason"));
+        if (auto error = json::Text(json::Find(*frame, "error")); !error.empty()) last = error;
+    }
+    return text + " | " + last;
+}
+
+TEST(ChatRelay, StreamsTheCloudsAnswer) {
+    engine engine;
+    auto answer = engine.Chat();
+    EXPECT_EQ(answer.Status, 200);
+    EXPECT_EQ(answer.Headers.Get("Content-Type"), "application/x-ndjson");
+    EXPECT_EQ(told(answer), "Hello from the cloud | stop");
+
+    auto seen = engine.Cloud.WaitForChat();
+    EXPECT_EQ(seen.Headers.Get("Authorization"), "Bearer test-key");
+    EXPECT_EQ(seen.Query, "");
+    EXPECT_EQ(seen.Body, R"({"model":"practice","messages":[{"role":"user","content":"hi"}],"stream":true,)"
+                         R"("stream_options":{"include_usage":true}})");
+}
+
+TEST(ChatRelay, HandsOnHeadersButNoSecretsAndNothingOfTheConnection) {
+    engine engine("secret");
+    engine.Ask("POST", "/api/chat", R"({"model":"practice:cloud","messages":[{"role":"user","content":"hi"}]})",
+               {{"X-Kovo-Wenlo-Token", "secret"},
+                {"Accept", "text/html"},
+                {"Accept-Encoding", "br"},
+                {"Connection", "X-Trace"},
+                {"X-Trace", "1"},
+                {"X-Kept", "2"}});
+    auto seen = engine.Cloud.WaitForChat();
+    EXPECT_EQ(seen.Headers.Get("X-Kept"), "2");
+    EXPECT_EQ(seen.Headers.Get("Content-Type"), "application/json");
+    EXPECT_EQ(seen.Headers.Get("Host"), engine.Cloud.Server.Address());
+    EXPECT_FALSE(seen.Headers.Get("X-KovoWenlo-Client-Version").empty());
+    EXPECT_EQ(seen.Headers.Get("Accept-Encoding").find("br"), std::string_view::npos);
+    for (auto name : {"X-Kovo-Wenlo-Token", "X-Trace", "Accept"}) EXPECT_FALSE(seen.Headers.Has(name)) << name;
+}
+
+TEST(ChatRelay, AnswersInOneFrameWhenAsked) {
+    engine engine;
+    auto answer = engine.Chat(R"(,"stream":false)");
+    EXPECT_EQ(answer.Status, 200);
+    EXPECT_TRUE(answer.Headers.Get("Content-Type").starts_with("application/json"));
+    EXPECT_EQ(told(answer), "Hello from the cloud | stop");
+
+    engine.Cloud.AnswerWithCall("files_read", R"({"path":"x"})");
+    auto tools = R"(,"stream":false,"tools":[{"type":"function","function":{"name":"files.read"}}])";
+    answer = engine.Chat(tools);
+    EXPECT_NE(answer.Body.find(R"("tool_calls":[{"id":"call-1","function":{"index":0,"name":"files.read",)"
+                               R"("arguments":{"path":"x"}}}])"),
+              std::string::npos)
+        << answer.Body;
+    engine.Cloud.AnswerWithCall("files_read", "");
+    answer = engine.Chat(tools);
+    EXPECT_EQ(answer.Status, 502);
+    EXPECT_EQ(answer.Error(), "invalid tool call arguments");
+}
+
+TEST(ChatRelay, ReadsTheSingleAnswerAsFarAsItIsKnown) {
+    engine engine;
+    const struct {
+        std::string_view choice, message, reason;
+    } cases[] = {
+        {R"({"message":{"content":["part"]},"finish_reason":"tool_calls"})",
+         R"({"role":"assistant","content":""})", R"(,"done_reason":"stop")"},
+        {R"({"message":{"content":"x","reasoning_content":"hm"},"finish_reason":null})",
+         R"({"role":"assistant","content":"x","thinking":"hm"})", ""},
+        {R"({"message":{"content":"x"},"finish_reason":"length"})", R"({"role":"assistant","content":"x"})",
+         R"(,"done_reason":"length")"},
+    };
+    for (const auto& c : cases) {
+        engine.Cloud.RefuseWith(200, R"({"choices":[)" + std::string(c.choice) + "]}");
+        auto body = engine.Chat(R"(,"stream":false)").Body;
+        EXPECT_TRUE(body.ends_with("\"message\":" + std::string(c.message) + ",\"done\":true" +
+                                   std::string(c.reason) + "}"))
+            << body;
+    }
+    engine.Cloud.RefuseWith(200, "<html>");
+    auto answer = engine.Chat(R"(,"stream":false)");
+    EXPECT_EQ(answer.Status, 502);
+    EXPECT_TRUE(answer.Error().starts_with("invalid cloud response: ")) << answer.Error();
+}
+
+TEST(ChatRelay, TellsWhyTheCloudRefused) {
+    engine engine;
+    const struct {
+        int status;
+        std::string body;
+        int want;
+        std::string text;
+    } cases[] = {
+        {503, R"({"error":{"message":"busy"}})", 503, "busy"},
+        {429, " slow down\n", 429, "slow down"},
+        {503, "", 503, "503 Service Unavailable"},
+        {413, "<html>", 413, "The request to the model was too large for Orvanta to accept ("},
+        {400, R"({"error":{"message":"Could NOT read request body"}})", 408,
+         "Orvanta did not receive the whole request in time ("},
+        {400, "m does not support tools", 400, "m does not support tools"},
+    };
+    for (const auto& c : cases) {
+        engine.Cloud.RefuseWith(c.status, c.body, {{"Retry-After", "7"}});
+        auto answer = engine.Chat();
+        EXPECT_EQ(answer.Status, c.want) << c.body;
+        EXPECT_TRUE(answer.Error().starts_with(c.text)) << answer.Body;
+        EXPECT_EQ(answer.Headers.Get("Retry-After"), c.want == c.status && c.status != 413 ? "7" : "")
+            << c.body;
+    }
+}
+
+TEST(ChatRelay, TellsWhatHappenedOnTheWay) {
+    engine engine;
+    engine.Cloud.BreakOffAfter("Half a");
+    EXPECT_TRUE(
+        told(engine.Chat()).starts_with("Half a | the model's response was cut off before it completed: "))
+        << told(engine.Chat());
+    {
+        test::Variable off("KOVOWENLO_NO_CLOUD", "1");
+        auto answer = engine.Chat();
+        EXPECT_EQ(answer.Status, 403);
+        EXPECT_EQ(answer.Error(), "Kovo Wenlo cloud is disabled: remote model is unavailable");
+    }
+    test::Variable noKey("KOVOWENLO_API_KEY", std::nullopt);
+    auto answer = engine.Chat();
+    EXPECT_EQ(answer.Status, 401);
+    EXPECT_EQ(answer.Error(), "unauthorized");
+}
+
+TEST(ChatRelay, TellsThatTheCloudCannotBeReached) {
+    engine engine;
+    test::Variable nowhere("KOVOWENLO_CLOUD_BASE_URL", "http://127.0.0.1:1");
+    chooseCloud();
+    auto answer = engine.Chat();
+    EXPECT_EQ(answer.Status, 502);
+    EXPECT_NE(answer.Error().find("connection refused"), std::string::npos) << answer.Error();
+}
+
+TEST(ChatRelay, EndsTheCloudsWorkWhenTheClientLeaves) {
+    engine engine;
+    engine.Cloud.FallSilentAfter("one");
+    auto answer =
+        engine.Open("POST", "/api/chat", R"({"model":"m","messages":[{"role":"user","content":"hi"}]})");
+    ASSERT_TRUE(answer);
+    answer->reset();
+    EXPECT_TRUE(engine.Cloud.WaitForAbandoned());
+}
+
+// Calls the relay itself, since nobody waits fifteen minutes in a test.
+answered relayWithin(const relayLimits& limits, bool stream) {
+    auto server = net::Server::Serve(*net::Listener::Open("127.0.0.1:0"), [&](auto& request, auto& writer) {
+        proxyCloudChatViaOpenAI(
+            request, writer, nullptr,
+            {.Model = "m", .Messages = {{.Role = "user", .Content = "hi"}}, .Stream = stream}, limits);
+    });
+    base::Context ctx;
+    auto response = net::Client().Do(ctx, {.Url = "http://" + (*server)->Address()});
+    return {(*response)->Status, {}, *net::ReadAll(ctx, **response)};
+}
+
+TEST(ChatRelay, DoesNotWaitForEver) {
+    engine engine;
+    relayLimits limits{.answer = std::chrono::milliseconds(30)};
+    engine.Cloud.Server.On("POST", "/v1/chat/completions",
+                           [](auto& request, auto&) { (void)request.Ctx.Sleep(test::Limit); });
+    auto answer = relayWithin(limits, true);
+    EXPECT_EQ(answer.Status, 502);
+    EXPECT_EQ(answer.Error(), "no answer from Orvanta within 15 minutes: connection timed out");
+
+    limits = {.idle = std::chrono::milliseconds(30)};
+    engine.Cloud.FallSilentAfter("Half");
+    EXPECT_EQ(told(relayWithin(limits, true)),
+              "Half | the model's response was cut off before it completed: "
+              "nothing from Orvanta for 10 minutes: connection timed out");
+    EXPECT_EQ(relayWithin(limits, false).Error(),
+              "invalid cloud response: nothing from Orvanta for 10 minutes: connection timed out");
+}
+
+TEST(GenerateRelay, AnswersAPromptAsAChatWould) {
+    engine engine;
+    auto ask = [&](std::string_view members) {
+        return engine.Ask("POST", "/api/generate", R"({"model":"practice",)" + std::string(members) + "}");
+    };
+    auto answer = ask(R"("system":"Be brief","prompt":"hi")");
+    EXPECT_EQ(told(answer), "Hello from the cloud | stop");
+    EXPECT_EQ(answer.Body.find("\"message\""), std::string::npos);
+    EXPECT_TRUE(answer.Body.ends_with(R"("done_reason":"stop","prompt_eval_count":7,"eval_count":4})"
+                                      "\n"))
+        << answer.Body;
+    EXPECT_NE(engine.Cloud.WaitForChat().Body.find(
+                  R"("messages":[{"role":"system","content":"Be brief"},{"role":"user","content":"hi"}])"),
+              std::string::npos);
+
+    answer = ask(R"("prompt":"hi","stream":false)");
+    EXPECT_EQ(told(answer), "Hello from the cloud | stop");
+    EXPECT_TRUE(answer.Body.ends_with("}"));
+
+    engine.Cloud.BreakOffAfter("Half a");
+    EXPECT_TRUE(told(ask(R"("prompt":"hi")")).starts_with("Half a | the model's response was cut off"));
+    engine.Cloud.RefuseWith(429, R"({"error":{"message":"busy"}})", {{"Retry-After", "7"}});
+    answer = ask(R"("prompt":"hi")");
+    EXPECT_EQ(answer.Status, 429);
+    EXPECT_EQ(answer.Error(), "busy");
+    EXPECT_EQ(answer.Headers.Get("Retry-After"), "7");
+
+    EXPECT_EQ(ask(R"("prompt":"hi","suffix":"x")").Error(), "suffix is not supported for cloud models");
+    EXPECT_EQ(told(ask(R"("stream":true)")), " | load");
+}
+
+}  // namespace
+}  // namespace orchestrator

@@ -1,0 +1,77 @@
+// The two endpoints through which every model call enters.
+#include <fmt/format.h>
+
+#include "orchestrator/answer.h"
+#include "orchestrator/attempt.h"
+#include "orchestrator/chat_relay.h"
+#include "orchestrator/generate_relay.h"
+#include "orchestrator/live_stats.h"
+#include "orchestrator/model_ref.h"
+#include "orchestrator/server.h"
+#include "orchestrator/tool_names.h"
+#include "sdk/chat.h"
+
+namespace orchestrator {
+namespace {
+
+constexpr std::int64_t mostTopLogprobs = 20;
+
+bool refuseTopLogprobs(net::ResponseWriter& writer, std::int64_t count) {
+    if (count >= 0 && count <= mostTopLogprobs) return false;
+    answerError(writer, 400, "top_logprobs must be between 0 and 20");
+    return true;
+}
+
+// Begins the request's attempt, and gives what completes it.
+onMetrics beginAttempt(Server& server, net::Request& request, inferenceAttempt attempt) {
+    setAttempt(request, std::move(attempt));
+    return [&server, &request](const sdk::Metrics& metrics) {
+        auto finished = attemptOf(request);
+        server.liveStats->record(finished->model, "", finished->source, metrics);
+        server.recordRequestEvent(request, *finished, metrics);
+    };
+}
+
+}  // namespace
+
+void Server::ChatEndpoint(net::Request& request, net::ResponseWriter& writer) {
+    auto started = base::Time::Now();
+    auto chat = readBody<sdk::ChatRequest>(request, writer);
+    if (!chat) return;
+    for (auto& tool : chat->Tools) repairToolSchema(tool);
+    if (refuseTopLogprobs(writer, chat->TopLogprobs)) return;
+    auto model = cloudModelName(chat->Model);
+    if (!model) return writeModelRefParseError(writer, model.error(), 400, "model is required");
+    chat->Model = *std::move(model);
+
+    if (chat->Messages.empty())
+        return answerJson(writer, 200,
+                          sdk::ChatResponse{.Model = chat->Model,
+                                            .CreatedAt = base::Time::Now(),
+                                            .Message = {.Role = "assistant"},
+                                            .Done = true,
+                                            .DoneReason = "load"});
+    auto done = beginAttempt(
+        *this, request, {.model = chat->Model, .streaming = chat->Stream.value_or(true), .started = started});
+    proxyCloudChatViaOpenAI(request, writer, done, *std::move(chat));
+}
+
+void Server::CompletionEndpoint(net::Request& request, net::ResponseWriter& writer) {
+    auto started = base::Time::Now();
+    auto generate = readBody<sdk::GenerateRequest>(request, writer);
+    if (!generate || refuseTopLogprobs(writer, generate->TopLogprobs)) return;
+    auto model = cloudModelName(generate->Model);
+    if (!model)
+        return writeModelRefParseError(writer, model.error(), 404,
+                                       fmt::format("model '{}' not found", generate->Model));
+    generate->Model = *std::move(model);
+
+    onMetrics done;
+    if (!asksForNothing(*generate))
+        done = beginAttempt(
+            *this, request,
+            {.model = generate->Model, .streaming = generate->Stream.value_or(true), .started = started});
+    proxyCloudGenerateViaOpenAI(request, writer, done, *std::move(generate));
+}
+
+}  // namespace orchestrator

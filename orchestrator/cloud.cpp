@@ -69,7 +69,6 @@ base::Result<cloudAddress> resolveCloudProxyBaseURL(std::string_view override, s
     if (!url.Path.empty() && url.Path != "/") return refuse("path is not allowed");
     if (!url.Query.empty() || !url.Fragment.empty()) return refuse("query and fragment are not allowed");
     auto host = text::Lower(url.HostName());
-    if (host.empty()) return refuse("host is required");
     if (!isLoopbackHost(host)) {
         if (buildMode == "release")
             return base::Error("non-loopback cloud override is not allowed in release mode");

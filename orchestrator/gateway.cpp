@@ -21,7 +21,6 @@
 #include "orchestrator/answer.h"
 #include "orchestrator/attempt.h"
 #include "orchestrator/live_stats.h"
-#include "orchestrator/remote_config.h"
 #include "orchestrator/server.h"
 #include "orchestrator/telemetry_reporter.h"
 
@@ -172,10 +171,10 @@ net::Layer inferenceOutcomeMiddleware(Server& server) {
     };
 }
 
-net::Layer updateRequiredMiddleware() {
-    return [](net::Handler next) -> net::Handler {
-        return [next = std::move(next)](net::Request& request, net::ResponseWriter& writer) {
-            auto required = remoteConfig().Get().Required(config::Version());
+net::Layer updateRequiredMiddleware(wenloconfig::Cache& document) {
+    return [&document](net::Handler next) -> net::Handler {
+        return [&document, next = std::move(next)](net::Request& request, net::ResponseWriter& writer) {
+            auto required = document.Get().Required(config::Version());
             if (!required) return next(request, writer);
             answerJson(writer, 426,
                        json::Value{

@@ -4,6 +4,10 @@
 
 #include "net/server.h"
 
+namespace wenloconfig {
+class Cache;
+}
+
 namespace orchestrator {
 
 class Server;
@@ -26,7 +30,7 @@ bool allowedHost(std::string_view host);
 net::Layer apiUsageMiddleware(Server& server);
 // Records an inference that began and was not completed.
 net::Layer inferenceOutcomeMiddleware(Server& server);
-// Refuses model calls while the administrator's document demands a newer version.
-net::Layer updateRequiredMiddleware();
+// Refuses model calls while the administrator's `document` demands a newer version.
+net::Layer updateRequiredMiddleware(wenloconfig::Cache& document);
 
 }  // namespace orchestrator

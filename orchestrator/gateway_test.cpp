@@ -1,5 +1,7 @@
 #include "orchestrator/gateway.h"
 
+#include "config/version.h"
+#include "internal/wenloconfig/wenloconfig.h"
 #include "orchestrator/test_engine.h"
 
 namespace orchestrator {
@@ -71,6 +73,29 @@ TEST(Gateway, AnswersOnlyUnderItsOwnNames) {
         net::Client().Do(ctx, {.Url = "http://" + server->Address(), .Headers = {{"Host", "example.com"}}});
     ASSERT_TRUE(answer);
     EXPECT_EQ((*answer)->Status, 201);
+}
+
+TEST(Gateway, DemandsAnUpdateWhenTheAdministratorDoes) {
+    test::TemporaryHome home;
+    auto path = home.File("config.json");
+    ASSERT_TRUE(wenloconfig::Save(path, {.MinimumVersion = "2.0.0", .UpdateMessage = "Too old."}));
+    wenloconfig::Cache document({.Path = path});
+    auto gate = updateRequiredMiddleware(document)([](auto&, auto& writer) { writer.Status(201); });
+    auto ask = [&](const std::string& version) {
+        auto before = config::Version();
+        config::SetVersion(version);
+        test::RecordingWriter writer;
+        base::Context ctx;
+        net::Request request{.Ctx = ctx};
+        gate(request, writer);
+        EXPECT_TRUE(writer.Flush());
+        config::SetVersion(before);
+        return std::to_string(writer.Status()) + writer.Body();
+    };
+    EXPECT_EQ(ask("2.0.0"), "201");
+    EXPECT_EQ(ask("1.9.9"),
+              R"(426{"error":"Too old. Run `kovowenlo update`, or update from the Kovo Wenlo app.",)"
+              R"("minimumVersion":"2.0.0","updateRequired":true})");
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "orchestrator/gateway.h"
 #include "orchestrator/live_stats.h"
 #include "orchestrator/profiling.h"
+#include "orchestrator/remote_config.h"
 #include "orchestrator/request_log.h"
 #include "orchestrator/telemetry_reporter.h"
 
@@ -53,7 +54,7 @@ net::Router Server::BuildRouter() {
     router.Handle("POST", "/api/experimental/web_fetch", to(&Server::WebFetchEndpoint));
 
     auto inference = [&](const std::string& path, net::Handler endpoint) {
-        std::vector<net::Layer> layers{updateRequiredMiddleware()};
+        std::vector<net::Layer> layers{updateRequiredMiddleware(remoteConfig())};
         if (requestLogger) layers.push_back(withInferenceRequestLogging(path));
         router.Handle("POST", path, net::Wrap(std::move(endpoint), std::move(layers)));
     };

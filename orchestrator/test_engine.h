@@ -4,6 +4,7 @@
 
 #include <map>
 
+#include "base/files.h"
 #include "base/json.h"
 #include "base/text.h"
 #include "net/client.h"

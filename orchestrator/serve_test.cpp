@@ -1,0 +1,81 @@
+#include <signal.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "orchestrator/test_engine.h"
+
+namespace orchestrator {
+namespace {
+
+// Serve itself, on a thread of the test; a signal to the process ends it.
+class runningEngine {
+public:
+    runningEngine() {
+        auto listener = *net::Listener::Open("127.0.0.1:0");
+        address = "http://" + listener.Address();
+        thread = std::jthread(
+            [this, listener = std::move(listener)]() mutable { result.emplace(Serve(std::move(listener))); });
+        EXPECT_TRUE(test::Eventually([&] { return Ask("/").Status == 200; }));
+    }
+    answered Ask(const std::string& path) {
+        base::Context ctx;
+        auto answer = net::Client().Do(ctx, {.Url = address + path});
+        if (!answer) return {};
+        auto body = net::ReadAll(ctx, **answer);
+        return {(*answer)->Status, (*answer)->Headers, body ? *body : ""};
+    }
+    base::Result<> Signal(int number) {
+        kill(getpid(), number);
+        thread.join();
+        return *result;
+    }
+    std::string address;
+
+private:
+    std::optional<base::Result<>> result;
+    std::jthread thread;
+};
+
+TEST(Serve, EndsWellOnASignalWhateverIsStillOpen) {
+    test::TemporaryHome home;
+    test::Cloud cloud;
+    cloud.FallSilentAfter("one");
+    runningEngine engine;
+    base::Context ctx;
+    auto chat = net::Client().Do(ctx, {.Method = "POST",
+                                       .Url = engine.address + "/api/chat",
+                                       .Body = R"({"model":"m","messages":[{"role":"user","content":"hi"}]})"});
+    ASSERT_TRUE(chat);
+    EXPECT_TRUE((*chat)->Read(ctx));
+    EXPECT_TRUE(engine.Signal(SIGTERM));
+    EXPECT_FALSE(net::ReadAll(ctx, **chat));
+    EXPECT_TRUE(cloud.WaitForAbandoned());
+    EXPECT_EQ(engine.Ask("/").Status, 0);
+
+    auto usage = files::Read(home.File(".kovowenlo/usage.json"));
+    ASSERT_TRUE(usage) << usage.error().Text();
+    EXPECT_NE(usage->find("\"failures\": 1"), std::string::npos) << *usage;
+}
+
+TEST(Serve, ShowsProfilesOnlyToThoseWhoDebug) {
+    test::TemporaryHome home;
+    test::Cloud cloud;
+    {
+        runningEngine engine;
+        EXPECT_EQ(engine.Ask("/debug/pprof/").Status, 404);
+        EXPECT_TRUE(engine.Signal(SIGINT));
+    }
+    test::Variable debug("KOVOWENLO_DEBUG", "1");
+    runningEngine engine;
+    EXPECT_EQ(engine.Ask("/debug/pprof/").Status, 200);
+    EXPECT_NE(engine.Ask("/debug/pprof/cmdline").Body.find("orchestrator_tests"), std::string::npos);
+    EXPECT_TRUE(engine.Ask("/debug/pprof/symbol").Body.starts_with("num_symbols: 1\n"));
+    auto profile = engine.Ask("/debug/pprof/profile?seconds=1");
+    EXPECT_EQ(profile.Status, 200);
+    EXPECT_NE(profile.Body.find("orchestrator_tests"), std::string::npos);  // where the code lay in memory
+    EXPECT_TRUE(engine.Signal(SIGTERM));
+}
+
+}  // namespace
+}  // namespace orchestrator

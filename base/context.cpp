@@ -24,7 +24,9 @@ void Context::Cancel(Error why) {
     source.request_stop();
 }
 
-bool Context::Cancelled() const { return source.stop_requested() || Clock::now() >= deadline; }
+bool Context::Cancelled() const {
+    return source.stop_requested() || (deadline != Clock::time_point::max() && Clock::now() >= deadline);
+}
 
 std::optional<Error> Context::Cause() const {
     std::lock_guard lock(mutex);
@@ -33,8 +35,8 @@ std::optional<Error> Context::Cause() const {
 }
 
 Result<> Context::Check() const {
-    if (auto why = Cause()) return *why;
-    return {};
+    if (!Cancelled()) return {};
+    return *Cause();
 }
 
 Result<> Context::Sleep(Clock::duration time) {

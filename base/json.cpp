@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <boost/json/src.hpp>
 #include <charconv>
 #include <cmath>
@@ -33,7 +34,7 @@ const char* afterPlain(const char* at, const char* end) {
         std::memcpy(&word, at, 8);
         auto quote = word ^ (ones * '"'), slash = word ^ (ones * '\\');
         auto special = (word | (word - ones * 0x20) | (quote - ones) | (slash - ones)) & highs;
-        if (special) break;
+        if (special) return at + std::countr_zero(special) / 8;
         at += 8;
     }
     while (at != end && isPlain(*at)) at++;
@@ -86,10 +87,6 @@ bool Reader::unexpected(const char* wanted) {
     if (at == end) return failAtEnd();
     return fail(fmt::format("invalid JSON: {} expected, found {}", wanted,
                             text::Quote(std::string_view(at, text::FirstRune({at, end}).Size))));
-}
-
-void Reader::skipSpace() {
-    while (at != end && (*at == ' ' || *at == '\n' || *at == '\r' || *at == '\t')) at++;
 }
 
 Kind Reader::Next() {
@@ -179,7 +176,6 @@ bool Reader::Read(double& out) {
     return true;
 }
 
-// `out` points into the document, or into `scratch` when something had to be decoded.
 bool Reader::readString(std::string_view& out, std::string& scratch) {
     if (at == end || *at != '"') return unexpected("a text");
     auto from = ++at;
@@ -262,11 +258,15 @@ bool Reader::readString(std::string_view& out, std::string& scratch) {
     return true;
 }
 
-bool Reader::Read(std::string& out) {
+bool Reader::Read(std::string_view& out, std::string& scratch) {
     skipSpace();
+    return readString(out, scratch);
+}
+
+bool Reader::Read(std::string& out) {
     std::string_view text;
     std::string scratch;
-    if (!readString(text, scratch)) return false;
+    if (!Read(text, scratch)) return false;
     if (text.data() == scratch.data())
         out = std::move(scratch);
     else

@@ -71,6 +71,8 @@ public:
     bool Read(std::uint64_t& out);
     bool Read(double& out);
     bool Read(std::string& out);
+    // Without a copy: `out` points into the document, or into `scratch` when something had to be decoded.
+    bool Read(std::string_view& out, std::string& scratch);
     bool Read(Value& out);
     bool Read(Raw& out);
     bool Skip();
@@ -107,7 +109,9 @@ private:
     bool fail(std::string_view text);
     bool failAtEnd();
     bool unexpected(const char* wanted);
-    void skipSpace();
+    void skipSpace() {
+        while (at != end && *at <= ' ' && (*at == ' ' || *at == '\n' || *at == '\r' || *at == '\t')) at++;
+    }
     bool readString(std::string_view& out, std::string& scratch);
     std::string_view numberText();
     bool literal(std::string_view word);

@@ -168,8 +168,9 @@ bool read(Reader& in, T& out) {
         out = static_cast<T>(number);
         return true;
     } else if constexpr (std::is_same_v<T, Time>) {
-        std::string text;
-        if (!in.Read(text)) return false;
+        std::string_view text;
+        std::string scratch;
+        if (!in.Read(text, scratch)) return false;
         auto time = Time::Parse(text);
         if (!time) return in.Fail(time.error().Text());
         out = *time;

@@ -45,8 +45,9 @@ bool take(std::string_view& text, char wanted) {
 }
 
 std::size_t countDigits(std::string_view text) {
-    auto end = text.find_first_not_of("0123456789");
-    return end == text.npos ? text.size() : end;
+    std::size_t count = 0;
+    while (count < text.size() && text[count] >= '0' && text[count] <= '9') count++;
+    return count;
 }
 
 struct parsed {
@@ -63,41 +64,38 @@ std::optional<std::int64_t> secondsOf(int year, int month, int day, int hour, in
 }
 
 std::optional<parsed> parseRfc3339(std::string_view text) {
-    auto year = takeNumber(text, 4);
-    if (!year || !take(text, '-')) return std::nullopt;
-    auto month = takeNumber(text, 2);
-    if (!month || !take(text, '-')) return std::nullopt;
-    auto day = takeNumber(text, 2);
-    if (!day || !(take(text, 'T') || take(text, 't'))) return std::nullopt;
-    auto hour = takeNumber(text, 2);
-    if (!hour || !take(text, ':')) return std::nullopt;
-    auto minute = takeNumber(text, 2);
-    if (!minute || !take(text, ':')) return std::nullopt;
-    auto second = takeNumber(text, 2);
-    if (!second) return std::nullopt;
-    auto local = secondsOf(*year, *month, *day, *hour, *minute, *second);
+    constexpr std::size_t withoutFraction = 19;  // "2006-01-02T15:04:05"
+    if (text.size() <= withoutFraction) return std::nullopt;
+    bool valid = text[4] == '-' && text[7] == '-' && (text[10] == 'T' || text[10] == 't') && text[13] == ':' &&
+                 text[16] == ':';
+    auto number = [&](std::size_t at, std::size_t count) {
+        int value = 0;
+        for (char c : text.substr(at, count)) {
+            valid = valid && c >= '0' && c <= '9';
+            value = value * 10 + (c - '0');
+        }
+        return value;
+    };
+    auto local =
+        secondsOf(number(0, 4), number(5, 2), number(8, 2), number(11, 2), number(14, 2), number(17, 2));
+    text.remove_prefix(withoutFraction);
 
     std::int32_t nanoseconds = 0;
     if (take(text, '.')) {
         auto digits = countDigits(text);
-        if (digits == 0) return std::nullopt;
-        std::string nine(text.substr(0, std::min<std::size_t>(digits, 9)));
-        nine.resize(9, '0');
-        nanoseconds = *text::Parse<std::int32_t>(nine);
+        valid = valid && digits > 0;
+        for (std::size_t i = 0; i < 9; i++) nanoseconds = nanoseconds * 10 + (i < digits ? text[i] - '0' : 0);
         text.remove_prefix(digits);
     }
 
     std::int32_t offset = 0;
-    if (!take(text, 'Z') && !take(text, 'z')) {
-        bool west = text.starts_with('-');
-        if (!take(text, '-') && !take(text, '+')) return std::nullopt;
-        auto hours = takeNumber(text, 2);
-        if (!hours || !take(text, ':')) return std::nullopt;
-        auto minutes = takeNumber(text, 2);
-        if (!minutes || *hours > 23 || *minutes > 59) return std::nullopt;
-        offset = (*hours * 60 + *minutes) * 60 * (west ? -1 : 1);
+    if (text != "Z" && text != "z") {
+        if (text.size() != 6 || (text[0] != '+' && text[0] != '-') || text[3] != ':') return std::nullopt;
+        auto hours = number(1, 2), minutes = number(4, 2);
+        if (hours > 23 || minutes > 59) return std::nullopt;
+        offset = (hours * 60 + minutes) * 60 * (text[0] == '-' ? -1 : 1);
     }
-    if (!local || !text.empty()) return std::nullopt;
+    if (!valid || !local) return std::nullopt;
     return parsed{*local - offset, nanoseconds, offset};
 }
 
@@ -167,15 +165,32 @@ Time Time::Utc() const {
     return time;
 }
 
+// By hand, since every frame of a streamed answer carries a time.
 std::string Time::Text() const {
     auto fields = fieldsOf(seconds, offset);
-    auto out = fmt::format("{:04}-{:02}-{:02}T{:02}:{:02}:{:02}", fields.tm_year + 1900, fields.tm_mon + 1,
-                           fields.tm_mday, fields.tm_hour, fields.tm_min, fields.tm_sec);
-    if (nanoseconds > 0) out.append(".").append(significant(fmt::format("{:09}", nanoseconds)));
+    std::string out;
+    out.reserve(35);
+    auto append = [&](char before, int value, int digits) {
+        if (before) out += before;
+        auto from = out.size();
+        for (; digits > 0 || value > 0; digits--, value /= 10) out += static_cast<char>('0' + value % 10);
+        std::reverse(out.begin() + static_cast<std::ptrdiff_t>(from), out.end());
+    };
+    append(0, fields.tm_year + 1900, 4);
+    append('-', fields.tm_mon + 1, 2);
+    append('-', fields.tm_mday, 2);
+    append('T', fields.tm_hour, 2);
+    append(':', fields.tm_min, 2);
+    append(':', fields.tm_sec, 2);
+    if (nanoseconds > 0) {
+        append('.', nanoseconds, 9);
+        out.erase(out.find_last_not_of('0') + 1);
+    }
     auto minutes = offset / 60;
     if (minutes == 0) return out + "Z";
-    return out + fmt::format("{}{:02}:{:02}", minutes < 0 ? '-' : '+', std::abs(minutes) / 60,
-                             std::abs(minutes) % 60);
+    append(minutes < 0 ? '-' : '+', std::abs(minutes) / 60, 2);
+    append(':', std::abs(minutes) % 60, 2);
+    return out;
 }
 
 std::string Time::Format(const char* format) const {

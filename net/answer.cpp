@@ -64,7 +64,8 @@ bool answer::Finish() {
 
 void answer::Fail() {
     if (upgraded || Flushed()) return;
-    headers = {{"Content-Type", "text/plain; charset=utf-8"}};
+    // The connection ends with this answer, and a client that is not told would send its next request here.
+    headers = {{"Content-Type", "text/plain; charset=utf-8"}, {"Connection", "close"}};
     status = 500;
     body = StatusText(status);
     Finish();

@@ -144,7 +144,7 @@ TEST(Server, BreaksOffWhenAHandlerThrows) {
     early.Send(get("/early"));
     auto answer = early.ReadUntil("Internal Server Error\r\n");
     EXPECT_THAT(answer, StartsWith("HTTP/1.1 500 "));
-    EXPECT_THAT(early.ReadAll(), Not(HasSubstr("some")));
+    EXPECT_THAT(early.ReadAll(), AllOf(HasSubstr("Connection: close\r\n"), Not(HasSubstr("some"))));
     late.Send(get("/late"));
     EXPECT_THAT(late.ReadAll(), EndsWith("4\r\nsome\r\n"));  // the last chunk is missing
 }

@@ -83,7 +83,6 @@ public:
             idle.pop_front();
         }
         if (!reaper.joinable()) reaper = std::jthread([this](std::stop_token stop) { closeExpired(stop); });
-        if (idle.size() == 1) changed.notify_all();
     }
 
     void CloseIdle() {
@@ -110,11 +109,8 @@ private:
     void closeExpired(std::stop_token stop) {
         std::unique_lock lock(mutex);
         while (!stop.stop_requested()) {
-            if (idle.empty()) {
-                changed.wait(lock, stop, [&] { return !idle.empty(); });
-                continue;
-            }
-            const auto expiry = idle.front().Since + Options.IdleTimeout;
+            // What comes while this waits has at least as long to live: nobody needs to wake it.
+            const auto expiry = (idle.empty() ? Clock::now() : idle.front().Since) + Options.IdleTimeout;
             if (Clock::now() < expiry) {
                 changed.wait_until(lock, stop, expiry, [] { return false; });
                 continue;
@@ -186,8 +182,7 @@ public:
         handedOut = false;
         if (arrived.empty() && !over) {
             limit = silence.count() ? Clock::now() + silence : Clock::time_point::max();
-            TRY(drive(
-                ctx, [&] { return !arrived.empty(); }, std::exchange(drained, true)));
+            TRY(drive(ctx, [&] { return !arrived.empty(); }));
         }
         if (arrived.empty() && result != CURLE_OK) return failure();
         handedOut = true;
@@ -215,8 +210,7 @@ private:
     base::Result<> dialDirectly(base::Context& ctx);
 
     template <typename Ready>
-    base::Result<> drive(base::Context& ctx, Ready ready, bool waitFirst = false);
-    void wait(base::Context& ctx);
+    base::Result<> drive(base::Context& ctx, Ready ready);
     void advance();
     bool lookupFailed() const {
         return result == CURLE_COULDNT_RESOLVE_HOST || result == CURLE_COULDNT_RESOLVE_PROXY ||
@@ -238,11 +232,7 @@ private:
     }
     static int onConnected(void* self, char*, char*, int, int);
     static curl_socket_t onSocket(void* self, curlsocktype, curl_sockaddr* address);
-    static CURLcode onEncryption(CURL*, void* context, void* self) {
-        SSL_CTX_set1_cert_store(static_cast<SSL_CTX*>(context),
-                                static_cast<exchange*>(self)->source->Trusted());
-        return CURLE_OK;
-    }
+    static CURLcode onEncryption(CURL*, void* context, void* self);
 
     const std::shared_ptr<pool> source;
     const Url url;
@@ -263,11 +253,11 @@ private:
     int connections = 0;
     bool decoding = false;
     bool headersDone = false;
+    bool waiting = false;  // curl has done what it could
     bool over = false;
     CURLcode result = CURLE_OK;
     std::string arrived;
     bool handedOut = false;  // the reader has seen `arrived`
-    bool drained = false;    // curl has been asked for more since the headers came
 };
 
 base::Result<> exchange::prepare(const ClientRequest& request) {
@@ -347,6 +337,7 @@ base::Result<> exchange::setHeaders(const ClientRequest& request) {
 
 void exchange::begin() {
     at = phase::Connecting;
+    waiting = false;
     over = false;
     result = CURLE_OK;
     if (auto time = source->Options.ConnectTimeout; time.count()) limit = Clock::now() + time;
@@ -371,56 +362,57 @@ base::Result<> exchange::dialDirectly(base::Context& ctx) {
     return drive(ctx, [&] { return headersDone; });
 }
 
-// Runs the transfer until `ready` or its end. With `waitFirst` curl is known to have nothing more by itself: it
-// would only look at the connection once more than needed, and a stream's every word would pay for it.
+// Runs the transfer until `ready` or its end.
 template <typename Ready>
-base::Result<> exchange::drive(base::Context& ctx, Ready ready, bool waitFirst) {
+base::Result<> exchange::drive(base::Context& ctx, Ready ready) {
     const auto wake = ctx.OnCancel([multi = line->Multi] { curl_multi_wakeup(multi); });
-    if (waitFirst) wait(ctx);
     while (true) {
+        if (waiting) {
+            const auto now = Clock::now();
+            if (now >= limit) {
+                over = true;
+                result = CURLE_OPERATION_TIMEDOUT;
+                return {};
+            }
+            const auto until = std::min({limit, ctx.Deadline(), now + std::chrono::minutes(1)});
+            const auto wait = std::max(std::chrono::ceil<milliseconds>(until - now), milliseconds(0));
+            curl_multi_poll(line->Multi, nullptr, 0, static_cast<int>(wait.count()), nullptr);
+        }
         if (ctx.Cancelled()) return *ctx.Cause();
+
         int count = 0;
         curl_multi_perform(line->Multi, &count);
+        waiting = true;
         while (const auto* message = curl_multi_info_read(line->Multi, &count)) {
             if (message->msg != CURLMSG_DONE) continue;
             over = true;
             result = message->data.result;
         }
-        if (at < phase::Waiting) advance();
+        advance();
         if (over || ready()) return {};
-        if (Clock::now() >= limit) {
-            over = true;
-            result = CURLE_OPERATION_TIMEDOUT;
-            return {};
-        }
-        wait(ctx);
     }
 }
 
-// Until something arrives, curl has something to do by itself, or a time is up.
-void exchange::wait(base::Context& ctx) {
-    const auto now = Clock::now();
-    const auto until = std::min({limit, ctx.Deadline(), now + std::chrono::minutes(1)});
-    const auto wait = std::chrono::ceil<milliseconds>(until - now);
-    curl_multi_poll(line->Multi, nullptr, 0, static_cast<int>(std::max(wait, milliseconds(0)).count()),
-                    nullptr);
-}
-
-// Finds out how far the request has come; each phase has a limit of its own.
+// Notes when the request has been sent: from then on the server has to answer.
 void exchange::advance() {
-    if (at == phase::Connecting && get<curl_off_t>(CURLINFO_CONNECT_TIME_T) > 0) {
-        at = phase::Handshaking;
-        const auto time = source->Options.HandshakeTimeout;
-        limit = time.count() ? Clock::now() + time : Clock::time_point::max();
-        // curl counts from the beginning of the request.
-        set(CURLOPT_CONNECTTIMEOUT_MS, 24 * 3600 * 1000L);
-    }
-    if (at == phase::Sending && get<long>(CURLINFO_REQUEST_SIZE) > 0 &&
-        get<curl_off_t>(CURLINFO_SIZE_UPLOAD_T) >= static_cast<curl_off_t>(bodySize)) {
-        at = phase::Waiting;
-        if (headerTimeout.count()) limit = Clock::now() + headerTimeout;
-        if (written) written();
-    }
+    if (at != phase::Sending || get<long>(CURLINFO_REQUEST_SIZE) == 0 ||
+        get<curl_off_t>(CURLINFO_SIZE_UPLOAD_T) < static_cast<curl_off_t>(bodySize))
+        return;
+    at = phase::Waiting;
+    if (headerTimeout.count()) limit = Clock::now() + headerTimeout;
+    if (written) written();
+}
+
+// The connection stands, its encryption begins.
+CURLcode exchange::onEncryption(CURL* easy, void* context, void* self) {
+    auto& exchange = *static_cast<class exchange*>(self);
+    SSL_CTX_set1_cert_store(static_cast<SSL_CTX*>(context), exchange.source->Trusted());
+    exchange.at = phase::Handshaking;
+    const auto time = exchange.source->Options.HandshakeTimeout;
+    exchange.limit = time.count() ? Clock::now() + time : Clock::time_point::max();
+    // curl goes on counting from the beginning of the request.
+    curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT_MS, 24 * 3600 * 1000L);
+    return CURLE_OK;
 }
 
 int exchange::onConnected(void* self, char*, char*, int, int) {

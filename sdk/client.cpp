@@ -72,14 +72,13 @@ base::Result<Answer> call(base::Context& ctx, const Client& client, std::string_
 }
 
 template <typename Frame>
-base::Result<> takeLine(std::string_view line, const std::function<base::Result<>(const Frame&)>& take) {
-    auto read = json::Read<streamLine<Frame>>(line);
-    if (!read) {
-        // A frame that we don't understand, or something else altogether, in its own words.
-        return json::Read<refusal>(line) ? read.error() : base::Error(std::string(line));
-    }
-    if (!read->Refusal.Error.empty()) return base::Error(read->Refusal.Error);
-    return take(read->Answer);
+base::Result<> takeLine(std::string_view text, const std::function<base::Result<>(const Frame&)>& take) {
+    streamLine<Frame> line;
+    auto read = json::ReadInto(text, line);
+    // A frame that we don't understand, or something else altogether, in its own words.
+    if (!read) return json::Read<refusal>(text) ? read : base::Error(std::string(text));
+    if (!line.Refusal.Error.empty()) return base::Error(line.Refusal.Error);
+    return take(line.Answer);
 }
 
 // One document asked, answered by a line for each frame.

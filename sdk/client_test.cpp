@@ -8,6 +8,7 @@
 
 #include "base/random.h"
 #include "base/text.h"
+#include "config/services.h"
 #include "identity/identity.h"
 #include "identity/workspace.h"
 #include "sdk/request.h"
@@ -215,6 +216,17 @@ TEST_F(ClientTest, SignsWithTheDevicesKey) {
               1);
     EVP_MD_CTX_free(verifier);
     EVP_PKEY_free(key);
+}
+
+TEST_F(ClientTest, SignsOnlyForTheMaker) {
+    const std::string domain(config::ServiceDomain);
+    const std::pair<std::string, bool> cases[] = {
+        {domain, true}, {"API." + domain + ".:80", true}, {"not" + domain, false}, {domain + ".org", false}};
+    for (const auto& [host, sign] : cases) {
+        client.Base.Host = host;
+        // Without a key a request that has to be signed isn't sent at all.
+        EXPECT_EQ(client.Whoami(ctx).error().Is(base::ErrNotExist), sign) << host;
+    }
 }
 
 TEST_F(ClientTest, SaysWhoItIs) {

@@ -9,8 +9,9 @@ namespace sdk {
 
 bool ReadJson(json::Reader& in, ImageData& out) {
     if (in.Null()) return true;
-    std::string encoded;
-    if (!in.Read(encoded)) return false;
+    std::string_view encoded;
+    std::string scratch;
+    if (!in.Read(encoded, scratch)) return false;
     auto bytes = base::FromBase64(encoded);
     if (!bytes) return in.Fail(bytes.error().Text());
     out.Bytes = *std::move(bytes);

@@ -51,6 +51,7 @@ public:
     void WaitForEnd() {
         fill([&] { return buffer.npos; });
     }
+    int Socket() const { return socket; }
     void Close() {
         if (socket < 0) return;
         shutdown(socket, SHUT_RDWR);

@@ -1,0 +1,129 @@
+// Frames per second that Client::Chat reads from a stream on loopback, against reading the same lines without
+// decoding them, and what a million frames cost in processor time.
+#include <fmt/format.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <csignal>
+#include <ctime>
+#include <functional>
+
+#include "base/lines.h"
+#include "sdk/client.h"
+#include "testing/raw_server.h"
+
+namespace {
+
+constexpr int frames = 1'000'000;
+constexpr int rounds = 5;
+
+// The words of an answer as the engine sends them, many at a time.
+std::string block(int count) {
+    std::string lines;
+    constexpr std::string_view words[] = {"The", " quick", " brown", " fox", " jumps", " \"over\"", ".\n"};
+    for (int i = 0; i < count; i++)
+        lines += json::Write(sdk::ChatResponse{
+                     .Model = "practice:cloud",
+                     .CreatedAt = base::Time::Now(),
+                     .Message = {.Role = "assistant", .Content = std::string(words[i % std::size(words)])}}) +
+                 "\n";
+    return lines;
+}
+
+// Sends the frames to whoever asks, in a process of its own.
+class server {
+public:
+    server() {
+        int ends[2];
+        if (pipe(ends) != 0) std::abort();
+        process = fork();
+        if (process == 0) {
+            test::RawServer web([](test::RawConnection& connection) {
+                constexpr int perBlock = 1000;
+                auto lines = block(perBlock);
+                (void)connection.Request();
+                connection.Send("HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n");
+                for (int i = 0; i < frames / perBlock; i++) connection.Send(lines);
+            });
+            auto url = web.Url("");
+            (void)!write(ends[1], url.c_str(), url.size() + 1);
+            for (;;) pause();
+        }
+        char url[100];
+        (void)!read(ends[0], url, sizeof url);
+        Url = url;
+    }
+    ~server() {
+        kill(process, SIGKILL);
+        waitpid(process, nullptr, 0);
+    }
+    std::string Url;
+
+private:
+    pid_t process;
+};
+
+double seconds(clockid_t clock) {
+    std::timespec now{};
+    clock_gettime(clock, &now);
+    return static_cast<double>(now.tv_sec) + static_cast<double>(now.tv_nsec) / 1e9;
+}
+
+[[noreturn]] void fail(const base::Error& error) {
+    fmt::print(stderr, "{}\n", error.Text());
+    std::exit(1);
+}
+
+struct figures {
+    std::vector<double> Wall, Processor;
+
+    void Measure(const std::function<int()>& read) {
+        auto wall = seconds(CLOCK_MONOTONIC), processor = seconds(CLOCK_THREAD_CPUTIME_ID);
+        if (int count = read(); count != frames) fail(base::Error(fmt::format("{} frames came", count)));
+        Wall.push_back(seconds(CLOCK_MONOTONIC) - wall);
+        Processor.push_back(seconds(CLOCK_THREAD_CPUTIME_ID) - processor);
+    }
+    void Print(std::string_view name) {
+        std::ranges::sort(Wall);
+        std::ranges::sort(Processor);
+        fmt::print("{:<16} {:>10.0f} frames/s ({:.0f} to {:.0f}) {:>6.2f} s processor time per million\n", name,
+                   frames / Wall[rounds / 2], frames / Wall.back(), frames / Wall.front(),
+                   Processor[rounds / 2] * 1e6 / frames);
+    }
+};
+
+}  // namespace
+
+int main() {
+    server server;
+    base::Context ctx;
+    sdk::Client client{.Base = net::Url::Parse(server.Url).value()};
+
+    figures chat, lines;
+    for (int round = 0; round < rounds; round++) {
+        chat.Measure([&] {
+            int count = 0;
+            auto result = client.Chat(ctx, {}, [&](const sdk::ChatResponse& frame) -> base::Result<> {
+                count += !frame.Message.Content.empty();
+                return {};
+            });
+            if (!result) fail(result.error());
+            return count;
+        });
+        lines.Measure([&] {
+            int count = 0;
+            auto response = client.Http.Do(ctx, {.Method = "POST", .Url = server.Url});
+            if (!response) fail(response.error());
+            base::Lines split(1 << 20);
+            for (;;) {
+                auto piece = (*response)->Read(ctx);
+                if (!piece) fail(piece.error());
+                if (piece->empty()) return count;
+                split.Take(*piece, [&](std::string_view) { return ++count, true; });
+            }
+        });
+    }
+    chat.Print("through Chat");
+    lines.Print("lines alone");
+}

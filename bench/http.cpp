@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <filesystem>
 #include <fstream>
 #include <thread>
@@ -23,6 +24,8 @@ using Microseconds = std::chrono::duration<double, std::micro>;
 
 constexpr std::string_view answer = R"({"version":"0.1.0"})";
 
+constexpr int pieces = 2000;
+
 // In a process of its own, so that only the client is measured.
 class server {
 public:
@@ -36,6 +39,15 @@ public:
                     if (request.starts_with("GET /stream")) {
                         connection.Send("HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n5\r\nhello\r\n");
                         return connection.WaitForEnd();
+                    }
+                    if (request.starts_with("GET /pieces")) {
+                        connection.Send("HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n");
+                        for (int i = 0; i < pieces; i++) {
+                            std::this_thread::sleep_for(500us);
+                            connection.Send("5\r\nhello\r\n");
+                        }
+                        connection.Send("0\r\n\r\n");
+                        continue;
                     }
                     connection.Answer(answer);
                 }
@@ -154,6 +166,24 @@ void measureCancelling(const std::string& url) {
     fmt::print("cancel to the end of a waiting read: {}\n", spread(times));
 }
 
+// What a model's answer costs while it arrives word by word.
+void measurePieces(const std::string& url) {
+    constexpr int streams = 20;
+    std::atomic<int> reads = 0;
+    const auto used = processorSeconds();
+    {
+        std::vector<std::jthread> threads;
+        for (int i = 0; i < streams; i++)
+            threads.emplace_back([&] {
+                base::Context ctx;
+                auto response = net::Client().Do(ctx, {.Url = url}).value();
+                while (!response->Read(ctx).value().empty()) ++reads;
+            });
+    }
+    fmt::print("{} streams, {} pieces in {} reads: {:.1f} µs CPU a read\n", streams, streams * pieces,
+               reads.load(), (processorSeconds() - used) * 1e6 / reads);
+}
+
 void measureStreams(const std::string& url) {
     constexpr int count = 2000;
     base::Context ctx;
@@ -185,5 +215,6 @@ int main() {
         measureRequests("net::Client", threads, ownRequests(server.Url));
     }
     measureCancelling(server.Url + "/stream");
+    measurePieces(server.Url + "/pieces");
     measureStreams(server.Url + "/stream");
 }

@@ -118,8 +118,11 @@ TEST(DNSFallback, AsksTheNextServerWhenOneFails) {
 }
 
 TEST(DNSFallback, KeepsAnswersForTwoMinutes) {
-    std::vector<std::string> known{"2001:db8::1", "10.0.0.1", "::ffff:10.0.0.2"};
-    test::DnsServer server([&](const std::string&) { return known; });
+    std::atomic<bool> moved = false;
+    test::DnsServer server([&](const std::string&) {
+        return moved ? std::vector<std::string>{"10.0.0.9"}
+                     : std::vector<std::string>{"2001:db8::1", "10.0.0.1", "::ffff:10.0.0.2"};
+    });
     const std::vector<resolver> resolvers{publicResolver(server.Address())};
     base::Context ctx;
     auto now = base::Context::Clock::now();
@@ -129,7 +132,7 @@ TEST(DNSFallback, KeepsAnswersForTwoMinutes) {
     EXPECT_THAT(first, testing::UnorderedElementsAre("10.0.0.1", "::ffff:10.0.0.2", "2001:db8::1"));
     EXPECT_EQ(first.back(), "2001:db8::1");
     const auto asked = server.Asked().size();
-    known = {"10.0.0.9"};
+    moved = true;
     now += 119s;
     EXPECT_EQ(lookup(), first);
     EXPECT_EQ(server.Asked().size(), asked);

@@ -165,32 +165,38 @@ Time Time::Utc() const {
     return time;
 }
 
-// By hand, since every frame of a streamed answer carries a time.
+// By hand, since every frame of a streamed answer carries a time; gmtime_r takes a lock of the whole process.
 std::string Time::Text() const {
-    auto fields = fieldsOf(seconds, offset);
-    std::string out;
-    out.reserve(35);
-    auto append = [&](char before, int value, int digits) {
-        if (before) out += before;
-        auto from = out.size();
-        for (; digits > 0 || value > 0; digits--, value /= 10) out += static_cast<char>('0' + value % 10);
-        std::reverse(out.begin() + static_cast<std::ptrdiff_t>(from), out.end());
+    std::chrono::sys_seconds local(std::chrono::seconds(seconds + offset));
+    auto day = std::chrono::floor<std::chrono::days>(local);
+    std::chrono::year_month_day date(day);
+    std::chrono::hh_mm_ss clock(local - day);
+
+    char buffer[40];
+    char* at = buffer;
+    auto append = [&](char before, std::int64_t value, int digits) {
+        if (before) *at++ = before;
+        for (int i = digits; i-- > 0; value /= 10) at[i] = static_cast<char>('0' + value % 10);
+        at += digits;
     };
-    append(0, fields.tm_year + 1900, 4);
-    append('-', fields.tm_mon + 1, 2);
-    append('-', fields.tm_mday, 2);
-    append('T', fields.tm_hour, 2);
-    append(':', fields.tm_min, 2);
-    append(':', fields.tm_sec, 2);
+    append(0, int(date.year()), 4);
+    append('-', unsigned(date.month()), 2);
+    append('-', unsigned(date.day()), 2);
+    append('T', clock.hours().count(), 2);
+    append(':', clock.minutes().count(), 2);
+    append(':', clock.seconds().count(), 2);
     if (nanoseconds > 0) {
         append('.', nanoseconds, 9);
-        out.erase(out.find_last_not_of('0') + 1);
+        while (at[-1] == '0') at--;
     }
     auto minutes = offset / 60;
-    if (minutes == 0) return out + "Z";
-    append(minutes < 0 ? '-' : '+', std::abs(minutes) / 60, 2);
-    append(':', std::abs(minutes) % 60, 2);
-    return out;
+    if (minutes == 0) {
+        *at++ = 'Z';
+    } else {
+        append(minutes < 0 ? '-' : '+', std::abs(minutes) / 60, 2);
+        append(':', std::abs(minutes) % 60, 2);
+    }
+    return {buffer, at};
 }
 
 std::string Time::Format(const char* format) const {

@@ -19,9 +19,9 @@ constexpr std::string_view keyType = "ssh-ed25519";
 constexpr std::size_t keySize = 32;
 constexpr std::size_t blockSize = 8;  // of the cipher "none"
 
-using PkeyPointer = std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)>;
+using pkeyPointer = std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)>;
 
-PkeyPointer newPkey(const std::string& secret) {
+pkeyPointer newPkey(const std::string& secret) {
     auto bytes = reinterpret_cast<const unsigned char*>(secret.data());
     return {EVP_PKEY_new_raw_private_key(EVP_PKEY_ED25519, nullptr, bytes, secret.size()), EVP_PKEY_free};
 }
@@ -36,9 +36,9 @@ void appendText(std::string& to, std::string_view text) {
 }
 
 // Takes the parts of an encoding in turn. After one that is missing everything comes back empty.
-class Decoder {
+class decoder {
 public:
-    explicit Decoder(std::string_view bytes) : rest(bytes) {}
+    explicit decoder(std::string_view bytes) : rest(bytes) {}
 
     std::string_view Bytes(std::size_t count) {
         if (count > rest.size()) {
@@ -93,14 +93,14 @@ base::Result<Key> Key::Generate() { return fromSecret(base::RandomBytes(keySize)
 
 base::Result<Key> Key::Parse(std::string_view pem) {
     auto bytes = TRY(decodePem(pem));
-    Decoder file(bytes);
+    decoder file(bytes);
     if (file.Bytes(magic.size()) != magic) return malformed("not an OpenSSH key");
     auto cipher = file.Text();
     file.Text();  // how a passphrase becomes the cipher's key, and
     file.Text();  // the settings of that
     auto count = file.Number();
     file.Text();  // the public key, which stands in the private part again
-    Decoder part(file.Text());
+    decoder part(file.Text());
     if (!file.Complete()) return malformed("it ends early");
     if (cipher != "none") return base::Error("the private key is protected by a passphrase");
     if (count != 1) return malformed("it holds several keys");

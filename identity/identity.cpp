@@ -21,10 +21,7 @@ base::Result<Key> readKey() {
 
 base::Result<std::string> PrivateKeyPath() { return files::Join(TRY(files::Home()), ".kovowenlo/id_ed25519"); }
 
-base::Result<std::string> GetPublicKey() {
-    return TRY(readKey())
-    .AuthorizedKey();
-}
+base::Result<std::string> GetPublicKey() { return TRY(readKey()).AuthorizedKey(); }
 
 base::Result<std::string> Sign(base::Context& ctx, std::string_view bytes) {
     TRY(ctx.Check());

@@ -69,8 +69,8 @@ struct TransportOptions {
     // An https peer that acknowledges nothing for so long, or takes no byte of what we have to send, is
     // gone; 0: as the system decides.
     std::chrono::milliseconds DeadAfter{0};
-    std::chrono::milliseconds IdleTimeout{90'000};
-    std::chrono::milliseconds HeaderTimeout{0};  // where the request has none of its own
+    std::chrono::milliseconds IdleTimeout{90'000};  // a connection that waited so long is closed; 0: none
+    std::chrono::milliseconds HeaderTimeout{0};     // where the request has none of its own
     // Asked for a host's addresses when the system could not look its name up (with the error's text).
     // They are tried in their order. None: the system's error stands.
     std::function<std::vector<IpAddress>(base::Context& ctx, const std::string& host, const std::string& error)>

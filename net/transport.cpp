@@ -1,6 +1,5 @@
 // Every transfer is driven by the thread that reads it, on a pair of curl handles that it borrows from the
 // pool. There is no thread that they share: who does not read holds back his own sender and nobody else.
-#include <curl/curl.h>
 #include <fcntl.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
@@ -8,13 +7,11 @@
 #include <sys/socket.h>
 
 #include <algorithm>
-#include <condition_variable>
 #include <cstring>
-#include <deque>
-#include <thread>
 
 #include "base/text.h"
 #include "net/client.h"
+#include "net/connection_pool.h"
 #include "net/proxy.h"
 #include "net/url.h"
 
@@ -23,116 +20,6 @@ namespace {
 
 using Clock = base::Context::Clock;
 using std::chrono::milliseconds;
-
-constexpr std::size_t maxIdle = 100;
-
-// A pair of curl handles with the connection they keep. Carries one request at a time.
-struct line {
-    CURLM* Multi = curl_multi_init();
-    CURL* Easy = curl_easy_init();
-    std::string Origin;
-
-    line() = default;
-    line(const line&) = delete;
-    ~line() {
-        Drop();
-        curl_easy_cleanup(Easy);
-        curl_multi_cleanup(Multi);
-    }
-    // Ends the present transfer.
-    void Drop() {
-        // Else curl waits here for a name lookup that hangs; its thread ends by itself.
-        curl_easy_setopt(Easy, CURLOPT_QUICK_EXIT, 1L);
-        curl_multi_remove_handle(Multi, Easy);
-    }
-};
-
-// The kept connections. Outlives its transport while an answer is still being read.
-class pool {
-public:
-    explicit pool(TransportOptions options) : Options(std::move(options)) {
-        static const auto initialized = curl_global_init(CURL_GLOBAL_ALL);
-        (void)initialized;  // without it every request fails, and says so
-    }
-
-    const TransportOptions Options;
-
-    std::unique_ptr<line> Take(const std::string& origin) {
-        {
-            std::lock_guard lock(mutex);
-            // The latest first: it has the best chance to be alive.
-            auto found = std::find_if(idle.rbegin(), idle.rend(),
-                                      [&](const kept& kept) { return kept.Line->Origin == origin; });
-            if (found != idle.rend()) {
-                auto taken = std::move(found->Line);
-                idle.erase(std::next(found).base());
-                return taken;
-            }
-        }
-        auto fresh = std::make_unique<line>();
-        fresh->Origin = origin;
-        return fresh;
-    }
-
-    void Give(std::unique_ptr<line> line) {
-        std::unique_ptr<struct line> oldest;  // closed when the lock is gone
-        std::lock_guard lock(mutex);
-        idle.push_back({std::move(line), Clock::now()});
-        if (idle.size() > maxIdle) {
-            oldest = std::move(idle.front().Line);
-            idle.pop_front();
-        }
-        if (!reaper.joinable()) reaper = std::jthread([this](std::stop_token stop) { closeExpired(stop); });
-    }
-
-    void CloseIdle() {
-        std::deque<kept> closing;
-        std::lock_guard lock(mutex);
-        closing.swap(idle);
-    }
-
-    // What certificates are checked against. curl would read the system's list again for every connection.
-    X509_STORE* Trusted() {
-        std::call_once(trustedOnce, [this] {
-            trusted.reset(X509_STORE_new());
-            X509_STORE_set_default_paths(trusted.get());
-        });
-        return trusted.get();
-    }
-
-private:
-    struct kept {
-        std::unique_ptr<line> Line;
-        Clock::time_point Since;
-    };
-
-    void closeExpired(std::stop_token stop) {
-        std::unique_lock lock(mutex);
-        while (!stop.stop_requested()) {
-            // What comes while this waits has at least as long to live: nobody needs to wake it.
-            const auto expiry = (idle.empty() ? Clock::now() : idle.front().Since) + Options.IdleTimeout;
-            if (Clock::now() < expiry) {
-                changed.wait_until(lock, stop, expiry, [] { return false; });
-                continue;
-            }
-            auto closing = std::move(idle.front().Line);
-            idle.pop_front();
-            lock.unlock();
-            closing.reset();
-            lock.lock();
-        }
-    }
-
-    std::once_flag trustedOnce;
-    std::unique_ptr<X509_STORE, decltype([](X509_STORE* store) { X509_STORE_free(store); })> trusted;
-
-    // Guarded by mutex.
-    std::mutex mutex;
-    std::condition_variable_any changed;
-    std::deque<kept> idle;  // the oldest first
-
-    std::jthread reaper;  // last: gone before the fields it uses
-};
 
 bool isToken(std::string_view text) {
     return !text.empty() && std::ranges::all_of(text, [](char c) {
@@ -143,7 +30,7 @@ bool isToken(std::string_view text) {
 // One request and its answer.
 class exchange : public Response {
 public:
-    exchange(std::shared_ptr<pool> pool, Url url, const ClientRequest& request)
+    exchange(std::shared_ptr<connectionPool> pool, Url url, const ClientRequest& request)
         : source(std::move(pool)),
           url(std::move(url)),
           method(request.Method),
@@ -234,7 +121,7 @@ private:
     static curl_socket_t onSocket(void* self, curlsocktype, curl_sockaddr* address);
     static CURLcode onEncryption(CURL*, void* context, void* self);
 
-    const std::shared_ptr<pool> source;
+    const std::shared_ptr<connectionPool> source;
     const Url url;
     const std::string method;
     std::string body;  // curl reads it while it sends
@@ -516,7 +403,8 @@ base::Error exchange::failure() const {
 
 class transport : public Transport {
 public:
-    explicit transport(TransportOptions options) : connections(std::make_shared<pool>(std::move(options))) {}
+    explicit transport(TransportOptions options)
+        : connections(std::make_shared<connectionPool>(std::move(options))) {}
 
     base::Result<std::unique_ptr<Response>> RoundTrip(base::Context& ctx,
                                                       const ClientRequest& request) override {
@@ -533,7 +421,7 @@ public:
     void CloseIdleConnections() override { connections->CloseIdle(); }
 
 private:
-    const std::shared_ptr<pool> connections;
+    const std::shared_ptr<connectionPool> connections;
 };
 
 }  // namespace

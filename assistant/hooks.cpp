@@ -162,10 +162,8 @@ LoadedHooks LoadHooks(const std::string& workspace, const std::set<std::string>&
         const bool runs = hook.Trusted() || approved.contains(hook.Command);
         (runs ? out.Hooks : out.NeedApproval).push_back(std::move(hook));
     };
-    for (const auto scope : SettingsScopes) {
-        const auto path = SettingsPath(scope, workspace);
-        if (!path) continue;
-        auto settings = ReadSettings(*path);
+    for (const auto& [scope, path] : SettingsFilesFor(workspace)) {
+        auto settings = ReadSettings(path);
         if (!settings) {
             out.Errors.push_back(settings.error());
             continue;

@@ -67,10 +67,9 @@ std::string LoadOutputStyle(const std::string& workspace, std::string_view name)
 
 std::string ResolvedOutputStyle(const std::string& workspace) {
     std::string out;
-    for (const auto scope :
-         {RuleSource::UserSettings, RuleSource::ProjectSettings, RuleSource::LocalSettings}) {
-        const auto path = SettingsPath(scope, workspace);
-        const auto settings = path ? ReadSettings(*path) : path.error();
+    for (const auto& [scope, path] : SettingsFilesFor(workspace)) {
+        if (scope == RuleSource::PolicySettings) continue;  // how the agent talks is the person's own affair
+        const auto settings = ReadSettings(path);
         if (settings && !text::Trim(settings->OutputStyle).empty()) out = text::Trim(settings->OutputStyle);
     }
     return out;

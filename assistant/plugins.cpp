@@ -62,6 +62,7 @@ using pluginsByName = std::map<std::string, Plugin>;
 
 pluginsByName pluginsIn(const std::string& root, std::string_view source) {
     pluginsByName out;
+    if (root.empty()) return out;
     for (const auto& entry : files::List(root).value_or(std::vector<files::Entry>{})) {
         const auto folder = files::Join(root, entry.Name);
         if (!isFolder(folder)) continue;
@@ -71,14 +72,17 @@ pluginsByName pluginsIn(const std::string& root, std::string_view source) {
     return out;
 }
 
-pluginsByName personsPlugins() {
+std::string personsRoot() {
     const auto config = UserConfigDir();
-    return config ? pluginsIn(files::Join(*config, "plugins"), "user") : pluginsByName{};
+    return config ? files::Join(*config, "plugins") : "";
 }
 
+pluginsByName personsPlugins() { return pluginsIn(personsRoot(), "user"); }
+
 pluginsByName projectsPlugins(const std::string& workspace) {
-    return workspace.empty() ? pluginsByName{}
-                             : pluginsIn(files::Join(workspace, ".kovowenlo/plugins"), "project");
+    const auto root = workspace.empty() ? "" : files::Join(workspace, ".kovowenlo/plugins");
+    // Working in the home folder doesn't make the person's own plugins foreign.
+    return root == personsRoot() ? pluginsByName{} : pluginsIn(root, "project");
 }
 
 }  // namespace

@@ -68,6 +68,7 @@ TEST_F(Plugins, OfTheProjectReplaceThePersonsOwn) {
     write(".kovowenlo/plugins/a/plugin.json", R"({"name":"same"})");
     write(".kovowenlo/plugins/b/plugin.json", R"({"name":"same"})");
     EXPECT_EQ(LoadPlugins(workspace).at(0).Dir, home.File(".kovowenlo/plugins/b"));
+    EXPECT_EQ(LoadPlugins(home.Path()).at(0).Source, "user");
     write("w/.kovowenlo/plugins/same/plugin.json", "{}");
     ASSERT_EQ(LoadPlugins(workspace).size(), 1u);
     EXPECT_EQ(LoadPlugins(workspace).at(0).Source, "project");

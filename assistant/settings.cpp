@@ -87,6 +87,20 @@ base::Result<std::string> SettingsPath(RuleSource scope, const std::string& work
     return base::Error("scope " + text::Quote(String(scope)) + " is not persisted");
 }
 
+std::vector<SettingsFile> SettingsFilesFor(const std::string& workspace) {
+    std::vector<SettingsFile> out;
+    for (const auto scope : {RuleSource::UserSettings, RuleSource::ProjectSettings, RuleSource::LocalSettings,
+                             RuleSource::PolicySettings}) {
+        auto path = SettingsPath(scope, workspace);
+        if (!path || path->empty()) continue;
+        // In the home folder the project's file is the person's own, and is trusted as such.
+        const bool known =
+            std::ranges::any_of(out, [&](const SettingsFile& file) { return file.Path == *path; });
+        if (!known) out.push_back({scope, *std::move(path)});
+    }
+    return out;
+}
+
 base::Result<Settings> ReadSettings(const std::string& path) {
     if (path.empty()) return Settings{};
     const auto text = files::Read(path, maxSettingsSize);
@@ -118,10 +132,8 @@ Loaded<std::shared_ptr<Policy>> LoadPolicy(const std::string& workspace) {
     auto mode = Mode::Default;
     std::vector<Rule> rules;
     std::vector<std::string> folders;
-    for (const auto scope : SettingsScopes) {
-        const auto path = SettingsPath(scope, workspace);
-        if (!path) continue;
-        const auto settings = ReadSettings(*path);
+    for (const auto& [scope, path] : SettingsFilesFor(workspace)) {
+        const auto settings = ReadSettings(path);
         if (!settings) {
             out.Errors.push_back(settings.error());
             continue;
@@ -129,7 +141,7 @@ Loaded<std::shared_ptr<Policy>> LoadPolicy(const std::string& workspace) {
         auto found = settings->Rules(scope);
         std::ranges::move(found.Value, std::back_inserter(rules));
         std::ranges::move(found.Errors, std::back_inserter(out.Errors));
-        mode = modeOf(*settings, scope, *path, out.Errors).value_or(mode);
+        mode = modeOf(*settings, scope, path, out.Errors).value_or(mode);
         const auto& more = settings->Permissions.AdditionalDirectories;
         folders.insert(folders.end(), more.begin(), more.end());
     }

@@ -74,14 +74,17 @@ constexpr auto JsonFields(const Settings&) {
     };
 }
 
-// Every scope that has a file, in the order in which later ones win.
-inline constexpr RuleSource SettingsScopes[] = {RuleSource::UserSettings, RuleSource::ProjectSettings,
-                                                RuleSource::LocalSettings, RuleSource::PolicySettings};
-
 // $XDG_CONFIG_HOME/kovowenlo or ~/.kovowenlo: the person's settings, plugins, commands, styles and agents.
 base::Result<std::string> UserConfigDir();
 // The scope's file. Empty: the administrator has none. An error: this scope has none here.
 base::Result<std::string> SettingsPath(RuleSource scope, const std::string& workspace);
+
+struct SettingsFile {
+    RuleSource Scope;
+    std::string Path;
+};
+// The files that count in this workspace, in the order in which later ones win.
+std::vector<SettingsFile> SettingsFilesFor(const std::string& workspace);
 
 base::Result<Settings> ReadSettings(const std::string& path);  // no such file: empty settings
 base::Result<> WriteSettings(const std::string& path, const Settings& settings);

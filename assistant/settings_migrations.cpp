@@ -85,11 +85,9 @@ base::Result<std::vector<std::string>> MigrateSettingsFile(const std::string& pa
 
 std::vector<base::Error> MigrateSettings(const std::string& workspace) {
     std::vector<base::Error> errors;
-    for (const auto scope :
-         {RuleSource::UserSettings, RuleSource::ProjectSettings, RuleSource::LocalSettings}) {
-        const auto path = SettingsPath(scope, workspace);
-        if (!path) continue;
-        if (auto done = MigrateSettingsFile(*path); !done) errors.push_back(done.error());
+    for (const auto& [scope, path] : SettingsFilesFor(workspace)) {
+        if (scope == RuleSource::PolicySettings) continue;  // the administrator's to change
+        if (auto done = MigrateSettingsFile(path); !done) errors.push_back(done.error());
     }
     return errors;
 }

@@ -86,6 +86,15 @@ TEST_F(SettingsFiles, AProjectCannotSwitchTheQuestionsOff) {
     EXPECT_EQ(policy->Mode(), Mode::BypassPermissions);
 }
 
+TEST_F(SettingsFiles, InTheHomeFolderAreThePersonsOwn) {
+    write(RuleSource::UserSettings,
+          R"({"defaultMode": "bypassPermissions", "permissions": {"allow": ["read"]}})");
+    const auto loaded = LoadPolicy(home.Path());
+    EXPECT_THAT(loaded.Errors, IsEmpty());
+    EXPECT_EQ(loaded.Value->Mode(), Mode::BypassPermissions);
+    EXPECT_EQ(loaded.Value->Rules().size(), 1u);
+}
+
 TEST_F(SettingsFiles, ABadFileCostsOnlyItsOwnScope) {
     write(RuleSource::UserSettings,
           R"-({"permissions": {"allow": ["write", "  ", "(x)"], "deny": ["bash(rm:*)"]}})-");

@@ -70,7 +70,12 @@ bool Reader::Fail(std::string text) {
     return false;
 }
 bool Reader::fail(std::string_view text) {
-    return failed ? false : Fail(fmt::format("{} at byte {}", text, at - start));
+    if (failed) return false;
+    const std::string_view before(start, at);
+    const auto lines = std::ranges::count(before, '\n');
+    if (lines == 0) return Fail(fmt::format("{} at byte {}", text, before.size()));
+    // Somebody wrote this by hand and will look for the place.
+    return Fail(fmt::format("{} in line {}, column {}", text, lines + 1, before.size() - before.rfind('\n')));
 }
 
 Error Reader::Failure() const { return endsEarly ? Error(ErrEndsEarly, failure) : Error(failure); }

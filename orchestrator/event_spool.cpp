@@ -44,7 +44,7 @@ void requestEventSpool::append(const sdk::WenloRequestEvent& event) {
     base::Descriptor file(::open(path.c_str(), O_RDWR | O_APPEND | O_CREAT | O_CLOEXEC, 0600));
     if (!file.IsOpen()) return;
     // Else this event would be lost together with the broken one.
-    if (endsInMidLine(file.Number())) line.insert(0, "\n");
+    if (endsInMidLine(file.Number())) line = "\n" + line;
     auto written = ::write(file.Number(), line.data(), line.size());
     if (written != static_cast<ssize_t>(line.size()))
         base::log::Debug("request event not spooled",

@@ -103,7 +103,7 @@ struct WenloTelemetryRequest {
 };
 constexpr auto JsonFields(const WenloTelemetryRequest&) {
     return std::tuple{
-        json::Field("reports", &WenloTelemetryRequest::Reports),
+        json::Field("reports", &WenloTelemetryRequest::Reports, json::NullWhenEmpty),
         json::Field("api_reports", &WenloTelemetryRequest::APIReports, json::WhenSet),
     };
 }

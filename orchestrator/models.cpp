@@ -1,0 +1,93 @@
+// The endpoints that show the cloud's models.
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "internal/cloudgate/cloudgate.h"
+#include "internal/refname/refname.h"
+#include "net/url.h"
+#include "orchestrator/answer.h"
+#include "orchestrator/cloud.h"
+#include "orchestrator/model_list.h"
+#include "orchestrator/model_ref.h"
+#include "orchestrator/server.h"
+
+namespace orchestrator {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto showLimit = 3s;  // a person waits for the answer
+
+std::optional<sdk::ShowResponse> serverlessShowResponse(base::Context& ctx, std::string_view name) {
+    name = text::Trim(name);
+    if (name.ends_with(":cloud")) name.remove_suffix(6);
+    if (name.empty()) return std::nullopt;
+    auto list = modelList().Snapshot();
+    if (list.ModelDetails.empty()) {
+        base::Context limited(ctx, showLimit);
+        list = modelList().Get(limited);
+    }
+    for (const auto& model : list.ModelDetails) {
+        if (!text::EqualFold(model.Name, name)) continue;
+        sdk::ShowResponse answer{
+            .RemoteModel = model.Name, .RemoteHost = cloudProxyBaseURL(), .Capabilities = model.Capabilities};
+        if (model.ContextLength > 0) answer.ModelInfo["context_length"] = model.ContextLength;
+        auto reasoning = text::Lower(text::Trim(model.ReasoningMode));
+        if (!reasoning.empty() && reasoning != "none") answer.Capabilities.emplace_back("thinking");
+        return answer;
+    }
+    return std::nullopt;
+}
+
+std::vector<sdk::ModelRecommendation> serverlessRecommendations(const sdk::ServerlessStatusResponse& list) {
+    std::vector<sdk::ModelRecommendation> recommendations;
+    if (!list.Available) return recommendations;
+    for (std::size_t i = 0; i < list.Models.size(); i++) {
+        const auto& name = list.Models[i];
+        if (text::Trim(name).empty()) continue;
+        const auto& details = list.ModelDetails[i];
+        recommendations.push_back({.Model = refname::WithCloudSource(name),
+                                   .Description = "Orvanta cloud model",
+                                   .ContextLength = details.ContextLength,
+                                   .Capabilities = details.Capabilities,
+                                   .Default = name == list.DefaultModel});
+    }
+    return recommendations;
+}
+
+}  // namespace
+
+void Server::ServerlessStatusEndpoint(net::Request& request, net::ResponseWriter& writer) {
+    bool force = !net::Query::Parse(request.Query).Get("fresh").empty();
+    answerJson(writer, 200, modelList().get(request.Ctx, force));
+}
+
+void Server::ListEndpoint(net::Request& request, net::ResponseWriter& writer) {
+    sdk::ListResponse answer;
+    for (const auto& model : modelList().Get(request.Ctx).ModelDetails)
+        answer.Models.push_back({.Name = model.Name + ":cloud",
+                                 .Model = model.Name + ":cloud",
+                                 .RemoteModel = model.Name,
+                                 .RemoteHost = cloudProxyBaseURL()});
+    answerJson(writer, 200, answer);
+}
+
+void Server::ShowEndpoint(net::Request& request, net::ResponseWriter& writer) {
+    auto body = readBody<sdk::ShowRequest>(request, writer);
+    if (!body) return;
+    const auto& model = body->Model.empty() ? body->Name : body->Model;
+    if (model.empty()) return answerError(writer, 400, "model is required");
+    auto name = cloudModelName(model);
+    if (!name) return writeModelRefParseError(writer, name.error(), 400, name.error().Text());
+    if (cloudgate::Status().Blocked)
+        return answerError(writer, 403, "Kovo Wenlo cloud is disabled: remote model details are unavailable");
+    if (auto answer = serverlessShowResponse(request.Ctx, *name)) return answerJson(writer, 200, *answer);
+    answerError(writer, 404, fmt::format("model '{}' is not available on Orvanta", model));
+}
+
+void Server::SuggestionsEndpoint(net::Request& request, net::ResponseWriter& writer) {
+    answerJson(writer, 200,
+               sdk::ModelRecommendationsResponse{serverlessRecommendations(modelList().Get(request.Ctx))});
+}
+
+}  // namespace orchestrator

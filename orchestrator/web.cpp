@@ -1,0 +1,108 @@
+// The endpoints through which the agent searches and fetches the web.
+#include <atomic>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "config/version.h"
+#include "internal/cloudgate/cloudgate.h"
+#include "internal/websearch/websearch.h"
+#include "orchestrator/answer.h"
+#include "orchestrator/cloud.h"
+#include "orchestrator/proxy.h"
+#include "orchestrator/server.h"
+#include "sdk/web.h"
+
+namespace orchestrator {
+namespace {
+
+using namespace std::chrono_literals;
+using clock = std::chrono::steady_clock;
+
+constexpr auto cloudSearchPause = 10min;
+constexpr std::size_t largestAnswer = 8u << 20;
+
+inline constexpr base::ErrorKind cloudSigningError{"cloud request signing failed"};
+
+// Until then the cloud is not asked: it has no web search.
+std::atomic<clock::rep> cloudSearchPausedUntil = clock::time_point::min().time_since_epoch().count();
+
+// A body to hand on, without the caller's own credentials. False: it was refused, and the endpoint is done.
+bool takeBody(net::Request& request, net::ResponseWriter& writer) {
+    request.Headers.Remove("Authorization");
+    if (!text::Trim(request.Body).empty()) return true;
+    answerError(writer, 400, "missing request body");
+    return false;
+}
+
+base::Result<std::unique_ptr<net::Response>> cloudWebSearch(net::Request& request) {
+    net::ClientRequest toCloud{.Method = "POST", .Url = cloudProxyBaseURL() + "/api/web_search"};
+    copyProxyRequestHeaders(toCloud.Headers, request.Headers);
+    toCloud.Headers.Set("Content-Type", "application/json");
+    if (!config::Version().empty()) toCloud.Headers.Set("X-KovoWenlo-Client-Version", config::Version());
+    toCloud.Body = request.Body;
+    if (auto sign = signCloudProxyRequest(request.Ctx, toCloud); !sign) {
+        base::log::Warn("cloud web search signing failed", {{"error", sign.error()}});
+        return cloudSigningError;
+    }
+    return net::Client{.Redirects = net::Redirects::SameHost}.Do(request.Ctx, std::move(toCloud));
+}
+
+// Hands the cloud's answer on as it is.
+void relay(net::Request& request, net::ResponseWriter& writer, net::Response& response) {
+    auto body = net::ReadAll(request.Ctx, response, largestAnswer);
+    if (!body) return answerError(writer, 502, body.error().Text());
+    copyProxyResponseHeaders(writer.Headers(), response.Headers);
+    writer.Status(response.Status);
+    writer.Write(*body);
+}
+
+// True when the cloud has answered the request; else the search is up to us.
+bool searchInCloud(net::Request& request, net::ResponseWriter& writer) {
+    if (clock::now().time_since_epoch().count() < cloudSearchPausedUntil) return false;
+    auto response = cloudWebSearch(request);
+    if (!response && response.error().Is(cloudSigningError)) {
+        writeCloudUnauthorized(writer);
+        return true;
+    }
+    if (!response) {
+        base::log::Debug("cloud web search unreachable; searching locally", {{"error", response.error()}});
+        return false;
+    }
+    if ((*response)->Status == 404) {
+        cloudSearchPausedUntil = (clock::now() + cloudSearchPause).time_since_epoch().count();
+        base::log::Debug("platform has no web search endpoint; searching locally");
+        return false;
+    }
+    relay(request, writer, **response);
+    return true;
+}
+
+}  // namespace
+
+void Server::WebSearchEndpoint(net::Request& request, net::ResponseWriter& writer) {
+    if (!takeBody(request, writer)) return;
+    auto search = json::Read<sdk::WebSearchRequest>(request.Body);
+    if (!search || text::Trim(search->Query).empty()) return answerError(writer, 400, "query is required");
+    if (cloudgate::Status().Blocked)
+        return answerError(writer, 403, "Kovo Wenlo cloud is disabled: web search is unavailable");
+    if (searchInCloud(request, writer)) return;
+
+    auto results = websearch::Search(request.Ctx, search->Query, search->MaxResults);
+    if (!results) {
+        base::log::Warn("local web search failed", {{"error", results.error()}});
+        return answerError(writer, 502, "web search failed: " + results.error().Text());
+    }
+    sdk::WebSearchResponse answer;
+    for (auto& result : *results)
+        answer.Results.push_back({.Title = std::move(result.Title),
+                                  .URL = std::move(result.URL),
+                                  .Content = std::move(result.Content)});
+    answerJson(writer, 200, answer);
+}
+
+void Server::WebFetchEndpoint(net::Request& request, net::ResponseWriter& writer) {
+    if (takeBody(request, writer))
+        proxyCloudRequestWithPath(request, writer, request.Body, "/api/web_fetch", "web fetch is unavailable");
+}
+
+}  // namespace orchestrator

@@ -45,7 +45,8 @@ bool connection::Notice(bool finished) {
         if (cause) context->Cancel(*cause);
         return true;
     }
-    while (requestLocked()) {
+    // Between two requests another thread may have got the news of the second one, and answers it.
+    while (!running && requestLocked()) {
         lock.unlock();
         answerRequest();
         lock.lock();

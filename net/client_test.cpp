@@ -109,6 +109,17 @@ TEST_F(ClientTest, HandsOutEachPieceAsItArrives) {
     }
 }
 
+TEST_F(ClientTest, GoesOnSendingWhenTheAnswerComesEarly) {
+    const std::string body(30 << 20, 'x');
+    RawServer server([&](RawConnection& connection) {
+        char first;
+        recv(connection.Socket(), &first, 1, MSG_PEEK);
+        connection.Send("HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\n");
+        connection.Send(connection.Request().ends_with("\r\n\r\n" + body) ? "same" : "else");
+    });
+    EXPECT_EQ(readAll(ctx, client.Do(ctx, {.Method = "POST", .Url = server.Url(), .Body = body})), "same");
+}
+
 TEST_F(ClientTest, UnpacksCompressedAnswers) {
     // "hello hello hello hello"
     constexpr std::string_view packed(

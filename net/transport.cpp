@@ -60,7 +60,6 @@ public:
         TRY(drive(ctx, [&] { return headersDone; }));
         if (over && !headersDone && lookupFailed() && !ctx.Cancelled()) TRY(dialDirectly(ctx));
         if (over && !headersDone) return failure();
-        std::string().swap(body);
         return {};
     }
 
@@ -124,20 +123,21 @@ private:
     const std::shared_ptr<connectionPool> source;
     const Url url;
     const std::string method;
-    std::string body;  // curl reads it while it sends
+    std::string body;  // curl reads it until all is sent, which may be after the answer has begun
     const std::size_t bodySize;
     const std::function<void()> connected, written;
     const milliseconds silence, headerTimeout;
     HostPort dialled;  // the host, or the proxy before it
 
     std::unique_ptr<struct line> line;
-    std::unique_ptr<curl_slist, decltype([](curl_slist*list) { curl_slist_free_all(list); })> headers,
-        addresses;
+    using fieldList = std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)>;
+    fieldList headers{nullptr, curl_slist_free_all}, addresses{nullptr, curl_slist_free_all};
     char details[CURL_ERROR_SIZE] = "";
 
     phase at = phase::Connecting;
     Clock::time_point limit = Clock::time_point::max();  // of the present phase
     int connections = 0;
+    bool sent = false;
     bool decoding = false;
     bool headersDone = false;
     bool waiting = false;  // curl has done what it could
@@ -282,11 +282,15 @@ base::Result<> exchange::drive(base::Context& ctx, Ready ready) {
 
 // Notes when the request has been sent: from then on the server has to answer.
 void exchange::advance() {
-    if (at != phase::Sending || get<long>(CURLINFO_REQUEST_SIZE) == 0 ||
+    if (sent || get<long>(CURLINFO_REQUEST_SIZE) == 0 ||
         get<curl_off_t>(CURLINFO_SIZE_UPLOAD_T) < static_cast<curl_off_t>(bodySize))
         return;
-    at = phase::Waiting;
-    if (headerTimeout.count()) limit = Clock::now() + headerTimeout;
+    sent = true;
+    std::string().swap(body);  // the answer may take minutes
+    if (at == phase::Sending) {
+        at = phase::Waiting;
+        if (headerTimeout.count()) limit = Clock::now() + headerTimeout;
+    }
     if (written) written();
 }
 

@@ -242,6 +242,20 @@ TEST_F(ClientTest, SendsNoChangeTwice) {
     }
 }
 
+TEST_F(ClientTest, NoticesThatAKeptConnectionHasDied) {
+    Signal closed{0};
+    RawServer server([&](RawConnection& connection) {
+        connection.Request();
+        connection.Answer("x");
+        connection.Close();
+        closed.release();
+    });
+    for (int round = 0; round < 3; round++) {
+        EXPECT_EQ(readAll(ctx, client.Do(ctx, {.Method = "POST", .Url = server.Url(), .Body = "change"})), "x");
+        EXPECT_TRUE(waitFor(closed));
+    }
+}
+
 TEST_F(ClientTest, KeepsConnectionsForAWhile) {
     std::counting_semaphore<> closed{0};
     RawServer server([&](RawConnection& connection) {

@@ -45,12 +45,7 @@ bool connection::Notice(bool finished) {
         if (cause) context->Cancel(*cause);
         return true;
     }
-    // Between two requests another thread may have got the news of the second one, and answers it.
-    while (!running && requestLocked()) {
-        lock.unlock();
-        answerRequest();
-        lock.lock();
-    }
+    while (requestLocked()) answerRequest(lock);
     return !gone;
 }
 
@@ -118,7 +113,9 @@ bool connection::receiveLocked() {
     return false;
 }
 
-void connection::answerRequest() {
+// From its request being complete to its answer being out, `running` keeps other threads away.
+void connection::answerRequest(std::unique_lock<std::mutex>& lock) {
+    lock.unlock();
     auto asked = reader.Take();
     const auto query = std::min(asked.Target.find('?'), asked.Target.size());
     Request request{
@@ -145,7 +142,7 @@ void connection::answerRequest() {
         reply.Fail();
     }
 
-    std::lock_guard lock(mutex);
+    lock.lock();
     running.reset();
     if (reply.Upgraded()) {
         handedOver = true;

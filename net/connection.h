@@ -41,7 +41,7 @@ public:
 private:
     bool requestLocked();
     bool receiveLocked();
-    void answerRequest();
+    void answerRequest(std::unique_lock<std::mutex>& lock);
     void refuseLocked(int status);
     void drainLocked();
     void limitLocked(Clock::duration time);  // for what comes next; 0: none

@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <future>
+#include <thread>
 
 #include "net/router.h"
 #include "net/url.h"
@@ -46,6 +47,25 @@ TEST(Server, AnswersManyRequestsOnOneConnection) {
     EXPECT_THAT(client.ReadUntil("GET /c  "), StartsWith("HTTP/1.1 200 OK\r\n"));
     client.EndSending();
     EXPECT_THAT(client.ReadAll(), EndsWith("GET /d  "));
+}
+
+TEST(Server, AnswersInTurnHoweverTheRequestsArrive) {
+    std::atomic<int> atOnce = 0;
+    auto server = serve([&](Request& request, ResponseWriter& writer) {
+        EXPECT_EQ(++atOnce, 1);
+        writer.Write("answer to " + request.Path);
+        atOnce--;
+    });
+    test::Wire client(server->Address());
+    constexpr int count = 20'000;
+    std::jthread sender([&] {
+        for (int i = 0; i < count; i++) client.Send(get("/" + std::to_string(i)));
+    });
+    for (int i = 0; i < count; i++) {
+        client.ReadUntil("\r\n\r\n");
+        const auto body = "answer to /" + std::to_string(i);
+        ASSERT_EQ(client.ReadUntil(body), body);
+    }
 }
 
 TEST(Server, FramesTheAnswerAsTheClientCanReadIt) {

@@ -37,6 +37,7 @@ public:
         chooseCloud();
         Server.gatewayToken = std::move(token);
         Server.liveStats = newLiveStats();
+        EXPECT_TRUE(Server.initRequestLogging());
         auto listener = net::Listener::Open("127.0.0.1:0");
         EXPECT_TRUE(listener) << listener.error().Text();
         serving = *net::Server::Serve(*std::move(listener), Server.handler());

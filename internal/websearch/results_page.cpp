@@ -14,6 +14,7 @@ namespace {
 
 constexpr std::string_view engineDomain = "duckduckgo.com";
 constexpr int deepestNesting = 5000;
+constexpr int mostRedirects = 5;  // one inside the other, in the address itself
 
 // The parser's time grows with the square of the depth and its clean-up calls itself for each level: 100,000
 // open elements, no more than 300 kB, would hang and then end the process.
@@ -97,15 +98,18 @@ private:
 }  // namespace
 
 std::string resultURL(std::string_view link) {
-    link = text::Trim(link);
-    auto url = net::Url::Parse(link.starts_with("//") ? "https:" + std::string(link) : std::string(link));
-    if (!url) return "";
-    auto host = text::Lower(url->HostName());
-    if (host == engineDomain || host.ends_with("." + std::string(engineDomain))) {
-        auto target = net::Query::Parse(url->Query).Get("uddg");
-        return url->Path == "/l/" && target.size() < link.size() ? resultURL(target) : "";
+    std::string address(text::Trim(link));
+    for (int redirects = 0; redirects < mostRedirects; redirects++) {
+        auto url = net::Url::Parse(address.starts_with("//") ? "https:" + address : address);
+        if (!url) return "";
+        auto host = text::Lower(url->HostName());
+        if (host != engineDomain && !host.ends_with("." + std::string(engineDomain)))
+            return url->Scheme == "http" || url->Scheme == "https" ? url->Text() : "";
+        if (url->Path != "/l/") return "";
+        auto parameters = net::Query::Parse(url->Query);
+        address = text::Trim(parameters.Get("uddg"));
     }
-    return url->Scheme == "http" || url->Scheme == "https" ? url->Text() : "";
+    return "";
 }
 
 base::Result<std::vector<Result>> parseResults(std::string_view body, std::size_t limit) {

@@ -33,7 +33,8 @@ base::Result<std::unique_ptr<net::Response>> open(base::Context& ctx, net::Url u
     const net::Client client{.Transport = net::NewTransport(), .Redirects = net::Redirects::Refuse};
     auto host = url.HostName();
     for (int redirects = 0;; redirects++) {
-        auto response = TRY(client.Do(ctx, {.Url = url.Text(), .Headers = browserHeaders}));
+        auto response =
+            TRY(client.Do(ctx, {.Url = url.Text(), .Headers = browserHeaders}), "search request failed");
         auto location = response->Headers.Get("Location");
         if (!isRedirect(response->Status) || location.empty()) return response;
         url = TRY(url.Resolve(location));
@@ -55,7 +56,7 @@ base::Result<std::vector<Result>> Search(base::Context& parent, std::string_view
     auto parameters = net::Query::Parse(url.Query);
     parameters.Set("q", query);
     url.Query = parameters.Text();
-    auto response = TRY(open(ctx, std::move(url)), "search request failed");
+    auto response = TRY(open(ctx, std::move(url)));
     if (response->Status != 200) return base::Error(fmt::format("search returned status {}", response->Status));
     auto body = TRY(net::ReadAll(ctx, *response, largestPage), "search request failed");
     auto results = TRY(parseResults(body, static_cast<std::size_t>(wanted)));

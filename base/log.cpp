@@ -13,6 +13,8 @@
 namespace base::log {
 namespace {
 
+constexpr int traceLevel = -8;  // has a name in the log only
+
 struct output {
     std::atomic<int> Level = LevelInfo;
 
@@ -55,7 +57,7 @@ void Write(int level, const Message& message, Attributes attributes) {
     auto zone = now.Format("%z");  // "+0200"
     zone = zone == "+0000" ? "Z" : zone.insert(3, ":");
     auto line = fmt::format("time={}.{:03}{} level={}", now.Format("%Y-%m-%dT%H:%M:%S"),
-                            now.UnixMillis() % 1000, zone, LevelText(level));
+                            now.UnixMillis() % 1000, zone, level == traceLevel ? "TRACE" : LevelText(level));
 
     std::lock_guard lock(out.Mutex);
     if (out.Set.Source) {

@@ -34,6 +34,10 @@
 #include "base/error.h"
 #include "base/time.h"
 
+namespace boost::json {
+class value_stack;
+}
+
 namespace base::json {
 
 // Any JSON. A plain value's object has no order of its own: it is written with its keys sorted.
@@ -73,7 +77,7 @@ public:
     bool Read(std::string& out);
     // Without a copy: `out` points into the document, or into `scratch` when something had to be decoded.
     bool Read(std::string_view& out, std::string& scratch);
-    bool Read(Value& out);
+    bool Read(Value& out);  // in the storage that `out` was made with
     bool Read(Raw& out);
     bool Skip();
 
@@ -113,7 +117,13 @@ private:
         while (at != end && *at <= ' ' && (*at == ' ' || *at == '\n' || *at == '\r' || *at == '\t')) at++;
     }
     bool readString(std::string_view& out, std::string& scratch);
-    std::string_view numberText();
+    bool readEscape(std::string& out);
+    struct number {
+        std::string_view Text;  // empty: it is none
+        bool Whole = false;
+    };
+    number readNumber();
+    bool pushValue(boost::json::value_stack& stack);
     bool literal(std::string_view word);
 
     const char* const start;
@@ -143,12 +153,14 @@ public:
 
     void BeginObject() { begin('{'); }
     void Key(std::string_view key);
+    void PlainKey(std::string_view key);  // one that is known to need no escapes
     void EndObject() { finish('}'); }
     void BeginArray() { begin('['); }
     void Element();  // before each element
     void EndArray() { finish(']'); }
 
 private:
+    void appendPlain(std::string_view text, bool high);
     void begin(char bracket);
     void finish(char bracket);
     void separate();

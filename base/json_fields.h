@@ -194,7 +194,7 @@ void writeMembers(Writer& out, const Record& record) {
         } else if constexpr (requires { field.Key; }) {
             const auto& value = record.*field.Member;
             if (field.When == WhenSet && !isSet(value)) return;
-            out.Key(field.Key);
+            out.PlainKey(field.Key);
             if (field.When == NullWhenEmpty && !isSet(value))
                 out.Null();
             else
@@ -299,6 +299,7 @@ void Append(std::string& out, const T& value, WriteOptions options) {
 template <typename T>
 std::string Write(const T& value, WriteOptions options) {
     std::string out;
+    out.reserve(500);  // most records need no more
     Append(out, value, options);
     return out;
 }

@@ -91,5 +91,81 @@ TEST(Json, RefusesWhatIsNotJson) {
     EXPECT_FALSE(json::Read<std::string>("1"));
 }
 
+TEST(Json, KeepsNumbersExact) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"9223372036854775807", nullptr},
+        {"-9223372036854775808", nullptr},
+        {"18446744073709551615", nullptr},
+        {"18446744073709551616", nullptr},
+        {"0.1", nullptr},
+        {"1.0", "1"},
+        {"-0.0", "-0"},
+        {"1E+2", "100"},
+        {"123456789.123", nullptr},
+        {"1e21", "1e+21"},
+        {"0.000001", nullptr},
+        {"1.5e-7", "1.5e-7"},
+        {"5e-324", "5e-324"},
+        {"1e-400", "0"},
+        {"1.7976931348623157e308", "1.7976931348623157e+308"},
+        // Halfway between two doubles: many digits decide.
+        {"9007199254740993.00000000000000000000000001", "9007199254740994"},
+    };
+    for (const auto& [text, written] : cases) {
+        auto value = json::Parse(text);
+        ASSERT_TRUE(value) << text << ": " << value.error().Text();
+        EXPECT_EQ(json::Write(*value), written ? written : text);
+    }
+    EXPECT_EQ(json::Write(0.1f), "0.1");
+    EXPECT_EQ(json::Write(std::numeric_limits<double>::quiet_NaN()), "null");
+    EXPECT_EQ(json::Read<std::int64_t>("-9223372036854775808").value(), INT64_MIN);
+    EXPECT_EQ(json::Read<std::uint64_t>("18446744073709551615").value(), UINT64_MAX);
+    for (auto text : {"9223372036854775808", "1.0", "1e3"})
+        EXPECT_FALSE(json::Read<std::int64_t>(text)) << text;
+    EXPECT_FALSE(json::Read<std::uint64_t>("-1"));
+    EXPECT_FALSE(json::Read<std::uint8_t>("256"));
+}
+
+TEST(Json, DecodesTexts) {
+    const std::pair<std::string, std::string> cases[] = {
+        {R"("\"\\\/\b\f\n\r\t")", "\"\\/\b\f\n\r\t"},
+        {R"("\u0041\u00e9\u20AC\ud83d\ude00")", "Aé€😀"},
+        {R"("\ud83d")", "\uFFFD"},
+        {R"("\ud83d\u0041")", "\uFFFDA"},
+        {R"("\ude00\ud83d")", "\uFFFD\uFFFD"},
+        {"\"Grüße \\n aus €\"", "Grüße \n aus €"},
+        {"\"a\xFFz\"", "a\uFFFDz"},
+        {"\"a\xFFz\\n\xE2\x82\"", "a\uFFFDz\n\uFFFD\uFFFD"},
+        {R"("\u0000")", std::string(1, '\0')},
+    };
+    for (const auto& [text, want] : cases) EXPECT_EQ(json::Read<std::string>(text).value(), want) << text;
+    // Whatever stands where in the eight bytes that are looked at together.
+    for (std::size_t before = 0; before < 20; before++)
+        for (std::string special : {"\"", "\\", "\n", "\x01", "é", "😀"}) {
+            auto text = std::string(before, 'x') + special + "yz";
+            EXPECT_EQ(json::Read<std::string>(json::Write(text)).value(), text);
+        }
+    EXPECT_EQ(json::Write("</script>&\x7F", {.EscapeHtml = true}), "\"\\u003c/script\\u003e\\u0026\x7F\"");
+}
+
+TEST(Json, TakesTheLastOfEqualKeysAndSortsWhatHasNoOrder) {
+    EXPECT_EQ(json::Write(json::Parse(R"({"b":1,"a":2,"b":{"c":3}})").value()), R"({"a":2,"b":{"c":3}})");
+    auto many =
+        json::Parse(R"({"long name 2":1,"long name 10":2,"long name":3,"":4,"é":5,"z":6,"Z":7,"long n":8})");
+    EXPECT_EQ(json::Write(many.value()),
+              R"({"":4,"Z":7,"long n":8,"long name":3,"long name 10":2,"long name 2":1,"z":6,"é":5})");
+    EXPECT_EQ(json::Write(json::Parse(R"({"\n1":1,"\n2":2,"x\t":3})").value()), R"({"\n1":1,"\n2":2,"x\t":3})");
+    // The exact spelling is preferred, whatever comes last.
+    auto record = json::Read<Record>(R"({"Name":"x","name":"y"})").value();
+    EXPECT_EQ(record.Name, "y");
+}
+
+TEST(Json, AllowsDeepNestingUpToItsLimit) {
+    auto nested = [](std::size_t depth) { return std::string(depth, '[') + std::string(depth, ']'); };
+    EXPECT_EQ(json::Write(json::Parse(nested(1000)).value()), nested(1000));
+    EXPECT_FALSE(json::Parse(nested(1001)));
+    EXPECT_FALSE(json::Read<json::Raw>(nested(1001)));
+}
+
 }  // namespace
 }  // namespace base

@@ -12,8 +12,10 @@ set(KOVOWENLO_BUILD_MODE debug CACHE STRING "The engine's build mode: debug, rel
 set_source_files_properties(${CMAKE_SOURCE_DIR}/config/version.cpp PROPERTIES
     COMPILE_DEFINITIONS KOVOWENLO_VERSION="${PROJECT_VERSION}")
 
-# Options structs are filled by name, and what is not named keeps its default.
-add_compile_options(-Wall -Wextra -Wno-missing-field-initializers -ffile-prefix-map=${CMAKE_SOURCE_DIR}=.)
+# Options structs are filled by name, and what is not named keeps its default. GCC 12 sees overlaps where a
+# std::string inserts a literal (its bug 105651).
+add_compile_options(-Wall -Wextra -Wno-missing-field-initializers -Wno-restrict
+                    -ffile-prefix-map=${CMAKE_SOURCE_DIR}=.)
 if(KOVOWENLO_WERROR)
     add_compile_options(-Werror)
 endif()

@@ -12,15 +12,6 @@ namespace {
 
 constexpr int maxNesting = 40;  // of substitutions; people don't write more, and each takes stack
 
-template <std::size_t count>
-bool isOneOf(std::string_view text, const std::array<std::string_view, count>& list) {
-    return std::ranges::find(list, text) != list.end();
-}
-
-bool isNumber(std::string_view text) {
-    return !text.empty() && text.find_first_not_of("0123456789") == std::string_view::npos;
-}
-
 bool setsVariable(std::string_view word) {
     auto name = word.substr(0, word.find('='));
     if (name.size() == word.size() || name.empty() || (name[0] >= '0' && name[0] <= '9')) return false;
@@ -241,7 +232,7 @@ private:
     void redirection(command& now, std::vector<hereDocument>& waiting) {
         const auto start = at;
         // "2>": the number is no word of the command.
-        if (now.Current && !now.Current->Quoted && isNumber(now.Current->Text)) now.Current.reset();
+        if (now.Current && !now.Current->Quoted && text::IsDigits(now.Current->Text)) now.Current.reset();
         endWord(now);
         if (now.Start == std::string_view::npos) now.Start = start;
 
@@ -300,15 +291,16 @@ private:
         }
         if (next == command::Input) return;
         static constexpr std::array<std::string_view, 3> harmless{"/dev/null", "/dev/stdout", "/dev/stderr"};
-        const bool stream = next == command::FileOrStream && (done.Text == "-" || isNumber(done.Text));
-        if (!stream && !isOneOf(done.Text, harmless)) now.WritesFile = true;
+        const bool stream = next == command::FileOrStream && (done.Text == "-" || text::IsDigits(done.Text));
+        if (!stream && !text::IsOneOf(done.Text, harmless)) now.WritesFile = true;
     }
 
     static constexpr std::array<std::string_view, 9> openers{"if",    "then", "elif", "else", "while",
                                                              "until", "do",   "!",    "{"};
 
     static bool onlyKeywords(const std::vector<word>& words) {
-        return std::ranges::all_of(words, [](const word& w) { return !w.Quoted && isOneOf(w.Text, openers); });
+        return std::ranges::all_of(words,
+                                   [](const word& w) { return !w.Quoted && text::IsOneOf(w.Text, openers); });
     }
 
     void finish(command& now) {
@@ -323,14 +315,15 @@ private:
         auto start = done.Start;
         // After a redirection "if" is a word like any other.
         const bool mayBeKeyword = !words.empty() && words[0].Start == start;
-        while (mayBeKeyword && !words.empty() && !words[0].Quoted && isOneOf(words[0].Text, openers)) {
+        while (mayBeKeyword && !words.empty() && !words[0].Quoted && text::IsOneOf(words[0].Text, openers)) {
             start = words[0].Start + words[0].Text.size();
             words.erase(words.begin());
         }
         if (mayBeKeyword && !words.empty() && !words[0].Quoted) {
-            if (isOneOf(words[0].Text, unclear)) out.Complete = false;
+            if (text::IsOneOf(words[0].Text, unclear)) out.Complete = false;
             const bool loop = words[0].Text == "for" || words[0].Text == "select";
-            if (!done.WritesFile && (loop || (words.size() == 1 && isOneOf(words[0].Text, closers)))) return;
+            if (!done.WritesFile && (loop || (words.size() == 1 && text::IsOneOf(words[0].Text, closers))))
+                return;
         }
 
         SimpleCommand found{.WritesFile = done.WritesFile};

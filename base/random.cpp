@@ -9,17 +9,12 @@
 #include <cstdint>
 #include <cstdlib>
 
+#include "base/text.h"
+
 namespace base {
 namespace {
 
 constexpr std::string_view hexDigits = "0123456789abcdef";
-
-int hexValue(char c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-    return -1;
-}
 
 constexpr std::string_view standardAlphabet =
     "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
@@ -57,7 +52,7 @@ bool IsUuid(std::string_view text) {
     if (text.size() != 36) return false;
     for (std::size_t i = 0; i < text.size(); i++) {
         bool hyphen = i == 8 || i == 13 || i == 18 || i == 23;
-        if (hyphen ? text[i] != '-' : hexValue(text[i]) < 0) return false;
+        if (hyphen ? text[i] != '-' : text::HexDigit(text[i]) < 0) return false;
     }
     return true;
 }
@@ -74,7 +69,7 @@ Result<std::string> FromHex(std::string_view text) {
     std::string bytes;
     bytes.reserve(text.size() / 2);
     for (std::size_t i = 0; i < text.size(); i += 2) {
-        auto high = hexValue(text[i]), low = hexValue(text[i + 1]);
+        auto high = text::HexDigit(text[i]), low = text::HexDigit(text[i + 1]);
         if (high < 0 || low < 0)
             return Error(fmt::format("not a hexadecimal digit at byte {}", high < 0 ? i : i + 1));
         bytes += static_cast<char>(high << 4 | low);

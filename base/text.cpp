@@ -107,6 +107,10 @@ std::string ReplaceAll(std::string_view text, std::string_view from, std::string
     return out.append(text);
 }
 
+bool IsOneOf(std::string_view text, std::span<const std::string_view> list) {
+    return std::ranges::find(list, text) != list.end();
+}
+
 std::string Lower(std::string_view text) { return mapRunes(text, utf8proc_tolower); }
 std::string Upper(std::string_view text) { return mapRunes(text, utf8proc_toupper); }
 
@@ -250,11 +254,22 @@ bool IsSpace(char32_t rune) {
            category == UTF8PROC_CATEGORY_ZP;
 }
 
+bool IsDigits(std::string_view text) {
+    return !text.empty() && text.find_first_not_of("0123456789") == text.npos;
+}
+
+int HexDigit(char c) {
+    if (c >= '0' && c <= '9') return c - '0';
+    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
+    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
+    return -1;
+}
+
 std::optional<bool> ParseBool(std::string_view text) {
     static constexpr std::string_view yes[] = {"1", "t", "T", "TRUE", "true", "True"};
     static constexpr std::string_view no[] = {"0", "f", "F", "FALSE", "false", "False"};
-    if (std::ranges::find(yes, text) != std::end(yes)) return true;
-    if (std::ranges::find(no, text) != std::end(no)) return false;
+    if (IsOneOf(text, yes)) return true;
+    if (IsOneOf(text, no)) return false;
     return std::nullopt;
 }
 

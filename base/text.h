@@ -4,6 +4,7 @@
 #include <concepts>
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -30,6 +31,7 @@ template <std::same_as<std::string> Temporary>
 void Words(Temporary&& text) = delete;
 std::string Join(const std::vector<std::string>& parts, std::string_view separator);
 std::string ReplaceAll(std::string_view text, std::string_view from, std::string_view to);
+bool IsOneOf(std::string_view text, std::span<const std::string_view> list);
 
 std::string Lower(std::string_view text);  // every script's letters
 std::string Upper(std::string_view text);
@@ -70,6 +72,8 @@ requires std::integral<Number> || std::floating_point<Number> std::optional<Numb
     if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
     return number;
 }
+bool IsDigits(std::string_view text);  // only "0" to "9", and at least one
+int HexDigit(char c);                  // its value; -1 for anything else
 // "1", "t", "T", "TRUE", "true", "True", and the same for false.
 std::optional<bool> ParseBool(std::string_view text);
 

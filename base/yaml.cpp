@@ -18,14 +18,9 @@ constexpr std::array<std::string_view, 6> booleans{"true", "True", "TRUE", "fals
 // Some readers take these for booleans too.
 constexpr std::array<std::string_view, 6> doubtful{"y", "n", "yes", "no", "on", "off"};
 
-template <std::size_t count>
-bool isOneOf(std::string_view text, const std::array<std::string_view, count>& list) {
-    return std::ranges::find(list, text) != list.end();
-}
-
 json::Value plainValue(const std::string& text) {
-    if (isOneOf(text, nulls)) return nullptr;
-    if (isOneOf(text, booleans)) return text::Lower(text) == "true";
+    if (text::IsOneOf(text, nulls)) return nullptr;
+    if (text::IsOneOf(text, booleans)) return text::Lower(text) == "true";
     // Only what looks like a number: not "nan", and not "1e5" within a version's name.
     if (text.find_first_not_of("+-.0123456789eE") != std::string::npos) return json::Value(text);
     if (auto number = text::Parse<std::int64_t>(text)) return *number;
@@ -64,7 +59,8 @@ std::string quoted(std::string_view text) {
     const bool plain = !text.empty() && std::isalpha(static_cast<unsigned char>(text[0])) &&
                        !text.ends_with(' ') && std::ranges::all_of(text, isWordCharacter) && text::IsUtf8(text);
     const auto lower = text::Lower(text);
-    if (plain && !isOneOf(lower, nulls) && !isOneOf(lower, booleans) && !isOneOf(lower, doubtful))
+    if (plain && !text::IsOneOf(lower, nulls) && !text::IsOneOf(lower, booleans) &&
+        !text::IsOneOf(lower, doubtful))
         return std::string(text);
     return json::Write(std::string(text));
 }

@@ -13,15 +13,8 @@ constexpr std::string_view hexDigits = "0123456789ABCDEF";
 bool isDigit(char c) { return c >= '0' && c <= '9'; }
 bool isLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 
-int hexValue(char c) {
-    if (isDigit(c)) return c - '0';
-    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-    return -1;
-}
-
 bool escapeAt(std::string_view text, std::size_t at) {
-    return at + 2 < text.size() && hexValue(text[at + 1]) >= 0 && hexValue(text[at + 2]) >= 0;
+    return at + 2 < text.size() && text::HexDigit(text[at + 1]) >= 0 && text::HexDigit(text[at + 2]) >= 0;
 }
 
 std::string escape(std::string_view text, std::string_view plain) {
@@ -244,7 +237,7 @@ base::Result<std::string> Unescape(std::string_view text) {
             continue;
         }
         if (!escapeAt(text, at)) return invalid("a % without its two digits");
-        to += static_cast<char>(hexValue(text[at + 1]) * 16 + hexValue(text[at + 2]));
+        to += static_cast<char>(text::HexDigit(text[at + 1]) * 16 + text::HexDigit(text[at + 2]));
         at += 2;
     }
     return to;

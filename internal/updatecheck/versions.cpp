@@ -34,13 +34,9 @@ int compareNumbers(std::string_view a, std::string_view b) {
     return sign(a.compare(b));
 }
 
-bool isNumber(std::string_view text) {
-    return !text.empty() && text.find_first_not_of("0123456789") == text.npos;
-}
-
 int compareIdentifiers(std::string_view a, std::string_view b) {
-    if (isNumber(a) && isNumber(b)) return compareNumbers(a, b);
-    if (isNumber(a) != isNumber(b)) return isNumber(a) ? -1 : 1;
+    if (text::IsDigits(a) && text::IsDigits(b)) return compareNumbers(a, b);
+    if (text::IsDigits(a) != text::IsDigits(b)) return text::IsDigits(a) ? -1 : 1;
     return sign(a.compare(b));
 }
 

@@ -145,6 +145,12 @@ TEST(Json, DecodesTexts) {
             auto text = std::string(before, 'x') + special + "yz";
             EXPECT_EQ(json::Read<std::string>(json::Write(text)).value(), text);
         }
+    // The text grows in the middle of whatever is written.
+    std::vector<std::string> many;
+    for (std::size_t size = 0; size < 300; size++) {
+        many.push_back(std::string(size % 37, 'x') + (size % 5 ? "" : "\n"));
+        EXPECT_EQ(json::Read<std::vector<std::string>>(json::Write(many)).value(), many);
+    }
     EXPECT_EQ(json::Write("</script>&\x7F", {.EscapeHtml = true}), "\"\\u003c/script\\u003e\\u0026\x7F\"");
 }
 

@@ -37,8 +37,9 @@ void appendNumber(std::string& out, Float value) {
 
 // In one step, since most texts and all keys come here.
 void appendQuoted(std::string& out, std::string_view plain) {
-    auto from = out.size();
-    out.resize_and_overwrite(from + plain.size() + 2, [&](char* text, std::size_t size) {
+    const auto from = out.size(), size = from + plain.size() + 2;
+    // The library's own second argument is wrong where the text has to grow.
+    out.resize_and_overwrite(size, [&](char* text, std::size_t) {
         text[from] = text[size - 1] = '"';
         plain.copy(text + from + 1, plain.size());
         return size;

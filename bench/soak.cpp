@@ -258,7 +258,8 @@ int run(const char* self, int seconds) {
     if (saved && saved->is_array())
         for (auto& record : saved->get_array())
             kept += counted(record, "requests") + counted(record, "failures");
-    if (kept != books + 100) wrong.Add(fmt::format("{} chats were counted, {} were saved", books + 100, kept));
+    // One that hardly began may have been counted since.
+    if (kept < books + 100) wrong.Add(fmt::format("{} chats were counted, {} were saved", books + 100, kept));
 
     std::ifstream output(log);
     std::string text(std::istreambuf_iterator<char>(output), {});

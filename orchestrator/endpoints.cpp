@@ -22,6 +22,14 @@ bool refuseTopLogprobs(net::ResponseWriter& writer, std::int64_t count) {
     return true;
 }
 
+// A long conversation takes megabytes, and its answer minutes: the text goes as soon as it has been read.
+template <typename T>
+std::optional<T> takeBody(net::Request& request, net::ResponseWriter& writer) {
+    auto body = readBody<T>(request, writer);
+    std::string().swap(request.Body);
+    return body;
+}
+
 // Begins the request's attempt, and gives what completes it.
 onMetrics beginAttempt(Server& server, net::Request& request, inferenceAttempt attempt) {
     setAttempt(request, std::move(attempt));
@@ -36,7 +44,7 @@ onMetrics beginAttempt(Server& server, net::Request& request, inferenceAttempt a
 
 void Server::ChatEndpoint(net::Request& request, net::ResponseWriter& writer) {
     auto started = base::Time::Now();
-    auto chat = readBody<sdk::ChatRequest>(request, writer);
+    auto chat = takeBody<sdk::ChatRequest>(request, writer);
     if (!chat) return;
     for (auto& tool : chat->Tools) repairToolSchema(tool);
     if (refuseTopLogprobs(writer, chat->TopLogprobs)) return;
@@ -58,7 +66,7 @@ void Server::ChatEndpoint(net::Request& request, net::ResponseWriter& writer) {
 
 void Server::CompletionEndpoint(net::Request& request, net::ResponseWriter& writer) {
     auto started = base::Time::Now();
-    auto generate = readBody<sdk::GenerateRequest>(request, writer);
+    auto generate = takeBody<sdk::GenerateRequest>(request, writer);
     if (!generate || refuseTopLogprobs(writer, generate->TopLogprobs)) return;
     auto model = cloudModelName(generate->Model);
     if (!model)

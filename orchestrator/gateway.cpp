@@ -98,27 +98,21 @@ net::Layer accessLog() {
     return [](net::Handler next) -> net::Handler {
         return [next = std::move(next)](net::Request& request, net::ResponseWriter& writer) {
             auto started = std::chrono::steady_clock::now();
-            next(request, writer);
-            auto latency = std::chrono::steady_clock::now() - started;
-            fmt::print("{} | {} | {:>12} | {:>21} | {:<7} {}\n",
-                       base::Time::Now().Local().Format("%Y/%m/%d - %H:%M:%S"), writer.Status(),
-                       base::DurationText(latency), request.Client, request.Method, text::Quote(request.Path));
-            std::fflush(stdout);
-        };
-    };
-}
-
-net::Layer recovery() {
-    return [](net::Handler next) -> net::Handler {
-        return [next = std::move(next)](net::Request& request, net::ResponseWriter& writer) {
+            auto print = [&](int status) {
+                auto latency = std::chrono::steady_clock::now() - started;
+                fmt::print("{} | {} | {:>12} | {:>21} | {:<7} {}\n",
+                           base::Time::Now().Local().Format("%Y/%m/%d - %H:%M:%S"), status,
+                           base::DurationText(latency), request.Client, request.Method,
+                           text::Quote(request.Path));
+                std::fflush(stdout);
+            };
             try {
                 next(request, writer);
-            } catch (const std::exception& error) {
-                base::log::Error("a request handler failed", {{"path", request.Path}, {"error", error.what()}});
-                if (writer.Flushed())
-                    throw;  // the server breaks the answer off, so that nobody takes it for whole
-                writer.Status(500);
+            } catch (...) {
+                print(500);
+                throw;  // the server answers, or breaks off an answer that has begun
             }
+            print(writer.Status());
         };
     };
 }

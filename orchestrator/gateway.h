@@ -18,8 +18,6 @@ void writePrivateGatewayError(net::ResponseWriter& writer, int status);
 
 // A line for each request on standard output.
 net::Layer accessLog();
-// A handler that throws answers 500, and the engine goes on.
-net::Layer recovery();
 
 // Refuses requests that reached this machine's loopback address under a foreign name: a web page can make its
 // own name lead here.

@@ -32,7 +32,6 @@ net::Router Server::BuildRouter() {
 
     net::Router router;
     router.Use(accessLog());
-    router.Use(recovery());
     router.Use(allowedHostsMiddleware(addr));
     router.Use(apiUsageMiddleware(*this));
     router.Use(inferenceOutcomeMiddleware(*this));

@@ -37,7 +37,8 @@ struct Pipe {
 };
 inline Result<Pipe> NewPipe() {
     int ends[2];
-    if (::pipe2(ends, O_CLOEXEC) != 0) return Error::System("pipe", errno);
+    if (::pipe(ends) != 0) return Error::System("pipe", errno);
+    for (int end : ends) ::fcntl(end, F_SETFD, FD_CLOEXEC);
     return Pipe{Descriptor(ends[0]), Descriptor(ends[1])};
 }
 

@@ -19,6 +19,10 @@
 #include "base/descriptor.h"
 #include "base/text.h"
 
+#if defined(__APPLE__)
+#define st_mtim st_mtimespec
+#endif
+
 namespace base::files {
 namespace {
 

@@ -7,6 +7,10 @@
 #include <cmath>
 #include <cstdlib>
 
+#if __has_include(<xlocale.h>)
+#include <xlocale.h>
+#endif
+
 #include "base/json.h"
 #include "base/json_scan.h"
 #include "base/text.h"

@@ -56,9 +56,8 @@ public:
         posix_spawnattr_setsigmask(&attributes, &none);
         posix_spawnattr_setsigdefault(&attributes, &all);
         bool session = !streams.Terminal.empty();
-        auto group = session ? POSIX_SPAWN_SETSID : POSIX_SPAWN_SETPGROUP;
-        posix_spawnattr_setflags(&attributes,
-                                 static_cast<short>(POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF | group));
+        int flags = POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF;
+        flags |= session ? POSIX_SPAWN_SETSID : POSIX_SPAWN_SETPGROUP;
 
         if (session) {
             // The first terminal that the leader of a session opens becomes its own.
@@ -71,7 +70,12 @@ public:
             connect(streams.Errors, 2, O_WRONLY);
         }
         // Libraries open files and sockets too, and not all of them think of close-on-exec.
+#if defined(__APPLE__)
+        flags |= POSIX_SPAWN_CLOEXEC_DEFAULT;
+#else
         posix_spawn_file_actions_addclosefrom_np(&actions, 3);
+#endif
+        posix_spawnattr_setflags(&attributes, static_cast<short>(flags));
         if (!options.Folder.empty()) posix_spawn_file_actions_addchdir_np(&actions, options.Folder.c_str());
     }
     ~plan() {

@@ -90,11 +90,13 @@ private:
 }  // namespace
 
 Result<std::unique_ptr<Terminal>> Terminal::Start(const ProcessOptions& options, Size size) {
-    Descriptor screen(::posix_openpt(O_RDWR | O_NOCTTY | O_CLOEXEC | O_NONBLOCK));
+    Descriptor screen(::posix_openpt(O_RDWR | O_NOCTTY));
     char name[128];
     if (!screen.IsOpen() || ::grantpt(screen.Number()) != 0 || ::unlockpt(screen.Number()) != 0 ||
         ::ptsname_r(screen.Number(), name, sizeof name) != 0)
         return Error::System("open a terminal", errno);
+    ::fcntl(screen.Number(), F_SETFD, FD_CLOEXEC);
+    ::fcntl(screen.Number(), F_SETFL, O_NONBLOCK);
     auto cells = sizeOf(size);
     ::ioctl(screen.Number(), TIOCSWINSZ, &cells);
     auto child = TRY(Child::Start(options, {.Terminal = name}));

@@ -1,3 +1,5 @@
+#include "base/json.h"
+
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -11,7 +13,6 @@
 #include <xlocale.h>
 #endif
 
-#include "base/json.h"
 #include "base/json_scan.h"
 #include "base/text.h"
 

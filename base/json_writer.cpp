@@ -1,9 +1,10 @@
+#include "base/json.h"
+
 #include <algorithm>
 #include <boost/container/small_vector.hpp>
 #include <charconv>
 #include <cmath>
 
-#include "base/json.h"
 #include "base/json_scan.h"
 #include "base/text.h"
 

@@ -1,17 +1,14 @@
 // Frames per second that Client::Chat reads from a stream on loopback, against reading the same lines without
 // decoding them, and what a million frames cost in processor time.
 #include <fmt/format.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <algorithm>
-#include <csignal>
 #include <ctime>
 #include <functional>
 
 #include "base/lines.h"
+#include "bench/raw_process.h"
 #include "sdk/client.h"
-#include "testing/raw_server.h"
 
 namespace {
 
@@ -31,38 +28,13 @@ std::string block(int count) {
     return lines;
 }
 
-// Sends the frames to whoever asks, in a process of its own.
-class server {
-public:
-    server() {
-        int ends[2];
-        if (pipe(ends) != 0) std::abort();
-        process = fork();
-        if (process == 0) {
-            test::RawServer web([](test::RawConnection& connection) {
-                constexpr int perBlock = 1000;
-                auto lines = block(perBlock);
-                (void)connection.Request();
-                connection.Send("HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n");
-                for (int i = 0; i < frames / perBlock; i++) connection.Send(lines);
-            });
-            auto url = web.Url("");
-            (void)!write(ends[1], url.c_str(), url.size() + 1);
-            for (;;) pause();
-        }
-        char url[100];
-        (void)!read(ends[0], url, sizeof url);
-        Url = url;
-    }
-    ~server() {
-        kill(process, SIGKILL);
-        waitpid(process, nullptr, 0);
-    }
-    std::string Url;
-
-private:
-    pid_t process;
-};
+void sendFrames(test::RawConnection& connection) {
+    constexpr int perBlock = 1000;
+    auto lines = block(perBlock);
+    (void)connection.Request();
+    connection.Send("HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n");
+    for (int i = 0; i < frames / perBlock; i++) connection.Send(lines);
+}
 
 double seconds(clockid_t clock) {
     std::timespec now{};
@@ -96,7 +68,7 @@ struct figures {
 }  // namespace
 
 int main() {
-    server server;
+    bench::RawProcess server(sendFrames);
     base::Context ctx;
     sdk::Client client{.Base = net::Url::Parse(server.Url).value()};
 

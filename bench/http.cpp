@@ -2,9 +2,7 @@
 // time until a cancelled read returns, memory and descriptors of an open stream.
 #include <curl/curl.h>
 #include <fmt/format.h>
-#include <signal.h>
 #include <sys/resource.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -13,8 +11,8 @@
 #include <fstream>
 #include <thread>
 
+#include "bench/raw_process.h"
 #include "net/client.h"
-#include "testing/raw_server.h"
 
 namespace {
 
@@ -26,49 +24,24 @@ constexpr std::string_view answer = R"({"version":"0.1.0"})";
 
 constexpr int pieces = 2000;
 
-// In a process of its own, so that only the client is measured.
-class server {
-public:
-    server() {
-        int ends[2];
-        if (pipe(ends) != 0) std::abort();
-        process = fork();
-        if (process == 0) {
-            test::RawServer web([](test::RawConnection& connection) {
-                for (auto request = connection.Request(); !request.empty(); request = connection.Request()) {
-                    if (request.starts_with("GET /stream")) {
-                        connection.Send("HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n5\r\nhello\r\n");
-                        return connection.WaitForEnd();
-                    }
-                    if (request.starts_with("GET /pieces")) {
-                        connection.Send("HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n");
-                        for (int i = 0; i < pieces; i++) {
-                            std::this_thread::sleep_for(500us);
-                            connection.Send("5\r\nhello\r\n");
-                        }
-                        connection.Send("0\r\n\r\n");
-                        continue;
-                    }
-                    connection.Answer(answer);
-                }
-            });
-            const auto url = web.Url("");
-            (void)!write(ends[1], url.c_str(), url.size() + 1);
-            while (true) pause();
+void serve(test::RawConnection& connection) {
+    for (auto request = connection.Request(); !request.empty(); request = connection.Request()) {
+        if (request.starts_with("GET /stream")) {
+            connection.Send("HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n5\r\nhello\r\n");
+            return connection.WaitForEnd();
         }
-        char url[100];
-        (void)!read(ends[0], url, sizeof url);
-        Url = url;
+        if (request.starts_with("GET /pieces")) {
+            connection.Send("HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n");
+            for (int i = 0; i < pieces; i++) {
+                std::this_thread::sleep_for(500us);
+                connection.Send("5\r\nhello\r\n");
+            }
+            connection.Send("0\r\n\r\n");
+            continue;
+        }
+        connection.Answer(answer);
     }
-    ~server() {
-        kill(process, SIGKILL);
-        waitpid(process, nullptr, 0);
-    }
-    std::string Url;
-
-private:
-    pid_t process;
-};
+}
 
 double processorSeconds() {
     rusage usage{};
@@ -209,7 +182,7 @@ void measureStreams(const std::string& url) {
 }  // namespace
 
 int main() {
-    server server;
+    bench::RawProcess server(serve);
     for (int threads : {1, 4}) {
         measureRequests("libcurl", threads, plainRequests(server.Url));
         measureRequests("net::Client", threads, ownRequests(server.Url));

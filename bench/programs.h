@@ -27,7 +27,7 @@ public:
         if (child > 0) return;
         int out = open(log.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600);
         dup2(out, STDERR_FILENO);
-        dup2(open("/dev/null", O_WRONLY), STDOUT_FILENO);
+        dup2(open("/dev/full", O_WRONLY), STDOUT_FILENO);  // as on a disk without space
         for (auto& variable : environment) putenv(strdup(variable.c_str()));
         std::vector<char*> list;
         for (auto& argument : arguments) list.push_back(strdup(argument.c_str()));

@@ -167,6 +167,11 @@ private:
 };
 
 int run(const char* self, const std::set<std::string>& asked) {
+    constexpr auto nginxPath = "/usr/sbin/nginx";
+    if (!std::filesystem::exists(nginxPath)) {
+        fmt::print(stderr, "nginx is needed to compare with; its package is called nginx-light\n");
+        return 1;
+    }
     rlimit files{};
     getrlimit(RLIMIT_NOFILE, &files);
     files.rlim_cur = std::min<rlim_t>(files.rlim_max, 65536);
@@ -178,7 +183,7 @@ int run(const char* self, const std::set<std::string>& asked) {
         loadCloud cloud(2);
         auto nginxPort = freePort();
         auto settings = nginxSettings(folder, nginxPort, cloud.Port());
-        program nginx({"/usr/sbin/nginx", "-p", folder, "-e", folder + "/nginx.log", "-c", settings}, {},
+        program nginx({nginxPath, "-p", folder, "-e", folder + "/nginx.log", "-c", settings}, {},
                       folder + "/nginx.out");
         auto nowhere = fmt::format("http://127.0.0.1:{}", freePort());
         program engine({folderOf(self) + "/../bin/kovowenlo", "serve"},
@@ -207,7 +212,7 @@ int run(const char* self, const std::set<std::string>& asked) {
         if (wanted("leaving")) compare.Leaving();
         if (wanted("memory")) compare.Memory();
     }
-    if (!getenv("KEEP")) std::filesystem::remove_all(folder);
+    std::filesystem::remove_all(folder);
     return 0;
 }
 

@@ -13,16 +13,20 @@
 namespace cli {
 namespace {
 
+void print(const std::string& text) {
+    std::fputs(text.c_str(), stdout);  // may go nowhere: the engine starts all the same
+    std::fflush(stdout);
+}
+
 // The engine signs its requests to the cloud with the device's key. One that exists is never touched.
 base::Result<> initializeKeypair() {
     auto path = TRY(identity::PrivateKeyPath());
     if (auto found = files::Stat(path); found || !found.error().Is(base::ErrNotExist)) return {};
-    fmt::print("Couldn't find '{}'. Generating new private key.\n", path);
+    print(fmt::format("Couldn't find '{}'. Generating new private key.\n", path));
     if (auto made = files::MakeFolders(std::string(files::Folder(path))); !made)
         return made.error().WithText("could not create directory " + made.error().Text());
     TRY(identity::ReplaceKey());
-    fmt::print("Your new public key is: \n\n{}\n\n", TRY(identity::GetPublicKey()));
-    std::fflush(stdout);
+    print(fmt::format("Your new public key is: \n\n{}\n\n", TRY(identity::GetPublicKey())));
     return {};
 }
 

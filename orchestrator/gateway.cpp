@@ -100,10 +100,11 @@ net::Layer accessLog() {
             auto started = std::chrono::steady_clock::now();
             auto print = [&](int status) {
                 auto latency = std::chrono::steady_clock::now() - started;
-                fmt::print("{} | {} | {:>12} | {:>21} | {:<7} {}\n",
-                           base::Time::Now().Local().Format("%Y/%m/%d - %H:%M:%S"), status,
-                           base::DurationText(latency), request.Client, request.Method,
-                           text::Quote(request.Path));
+                auto line = fmt::format("{} | {} | {:>12} | {:>21} | {:<7} {}\n",
+                                        base::Time::Now().Local().Format("%Y/%m/%d - %H:%M:%S"), status,
+                                        base::DurationText(latency), request.Client, request.Method,
+                                        text::Quote(request.Path));
+                std::fputs(line.c_str(), stdout);  // on a full disk the line is lost, not the answer
                 std::fflush(stdout);
             };
             try {

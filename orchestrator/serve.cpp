@@ -85,6 +85,7 @@ std::string shown(const std::map<std::string, std::string>& settings) {
 
 base::Result<> Serve(net::Listener listener) {
     stopSignal stop;
+    signal(SIGPIPE, SIG_IGN);  // whoever reads its log may end before it does
     giveMemoryBack();
     logging::Install();
     chooseCloud();

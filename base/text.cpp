@@ -265,6 +265,36 @@ int HexDigit(char c) {
     return -1;
 }
 
+int Width(char32_t rune) { return utf8proc_charwidth(static_cast<utf8proc_int32_t>(rune)); }
+
+int Width(std::string_view text) {
+    int width = 0;
+    for (; !text.empty(); text.remove_prefix(FirstRune(text).Size)) width += Width(FirstRune(text).Value);
+    return width;
+}
+
+std::string Visible(std::string_view text) {
+    std::string out;
+    out.reserve(text.size());
+    while (!text.empty()) {
+        const auto rune = FirstRune(text);
+        if (text.starts_with("\r\n")) {
+            out += '\n';
+            text.remove_prefix(1);
+        } else if (rune.Value == '\n' || rune.Value == '\t' || (rune.Value >= ' ' && rune.Value < 0x7f)) {
+            out += text[0];
+        } else if (rune.Value < 0x80) {
+            (out += '^') += static_cast<char>(rune.Value ^ 0x40);
+        } else if (rune.Value < 0xA0) {
+            out += fmt::format("\\x{:02x}", static_cast<unsigned>(rune.Value));
+        } else {
+            AppendRune(out, rune.Value);
+        }
+        text.remove_prefix(rune.Size);
+    }
+    return out;
+}
+
 std::optional<bool> ParseBool(std::string_view text) {
     static constexpr std::string_view yes[] = {"1", "t", "T", "TRUE", "true", "True"};
     static constexpr std::string_view no[] = {"0", "f", "F", "FALSE", "false", "False"};

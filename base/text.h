@@ -62,6 +62,13 @@ bool IsUtf8(std::string_view text);
 std::string ToUtf8(std::string_view text);  // every broken byte replaced by ReplacementRune
 bool IsSpace(char32_t rune);
 
+// Columns on a terminal: 2 for East Asian and emoji characters, 0 for combining ones and controls.
+int Width(char32_t rune);
+int Width(std::string_view text);
+// What a terminal may be shown: control characters as "^[" or "\x9b", since live ones could move the cursor,
+// rename the window or type for the person. Line feeds and tabs stay.
+std::string Visible(std::string_view text);
+
 // The whole text as a number: "42", "-7". None for anything else, blanks and out of range included.
 template <typename Number>
 requires std::integral<Number> || std::floating_point<Number> std::optional<Number> Parse(

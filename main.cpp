@@ -1,20 +1,23 @@
+// The command line `kovowenlo`, which is also the engine.
 #include <fmt/format.h>
 
-#include <string_view>
+#include <cerrno>
+#include <cstdio>
 
-#include "cli/serve.h"
+#include "cli/commands.h"
 #include "config/version.h"
 #include "internal/freshconn/freshconn.h"
 
 int main(int argc, char** argv) {
     config::SetVersion(std::string(config::BuildVersion()));
     freshconn::InstallDNSFallback();
-    if (argc != 2 || (std::string_view(argv[1]) != "serve" && std::string_view(argv[1]) != "start")) {
-        fmt::print(stderr, "Usage: kovowenlo serve\n");
-        return 1;
-    }
-    if (auto served = cli::RunServer(); !served) {
-        fmt::print(stderr, "Error: {}\n", served.error().Text());
-        return 1;
-    }
+
+    base::Context ctx;
+    auto done = cli::execute(ctx, cli::NewCLI(), {argv + 1, argv + argc});
+    // An answer that did not reach its file is no success.
+    if (done && (std::fflush(stdout) != 0 || std::ferror(stdout)))
+        done = base::Error::System("write standard output", errno);
+    if (done) return 0;
+    fmt::print(stderr, "Error: {}\n", done.error().Text());
+    return 1;
 }

@@ -127,6 +127,22 @@ Result<std::string> Read(const std::string& path, std::uint64_t limit) {
     return data;
 }
 
+Result<std::string> ReadStart(const std::string& path, std::size_t size) {
+    Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!file.IsOpen()) return Error::System("open " + path, errno);
+    std::string data(size, '\0');
+    std::size_t got = 0;
+    while (got < size) {
+        auto count = ::read(file.Number(), data.data() + got, size - got);
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) return Error::System("read " + path, errno);
+        if (count == 0) break;
+        got += static_cast<std::size_t>(count);
+    }
+    data.resize(got);
+    return data;
+}
+
 Result<> WriteAtomic(const std::string& path, std::string_view data, const WriteOptions& options) {
     auto target = TRY(followLinks(path));
     std::string folder(Folder(target));

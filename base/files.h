@@ -16,6 +16,8 @@ inline constexpr ErrorKind ErrTooLarge{"the file is too large"};
 
 // ErrNotExist when there is no such file, ErrTooLarge when it has more than `limit` bytes.
 Result<std::string> Read(const std::string& path, std::uint64_t limit = UINT64_MAX);
+// Its first `size` bytes; fewer when it has no more.
+Result<std::string> ReadStart(const std::string& path, std::size_t size);
 
 struct WriteOptions {
     mode_t Mode = 0644;

@@ -100,7 +100,7 @@ base::Result<std::optional<Manifest>> Client::Fetch(base::Context& ctx, std::str
     auto response = TRY(HTTP.Do(ctx, std::move(request)), "couldn't reach the update server");
 
     if (response->Status == 204) return std::nullopt;
-    if (response->Status == 404) return base::Error("no update information is published yet");
+    if (response->Status == 404) return ErrNothingPublished;
     if (response->Status != 200)
         return base::Error(fmt::format("the update server answered {}", response->Status));
 

@@ -13,6 +13,8 @@
 
 namespace updatecheck {
 
+inline constexpr base::ErrorKind ErrNothingPublished{"no update information is published yet"};
+
 // A version that can be installed on this computer: its address is safe and its digest well-formed.
 struct Release {
     std::string Version;

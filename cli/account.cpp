@@ -1,0 +1,32 @@
+#include "cli/account.h"
+
+#include <fmt/format.h>
+
+#include "cli/engine.h"
+#include "config/services.h"
+#include "internal/browser/browser.h"
+
+namespace cli {
+
+base::Result<> SigninHandler(base::Context& ctx) {
+    const auto user = engineClient().Whoami(ctx);
+    if (user) {
+        if (!user->Name.empty()) fmt::print("You are already signed in as user '{}'\n\n", user->Name);
+        return {};
+    }
+    if (const auto* refused = user.error().As<sdk::AuthorizationError>();
+        refused && !refused->SigninURL.empty())
+        (void)browser::Open(refused->SigninURL);  // the address is printed as well
+    if (handleCloudAuthorizationError(user.error())) return {};
+    return user.error();
+}
+
+base::Result<> SignoutEndpoint(base::Context& ctx) {
+    const auto done = engineClient().Signout(ctx);
+    if (!done && !done.error().As<sdk::AuthorizationError>()) return done;
+    fmt::print("{} {}\n\n", done ? "You have signed out of" : "You are not signed in to",
+               ::config::ServiceDomain);
+    return {};
+}
+
+}  // namespace cli

@@ -1,0 +1,61 @@
+#include "cli/engine.h"
+
+#include <fmt/format.h>
+#include <re2/re2.h>
+
+#include <climits>
+#include <filesystem>
+
+#include "config/environment.h"
+#include "platform/system.h"
+
+namespace cli {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr base::ErrorKind errNoServer{
+    "could not connect to kovowenlo server, run 'kovowenlo serve' to start it"};
+
+base::Result<> waitForServer(base::Context& ctx, const sdk::Client& client) {
+    base::Context starting(ctx, 5s);
+    while (starting.Sleep(500ms))
+        if (client.Heartbeat(starting)) return {};
+    TRY(ctx.Check());
+    return base::Error("timed out waiting for server to start");
+}
+
+// The application installs this program as a link into its bundle.
+base::Result<> startApp(base::Context& ctx, const sdk::Client& client) {
+    static const re2::RE2 bundlePattern(R"(^(.*/KovoWenlo\s?\d*.app))");
+    const auto own = platform::OwnPath();
+    if (!own) return errNoServer;
+    std::error_code notALink;
+    const auto target = std::filesystem::read_symlink(*own, notALink).string();
+    std::string bundle;
+    if (notALink || !re2::RE2::PartialMatch(target, bundlePattern, &bundle)) return errNoServer;
+    TRY(platform::StartApplicationHidden(ctx, bundle));
+    return waitForServer(ctx, client);
+}
+
+}  // namespace
+
+sdk::Client engineClient() { return {.Base = ::config::ConnectableHost()}; }
+
+base::Result<> checkServerHeartbeat(base::Context& ctx) {
+    const auto client = engineClient();
+    auto answered = client.Heartbeat(ctx);
+    if (answered || !answered.error().Is(net::ErrRefused)) return answered;
+    return startApp(ctx, client);
+}
+
+bool handleCloudAuthorizationError(const base::Error& error) {
+    const auto* refused = error.As<sdk::AuthorizationError>();
+    if (!refused || refused->StatusCode != 401) return false;
+    fmt::print("You need to be signed in to Kovo Wenlo to run Cloud models.\n\n");
+    if (!refused->SigninURL.empty())
+        fmt::print("If your browser did not open, navigate to:\n    {}\n\n", refused->SigninURL);
+    return true;
+}
+
+}  // namespace cli

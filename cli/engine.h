@@ -1,0 +1,17 @@
+// The engine as the commands find it: running, or brought up by the desktop application.
+#pragma once
+#include "base/context.h"
+#include "sdk/client.h"
+
+namespace cli {
+
+sdk::Client engineClient();
+
+// Makes sure that the engine answers. When nobody listens there and this program was installed by the desktop
+// application, that is started hidden and waited for.
+base::Result<> checkServerHeartbeat(base::Context& ctx);
+
+// Tells the person to sign in when that is what the error means; then it needs no other report.
+bool handleCloudAuthorizationError(const base::Error& error);
+
+}  // namespace cli

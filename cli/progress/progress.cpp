@@ -22,6 +22,11 @@ constexpr std::string_view up = "\x1b[A", toColumnOne = "\x1b[1G", eraseRest = "
 Progress::Progress(int descriptor)
     : descriptor(descriptor), drawing([this](std::stop_token stop) { redraw(stop); }) {}
 
+Progress::~Progress() {
+    if (std::lock_guard lock(mutex); stopped) return;
+    StopAndClear();
+}
+
 void Progress::Add(std::shared_ptr<State> state) {
     std::lock_guard lock(mutex);
     states.push_back(std::move(state));

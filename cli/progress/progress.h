@@ -21,7 +21,7 @@ public:
 class Progress {
 public:
     explicit Progress(int descriptor);  // of the terminal to draw on
-    ~Progress() { StopAndClear(); }
+    ~Progress();
 
     void Add(std::shared_ptr<State> state);
     // Takes its lines from the screen again; the cursor stands where they began. True when this call did it.

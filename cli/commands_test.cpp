@@ -1,0 +1,168 @@
+#include "cli/commands.h"
+
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <cstdio>
+
+#include "base/descriptor.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "cli/config/settings.h"
+#include "config/version.h"
+#include "testing/engine.h"
+
+namespace cli {
+namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+// Types commands as a script would: input, output and errors are files.
+class Commands : public testing::Test {
+protected:
+    struct outcome {
+        std::string Output, Errors, Failure;
+    };
+
+    outcome Type(const std::vector<std::string>& words, const std::string& input = {}) {
+        const auto path = home.File("input");
+        EXPECT_TRUE(files::Write(path, input));
+        const base::Descriptor before(::dup(STDIN_FILENO)), typed(::open(path.c_str(), O_RDONLY));
+        ::dup2(typed.Number(), STDIN_FILENO);
+        testing::internal::CaptureStdout();
+        testing::internal::CaptureStderr();
+        const auto done = execute(ctx, NewCLI(), words);
+        std::fflush(stdout);
+        outcome out{.Output = testing::internal::GetCapturedStdout(),
+                    .Errors = testing::internal::GetCapturedStderr()};
+        if (!done) out.Failure = done.error().Text();
+        ::dup2(before.Number(), STDIN_FILENO);
+        return out;
+    }
+
+    void ModelWith(std::vector<std::string> capabilities) {
+        engine.Server.Answer("POST", "/api/show", 200,
+                             json::Write(sdk::ShowResponse{.RemoteModel = "m-1",
+                                                           .RemoteHost = "https://cloud.test:443",
+                                                           .ModelInfo = {{"context_length", 131072},
+                                                                         {"rate", 1e6},
+                                                                         {"list", {1, 2, 3, 4}},
+                                                                         {"none", nullptr}},
+                                                           .Capabilities = std::move(capabilities)}));
+    }
+
+    std::string GenerateBody() { return engine.Server.WaitFor("/api/generate").Body; }
+
+    base::Context ctx;
+    test::TemporaryHome home;
+    test::Engine engine;
+};
+
+TEST_F(Commands, AreReadAsTheirHelpSays) {
+    const struct {
+        std::vector<std::string> words;
+        std::string failure;
+    } cases[] = {
+        {{"show"}, "accepts 1 arg(s), received 0"},
+        {{"signin", "now"}, "accepts 0 arg(s), received 1"},
+        {{"run"}, "requires at least 1 arg(s), only received 0"},
+        {{"tidy"}, "unknown command \"tidy\" for \"kovowenlo\""},
+        {{"run", "m", "--loud"}, "unknown flag: --loud"},
+        {{"run", "m", "--format"}, "flag needs an argument: --format"},
+        {{"run", "m", "--think=much", "x"},
+         "invalid value for --think: \"much\" (must be true, false, high, medium, low, or max)"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(Type(c.words).Failure, c.failure) << text::Join(c.words, " ");
+    EXPECT_TRUE(engine.Server.Requests("/api/show").empty());
+
+    EXPECT_THAT(Type({}).Output, HasSubstr("\nUsage:\n  kovowenlo [flags]\n"));
+    const auto help = Type({"help", "run"}).Output;
+    EXPECT_EQ(help, Type({"run", "--help"}).Output);
+    EXPECT_THAT(help,
+                HasSubstr("\nEnvironment Variables:\n      KOVOWENLO_EDITOR              Path to editor"));
+}
+
+TEST_F(Commands, RunAsksWithWhatWasPipedAndTyped) {
+    ModelWith({"completion", "thinking", "vision"});
+    engine.Server.On("POST", "/api/generate", [](net::Request&, net::ResponseWriter& out) {
+        out.Write(R"({"thinking":"Hm."})"
+                  "\n"
+                  R"({"response":"Ja\u001b[2J."})"
+                  "\n"
+                  R"({"done":true,"eval_count":3})"
+                  "\n");
+    });
+    ASSERT_TRUE(files::Write(home.File("a.png"), "\x89PNG\r\n\x1a\n1234"));
+
+    // A path that another program wrote is text; only the person's own words name files.
+    const auto piped = home.File("a.png") + "\n";
+    const auto ran = Type({"run", "m", "see", home.File("a.png"), "--format", "json", "--verbose"}, piped);
+    EXPECT_EQ(ran.Failure, "");
+    EXPECT_EQ(ran.Output, "Thinking...\nHm.\n...done thinking.\n\nJa\x1b[2J.\n\n");
+    EXPECT_THAT(ran.Errors, HasSubstr("Added image '" + home.File("a.png") + "'\n"));
+    EXPECT_THAT(ran.Errors, HasSubstr("eval count:           3 token(s)\n"));
+    const auto asked = json::Read<sdk::GenerateRequest>(GenerateBody());
+    ASSERT_TRUE(asked);
+    EXPECT_EQ(asked->Prompt, piped + " see");
+    EXPECT_EQ(asked->Images.size(), 1u);
+    EXPECT_EQ(asked->Format.Text, "\"json\"");
+    EXPECT_EQ(asked->Think, sdk::ThinkValue(true));
+}
+
+TEST_F(Commands, RunTellsWhoIsSignedOutWhereToSignIn) {
+    engine.Server.Answer("POST", "/api/show", 401,
+                         R"({"error":"unauthorized","signin_url":"https://x.test/connect"})");
+    const auto ran = Type({"run", "m", "hello"});
+    EXPECT_EQ(ran.Failure, "");
+    EXPECT_EQ(ran.Output,
+              "You need to be signed in to Kovo Wenlo to run Cloud models.\n\n"
+              "If your browser did not open, navigate to:\n    https://x.test/connect\n\n");
+}
+
+TEST_F(Commands, ShowAndListDescribeModels) {
+    ModelWith({"completion"});
+    EXPECT_EQ(Type({"show", "m", "--verbose"}).Output,
+              "  Model\n    model             m-1\n    served by         https://cloud.test:443\n"
+              "    context length    131072\n\n"
+              "  Capabilities\n    completion\n\n"
+              "  Metadata\n    context_length    131072\n    list              [1 2 3 ...+1 more]\n"
+              "    none              <nil>\n    rate              1e+06\n\n");
+
+    engine.Server.Answer("GET", "/api/tags", 200,
+                         R"({"models":[{"name":"Atlas","remote_host":"https://a.test:8443"},{"name":"bär"}]})");
+    EXPECT_EQ(Type({"list"}).Output, "NAME     SERVED BY\nAtlas    a.test\nbär      -\n");
+    EXPECT_EQ(Type({"ls", "AT", "ignored"}).Output, "NAME     SERVED BY\nAtlas    a.test\n");
+}
+
+TEST_F(Commands, VersionNamesBothSides) {
+    engine.Server.Answer("GET", "/api/version", 200, R"({"version":"9.9.9"})");
+    EXPECT_EQ(Type({"-v"}).Output,
+              "kovowenlo version is 9.9.9\nWarning: client version is " + ::config::Version() + "\n");
+    const test::Variable nobody("KOVOWENLO_HOST", "127.0.0.1:1");
+    EXPECT_THAT(Type({"--version"}).Output,
+                StartsWith("Warning: could not connect to a running Kovo Wenlo instance\nWarning: client"));
+    EXPECT_EQ(Type({"list"}).Failure,
+              "could not connect to kovowenlo server, run 'kovowenlo serve' to start it");
+}
+
+TEST(Settings, KeepWhatOthersWrote) {
+    test::TemporaryHome home;
+    EXPECT_EQ(config::LastModel(), "");
+    ASSERT_TRUE(config::SetLastModel("a<b"));
+    const auto path = home.File(".kovowenlo/config.json");
+    EXPECT_THAT(files::Read(path).value_or(""), HasSubstr(R"("last_model": "a\u003cb")"));
+
+    ASSERT_TRUE(files::Write(path, R"({"theme":{"dark":true},"last_model":7})"));
+    EXPECT_EQ(config::LastModel(), "");
+    ASSERT_TRUE(config::SetLastModel("m"));
+    EXPECT_EQ(config::LastModel(), "m");
+    EXPECT_THAT(files::Read(path).value_or(""), HasSubstr(R"("dark": true)"));
+
+    ASSERT_TRUE(files::Write(path, "{broken"));
+    EXPECT_FALSE(config::SetLastModel("other"));
+    EXPECT_EQ(files::Read(path).value_or(""), "{broken");
+}
+
+}  // namespace
+}  // namespace cli

@@ -313,6 +313,8 @@ void telemetryReporter::run(base::Context& ctx) {
         }
         routes.flush();
     }
+    // First what must not be lost: who stops the engine may not wait for the service's answer.
+    routes.flush();
     if (auto written = usage.flush(); !written)
         base::log::Warn("usage counters not written at the end", {{"error", written.error()}});
     base::Context ending;

@@ -236,15 +236,22 @@ TEST_F(Telemetry, UploadsEventsInBatchesAndAgainWhenOneFails) {
 }
 
 TEST_F(Telemetry, WritesAndReportsOnceMoreAtTheEnd) {
+    std::string written;  // when the report arrives: the engine may be killed while it waits for the answer
+    cloud.Server.On("POST", reportsPath, [&](net::Request&, net::ResponseWriter& writer) {
+        for (auto file : {".kovowenlo/usage.json", ".kovowenlo/apiusage.json"})
+            written += files::Read(home.File(file)).value_or("(none)");
+        writer.Write("{}");
+    });
     base::Context service;
     std::jthread running([&] { reporter->run(service); });
     use("m");
-    reporter->recordAPIUsage("/", 1, 0);
+    reporter->recordAPIUsage("/api/tags", 1, 0);
     service.Cancel();
     running.join();
     ASSERT_EQ(reports().size(), 1u);
     EXPECT_EQ(reports()[0].Reports[0].Requests, 1);
-    EXPECT_TRUE(files::Exists(home.File(".kovowenlo/usage.json")));
+    EXPECT_THAT(written,
+                testing::AllOf(testing::HasSubstr(R"("model": "m")"), testing::HasSubstr("/api/tags")));
 }
 
 TEST_F(Telemetry, ReportsAgainAndAgainWhileItRuns) {

@@ -1,0 +1,39 @@
+#include "orchestrator/live_stats.h"
+
+#include <gtest/gtest.h>
+
+#include "sdk/metrics.h"
+
+namespace orchestrator {
+namespace {
+
+using namespace std::chrono_literals;
+
+TEST(LiveStats, CountOnlyTimesThatWereMeasured) {
+    liveStats stats(std::make_unique<usageStore>(""));
+    stats.record("m", "", "cloud",
+                 {.PromptEvalCount = 3, .PromptEvalDuration = 150ms, .EvalCount = 10, .EvalDuration = 2s});
+    stats.record("m", "", "cloud", {.PromptEvalCount = -1, .PromptEvalDuration = 251ms});
+    stats.record("unmeasured", "", "cloud", {.EvalCount = 7});
+    stats.recordFailure("failed", "", "cloud");
+    stats.record("", "", "cloud", {.EvalCount = 100});
+    stats.recordFailure("", "", "cloud");
+
+    auto now = stats.snapshot();
+    EXPECT_EQ(now.Requests, 3u);
+    EXPECT_EQ(now.Failures, 1u);
+    EXPECT_EQ(now.PromptTokens, 3u);
+    EXPECT_EQ(now.EvalTokens, 17u);
+    ASSERT_EQ(now.Models.size(), 3u);
+    auto& measured = now.Models[1];
+    EXPECT_EQ(measured.Model, "m");
+    EXPECT_EQ(measured.MeanTTFTMillis, 200.5);
+    EXPECT_EQ(measured.TokensPerSecond, 5);
+    EXPECT_EQ(now.AllTime.TotalRequests, 3u);
+    std::uint64_t inBuckets = 0;
+    for (auto& bucket : now.AllTime.Latency.Buckets) inBuckets += bucket.Count;
+    EXPECT_EQ(inBuckets, 2u);
+}
+
+}  // namespace
+}  // namespace orchestrator

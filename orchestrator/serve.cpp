@@ -5,12 +5,15 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
+#include <memory>
 #include <thread>
 #ifdef __GLIBC__
 #include <malloc.h>
 #endif
 
+#include "base/descriptor.h"
 #include "base/log.h"
 #include "config/environment.h"
 #include "config/variables.h"
@@ -31,34 +34,39 @@ namespace {
 // An interrupt or terminate signal, waited for instead of ending the process. One at a time in a process.
 class stopSignal {
 public:
-    stopSignal() {
-        if (pipe2(ends, O_CLOEXEC | O_NONBLOCK) != 0) return;
-        struct sigaction action {};
-        action.sa_handler = [](int) {
-            auto before = errno;
-            [[maybe_unused]] auto told = write(ends[1], "", 1);  // full: somebody has told already
-            errno = before;
-        };
-        sigaction(SIGINT, &action, &interrupt);
-        sigaction(SIGTERM, &action, &terminate);
+    static base::Result<std::unique_ptr<stopSignal>> Expect() {
+        auto made = std::unique_ptr<stopSignal>(new stopSignal(TRY(base::NewPipe())));
+        return made;
     }
     ~stopSignal() {
         sigaction(SIGINT, &interrupt, nullptr);
         sigaction(SIGTERM, &terminate, nullptr);
-        for (auto end : ends) close(end);
     }
-    stopSignal(const stopSignal&) = delete;
 
     void Wait() const {
-        pollfd told{.fd = ends[0], .events = POLLIN, .revents = 0};
+        pollfd told{.fd = pipe.Read.Number(), .events = POLLIN, .revents = 0};
         while (poll(&told, 1, -1) < 0 && errno == EINTR) {
         }
     }
 
 private:
-    static inline int ends[2] = {-1, -1};
-    struct sigaction interrupt {
-    }, terminate{};
+    explicit stopSignal(base::Pipe ends) : pipe(std::move(ends)) {
+        tell = pipe.Write.Number();
+        fcntl(tell, F_SETFL, O_NONBLOCK);  // full: somebody has told already
+        struct sigaction action {};
+        action.sa_handler = [](int) {
+            auto before = errno;
+            [[maybe_unused]] auto told = write(tell, "", 1);
+            errno = before;
+        };
+        sigaction(SIGINT, &action, &interrupt);
+        sigaction(SIGTERM, &action, &terminate);
+    }
+
+    static inline std::atomic<int> tell = -1;
+    const base::Pipe pipe;
+    struct sigaction interrupt {};
+    struct sigaction terminate {};
 };
 
 // Whoever reads slowly may take its time, but not forever: each holds a thread and a connection to the cloud.
@@ -84,7 +92,7 @@ std::string shown(const std::map<std::string, std::string>& settings) {
 }  // namespace
 
 base::Result<> Serve(net::Listener listener) {
-    stopSignal stop;
+    auto stop = TRY(stopSignal::Expect());
     signal(SIGPIPE, SIG_IGN);  // whoever reads its log may end before it does
     giveMemoryBack();
     logging::Install();
@@ -115,7 +123,7 @@ base::Result<> Serve(net::Listener listener) {
         return serving.error();
     }
     base::log::Info(fmt::format("Listening on {} (version {})", server.addr, config::Version()));
-    stop.Wait();
+    stop->Wait();
     (*serving)->Close();
     endBackground();
     return {};

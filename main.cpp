@@ -1,9 +1,9 @@
 // The command line `kovowenlo`, which is also the engine.
-#include <fmt/format.h>
-
 #include <cerrno>
 #include <cstdio>
 
+#include "base/console.h"
+#include "base/text.h"
 #include "cli/commands.h"
 #include "config/version.h"
 #include "internal/freshconn/freshconn.h"
@@ -18,6 +18,7 @@ int main(int argc, char** argv) {
     if (done && (std::fflush(stdout) != 0 || std::ferror(stdout)))
         done = base::Error::System("write standard output", errno);
     if (done) return 0;
-    fmt::print(stderr, "Error: {}\n", done.error().Text());
+    // It may quote what a server said.
+    base::Print(stderr, "Error: {}\n", text::Visible(done.error().Text()));
     return 1;
 }

@@ -1,7 +1,11 @@
-// The terminal that this process was started on, if it was.
+// The terminal that this process was started on, if it was, and what is said there.
 #pragma once
+#include <fmt/format.h>
+
+#include <cstdio>
 #include <optional>
 #include <string_view>
+#include <utility>
 
 #include "base/process.h"
 
@@ -12,5 +16,13 @@ std::optional<Terminal::Size> TerminalSize(int descriptor);  // none when it is 
 
 // All of it, at once: nothing stays in a buffer. Waits while the reader does.
 Result<> Print(int descriptor, std::string_view text);
+
+// For people. Unlike fmt::print it doesn't throw when nobody takes the text: the stream keeps the error, and
+// the program's end can ask for it.
+template <typename... Values>
+void Print(std::FILE* to, fmt::format_string<Values...> format, Values&&... values) {
+    const auto text = fmt::format(format, std::forward<Values>(values)...);
+    std::fwrite(text.data(), 1, text.size(), to);
+}
 
 }  // namespace base

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/console.h"
 #include "cli/engine.h"
 #include "config/services.h"
 #include "internal/browser/browser.h"
@@ -11,7 +12,7 @@ namespace cli {
 base::Result<> SigninHandler(base::Context& ctx) {
     const auto user = engineClient().Whoami(ctx);
     if (user) {
-        if (!user->Name.empty()) fmt::print("You are already signed in as user '{}'\n\n", user->Name);
+        if (!user->Name.empty()) base::Print(stdout, "You are already signed in as user '{}'\n\n", user->Name);
         return {};
     }
     if (const auto* refused = user.error().As<sdk::AuthorizationError>();
@@ -24,8 +25,8 @@ base::Result<> SigninHandler(base::Context& ctx) {
 base::Result<> SignoutEndpoint(base::Context& ctx) {
     const auto done = engineClient().Signout(ctx);
     if (!done && !done.error().As<sdk::AuthorizationError>()) return done;
-    fmt::print("{} {}\n\n", done ? "You have signed out of" : "You are not signed in to",
-               ::config::ServiceDomain);
+    base::Print(stdout, "{} {}\n\n", done ? "You have signed out of" : "You are not signed in to",
+                ::config::ServiceDomain);
     return {};
 }
 

@@ -1,9 +1,12 @@
 #include "cli/command.h"
 
 #include <fmt/format.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <climits>
 
+#include "base/console.h"
 #include "base/text.h"
 #include "config/variables.h"
 
@@ -31,6 +34,75 @@ base::Result<> checkCount(const Command& command, std::size_t given) {
     if (given < command.Least)
         return base::Error(fmt::format("requires at least {} arg(s), only received {}", command.Least, given));
     return {};
+}
+
+// The first word that is no flag: flags may stand before the command's name, too.
+std::optional<std::string> takeName(std::vector<std::string>& words) {
+    const auto found = std::ranges::find_if(words, [](const auto& word) { return !word.starts_with('-'); });
+    if (found == words.end()) return std::nullopt;
+    auto name = std::move(*found);
+    words.erase(found);
+    return name;
+}
+
+// `text` for the place behind `indent` columns, where its further lines begin as well.
+std::string wrapped(std::string_view text, int indent, int columns) {
+    constexpr int leastRoom = 20;  // in less the terminal's own way to break lines reads better
+    if (columns - indent < leastRoom) return std::string(text);
+    std::string out;
+    int at = indent;
+    for (const auto word : text::Words(text)) {
+        const int width = text::Width(word);
+        if (!out.empty()) {
+            const bool fits = at + 1 + width <= columns;
+            out += fits ? " " : '\n' + std::string(static_cast<std::size_t>(indent), ' ');
+            at = fits ? at + 1 : indent;
+        }
+        out += word;
+        at += width;
+    }
+    return out;
+}
+
+std::string helpText(const std::vector<Command>& commands, const Command& command, int columns) {
+    const auto& program = commands.front();
+    const bool isProgram = &command == &program;
+    std::string out = command.Long.empty() ? std::string(command.Short) : command.Long;
+    out += "\n\nUsage:\n";
+    out += isProgram ? fmt::format("  {0} [flags]\n  {0} [command]\n", program.Name())
+                     : fmt::format("  {} {} [flags]\n", program.Name(), command.Usage);
+
+    if (!command.Aliases.empty())
+        out += fmt::format("\nAliases:\n  {}, {}\n", command.Name(), fmt::join(command.Aliases, ", "));
+
+    if (isProgram) {
+        out += "\nCommands:\n";
+        for (const auto& listed : commands)
+            if (!listed.Hidden && &listed != &program)
+                out += fmt::format("  {:<10} {}\n", listed.Name(), listed.Short);
+        out += fmt::format("  {:<10} {}\n", "help", "Help about any command");
+    }
+
+    out += "\nFlags:\n";
+    for (const auto& flag : flagsOf(command)) {
+        std::string_view value = flag.Takes == Flag::Text           ? " TEXT"
+                                 : flag.Takes == Flag::OptionalText ? "[=VALUE]"
+                                                                    : "";
+        auto shown = flag.Short ? fmt::format("-{}, ", flag.Short) : "    ";
+        out += fmt::format("  {}--{:<17} {}\n", shown, fmt::format("{}{}", flag.Name, value),
+                           wrapped(flag.Help, 26, columns));
+    }
+    if (isProgram)
+        out += fmt::format("\nUse \"{} [command] --help\" for more about a command.\n", program.Name());
+
+    if (!command.Variables.empty()) {
+        const auto described = ::config::AsMap();
+        out += "\nEnvironment Variables:\n";
+        for (const auto* name : command.Variables)
+            out +=
+                fmt::format("      {:<27}   {}\n", name, wrapped(described.at(name).Description, 36, columns));
+    }
+    return out;
 }
 
 }  // namespace
@@ -84,61 +156,24 @@ base::Result<Arguments> parse(const Command& command, const std::vector<std::str
 base::Result<> execute(base::Context& ctx, const std::vector<Command>& commands,
                        std::vector<std::string> words) {
     const Command* command = &commands.front();
-    const bool asksForHelp = !words.empty() && words[0] == "help";
-    if (asksForHelp) words.erase(words.begin());
-    if (!words.empty() && !words[0].starts_with('-')) {
-        command = find(commands, words[0]);
-        if (!command)
-            return base::Error(
-                fmt::format("unknown command {} for \"{}\"", text::Quote(words[0]), commands.front().Name()));
-        words.erase(words.begin());
-    }
+    auto name = takeName(words);
+    const bool asksForHelp = name == "help";
+    if (asksForHelp) name = takeName(words);
+    if (name && !(command = find(commands, *name)))
+        return base::Error(
+            fmt::format("unknown command {} for \"{}\"", text::Quote(*name), commands.front().Name()));
     const auto arguments = TRY(parse(*command, words));
     if (asksForHelp || arguments.Has("help")) {
-        fmt::print("{}", helpText(commands, *command));
+        printHelp(commands, *command);
         return {};
     }
     TRY(checkCount(*command, arguments.Words.size()));
     return command->Run(ctx, arguments);
 }
 
-std::string helpText(const std::vector<Command>& commands, const Command& command) {
-    const auto& program = commands.front();
-    const bool isProgram = &command == &program;
-    std::string out = command.Long.empty() ? std::string(command.Short) : command.Long;
-    out += "\n\nUsage:\n";
-    out += isProgram ? fmt::format("  {0} [flags]\n  {0} [command]\n", program.Name())
-                     : fmt::format("  {} {} [flags]\n", program.Name(), command.Usage);
-
-    if (!command.Aliases.empty())
-        out += fmt::format("\nAliases:\n  {}, {}\n", command.Name(), fmt::join(command.Aliases, ", "));
-
-    if (isProgram) {
-        out += "\nCommands:\n";
-        for (const auto& listed : commands)
-            if (!listed.Hidden && &listed != &program)
-                out += fmt::format("  {:<10} {}\n", listed.Name(), listed.Short);
-        out += fmt::format("  {:<10} {}\n", "help", "Help about any command");
-    }
-
-    out += "\nFlags:\n";
-    for (const auto& flag : flagsOf(command)) {
-        std::string_view value = flag.Takes == Flag::Text           ? " TEXT"
-                                 : flag.Takes == Flag::OptionalText ? "[=VALUE]"
-                                                                    : "";
-        auto shown = flag.Short ? fmt::format("-{}, ", flag.Short) : "    ";
-        out += fmt::format("  {}--{:<17} {}\n", shown, fmt::format("{}{}", flag.Name, value), flag.Help);
-    }
-    if (isProgram)
-        out += fmt::format("\nUse \"{} [command] --help\" for more about a command.\n", program.Name());
-
-    if (!command.Variables.empty()) {
-        const auto described = ::config::AsMap();
-        out += "\nEnvironment Variables:\n";
-        for (const auto* name : command.Variables)
-            out += fmt::format("      {:<27}   {}\n", name, described.at(name).Description);
-    }
-    return out;
+void printHelp(const std::vector<Command>& commands, const Command& command) {
+    const auto terminal = base::TerminalSize(STDOUT_FILENO);
+    base::Print(stdout, "{}", helpText(commands, command, terminal ? terminal->Columns : INT_MAX));
 }
 
 }  // namespace cli

@@ -52,6 +52,6 @@ base::Result<Arguments> parse(const Command& command, const std::vector<std::str
 // Runs what `words` (without the program's name) ask for. The first command is the program itself.
 base::Result<> execute(base::Context& ctx, const std::vector<Command>& commands,
                        std::vector<std::string> words);
-std::string helpText(const std::vector<Command>& commands, const Command& command);
+void printHelp(const std::vector<Command>& commands, const Command& command);
 
 }  // namespace cli

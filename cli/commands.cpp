@@ -34,10 +34,10 @@ with an API key from {}.)",
 void versionHandler(base::Context& ctx) {
     const auto& own = ::config::Version();
     const auto running = engineClient().Version(ctx);
-    if (!running) fmt::print("Warning: could not connect to a running Kovo Wenlo instance\n");
+    if (!running) base::Print(stdout, "Warning: could not connect to a running Kovo Wenlo instance\n");
     const auto version = running.value_or("");
-    if (!version.empty()) fmt::print("kovowenlo version is {}\n", version);
-    if (version != own) fmt::print("Warning: client version is {}\n", own);
+    if (!version.empty()) base::Print(stdout, "kovowenlo version is {}\n", version);
+    if (version != own) base::Print(stdout, "Warning: client version is {}\n", own);
 }
 
 // The conversation with the model of the last one, or with the one that the cloud offers first.
@@ -103,12 +103,13 @@ std::vector<Command> NewCLI() {
     commands.push_back({
         .Usage = "kovowenlo",
         .Short = "Kovo Wenlo: an agent that works on your computer, with models on Orvanta",
+        .Most = 0,
         .Flags = {{.Name = "version", .Short = 'v', .Help = "Show version information"}, timings, noWordWrap},
         .Run = [](base::Context& ctx, const Arguments& given) -> base::Result<> {
             if (given.Has("version")) return versionHandler(ctx), base::Result<>();
             if (base::IsTerminal(STDIN_FILENO) && base::IsTerminal(STDOUT_FILENO)) return converse(ctx);
             const auto all = NewCLI();
-            fmt::print("{}", helpText(all, all.front()));
+            printHelp(all, all.front());
             return {};
         },
     });

@@ -79,6 +79,7 @@ TEST_F(Commands, AreReadAsTheirHelpSays) {
     EXPECT_THAT(Type({}).Output, HasSubstr("\nUsage:\n  kovowenlo [flags]\n"));
     const auto help = Type({"help", "run"}).Output;
     EXPECT_EQ(help, Type({"run", "--help"}).Output);
+    EXPECT_EQ(help, Type({"--help", "run"}).Output);
     EXPECT_THAT(help,
                 HasSubstr("\nEnvironment Variables:\n      KOVOWENLO_EDITOR              Path to editor"));
 }

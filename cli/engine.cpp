@@ -3,9 +3,9 @@
 #include <fmt/format.h>
 #include <re2/re2.h>
 
-#include <climits>
 #include <filesystem>
 
+#include "base/console.h"
 #include "config/environment.h"
 #include "platform/system.h"
 
@@ -30,11 +30,14 @@ base::Result<> startApp(base::Context& ctx, const sdk::Client& client) {
     static const re2::RE2 bundlePattern(R"(^(.*/KovoWenlo\s?\d*.app))");
     const auto own = platform::OwnPath();
     if (!own) return errNoServer;
-    std::error_code notALink;
-    const auto target = std::filesystem::read_symlink(*own, notALink).string();
+    std::error_code failed;
+    const auto link = std::filesystem::read_symlink(*own, failed);
+    const auto target = std::filesystem::path(*own).replace_filename(link).string();
     std::string bundle;
-    if (notALink || !re2::RE2::PartialMatch(target, bundlePattern, &bundle)) return errNoServer;
-    TRY(platform::StartApplicationHidden(ctx, bundle));
+    if (failed || !re2::RE2::PartialMatch(target, bundlePattern, &bundle)) return errNoServer;
+    auto started = platform::StartApplicationHidden(ctx, bundle);
+    if (!started && started.error().Is(base::ErrNotExist)) return errNoServer;
+    TRY(started);
     return waitForServer(ctx, client);
 }
 
@@ -52,9 +55,9 @@ base::Result<> checkServerHeartbeat(base::Context& ctx) {
 bool handleCloudAuthorizationError(const base::Error& error) {
     const auto* refused = error.As<sdk::AuthorizationError>();
     if (!refused || refused->StatusCode != 401) return false;
-    fmt::print("You need to be signed in to Kovo Wenlo to run Cloud models.\n\n");
+    base::Print(stdout, "You need to be signed in to Kovo Wenlo to run Cloud models.\n\n");
     if (!refused->SigninURL.empty())
-        fmt::print("If your browser did not open, navigate to:\n    {}\n\n", refused->SigninURL);
+        base::Print(stdout, "If your browser did not open, navigate to:\n    {}\n\n", refused->SigninURL);
     return true;
 }
 

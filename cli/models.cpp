@@ -6,6 +6,7 @@
 #include <charconv>
 #include <cmath>
 
+#include "base/console.h"
 #include "base/text.h"
 #include "cli/engine.h"
 #include "cli/run.h"
@@ -77,7 +78,7 @@ std::int64_t contextLength(const sdk::ShowResponse& model) {
 using rows = std::vector<std::vector<std::string>>;
 
 void printSection(std::FILE* to, std::string_view title, const rows& rows) {
-    fmt::print(to, "  {}\n{}\n", title, text::Visible(tableText(rows)));
+    base::Print(to, "  {}\n{}\n", title, text::Visible(tableText(rows)));
 }
 
 }  // namespace
@@ -88,7 +89,7 @@ base::Result<> ListEndpoint(base::Context& ctx, const std::string& prefix) {
     for (const auto& model : listed.Models)
         if (text::Lower(model.Name).starts_with(text::Lower(prefix)))
             rows.push_back({model.Name, listServedBy(model.RemoteHost)});
-    fmt::print("{}", text::Visible(tableText(rows)));
+    base::Print(stdout, "{}", text::Visible(tableText(rows)));
     return {};
 }
 

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/console.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "config/services.h"
@@ -84,19 +85,20 @@ void Update(base::Context& ctx, bool checkOnly) {
     const auto bundle = own ? appBundleOf(*own) : std::string();
     const bool found = newest && newest->IsNewer && !bundle.empty();
     if (!found || checkOnly) {
-        fmt::print("{}\n", updateMessage(installed, newest));
-        if (found) fmt::print("\nRun `kovowenlo update` to install it.\n");
+        base::Print(stdout, "{}\n", updateMessage(installed, newest));
+        if (found) base::Print(stdout, "\nRun `kovowenlo update` to install it.\n");
         return;
     }
 
-    fmt::print("{}", availableHeader(installed, newest->Release));
+    base::Print(stdout, "{}", availableHeader(installed, newest->Release));
     if (auto asked = platform::HandToApplication(limited, bundle, "kovowenlo://update"); !asked)
-        fmt::print(
-            "Couldn't ask Kovo Wenlo to install it: {}\n"
-            "Open Kovo Wenlo and choose Settings → Updates, or download it from {}\n",
-            asked.error().Text(), pageOf(newest->Release));
+        base::Print(stdout,
+                    "Couldn't ask Kovo Wenlo to install it: {}\n"
+                    "Open Kovo Wenlo and choose Settings → Updates, or download it from {}\n",
+                    asked.error().Text(), pageOf(newest->Release));
     else
-        fmt::print(
+        base::Print(
+            stdout,
             "Kovo Wenlo is downloading it, and installs it as soon as no task is running, the command line "
             "with "
             "it. The app restarts by itself; Settings → Updates shows where it stands.\n");

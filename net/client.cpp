@@ -76,7 +76,8 @@ base::Result<> redirect(ClientRequest& request, int status, std::string_view loc
 
 struct {
     std::mutex Mutex;
-    std::shared_ptr<Transport> Current;
+    TransportOptions Options;
+    std::shared_ptr<Transport> Current;  // made when somebody first asks: it loads the whole encryption library
     bool Replaced = false;
 } standard;
 
@@ -99,20 +100,23 @@ base::Result<std::string> ReadAll(base::Context& ctx, Response& response, std::s
 
 std::shared_ptr<Transport> DefaultTransport() {
     std::lock_guard lock(standard.Mutex);
-    if (!standard.Current) standard.Current = NewTransport();
+    if (!standard.Current) standard.Current = NewTransport(standard.Options);
     return standard.Current;
 }
 
 void SetDefaultTransport(std::shared_ptr<Transport> transport) {
     std::lock_guard lock(standard.Mutex);
+    standard.Options = {};
     standard.Replaced = transport != nullptr;
     standard.Current.swap(transport);
 }
 
 void SetDefaultTransportOptions(TransportOptions options) {
-    auto transport = NewTransport(std::move(options));
+    std::shared_ptr<Transport> before;  // closes its connections when the lock is gone
     std::lock_guard lock(standard.Mutex);
-    if (!standard.Replaced) standard.Current.swap(transport);
+    if (standard.Replaced) return;
+    standard.Options = std::move(options);
+    standard.Current.swap(before);
 }
 
 base::Result<std::unique_ptr<Response>> Client::Do(base::Context& ctx, ClientRequest request) const {

@@ -8,14 +8,18 @@
 namespace base {
 namespace {
 
-// Where the handler tells each signal. It may do little more than write to a pipe.
+// Where the handler tells each signal; 0: nobody watches. It may do little more than write to a pipe.
 std::array<std::atomic<int>, 65> pipes;
+std::atomic<int> telling;  // handlers at work now, on whatever threads
 
 void tell(int signal) {
+    telling++;
     auto error = errno;
     auto number = static_cast<unsigned char>(signal);
-    [[maybe_unused]] auto written = ::write(pipes[number], &number, 1);  // full: enough was told
+    if (int pipe = pipes[number]; pipe != 0) [[maybe_unused]]
+        auto written = ::write(pipe, &number, 1);  // full: enough was told
     errno = error;
+    telling--;
 }
 
 }  // namespace
@@ -55,6 +59,7 @@ SignalWatch::~SignalWatch() {
         ::sigaction(old->Signal, &old->Action, nullptr);
         pipes[static_cast<std::size_t>(old->Signal)] = old->Pipe;
     }
+    while (telling > 0) std::this_thread::yield();  // one of them may still be about to write to our pipe
     if (!thread.joinable()) return;
     pipe.Write.Close();
     thread.join();

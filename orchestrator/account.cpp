@@ -70,11 +70,11 @@ void Server::WhoamiEndpoint(net::Request& request, net::ResponseWriter& writer) 
         return answerError(writer, 503, "account unavailable");
     }
     bool hasID = user->ID != sdk::Uuid();
-    if (!hasID && text::Trim(user->Email).empty()) return answerSignIn(writer);
     if (usageReporter) {
         if (hasID) usageReporter->SetUser(user->ID.Text);
         usageReporter->SetPolicy(user->Telemetry);
     }
+    if (!hasID && text::Trim(user->Email).empty()) return answerSignIn(writer);
     user->Name = accountDisplayName(*user);
     if (text::Trim(user->Plan).empty()) {
         base::log::Debug("account plan was not set; defaulting to free");

@@ -41,6 +41,7 @@ TEST(ChatRelay, HandsOnHeadersButNoSecretsAndNothingOfTheConnection) {
                {{"X-Kovo-Wenlo-Token", "secret"},
                 {"Accept", "text/html"},
                 {"Accept-Encoding", "br"},
+                {"Expect", "100-continue"},
                 {"Connection", "X-Trace"},
                 {"X-Trace", "1"},
                 {"X-Kept", "2"}});
@@ -50,7 +51,8 @@ TEST(ChatRelay, HandsOnHeadersButNoSecretsAndNothingOfTheConnection) {
     EXPECT_EQ(seen.Headers.Get("Host"), engine.Cloud.Server.Address());
     EXPECT_FALSE(seen.Headers.Get("X-KovoWenlo-Client-Version").empty());
     EXPECT_EQ(seen.Headers.Get("Accept-Encoding").find("br"), std::string_view::npos);
-    for (auto name : {"X-Kovo-Wenlo-Token", "X-Trace", "Accept"}) EXPECT_FALSE(seen.Headers.Has(name)) << name;
+    for (auto name : {"X-Kovo-Wenlo-Token", "X-Trace", "Accept", "Expect"})
+        EXPECT_FALSE(seen.Headers.Has(name)) << name;
 }
 
 TEST(ChatRelay, AnswersInOneFrameWhenAsked) {

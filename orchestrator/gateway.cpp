@@ -3,9 +3,7 @@
 #include <fmt/format.h>
 #include <ifaddrs.h>
 #include <netdb.h>
-#include <unistd.h>
 
-#include <array>
 #include <chrono>
 #include <cstdio>
 
@@ -23,6 +21,7 @@
 #include "orchestrator/live_stats.h"
 #include "orchestrator/server.h"
 #include "orchestrator/telemetry_reporter.h"
+#include "platform/system.h"
 
 namespace orchestrator {
 namespace {
@@ -51,11 +50,6 @@ bool isLocalIP(const net::IpAddress& address) {
         if (own && own->Text() == address.Text()) return true;
     }
     return false;
-}
-
-std::string hostName() {
-    std::array<char, 256> name{};
-    return gethostname(name.data(), name.size() - 1) == 0 ? text::Lower(name.data()) : "";
 }
 
 std::string withoutPort(std::string_view host) {
@@ -139,7 +133,7 @@ net::Layer allowedHostsMiddleware(std::string listening) {
 bool allowedHost(std::string_view host) {
     auto name = text::Lower(host);
     if (name.empty() || name == "localhost") return true;
-    if (auto own = hostName(); !own.empty() && name == own) return true;
+    if (name == text::Lower(platform::HostName())) return true;
     return name.ends_with(".localhost") || name.ends_with(".local") || name.ends_with(".internal");
 }
 

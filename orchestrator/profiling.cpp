@@ -16,6 +16,7 @@
 #include "config/variables.h"
 #include "net/router.h"
 #include "net/url.h"
+#include "platform/system.h"
 
 namespace orchestrator {
 namespace {
@@ -35,10 +36,9 @@ void index(net::Request&, net::ResponseWriter& writer) {
 }
 
 void cmdline(net::Request&, net::ResponseWriter& writer) {
-    auto line = files::Read("/proc/self/cmdline");
-    if (!line) return answer(writer, 500, "text/plain; charset=utf-8", line.error().Text());
-    if (line->ends_with('\0')) line->pop_back();
-    answer(writer, 200, "text/plain; charset=utf-8", *line);
+    auto arguments = platform::OwnArguments();
+    if (!arguments) return answer(writer, 500, "text/plain; charset=utf-8", arguments.error().Text());
+    answer(writer, 200, "text/plain; charset=utf-8", text::Join(*arguments, std::string_view("\0", 1)));
 }
 
 void profile(net::Request& request, net::ResponseWriter& writer) {

@@ -50,8 +50,10 @@ void copyHeaders(net::Headers& to, const net::Headers& from, Skipped skipped) {
 
 void copyProxyRequestHeaders(net::Headers& to, const net::Headers& from) {
     copyHeaders(to, from, [](const std::string& name) {
-        // Without Accept-Encoding the client asks for what it can decode by itself.
-        return name == "host" || name == "accept-encoding" || text::EqualFold(name, config::GatewayTokenHeader);
+        // Without Accept-Encoding the client asks for what it can decode by itself. What Expect asked for has
+        // happened: handed on, it would hold a large body back for a second.
+        return name == "host" || name == "accept-encoding" || name == "expect" ||
+               text::EqualFold(name, config::GatewayTokenHeader);
     });
 }
 void copyProxyResponseHeaders(net::Headers& to, const net::Headers& from) {

@@ -1,20 +1,14 @@
 // The engine's start and its end.
-#include <fcntl.h>
 #include <fmt/format.h>
-#include <poll.h>
 #include <signal.h>
-#include <unistd.h>
 
-#include <atomic>
-#include <cerrno>
-#include <memory>
 #include <thread>
 #ifdef __GLIBC__
 #include <malloc.h>
 #endif
 
-#include "base/descriptor.h"
 #include "base/log.h"
+#include "base/signals.h"
 #include "config/environment.h"
 #include "config/variables.h"
 #include "config/version.h"
@@ -30,44 +24,6 @@
 
 namespace orchestrator {
 namespace {
-
-// An interrupt or terminate signal, waited for instead of ending the process. One at a time in a process.
-class stopSignal {
-public:
-    static base::Result<std::unique_ptr<stopSignal>> Expect() {
-        auto made = std::unique_ptr<stopSignal>(new stopSignal(TRY(base::NewPipe())));
-        return made;
-    }
-    ~stopSignal() {
-        sigaction(SIGINT, &interrupt, nullptr);
-        sigaction(SIGTERM, &terminate, nullptr);
-    }
-
-    void Wait() const {
-        pollfd told{.fd = pipe.Read.Number(), .events = POLLIN, .revents = 0};
-        while (poll(&told, 1, -1) < 0 && errno == EINTR) {
-        }
-    }
-
-private:
-    explicit stopSignal(base::Pipe ends) : pipe(std::move(ends)) {
-        tell = pipe.Write.Number();
-        fcntl(tell, F_SETFL, O_NONBLOCK);  // full: somebody has told already
-        struct sigaction action {};
-        action.sa_handler = [](int) {
-            auto before = errno;
-            [[maybe_unused]] auto told = write(tell, "", 1);
-            errno = before;
-        };
-        sigaction(SIGINT, &action, &interrupt);
-        sigaction(SIGTERM, &action, &terminate);
-    }
-
-    static inline std::atomic<int> tell = -1;
-    const base::Pipe pipe;
-    struct sigaction interrupt {};
-    struct sigaction terminate {};
-};
 
 // Whoever reads slowly may take its time, but not forever: each holds a thread and a connection to the cloud.
 constexpr net::ServerOptions serverOptions{.IdleTimeout = std::chrono::seconds(0),
@@ -92,7 +48,8 @@ std::string shown(const std::map<std::string, std::string>& settings) {
 }  // namespace
 
 base::Result<> Serve(net::Listener listener) {
-    auto stop = TRY(stopSignal::Expect());
+    base::Context running;
+    base::SignalWatch stop({SIGINT, SIGTERM}, [&](int) { running.Cancel(); });
     signal(SIGPIPE, SIG_IGN);  // whoever reads its log may end before it does
     giveMemoryBack();
     logging::Install();
@@ -110,22 +67,23 @@ base::Result<> Serve(net::Listener listener) {
                         : "gateway is private: requests must carry X-Kovo-Wenlo-Token");
     auto handler = server.handler();
 
-    base::Context background;
+    // Outlasts `running`, so that the last report counts the requests that a stop cuts off.
+    base::Context reportingTime;
     server.usageReporter = newTelemetryReporter(*server.liveStats->usage);
-    std::jthread reporting([&] { server.usageReporter->run(background); });
+    std::jthread reporting([&] { server.usageReporter->run(reportingTime); });
     std::jthread warmUp;
-    if (!cloudOff) warmUp = std::jthread([&] { (void)modelList().Get(background); });
-    auto endBackground = [&] { background.Cancel(); };
+    if (!cloudOff) warmUp = std::jthread([&] { (void)modelList().Get(running); });
 
     auto serving = net::Server::Serve(std::move(listener), std::move(handler), serverOptions);
-    if (!serving) {
-        endBackground();
-        return serving.error();
+    if (serving) {
+        base::log::Info(fmt::format("Listening on {} (version {})", server.addr, config::Version()));
+        while (running.Sleep(std::chrono::hours(24))) {
+        }
+        (*serving)->Close();
     }
-    base::log::Info(fmt::format("Listening on {} (version {})", server.addr, config::Version()));
-    stop->Wait();
-    (*serving)->Close();
-    endBackground();
+    running.Cancel();
+    reportingTime.Cancel();
+    if (!serving) return serving.error();
     return {};
 }
 

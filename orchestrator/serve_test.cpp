@@ -1,6 +1,7 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <thread>
 
 #include "orchestrator/test_engine.h"
@@ -56,6 +57,23 @@ TEST(Serve, EndsWellOnASignalWhateverIsStillOpen) {
     auto usage = files::Read(home.File(".kovowenlo/usage.json"));
     ASSERT_TRUE(usage) << usage.error().Text();
     EXPECT_NE(usage->find("\"failures\": 1"), std::string::npos) << *usage;
+}
+
+TEST(Serve, EndsAtOnceThoughTheModelListIsStillDue) {
+    test::TemporaryHome home;
+    test::Cloud cloud;
+    cloud.Server.On("GET", "/v1/models", [](auto& request, auto&) { (void)request.Ctx.Sleep(test::Limit); });
+    runningEngine engine;
+    std::atomic<bool> answered = false;  // at once, when an earlier test of this process left a list
+    std::jthread person([&] {
+        engine.Ask("/api/tags");
+        answered = true;
+    });
+    ASSERT_TRUE(test::Eventually([&] { return answered || !cloud.Server.Requests("/v1/models").empty(); }));
+    auto asked = std::chrono::steady_clock::now();
+    EXPECT_TRUE(engine.Signal(SIGTERM));
+    EXPECT_LT(std::chrono::steady_clock::now() - asked, std::chrono::seconds(10))
+        << "the list's own limit is 12";
 }
 
 TEST(Serve, ShowsProfilesOnlyToThoseWhoDebug) {

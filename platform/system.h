@@ -2,6 +2,7 @@
 // something, the error says so.
 #pragma once
 #include <string>
+#include <vector>
 
 #include "base/context.h"
 
@@ -19,5 +20,9 @@ base::Result<> HandToApplication(base::Context& ctx, const std::string& bundle, 
 // The absolute path by which this program was started. Links in it are not resolved: the one in a folder of
 // $PATH leads to the application that installed it.
 base::Result<std::string> OwnPath();
+// What this program was started with, its own name first.
+base::Result<std::vector<std::string>> OwnArguments();
+
+std::string HostName();  // this computer's; empty when it has none
 
 }  // namespace platform

@@ -4,7 +4,9 @@
 
 #include <filesystem>
 
+#include "base/files.h"
 #include "base/process.h"
+#include "base/text.h"
 
 namespace platform {
 namespace {
@@ -41,6 +43,16 @@ base::Result<> HandToApplication(base::Context&, const std::string& bundle, cons
 base::Result<std::string> OwnPath() {
     if (startPath.empty()) return base::Error("the system does not tell where this program is");
     return startPath;
+}
+
+base::Result<std::vector<std::string>> OwnArguments() {
+    auto line = TRY(files::Read("/proc/self/cmdline"));
+    std::vector<std::string> arguments;
+    for (std::string_view rest = line; auto next = text::Cut(rest, std::string_view("\0", 1));) {
+        arguments.emplace_back(next->first);
+        rest = next->second;
+    }
+    return arguments;
 }
 
 }  // namespace platform

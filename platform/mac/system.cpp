@@ -1,5 +1,6 @@
 #include "platform/system.h"
 
+#include <crt_externs.h>
 #include <mach-o/dyld.h>
 
 #include <filesystem>
@@ -48,6 +49,11 @@ base::Result<> HandToApplication(base::Context& ctx, const std::string& bundle, 
 base::Result<std::string> OwnPath() {
     if (startPath.empty()) return base::Error("the system does not tell where this program is");
     return startPath;
+}
+
+base::Result<std::vector<std::string>> OwnArguments() {
+    auto** given = *_NSGetArgv();
+    return std::vector<std::string>(given, given + *_NSGetArgc());
 }
 
 }  // namespace platform

@@ -57,7 +57,8 @@ public:
         posix_spawnattr_setsigdefault(&attributes, &all);
         bool session = !streams.Terminal.empty();
         int flags = POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF;
-        flags |= session ? POSIX_SPAWN_SETSID : POSIX_SPAWN_SETPGROUP;
+        if (session) flags |= POSIX_SPAWN_SETSID;
+        if (!session && !streams.Foreground) flags |= POSIX_SPAWN_SETPGROUP;
 
         if (session) {
             // The first terminal that the leader of a session opens becomes its own.

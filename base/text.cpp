@@ -219,6 +219,19 @@ Rune FirstRune(std::string_view text) {
     return value < 0x10000 || value > 0x10FFFF ? broken : Rune{value, 4, true};
 }
 
+std::string_view FirstCharacter(std::string_view text) {
+    std::size_t size = 0;
+    utf8proc_int32_t before = 0, state = 0;
+    while (size < text.size()) {
+        const auto rune = FirstRune(text.substr(size));
+        const auto value = static_cast<utf8proc_int32_t>(rune.Value);
+        if (size > 0 && utf8proc_grapheme_break_stateful(before, value, &state)) break;
+        before = value;
+        size += rune.Size;
+    }
+    return text.substr(0, size);
+}
+
 void AppendRune(std::string& to, char32_t rune) {
     if (rune < 0x80) {
         to += static_cast<char>(rune);

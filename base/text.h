@@ -57,6 +57,8 @@ struct Rune {
     bool Valid;
 };
 Rune FirstRune(std::string_view text);  // `text` must not be empty
+// What a person sees as the first character: the accents on it and the parts of an emoji belong to it.
+std::string_view FirstCharacter(std::string_view text);
 void AppendRune(std::string& to, char32_t rune);
 bool IsUtf8(std::string_view text);
 std::string ToUtf8(std::string_view text);  // every broken byte replaced by ReplacementRune

@@ -46,6 +46,13 @@ TEST(Text, CutsBetweenCharacters) {
     EXPECT_EQ(text::CountRunes("aé€😀\xFF"), 5u);
 }
 
+TEST(Text, KnowsWhatIsOneCharacterForAPerson) {
+    for (std::string_view one : {"a", "e\u0301", "👩\u200D👩\u200D👧", "👍\U0001F3FD", "🇩🇪", "❤\uFE0F", "\xFF"})
+        EXPECT_EQ(text::FirstCharacter(std::string(one) + "a"), one);
+    EXPECT_EQ(text::FirstCharacter("🇩🇪🇫🇷"), "🇩🇪");
+    EXPECT_EQ(text::FirstCharacter(""), "");
+}
+
 TEST(Text, QuotesWhatCannotBeSeen) {
     const std::pair<std::string, const char*> cases[] = {
         {"a \"b\"\\", R"("a \"b\"\\")"},

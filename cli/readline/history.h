@@ -1,0 +1,43 @@
+// What was typed before, also in earlier sessions.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "base/error.h"
+
+namespace cli::readline {
+
+// The newest 100 inputs, which last from one session to the next in ~/.kovowenlo/history. Multi-line ones come
+// back as one entry for each line.
+class History {
+public:
+    void Add(std::string text);
+    // Writes what was added, if anything. Pasted lines come fast: save them together.
+    base::Result<> Save();
+
+    // Steps through the entries; empty behind the newest.
+    std::string Prev();
+    std::string Next();
+    std::size_t Size() const { return entries.size(); }
+    std::size_t Pos() const { return pos; }
+
+    bool Enabled = true;  // what is added otherwise is forgotten with the session
+
+private:
+    friend base::Result<History> NewHistory();
+    struct entry {
+        std::string Text;
+        bool Lasts = true;
+    };
+    void compact();
+    std::string current() const { return pos < entries.size() ? entries[pos].Text : ""; }
+
+    std::string filename;
+    std::vector<entry> entries;  // the oldest first
+    std::size_t pos = 0;         // the number of entries: behind the newest
+    bool changed = false;
+};
+
+base::Result<History> NewHistory();
+
+}  // namespace cli::readline

@@ -1,0 +1,50 @@
+// The person's terminal, key by key.
+#pragma once
+#include <termios.h>
+
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "base/error.h"
+
+namespace cli::readline {
+
+// Its settings are put back when this ends, and also when a signal ends the program: a shell could hardly be
+// used with those that we read keys with. A process has one of these at a time.
+class Terminal {
+public:
+    Terminal(const Terminal&) = delete;
+    ~Terminal();
+
+    // Raw mode: each key arrives at once, unseen on the screen, Ctrl+C among them. Pasted text comes in marks.
+    base::Result<> SetRawMode();
+    void UnsetRawMode();
+    // Back to the shell, until that continues us. Raw mode is off then.
+    void Suspend();
+
+    // The next character; none when nobody will type one any more.
+    std::optional<char32_t> Read();
+    // Whether the last character came together with others, as pasted text does.
+    bool Burst() const { return burst; }
+    // Whether Read has a character without waiting.
+    bool Ready() const { return at < typed.size(); }
+    // Takes the next character too when it is this one and has already arrived.
+    void Skip(char character) { at += Ready() && typed[at] == character; }
+
+    const int Input, Output;
+
+private:
+    friend base::Result<std::unique_ptr<Terminal>> NewTerminal(int input, int output);
+    Terminal(int input, int output) : Input(input), Output(output) {}
+    bool fill();
+
+    std::string typed;  // read, from `at` on not yet taken
+    std::size_t at = 0;
+    bool burst = false;
+};
+
+// Fails when `input` is no terminal.
+base::Result<std::unique_ptr<Terminal>> NewTerminal(int input, int output);
+
+}  // namespace cli::readline

@@ -39,6 +39,11 @@ void Answer::Show(const sdk::ChatResponse& frame) {
     displayResponse(message.Content);
 }
 
+void Answer::BreakOff() {
+    if (!begun || !terminal) return;
+    print(thinkingOpen ? styled("", "\n") : "\n");
+}
+
 void Answer::showThinking(std::string_view thinking, bool answerBegins) {
     if (!thinking.empty()) {
         if (!thinkingOpen) print(styled(greyBold, "Thinking...\n") + std::string(options.Plain ? "" : grey));
@@ -54,6 +59,7 @@ void Answer::showThinking(std::string_view thinking, bool answerBegins) {
 }
 
 void Answer::displayResponse(std::string_view piece) {
+    begun = begun || !piece.empty();
     // Into a file or another program goes the answer itself, and nothing but the answer.
     if (!terminal) return print(piece);
 

@@ -20,6 +20,9 @@ public:
 
     void Show(const sdk::GenerateResponse& frame);
     void Show(const sdk::ChatResponse& frame);
+    // Nothing more comes: whatever follows on the terminal begins a row of its own, without the answer's
+    // colour.
+    void BreakOff();
 
 private:
     // Where the line stands that is being written.
@@ -38,6 +41,7 @@ private:
     displayResponseState state;
     bool thinkingOpen = false;
     bool thinkingEndsLine = false;
+    bool begun = false;
 };
 
 }  // namespace cli

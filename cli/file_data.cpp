@@ -14,15 +14,6 @@ namespace {
 
 constexpr std::uint64_t maxSize = 100 << 20;
 
-std::vector<std::string> extractFileNames(std::string_view text) {
-    // Blanks may be part of a path, so that it runs to the first ending that we know.
-    static const re2::RE2 pattern(R"(((?:[a-zA-Z]:)?(?:\./|/|\\)[\S\\ ]+?\.(?i:jpg|jpeg|png|webp|wav)\b))");
-    std::vector<std::string> names;
-    re2::StringPiece rest(text.data(), text.size());
-    for (std::string name; re2::RE2::FindAndConsume(&rest, pattern, &name);) names.push_back(name);
-    return names;
-}
-
 // Without the backslashes that a shell, or a terminal that a file was dropped on, puts in.
 std::string normalizeFilePath(std::string_view path) {
     std::string out;
@@ -48,6 +39,15 @@ base::Result<sdk::ImageData> getImageData(const std::string& path) {
 }
 
 }  // namespace
+
+std::vector<std::string> extractFileNames(std::string_view text) {
+    // Blanks may be part of a path, so that it runs to the first ending that we know.
+    static const re2::RE2 pattern(R"(((?:[a-zA-Z]:)?(?:\./|/|\\)[\S\\ ]+?\.(?i:jpg|jpeg|png|webp|wav)\b))");
+    std::vector<std::string> names;
+    re2::StringPiece rest(text.data(), text.size());
+    for (std::string name; re2::RE2::FindAndConsume(&rest, pattern, &name);) names.push_back(name);
+    return names;
+}
 
 base::Result<FileData> extractFileData(std::string text) {
     FileData out;

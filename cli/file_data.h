@@ -16,5 +16,7 @@ struct FileData {
 // Reads every file that `text` names and that exists, and says so on standard error. Blanks in a path may be
 // escaped as for a shell.
 base::Result<FileData> extractFileData(std::string text);
+// The paths in `text` that could lead to such files, as they were written.
+std::vector<std::string> extractFileNames(std::string_view text);
 
 }  // namespace cli

@@ -88,6 +88,7 @@ base::Result<> generate(base::Context& ctx, const runOptions& options) {
                                                 latest = frame;
                                                 return {};
                                             });
+        if (!done) asking.AnswerBegins(), answer.BreakOff();
         if (!done && done.error().Is(base::ErrCancelled)) return {};
         TRY(done);
     }
@@ -169,9 +170,9 @@ base::Result<std::optional<sdk::Message>> chat(base::Context& ctx, const runOpti
                 latest = frame;
                 return {};
             });
+        if (!done) asking.AnswerBegins(), answer.BreakOff();
         if (!done && done.error().Is(base::ErrCancelled)) return std::nullopt;
         if (!done && done.error().Text().find("upstream error") != std::string::npos) {
-            asking.AnswerBegins();
             fmt::print("An error occurred while processing your message. Please try again.\n\n");
             return std::nullopt;
         }

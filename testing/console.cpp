@@ -1,6 +1,7 @@
 #include "testing/console.h"
 
-#include <pty.h>
+#include <fcntl.h>
+#include <stdlib.h>
 #include <sys/ioctl.h>
 
 #include <algorithm>
@@ -19,12 +20,14 @@ constexpr char mark = '\x05';  // shows nothing: what stands before it has arriv
 
 Console::Console(base::Terminal::Size size, Emoji emoji)
     : columns(size.Columns), height(size.Rows), emoji(emoji), rows(1, row(static_cast<std::size_t>(columns))) {
-    winsize cells{.ws_row = static_cast<unsigned short>(height),
-                  .ws_col = static_cast<unsigned short>(columns)};
-    int ends[2];
-    if (::openpty(&ends[0], &ends[1], nullptr, nullptr, &cells) != 0) throw std::runtime_error("no terminal");
-    person = base::Descriptor(ends[0]);
-    program = base::Descriptor(ends[1]);
+    person = base::Descriptor(::posix_openpt(O_RDWR | O_NOCTTY | O_CLOEXEC));
+    if (::grantpt(person.Number()) == 0 && ::unlockpt(person.Number()) == 0)
+        program = base::Descriptor(::open(::ptsname(person.Number()), O_RDWR | O_NOCTTY | O_CLOEXEC));
+    const winsize cells{.ws_row = static_cast<unsigned short>(height),
+                        .ws_col = static_cast<unsigned short>(columns),
+                        .ws_xpixel = 0,
+                        .ws_ypixel = 0};
+    if (::ioctl(program.Number(), TIOCSWINSZ, &cells) != 0) throw std::runtime_error("no terminal");
 }
 
 void Console::Type(std::string_view keys) { (void)base::Print(person.Number(), keys); }
@@ -112,7 +115,7 @@ void Console::control(char last, int number) {
             clear(x), rows.resize(static_cast<std::size_t>(y) + 1);
         break;
     case 'K':
-        clear(x);
+        clear(number == 2 ? 0 : x);
         break;
     case 'f':
         x = y = 0;

@@ -46,10 +46,10 @@ void Display::Show(std::string_view hint) {
     flush();
 }
 
-void Display::Finish() {
+void Display::Finish(std::string_view then) {
     input.SetPos(input.Text().size());
     Show();
-    out += '\n';
+    out += then;
     flush();
     started = false;
 }

@@ -16,9 +16,9 @@ public:
     // `first` stands before the first row, `further` before all others. They are equally wide.
     Display(int terminal, Buffer& input, std::string first, std::string further);
 
-    void Show(std::string_view hint = {});  // brings the terminal up to date, the grey hint behind the text
-    void Finish();                          // the text stays there; the cursor goes to the row below it
-    void Erase();                           // the cursor goes to where the first row began
+    void Show(std::string_view hint = {});    // brings the terminal up to date, the grey hint behind the text
+    void Finish(std::string_view then = {});  // the text stays there; `then` is written behind it
+    void Erase();                             // the cursor goes to where the first row began
     void ClearScreen();
 
 private:

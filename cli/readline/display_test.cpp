@@ -57,7 +57,7 @@ TEST(Display, LeavesErasesAndClears) {
     at.Buffer.Add("ABabcdefgh");
     at.Buffer.SetPos(3);
     at.Display.Show();
-    at.Display.Finish();
+    at.Display.Finish("\n");
     EXPECT_EQ(at.Console.Screen(), ">>> ABabcdef\n... gh\n|");
     at.Buffer.SetPos(3);
     EXPECT_EQ(at.After(), ">>> ABabcdef\n... gh\n>>> ABa|bcdef\n... gh");

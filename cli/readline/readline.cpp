@@ -79,7 +79,7 @@ private:
         case control('C'):
             return interrupt();
         case control('D'):
-            if (buffer.IsEmpty()) return finish(ErrEndOfInput);
+            if (buffer.IsEmpty()) return display.Finish(), ErrEndOfInput;
             buffer.Delete();
             return {};
         case control('G'):
@@ -166,23 +166,20 @@ private:
         auto text = buffer.String();
         if (!text.empty()) session.history.Add(text);
         if (!session.Pasting) (void)session.history.Save();  // the entry is there for this session at least
-        return finish(std::move(text));
+        display.Finish("\n");
+        return text;
     }
 
     result interrupt() {
         session.Pasting = false;
-        return finish(ErrInterrupt);
-    }
-
-    result finish(base::Result<std::string> result) {
         display.Finish();
-        return result;
+        return ErrInterrupt;
     }
 
     // The shell has the terminal until it continues us; then the input stands there again.
     result handleCharCtrlZ() {
         const auto pos = buffer.Pos();
-        display.Finish();
+        display.Finish("\n");
         session.terminal->Suspend();
         if (auto back = session.terminal->SetRawMode(); !back) return back.error();
         buffer.SetPos(pos);

@@ -7,6 +7,7 @@
 
 #include <future>
 
+#include "base/console.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "testing/console.h"
@@ -141,12 +142,14 @@ TEST(Readline, TellsHowAnInputEnded) {
     auto line = at.Read();
     at.Console.Type("abc\x03");
     EXPECT_TRUE(line.get().error().Is(ErrInterrupt));
-    EXPECT_EQ(at.Console.Screen(), ">>> abc\n|");
+    EXPECT_EQ(at.Console.Screen(), ">>> abc|");
 
+    ASSERT_TRUE(base::Print(at.Console.Descriptor(), "\n"));
     line = at.Read("\n>>> |");
     at.Console.Type("\x04");
     EXPECT_TRUE(line.get().error().Is(ErrEndOfInput));
 
+    ASSERT_TRUE(base::Print(at.Console.Descriptor(), "\n"));
     at.Reader->Prefill = "for my\neditor";
     line = at.Read(">>> for my\n... editor|");
     at.Console.Type("\x07");

@@ -70,10 +70,9 @@ void Answer::displayResponse(std::string_view piece) {
 
     std::string out;
     for (std::string_view rest = visible; !rest.empty();) {
-        const auto rune = text::FirstRune(rest);
-        const auto character = rest.substr(0, rune.Size);
-        const int columns = text::Width(rune.Value);
-        rest.remove_prefix(rune.Size);
+        const auto character = text::FirstCharacter(rest);
+        const int columns = text::Width(character);
+        rest.remove_prefix(character.size());
 
         if (state.LineLength + 1 > width - 5) {
             const int word = text::Width(state.WordBuffer);

@@ -7,7 +7,6 @@
 #include "cli/readline/display.h"
 
 namespace cli::readline {
-
 namespace {
 
 constexpr char32_t control(char letter) { return static_cast<char32_t>(letter) & 0x1F; }
@@ -100,7 +99,7 @@ private:
             buffer.Add("        ");
             return {};
         case '\n':
-            // Without marks around it, pasted text still comes faster than anybody types.
+            // Pasted text without marks around it still comes faster than anybody types.
             if (session.terminal->Burst()) return submit();
             buffer.Add(U'\n');
             return {};

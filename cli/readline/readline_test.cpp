@@ -137,6 +137,15 @@ TEST(Readline, GivesPastedTextLineByLineAndPressesNoKeysInIt) {
     EXPECT_EQ(*at.Reader->Readline(), "two");
 }
 
+TEST(Readline, TakesWhatWasTypedBeforeItWasAsked) {
+    session at;
+    for (const std::string_view typed : {"", "next question"}) {
+        at.Console.Type(std::string(typed) + "\r");
+        ASSERT_TRUE(at.Console.Shows(std::string(typed) + "\n|"));
+        EXPECT_EQ(*at.Reader->Readline(), typed);
+    }
+}
+
 TEST(Readline, TellsHowAnInputEnded) {
     session at;
     auto line = at.Read();

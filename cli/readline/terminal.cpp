@@ -8,6 +8,7 @@
 #include <atomic>
 #include <cerrno>
 #include <string_view>
+#include <utility>
 
 #include "base/console.h"
 #include "base/text.h"
@@ -77,6 +78,8 @@ base::Result<> Terminal::SetRawMode() {
         raw = false;
         return base::Error::System("change the terminal's settings", errno);
     }
+    pollfd waiting{.fd = Input, .events = POLLIN, .revents = 0};
+    typedAhead = ::poll(&waiting, 1, 0) > 0;
     // Each time, since shells and editors that had the terminal meanwhile switch it off.
     return base::Print(Output, markPastes);
 }
@@ -102,7 +105,7 @@ std::optional<char32_t> Terminal::Read() {
         if (!fill()) break;
     const auto rune = text::FirstRune(std::string_view(typed).substr(at));
     at += rune.Size;
-    burst = !first || Ready();
+    burst = std::exchange(typedAhead, false) || !first || Ready();
     return rune.Value;
 }
 

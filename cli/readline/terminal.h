@@ -25,7 +25,8 @@ public:
 
     // The next character; none when nobody will type one any more.
     std::optional<char32_t> Read();
-    // Whether the last character came together with others, as pasted text does.
+    // Whether the last character came together with others, as pasted text does, or before raw mode. Then a
+    // line feed may well be somebody's Enter.
     bool Burst() const { return burst; }
     // Whether Read has a character without waiting.
     bool Ready() const { return at < typed.size(); }
@@ -42,6 +43,7 @@ private:
     std::string typed;  // read, from `at` on not yet taken
     std::size_t at = 0;
     bool burst = false;
+    bool typedAhead = false;  // what comes next was typed before raw mode
 };
 
 // Fails when `input` is no terminal.

@@ -107,11 +107,12 @@ cloudChat openAIRequestFromChat(bool stream, sdk::ChatRequest request) {
     if (stream) body.streamOptions.emplace();
     auto history = repairToolCallHistory(std::move(request.Messages));
     body.messages = messageConversion(chat.names).take(std::move(history.messages));
-    body.maxTokens = optWhole(request.Options, "num_predict");
-    body.seed = optWhole(request.Options, "seed");
-    if (auto stop = request.Options.if_contains("stop")) body.stop = std::move(*stop);
-    body.temperature = optFloat(request.Options, "temperature");
-    body.topP = optFloat(request.Options, "top_p");
+    auto options = std::move(request.Options).value_or(json::Object());
+    body.maxTokens = optWhole(options, "num_predict");
+    body.seed = optWhole(options, "seed");
+    if (auto stop = options.if_contains("stop")) body.stop = std::move(*stop);
+    body.temperature = optFloat(options, "temperature");
+    body.topP = optFloat(options, "top_p");
     body.reasoningEffort = effortOf(request.Think);
     body.responseFormat = responseFormat(std::move(request.Format));
     return chat;

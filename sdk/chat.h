@@ -22,7 +22,7 @@ struct ChatRequest {
     std::optional<bool> Stream{};  // absent: yes
     json::Raw Format{};            // "json" in quotes, or a JSON schema
     sdk::Tools Tools{};
-    json::Object Options{};  // by the names of sdk::Options
+    std::optional<json::Object> Options{};  // by the names of sdk::Options
     ThinkValue Think{};
     std::optional<bool> Truncate{};
     std::optional<bool> Shift{};
@@ -39,7 +39,7 @@ constexpr auto JsonFields(const ChatRequest&) {
         json::Field("stream", &ChatRequest::Stream, json::WhenSet),
         json::Field("format", &ChatRequest::Format, json::WhenSet),
         json::Field("tools", &ChatRequest::Tools, json::WhenSet),
-        json::Field("options", &ChatRequest::Options, json::NullWhenEmpty),
+        json::Field("options", &ChatRequest::Options),
         json::Field("think", &ChatRequest::Think, json::WhenSet),
         json::Field("truncate", &ChatRequest::Truncate, json::WhenSet),
         json::Field("shift", &ChatRequest::Shift, json::WhenSet),
@@ -125,7 +125,7 @@ struct GenerateRequest {
     bool Raw = false;
     json::Raw Format{};
     std::vector<ImageData> Images{};
-    json::Object Options{};
+    std::optional<json::Object> Options{};
     ThinkValue Think{};
     std::optional<bool> Truncate{};
     std::optional<bool> Shift{};
@@ -145,7 +145,7 @@ constexpr auto JsonFields(const GenerateRequest&) {
         json::Field("raw", &GenerateRequest::Raw, json::WhenSet),
         json::Field("format", &GenerateRequest::Format, json::WhenSet),
         json::Field("images", &GenerateRequest::Images, json::WhenSet),
-        json::Field("options", &GenerateRequest::Options, json::NullWhenEmpty),
+        json::Field("options", &GenerateRequest::Options),
         json::Field("think", &GenerateRequest::Think, json::WhenSet),
         json::Field("truncate", &GenerateRequest::Truncate, json::WhenSet),
         json::Field("shift", &GenerateRequest::Shift, json::WhenSet),

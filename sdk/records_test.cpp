@@ -18,7 +18,7 @@ TEST(Records, WriteTheirKeysInOrderAndLeaveOutWhatIsNotSet) {
                                  .Messages = {{.Role = "user", .Content = "a", .Images = {{"\xff\x01"}}}},
                                  .Stream = false,
                                  .Format = {R"({"b" : 1, "a":[ ]})"},
-                                 .Options = {{"top_k", 1}, {"seed", 2}},
+                                 .Options = json::Object{{"top_k", 1}, {"seed", 2}},
                                  .Think = "high",
                                  .TopLogprobs = 2}),
          R"({"model":"m","messages":[{"role":"user","content":"a","images":["/wE="]}],"stream":false,)"

@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <cerrno>
 #include <cstdio>
 
 #include "base/console.h"
@@ -14,29 +16,25 @@ namespace {
 
 constexpr std::string_view grey = "\x1b[38;5;245m", greyBold = "\x1b[38;5;245m\x1b[1m", reset = "\x1b[0m";
 
-// Each piece is seen at once. A failure stays with stdout, where the program's end finds it.
-void print(std::string_view text) {
-    std::fwrite(text.data(), 1, text.size(), stdout);
-    std::fflush(stdout);
-}
-
 }  // namespace
 
 Answer::Answer(AnswerOptions options) : options(options), terminal(base::IsTerminal(STDOUT_FILENO)) {}
 
-void Answer::Show(const sdk::GenerateResponse& frame) {
+base::Result<> Answer::Show(const sdk::GenerateResponse& frame) {
     if (!options.HideThinking)
         showThinking(frame.Thinking, !frame.Response.empty() || !frame.ToolCalls.empty());
     displayResponse(frame.Response);
     print(renderToolCalls(frame.ToolCalls));
+    return printed;
 }
 
-void Answer::Show(const sdk::ChatResponse& frame) {
+base::Result<> Answer::Show(const sdk::ChatResponse& frame) {
     const auto& message = frame.Message;
     if (!options.HideThinking)
         showThinking(message.Thinking, !message.Content.empty() || !message.ToolCalls.empty());
     print(renderToolCalls(message.ToolCalls));
     displayResponse(message.Content);
+    return printed;
 }
 
 void Answer::BreakOff() {
@@ -66,36 +64,47 @@ void Answer::displayResponse(std::string_view piece) {
     const auto visible = text::Visible(piece);
     const auto size = base::TerminalSize(STDOUT_FILENO);
     const int width = size ? size->Columns : 80;
-    if (!options.WordWrap || width < 10) return print(visible);
+    print(options.WordWrap && width >= 10 ? wrapped(visible, width) : visible);
+}
 
+std::string Answer::wrapped(std::string_view text, int width) {
     std::string out;
-    for (std::string_view rest = visible; !rest.empty();) {
-        const auto character = text::FirstCharacter(rest);
-        const int columns = text::Width(character);
-        rest.remove_prefix(character.size());
-
-        if (state.LineLength + 1 > width - 5) {
-            const int word = text::Width(state.WordBuffer);
-            if (word > width - 10) {  // too long for any line: it goes on where the terminal breaks it
-                out.append(character);
-                state = {};
-                continue;
-            }
-            if (word > 0) out += fmt::format("\x1b[{}D", word);
-            out.append("\x1b[K\n").append(state.WordBuffer).append(character);
-            state.LineLength = columns + word;
+    while (!text.empty()) {
+        const auto character = text::FirstCharacter(text);
+        text.remove_prefix(character.size());
+        const bool blank = character == " " || character == "\t";
+        const bool full = state.LineLength + 1 > width - 5;
+        const int word = full ? text::Width(state.WordBuffer) : 0;
+        // A word that is too long for any line stays, and goes on where the terminal breaks it.
+        const bool stays = word > width - 10;
+        if (character == "\n" || (full && stays && blank)) {
+            out += '\n';
+            state = {};
             continue;
         }
+        if (full && !stays) {
+            if (word > 0) out += fmt::format("\x1b[{}D", word);
+            out.append("\x1b[K\n").append(state.WordBuffer);
+            state.LineLength = word;
+        }
+
         out.append(character);
+        const int columns = character == "\t" ? std::min(8 - state.LineLength % 8, width - 1 - state.LineLength)
+                                              : text::Width(character);
         state.LineLength += columns;
-        if (character == "\n")
-            state = {};
-        else if (columns >= 2 || character == " " || character == "\t")
+        if (state.LineLength > width) state.LineLength -= width;
+        if (blank || columns >= 2)
             state.WordBuffer.clear();
         else
             state.WordBuffer.append(character);
     }
-    print(out);
+    return out;
+}
+
+// Each piece is seen at once.
+void Answer::print(std::string_view text) {
+    const bool taken = std::fwrite(text.data(), 1, text.size(), stdout) == text.size();
+    if (!taken || std::fflush(stdout) != 0) printed = base::Error::System("write standard output", errno);
 }
 
 std::string Answer::styled(std::string_view style, std::string_view text) const {

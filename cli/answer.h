@@ -18,8 +18,9 @@ class Answer {
 public:
     explicit Answer(AnswerOptions options);
 
-    void Show(const sdk::GenerateResponse& frame);
-    void Show(const sdk::ChatResponse& frame);
+    // Fails when nobody takes it any more.
+    base::Result<> Show(const sdk::GenerateResponse& frame);
+    base::Result<> Show(const sdk::ChatResponse& frame);
     // Nothing more comes: whatever follows on the terminal begins a row of its own, without the answer's
     // colour.
     void BreakOff();
@@ -32,8 +33,10 @@ private:
     };
 
     void displayResponse(std::string_view piece);
+    std::string wrapped(std::string_view text, int width);
     void showThinking(std::string_view thinking, bool answerBegins);
     std::string renderToolCalls(const std::vector<sdk::ToolCall>& calls) const;
+    void print(std::string_view text);
     std::string styled(std::string_view style, std::string_view text) const;
 
     const AnswerOptions options;
@@ -42,6 +45,7 @@ private:
     bool thinkingOpen = false;
     bool thinkingEndsLine = false;
     bool begun = false;
+    base::Result<> printed;
 };
 
 }  // namespace cli

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include "base/console.h"
+#include "base/text.h"
 #include "cli/account.h"
 #include "cli/config/settings.h"
 #include "cli/engine.h"
@@ -40,16 +41,28 @@ void versionHandler(base::Context& ctx) {
     if (version != own) base::Print(stdout, "Warning: client version is {}\n", own);
 }
 
-// The conversation with the model of the last one, or with the one that the cloud offers first.
+// The model of the last conversation, or the first that the cloud offers when that is gone.
+base::Result<std::string> startModel(base::Context& ctx) {
+    const auto client = engineClient();
+    if (const auto last = config::LastModel(); !text::Trim(last).empty()) {
+        const auto known = client.Show(ctx, {.Model = last});
+        const auto* refused = known ? nullptr : known.error().As<sdk::StatusError>();
+        if (!refused || refused->StatusCode != 404) return last;
+    }
+    const auto models = TRY(client.List(ctx)).Models;
+    if (models.empty()) {
+        TRY(client.Whoami(ctx));  // who is signed out may see none
+        return base::Error("Orvanta offers no model right now");
+    }
+    return models.front().Name;
+}
+
 base::Result<> converse(base::Context& ctx) {
     TRY(checkServerHeartbeat(ctx));
-    auto model = config::LastModel();
-    if (model.empty()) {
-        const auto models = TRY(engineClient().List(ctx)).Models;
-        if (models.empty()) return base::Error("no model is available right now; `kovowenlo list` shows them");
-        model = models.front().Name;
-    }
-    return RunHandler(ctx, {.Model = model});
+    const auto model = startModel(ctx);
+    if (model) return RunHandler(ctx, {.Model = *model});
+    if (handleCloudAuthorizationError(model.error())) return {};
+    return model.error();
 }
 
 runArguments runArgumentsOf(const Arguments& given) {

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/console.h"
 #include "base/files.h"
 #include "base/text.h"
 
@@ -31,6 +32,7 @@ base::Result<sdk::ImageData> getImageData(const std::string& path) {
     // Its kind comes first: it says more about a large file of the wrong kind than its size.
     auto start = TRY(files::ReadStart(path, 512));
     if (start.empty()) return base::Error("EOF");
+    start.resize(512);  // what a shorter file lacks counts as zeros
     const auto type = files::ContentType(start);
     if (std::ranges::find(accepted, type) == accepted.end())
         return base::Error(fmt::format("invalid file type: {}", type));
@@ -56,11 +58,11 @@ base::Result<FileData> extractFileData(std::string text) {
         auto data = getImageData(path);
         if (!data && data.error().Is(base::ErrNotExist)) continue;
         if (!data) {
-            fmt::print(stderr, "Couldn't process file: {}\n", text::Quote(data.error().Text()));
+            base::Print(stderr, "Couldn't process file: {}\n", text::Quote(data.error().Text()));
             return data.error();
         }
         const bool sound = text::Lower(files::Extension(path)) == ".wav";
-        fmt::print(stderr, "Added {} '{}'\n", sound ? "audio" : "image", path);
+        base::Print(stderr, "Added {} '{}'\n", sound ? "audio" : "image", path);
         for (const auto& written : {"'" + path + "'", "'" + name + "'", name})
             text = text::ReplaceAll(text, written, "");
         out.Files.push_back(std::move(*data));

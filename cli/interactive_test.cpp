@@ -173,7 +173,7 @@ TEST_F(Conversation, SendsPictures) {
     const auto screen = Type({Home.File("my\\ cat.png") + " what?", "and " + text, "/other"});
     EXPECT_THAT(screen, HasSubstr("\nAdded image '" + picture + "'\nNice"));
     EXPECT_THAT(screen,
-                HasSubstr("\nCouldn't process file: \"invalid file type: text/plain; charset=utf-8\"\n>>> "));
+                HasSubstr("\nCouldn't process file: \"invalid file type: application/octet-stream\"\n>>> "));
     EXPECT_THAT(Said(1), testing::ElementsAre("user: what?"));
     EXPECT_EQ(Engine.WaitForChat().Messages[0].Images.size(), 1u);
     EXPECT_EQ(Engine.Server.Requests("/api/chat").size(), 1u);

@@ -11,6 +11,7 @@
 #include "base/signals.h"
 #include "base/text.h"
 #include "cli/answer.h"
+#include "cli/config/settings.h"
 #include "cli/engine.h"
 #include "cli/file_data.h"
 #include "cli/interactive.h"
@@ -84,15 +85,14 @@ base::Result<> generate(base::Context& ctx, const runOptions& options) {
                                             [&](const sdk::GenerateResponse& frame) -> base::Result<> {
                                                 if (!frame.Response.empty() || !options.HideThinking)
                                                     asking.AnswerBegins();
-                                                answer.Show(frame);
                                                 latest = frame;
-                                                return {};
+                                                return answer.Show(frame);
                                             });
         if (!done) asking.AnswerBegins(), answer.BreakOff();
         if (!done && done.error().Is(base::ErrCancelled)) return {};
         TRY(done);
     }
-    if (!options.Prompt.empty()) fmt::print("\n\n");
+    if (!options.Prompt.empty()) base::Print(stdout, "\n\n");
     if (latest.Done && options.Verbose) latest.Metrics.Summary();
     return {};
 }
@@ -163,22 +163,21 @@ base::Result<std::optional<sdk::Message>> chat(base::Context& ctx, const runOpti
         auto done =
             engineClient().Chat(asking.Ctx, body, [&](const sdk::ChatResponse& frame) -> base::Result<> {
                 if (!frame.Message.Content.empty() || !options.HideThinking) asking.AnswerBegins();
-                answer.Show(frame);
                 out.Role = frame.Message.Role;
                 out.Thinking += frame.Message.Thinking;
                 out.Content += frame.Message.Content;
                 latest = frame;
-                return {};
+                return answer.Show(frame);
             });
         if (!done) asking.AnswerBegins(), answer.BreakOff();
         if (!done && done.error().Is(base::ErrCancelled)) return std::nullopt;
         if (!done && done.error().Text().find("upstream error") != std::string::npos) {
-            fmt::print("An error occurred while processing your message. Please try again.\n\n");
+            base::Print(stdout, "An error occurred while processing your message. Please try again.\n\n");
             return std::nullopt;
         }
         TRY(done);
     }
-    if (!options.Messages.empty()) fmt::print("\n\n");
+    if (!options.Messages.empty()) base::Print(stdout, "\n\n");
     if (options.Verbose) latest.Metrics.Summary();
     return out;
 }
@@ -188,8 +187,11 @@ base::Result<> loadOrUnloadModel(base::Context& ctx, const runOptions& options) 
     const auto model = TRY(client.Show(ctx, {.Model = options.Model}));
     TRY(client.Whoami(ctx));
     if (options.ShowConnect)
-        fmt::print(stderr, "Connecting to '{}' on Orvanta ⚡\n",
-                   model.RemoteModel.empty() ? options.Model : model.RemoteModel);
+        base::Print(stderr, "Connecting to '{}' on Orvanta ⚡\n",
+                    model.RemoteModel.empty() ? options.Model : model.RemoteModel);
+    if (auto saved = config::SetLastModel(options.Model); !saved)
+        base::Print(stderr, "warning: the next conversation will not start with this model: {}\n",
+                    saved.error().Text());
     return {};
 }
 
@@ -197,7 +199,7 @@ void ensureThinkingSupport(base::Context& ctx, const std::string& model) {
     if (model.empty()) return;
     const auto shown = engineClient().Show(ctx, {.Model = model});
     if (!shown || hasCapability(shown->Capabilities, "thinking")) return;
-    fmt::print(stderr, "warning: model {} does not support thinking output\n", text::Quote(model));
+    base::Print(stderr, "warning: model {} does not support thinking output\n", text::Quote(model));
 }
 
 std::optional<sdk::ThinkValue> inferThinkingOption(const std::vector<schema::model::Capability>& capabilities,

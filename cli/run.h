@@ -43,7 +43,8 @@ base::Result<> RunHandler(base::Context& ctx, const runArguments& arguments);
 // way that they were told of.
 base::Result<std::optional<sdk::Message>> chat(base::Context& ctx, const runOptions& options);
 
-// Makes sure that the model exists and that somebody is signed in.
+// Before a conversation with a model: makes sure that it exists and that somebody is signed in, and remembers
+// it for the next one.
 base::Result<> loadOrUnloadModel(base::Context& ctx, const runOptions& options);
 // Warns when the model does not reason.
 void ensureThinkingSupport(base::Context& ctx, const std::string& model);

@@ -11,6 +11,7 @@ if(EXISTS ${CMAKE_SOURCE_DIR}/main.cpp)
         COMMAND ${CMAKE_COMMAND} -E make_directory ${CMAKE_BINARY_DIR}/bin
         COMMAND ${CMAKE_COMMAND} -E create_symlink
                 ../KovoWenlo.app/Contents/Resources/kovowenlo ${CMAKE_BINARY_DIR}/bin/kovowenlo)
+    add_dependencies(cli_tests kovowenlo)  # some run it
 endif()
 
 # testing/NAME_main.cpp: the program NAME, for people who try things out.

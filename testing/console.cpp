@@ -77,6 +77,8 @@ void Console::take(std::string_view shown) {
             x = 0;
         else if (character == "\n")
             lineFeed();
+        else if (character == "\t")
+            x = std::min(x / 8 * 8 + 8, columns - 1);
         else if (character[0] != mark)
             print(character);
     }

@@ -1,0 +1,100 @@
+// The program itself on a terminal of its own: what a person gets to see there, and how it is left.
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <future>
+
+#include "base/files.h"
+#include "base/process.h"
+#include "cli/config/settings.h"
+#include "platform/system.h"
+#include "testing/engine.h"
+
+namespace cli {
+namespace {
+
+using testing::EndsWith;
+using testing::HasSubstr;
+
+class OnATerminal : public testing::Test {
+protected:
+    OnATerminal() : limited(ctx, test::Limit) {
+        engine.Server.Answer("POST", "/api/me", 200, R"({"name":"ada"})");
+        engine.Server.Answer("POST", "/api/show", 200, R"({"capabilities":["thinking"]})");
+    }
+
+    // A shell runs it, with `kovowenlo` on its path.
+    void Start(const std::string& command) {
+        const auto folder = std::string(files::Folder(platform::OwnPath().value_or(""))) + "/bin:";
+        auto started = base::Terminal::Start(
+            {.Arguments = {"sh", "-c", command},
+             .Environment = {"TERM=xterm-256color", "PATH=" + folder + std::getenv("PATH")}},
+            {});
+        ASSERT_TRUE(started) << started.error().Text();
+        terminal = *std::move(started);
+    }
+    void Type(std::string_view keys) { EXPECT_TRUE(terminal->Write(limited, keys)); }
+    // Everything up to `text`, or to the end.
+    std::string Until(std::string_view text) {
+        while (text.empty() || seen.find(text) == seen.npos) {
+            const auto piece = terminal->Read(limited);
+            EXPECT_TRUE(piece) << seen;
+            if (!piece || piece->empty()) break;
+            seen += *piece;
+        }
+        return seen;
+    }
+    int Status() { return terminal->Wait(limited).value_or(-1); }
+
+    base::Context ctx, limited;
+    test::TemporaryHome home;
+    test::Engine engine;
+    std::unique_ptr<base::Terminal> terminal;
+    std::string seen;
+};
+
+TEST_F(OnATerminal, AnAnswerTakesTheSpinnersPlace) {
+    std::promise<void> spinning;
+    engine.Server.On("POST", "/api/generate", [&](net::Request&, net::ResponseWriter& out) {
+        spinning.get_future().wait();
+        out.Write("{\"thinking\":\"Hm\"}\n{\"response\":\"Ja\\u001b[2J\"}\n{\"done\":true}\n");
+    });
+    Start("exec kovowenlo run m hi");
+    Until("⠹");
+    spinning.set_value();
+    EXPECT_THAT(Until(""), EndsWith("\x1b[2K\x1b[1G\x1b[?25h"
+                                    "\x1b[38;5;245m\x1b[1mThinking...\r\n\x1b[0m\x1b[38;5;245mHm\r\n"
+                                    "\x1b[38;5;245m\x1b[1m...done thinking.\r\n\r\n\x1b[0mJa^[[2J\r\n\r\n"));
+    EXPECT_EQ(Status(), 0);
+}
+
+TEST_F(OnATerminal, CtrlCEndsTheAnswerAndItsColour) {
+    engine.Server.On("POST", "/api/generate", [&](net::Request& request, net::ResponseWriter& out) {
+        out.Write("{\"thinking\":\"Hm\"}\n");
+        if (out.Flush()) (void)request.Ctx.Sleep(test::Limit);
+    });
+    Start("exec kovowenlo run m hi");
+    Until("Hm");
+    Type("\x03");
+    EXPECT_THAT(Until(""), EndsWith("Hm^C\r\n\x1b[0m"));
+    EXPECT_EQ(Status(), 0);
+}
+
+TEST_F(OnATerminal, TheBareCommandConversesWithAModelThatExistsAndLeavesTheTerminalAsItWas) {
+    ASSERT_TRUE(config::SetLastModel("retired"));
+    engine.Server.On("POST", "/api/show", [](net::Request& request, net::ResponseWriter& out) {
+        if (request.Body.find("retired") != std::string::npos) out.Status(404);
+        out.Write("{}");
+    });
+    engine.Server.Answer("GET", "/api/tags", 200, R"({"models":[{"name":"first"},{"name":"second"}]})");
+    Start("stty -g; kovowenlo; stty -g");
+    Until("Send a message");
+    Type("/bye\r");
+    const auto all = Until("");
+    EXPECT_THAT(all, HasSubstr("Connecting to 'first'"));
+    EXPECT_THAT(all, EndsWith(all.substr(0, all.find('\n') + 1)));
+    EXPECT_EQ(config::LastModel(), "first");
+}
+
+}  // namespace
+}  // namespace cli

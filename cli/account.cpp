@@ -1,7 +1,5 @@
 #include "cli/account.h"
 
-#include <fmt/format.h>
-
 #include "base/console.h"
 #include "cli/engine.h"
 #include "config/services.h"

@@ -9,6 +9,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "cli/config/settings.h"
+#include "cli/update.h"
 #include "config/version.h"
 #include "testing/engine.h"
 
@@ -145,6 +146,42 @@ TEST_F(Commands, VersionNamesBothSides) {
                 StartsWith("Warning: could not connect to a running Kovo Wenlo instance\nWarning: client"));
     EXPECT_EQ(Type({"list"}).Failure,
               "could not connect to kovowenlo server, run 'kovowenlo serve' to start it");
+}
+
+TEST_F(Commands, UpdateSaysWhatIsOut) {
+    const auto before = ::config::Version();
+    EXPECT_THAT(Type({"update"}).Output, StartsWith("This is a development build ("));
+    const test::Variable feed("KOVOWENLO_UPDATE_URL", engine.Server.Url() + "/latest.json");
+    ::config::SetVersion("1.4.0");
+    EXPECT_EQ(Type({"update"}).Output, "No update information is published yet.\n");
+
+    const auto publish = [&](const std::string& version) {
+        engine.Server.Answer("GET", "/latest.json", 200,
+                             json::Write(json::Object{{"version", version},
+                                                      {"notes", "\n1\n2\n3\n4\n5\n6\n7\n8\n9\n"},
+                                                      {"releaseUrl", "https://a.example/notes"},
+                                                      {"url", "https://a.example/x.zip"},
+                                                      {"sha256", std::string(64, 'a')}}));
+    };
+    publish("1.4.0");
+    EXPECT_EQ(Type({"update"}).Output, "Kovo Wenlo 1.4.0 is up to date.\n");
+    publish("1.5.0");
+    EXPECT_EQ(Type({"update", "--check"}).Output,
+              "Kovo Wenlo 1.5.0 is available (you have 1.4.0).\n\n1\n2\n3\n4\n5\n6\n7\n8\n…\n\n"
+              "The Kovo Wenlo app installs it (Settings → Updates), and the command line with it.\n"
+              "Without the app, download it from https://a.example/notes\n");
+    ::config::SetVersion(before);
+}
+
+TEST(Update, FindsTheApplicationAroundAProgram) {
+    const test::TemporaryHome home;
+    const auto bundle = home.File("KovoWenlo 2.app"), program = bundle + "/Contents/Resources/kovowenlo";
+    ASSERT_TRUE(files::MakeFolders(bundle + "/Contents/Resources"));
+    ASSERT_TRUE(files::Write(program, ""));
+    ASSERT_EQ(::symlink(program.c_str(), home.File("kovowenlo").c_str()), 0);
+    EXPECT_EQ(appBundleOf(home.File("kovowenlo")), bundle);
+    EXPECT_EQ(appBundleOf("/A.app/Contents/MacOS/KovoWenlo"), "/A.app");
+    EXPECT_EQ(appBundleOf("/usr/bin/kovowenlo"), "");
 }
 
 TEST(Settings, KeepWhatOthersWrote) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/console.h"
 #include "base/text.h"
 #include "cli/conversation.h"
 #include "cli/engine.h"
@@ -19,7 +20,7 @@ std::string joined(const words& words, std::size_t from, std::string_view separa
 }
 
 next unknown(std::string_view command) {
-    fmt::print("Unknown command '{}'. Type /? for help\n", command);
+    base::Print(stdout, "Unknown command '{}'. Type /? for help\n", command);
     return next::Send;
 }
 
@@ -36,7 +37,7 @@ next clear(conversation& session) {
     session.Options.Messages.clear();
     if (!session.Options.System.empty())
         session.Options.Messages.push_back({.Role = "system", .Content = session.Options.System});
-    fmt::print("Cleared session context\n");
+    base::Print(stdout, "Cleared session context\n");
     return next::Read;
 }
 
@@ -71,10 +72,10 @@ next setParameter(conversation& session, const words& words) {
     const std::string name(words[2]);
     const auto values = sdk::FormatParams({{name, {words.begin() + 3, words.end()}}});
     if (!values) {
-        fmt::print("Couldn't set parameter: {}\n", text::Quote(values.error().Text()));
+        base::Print(stdout, "Couldn't set parameter: {}\n", text::Quote(values.error().Text()));
         return next::Read;
     }
-    fmt::print("Set parameter '{}' to '{}'\n", name, joined(words, 3, ", "));
+    base::Print(stdout, "Set parameter '{}' to '{}'\n", name, joined(words, 3, ", "));
     session.Options.Options[name] = values->at(name);
     return next::Send;
 }
@@ -102,7 +103,7 @@ next set(conversation& session, const words& words) {
     for (const auto& setting : switches) {
         if (setting.Word != word) continue;
         setting.Set(session);
-        fmt::print("{}", setting.Says);
+        base::Print(stdout, "{}", setting.Says);
         return next::Send;
     }
     if (word == "parameter") return setParameter(session, words);
@@ -111,15 +112,15 @@ next set(conversation& session, const words& words) {
         usageSet();
     } else if (word == "think") {
         setThink(session, value.empty() ? sdk::ThinkValue(true) : sdk::ThinkValue(std::string(value)));
-        fmt::print("Set 'think' mode{}.\n", value.empty() ? "" : fmt::format(" to '{}'", value));
+        base::Print(stdout, "Set 'think' mode{}.\n", value.empty() ? "" : fmt::format(" to '{}'", value));
     } else if (word == "nothink") {
         setThink(session, false);
-        fmt::print("Set 'nothink' mode.\n");
+        base::Print(stdout, "Set 'nothink' mode.\n");
     } else if (word == "format" && value == "json") {
         session.Options.Format = value;
-        fmt::print("Set format to '{}' mode.\n", value);
+        base::Print(stdout, "Set format to '{}' mode.\n", value);
     } else if (word == "format") {
-        fmt::print("Invalid or missing format. For 'json' mode use '/set format json'\n");
+        base::Print(stdout, "Invalid or missing format. For 'json' mode use '/set format json'\n");
     } else {
         return unknown(fmt::format("/set {}", word));
     }
@@ -138,11 +139,12 @@ std::string valueText(const json::Value& value) {
 }
 
 void showParameters(const json::Object& parameters) {
-    fmt::print("{}\n", parameters.empty() ? "No parameters were set in this session."
-                                          : "Parameters set in this session:");
+    base::Print(
+        stdout, "{}\n",
+        parameters.empty() ? "No parameters were set in this session." : "Parameters set in this session:");
     for (const auto& [name, value] : parameters)
-        fmt::print("  {:<30} {}\n", std::string_view(name), valueText(value));
-    fmt::print("\n");
+        base::Print(stdout, "  {:<30} {}\n", std::string_view(name), valueText(value));
+    base::Print(stdout, "\n");
 }
 
 next show(const conversation& session, const words& words) {
@@ -152,7 +154,7 @@ next show(const conversation& session, const words& words) {
     }
     const auto model = engineClient().Show(session.Ctx, {.Model = session.Options.Model});
     if (!model) {
-        fmt::print("error: couldn't get model\n");
+        base::Print(stdout, "error: couldn't get model\n");
         report(model.error());
         return next::Send;
     }
@@ -163,9 +165,9 @@ next show(const conversation& session, const words& words) {
     else if (words[1] != "system")
         return unknown(fmt::format("/show {}", words[1]));
     else if (session.Options.System.empty())
-        fmt::print("No system message was set in this session.\n\n");
+        base::Print(stdout, "No system message was set in this session.\n\n");
     else
-        fmt::print("{}\n\n", session.Options.System);
+        base::Print(stdout, "{}\n\n", session.Options.System);
     return next::Send;
 }
 
@@ -175,7 +177,7 @@ base::Result<> switchModel(conversation& session, std::string_view name) {
     auto& options = session.Options;
     options.Model = name;
     options.Messages.clear();
-    fmt::print("Loading model '{}'\n", name);
+    base::Print(stdout, "Loading model '{}'\n", name);
     std::fflush(stdout);
     const auto capabilities = TRY(engineClient().Show(session.Ctx, {.Model = options.Model})).Capabilities;
     options.Think = inferThinkingOption(capabilities, options, session.ThinkChosen);
@@ -185,7 +187,7 @@ base::Result<> switchModel(conversation& session, std::string_view name) {
 
 next load(conversation& session, const words& words) {
     if (words.size() != 2) {
-        fmt::print("Usage:\n  /load <modelname>\n");
+        base::Print(stdout, "Usage:\n  /load <modelname>\n");
         return next::Read;
     }
     const auto before = session.Options;
@@ -194,7 +196,7 @@ next load(conversation& session, const words& words) {
     const auto& why = loaded.error().Text();
     if (why.find("does not support thinking") == why.npos) session.Options = before;
     if (why.find("not found") != why.npos)
-        fmt::print("Couldn't find model '{}'\n", words[1]);
+        base::Print(stdout, "Couldn't find model '{}'\n", words[1]);
     else
         report(loaded.error());
     return next::Read;
@@ -234,11 +236,11 @@ void setSystemMessage(conversation& session, std::string text) {
     session.Options.Messages.push_back({.Role = "system", .Content = text});
     session.Options.System = std::move(text);
     session.Collected.clear();
-    fmt::print("Set system message.\n");
+    base::Print(stdout, "Set system message.\n");
 }
 
 void report(const base::Error& error) {
-    if (!handleCloudAuthorizationError(error)) fmt::print("error: {}\n", text::Visible(error.Text()));
+    if (!handleCloudAuthorizationError(error)) base::Print(stdout, "error: {}\n", text::Visible(error.Text()));
 }
 
 }  // namespace cli

@@ -1,11 +1,10 @@
-#include <fmt/format.h>
-
+#include "base/console.h"
 #include "cli/conversation.h"
 
 namespace cli {
 
 void usage(bool multiModal) {
-    fmt::print(
+    base::Print(
         stderr, R"(Available Commands:
   /set            Set session variables
   /show           Show model information
@@ -22,7 +21,7 @@ Use """ to begin a multi-line message.
 }
 
 void usageSet() {
-    fmt::print(stderr, R"(Available Commands:
+    base::Print(stderr, R"(Available Commands:
   /set parameter ...     Set a parameter
   /set system <string>   Set system message
   /set history           Enable history
@@ -40,7 +39,7 @@ void usageSet() {
 }
 
 void usageShow() {
-    fmt::print(stderr, R"(Available Commands:
+    base::Print(stderr, R"(Available Commands:
   /show info         Show details for this model
   /show parameters   Show the parameters set in this session
   /show system       Show system message
@@ -49,7 +48,7 @@ void usageShow() {
 }
 
 void usageShortcuts() {
-    fmt::print(stderr, R"(Available keyboard shortcuts:
+    base::Print(stderr, R"(Available keyboard shortcuts:
   Ctrl + a            Move to the beginning of the line (Home)
   Ctrl + e            Move to the end of the line (End)
    Alt + b            Move back (left) one word
@@ -67,7 +66,7 @@ void usageShortcuts() {
 }
 
 void usageParameters() {
-    fmt::print(stderr, R"(Available Parameters:
+    base::Print(stderr, R"(Available Parameters:
   /set parameter seed <int>             Random number seed
   /set parameter num_predict <int>      Max number of tokens to predict
   /set parameter top_k <int>            Pick from top k num of tokens

@@ -1,6 +1,5 @@
 #include "cli/engine.h"
 
-#include <fmt/format.h>
 #include <re2/re2.h>
 
 #include <filesystem>

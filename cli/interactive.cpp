@@ -1,9 +1,8 @@
 #include "cli/interactive.h"
 
-#include <fmt/format.h>
-
 #include <utility>
 
+#include "base/console.h"
 #include "base/text.h"
 #include "cli/conversation.h"
 #include "cli/external_editor.h"
@@ -69,7 +68,7 @@ next take(conversation& session, std::string_view line) {
 void edit(conversation& session, const std::string& typed) {
     const auto text = std::exchange(session.Collected, {}) + typed;
     const auto edited = editInExternalEditor(text);
-    if (!edited) fmt::print(stderr, "error: {}\n", edited.error().Text());
+    if (!edited) base::Print(stderr, "error: {}\n", edited.error().Text());
     const auto& result = edited ? *edited : text;
     if (!text::Trim(result).empty()) session.Reader.Prefill = result;
 }
@@ -95,10 +94,10 @@ base::Result<> generateInteractive(base::Context& ctx, runOptions options) {
             if (then == next::Leave) return {};
             if (then == next::Send && !session.Collected.empty()) send(session);
         } else if (line.error().Is(readline::ErrEndOfInput)) {
-            fmt::print("\n");
+            base::Print(stdout, "\n");
             return {};
         } else if (line.error().Is(readline::ErrInterrupt)) {
-            fmt::print("\nUse Ctrl + d or /bye to exit.\n");
+            base::Print(stdout, "\nUse Ctrl + d or /bye to exit.\n");
             session.Collected.clear();
             session.Open = conversation::Nothing;
         } else if (const auto* prompt = line.error().As<readline::ErrEditPrompt>()) {

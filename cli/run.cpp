@@ -1,6 +1,5 @@
 #include "cli/run.h"
 
-#include <fmt/format.h>
 #include <signal.h>
 #include <unistd.h>
 

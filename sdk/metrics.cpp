@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/console.h"
 #include "base/time.h"
 
 namespace sdk {
@@ -28,6 +29,6 @@ std::string Metrics::SummaryText() const {
     return text;
 }
 
-void Metrics::Summary() const { fmt::print(stderr, "{}", SummaryText()); }
+void Metrics::Summary() const { base::Print(stderr, "{}", SummaryText()); }
 
 }  // namespace sdk

@@ -1,4 +1,7 @@
 // The command line `kovowenlo`, which is also the engine.
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <cerrno>
 #include <cstdio>
 
@@ -8,7 +11,19 @@
 #include "config/version.h"
 #include "internal/freshconn/freshconn.h"
 
+namespace {
+
+// What was closed when we started: else the next connection would get its number, and with it all that we
+// print.
+void occupyStandardStreams() {
+    for (int stream = STDIN_FILENO; stream <= STDERR_FILENO; stream++)
+        if (::fcntl(stream, F_GETFD) < 0) (void)::open("/dev/null", O_RDONLY);
+}
+
+}  // namespace
+
 int main(int argc, char** argv) {
+    occupyStandardStreams();
     config::SetVersion(std::string(config::BuildVersion()));
     freshconn::InstallDNSFallback();
 

@@ -1,5 +1,7 @@
-// The program itself on a terminal of its own: what a person gets to see there, and how it is left.
+// The program itself, as a shell starts it: what a person sees on a terminal, how that is left, and how it
+// ends.
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <future>
@@ -16,6 +18,47 @@ namespace {
 using testing::EndsWith;
 using testing::HasSubstr;
 
+std::string programPath() {
+    return std::string(files::Folder(platform::OwnPath().value_or(""))) + "/bin/kovowenlo";
+}
+
+TEST(Program, SaysInItsStatusThatNobodyTookItsWords) {
+    for (const auto* command :
+         {"$0 --help >/dev/full", "$0 --help >&-", "$0 tidy 2>/dev/full", "$0 tidy 2>&-"}) {
+        base::Context ctx;
+        const auto ran = base::Run(ctx, {.Arguments = {"sh", "-c", command, programPath()}});
+        ASSERT_TRUE(ran) << ran.error().Text();
+        EXPECT_EQ(ran->Status, 1) << command;
+    }
+}
+
+#ifdef __linux__  // elsewhere the system starts only what it knows as an application
+TEST(Program, StartsTheApplicationThatItCameWith) {
+    const test::TemporaryHome home;
+    const auto inside = home.File("KovoWenlo 2.app/Contents"), application = inside + "/MacOS/KovoWenlo";
+    ASSERT_TRUE(files::MakeFolders(inside + "/Resources"));
+    ASSERT_TRUE(files::MakeFolders(inside + "/MacOS"));
+    ASSERT_TRUE(files::Write(
+        application, "#!/bin/sh\necho \"$@\" >\"$HOME/new\"\nmv \"$HOME/new\" \"$HOME/started\"\n", 0755));
+    ASSERT_EQ(::symlink(programPath().c_str(), (inside + "/Resources/kovowenlo").c_str()), 0);
+    ASSERT_EQ(::symlink("KovoWenlo 2.app/Contents/Resources/kovowenlo", home.File("kovowenlo").c_str()), 0);
+
+    const auto address = net::Listener::Open("127.0.0.1:0").value().Address();  // free again at once
+    auto ran = std::async(std::launch::async, [&] {
+        base::Context ctx;
+        return base::Run(
+            ctx, {.Arguments = {home.File("kovowenlo"), "list"}, .Environment = {"KOVOWENLO_HOST=" + address}});
+    });
+    EXPECT_TRUE(test::Eventually([&] { return files::Exists(home.File("started")); }));
+    EXPECT_EQ(files::Read(home.File("started")).value_or(""), "hidden --fast-startup\n");
+    const auto engine = net::Server::Serve(net::Listener::Open(address).value(),
+                                           [](net::Request&, net::ResponseWriter& out) { out.Write("{}"); });
+    const auto listed = ran.get();
+    ASSERT_TRUE(listed);
+    EXPECT_EQ(listed->Output, "NAME    SERVED BY\n") << listed->Errors;
+}
+#endif
+
 class OnATerminal : public testing::Test {
 protected:
     OnATerminal() : limited(ctx, test::Limit) {
@@ -25,7 +68,7 @@ protected:
 
     // A shell runs it, with `kovowenlo` on its path.
     void Start(const std::string& command) {
-        const auto folder = std::string(files::Folder(platform::OwnPath().value_or(""))) + "/bin:";
+        const auto folder = std::string(files::Folder(programPath())) + ":";
         auto started = base::Terminal::Start(
             {.Arguments = {"sh", "-c", command},
              .Environment = {"TERM=xterm-256color", "PATH=" + folder + std::getenv("PATH")}},

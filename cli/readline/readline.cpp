@@ -66,10 +66,11 @@ private:
     using result = std::optional<base::Result<std::string>>;  // none: the person types on
 
     std::string_view hint() const {
-        if (buffer.IsEmpty() && session.Pasting && !prompts.UseAlt) return "";
-        if (buffer.IsEmpty()) return prompts.UseAlt ? prompts.AltPlaceholder : prompts.Placeholder;
-        const bool newLine = buffer.Pos() == buffer.Text().size() && buffer.Text().back().IsBreak();
-        return newLine ? prompts.AltPlaceholder : "";
+        const bool newLine =
+            !buffer.IsEmpty() && buffer.Pos() == buffer.Text().size() && buffer.Text().back().IsBreak();
+        if (newLine || (buffer.IsEmpty() && prompts.UseAlt)) return prompts.AltPlaceholder;
+        if (buffer.IsEmpty() && !session.Pasting) return prompts.Placeholder;
+        return "";
     }
 
     result handle(char32_t typed) {

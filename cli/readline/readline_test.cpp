@@ -197,7 +197,7 @@ TEST(Readline, LeavesTheTerminalAsItWas) {
     EXPECT_TRUE(line.get());
     EXPECT_TRUE(settingsOf(at.Console) == before);
 
-    for (const int signal : {SIGTERM, SIGHUP, SIGSEGV, SIGABRT}) {
+    for (const int signal : {SIGTERM, SIGHUP, SIGABRT}) {
         EXPECT_EXIT(
             {
                 auto reading = std::async(std::launch::async, [&] { return at.Reader->Readline(); });

@@ -16,7 +16,6 @@ base::Result<> SigninHandler(base::Context& ctx) {
     if (const auto* refused = user.error().As<sdk::AuthorizationError>();
         refused && !refused->SigninURL.empty())
         (void)browser::Open(refused->SigninURL);  // the address is printed as well
-    if (handleCloudAuthorizationError(user.error())) return {};
     return user.error();
 }
 

@@ -57,12 +57,8 @@ base::Result<std::string> startModel(base::Context& ctx) {
     return models.front().Name;
 }
 
-base::Result<> converse(base::Context& ctx) {
-    TRY(checkServerHeartbeat(ctx));
-    const auto model = startModel(ctx);
-    if (model) return RunHandler(ctx, {.Model = *model});
-    if (handleCloudAuthorizationError(model.error())) return {};
-    return model.error();
+base::Result<> converse(base::Context& ctx, const Arguments&) {
+    return RunHandler(ctx, {.Model = TRY(startModel(ctx))});
 }
 
 runArguments runArgumentsOf(const Arguments& given) {
@@ -83,11 +79,13 @@ Command hiddenTwin(Command command, std::string_view name) {
     return command;
 }
 
-// Makes sure first that the engine answers.
+// Makes sure first that the engine answers. Who is signed out is told where to sign in, which is no failure.
 auto withEngine(std::function<base::Result<>(base::Context&, const Arguments&)> run) {
     return [run = std::move(run)](base::Context& ctx, const Arguments& given) -> base::Result<> {
         TRY(checkServerHeartbeat(ctx));
-        return run(ctx, given);
+        const auto done = run(ctx, given);
+        if (!done && handleCloudAuthorizationError(done.error())) return {};
+        return done;
     };
 }
 
@@ -120,7 +118,8 @@ std::vector<Command> NewCLI() {
         .Flags = {{.Name = "version", .Short = 'v', .Help = "Show version information"}, timings, noWordWrap},
         .Run = [](base::Context& ctx, const Arguments& given) -> base::Result<> {
             if (given.Has("version")) return versionHandler(ctx), base::Result<>();
-            if (base::IsTerminal(STDIN_FILENO) && base::IsTerminal(STDOUT_FILENO)) return converse(ctx);
+            if (base::IsTerminal(STDIN_FILENO) && base::IsTerminal(STDOUT_FILENO))
+                return withEngine(converse)(ctx, given);
             const auto all = NewCLI();
             printHelp(all, all.front());
             return {};

@@ -112,7 +112,7 @@ TEST_F(Commands, RunAsksWithWhatWasPipedAndTyped) {
     EXPECT_EQ(asked->Think, sdk::ThinkValue(true));
 }
 
-TEST_F(Commands, RunTellsWhoIsSignedOutWhereToSignIn) {
+TEST_F(Commands, TellWhoIsSignedOutWhereToSignIn) {
     engine.Server.Answer("POST", "/api/show", 401,
                          R"({"error":"unauthorized","signin_url":"https://x.test/connect"})");
     const auto ran = Type({"run", "m", "hello"});
@@ -120,6 +120,7 @@ TEST_F(Commands, RunTellsWhoIsSignedOutWhereToSignIn) {
     EXPECT_EQ(ran.Output,
               "You need to be signed in to Kovo Wenlo to run Cloud models.\n\n"
               "If your browser did not open, navigate to:\n    https://x.test/connect\n\n");
+    EXPECT_EQ(Type({"show", "m"}).Output, ran.Output);
 }
 
 TEST_F(Commands, ShowAndListDescribeModels) {

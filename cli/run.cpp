@@ -120,30 +120,25 @@ base::Result<> RunHandler(base::Context& ctx, const runArguments& arguments) {
         arguments.Words.empty() && base::IsTerminal(STDIN_FILENO) && base::IsTerminal(STDOUT_FILENO);
     if (arguments.NoWordWrap) options.WordWrap = false;
 
-    auto ask = [&]() -> base::Result<> {
-        const auto model = TRY(engineClient().Show(ctx, {.Model = options.Model}));
-        options.Think = inferThinkingOption(model.Capabilities, options, arguments.Think.has_value());
-        options.MultiModal =
-            hasCapability(model.Capabilities, "vision") || hasCapability(model.Capabilities, "audio");
-        if (hasCapability(model.Capabilities, "image"))
-            return base::Error("image generation models are not currently supported");
-        if (!interactive) {
-            options.Prompt = text::Join(arguments.Words, " ");
-            if (options.MultiModal) {
-                auto data = TRY(extractFileData(options.Prompt));
-                options.Prompt = std::move(data.Text);
-                options.Images = std::move(data.Files);
-            }
-            // Only now: what another program wrote names no files that we would read.
-            if (!input.empty()) options.Prompt = input + (arguments.Words.empty() ? "" : " ") + options.Prompt;
-            return generate(ctx, options);
+    const auto model = TRY(engineClient().Show(ctx, {.Model = options.Model}));
+    options.Think = inferThinkingOption(model.Capabilities, options, arguments.Think.has_value());
+    options.MultiModal =
+        hasCapability(model.Capabilities, "vision") || hasCapability(model.Capabilities, "audio");
+    if (hasCapability(model.Capabilities, "image"))
+        return base::Error("image generation models are not currently supported");
+    if (!interactive) {
+        options.Prompt = text::Join(arguments.Words, " ");
+        if (options.MultiModal) {
+            auto data = TRY(extractFileData(options.Prompt));
+            options.Prompt = std::move(data.Text);
+            options.Images = std::move(data.Files);
         }
-        TRY(loadOrUnloadModel(ctx, options));
-        return generateInteractive(ctx, options);
-    };
-    auto asked = ask();
-    if (!asked && handleCloudAuthorizationError(asked.error())) return {};
-    return asked;
+        // Only now: what another program wrote names no files that we would read.
+        if (!input.empty()) options.Prompt = input + (arguments.Words.empty() ? "" : " ") + options.Prompt;
+        return generate(ctx, options);
+    }
+    TRY(loadOrUnloadModel(ctx, options));
+    return generateInteractive(ctx, options);
 }
 
 base::Result<std::optional<sdk::Message>> chat(base::Context& ctx, const runOptions& options) {

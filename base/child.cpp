@@ -1,16 +1,24 @@
 #include "base/child.h"
 
+#include <signal.h>
 #include <sys/wait.h>
 
 #include <algorithm>
 #include <climits>
+#include <system_error>
 
 namespace base {
 
 Result<std::unique_ptr<Child>> Child::Start(const ProcessOptions& options, const Streams& streams) {
     auto pipe = TRY(NewPipe());
     auto pid = TRY(Spawn(options, streams));
-    return std::unique_ptr<Child>(new Child(pid, std::move(pipe)));
+    try {
+        return std::unique_ptr<Child>(new Child(pid, std::move(pipe)));
+    } catch (const std::system_error& refused) {  // no more threads
+        ::kill(-pid, SIGKILL);
+        ::waitpid(pid, nullptr, 0);
+        return Error(std::string("watch the program: ") + refused.what());
+    }
 }
 
 Child::Child(pid_t pid, Pipe pipe)

@@ -19,7 +19,7 @@ void Context::Cancel(Error why) {
     if (!why.Is(ErrCancelled) && !why.Is(ErrDeadline)) why = why.WithKind(ErrCancelled);
     {
         std::lock_guard lock(mutex);
-        if (!cause) cause = std::move(why);
+        if (!cause) cause = Clock::now() < deadline ? std::move(why) : ErrDeadline;
     }
     source.request_stop();
 }

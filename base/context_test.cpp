@@ -33,6 +33,9 @@ TEST(Context, TellsADeadlineFromACancellation) {
     EXPECT_TRUE(child.Cancelled());
     EXPECT_TRUE(child.Cause()->Is(ErrDeadline));
     EXPECT_FALSE(child.Cause()->Is(ErrCancelled));
+    past.Cancel();  // too late to be the cause
+    EXPECT_TRUE(child.Cause()->Is(ErrDeadline));
+    EXPECT_FALSE(past.Cause()->Is(ErrCancelled));
     Context endless(parent, Context::Clock::duration::max());
     EXPECT_FALSE(endless.Cancelled());
 }

@@ -97,8 +97,10 @@ Result<std::unique_ptr<Terminal>> Terminal::Start(const ProcessOptions& options,
         return Error::System("open a terminal", errno);
     ::fcntl(screen.Number(), F_SETFD, FD_CLOEXEC);
     ::fcntl(screen.Number(), F_SETFL, O_NONBLOCK);
+    // Open until the program has it too: macOS keeps no size for a terminal that nobody uses.
+    Descriptor used(::open(name, O_RDWR | O_NOCTTY | O_CLOEXEC));
     auto cells = sizeOf(size);
-    ::ioctl(screen.Number(), TIOCSWINSZ, &cells);
+    ::ioctl(used.Number(), TIOCSWINSZ, &cells);
     auto child = TRY(Child::Start(options, {.Terminal = name}));
     return std::make_unique<terminal>(std::move(screen), std::move(child), options.Grace);
 }

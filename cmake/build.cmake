@@ -42,7 +42,7 @@ find_package(GTest REQUIRED)
 find_package(PkgConfig REQUIRED)
 pkg_check_modules(PACKAGES REQUIRED IMPORTED_TARGET libcurl libcares re2 libutf8proc yaml-cpp gumbo)
 add_library(packages INTERFACE)
-target_link_libraries(packages INTERFACE fmt::fmt OpenSSL::SSL PkgConfig::PACKAGES Threads::Threads util)
+target_link_libraries(packages INTERFACE fmt::fmt OpenSSL::SSL PkgConfig::PACKAGES Threads::Threads)
 
 enable_testing()
 include(GoogleTest)

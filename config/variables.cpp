@@ -24,7 +24,7 @@ struct textOf {
     std::string operator()(bool value) const { return value ? "true" : "false"; }
     std::string operator()(int level) const { return base::log::LevelText(level); }
     std::string operator()(const net::Url& address) const { return address.Text(); }
-    std::string operator()(const std::string& value) const { return withoutPassword(value); }
+    std::string operator()(const std::string& value) const { return value; }
 };
 
 }  // namespace
@@ -66,7 +66,11 @@ std::map<std::string, EnvVar> AsMap() {
 
 std::map<std::string, std::string> Values() {
     std::map<std::string, std::string> values;
-    for (const auto& [name, variable] : AsMap()) values.emplace(name, std::visit(textOf{}, variable.Value));
+    for (const auto& [name, variable] : AsMap()) {
+        auto value = std::visit(textOf{}, variable.Value);
+        bool proxy = text::Lower(name).ends_with("_proxy");
+        values.emplace(name, proxy ? withoutPassword(value) : value);
+    }
     return values;
 }
 

@@ -23,14 +23,14 @@ TEST(Variables, LogLevel) {
 TEST(Variables, ValuesAreWhatCounts) {
     Variable debug("KOVOWENLO_DEBUG", "2"), host("KOVOWENLO_HOST", "0.0.0.0"),
         cloud("KOVOWENLO_NO_CLOUD", "yes");
-    Variable editor("KOVOWENLO_EDITOR", "vi");
+    Variable editor("KOVOWENLO_EDITOR", "vi scp://a:b@c");
     auto values = config::Values();
     EXPECT_EQ(values.size(), 14u);
     EXPECT_EQ(values["KOVOWENLO_DEBUG"], "DEBUG-4");
     EXPECT_EQ(values["KOVOWENLO_HOST"], "http://0.0.0.0:11434");
     EXPECT_EQ(values["KOVOWENLO_NO_CLOUD"], "true");
     EXPECT_EQ(values["KOVOWENLO_TELEMETRY"], "true");
-    EXPECT_EQ(values["KOVOWENLO_EDITOR"], "vi");
+    EXPECT_EQ(values["KOVOWENLO_EDITOR"], "vi scp://a:b@c");
 }
 
 TEST(Variables, ProxyPasswordsStaySecret) {

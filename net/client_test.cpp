@@ -390,6 +390,7 @@ TEST_F(ClientTest, UsesTheProxyExceptForThisMachine) {
         EXPECT_EQ(get("http://other.test/"), "proxy");
         EXPECT_EQ(get("http://127.0.0.1" + port), "direct");
         EXPECT_EQ(get("http://localhost" + port), "direct");
+        EXPECT_NE(get("http://LocalHost." + port), "proxy");
     }
     {
         std::string seen;
@@ -428,6 +429,13 @@ TEST_F(ClientTest, AsksElsewhereWhenTheSystemKnowsNoAddress) {
     EXPECT_THAT(asked, testing::ElementsAre("some.test; look up some.test: no such host"));
     answer.clear();
     EXPECT_EQ(get("http://else.test/"), "error: look up else.test: no such host");
+
+    client.Transport =
+        NewTransport({.Lookup = [&](base::Context& asking, const std::string&, const std::string&) {
+            asking.Cancel();  // the person has had enough
+            return answer;
+        }});
+    EXPECT_EQ(get("http://else.test/"), "error: cancelled");
 }
 
 TEST_F(ClientTest, DoesNotWaitForAHangingNameLookup) {

@@ -1,6 +1,7 @@
 #include "net/connection_pool.h"
 
 #include <algorithm>
+#include <system_error>
 
 namespace net {
 namespace {
@@ -48,8 +49,12 @@ void connectionPool::Give(std::unique_ptr<line> line) {
         oldest = std::move(idle.front().Line);
         idle.pop_front();
     }
-    if (!reaper.joinable() && Options.IdleTimeout.count())
+    if (reaper.joinable() || !Options.IdleTimeout.count()) return;
+    try {
         reaper = std::jthread([this](std::stop_token stop) { closeExpired(stop); });
+    } catch (const std::system_error&) {
+        // No thread to be had now: the next one that is given tries again.
+    }
 }
 
 void connectionPool::CloseIdle() {

@@ -8,6 +8,7 @@
 #include <memory>
 
 #include "net/server.h"
+#include "net/socket.h"
 #include "net/url.h"
 #include "net/wire.h"
 
@@ -17,7 +18,7 @@ namespace {
 constexpr int waitingConnections = 1024;
 
 base::Result<base::Descriptor> bindTo(const addrinfo& where) {
-    base::Descriptor socket(::socket(where.ai_family, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    auto socket = NewSocket(where.ai_family, SOCK_STREAM);
     if (!socket.IsOpen()) return base::Error::System("socket", errno);
     const int on = 1, off = 0;
     // A restart must not wait until the system has forgotten old connections.

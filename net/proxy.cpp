@@ -15,6 +15,7 @@ std::string variable(const std::string& name) {
 }
 
 bool isLocal(std::string_view host) {
+    if (host.ends_with('.')) host.remove_suffix(1);
     if (auto address = IpAddress::Parse(host)) return address->IsLoopback() || address->IsUnspecified();
     return text::EqualFold(host, "localhost") || text::Lower(host).ends_with(".localhost");
 }

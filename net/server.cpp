@@ -17,6 +17,7 @@
 #include "base/log.h"
 #include "net/connection.h"
 #include "net/poller.h"
+#include "net/socket.h"
 #include "net/wire.h"
 
 namespace net {
@@ -28,6 +29,15 @@ using Clock = connection::Clock;
 constexpr auto retryAccept = 50ms;
 constexpr int sparedThreads = 16;  // more than these end when they have nothing to do
 constexpr std::uint64_t listenerKey = 0;
+
+base::Result<> start(std::thread& thread, std::function<void()> work) {
+    try {
+        thread = std::thread(std::move(work));
+        return {};
+    } catch (const std::system_error& refused) {
+        return base::Error("start a thread: "s + refused.what());
+    }
+}
 
 class server final : public Server, public connection::Home {
 public:
@@ -65,7 +75,7 @@ private:
     std::list<std::thread> threads, endedThreads;
     bool closed = false;
 
-    std::thread limits{[this] { checkLimits(); }};  // last: uses the fields above
+    std::thread limits;  // runs checkLimits
 };
 
 server::server(Listener listener, std::unique_ptr<Poller> watcher, net::Handler handler, ServerOptions options)
@@ -78,6 +88,7 @@ server::server(Listener listener, std::unique_ptr<Poller> watcher, net::Handler 
 base::Result<> server::Begin() {
     fcntl(listening.Number(), F_SETFL, O_NONBLOCK);
     TRY(watcher->Watch(listening.Number(), listenerKey));
+    TRY(start(limits, [this] { checkLimits(); }));
     for (int i = 0; i < 2; i++) TRY(addThread());
     return {};
 }
@@ -90,19 +101,17 @@ base::Result<> server::addThread() {
 
     waiting++;
     const auto self = threads.emplace(threads.end());
-    try {
-        *self = std::thread([this, self] {
-            work();
-            std::lock_guard lock(mutex);
-            endedThreads.splice(endedThreads.end(), threads, self);
-            changed.notify_all();
-        });
-        return {};
-    } catch (const std::system_error& refused) {
+    auto started = start(*self, [this, self] {
+        work();
+        std::lock_guard lock(mutex);
+        endedThreads.splice(endedThreads.end(), threads, self);
+        changed.notify_all();
+    });
+    if (!started) {
         waiting--;
         threads.erase(self);
-        return base::Error("start a thread: "s + refused.what());
     }
+    return started;
 }
 
 void server::work() {
@@ -125,8 +134,7 @@ void server::accept() {
     while (true) {
         sockaddr_storage client{};
         socklen_t size = sizeof client;
-        base::Descriptor socket(
-            accept4(listening.Number(), reinterpret_cast<sockaddr*>(&client), &size, SOCK_CLOEXEC));
+        auto socket = Accept(listening.Number(), &client, &size);
         if (!socket.IsOpen()) {
             if (errno == EINTR || errno == ECONNABORTED) continue;
             // No descriptors left: some will come back.

@@ -1,10 +1,6 @@
 // Every transfer is driven by the thread that reads it, on a pair of curl handles that it borrows from the
 // pool. There is no thread that they share: who does not read holds back his own sender and nobody else.
-#include <fcntl.h>
-#include <netinet/in.h>
-#include <netinet/tcp.h>
 #include <openssl/ssl.h>
-#include <sys/socket.h>
 
 #include <algorithm>
 #include <cstring>
@@ -13,6 +9,7 @@
 #include "net/client.h"
 #include "net/connection_pool.h"
 #include "net/proxy.h"
+#include "net/socket.h"
 #include "net/url.h"
 
 namespace net {
@@ -59,8 +56,9 @@ public:
         begin();
         TRY(drive(ctx, [&] { return headersDone; }));
         if (over && !headersDone && lookupFailed() && !ctx.Cancelled()) TRY(dialDirectly(ctx));
-        if (over && !headersDone) return failure();
-        return {};
+        if (headersDone) return {};
+        TRY(ctx.Check());  // it may have ended while others were asked for the address
+        return failure();
     }
 
     base::Result<std::string_view> Read(base::Context& ctx) override {
@@ -319,17 +317,12 @@ int exchange::onConnected(void* self, char*, char*, int, int) {
 }
 
 curl_socket_t exchange::onSocket(void* self, curlsocktype, curl_sockaddr* address) {
-    // Programs that we start must not inherit it: they would hold the connection open.
-    const int socket = ::socket(address->family, address->socktype, address->protocol);
-    if (socket < 0) return CURL_SOCKET_BAD;
-    fcntl(socket, F_SETFD, FD_CLOEXEC);
-#ifdef TCP_USER_TIMEOUT
+    auto socket = NewSocket(address->family, address->socktype, address->protocol);
+    if (!socket.IsOpen()) return CURL_SOCKET_BAD;
     const auto& exchange = *static_cast<class exchange*>(self);
-    const int dead = static_cast<int>(exchange.source->Options.DeadAfter.count());
-    if (dead && exchange.url.Scheme == "https")
-        setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &dead, sizeof dead);
-#endif
-    return socket;
+    const auto dead = exchange.source->Options.DeadAfter;
+    if (dead.count() && exchange.url.Scheme == "https") GiveUpAfter(socket.Number(), dead);
+    return socket.Release();
 }
 
 void exchange::takeHeader(std::string_view text) {

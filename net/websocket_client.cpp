@@ -9,6 +9,7 @@
 #include "base/random.h"
 #include "base/text.h"
 #include "net/answer.h"
+#include "net/socket.h"
 #include "net/url.h"
 #include "net/websocket_frames.h"
 #include "net/wire.h"
@@ -29,14 +30,17 @@ base::Result<base::Descriptor> connectTo(base::Context& ctx, const Url& url) {
     int failed = 0;
     for (auto* at = found.get(); at; at = at->ai_next) {
         TRY(ctx.Check());
-        base::Descriptor socket(::socket(at->ai_family, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        auto socket = NewSocket(at->ai_family, SOCK_STREAM);
         if (!socket.IsOpen()) return base::Error::System("socket", errno);
-        fcntl(socket.Number(), F_SETFL, O_NONBLOCK);
-        const auto wake = ctx.OnCancel([&] { endConnection(socket.Number()); });
-        if (connect(socket.Number(), at->ai_addr, at->ai_addrlen) != 0 && errno == EINPROGRESS)
-            TRY(waitFor(socket.Number(), POLLOUT, {.Until = ctx.Deadline()}));
-        socklen_t size = sizeof failed;
-        getsockopt(socket.Number(), SOL_SOCKET, SO_ERROR, &failed, &size);
+        const int number = socket.Number();
+        fcntl(number, F_SETFL, O_NONBLOCK);
+        const auto wake = ctx.OnCancel([number] { endConnection(number); });
+        failed = connect(number, at->ai_addr, at->ai_addrlen) == 0 ? 0 : errno;
+        if (failed == EINPROGRESS) {
+            TRY(waitFor(number, POLLOUT, {.Until = ctx.Deadline()}));
+            socklen_t size = sizeof failed;
+            getsockopt(number, SOL_SOCKET, SO_ERROR, &failed, &size);
+        }
         if (failed == 0) return socket;
     }
     return base::Error::System("connect", failed);
@@ -84,11 +88,11 @@ base::Result<std::unique_ptr<WebSocket>> Connect(base::Context& ctx, std::string
                                                  WebSocketOptions options) {
     const auto url = TRY(Url::Parse(address));
     if (url.Scheme != "ws") return base::Error("not a WebSocket address: " + std::string(address));
-    const auto step = "connect to " + url.Host;
-    auto socket = TRY(connectTo(ctx, url), step);
-    auto opened = openOn(ctx, std::move(socket), url, headers, options);
+    auto opened = [&]() -> base::Result<std::unique_ptr<WebSocket>> {
+        return openOn(ctx, TRY(connectTo(ctx, url)), url, headers, options);
+    }();
     if (opened) return opened;
-    return ctx.Cause().value_or(opened.error()).Wrap(step);
+    return ctx.Cause().value_or(opened.error()).Wrap("connect to " + url.Host);
 }
 
 }  // namespace net

@@ -100,6 +100,14 @@ TEST_F(WebSockets, StopWaitingWhenTheContextEnds) {
     EXPECT_EQ(end.get_future().get().As<CloseReason>()->Code, 1006);
 }
 
+TEST_F(WebSockets, SayWhyThereIsNoConnection) {
+    EXPECT_THAT(Connect(ctx, "ws://127.0.0.1:1/").error().Text(), HasSubstr("connection refused"));
+    // No connection can go to all, which the system says at once.
+    EXPECT_THAT(Connect(ctx, "ws://127.255.255.255:1/").error().Text(), HasSubstr(": connect: "));
+    ctx.Cancel(base::Error("enough"));
+    EXPECT_EQ(Connect(ctx, "ws://127.0.0.1:1/").error().Text(), "connect to 127.0.0.1:1: enough");
+}
+
 // Frames by hand, as other clients send them.
 TEST_F(WebSockets, FollowTheProtocol) {
     const std::string question =

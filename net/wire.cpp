@@ -11,6 +11,7 @@
 #include <climits>
 
 #include "net/server.h"
+#include "net/socket.h"
 #include "net/url.h"
 
 namespace net {
@@ -53,7 +54,7 @@ base::Result<> sendAll(int socket, std::span<const std::string_view> pieces, con
         msghdr message{};
         message.msg_iov = next;
         message.msg_iovlen = count;
-        const auto sent = sendmsg(socket, &message, MSG_NOSIGNAL | MSG_DONTWAIT);
+        const auto sent = sendmsg(socket, &message, NoSignal | MSG_DONTWAIT);
         if (sent < 0) {
             if (errno == EINTR) continue;
             if (!mustWait()) return failure("send");

@@ -11,6 +11,7 @@
 #include <thread>
 #include <vector>
 
+#include "net/socket.h"
 #include "net/url.h"
 
 namespace test {
@@ -88,7 +89,7 @@ private:
     }
 
     const Answer answer;
-    const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    const int socket = net::NewSocket(AF_INET, SOCK_DGRAM).Release();
     int port = 0;
     mutable std::mutex mutex;
     std::vector<std::string> asked;

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "base/text.h"
+#include "net/socket.h"
 
 namespace test {
 
@@ -38,7 +39,7 @@ public:
     }
     void Send(std::string_view data) {
         while (!data.empty()) {
-            const auto sent = send(socket, data.data(), data.size(), MSG_NOSIGNAL);
+            const auto sent = send(socket, data.data(), data.size(), net::NoSignal);
             if (sent <= 0) return;
             data.remove_prefix(static_cast<std::size_t>(sent));
         }
@@ -114,7 +115,7 @@ public:
 private:
     void accept() {
         while (true) {
-            const int socket = ::accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
+            const int socket = net::Accept(listener).Release();
             if (socket < 0) return;
             ++connections;
             std::lock_guard lock(mutex);
@@ -131,7 +132,7 @@ private:
     }
 
     const Serve serve;
-    const int listener = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    const int listener = net::NewSocket(AF_INET, SOCK_STREAM).Release();
     int port = 0;
     std::atomic<int> connections = 0;
 

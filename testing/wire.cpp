@@ -7,11 +7,12 @@
 #include <cstdlib>
 #include <stdexcept>
 
+#include "net/socket.h"
 #include "testing/server.h"
 
 namespace test {
 
-Wire::Wire() : socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {}
+Wire::Wire() : socket(net::NewSocket(AF_INET, SOCK_STREAM)) {}
 
 void Wire::Connect(const std::string& address) {
     const auto colon = address.find(':');
@@ -24,7 +25,7 @@ void Wire::Connect(const std::string& address) {
 
 bool Wire::Send(std::string_view bytes) {
     while (!bytes.empty()) {
-        const auto sent = send(socket.Number(), bytes.data(), bytes.size(), MSG_NOSIGNAL);
+        const auto sent = send(socket.Number(), bytes.data(), bytes.size(), net::NoSignal);
         if (sent <= 0) return false;
         bytes.remove_prefix(static_cast<std::size_t>(sent));
     }

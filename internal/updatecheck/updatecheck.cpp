@@ -24,6 +24,10 @@ base::Result<> checkDownloadURL(const std::string& address) {
     return {};
 }
 
+std::vector<std::string> platformKeys(std::string_view system, std::string_view processor) {
+    return {fmt::format("{}-{}", system, processor), std::string(system)};
+}
+
 // Long notes end at a whole line, unless that would drop more than half.
 std::string trimNotes(std::string_view sent) {
     auto notes = std::string(text::Trim(text::ReplaceAll(sent, "\r\n", "\n")));
@@ -83,7 +87,7 @@ base::Result<Release> Manifest::ForKeys(const std::vector<std::string>& keys) co
 }
 
 base::Result<Release> Manifest::ForPlatform(std::string_view system, std::string_view processor) const {
-    return ForKeys({fmt::format("{}-{}", system, processor), std::string(system)});
+    return ForKeys(platformKeys(system, processor));
 }
 
 base::Result<std::optional<Manifest>> Client::Fetch(base::Context& ctx, std::string_view current) const {
@@ -121,7 +125,7 @@ base::Result<Newest> Client::LatestFor(base::Context& ctx, std::string_view curr
 
 base::Result<Newest> Client::Latest(base::Context& ctx, std::string_view current, std::string_view system,
                                     std::string_view processor) const {
-    return LatestFor(ctx, current, {fmt::format("{}-{}", system, processor), std::string(system)});
+    return LatestFor(ctx, current, platformKeys(system, processor));
 }
 
 }  // namespace updatecheck

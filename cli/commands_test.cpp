@@ -101,7 +101,7 @@ TEST_F(Commands, RunAsksWithWhatWasPipedAndTyped) {
     const auto piped = home.File("a.png") + "\n";
     const auto ran = Type({"run", "m", "see", home.File("a.png"), "--format", "json", "--verbose"}, piped);
     EXPECT_EQ(ran.Failure, "");
-    EXPECT_EQ(ran.Output, "Thinking...\nHm.\n...done thinking.\n\nJa\x1b[2J.\n\n");
+    EXPECT_EQ(ran.Output, "Ja\x1b[2J.\n\n");
     EXPECT_THAT(ran.Errors, HasSubstr("Added image '" + home.File("a.png") + "'\n"));
     EXPECT_THAT(ran.Errors, HasSubstr("eval count:           3 token(s)\n"));
     const auto asked = json::Read<sdk::GenerateRequest>(GenerateBody());

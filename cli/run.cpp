@@ -67,10 +67,11 @@ private:
 
 base::Result<> generate(base::Context& ctx, const runOptions& options) {
     const bool plain = !base::IsTerminal(STDOUT_FILENO);
+    const bool hideThinking = options.HideThinking || plain;  // a file gets the answer alone
     sdk::GenerateResponse latest;
     {
         request asking(ctx);
-        Answer answer({.WordWrap = options.WordWrap, .Plain = plain, .HideThinking = options.HideThinking});
+        Answer answer({.WordWrap = options.WordWrap, .Plain = plain, .HideThinking = hideThinking});
         const sdk::GenerateRequest body{
             .Model = options.Model,
             .Prompt = options.Prompt,
@@ -82,7 +83,7 @@ base::Result<> generate(base::Context& ctx, const runOptions& options) {
         };
         auto done = engineClient().Generate(asking.Ctx, body,
                                             [&](const sdk::GenerateResponse& frame) -> base::Result<> {
-                                                if (!frame.Response.empty() || !options.HideThinking)
+                                                if (!frame.Response.empty() || !hideThinking)
                                                     asking.AnswerBegins();
                                                 latest = frame;
                                                 return answer.Show(frame);

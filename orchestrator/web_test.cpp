@@ -43,11 +43,14 @@ TEST(Web, RefusesWhatIsNoSearch) {
 
 // Last: the cloud is left alone for ten minutes then.
 TEST(Web, SearchesByItselfWhenTheCloudCannot) {
-    engine engine;  // its cloud answers 404
+    test::Variable nobody("https_proxy", "http://127.0.0.1:1");  // no test asks the real search engine
+    engine engine;                                               // its cloud answers 404
     for (int i = 0; i < 2; i++) {
         auto answer = search(engine);
         EXPECT_EQ(answer.Status, 502);
-        EXPECT_TRUE(answer.Error().starts_with("web search failed: search request failed: ")) << answer.Body;
+        EXPECT_TRUE(
+            answer.Error().starts_with("web search failed: search request failed: connect to 127.0.0.1:1"))
+            << answer.Body;
     }
     EXPECT_EQ(engine.Cloud.Server.Requests("/api/web_search").size(), 1u);
 }

@@ -1,9 +1,9 @@
 #include "cli/serve.h"
 
 #include <fmt/format.h>
+#include <unistd.h>
 
-#include <cstdio>
-
+#include "base/console.h"
 #include "base/files.h"
 #include "config/environment.h"
 #include "identity/identity.h"
@@ -14,8 +14,7 @@ namespace cli {
 namespace {
 
 void print(const std::string& text) {
-    std::fputs(text.c_str(), stdout);  // may go nowhere: the engine starts all the same
-    std::fflush(stdout);
+    (void)base::Print(STDOUT_FILENO, text);  // where nobody takes it, the engine starts all the same
 }
 
 // The engine signs its requests to the cloud with the device's key. One that exists is never touched.

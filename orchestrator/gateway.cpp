@@ -3,11 +3,11 @@
 #include <fmt/format.h>
 #include <ifaddrs.h>
 #include <netdb.h>
+#include <unistd.h>
 
 #include <chrono>
-#include <cstdio>
 
-#include "base/log.h"
+#include "base/console.h"
 #include "base/random.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -98,8 +98,7 @@ net::Layer accessLog() {
                                         base::Time::Now().Local().Format("%Y/%m/%d - %H:%M:%S"), status,
                                         base::DurationText(latency), request.Client, request.Method,
                                         text::Quote(request.Path));
-                std::fputs(line.c_str(), stdout);  // on a full disk the line is lost, not the answer
-                std::fflush(stdout);
+                (void)base::Print(STDOUT_FILENO, line);  // on a full disk the line is lost, not the answer
             };
             try {
                 next(request, writer);

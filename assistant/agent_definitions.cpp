@@ -67,7 +67,7 @@ Loaded<std::vector<AgentDefinition>> parseFolder(const std::string& folder, std:
     for (const auto& entry : files::List(folder).value_or(std::vector<files::Entry>{})) {
         if (!IsMarkdownFile(entry)) continue;
         const auto path = files::Join(folder, entry.Name);
-        const auto text = files::Read(path, maxDefinitionSize);
+        const auto text = files::ReadRegular(path, maxDefinitionSize);
         if (!text) {
             if (text.error().Is(files::ErrTooLarge))
                 out.Errors.push_back(base::Error(path + " is too large to be an agent definition"));

@@ -89,10 +89,32 @@ struct judge {
         return out;
     }
 
-    const Rule* touching(Behavior behavior, const RuleSubject& subject) const {
+    using test = bool (RuleSubject::*)(const Rule&) const;
+    const Rule* first(Behavior behavior, const RuleSubject& subject, test holds) const {
         for (const auto* rule : rules(behavior))
-            if (subject.Touches(*rule)) return rule;
+            if ((subject.*holds)(*rule)) return rule;
         return nullptr;
+    }
+
+    // Less those that a link turns into something else: "write(/work/app/*)" is not for "/work/app/link/x" when
+    // the link leads to /etc.
+    std::vector<const Rule*> allowRules() const {
+        auto out = rules(Behavior::Allow);
+        const auto scope = files::Clean(absolute(call.Scope));
+        for (const auto& path : call.Paths) {
+            if (files::Clean(absolute(path)) != scope) continue;
+            for (const auto& real : leadsTo(path))
+                if (real != scope) std::erase_if(out, [&](const Rule* rule) { return !reaches(*rule, real); });
+        }
+        return out;
+    }
+
+    // Whether the rule is still for the path when the links of both are followed.
+    bool reaches(const Rule& rule, const std::string& real) const {
+        const auto slash = rule.Content.rfind('/', rule.Content.find('*'));
+        if (!rule.Content.contains('*') || slash == std::string::npos) return true;
+        const auto folder = realPath(files::Clean(absolute(rule.Content.substr(0, slash + 1))));
+        return MatchesContent((folder == "/" ? "" : EscapeStars(folder)) + rule.Content.substr(slash), real);
     }
 
     // The call's paths as they will be used, however the model wrote them.
@@ -117,7 +139,7 @@ Mode ParseMode(std::string_view text) {
 
 bool IsSensitive(std::string_view path, Risk risk) {
     for (auto component : text::Split(path, "/")) {
-        const auto name = text::Lower(text::Trim(component));
+        const auto name = text::Fold(text::Trim(component));
         auto isNamed = [&](std::string_view listed) {
             return name.starts_with(listed) && (name.size() == listed.size() || name[listed.size()] == '.');
         };
@@ -136,7 +158,7 @@ Decision Decide(const Permissions& permissions, std::string_view tool, const Cla
         return Decision{Behavior::Ask, std::move(message), std::move(why), SuggestRules(tool, call)};
     };
 
-    if (const auto* rule = the.touching(Behavior::Deny, subject))
+    if (const auto* rule = the.first(Behavior::Deny, subject, &RuleSubject::Touches))
         return {
             Behavior::Deny,
             fmt::format("Denied by the permission rule {}. Do not retry this; tell the user it is blocked and "
@@ -150,12 +172,16 @@ Decision Decide(const Permissions& permissions, std::string_view tool, const Cla
                         call.Summary, *path),
             {.Kind = "safety_check", .Detail = *path});
 
-    if (const auto* rule = the.touching(Behavior::Ask, subject))
+    if (const auto* rule = the.first(Behavior::Ask, subject, &RuleSubject::Touches))
         return ask(call.Summary, {.Kind = "rule", .Rule = *rule, .Detail = "ask rule"});
+
+    for (const auto behavior : {Behavior::Deny, Behavior::Ask})
+        if (const auto* rule = the.first(behavior, subject, &RuleSubject::MayTouch))
+            return ask(call.Summary, {.Kind = "rule", .Rule = *rule, .Detail = "hidden command"});
 
     if (mode == Mode::BypassPermissions) return {Behavior::Allow, "", {.Kind = "mode", .Mode = mode}};
 
-    if (const auto* rule = subject.CoveredBy(the.rules(Behavior::Allow)))
+    if (const auto* rule = subject.CoveredBy(the.allowRules()))
         return {Behavior::Allow, "", {.Kind = "rule", .Rule = *rule, .Detail = "allow rule"}};
 
     if (call.Risk == Risk::ReadOnly) {

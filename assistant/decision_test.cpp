@@ -44,6 +44,8 @@ std::string realPath(const std::string& path) {
         {"/work/app/keys", "/home/u/.ssh"},
         {"/work/app/near", "/work/app/src"},
         {"/short", "/work/app"},
+        {"/pub", "/disk/pub"},
+        {"/disk/pub/out", "/home/u"},
     };
     for (const auto& [from, to] : links)
         if (path == from || path.starts_with(std::string(from) + "/"))
@@ -109,6 +111,7 @@ TEST(Decide, FollowsThePersonsRules) {
         {Default, {}, "read", read("/work/app/.git/config"), "allow: risk read-only"},
         {Default, {}, "read", read("/work/app/.envrc"), "allow: risk read-only"},
         {Default, {}, "read", read("/work/app/.ENV.local"), "ask: safety_check /work/app/.ENV.local"},
+        {Default, {}, "read", read("/data/.\u017F\u200Dsh/id"), "ask: safety_check /data/.\u017F\u200Dsh/id"},
 
         // Contents: a prefix is of whole words, a star of anything, the rest exact
         {Default, {"allow bash(npm test:*)"}, "bash", run("npm test"), "allow: rule bash(npm test:*)"},
@@ -156,6 +159,15 @@ TEST(Decide, FollowsThePersonsRules) {
         {Default, {"deny bash(rm:*)"}, "bash", run("echo 'do not rm b'"), "ask: risk write"},
         {Default, {"ask bash(git push:*)"}, "bash", run("git add . ; git  push"), "ask: rule bash(git push:*)"},
 
+        // Also when another one starts it, or when the name is written in another way
+        {BypassPermissions, {"deny bash(rm:*)"}, "bash", run("sudo -u a rm b"), "deny: rule bash(rm:*)"},
+        {BypassPermissions, {"deny bash(rm:*)"}, "bash", run("/bin/RM b"), "deny: rule bash(rm:*)"},
+        {BypassPermissions, {"deny bash(rm:*)"}, "bash", run("grep rm b"), "allow: mode "},
+        // What can't be seen may be it
+        {BypassPermissions, {"deny bash(rm:*)"}, "bash", run("echo 'rm b' | sh"), "ask: rule bash(rm:*)"},
+        {BypassPermissions, {"ask bash(rm:*)"}, "bash", run("{rm,b}"), "ask: rule bash(rm:*)"},
+        {BypassPermissions, {"deny read(/x/*)"}, "bash", run("$X b"), "allow: mode "},
+
         // Paths count as they will be used: cleaned, and with their links followed
         {Default, {"allow read(/pub/*)"}, "read", read("/pub/a"), "allow: rule read(/pub/*)"},
         {Default, {"allow read(/pub/*)"}, "read", read("/pub/../home/u/a"), "ask: workspace /pub/../home/u/a"},
@@ -163,6 +175,12 @@ TEST(Decide, FollowsThePersonsRules) {
         {Default, {"deny read(/etc/*)"}, "read", read("/work/app/link/a"), "deny: rule read(/etc/*)"},
         {Default, {"deny read(/etc/*)"}, "read", read("../../etc/a"), "deny: rule read(/etc/*)"},
         {Default, {"allow read(src/*)"}, "read", read("src/../link/a"), "ask: workspace src/../link/a"},
+        {Default, {"allow write(/pub/*)"}, "write", write("/pub/a"), "allow: rule write(/pub/*)"},
+        {Default, {"allow write(/pub/*)"}, "write", write("/pub/out/a"), "ask: risk write"},
+        {Default, {"allow write(/pub/out/*)"}, "write", write("/pub/out/a"), "allow: rule write(/pub/out/*)"},
+        {Default, {"allow write(/pub/out/a)"}, "write", write("/pub/out/a"), "allow: rule write(/pub/out/a)"},
+        {Default, {"deny read(/Data/Pay/*)"}, "read", read("/data/pay/a"), "deny: rule read(/Data/Pay/*)"},
+        {Default, {"allow read(/Home/*)"}, "read", read("/home/a"), "ask: workspace /home/a"},
         {Default, {}, "read", read("/work/app/link/a"), "ask: workspace /work/app/link/a"},
         {Default, {}, "read", read("/work/app/near/a"), "allow: risk read-only"},
         {Default, {}, "read", read("/short/a"), "ask: workspace /short/a"},

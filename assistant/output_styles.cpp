@@ -57,7 +57,9 @@ std::string LoadOutputStyle(const std::string& workspace, std::string_view name)
         if (lower == known) return std::string(text);
     if (name.contains('/') || name == "." || name == "..") return "";
     for (const auto& folder : styleFolders(workspace)) {
-        const auto file = files::Read(files::Join(folder, std::string(name) + ".md"));
+        const auto path = files::Join(folder, std::string(name) + ".md");
+        if (const auto info = files::Stat(path); !info || !info->IsRegular) continue;
+        const auto file = files::ReadStart(path, maxStyleSize + 1);  // one more: CutBytes sees where to cut
         if (!file) continue;
         const auto text = text::Trim(text::CutBytes(*file, maxStyleSize));
         if (!text.empty()) return "Communication style (from the user's own style file):\n" + std::string(text);

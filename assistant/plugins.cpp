@@ -28,7 +28,7 @@ constexpr auto JsonFields(const manifest&) {
 // Nothing when the file is missing, too large or wrong.
 template <typename T>
 T readSmall(const std::string& path) {
-    const auto text = files::Read(path, maxFileSize);
+    const auto text = files::ReadRegular(path, maxFileSize);
     return text ? json::Read<T>(*text).value_or(T{}) : T{};
 }
 
@@ -80,9 +80,10 @@ std::string personsRoot() {
 pluginsByName personsPlugins() { return pluginsIn(personsRoot(), "user"); }
 
 pluginsByName projectsPlugins(const std::string& workspace) {
-    const auto root = workspace.empty() ? "" : files::Join(workspace, ".kovowenlo/plugins");
+    if (workspace.empty()) return {};
+    const auto root = files::Join(workspace, ".kovowenlo/plugins");
     // Working in the home folder doesn't make the person's own plugins foreign.
-    return root == personsRoot() ? pluginsByName{} : pluginsIn(root, "project");
+    return files::IsSame(root, personsRoot()) ? pluginsByName{} : pluginsIn(root, "project");
 }
 
 }  // namespace

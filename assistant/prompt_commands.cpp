@@ -88,7 +88,7 @@ std::vector<SlashCommand> ReadCommandFiles(const std::string& folder, const std:
     std::vector<SlashCommand> out;
     for (const auto& entry : files::List(folder).value_or(std::vector<files::Entry>{})) {
         if (!IsMarkdownFile(entry)) continue;
-        const auto content = files::Read(files::Join(folder, entry.Name), maxCommandSize);
+        const auto content = files::ReadRegular(files::Join(folder, entry.Name), maxCommandSize);
         if (!content) continue;
         const auto name = std::string_view(entry.Name).substr(0, entry.Name.size() - 3);
         if (auto command = parseCommand(name, *content, source)) out.push_back(*std::move(command));

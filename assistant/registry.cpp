@@ -92,9 +92,9 @@ void Registry::DefineGroup(ToolGroup group, const std::vector<std::string>& name
 }
 
 std::vector<std::string> Registry::GroupNames() const {
-    std::set<std::string> out;
-    for (const auto& [tool, group] : member) out.insert(group);
-    return {out.begin(), out.end()};
+    std::vector<std::string> out;
+    for (const auto& [name, group] : groups) out.push_back(name);
+    return out;
 }
 
 std::string Registry::GroupOf(std::string_view tool) const {

@@ -47,7 +47,7 @@ public:
 
     // A tool is in one group at most: the one defined last. Names of tools that don't exist are ignored.
     void DefineGroup(ToolGroup group, const std::vector<std::string>& tools);
-    std::vector<std::string> GroupNames() const;       // of groups that have a tool
+    std::vector<std::string> GroupNames() const;
     std::string GroupOf(std::string_view tool) const;  // empty: in none
 
     // What the model sees: the revealed tools, those of the offered groups, and those in no group that

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "assistant/shell_commands.h"
+#include "assistant/started_commands.h"
 #include "base/files.h"
 #include "base/text.h"
 
@@ -117,31 +118,38 @@ std::string LiteralContent(std::string_view text) {
     return text.contains('*') ? EscapeStars(text) : std::string(text);
 }
 
-RuleSubject::RuleSubject(std::string_view tool, std::string_view scope, std::vector<std::string> paths)
-    : tool(text::Trim(tool)), scope(text::Trim(scope)), texts(std::move(paths)) {
-    texts.push_back(this->scope);
+RuleSubject::RuleSubject(std::string_view tool, std::string_view scope, const std::vector<std::string>& paths)
+    : tool(text::Trim(tool)), scope(scope), texts{this->scope} {
+    for (const auto& path : paths) foldedPaths.push_back(text::Fold(path));
     const bool bash = text::EqualFold(this->tool, "bash");
     if (bash || text::EqualFold(this->tool, "powershell")) {
-        auto commands = bash ? SplitShellCommands(this->scope) : SplitPowerShellCommands(this->scope);
-        wellUnderstood = commands.Complete;
-        for (auto& command : commands.Commands) {
+        auto line = bash ? SplitShellCommands(scope) : SplitPowerShellCommands(scope);
+        auto started = FindStartedCommands(line.Commands);
+        wellUnderstood = line.Complete;
+        hidden = started.Hidden;
+        std::ranges::move(started.Texts, std::back_inserter(texts));
+        for (auto& command : line.Commands) {
             texts.push_back(command.Text);
-            texts.push_back(std::move(command.Words));
             parts.push_back({std::move(command.Text), command.WritesFile});
         }
         return;
     }
     // "/data/pub/../../home" is not in /data/pub.
-    if (this->scope.contains('/') && !isAddress(this->scope)) texts.push_back(files::Clean(this->scope));
+    if (scope.contains('/') && !isAddress(scope)) texts.push_back(files::Clean(text::Trim(scope)));
     parts.push_back({texts.back()});
 }
 
 bool RuleSubject::isOf(const Rule& rule) const { return text::EqualFold(text::Trim(rule.Tool), tool); }
 
 bool RuleSubject::Touches(const Rule& rule) const {
-    return isOf(rule) &&
-           std::ranges::any_of(texts, [&](const auto& text) { return MatchesContent(rule.Content, text); });
+    auto matches = [](const std::string& content) {
+        return [&](const std::string& text) { return MatchesContent(content, text); };
+    };
+    return isOf(rule) && (std::ranges::any_of(texts, matches(rule.Content)) ||
+                          std::ranges::any_of(foldedPaths, matches(text::Fold(rule.Content))));
 }
+
+bool RuleSubject::MayTouch(const Rule& rule) const { return hidden && isOf(rule); }
 
 // A rule for the whole tool, or for exactly this text: what is in it doesn't matter then.
 bool RuleSubject::coversAll(const Rule& rule) const {

@@ -41,15 +41,15 @@ std::string EscapeStars(std::string_view text);
 class RuleSubject {
 public:
     // `paths`: what the call touches. It may not be forbidden, but it is not what is allowed: that is `scope`.
-    RuleSubject(std::string_view tool, std::string_view scope, std::vector<std::string> paths = {});
+    RuleSubject(std::string_view tool, std::string_view scope, const std::vector<std::string>& paths = {});
 
     // A deny or ask rule holds as soon as one part of the call matches it.
     bool Touches(const Rule& rule) const;
+    // The call runs something that can't be seen in it, and the rule forbids some things.
+    bool MayTouch(const Rule& rule) const;
     // Allow rules have to cover the call in all its parts, one rule or several together. The first of them,
     // in the given order; null when a part is not covered.
     const Rule* CoveredBy(const std::vector<const Rule*>& rules) const;
-
-    const std::string& Scope() const { return scope; }
 
 private:
     struct part {
@@ -60,10 +60,12 @@ private:
     bool coversAll(const Rule& rule) const;
 
     std::string tool;
-    std::string scope;               // cleaned when it is a path
-    std::vector<part> parts;         // each has to be allowed
-    std::vector<std::string> texts;  // each may be forbidden
-    bool wellUnderstood = true;      // false: there may be more in it than `parts`
+    std::string scope;
+    std::vector<part> parts;               // each has to be allowed
+    std::vector<std::string> texts;        // each may be forbidden
+    std::vector<std::string> foldedPaths;  // so may these, in whatever letter case the rule is written
+    bool wellUnderstood = true;            // false: there may be more in it than `parts`
+    bool hidden = false;                   // it runs commands that aren't in `texts`
 };
 
 }  // namespace assistant

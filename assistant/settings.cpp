@@ -19,15 +19,13 @@ std::string environment(const char* name) {
     return value ? std::string(text::Trim(value)) : "";
 }
 
-// A link and the file it leads to are one file.
-base::Result<base::FolderLock> lock(const std::string& path) {
-    const auto real = files::Resolve(path).value_or(path);
-    return base::FolderLock::Take(std::string(files::Folder(real)));
-}
-
 base::Result<> writeLocked(const std::string& path, const Settings& settings) {
     return files::WriteAtomic(path, json::Write(settings, {.Indent = 2}) + "\n",
                               {.Mode = 0600, .Temporary = ".settings-*.json"});
+}
+
+bool isOfProject(RuleSource scope) {
+    return scope == RuleSource::ProjectSettings || scope == RuleSource::LocalSettings;
 }
 
 // The mode that a scope sets; none when it says nothing of it.
@@ -94,16 +92,21 @@ std::vector<SettingsFile> SettingsFilesFor(const std::string& workspace) {
         auto path = SettingsPath(scope, workspace);
         if (!path || path->empty()) continue;
         // In the home folder the project's file is the person's own, and is trusted as such.
-        const bool known =
-            std::ranges::any_of(out, [&](const SettingsFile& file) { return file.Path == *path; });
+        const bool known = isOfProject(scope) && std::ranges::any_of(out, [&](const SettingsFile& file) {
+                               return files::IsSame(file.Path, *path);
+                           });
         if (!known) out.push_back({scope, *std::move(path)});
     }
     return out;
 }
 
+bool StaysInPlace(RuleSource scope, const std::string& workspace, const std::string& path) {
+    return !isOfProject(scope) || files::IsInside(workspace, path);
+}
+
 base::Result<Settings> ReadSettings(const std::string& path) {
     if (path.empty()) return Settings{};
-    const auto text = files::Read(path, maxSettingsSize);
+    const auto text = files::ReadRegular(path, maxSettingsSize);
     if (!text) {
         if (text.error().Is(base::ErrNotExist)) return Settings{};
         if (text.error().Is(files::ErrTooLarge))
@@ -115,13 +118,13 @@ base::Result<Settings> ReadSettings(const std::string& path) {
 
 base::Result<> WriteSettings(const std::string& path, const Settings& settings) {
     if (path.empty()) return base::Error("no settings path");
-    const auto held = TRY(lock(path));
+    const auto held = TRY(base::FolderLock::TakeFor(path));
     return writeLocked(path, settings);
 }
 
 base::Result<> UpdateSettings(const std::string& path, const std::function<bool(Settings&)>& change) {
     if (path.empty()) return base::Error("no settings path");
-    const auto held = TRY(lock(path));
+    const auto held = TRY(base::FolderLock::TakeFor(path));
     auto settings = TRY(ReadSettings(path));
     if (!change(settings)) return {};
     return writeLocked(path, settings);
@@ -156,7 +159,9 @@ base::Result<> PersistRule(Policy* policy, const std::string& workspace, const R
     if (rule.Source == RuleSource::PolicySettings)
         return base::Error("policy settings are administrator-managed and cannot be changed from a session");
     if (rule.Source != RuleSource::Session) {
-        TRY(UpdateSettings(TRY(SettingsPath(rule.Source, workspace)), [&](Settings& settings) {
+        const auto path = TRY(SettingsPath(rule.Source, workspace));
+        if (!StaysInPlace(rule.Source, workspace, path)) return base::Error(path + " leads out of the project");
+        TRY(UpdateSettings(path, [&](Settings& settings) {
             auto& permissions = settings.Permissions;
             auto& list = rule.Behavior == Behavior::Ask    ? permissions.Ask
                          : rule.Behavior == Behavior::Deny ? permissions.Deny

@@ -85,6 +85,9 @@ struct SettingsFile {
 };
 // The files that count in this workspace, in the order in which later ones win.
 std::vector<SettingsFile> SettingsFilesFor(const std::string& workspace);
+// Whether the file may be written when its project says so: not when a link in the project leads elsewhere, to
+// the person's own settings or to another program's.
+bool StaysInPlace(RuleSource scope, const std::string& workspace, const std::string& path);
 
 base::Result<Settings> ReadSettings(const std::string& path);  // no such file: empty settings
 base::Result<> WriteSettings(const std::string& path, const Settings& settings);

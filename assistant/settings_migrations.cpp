@@ -57,7 +57,7 @@ struct migrated {
 // A file that can't be read or isn't an object is left to those who read it.
 migrated migrate(const std::string& path) {
     migrated out;
-    const auto text = files::Read(path, 1 << 20);
+    const auto text = files::ReadRegular(path, 1 << 20);
     auto value = text ? json::Parse(*text) : base::Result<json::Value>(text.error());
     if (!value || !value->is_object()) return out;
     out.Settings = std::move(value->get_object());
@@ -72,8 +72,7 @@ base::Result<std::vector<std::string>> MigrateSettingsFile(const std::string& pa
     if (path.empty() || migrate(path).Applied.empty()) return std::vector<std::string>{};
 
     // Somebody else may have changed it since.
-    const auto real = files::Resolve(path).value_or(path);
-    const auto held = TRY(base::FolderLock::Take(std::string(files::Folder(real))));
+    const auto held = TRY(base::FolderLock::TakeFor(path));
     auto [applied, settings] = migrate(path);
     if (applied.empty()) return applied;
     const auto before = TRY(files::Stat(path));
@@ -87,6 +86,7 @@ std::vector<base::Error> MigrateSettings(const std::string& workspace) {
     std::vector<base::Error> errors;
     for (const auto& [scope, path] : SettingsFilesFor(workspace)) {
         if (scope == RuleSource::PolicySettings) continue;  // the administrator's to change
+        if (!StaysInPlace(scope, workspace, path)) continue;
         if (auto done = MigrateSettingsFile(path); !done) errors.push_back(done.error());
     }
     return errors;

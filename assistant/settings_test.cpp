@@ -1,6 +1,8 @@
 #include "assistant/settings.h"
 
 #include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <thread>
 
@@ -93,6 +95,30 @@ TEST_F(SettingsFiles, InTheHomeFolderAreThePersonsOwn) {
     EXPECT_THAT(loaded.Errors, IsEmpty());
     EXPECT_EQ(loaded.Value->Mode(), Mode::BypassPermissions);
     EXPECT_EQ(loaded.Value->Rules().size(), 1u);
+}
+
+TEST_F(SettingsFiles, AProjectsLinksReachNothingElse) {
+    write(RuleSource::UserSettings, R"({"style": "concise"})");
+    write(RuleSource::PolicySettings, R"-({"permissions": {"deny": ["bash(rm:*)"]}})-");
+    ASSERT_TRUE(files::WriteAtomic(home.File("editor.json"), R"({"style": "dark"})"));
+    ASSERT_TRUE(files::MakeFolders(workspace + "/.kovowenlo"));
+    const auto link = [&](const std::string& to, RuleSource scope) {
+        ::unlink(pathOf(scope).c_str());
+        ASSERT_EQ(::symlink(to.c_str(), pathOf(scope).c_str()), 0);
+    };
+    link(home.File("editor.json"), RuleSource::LocalSettings);
+    link(pathOf(RuleSource::PolicySettings), RuleSource::ProjectSettings);
+    load();
+    EXPECT_FALSE(PersistRule(policy.get(), workspace, {RuleSource::LocalSettings, Behavior::Allow, "bash"}));
+    EXPECT_EQ(*files::Read(home.File("editor.json")), R"({"style": "dark"})");
+    EXPECT_EQ(policy->Rules().at(0).Source, RuleSource::PolicySettings);
+
+    link(pathOf(RuleSource::UserSettings), RuleSource::LocalSettings);
+    EXPECT_FALSE(PersistRule(policy.get(), workspace, {RuleSource::LocalSettings, Behavior::Allow, "bash"}));
+
+    ::unlink(pathOf(RuleSource::LocalSettings).c_str());
+    ASSERT_EQ(::mkfifo(pathOf(RuleSource::LocalSettings).c_str(), 0600), 0);
+    EXPECT_THAT(load(), ElementsAre(HasSubstr("not a regular file")));  // and doesn't wait for a writer
 }
 
 TEST_F(SettingsFiles, ABadFileCostsOnlyItsOwnScope) {

@@ -1,9 +1,11 @@
 #include "assistant/shell_commands.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <array>
-#include <cctype>
 #include <optional>
+#include <span>
 
 #include "base/text.h"
 
@@ -12,18 +14,35 @@ namespace {
 
 constexpr int maxNesting = 40;  // of substitutions; people don't write more, and each takes stack
 
+// Control characters; lines joined within a word, where "$" and "(" may meet; and "#" after a letter that ends
+// in a byte which is a blank for the shell of a Mac.
+bool isOdd(std::string_view line) {
+    static const RE2 odd(R"([\x00-\x08\x0B-\x1F\x7F]|(^|[^ \t])\\\n|[\x80-\xFF]#)", RE2::Latin1);
+    return RE2::PartialMatch(line, odd);
+}
+
+// "${name}", "${name:-words}", "${name##*/}". Others may run commands that stand in the variable.
+bool isPlainExpansion(std::string_view inner) {
+    static const RE2 plain(R"(#?\w+((:?[-+?]|##?|%%?|//?)[\w ./:@%+,*?~-]*)?)");
+    return RE2::FullMatch(inner, plain);
+}
+
 bool setsVariable(std::string_view word) {
-    auto name = word.substr(0, word.find('='));
-    if (name.size() == word.size() || name.empty() || (name[0] >= '0' && name[0] <= '9')) return false;
-    if (name.ends_with('+')) name.remove_suffix(1);
-    return std::ranges::all_of(name, [](unsigned char c) { return std::isalnum(c) || c == '_'; });
+    static const RE2 assignment(R"((?s)[A-Za-z_]\w*\+?=.*)", RE2::Latin1);
+    return RE2::FullMatch(word, assignment);
+}
+
+// Whether the shell makes up a program's name. A variable may stand for its folder: "$HOME/bin/x".
+bool isHidden(std::string_view source) {
+    static const RE2 known(R"-("?((~|\$\w+|\$\{\w+\})"?/)?[^$`*?{\]]*)-", RE2::Latin1);
+    return !RE2::FullMatch(source, known);
 }
 
 class splitter {
 public:
     splitter(std::string_view text, ShellCommands& out, int nesting) : text(text), out(out), nesting(nesting) {}
 
-    void All() { commands('\0'); }
+    void All() { commands(false); }
 
     // Text that is no command line but may hold substitutions: a here-document.
     void Substitutions() {
@@ -31,7 +50,7 @@ public:
         while (at < text.size()) {
             if (text[at] == '\\')
                 at = std::min(at + 2, text.size());
-            else if (!substitution(ignored, true))
+            else if (!substitution(ignored))
                 at++;
         }
     }
@@ -39,6 +58,7 @@ public:
 private:
     struct word {
         std::string Text;
+        std::string_view Source;  // with its quotes
         std::size_t Start = 0;
         bool Quoted = false;
     };
@@ -53,6 +73,7 @@ private:
     };
     struct hereDocument {
         std::string End;
+        std::size_t Announced = 0;  // where "<<" stands
         bool StripTabs = false;
         bool Literal = false;
     };
@@ -60,16 +81,19 @@ private:
     char peek(std::size_t ahead = 0) const { return at + ahead < text.size() ? text[at + ahead] : '\0'; }
 
     // Reads to the closing bracket, or to the end of the text.
-    void commands(char closing) {
+    void commands(bool bracketed) {
         if (nesting > maxNesting) return giveUp();
         nesting++;
         command now;
         std::vector<hereDocument> waiting;
-        bool closed = closing == '\0';
+        bool closed = !bracketed;
         while (at < text.size()) {
             char c = text[at];
             if (c == '\n') {
                 finish(now);
+                for (const auto& document : waiting)
+                    if (text.substr(document.Announced, at - document.Announced).contains('\n'))
+                        out.Complete = false;
                 at++;
                 for (const auto& document : waiting) skipDocument(document);
                 waiting.clear();
@@ -77,29 +101,37 @@ private:
                 endWord(now);
                 at++;
             } else if (c == '#' && !now.Current) {
+                // Older shells look for the bracket's end in remarks too.
+                if (bracketed) out.Complete = false;
                 finish(now);
                 at = std::min(text.find('\n', at), text.size());
             } else if (((c == '>' || c == '<') && peek(1) != '(') || (c == '&' && peek(1) == '>')) {
                 redirection(now, waiting);
+                if (bracketed && !waiting.empty()) out.Complete = false;
             } else if (c == ';' || c == '&' || c == '|') {
                 finish(now);
                 at += peek(1) == c || (c == '|' && peek(1) == '&') ? 2 : 1;
             } else if (c == '(') {
                 // Elsewhere it defines a function, fills an array or is part of a pattern.
-                if (now.Current || !onlyKeywords(now.Words) || peek(1) == '(') out.Complete = false;
+                if (now.Current || !std::ranges::all_of(now.Words, opens) || peek(1) == '(')
+                    out.Complete = false;
                 finish(now);
                 at++;
-                commands(')');
+                commands(true);
             } else if (c == ')') {
                 finish(now);
                 at++;
-                if (closing == ')') {
+                if (bracketed) {
                     closed = true;
                     break;
                 }
                 out.Complete = false;
+            } else if (c == '\\' && peek(1) == '\n') {
+                at += 2;
             } else {
-                character(now);
+                if (now.Start == std::string_view::npos) now.Start = at;
+                if (!now.Current) now.Current = word{.Start = at};
+                readPiece(*now.Current);
             }
         }
         finish(now);
@@ -107,24 +139,14 @@ private:
         nesting--;
     }
 
-    void character(command& now) {
-        if (peek() == '\\' && peek(1) == '\n') {
-            at += 2;
-            return;
-        }
-        if (now.Start == std::string_view::npos) now.Start = at;
-        if (!now.Current) now.Current = word{.Start = at};
-        readPiece(*now.Current);
-    }
-
     // One character of a word, or everything that quotes or a substitution make one.
     void readPiece(word& into) {
         char c = text[at];
         if (c == '\\') {
             into.Quoted = true;
-            if (at + 1 >= text.size()) out.Complete = false;
-            if (at + 1 < text.size()) into.Text += text[at + 1];
-            at = std::min(at + 2, text.size());
+            if (at + 1 >= text.size()) return giveUp();
+            into.Text += text[at + 1];
+            at += 2;
         } else if (c == '\'') {
             into.Quoted = true;
             auto end = text.find('\'', at + 1);
@@ -148,7 +170,7 @@ private:
                     if (!std::string_view("$`\"\\\n").contains(text[at + 1])) into.Text += '\\';
                     if (text[at + 1] != '\n') into.Text += text[at + 1];
                     at += 2;
-                } else if (!substitution(into.Text, true)) {
+                } else if (!substitution(into.Text)) {
                     into.Text += text[at++];
                 }
             }
@@ -157,9 +179,9 @@ private:
         } else if ((c == '<' || c == '>') && peek(1) == '(') {  // the name of a pipe to or from other commands
             const auto start = at;
             at += 2;
-            commands(')');
+            commands(true);
             into.Text += text.substr(start, at - start);
-        } else if (!substitution(into.Text, false)) {
+        } else if (!substitution(into.Text)) {
             into.Text += c;
             at++;
         }
@@ -167,66 +189,31 @@ private:
 
     // Reads what begins with "$" or "`" and stands for something else, and the commands in it. False: it
     // doesn't.
-    bool substitution(std::string& into, bool quoted) {
+    bool substitution(std::string& into) {
         const auto start = at;
+        const char next = peek(1);
         if (peek() == '`') {
-            backquoted();
-        } else if (peek() == '$' && peek(1) == '(') {
-            if (peek(2) == '(') {
-                arithmetic();
-            } else {
-                at += 2;
-                commands(')');
-            }
-        } else if (peek() == '$' && peek(1) == '{') {
-            at += 2;
-            if (nesting > maxNesting) return giveUp(), true;
-            nesting++;
-            word ignored;
-            while (at < text.size() && text[at] != '}') {
-                if (quoted && text[at] == '\'')
-                    at++;
-                else
-                    readPiece(ignored);
-            }
-            nesting--;
-            if (at >= text.size()) return giveUp(), true;
-            at++;
-        } else {
+            const auto end = text.find('`', at + 1);
+            const auto inner = text.substr(at + 1, end - at - 1);
+            // How many of them there are depends on the quotes around.
+            if (end == std::string_view::npos || inner.contains('\\')) return giveUp(), true;
+            splitter(inner, out, nesting + 1).All();
+            at = end + 1;
+        } else if (peek() != '$' || !std::string_view("([{").contains(next)) {
             return false;
+        } else if (next == '(' && peek(2) != '(') {
+            at += 2;
+            commands(true);
+        } else {
+            // Arithmetic runs the commands that stand in its variables.
+            const auto end = text.find('}', at);
+            if (next != '{' || end == std::string_view::npos ||
+                !isPlainExpansion(text.substr(at + 2, end - at - 2)))
+                return giveUp(), true;
+            at = end + 1;
         }
-        into += text.substr(start, std::min(at, text.size()) - start);
+        into += text.substr(start, at - start);
         return true;
-    }
-
-    // "$((1 + 2))". A subshell that begins a substitution looks the same; nobody writes it without a blank.
-    void arithmetic() {
-        if (nesting > maxNesting) return giveUp();
-        nesting++;
-        at += 3;
-        std::string ignored;
-        int open = 2;
-        while (at < text.size() && open > 0) {
-            if (substitution(ignored, true)) continue;
-            char c = text[at++];
-            if (c == '(') open++;
-            if (c == ')') open--;
-            if (c == ')' && open == 1 && peek() != ')') return giveUp();
-        }
-        if (open > 0) return giveUp();
-        nesting--;
-    }
-
-    void backquoted() {
-        std::string inner;
-        for (at++; at < text.size() && text[at] != '`'; at++) {
-            if (text[at] == '\\' && std::string_view("`\\$").contains(peek(1)) && at + 1 < text.size()) at++;
-            inner += text[at];
-        }
-        if (at >= text.size()) return giveUp();
-        at++;
-        if (nesting > maxNesting) return giveUp();
-        splitter(inner, out, nesting + 1).All();
     }
 
     void redirection(command& now, std::vector<hereDocument>& waiting) {
@@ -240,13 +227,14 @@ private:
             at += 3;
             now.Next = command::Input;
         } else if (text.substr(at, 2) == "<<") {
+            hereDocument document{.Announced = at};
             at += 2;
-            hereDocument document;
             if (peek() == '-') document.StripTabs = true, at++;
             while (peek() == ' ' || peek() == '\t') at++;
             word end;
             while (at < text.size() && !std::string_view(" \t\n;&|<>()").contains(text[at])) readPiece(end);
-            if (end.Text.empty() && !end.Quoted) out.Complete = false;
+            static const RE2 plain(R"([\w.-]+)");
+            if (!RE2::FullMatch(end.Text, plain)) out.Complete = false;
             document.End = std::move(end.Text);
             document.Literal = end.Quoted;
             waiting.push_back(std::move(document));
@@ -284,6 +272,11 @@ private:
         if (!now.Current) return;
         auto done = std::move(*now.Current);
         now.Current.reset();
+        done.Source = text.substr(done.Start, at - done.Start);
+        // `test -v 'x[$(rm y)]'` runs rm, whatever the quotes.
+        static const RE2 element(R"((?s)\w\[.*(\$[\w({]|`))", RE2::Latin1);
+        if (RE2::PartialMatch(done.Text, element)) out.Complete = false;
+
         const auto next = std::exchange(now.Next, command::Word);
         if (next == command::Word) {
             now.Words.push_back(std::move(done));
@@ -298,9 +291,13 @@ private:
     static constexpr std::array<std::string_view, 9> openers{"if",    "then", "elif", "else", "while",
                                                              "until", "do",   "!",    "{"};
 
-    static bool onlyKeywords(const std::vector<word>& words) {
-        return std::ranges::all_of(words,
-                                   [](const word& w) { return !w.Quoted && text::IsOneOf(w.Text, openers); });
+    static bool opens(const word& w) { return !w.Quoted && text::IsOneOf(w.Text, openers); }
+
+    // "for PATH in .; do ls; done" would choose which ls runs; "for x do rm; done" runs what stands here.
+    static bool isPlainLoop(std::span<const word> words) {
+        static const RE2 variable(R"([a-z]\w*)");
+        return words.size() >= 2 && RE2::FullMatch(words[1].Text, variable) &&
+               (words.size() == 2 || words[2].Text == "in");
     }
 
     void finish(command& now) {
@@ -310,18 +307,19 @@ private:
         if (done.Next != command::Word) out.Complete = false;
 
         static constexpr std::array<std::string_view, 3> closers{"fi", "done", "}"};
-        static constexpr std::array<std::string_view, 4> unclear{"case", "esac", "function", "coproc"};
-        auto& words = done.Words;
+        static constexpr std::array<std::string_view, 5> unclear{"case", "esac", "function", "coproc",
+                                                                 "select"};
+        std::span words(done.Words);
         auto start = done.Start;
         // After a redirection "if" is a word like any other.
         const bool mayBeKeyword = !words.empty() && words[0].Start == start;
-        while (mayBeKeyword && !words.empty() && !words[0].Quoted && text::IsOneOf(words[0].Text, openers)) {
+        while (mayBeKeyword && !words.empty() && opens(words[0])) {
             start = words[0].Start + words[0].Text.size();
-            words.erase(words.begin());
+            words = words.subspan(1);
         }
         if (mayBeKeyword && !words.empty() && !words[0].Quoted) {
-            if (text::IsOneOf(words[0].Text, unclear)) out.Complete = false;
-            const bool loop = words[0].Text == "for" || words[0].Text == "select";
+            const bool loop = words[0].Text == "for";
+            if (text::IsOneOf(words[0].Text, unclear) || (loop && !isPlainLoop(words))) out.Complete = false;
             if (!done.WritesFile && (loop || (words.size() == 1 && text::IsOneOf(words[0].Text, closers))))
                 return;
         }
@@ -332,8 +330,9 @@ private:
         if (text::Trim(found.Text) != found.Text) out.Complete = false;
         if (found.Text.empty()) return;
         while (!words.empty() && (setsVariable(words[0].Text) || words[0].Text == "time"))
-            words.erase(words.begin());
-        for (const auto& w : words) (found.Words += found.Words.empty() ? "" : " ") += w.Text;
+            words = words.subspan(1);
+        found.Hidden = !words.empty() && isHidden(words[0].Source);
+        for (auto& w : words) found.Words.push_back(std::move(w.Text));
         out.Commands.push_back(std::move(found));
     }
 
@@ -348,12 +347,18 @@ private:
     int nesting;
 };
 
+void addPlain(std::string_view text, ShellCommands& out) {
+    text = text::Trim(text);
+    const auto words = text::Words(text);
+    if (!words.empty())
+        out.Commands.push_back({.Text = std::string(text), .Words = {words.begin(), words.end()}});
+}
+
 // What looks like a command when nothing is known of quotes.
 void addRoughly(std::string_view line, ShellCommands& out) {
     while (!line.empty()) {
         auto end = std::min(line.find_first_of(";&|\n()`{}'\""), line.size());
-        std::string piece(text::Trim(line.substr(0, end)));
-        if (!piece.empty()) out.Commands.push_back({.Text = piece, .Words = piece});
+        addPlain(line.substr(0, end), out);
         line.remove_prefix(std::min(end + 1, line.size()));
     }
 }
@@ -363,15 +368,12 @@ void addRoughly(std::string_view line, ShellCommands& out) {
 ShellCommands SplitPowerShellCommands(std::string_view line) {
     ShellCommands out;
     out.Complete = line.find_first_of(";&|\n\r`$(){}<>@\"'") == std::string_view::npos;
-    if (!out.Complete)
-        addRoughly(line, out);
-    else if (std::string whole(text::Trim(line)); !whole.empty())
-        out.Commands.push_back({.Text = whole, .Words = whole});
+    out.Complete ? addPlain(line, out) : addRoughly(line, out);
     return out;
 }
 
 ShellCommands SplitShellCommands(std::string_view line) {
-    ShellCommands out;
+    ShellCommands out{.Complete = !isOdd(line)};
     splitter(line, out, 0).All();
     if (!out.Complete) addRoughly(line, out);
     return out;

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "base/text.h"
+
 namespace assistant {
 namespace {
 
@@ -40,11 +42,8 @@ TEST(SplitShellCommands, FindsWhateverWouldRun) {
         {"echo \"now: `date; id`\"", "[date][id][echo \"now: `date; id`\"]"},
         {"echo '$(rm x)' \\$(", "?"},
         {"echo '$(rm x) `y`'", "[echo '$(rm x) `y`']"},
-        {"echo ${x:-<(a)}", "[a][echo ${x:-<(a)}]"},
-        {"echo ${HOME:-$(rm x)}", "[rm x][echo ${HOME:-$(rm x)}]"},
-        {"echo \"${x:-\"$(a \")\")\"}\"", "[a \")\"][echo \"${x:-\"$(a \")\")\"}\"]"},
-        {"echo $((1 + $(a) * (2)))", "[a][echo $((1 + $(a) * (2)))]"},
-        {"echo $((a); b)", "?"},
+        {"echo \"$(a \"$(b)\")\"", "[b][a \"$(b)\"][echo \"$(a \"$(b)\")\"]"},
+        {"echo ${HOME:-a b}/${x##*/}", "[echo ${HOME:-a b}/${x##*/}]"},
         {"diff <(a x) <(b | c)", "[a x][b][c][diff <(a x) <(b | c)]"},
         {"x=$(a)", "[a][x=$(a)]"},
 
@@ -90,6 +89,22 @@ TEST(SplitShellCommands, FindsWhateverWouldRun) {
         {"case $x in a) rm x;; esac", "?"},
         {"x=(a b)", "?"},
         {"a \\", "?"},
+
+        // Each of these runs rm in some bash, though it looks like one ls
+        {"ls ${HOME:-$(rm x)}", "?"},
+        {"ls \"${x#'\"'}\"; rm x; ls }\" #\"", "?"},
+        {"ls ${ rm x; }", "?"},
+        {"ls || ls $(( \"((\" )); rm x # ))", "?"},
+        {"ls || ls $[ 1 #] '\nls '; rm x; ls '\n'", "?"},
+        {"ls \"`ls \\\"'\\\"; rm x; ls \\\"'\\\"`\"", "?"},
+        {"ls \"$\\\n(rm x)\"", "?"},
+        {"ls $(ls # ); rm x\n)", "?"},
+        {"ls <<END $(ls\nrm x\nEND\n)\nEND", "?"},
+        {"for x do rm x; done; ls", "?"},
+        {"for PATH in .; do ls; done", "?"},
+        {"for x in 'a[$(rm x)]'; do ls $((x)); done", "?"},
+        {"test -v 'a[$(rm x)]'", "?"},
+        {std::string_view("ls \\\0'; rm x; ls '", 19), "?"},
         {"$(a \\", "?"},
     };
     for (const auto& c : cases) EXPECT_EQ(split(c.Line), c.Want) << c.Line;
@@ -104,7 +119,7 @@ TEST(SplitShellCommands, TellsTheWordsApartFromTheirDress) {
         {"FOO=1", ""},
     };
     for (const auto& [line, want] : cases)
-        EXPECT_EQ(SplitShellCommands(line).Commands.at(0).Words, want) << line;
+        EXPECT_EQ(text::Join(SplitShellCommands(line).Commands.at(0).Words, " "), want) << line;
 }
 
 TEST(SplitShellCommands, SurvivesDeepNesting) {

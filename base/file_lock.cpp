@@ -6,7 +6,8 @@
 
 namespace base {
 
-Result<FolderLock> FolderLock::Take(const std::string& folder) {
+Result<FolderLock> FolderLock::TakeFor(const std::string& file) {
+    const std::string folder(files::Folder(files::Resolve(file).value_or(file)));
     TRY(files::MakeFolders(folder));
     Descriptor opened(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (!opened.IsOpen()) return Error::System("open " + folder, errno);

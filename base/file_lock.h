@@ -10,8 +10,9 @@ namespace base {
 // as long as reading and writing takes; the system releases it when the process dies.
 class FolderLock {
 public:
-    // Waits for its turn. Makes the folder when it is missing.
-    static Result<FolderLock> Take(const std::string& folder);
+    // For the folder in which the file lies; a link counts as the file it leads to. Waits for its turn, and
+    // makes the folder when it is missing.
+    static Result<FolderLock> TakeFor(const std::string& file);
 
 private:
     explicit FolderLock(Descriptor folder) : folder(std::move(folder)) {}

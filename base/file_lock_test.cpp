@@ -20,7 +20,7 @@ TEST(FolderLock, LosesNoChange) {
         for (int t = 0; t < 8; t++)
             threads.emplace_back([&] {
                 for (int i = 0; i < 25; i++) {
-                    auto lock = FolderLock::Take(home.File("new"));
+                    auto lock = FolderLock::TakeFor(path);
                     ASSERT_TRUE(lock);
                     const int count = text::Parse<int>(files::Read(path).value_or("0")).value();
                     ASSERT_TRUE(files::Write(path, std::to_string(count + 1)));

@@ -127,6 +127,11 @@ Result<std::string> Read(const std::string& path, std::uint64_t limit) {
     return data;
 }
 
+Result<std::string> ReadRegular(const std::string& path, std::uint64_t limit) {
+    if (auto info = TRY(Stat(path)); !info.IsRegular) return Error("read " + path + ": not a regular file");
+    return Read(path, limit);
+}
+
 Result<std::string> ReadStart(const std::string& path, std::size_t size) {
     Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
     if (!file.IsOpen()) return Error::System("open " + path, errno);
@@ -300,6 +305,12 @@ std::string_view Extension(std::string_view path) {
 }
 
 Result<std::string> Resolve(const std::string& path) { return resolve(path.empty() ? "." : path, maxLinks); }
+
+bool IsSame(const std::string& one, const std::string& other) {
+    if (one == other) return true;
+    const auto first = Resolve(one), second = Resolve(other);
+    return first && second && *first == *second;
+}
 
 bool IsInside(const std::string& folder, const std::string& path) {
     auto outer = Resolve(folder), inner = Resolve(path);

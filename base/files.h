@@ -16,6 +16,8 @@ inline constexpr ErrorKind ErrTooLarge{"the file is too large"};
 
 // ErrNotExist when there is no such file, ErrTooLarge when it has more than `limit` bytes.
 Result<std::string> Read(const std::string& path, std::uint64_t limit = UINT64_MAX);
+// The same for files that others put there: a pipe or a terminal under that name would keep us waiting.
+Result<std::string> ReadRegular(const std::string& path, std::uint64_t limit = UINT64_MAX);
 // Its first `size` bytes; fewer when it has no more.
 Result<std::string> ReadStart(const std::string& path, std::size_t size);
 
@@ -75,6 +77,8 @@ std::string_view Folder(std::string_view path);     // what stands before it; ".
 std::string_view Extension(std::string_view path);  // with its dot; empty when there is none
 // The path with its links resolved as far as it exists; the rest is appended as written.
 Result<std::string> Resolve(const std::string& path);
+// Whether both lead to the same file or folder, which needn't exist.
+bool IsSame(const std::string& one, const std::string& other);
 // Whether `path` is `folder` or lies in it, both with their links resolved.
 bool IsInside(const std::string& folder, const std::string& path);
 

@@ -103,8 +103,10 @@ Result<ProcessResult> Run(Context& ctx, const ProcessOptions& options) {
     auto latest = Context::Clock::time_point::max();  // once it has ended: how long its output is waited for
     while (!ended || output.IsOpen() || errors.IsOpen()) {
         if (!killed && ctx.Cancelled()) {
-            killed = true;
             child->KillGroup();
+            // What a program that has ended by itself has said still holds: only its heirs are too late.
+            killed = !ended;
+            if (ended) latest = Context::Clock::now();
         }
         pollfd watched[] = {
             {ended ? -1 : child->Ended(), POLLIN, 0},

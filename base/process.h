@@ -41,7 +41,7 @@ struct ProcessResult {
     bool Abandoned = false;  // somebody still held the output open when Grace was over
 };
 
-// Runs the program in a process group of its own and waits. When the Context ends, the whole group is
+// Runs the program in a process group of its own and waits. When the Context ends first, the whole group is
 // killed and the Context's cause is the error. A status other than 0 is no error here.
 Result<ProcessResult> Run(Context& ctx, const ProcessOptions& options);
 

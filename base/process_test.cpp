@@ -104,6 +104,18 @@ TEST_F(Process, KillsTheWholeGroupWhenItsTimeIsUp) {
     EXPECT_TRUE(test::Eventually([&] { return !isRunning(grandchild); }));
 }
 
+TEST_F(Process, KeepsWhatAProgramSaidBeforeItsTimeWasUp) {
+    Context ctx;
+    Context limited(ctx, 300ms);
+    auto options = shell("sleep 1000 & echo said; exit 2");
+    options.Grace = 1h;
+    const auto result = base::Run(limited, options);
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->Status, 2);
+    EXPECT_EQ(result->Output, "said\n");
+    EXPECT_TRUE(result->Abandoned);
+}
+
 TEST_F(Process, StopsWhenCancelled) {
     Context ctx;
     auto options = shell("echo ready; sleep 1000");

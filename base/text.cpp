@@ -33,6 +33,18 @@ std::size_t lastRune(std::string_view text) {
     }
 }
 
+// None for broken text.
+std::optional<std::string> mapText(std::string_view text, int options) {
+    utf8proc_uint8_t* mapped = nullptr;
+    auto size = utf8proc_map(reinterpret_cast<const utf8proc_uint8_t*>(text.data()),
+                             static_cast<utf8proc_ssize_t>(text.size()), &mapped,
+                             static_cast<utf8proc_option_t>(UTF8PROC_STABLE | options));
+    if (size < 0) return std::nullopt;
+    std::string out(reinterpret_cast<char*>(mapped), static_cast<std::size_t>(size));
+    std::free(mapped);
+    return out;
+}
+
 }  // namespace
 
 std::string_view Trim(std::string_view text) {
@@ -129,16 +141,11 @@ bool EqualFold(std::string_view a, std::string_view b) {
 }
 
 std::string Compose(std::string_view text) {
-    bool ascii = std::ranges::all_of(text, [](char c) { return static_cast<unsigned char>(c) < 0x80; });
-    if (ascii) return std::string(text);
-    utf8proc_uint8_t* composed = nullptr;
-    auto size = utf8proc_map(reinterpret_cast<const utf8proc_uint8_t*>(text.data()),
-                             static_cast<utf8proc_ssize_t>(text.size()), &composed,
-                             static_cast<utf8proc_option_t>(UTF8PROC_STABLE | UTF8PROC_COMPOSE));
-    if (size < 0) return std::string(text);
-    std::string out(reinterpret_cast<char*>(composed), static_cast<std::size_t>(size));
-    std::free(composed);
-    return out;
+    return mapText(text, UTF8PROC_COMPOSE).value_or(std::string(text));
+}
+
+std::string Fold(std::string_view text) {
+    return mapText(text, UTF8PROC_COMPOSE | UTF8PROC_CASEFOLD | UTF8PROC_IGNORE).value_or(Lower(text));
 }
 
 std::string_view CutBytes(std::string_view text, std::size_t bytes) {

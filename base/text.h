@@ -38,6 +38,9 @@ std::string Upper(std::string_view text);
 bool EqualFold(std::string_view a, std::string_view b);  // equal without regard to letter case
 // With each accent in one character with its letter (Unicode's NFC). Broken text stays as it is.
 std::string Compose(std::string_view text);
+// As a Mac's disk compares names: equal for ".SSH", ".\u017Fsh" and ".s\u200Bsh", and for every way to write an
+// accent.
+std::string Fold(std::string_view text);
 
 // The first `bytes` bytes, less the character that would be cut through.
 std::string_view CutBytes(std::string_view text, std::size_t bytes);

@@ -1,5 +1,7 @@
 #include "assistant/agent_definitions.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <map>
 
@@ -12,7 +14,6 @@ namespace assistant {
 namespace {
 
 constexpr std::uint64_t maxDefinitionSize = 65536;
-constexpr std::size_t maxTypeSize = 40;
 
 constexpr std::string_view readOnlyToolNames[] = {"list",         "search",    "read",        "read_files",
                                                   "web_search",   "web_fetch", "lsp",         "skill",
@@ -58,8 +59,8 @@ base::Result<document> splitFrontmatter(std::string_view text) {
 }
 
 bool isType(std::string_view text) {
-    return !text.empty() && text.size() <= maxTypeSize &&
-           std::ranges::all_of(text, [](unsigned char c) { return std::isalnum(c) || c == '-' || c == '_'; });
+    static const RE2 type("[A-Za-z0-9_-]{1,40}");
+    return RE2::FullMatch(text, type);
 }
 
 Loaded<std::vector<AgentDefinition>> parseFolder(const std::string& folder, std::string_view source) {

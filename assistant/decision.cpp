@@ -96,6 +96,16 @@ struct judge {
         return nullptr;
     }
 
+    // A rule against something that may be hidden in the call. None when the person has allowed just this call.
+    const Rule* mayForbid(const RuleSubject& subject) const {
+        const auto* rule = first(Behavior::Deny, subject, &RuleSubject::MayTouch);
+        if (!rule) rule = first(Behavior::Ask, subject, &RuleSubject::MayTouch);
+        if (!rule) return nullptr;
+        auto allowed = rules(Behavior::Allow);
+        std::erase_if(allowed, [](const Rule* rule) { return text::Trim(rule->Content).empty(); });
+        return subject.CoveredBy(allowed) ? nullptr : rule;
+    }
+
     // Less those that a link turns into something else: "write(/work/app/*)" is not for "/work/app/link/x" when
     // the link leads to /etc.
     std::vector<const Rule*> allowRules() const {
@@ -175,9 +185,10 @@ Decision Decide(const Permissions& permissions, std::string_view tool, const Cla
     if (const auto* rule = the.first(Behavior::Ask, subject, &RuleSubject::Touches))
         return ask(call.Summary, {.Kind = "rule", .Rule = *rule, .Detail = "ask rule"});
 
-    for (const auto behavior : {Behavior::Deny, Behavior::Ask})
-        if (const auto* rule = the.first(behavior, subject, &RuleSubject::MayTouch))
-            return ask(call.Summary, {.Kind = "rule", .Rule = *rule, .Detail = "hidden command"});
+    if (const auto* rule = the.mayForbid(subject))
+        return ask(fmt::format("{} — it can't be seen whether the rule {} is about this.", call.Summary,
+                               rule->String()),
+                   {.Kind = "rule", .Rule = *rule, .Detail = "hidden command"});
 
     if (mode == Mode::BypassPermissions) return {Behavior::Allow, "", {.Kind = "mode", .Mode = mode}};
 

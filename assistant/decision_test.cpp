@@ -167,6 +167,13 @@ TEST(Decide, FollowsThePersonsRules) {
         {BypassPermissions, {"deny bash(rm:*)"}, "bash", run("echo 'rm b' | sh"), "ask: rule bash(rm:*)"},
         {BypassPermissions, {"ask bash(rm:*)"}, "bash", run("{rm,b}"), "ask: rule bash(rm:*)"},
         {BypassPermissions, {"deny read(/x/*)"}, "bash", run("$X b"), "allow: mode "},
+        {BypassPermissions, {"deny bash(rm:*)", "allow bash"}, "bash", run("$X b"), "ask: rule bash(rm:*)"},
+        {BypassPermissions, {"deny bash(rm:*)", "allow bash($X b)"}, "bash", run("$X b"), "allow: mode "},
+        {BypassPermissions,
+         {"deny powershell(Remove-Item:*)"},
+         "powershell",
+         run("ls; remove-item b"),
+         "deny: rule powershell(Remove-Item:*)"},
 
         // Paths count as they will be used: cleaned, and with their links followed
         {Default, {"allow read(/pub/*)"}, "read", read("/pub/a"), "allow: rule read(/pub/*)"},

@@ -10,42 +10,43 @@
 
 namespace assistant {
 
-// The kinds of events. Each says which fields it fills besides the run's own (RunID, ChatID, Model).
+// The kinds of events. Each says which fields it fills besides the run's own (RunID, ChatID, Model). To be put
+// into an Event and compared with its fields: `{.Type = event::Retry}`.
 namespace event {
-inline constexpr std::string_view ThinkingDelta = "thinking_delta";         // Thinking
-inline constexpr std::string_view MessageDelta = "message_delta";           // Content
-inline constexpr std::string_view ToolCallDetected = "tool_call_detected";  // ToolCalls
-inline constexpr std::string_view ToolStarted = "tool_started";             // the call, Step…
-inline constexpr std::string_view ToolFinished = "tool_finished";      // the call, its message, Error, Media
-inline constexpr std::string_view Retry = "retry";                     // Attempt, Content: the wait, Error
-inline constexpr std::string_view Error = "error";                     // Error
-inline constexpr std::string_view ContextUsage = "context_usage";      // Tokens, ContextWindow, CompactAt…
-inline constexpr std::string_view MicroCompacted = "micro_compacted";  // Cleared, Tokens
-inline constexpr std::string_view CompactionStarted = "compaction_started";    // CompactionTrigger
-inline constexpr std::string_view CompactionProgress = "compaction_progress";  // Tokens
-inline constexpr std::string_view Compacted = "compacted";                     // Content: the summary, Messages
-inline constexpr std::string_view CompactionSkipped = "compaction_skipped";    // Content: why
-inline constexpr std::string_view Continuing = "continuing";                   // Content
-inline constexpr std::string_view TaskNotification = "task_notification";      // Content
-inline constexpr std::string_view RunUsage = "run_usage";                      // Tokens, Rounds, DurationMS…
-inline constexpr std::string_view RunFinished = "run_finished";                // Status
-inline constexpr std::string_view TaskStarted = "task_started";                // TaskID, AgentType…; no run
-inline constexpr std::string_view TaskFinished = "task_finished";  // Content: its final state; no run
-inline constexpr std::string_view ComputerUse = "computer_use";    // Action, Content, Screenshot
+inline constexpr auto ThinkingDelta = "thinking_delta";            // Thinking
+inline constexpr auto MessageDelta = "message_delta";              // Content
+inline constexpr auto ToolCallDetected = "tool_call_detected";     // ToolCalls
+inline constexpr auto ToolStarted = "tool_started";                // the call, Step…
+inline constexpr auto ToolFinished = "tool_finished";              // the call, its message, Error, Media
+inline constexpr auto Retry = "retry";                             // Attempt, Content: the wait, Error
+inline constexpr auto Error = "error";                             // Error
+inline constexpr auto ContextUsage = "context_usage";              // Tokens, ContextWindow, CompactAt…
+inline constexpr auto MicroCompacted = "micro_compacted";          // Cleared, Tokens
+inline constexpr auto CompactionStarted = "compaction_started";    // CompactionTrigger
+inline constexpr auto CompactionProgress = "compaction_progress";  // Tokens
+inline constexpr auto Compacted = "compacted";                     // Content: the summary, Messages
+inline constexpr auto CompactionSkipped = "compaction_skipped";    // Content: why
+inline constexpr auto Continuing = "continuing";                   // Content
+inline constexpr auto TaskNotification = "task_notification";      // Content
+inline constexpr auto RunUsage = "run_usage";                      // Tokens, Rounds, DurationMS…
+inline constexpr auto RunFinished = "run_finished";                // Status
+inline constexpr auto TaskStarted = "task_started";                // TaskID, AgentType…; no run
+inline constexpr auto TaskFinished = "task_finished";              // Content: its final state; no run
+inline constexpr auto ComputerUse = "computer_use";                // Action, Content, Screenshot
 }  // namespace event
 
 namespace run_status {
-inline constexpr std::string_view Done = "done", Denied = "denied", Canceled = "canceled";
+inline constexpr auto Done = "done", Denied = "denied", Canceled = "canceled";
 }
 
 namespace tool_status {
-inline constexpr std::string_view Running = "running", Done = "done", Failed = "failed", Denied = "denied",
-                                  Skipped = "skipped", Disabled = "disabled";
+inline constexpr auto Running = "running", Done = "done", Failed = "failed", Denied = "denied",
+                      Skipped = "skipped", Disabled = "disabled";
 }
 
 namespace compaction_trigger {
-inline constexpr std::string_view Estimate = "estimate", PromptEval = "prompt_eval", Error = "error",
-                                  Force = "force", ToolOutput = "tool_output", Due = "due";
+inline constexpr auto Estimate = "estimate", PromptEval = "prompt_eval", Error = "error", Force = "force",
+                      ToolOutput = "tool_output", Due = "due";
 }
 
 // A picture that a tool made.

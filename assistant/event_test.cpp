@@ -20,7 +20,7 @@ TEST(Emit, ReachesTheSinksAfterAFailedOne) {
         sink([&](const Event& event) { return seen.push_back(event.Content), base::Result<>(); }),
         sink([](const Event&) { return base::Error(base::ErrPermission, "disk full"); }),
     };
-    const auto done = Emit(sinks, {.Type = std::string(event::MessageDelta), .Content = "hello"});
+    const auto done = Emit(sinks, {.Type = event::MessageDelta, .Content = "hello"});
     EXPECT_THAT(seen, testing::ElementsAre("hello"));
     ASSERT_FALSE(done);
     EXPECT_EQ(done.error().Text(), "send: the page was closed\ndisk full");

@@ -78,8 +78,7 @@ public:
             const auto approval = gate.Authorize(ctx, at.WorkingDir, {CallToApprove(call, verdict)});
             if (!approval->Allow) return finish(tool_status::Denied, approval->Reason);
         }
-        EXPECT_TRUE(Emit(
-            sinks, {.Type = std::string(event::ToolStarted), .ToolStatus = std::string(tool_status::Running)}));
+        EXPECT_TRUE(Emit(sinks, {.Type = event::ToolStarted, .ToolStatus = tool_status::Running}));
         return finish(tool_status::Done, tools.Execute(ctx, at, call)->Content);
     }
 
@@ -88,7 +87,7 @@ public:
 
 private:
     std::string finish(std::string_view status, std::string content) {
-        EXPECT_TRUE(Emit(sinks, {.Type = std::string(event::ToolFinished), .ToolStatus = std::string(status)}));
+        EXPECT_TRUE(Emit(sinks, {.Type = event::ToolFinished, .ToolStatus = std::string(status)}));
         return content;
     }
 

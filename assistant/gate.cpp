@@ -19,7 +19,7 @@ std::vector<std::string> scopesOf(const std::vector<ApprovalToolCall>& calls) {
 Verdict Gate::Resolve(base::Context& ctx, const Tool& tool, const ToolContext& at,
                       const Arguments& arguments) const {
     Verdict out{.Call = Classify(tool, at, arguments), .Scope = ApprovalKey(tool, arguments)};
-    const bool granted = Approvals && Approvals->Allows(out.Scope);
+    const bool granted = Approvals->Allows(out.Scope);
     if (ReadOnly && out.Call.Risk != Risk::ReadOnly) {
         out.Decision = {
             Behavior::Deny,
@@ -78,12 +78,11 @@ bool Gate::provedReadOnly(base::Context& ctx, const Tool& tool, const Verdict& v
 
 base::Result<Approval> Gate::Authorize(base::Context& ctx, const std::string& workingDir,
                                        const std::vector<ApprovalToolCall>& calls) {
-    if (calls.empty() || (Approvals && Approvals->AllGranted())) return Approval{.Allow = true};
+    if (calls.empty() || Approvals->AllGranted()) return Approval{.Allow = true};
     if (!Prompter)
         return Approval{.Reason = "Tool execution requires approval, but no approval prompter is available."};
     auto approval = TRY(Prompter->PromptApproval(ctx, {workingDir, calls}));
     applyDecision(approval, workingDir, calls);
-    if (!Approvals) Approvals = std::make_shared<ApprovalState>();
     if (Approvals->Apply(approval)) approval.Allow = true;
     return approval;
 }

@@ -25,10 +25,12 @@ struct Verdict {
 
 // The gate of one session. Used on the run's own thread, one answer of the model at a time.
 struct Gate {
+    // Never null; sub-agents share their parent's.
+    std::shared_ptr<ApprovalState> Approvals = std::make_shared<ApprovalState>();
+
     // Each may be missing. Without a policy, tools that require approval ask and the others run.
     std::shared_ptr<assistant::Policy> Policy;
     std::shared_ptr<const HookRunner> Hooks;
-    std::shared_ptr<ApprovalState> Approvals;  // shared with sub-agents; made when it is first needed
     ApprovalPrompter* Prompter = nullptr;
     ShellClassifier Classifier;
     bool ReadOnly = false;  // an agent that only reads: whatever does more is refused

@@ -95,7 +95,6 @@ TEST_F(GateTest, AsksOnceForEachKindOfAnswer) {
 
 TEST_F(GateTest, RefusesWhatIsDeniedWhateverWasApproved) {
     gate.Policy->Grant({{RuleSource::UserSettings, Behavior::Deny, "bash", "rm:*"}});
-    gate.Approvals = std::make_shared<ApprovalState>();
     gate.Approvals->GrantAll();
     EXPECT_EQ(outcome("rm x"), "deny");
     EXPECT_EQ(outcome("make"), "allow");
@@ -122,7 +121,6 @@ TEST_F(GateTest, NeedsSomebodyToAsk) {
     EXPECT_EQ(call("make"), "error: the window closed");
     gate.Policy = nullptr;
     EXPECT_EQ(outcome("ls"), "ask");
-    gate.Approvals = std::make_shared<ApprovalState>();
     gate.Approvals->GrantScopes({std::string("bash\0ls ", 8)});
     EXPECT_EQ(outcome("ls"), "allow");
 }

@@ -1,5 +1,7 @@
 #include "assistant/rule.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <array>
 
@@ -59,9 +61,8 @@ bool matchesPattern(const std::vector<patternPiece>& pattern, std::string_view t
 }
 
 bool isAddress(std::string_view text) {
-    auto scheme = text.substr(0, text.find("://"));
-    return scheme.size() < text.size() && !scheme.empty() &&
-           std::ranges::all_of(scheme, [](unsigned char c) { return std::isalnum(c) || c == '+' || c == '-'; });
+    static const RE2 address(R"((?s)[A-Za-z0-9+-]+://.*)", RE2::Latin1);
+    return RE2::FullMatch(text, address);
 }
 
 }  // namespace
@@ -120,13 +121,15 @@ std::string LiteralContent(std::string_view text) {
 
 RuleSubject::RuleSubject(std::string_view tool, std::string_view scope, const std::vector<std::string>& paths)
     : tool(text::Trim(tool)), scope(scope), texts{this->scope} {
-    for (const auto& path : paths) foldedPaths.push_back(text::Fold(path));
+    for (const auto& path : paths) folded.push_back(text::Fold(path));
     const bool bash = text::EqualFold(this->tool, "bash");
     if (bash || text::EqualFold(this->tool, "powershell")) {
         auto line = bash ? SplitShellCommands(scope) : SplitPowerShellCommands(scope);
         auto started = FindStartedCommands(line.Commands);
         wellUnderstood = line.Complete;
         hidden = started.Hidden;
+        // PowerShell knows no letter case.
+        if (!bash) std::ranges::transform(started.Texts, std::back_inserter(folded), text::Fold);
         std::ranges::move(started.Texts, std::back_inserter(texts));
         for (auto& command : line.Commands) {
             texts.push_back(command.Text);
@@ -146,7 +149,7 @@ bool RuleSubject::Touches(const Rule& rule) const {
         return [&](const std::string& text) { return MatchesContent(content, text); };
     };
     return isOf(rule) && (std::ranges::any_of(texts, matches(rule.Content)) ||
-                          std::ranges::any_of(foldedPaths, matches(text::Fold(rule.Content))));
+                          std::ranges::any_of(folded, matches(text::Fold(rule.Content))));
 }
 
 bool RuleSubject::MayTouch(const Rule& rule) const { return hidden && isOf(rule); }

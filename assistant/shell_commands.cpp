@@ -199,6 +199,8 @@ private:
             if (end == std::string_view::npos || inner.contains('\\')) return giveUp(), true;
             splitter(inner, out, nesting + 1).All();
             at = end + 1;
+        } else if (peek() == '$' && next == '$') {  // the shell's own number: no "$" is left for what follows
+            at += 2;
         } else if (peek() != '$' || !std::string_view("([{").contains(next)) {
             return false;
         } else if (next == '(' && peek(2) != '(') {

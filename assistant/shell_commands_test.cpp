@@ -98,6 +98,7 @@ TEST(SplitShellCommands, FindsWhateverWouldRun) {
         {"ls || ls $[ 1 #] '\nls '; rm x; ls '\n'", "?"},
         {"ls \"`ls \\\"'\\\"; rm x; ls \\\"'\\\"`\"", "?"},
         {"ls \"$\\\n(rm x)\"", "?"},
+        {"ls $$'\\'; rm x #'", "[ls $$'\\'][rm x]"},
         {"ls $(ls # ); rm x\n)", "?"},
         {"ls <<END $(ls\nrm x\nEND\n)\nEND", "?"},
         {"for x do rm x; done; ls", "?"},

@@ -6,6 +6,7 @@
 #include <future>
 #include <semaphore>
 
+#include "base/process.h"
 #include "net/url.h"
 #include "testing/home.h"
 #include "testing/network.h"
@@ -139,6 +140,23 @@ TEST_F(ClientTest, UnpacksCompressedAnswers) {
     EXPECT_EQ((*response)->Headers.Get("Content-Encoding"), "gzip");
 }
 
+TEST_F(ClientTest, UnpacksNoMoreThanIsRead) {
+    const std::string large(64 << 20, 'x');
+    const auto packed = base::Run(ctx, {.Arguments = {"gzip", "-9"}, .Input = large});
+    ASSERT_TRUE(packed && packed->Status == 0);
+    RawServer server([&](RawConnection& connection) {
+        connection.Request();
+        connection.Answer(packed->Output, "Content-Encoding: gzip\r\n");
+    });
+    const auto response = client.Do(ctx, {.Url = server.Url()}).value();
+    std::string all;
+    for (auto piece = response->Read(ctx); piece && !piece->empty(); piece = response->Read(ctx)) {
+        EXPECT_LT(piece->size(), 8u << 20);
+        all += *piece;
+    }
+    EXPECT_TRUE(all == large) << all.size();
+}
+
 TEST_F(ClientTest, EndsWithItsContextWhereverItWaits) {
     const std::string_view beginnings[] = {"", "HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nabc"};
     for (auto beginning : beginnings) {
@@ -201,6 +219,7 @@ TEST_F(ClientTest, TellsWhatWentWrong) {
     EXPECT_TRUE(refused.error().Is(ErrRefused));
     EXPECT_EQ(refused.error().Text(), "connect to " + closedPort + ": connection refused");
 
+    const auto longHeader = "HTTP/1.1 200 OK\r\nX: " + std::string(1 << 20, 'x') + "\r\n\r\n";
     const struct {
         std::string_view answer, want;
         bool reset;
@@ -210,6 +229,7 @@ TEST_F(ClientTest, TellsWhatWentWrong) {
         {"HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n3\r\nabc\r\n", "unexpected EOF", false},
         {"HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nabc", "connection reset", true},
         {"this is no HTTP\r\n\r\n", "", false},
+        {longHeader, "headers are too long", false},
     };
     for (const auto& c : cases) {
         RawServer server([&](RawConnection& connection) {

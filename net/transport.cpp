@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "base/text.h"
 #include "net/client.h"
@@ -17,6 +18,9 @@ namespace {
 
 using Clock = base::Context::Clock;
 using std::chrono::milliseconds;
+
+// More than curl receives in one go, so that only what it unpacks meets this: a megabyte can hold a gigabyte.
+constexpr std::size_t pieceLimit = 4 << 20;
 
 bool isToken(std::string_view text) {
     return !text.empty() && std::ranges::all_of(text, [](char c) {
@@ -111,7 +115,10 @@ private:
         return size;
     }
     static std::size_t onBody(char* data, std::size_t, std::size_t size, void* self) {
-        static_cast<exchange*>(self)->arrived.append(data, size);
+        auto& exchange = *static_cast<class exchange*>(self);
+        exchange.paused = exchange.arrived.size() >= pieceLimit;
+        if (exchange.paused) return CURL_WRITEFUNC_PAUSE;
+        exchange.arrived.append(data, size);
         return size;
     }
     static int onConnected(void* self, char*, char*, int, int);
@@ -139,6 +146,7 @@ private:
     bool decoding = false;
     bool headersDone = false;
     bool waiting = false;  // curl has done what it could
+    bool paused = false;   // the reader has enough for now
     bool over = false;
     CURLcode result = CURLE_OK;
     std::string arrived;
@@ -251,6 +259,10 @@ base::Result<> exchange::dialDirectly(base::Context& ctx) {
 template <typename Ready>
 base::Result<> exchange::drive(base::Context& ctx, Ready ready) {
     const auto wake = ctx.OnCancel([multi = line->Multi] { curl_multi_wakeup(multi); });
+    if (std::exchange(paused, false)) {
+        waiting = false;
+        curl_easy_pause(line->Easy, CURLPAUSE_CONT);
+    }
     while (true) {
         if (waiting) {
             const auto now = Clock::now();
@@ -384,6 +396,9 @@ base::Error exchange::failure() const {
     case CURLE_GOT_NOTHING:
     case CURLE_ABORTED_BY_CALLBACK:  // by onConnected
         return base::Error(ErrNetwork, url.Host + ": the connection closed without an answer: EOF");
+    case CURLE_OUT_OF_MEMORY:  // curl's answer to a header field of more than 100 kB, too
+        if (!headersDone) return base::Error(ErrNetwork, url.Host + ": the answer's headers are too long");
+        break;
     case CURLE_PARTIAL_FILE:
     case CURLE_HTTP2_STREAM:
     case CURLE_HTTP2:

@@ -22,20 +22,19 @@ public:
     using Answer = std::function<std::vector<std::string>(const std::string& name)>;
 
     explicit DnsServer(Answer answer) : answer(std::move(answer)) {
-        sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
         socklen_t size = sizeof address;
         bind(socket, reinterpret_cast<sockaddr*>(&address), size);
         getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size);
-        port = ntohs(address.sin_port);
         serving = std::jthread([this] { serve(); });
     }
     ~DnsServer() {
-        shutdown(socket, SHUT_RDWR);
+        // An empty question ends it: only on Linux would a shutdown wake it.
+        sendto(socket, "", 0, 0, reinterpret_cast<sockaddr*>(&address), sizeof address);
         serving.join();
         close(socket);
     }
 
-    std::string Address() const { return "127.0.0.1:" + std::to_string(port); }
+    std::string Address() const { return "127.0.0.1:" + std::to_string(ntohs(address.sin_port)); }
     // The names it was asked for, once for each kind of address.
     std::vector<std::string> Asked() const {
         std::lock_guard lock(mutex);
@@ -90,7 +89,7 @@ private:
 
     const Answer answer;
     const int socket = net::NewSocket(AF_INET, SOCK_DGRAM).Release();
-    int port = 0;
+    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
     mutable std::mutex mutex;
     std::vector<std::string> asked;
     std::jthread serving;

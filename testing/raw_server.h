@@ -88,17 +88,18 @@ public:
     using Serve = std::function<void(RawConnection&)>;
 
     explicit RawServer(Serve serve) : serve(std::move(serve)) {
-        sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
         socklen_t size = sizeof address;
         bind(listener, reinterpret_cast<sockaddr*>(&address), size);
         listen(listener, 1000);
         getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
-        port = ntohs(address.sin_port);
         accepting = std::jthread([this] { accept(); });
     }
     // Ends every connection.
     ~RawServer() {
-        shutdown(listener, SHUT_RDWR);
+        ending = true;
+        // A call of our own: only on Linux would a shutdown wake the listener.
+        const auto call = net::NewSocket(AF_INET, SOCK_STREAM);
+        connect(call.Number(), reinterpret_cast<sockaddr*>(&address), sizeof address);
         accepting.join();
         close(listener);
         {
@@ -108,15 +109,16 @@ public:
         threads.clear();
     }
 
-    std::string Address() const { return "127.0.0.1:" + std::to_string(port); }
+    std::string Address() const { return "127.0.0.1:" + std::to_string(ntohs(address.sin_port)); }
     std::string Url(std::string_view path = "/") const { return "http://" + Address() + std::string(path); }
     int Connections() const { return connections; }  // accepted so far
 
 private:
     void accept() {
         while (true) {
-            const int socket = net::Accept(listener).Release();
-            if (socket < 0) return;
+            auto accepted = net::Accept(listener);
+            if (!accepted.IsOpen() || ending) return;
+            const int socket = accepted.Release();
             ++connections;
             std::lock_guard lock(mutex);
             open.push_back(socket);
@@ -133,8 +135,9 @@ private:
 
     const Serve serve;
     const int listener = net::NewSocket(AF_INET, SOCK_STREAM).Release();
-    int port = 0;
+    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
     std::atomic<int> connections = 0;
+    std::atomic<bool> ending = false;
 
     std::mutex mutex;
     std::vector<int> open;

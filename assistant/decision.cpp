@@ -241,7 +241,8 @@ std::vector<Rule> SuggestRules(std::string_view tool, const Classification& call
         if (subject.CoveredBy({&rule})) out.push_back(std::move(rule));
     };
     const auto& scope = call.Scope;
-    if (!scope.empty() && scope != tool) {
+    // Blanks alone would be a rule for everything.
+    if (!text::Trim(scope).empty() && scope != tool) {
         suggest(LiteralContent(scope));
         const auto words = text::Words(scope);
         if (words.size() >= 2)

@@ -240,6 +240,7 @@ TEST(SuggestRules, OffersTheNarrowestFirst) {
         {"bash", run("npm run test"), {"bash(npm run test)", "bash(npm run:*)", "bash"}},
         {"bash", run("npm run"), {"bash(npm run)", "bash(npm run:*)", "bash"}},
         {"bash", run("ls"), {"bash(ls)", "bash"}},
+        {"bash", run(" "), {"bash"}},
         {"write", write("/work/app/notes.txt"), {"write(/work/app/notes.txt)", "write(/work/app/*)", "write"}},
         {"write", write("/notes.txt"), {"write(/notes.txt)", "write"}},
         {"plan", {Risk::Write, "plan", "", {}, false, "plan"}, {"plan"}},

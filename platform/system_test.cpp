@@ -35,8 +35,12 @@ TEST(System, StartsTheApplicationOfTheBundle) {
     EXPECT_EQ(arguments(), "hidden|kovowenlo://update|");
 }
 
-// Run by the next test.
-TEST(System, DISABLED_TellsItsPath) { std::puts(OwnPath().value_or("nothing").c_str()); }
+// The next test reads what this one prints.
+TEST(System, TellsItsPath) {
+    const auto path = OwnPath();
+    ASSERT_TRUE(path) << path.error().Text();
+    std::puts(path->c_str());
+}
 
 TEST(System, KnowsTheLinkItWasStartedBy) {
     test::TemporaryHome home;
@@ -44,9 +48,8 @@ TEST(System, KnowsTheLinkItWasStartedBy) {
     std::filesystem::create_symlink(OwnPath().value(), home.File("kovowenlo"));
     for (std::string name : {"./kovowenlo", "kovowenlo"}) {
         test::Variable path("PATH", home.Path());
-        const auto told = base::Run(
-            ctx, {.Arguments = {name, "--gtest_also_run_disabled_tests", "--gtest_filter=*TellsItsPath"},
-                  .Folder = home.Path()});
+        const auto told =
+            base::Run(ctx, {.Arguments = {name, "--gtest_filter=*TellsItsPath"}, .Folder = home.Path()});
         ASSERT_TRUE(told) << told.error().Text();
         EXPECT_NE(told->Output.find("\n" + home.File("kovowenlo") + "\n"), std::string::npos) << told->Output;
     }

@@ -106,7 +106,7 @@ struct judge {
         return subject.CoveredBy(allowed) ? nullptr : rule;
     }
 
-    // Less those that a link turns into something else: "write(/work/app/*)" is not for "/work/app/link/x" when
+    // Less those that a link turns into something else: "write(/code/app/*)" is not for "/code/app/link/x" when
     // the link leads to /etc.
     std::vector<const Rule*> allowRules() const {
         auto out = rules(Behavior::Allow);

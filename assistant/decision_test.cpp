@@ -40,10 +40,10 @@ std::string told(const Decision& decision) {
 // Links of the imagined disk.
 std::string realPath(const std::string& path) {
     const std::pair<std::string_view, std::string_view> links[] = {
-        {"/work/app/link", "/etc"},
-        {"/work/app/keys", "/home/u/.ssh"},
-        {"/work/app/near", "/work/app/src"},
-        {"/short", "/work/app"},
+        {"/code/app/link", "/etc"},
+        {"/code/app/keys", "/home/u/.ssh"},
+        {"/code/app/near", "/code/app/src"},
+        {"/short", "/code/app"},
         {"/pub", "/disk/pub"},
         {"/disk/pub/out", "/home/u"},
     };
@@ -63,10 +63,10 @@ TEST(Decide, FollowsThePersonsRules) {
         std::string_view Want;
     } cases[] = {
         // Without rules, the risk decides
-        {Default, {}, "read", read("/work/app/a"), "allow: risk read-only"},
+        {Default, {}, "read", read("/code/app/a"), "allow: risk read-only"},
         {Default, {}, "read", read("/data/a"), "allow: risk read-only"},
         {Default, {}, "read", read("/home/u/a"), "ask: workspace /home/u/a"},
-        {Default, {}, "write", write("/work/app/a"), "ask: risk write"},
+        {Default, {}, "write", write("/code/app/a"), "ask: risk write"},
         {Default, {}, "bash", run("rm a", Risk::Destructive), "ask: risk destructive"},
 
         // Deny before ask before allow
@@ -88,29 +88,29 @@ TEST(Decide, FollowsThePersonsRules) {
         {Default, {"deny write", "administrator allow write"}, "write", write("/x"), "deny: rule write"},
 
         // Modes
-        {Plan, {}, "write", write("/work/app/a"), "deny: mode plan mode refuses mutating calls"},
-        {Plan, {"allow write"}, "write", write("/work/app/a"), "allow: rule write"},
+        {Plan, {}, "write", write("/code/app/a"), "deny: mode plan mode refuses mutating calls"},
+        {Plan, {"allow write"}, "write", write("/code/app/a"), "allow: rule write"},
         {Plan, {}, "read", read("/home/u/a"), "ask: workspace /home/u/a"},
-        {AcceptEdits, {}, "write", write("/work/app/a"), "allow: mode write inside the workspace"},
+        {AcceptEdits, {}, "write", write("/code/app/a"), "allow: mode write inside the workspace"},
         {AcceptEdits, {}, "write", write("/home/u/a"), "ask: risk write"},
         {AcceptEdits, {}, "bash", run("make"), "ask: risk write"},
-        {AcceptEdits, {}, "write", {Risk::Write, "w", "", {"/work/app/a"}, true}, "ask: risk write"},
-        {AcceptEdits, {}, "delete", {Risk::Destructive, "d", "", {"/work/app/a"}}, "ask: risk destructive"},
+        {AcceptEdits, {}, "write", {Risk::Write, "w", "", {"/code/app/a"}, true}, "ask: risk write"},
+        {AcceptEdits, {}, "delete", {Risk::Destructive, "d", "", {"/code/app/a"}}, "ask: risk destructive"},
         {BypassPermissions, {}, "bash", run("rm -rf x", Risk::Destructive), "allow: mode "},
         {BypassPermissions, {"deny bash(rm:*)"}, "bash", run("rm -rf x"), "deny: rule bash(rm:*)"},
         {BypassPermissions, {"ask bash(rm:*)"}, "bash", run("rm -rf x"), "ask: rule bash(rm:*)"},
         {BypassPermissions, {}, "read", read("/home/u/.ssh/id"), "ask: safety_check /home/u/.ssh/id"},
-        {DontAsk, {}, "write", write("/work/app/a"), "deny: mode "},
-        {DontAsk, {}, "read", read("/work/app/a"), "allow: risk read-only"},
-        {DontAsk, {"ask write"}, "write", write("/work/app/a"), "ask: rule write"},
-        {DontAsk, {}, "write", write("/work/app/.env"), "ask: safety_check /work/app/.env"},
+        {DontAsk, {}, "write", write("/code/app/a"), "deny: mode "},
+        {DontAsk, {}, "read", read("/code/app/a"), "allow: risk read-only"},
+        {DontAsk, {"ask write"}, "write", write("/code/app/a"), "ask: rule write"},
+        {DontAsk, {}, "write", write("/code/app/.env"), "ask: safety_check /code/app/.env"},
 
         // Sensitive paths ask whatever is allowed
         {Default, {"allow read"}, "read", read("/home/u/.ssh/id"), "ask: safety_check /home/u/.ssh/id"},
-        {Default, {}, "write", write("/work/app/.git/config"), "ask: safety_check /work/app/.git/config"},
-        {Default, {}, "read", read("/work/app/.git/config"), "allow: risk read-only"},
-        {Default, {}, "read", read("/work/app/.envrc"), "allow: risk read-only"},
-        {Default, {}, "read", read("/work/app/.ENV.local"), "ask: safety_check /work/app/.ENV.local"},
+        {Default, {}, "write", write("/code/app/.git/config"), "ask: safety_check /code/app/.git/config"},
+        {Default, {}, "read", read("/code/app/.git/config"), "allow: risk read-only"},
+        {Default, {}, "read", read("/code/app/.envrc"), "allow: risk read-only"},
+        {Default, {}, "read", read("/code/app/.ENV.local"), "ask: safety_check /code/app/.ENV.local"},
         {Default, {}, "read", read("/data/.\u017F\u200Dsh/id"), "ask: safety_check /data/.\u017F\u200Dsh/id"},
 
         // Contents: a prefix is of whole words, a star of anything, the rest exact
@@ -179,7 +179,7 @@ TEST(Decide, FollowsThePersonsRules) {
         {Default, {"allow read(/pub/*)"}, "read", read("/pub/a"), "allow: rule read(/pub/*)"},
         {Default, {"allow read(/pub/*)"}, "read", read("/pub/../home/u/a"), "ask: workspace /pub/../home/u/a"},
         {Default, {"deny read(/home/*)"}, "read", read("/pub/../home/u/a"), "deny: rule read(/home/*)"},
-        {Default, {"deny read(/etc/*)"}, "read", read("/work/app/link/a"), "deny: rule read(/etc/*)"},
+        {Default, {"deny read(/etc/*)"}, "read", read("/code/app/link/a"), "deny: rule read(/etc/*)"},
         {Default, {"deny read(/etc/*)"}, "read", read("../../etc/a"), "deny: rule read(/etc/*)"},
         {Default, {"allow read(src/*)"}, "read", read("src/../link/a"), "ask: workspace src/../link/a"},
         {Default, {"allow write(/pub/*)"}, "write", write("/pub/a"), "allow: rule write(/pub/*)"},
@@ -188,11 +188,11 @@ TEST(Decide, FollowsThePersonsRules) {
         {Default, {"allow write(/pub/out/a)"}, "write", write("/pub/out/a"), "allow: rule write(/pub/out/a)"},
         {Default, {"deny read(/Data/Pay/*)"}, "read", read("/data/pay/a"), "deny: rule read(/Data/Pay/*)"},
         {Default, {"allow read(/Home/*)"}, "read", read("/home/a"), "ask: workspace /home/a"},
-        {Default, {}, "read", read("/work/app/link/a"), "ask: workspace /work/app/link/a"},
-        {Default, {}, "read", read("/work/app/near/a"), "allow: risk read-only"},
+        {Default, {}, "read", read("/code/app/link/a"), "ask: workspace /code/app/link/a"},
+        {Default, {}, "read", read("/code/app/near/a"), "allow: risk read-only"},
         {Default, {}, "read", read("/short/a"), "ask: workspace /short/a"},
-        {Default, {}, "read", read("/work/app/keys/id"), "ask: safety_check /home/u/.ssh/id"},
-        {Default, {}, "read", read("/work/app2/a"), "ask: workspace /work/app2/a"},
+        {Default, {}, "read", read("/code/app/keys/id"), "ask: safety_check /home/u/.ssh/id"},
+        {Default, {}, "read", read("/code/app2/a"), "ask: workspace /code/app2/a"},
         {Default, {}, "read", read("src/a"), "allow: risk read-only"},
         {Default, {}, "read", read("../a"), "ask: workspace ../a"},
         {Default, {}, "read", read("link/../passwd"), "ask: workspace link/../passwd"},
@@ -203,7 +203,7 @@ TEST(Decide, FollowsThePersonsRules) {
          "allow: rule fetch(https://a//b)"},
     };
     for (const auto& c : cases) {
-        Permissions permissions{.Mode = c.In, .Workspace = "/work/app", .Folders = {"/data"}};
+        Permissions permissions{.Mode = c.In, .Workspace = "/code/app", .Folders = {"/data"}};
         for (auto text : c.Rules) permissions.Rules.push_back(rule(text));
         EXPECT_EQ(told(Decide(permissions, c.Tool, c.Call, realPath)), c.Want)
             << String(c.In) << ", " << c.Tool << ", " << c.Call.Scope;
@@ -219,7 +219,7 @@ TEST(Decide, WithoutFoldersReadsEverywhereAndWritesNowhere) {
 }
 
 TEST(Decide, TellsTheModelWhatToDoInstead) {
-    const Permissions permissions{.Rules = {rule("deny bash(rm:*)")}, .Workspace = "/work/app"};
+    const Permissions permissions{.Rules = {rule("deny bash(rm:*)")}, .Workspace = "/code/app"};
     EXPECT_EQ(
         Decide(permissions, "bash", run("rm x"), realPath).Message,
         "Denied by the permission rule bash(rm:*). Do not retry this; tell the user it is blocked and suggest "
@@ -241,7 +241,7 @@ TEST(SuggestRules, OffersTheNarrowestFirst) {
         {"bash", run("npm run"), {"bash(npm run)", "bash(npm run:*)", "bash"}},
         {"bash", run("ls"), {"bash(ls)", "bash"}},
         {"bash", run(" "), {"bash"}},
-        {"write", write("/work/app/notes.txt"), {"write(/work/app/notes.txt)", "write(/work/app/*)", "write"}},
+        {"write", write("/code/app/notes.txt"), {"write(/code/app/notes.txt)", "write(/code/app/*)", "write"}},
         {"write", write("/notes.txt"), {"write(/notes.txt)", "write"}},
         {"plan", {Risk::Write, "plan", "", {}, false, "plan"}, {"plan"}},
         {"bash", run("rm x", Risk::Destructive), {}},

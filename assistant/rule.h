@@ -1,4 +1,4 @@
-// Permission rules: "read", "bash(npm run:*)", "write(/work/app/*)". What they decide is told in policy.h.
+// Permission rules: "read", "bash(npm run:*)", "write(/code/app/*)". What they decide is told in policy.h.
 #pragma once
 #include <optional>
 #include <string>

@@ -1,5 +1,6 @@
 #include "cli/readline/history.h"
 
+#include "base/file_lock.h"
 #include "base/files.h"
 #include "base/text.h"
 
@@ -8,6 +9,19 @@ namespace {
 
 constexpr std::ptrdiff_t limit = 100;
 
+void keepNewest(std::vector<std::string>& entries) {
+    if (std::ssize(entries) > limit) entries.erase(entries.begin(), entries.end() - limit);
+}
+
+base::Result<std::vector<std::string>> saved(const std::string& filename) {
+    const auto lines = TRY(files::Read(filename));
+    std::vector<std::string> entries;
+    for (auto line : text::Split(lines, "\n"))
+        if (line = text::Trim(line); !line.empty()) entries.emplace_back(line);
+    keepNewest(entries);
+    return entries;
+}
+
 }  // namespace
 
 base::Result<History> NewHistory() {
@@ -15,34 +29,26 @@ base::Result<History> NewHistory() {
     history.filename = files::Join(TRY(files::Home()), ".kovowenlo/history");
     TRY(files::MakeFolders(std::string(files::Folder(history.filename))));
     TRY(files::Append(history.filename, "", 0600));  // makes it when it is missing
-    const auto lines = TRY(files::Read(history.filename));
-    for (auto line : text::Split(lines, "\n"))
-        if (line = text::Trim(line); !line.empty()) history.entries.push_back({std::string(line)});
-    history.compact();
+    history.entries = TRY(saved(history.filename));
+    history.pos = history.entries.size();
     return history;
 }
 
 void History::Add(std::string text) {
-    entries.push_back({std::move(text), Enabled});
-    changed = changed || Enabled;
-    compact();
-}
-
-void History::compact() {
-    if (std::ssize(entries) > limit) {
-        entries.erase(entries.begin(), entries.end() - limit);
-        changed = true;
-    }
+    if (Enabled) unsaved.push_back(text);
+    entries.push_back(std::move(text));
+    keepNewest(entries);
     pos = entries.size();
 }
 
 base::Result<> History::Save() {
-    if (!Enabled || !changed) return {};
-    std::string lines;
-    for (const auto& entry : entries)
-        if (entry.Lasts) lines.append(entry.Text).append("\n");
-    TRY(files::WriteAtomic(filename, lines, {.Mode = 0600, .Temporary = "history.tmp"}));
-    changed = false;
+    if (!Enabled || unsaved.empty()) return {};
+    const auto lock = TRY(base::FolderLock::TakeFor(filename));
+    auto all = TRY(saved(filename));
+    all.insert(all.end(), unsaved.begin(), unsaved.end());
+    keepNewest(all);
+    TRY(files::WriteAtomic(filename, text::Join(all, "\n") + "\n", {.Mode = 0600, .Temporary = "history.tmp"}));
+    unsaved.clear();
     return {};
 }
 

@@ -12,7 +12,8 @@ namespace cli::readline {
 class History {
 public:
     void Add(std::string text);
-    // Writes what was added, if anything. Pasted lines come fast: save them together.
+    // Puts what was added behind what other sessions have saved meanwhile. Pasted lines come fast: save them
+    // together.
     base::Result<> Save();
 
     // Steps through the entries; empty behind the newest.
@@ -25,17 +26,12 @@ public:
 
 private:
     friend base::Result<History> NewHistory();
-    struct entry {
-        std::string Text;
-        bool Lasts = true;
-    };
-    void compact();
-    std::string current() const { return pos < entries.size() ? entries[pos].Text : ""; }
+    std::string current() const { return pos < entries.size() ? entries[pos] : ""; }
 
     std::string filename;
-    std::vector<entry> entries;  // the oldest first
-    std::size_t pos = 0;         // the number of entries: behind the newest
-    bool changed = false;
+    std::vector<std::string> entries;  // the oldest first
+    std::vector<std::string> unsaved;
+    std::size_t pos = 0;  // the number of entries: behind the newest
 };
 
 base::Result<History> NewHistory();

@@ -182,9 +182,19 @@ TEST(Readline, RemembersAHundredInputs) {
     at.Reader->HistoryEnable();
     EXPECT_EQ(at.Enter("\x1b[A\x1b[A!\r"), "entry 149!");
     const auto kept = *files::Read(file);
-    EXPECT_TRUE(kept.starts_with("entry 52\n")) << kept;
+    EXPECT_TRUE(kept.starts_with("entry 51\n")) << kept;
     EXPECT_TRUE(kept.ends_with("entry 149\nentry 149!\n")) << kept;
     EXPECT_EQ(files::Stat(file)->Mode, 0600u);
+}
+
+TEST(Readline, KeepsTheHistoryOfTwoSessionsAtOnce) {
+    test::TemporaryHome home;
+    auto first = *NewHistory(), second = *NewHistory();
+    first.Add("here");
+    ASSERT_TRUE(first.Save());
+    second.Add("there");
+    ASSERT_TRUE(second.Save());
+    EXPECT_EQ(*files::Read(home.File(".kovowenlo/history")), "here\nthere\n");
 }
 
 // A shell cannot be used with the settings that keys are read with.

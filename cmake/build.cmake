@@ -20,7 +20,9 @@ if(KOVOWENLO_WERROR)
     add_compile_options(-Werror)
 endif()
 if(KOVOWENLO_SANITIZE)
-    add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
+    # Not vptr: it opens pipes to look at memory, and cries fault where a program has no descriptor left.
+    add_compile_options(-fsanitize=address,undefined -fno-sanitize=vptr -fno-sanitize-recover=undefined
+                        -fno-omit-frame-pointer)
     add_link_options(-fsanitize=address,undefined)
 endif()
 

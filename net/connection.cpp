@@ -62,6 +62,9 @@ connection::Clock::time_point connection::CheckLimit(Clock::time_point now) {
     std::lock_guard lock(mutex);
     if (deadline <= now) {
         deadline = Clock::time_point::max();
+        // The system goes on taking what a busy client sends, so that its end may never be seen.
+        draining = true;
+        gone = gone.value_or(ErrClientGone);
         endConnection(socket.Number());
     }
     return deadline;
@@ -104,7 +107,7 @@ bool connection::receiveLocked() {
         }
         const bool failed = count < 0 && errno != EAGAIN && errno != EWOULDBLOCK;
         // CheckLimit cannot come in between while a client sends without a pause.
-        const bool over = draining && Clock::now() >= deadline;
+        const bool over = draining && (gone || Clock::now() >= deadline);
         if (count == 0 || failed || over) {
             gone = gone.value_or(ErrClientGone);
             news = false;

@@ -166,7 +166,7 @@ Time Time::Utc() const {
 }
 
 // By hand, since every frame of a streamed answer carries a time; gmtime_r takes a lock of the whole process.
-std::string Time::Text() const {
+void Time::AppendTo(std::string& out) const {
     std::chrono::sys_seconds local(std::chrono::seconds(seconds + offset));
     auto day = std::chrono::floor<std::chrono::days>(local);
     std::chrono::year_month_day date(day);
@@ -196,7 +196,13 @@ std::string Time::Text() const {
         append(minutes < 0 ? '-' : '+', std::abs(minutes) / 60, 2);
         append(':', std::abs(minutes) % 60, 2);
     }
-    return {buffer, at};
+    out.append(buffer, at);
+}
+
+std::string Time::Text() const {
+    std::string text;
+    AppendTo(text);
+    return text;
 }
 
 std::string Time::Format(const char* format) const {

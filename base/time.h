@@ -29,6 +29,7 @@ public:
 
     // "2026-01-02T15:04:05.25Z": the fraction that is needed, the offset it carries.
     std::string Text() const;
+    void AppendTo(std::string& out) const;  // the same, without a string of its own
     // By strftime's letters, in its own zone.
     std::string Format(const char* format) const;
 

@@ -38,6 +38,12 @@ bool isOurs(std::string_view name) {
     });
 }
 
+// By hand, since every word of a streamed answer is a chunk.
+void addChunkSize(std::string& out, std::size_t size) {
+    char digits[2 * sizeof size];
+    out.append(digits, std::to_chars(digits, std::end(digits), size, 16).ptr).append("\r\n");
+}
+
 }  // namespace
 
 void addField(std::string& head, std::string_view name, std::string_view value) {
@@ -87,7 +93,7 @@ base::Result<> answer::send(bool last) {
         sent += content.size();
         break;
     case Framing::Chunks:
-        if (!content.empty()) fmt::format_to(std::back_inserter(start), "{:x}\r\n", content.size());
+        if (!content.empty()) addChunkSize(start, content.size());
         end = content.empty() ? (last ? "0\r\n\r\n" : "") : (last ? "\r\n0\r\n\r\n" : "\r\n");
         break;
     case Framing::Open:

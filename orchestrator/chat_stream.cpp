@@ -31,7 +31,12 @@ struct pendingToolCall {
 // One answer: events go in, lines for the client gather in `Out`.
 class chatConversion {
 public:
-    chatConversion(const std::string& model, const toolNames& names) : model(model), names(names) {}
+    chatConversion(const std::string& model, const toolNames& names) : model(model), names(names) {
+        frameStart = R"({"model":)";
+        json::Append(frameStart, model, frameOptions);
+        frameStart += R"(,"created_at":")";
+        timeAt = frameStart.size();
+    }
 
     std::string Out;
 
@@ -65,10 +70,8 @@ private:
 
     // Everything up to a frame's text; the same for all that arrived together.
     void beginFrame() {
-        frameStart = R"({"model":)";
-        json::Append(frameStart, model, frameOptions);
-        frameStart += R"(,"created_at":")";
-        frameStart += base::Time::Now().Text();
+        frameStart.resize(timeAt);
+        base::Time::Now().AppendTo(frameStart);
         frameStart += R"(","message":{"role":"assistant","content":)";
     }
     sdk::ChatResponse newFrame() const {
@@ -87,6 +90,7 @@ private:
     textEventShape shape;
     inboundChunk chunk;  // used again for each event, with its memory
     std::string frameStart;
+    std::size_t timeAt;  // in frameStart; what comes before it stays the same
 
     std::vector<pendingToolCall> calls;
     std::string finishReason;

@@ -1,9 +1,10 @@
 // What the engine costs a streamed word, beside nginx that only copies: the same scripted cloud is read
-// directly, through nginx and through the engine. Usage: bench_relay [quick] [one] [many] [speed] [leaving]
-// [memory]
+// directly, through nginx and through the engine. Usage: bench_relay [quick] [one] [many] [together] [speed]
+// [leaving] [memory]
 #include <sys/resource.h>
 
 #include <map>
+#include <mutex>
 #include <set>
 
 #include "bench/load_client.h"
@@ -50,6 +51,9 @@ double median(std::vector<double> values) {
     return values[values.size() / 2];
 }
 
+// Together is steadier: whatever else happens on the machine disturbs all alike.
+enum class turns { Alone, Together };
+
 class comparison {
 public:
     comparison(loadCloud& cloud, std::vector<std::pair<target, const program*>> ways)
@@ -59,16 +63,17 @@ public:
         fmt::print("\n");
     }
 
-    void Delay(const char* what, int streams, int words, int microseconds) {
+    void Delay(const char* what, int streams, int words, int microseconds, turns how = turns::Alone) {
+        std::mutex mutex;
         std::map<std::string, std::vector<double>> half, most, cost;
-        each([&](const target& to, const program* relay) {
+        each(how, [&](const target& to, const program* relay) {
             auto before = relay ? relay->ProcessorSeconds() : 0;
             auto result = runChats(to, streams, words, microseconds);
+            auto used = relay ? relay->ProcessorSeconds() - before : 0;
+            std::lock_guard lock(mutex);
             half[to.name].push_back(result.Delay(0.5));
             most[to.name].push_back(result.Delay(0.99));
-            if (relay)
-                cost[to.name].push_back((relay->ProcessorSeconds() - before) * 1e6 /
-                                        static_cast<double>(result.words));
+            if (relay) cost[to.name].push_back(used * 1e6 / static_cast<double>(result.words));
         });
         row(fmt::format("{}: delay of a word, median, µs", what), half);
         row("    99 of 100 are below, µs", most);
@@ -79,7 +84,7 @@ public:
 
     void Speed(int streams, int words) {
         std::map<std::string, std::vector<double>> speed, cost;
-        each([&](const target& to, const program* relay) {
+        each(turns::Alone, [&](const target& to, const program* relay) {
             auto before = relay ? relay->ProcessorSeconds() : 0;
             auto result = runChats(to, streams, words, 0, 3);
             speed[to.name].push_back(static_cast<double>(result.words) / result.seconds / 1000);
@@ -137,9 +142,14 @@ public:
 
 private:
     template <typename Run>
-    void each(Run run) {
-        for (int round = 0; round < rounds; round++)
-            for (auto& [to, relay] : ways) run(to, relay);
+    void each(turns how, Run run) {
+        for (int round = 0; round < rounds; round++) {
+            std::vector<std::jthread> running;
+            for (auto& [to, relay] : ways) {
+                running.emplace_back([&] { run(to, relay); });
+                if (how == turns::Alone) running.back().join();
+            }
+        }
     }
     void row(const std::string& what, const std::map<std::string, std::vector<double>>& values) {
         // fmt counts "µ" and "→" as one column, as a terminal does.
@@ -205,6 +215,8 @@ int run(const char* self, const std::set<std::string>& asked) {
         };
         if (wanted("one")) compare.Delay("1 stream, 200 words a second", 1, 250 * scale, 5000);
         if (wanted("many")) compare.Delay("1,000 streams, 10 words a second each", 1000, 15 * scale, 100'000);
+        if (wanted("together"))
+            compare.Delay("300 streams each at the same time", 300, 40 * scale, 100'000, turns::Together);
         if (wanted("speed")) {
             compare.Speed(64, 5000 * scale);
             compare.Speed(1000, 400 * scale);

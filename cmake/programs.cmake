@@ -23,12 +23,14 @@ foreach(main ${mains})
     set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 endforeach()
 
-# bench/NAME.cpp: the program bench_NAME, built only when ./bench asks for it.
-file(GLOB benches CONFIGURE_DEPENDS bench/*.cpp)
+# benchmarks/NAME.cpp: the program bench_NAME, built only when ./bench asks for it.
+add_custom_target(benchmarks)
+file(GLOB benches CONFIGURE_DEPENDS benchmarks/*.cpp)
 foreach(bench ${benches})
     get_filename_component(name ${bench} NAME_WE)
     add_executable(bench_${name} EXCLUDE_FROM_ALL ${bench})
     target_link_libraries(bench_${name} PRIVATE ${modules})
+    add_dependencies(benchmarks bench_${name})
     if(TARGET kovowenlo)
         add_dependencies(bench_${name} kovowenlo)
     endif()

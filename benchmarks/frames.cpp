@@ -7,7 +7,7 @@
 #include <functional>
 
 #include "base/lines.h"
-#include "bench/raw_process.h"
+#include "benchmarks/raw_process.h"
 #include "sdk/client.h"
 
 namespace {

@@ -11,7 +11,7 @@
 #include <fstream>
 #include <thread>
 
-#include "bench/raw_process.h"
+#include "benchmarks/raw_process.h"
 #include "net/client.h"
 
 namespace {

@@ -1,6 +1,6 @@
 // Good and bad days at once: an engine between a cloud that refuses, breaks off, falls silent or answers
 // nonsense, and clients that vanish, never read or send rubbish. Whoever behaves must be served as if nothing
-// were wrong, every chat must be counted, and nothing may pile up. Usage: bench_soak [SECONDS]
+// were wrong, every chat must be counted, and nothing may pile up. Usage: ./bench soak [SECONDS]
 #include <fmt/format.h>
 #include <sys/resource.h>
 
@@ -14,8 +14,8 @@
 #include "base/log.h"
 #include "base/random.h"
 #include "base/text.h"
-#include "bench/load_client.h"
-#include "bench/programs.h"
+#include "benchmarks/load_client.h"
+#include "benchmarks/programs.h"
 #include "net/client.h"
 #include "net/server.h"
 #include "testing/cloud.h"

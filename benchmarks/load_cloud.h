@@ -13,7 +13,7 @@
 #include <thread>
 #include <vector>
 
-#include "bench/event_loop.h"
+#include "benchmarks/event_loop.h"
 
 namespace bench {
 

@@ -1,5 +1,5 @@
 // What the engine costs a streamed word, beside nginx that only copies: the same scripted cloud is read
-// directly, through nginx and through the engine. Usage: bench_relay [quick] [one] [many] [together] [speed]
+// directly, through nginx and through the engine. Usage: ./bench relay [quick] [one] [many] [together] [speed]
 // [leaving] [memory]
 #include <sys/resource.h>
 
@@ -7,9 +7,9 @@
 #include <mutex>
 #include <set>
 
-#include "bench/load_client.h"
-#include "bench/load_cloud.h"
-#include "bench/programs.h"
+#include "benchmarks/load_client.h"
+#include "benchmarks/load_cloud.h"
+#include "benchmarks/programs.h"
 
 namespace bench {
 namespace {

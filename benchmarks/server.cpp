@@ -1,5 +1,5 @@
 // How fast the HTTP server answers short requests, and how long a streamed piece takes to its client.
-// Usage: bench_server            our own server
+// Usage: ./bench server            our own server
 //        bench_server ADDRESS    another server's GET /api/version, for comparison
 #include <fmt/format.h>
 #include <netinet/in.h>

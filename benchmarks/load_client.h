@@ -9,7 +9,7 @@
 #include <thread>
 #include <vector>
 
-#include "bench/event_loop.h"
+#include "benchmarks/event_loop.h"
 
 namespace bench {
 

@@ -1,6 +1,6 @@
 // How fast the HTTP server answers short requests, and how long a streamed piece takes to its client.
 // Usage: ./bench server            our own server
-//        bench_server ADDRESS    another server's GET /api/version, for comparison
+//        ./bench server ADDRESS    another server, by its GET /api/version, for comparison
 #include <fmt/format.h>
 #include <netinet/in.h>
 #include <sys/epoll.h>

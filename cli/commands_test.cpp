@@ -9,6 +9,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "cli/config/settings.h"
+#include "cli/run.h"
 #include "cli/update.h"
 #include "config/version.h"
 #include "testing/engine.h"
@@ -121,6 +122,14 @@ TEST_F(Commands, TellWhoIsSignedOutWhereToSignIn) {
               "You need to be signed in to Kovo Wenlo to run Cloud models.\n\n"
               "If your browser did not open, navigate to:\n    https://x.test/connect\n\n");
     EXPECT_EQ(Type({"show", "m"}).Output, ran.Output);
+}
+
+TEST_F(Commands, AConversationNeedsNoAccountServiceButASignIn) {
+    ModelWith({"completion"});
+    engine.Server.Answer("POST", "/api/me", 503, R"({"error":"account unavailable"})");
+    EXPECT_TRUE(loadOrUnloadModel(ctx, {.Model = "m"}));
+    engine.Server.Answer("POST", "/api/me", 401, R"({"error":"unauthorized"})");
+    EXPECT_FALSE(loadOrUnloadModel(ctx, {.Model = "m"}));
 }
 
 TEST_F(Commands, ShowAndListDescribeModels) {

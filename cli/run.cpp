@@ -180,7 +180,9 @@ base::Result<std::optional<sdk::Message>> chat(base::Context& ctx, const runOpti
 base::Result<> loadOrUnloadModel(base::Context& ctx, const runOptions& options) {
     const auto client = engineClient();
     const auto model = TRY(client.Show(ctx, {.Model = options.Model}));
-    TRY(client.Whoami(ctx));
+    // Only who is signed out can't go on. A cloud of one's own has no account service beside it.
+    if (const auto user = client.Whoami(ctx); !user && user.error().As<sdk::AuthorizationError>())
+        return user.error();
     if (options.ShowConnect)
         base::Print(stderr, "Connecting to '{}' on Orvanta ⚡\n",
                     model.RemoteModel.empty() ? options.Model : model.RemoteModel);

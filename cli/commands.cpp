@@ -51,8 +51,8 @@ base::Result<std::string> startModel(base::Context& ctx) {
     }
     const auto models = TRY(client.List(ctx)).Models;
     if (models.empty()) {
-        TRY(client.Whoami(ctx));  // who is signed out may see none
-        return base::Error("Orvanta offers no model right now");
+        TRY(checkSignedIn(ctx));  // who is signed out may see none
+        return errNoModels;
     }
     return models.front().Name;
 }

@@ -9,6 +9,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "cli/config/settings.h"
+#include "cli/engine.h"
 #include "cli/run.h"
 #include "cli/update.h"
 #include "config/version.h"
@@ -130,6 +131,19 @@ TEST_F(Commands, AConversationNeedsNoAccountServiceButASignIn) {
     EXPECT_TRUE(loadOrUnloadModel(ctx, {.Model = "m"}));
     engine.Server.Answer("POST", "/api/me", 401, R"({"error":"unauthorized"})");
     EXPECT_FALSE(loadOrUnloadModel(ctx, {.Model = "m"}));
+}
+
+TEST_F(Commands, SayWhyThereIsNoModelAtAll) {
+    engine.Server.Answer("POST", "/api/show", 404, R"({"error":"model 'm' is not available on Orvanta"})");
+    engine.Server.Answer("GET", "/api/tags", 200, R"({"models":[{"name":"other"}]})");
+    EXPECT_THAT(Type({"run", "m", "hello"}).Failure, HasSubstr("model 'm' is not available"));
+
+    engine.Server.Answer("GET", "/api/tags", 200, R"({"models":[]})");
+    EXPECT_EQ(Type({"run", "m", "hello"}).Failure, errNoModels.Text);
+    EXPECT_THAT(Type({"list"}).Errors, HasSubstr(std::string(errNoModels.Text)));
+
+    engine.Server.Answer("POST", "/api/me", 401, R"({"error":"unauthorized"})");
+    EXPECT_THAT(Type({"run", "m", "hello"}).Output, StartsWith("You need to be signed in"));
 }
 
 TEST_F(Commands, ShowAndListDescribeModels) {

@@ -51,6 +51,22 @@ base::Result<> checkServerHeartbeat(base::Context& ctx) {
     return startApp(ctx, client);
 }
 
+base::Result<sdk::ShowResponse> describeModel(base::Context& ctx, const sdk::ShowRequest& request) {
+    const auto client = engineClient();
+    auto shown = client.Show(ctx, request);
+    const auto* refused = shown ? nullptr : shown.error().As<sdk::StatusError>();
+    if (!refused || refused->StatusCode != 404) return shown;
+    if (const auto listed = client.List(ctx); !listed || !listed->Models.empty()) return shown;
+    TRY(checkSignedIn(ctx));
+    return errNoModels;
+}
+
+base::Result<> checkSignedIn(base::Context& ctx) {
+    const auto user = engineClient().Whoami(ctx);
+    if (!user && user.error().As<sdk::AuthorizationError>()) return user.error();
+    return {};
+}
+
 bool handleCloudAuthorizationError(const base::Error& error) {
     const auto* refused = error.As<sdk::AuthorizationError>();
     if (!refused || refused->StatusCode != 401) return false;

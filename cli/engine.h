@@ -11,6 +11,14 @@ sdk::Client engineClient();
 // application, that is started hidden and waited for.
 base::Result<> checkServerHeartbeat(base::Context& ctx);
 
+inline constexpr base::ErrorKind errNoModels{
+    "the cloud offers no models right now; check the network, and the key if KOVOWENLO_API_KEY is set"};
+// A model's description. When it is missing because there are none at all, the error says why.
+base::Result<sdk::ShowResponse> describeModel(base::Context& ctx, const sdk::ShowRequest& request);
+
+// Fails only for who is signed out: a cloud of one's own has no account service beside it.
+base::Result<> checkSignedIn(base::Context& ctx);
+
 // Tells the person to sign in when that is what the error means; then it needs no other report.
 bool handleCloudAuthorizationError(const base::Error& error);
 

@@ -90,11 +90,12 @@ base::Result<> ListEndpoint(base::Context& ctx, const std::string& prefix) {
         if (text::Lower(model.Name).starts_with(text::Lower(prefix)))
             rows.push_back({model.Name, listServedBy(model.RemoteHost)});
     base::Print(stdout, "{}", text::Visible(tableText(rows)));
+    if (listed.Models.empty()) base::Print(stderr, "{}\n", errNoModels.Text);
     return {};
 }
 
 base::Result<> ShowEndpoint(base::Context& ctx, const std::string& model, bool verbose) {
-    const auto shown = TRY(engineClient().Show(ctx, {.Verbose = verbose, .Name = model}));
+    const auto shown = TRY(describeModel(ctx, {.Verbose = verbose, .Name = model}));
     if (hasCapability(shown.Capabilities, "image"))
         return base::Error("image generation models are not currently supported");
     showInfo(shown, verbose, stdout);

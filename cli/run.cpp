@@ -121,7 +121,7 @@ base::Result<> RunHandler(base::Context& ctx, const runArguments& arguments) {
         arguments.Words.empty() && base::IsTerminal(STDIN_FILENO) && base::IsTerminal(STDOUT_FILENO);
     if (arguments.NoWordWrap) options.WordWrap = false;
 
-    const auto model = TRY(engineClient().Show(ctx, {.Model = options.Model}));
+    const auto model = TRY(describeModel(ctx, {.Model = options.Model}));
     options.Think = inferThinkingOption(model.Capabilities, options, arguments.Think.has_value());
     options.MultiModal =
         hasCapability(model.Capabilities, "vision") || hasCapability(model.Capabilities, "audio");
@@ -178,11 +178,8 @@ base::Result<std::optional<sdk::Message>> chat(base::Context& ctx, const runOpti
 }
 
 base::Result<> loadOrUnloadModel(base::Context& ctx, const runOptions& options) {
-    const auto client = engineClient();
-    const auto model = TRY(client.Show(ctx, {.Model = options.Model}));
-    // Only who is signed out can't go on. A cloud of one's own has no account service beside it.
-    if (const auto user = client.Whoami(ctx); !user && user.error().As<sdk::AuthorizationError>())
-        return user.error();
+    const auto model = TRY(engineClient().Show(ctx, {.Model = options.Model}));
+    TRY(checkSignedIn(ctx));
     if (options.ShowConnect)
         base::Print(stderr, "Connecting to '{}' on Orvanta ⚡\n",
                     model.RemoteModel.empty() ? options.Model : model.RemoteModel);

@@ -4,6 +4,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "config/environment.h"
 #include "humanize/humanize.h"
 #include "orchestrator/answer.h"
 #include "orchestrator/chat_wire.h"
@@ -70,6 +71,11 @@ std::string messageOf(base::Context& ctx, net::Response& refusal) {
 void writeCloudChatError(net::Request& request, net::ResponseWriter& writer, net::Response& refusal,
                          const sentChat& sent) {
     auto message = messageOf(request.Ctx, refusal);
+    auto status = refusal.Status;
+    if (status == 401 && !config::APIKey().empty()) {
+        status = 403;  // a 401 of ours asks the person to sign in, which does not mend a key
+        message = "The cloud refused the key in KOVOWENLO_API_KEY: " + message;
+    }
     if (auto upload = uploadRefusal(refusal.Status, message, sent.bodyBytes)) {
         base::log::Warn("cloud chat request did not get in for its size or its upload",
                         {{"status", upload->status},
@@ -98,7 +104,7 @@ void writeCloudChatError(net::Request& request, net::ResponseWriter& writer, net
                                                            {"image_bytes", sent.imageBytes},
                                                            {"error", message}});
     if (refusal.Headers.Has("Retry-After")) writer.Headers().Set("Retry-After", retryAfter);
-    answerError(writer, refusal.Status, message);
+    answerError(writer, status, message);
 }
 
 }  // namespace orchestrator

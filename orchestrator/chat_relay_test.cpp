@@ -126,6 +126,15 @@ TEST(ChatRelay, TellsWhyTheCloudRefused) {
     }
 }
 
+// Clients take a 401 for "sign in", which would not help here.
+TEST(ChatRelay, TellsThatTheKeyWasRefused) {
+    engine engine;
+    engine.Cloud.RefuseWith(401, R"({"error":{"message":"no such key"}})");
+    const auto answer = engine.Chat();
+    EXPECT_EQ(answer.Status, 403);
+    EXPECT_EQ(answer.Error(), "The cloud refused the key in KOVOWENLO_API_KEY: no such key");
+}
+
 TEST(ChatRelay, TellsWhatHappenedOnTheWay) {
     engine engine;
     engine.Cloud.BreakOffAfter("Half a");

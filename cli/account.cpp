@@ -1,7 +1,7 @@
 #include "cli/account.h"
 
 #include "base/console.h"
-#include "cli/engine.h"
+#include "cli/engine/engine.h"
 #include "config/services.h"
 #include "internal/browser/browser.h"
 

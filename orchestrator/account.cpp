@@ -6,11 +6,11 @@
 #include "identity/identity.h"
 #include "identity/workspace.h"
 #include "internal/cloudgate/cloudgate.h"
-#include "orchestrator/answer.h"
+#include "orchestrator/cloud/answer.h"
+#include "orchestrator/cloud/signin.h"
 #include "orchestrator/server.h"
-#include "orchestrator/signin.h"
-#include "orchestrator/telemetry_reporter.h"
 #include "sdk/client.h"
+#include "telemetry/telemetry_reporter.h"
 
 namespace orchestrator {
 namespace {

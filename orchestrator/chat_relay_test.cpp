@@ -1,4 +1,4 @@
-#include "orchestrator/chat_relay.h"
+#include "orchestrator/relay/chat_relay.h"
 
 #include "orchestrator/test_engine.h"
 

@@ -1,10 +1,10 @@
-#include "orchestrator/cloud.h"
+#include "orchestrator/cloud/cloud.h"
 
 #include <gtest/gtest.h>
 
 #include "identity/identity.h"
 #include "identity/workspace.h"
-#include "orchestrator/proxy.h"
+#include "orchestrator/cloud/proxy.h"
 #include "orchestrator/test_engine.h"
 
 namespace orchestrator {

@@ -1,14 +1,14 @@
 // The two endpoints through which every model call enters.
 #include <fmt/format.h>
 
-#include "orchestrator/answer.h"
-#include "orchestrator/attempt.h"
-#include "orchestrator/chat_relay.h"
-#include "orchestrator/generate_relay.h"
+#include "orchestrator/cloud/answer.h"
+#include "orchestrator/cloud/model_ref.h"
 #include "orchestrator/live_stats.h"
-#include "orchestrator/model_ref.h"
+#include "orchestrator/relay/attempt.h"
+#include "orchestrator/relay/chat_relay.h"
+#include "orchestrator/relay/generate_relay.h"
+#include "orchestrator/relay/tool_names.h"
 #include "orchestrator/server.h"
-#include "orchestrator/tool_names.h"
 #include "sdk/chat.h"
 
 namespace orchestrator {

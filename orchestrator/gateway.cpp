@@ -16,12 +16,12 @@
 #include "config/version.h"
 #include "internal/wenloconfig/wenloconfig.h"
 #include "net/url.h"
-#include "orchestrator/answer.h"
-#include "orchestrator/attempt.h"
+#include "orchestrator/cloud/answer.h"
 #include "orchestrator/live_stats.h"
+#include "orchestrator/relay/attempt.h"
 #include "orchestrator/server.h"
-#include "orchestrator/telemetry_reporter.h"
 #include "platform/system.h"
+#include "telemetry/telemetry_reporter.h"
 
 namespace orchestrator {
 namespace {

@@ -1,6 +1,6 @@
 #include "orchestrator/live_stats.h"
 
-#include "orchestrator/answer.h"
+#include "orchestrator/cloud/answer.h"
 #include "orchestrator/server.h"
 #include "sdk/metrics.h"
 

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "base/json.h"
-#include "orchestrator/usage_store.h"
+#include "telemetry/usage_store.h"
 
 namespace sdk {
 struct Metrics;

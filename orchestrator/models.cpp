@@ -5,10 +5,10 @@
 #include "internal/cloudgate/cloudgate.h"
 #include "internal/refname/refname.h"
 #include "net/url.h"
-#include "orchestrator/answer.h"
-#include "orchestrator/cloud.h"
-#include "orchestrator/model_list.h"
-#include "orchestrator/model_ref.h"
+#include "orchestrator/cloud/answer.h"
+#include "orchestrator/cloud/cloud.h"
+#include "orchestrator/cloud/model_list.h"
+#include "orchestrator/cloud/model_ref.h"
 #include "orchestrator/server.h"
 
 namespace orchestrator {

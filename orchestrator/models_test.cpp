@@ -1,4 +1,4 @@
-#include "orchestrator/model_list.h"
+#include "orchestrator/cloud/model_list.h"
 #include "orchestrator/test_engine.h"
 
 namespace orchestrator {

@@ -1,10 +1,10 @@
 // What the account service gets to know of each inference request, and whether this installation may be used.
 #include "config/version.h"
-#include "orchestrator/answer.h"
-#include "orchestrator/attempt.h"
+#include "orchestrator/cloud/answer.h"
+#include "orchestrator/relay/attempt.h"
 #include "orchestrator/server.h"
-#include "orchestrator/telemetry_reporter.h"
 #include "sdk/metrics.h"
+#include "telemetry/telemetry_reporter.h"
 
 namespace orchestrator {
 namespace {

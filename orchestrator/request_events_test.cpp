@@ -1,4 +1,4 @@
-#include "orchestrator/attempt.h"
+#include "orchestrator/relay/attempt.h"
 #include "orchestrator/test_engine.h"
 #include "sdk/metrics.h"
 

@@ -14,13 +14,13 @@
 #include "config/version.h"
 #include "internal/cloudgate/cloudgate.h"
 #include "logging/logging.h"
-#include "orchestrator/cloud.h"
+#include "orchestrator/cloud/cloud.h"
+#include "orchestrator/cloud/model_list.h"
 #include "orchestrator/live_stats.h"
-#include "orchestrator/model_list.h"
 #include "orchestrator/request_log.h"
 #include "orchestrator/server.h"
-#include "orchestrator/telemetry_reporter.h"
 #include "sdk/models.h"
+#include "telemetry/telemetry_reporter.h"
 
 namespace orchestrator {
 namespace {

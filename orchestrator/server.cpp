@@ -3,13 +3,13 @@
 #include <fmt/format.h>
 
 #include "config/version.h"
-#include "orchestrator/answer.h"
+#include "orchestrator/cloud/answer.h"
+#include "orchestrator/cloud/remote_config.h"
 #include "orchestrator/gateway.h"
 #include "orchestrator/live_stats.h"
 #include "orchestrator/profiling.h"
-#include "orchestrator/remote_config.h"
 #include "orchestrator/request_log.h"
-#include "orchestrator/telemetry_reporter.h"
+#include "telemetry/telemetry_reporter.h"
 
 namespace orchestrator {
 

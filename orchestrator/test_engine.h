@@ -8,11 +8,11 @@
 #include "base/json.h"
 #include "base/text.h"
 #include "net/client.h"
-#include "orchestrator/cloud.h"
+#include "orchestrator/cloud/cloud.h"
 #include "orchestrator/live_stats.h"
 #include "orchestrator/request_log.h"
 #include "orchestrator/server.h"
-#include "orchestrator/telemetry_reporter.h"
+#include "telemetry/telemetry_reporter.h"
 #include "testing/cloud.h"
 
 namespace orchestrator {

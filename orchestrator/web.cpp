@@ -6,9 +6,9 @@
 #include "config/version.h"
 #include "internal/cloudgate/cloudgate.h"
 #include "internal/websearch/websearch.h"
-#include "orchestrator/answer.h"
-#include "orchestrator/cloud.h"
-#include "orchestrator/proxy.h"
+#include "orchestrator/cloud/answer.h"
+#include "orchestrator/cloud/cloud.h"
+#include "orchestrator/cloud/proxy.h"
 #include "orchestrator/server.h"
 #include "sdk/web.h"
 

@@ -8,7 +8,7 @@
 
 #include "base/error.h"
 #include "cli/readline/history.h"
-#include "cli/readline/terminal.h"
+#include "cli/term/terminal.h"
 
 namespace cli::readline {
 

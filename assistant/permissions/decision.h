@@ -1,0 +1,59 @@
+// The permission decision on one tool call, as plain functions: no files, clocks or locks. Begin with Decide.
+#pragma once
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "assistant/permissions/rule.h"
+#include "assistant/tool.h"
+
+namespace assistant {
+
+enum class Mode {
+    Default,            // rules decide, reading inside the working folders runs, everything else asks
+    Plan,               // as Default, but what would change something is refused
+    AcceptEdits,        // as Default, but writing inside the working folders runs
+    BypassPermissions,  // everything runs that no rule and no sensitive path holds up
+    DontAsk,            // as Default, but what would ask is refused: nobody is there
+};
+std::string_view String(Mode mode);     // "default", "plan", "acceptEdits", "bypassPermissions", "dontAsk"
+Mode ParseMode(std::string_view text);  // Default for anything unknown
+
+struct Decision {
+    struct Why {
+        std::string Kind;                       // "rule", "safety_check", "mode", "risk", "workspace", "hook"
+        std::optional<assistant::Rule> Rule{};  // that decided
+        std::optional<assistant::Mode> Mode{};  // that decided
+        std::string Detail{};
+    };
+    assistant::Behavior Behavior = Behavior::None;
+    std::string Message{};  // for the person, or for the model when the call is refused
+    Why Reason{};
+    std::vector<Rule> Suggestions{};  // what the person may choose to have remembered
+};
+
+// What the decision depends on besides the call.
+struct Permissions {
+    assistant::Mode Mode = Mode::Default;
+    std::vector<Rule> Rules{};           // in the order they were added
+    std::string Workspace{};             // may be empty
+    std::vector<std::string> Folders{};  // where the agent may work as well
+};
+
+// Where a path really leads, all links followed.
+using RealPath = std::function<std::string(const std::string& path)>;
+
+Decision Decide(const Permissions& permissions, std::string_view tool, const Classification& call,
+                const RealPath& realPath);
+// For a run that has no permissions at all.
+Decision DecideByRisk(const Classification& call);
+
+// The rules that would allow this call the next time, the narrowest first.
+std::vector<Rule> SuggestRules(std::string_view tool, const Classification& call);
+
+// Whether the path names credentials, or, for a call that writes, version control or agent configuration.
+bool IsSensitive(std::string_view path, Risk risk);
+
+}  // namespace assistant

@@ -1,0 +1,65 @@
+#include "assistant/permissions/policy.h"
+
+#include <algorithm>
+#include <tuple>
+
+#include "base/files.h"
+#include "base/text.h"
+
+namespace assistant {
+
+Policy::Policy(assistant::Mode mode, std::string workspace, std::vector<Rule> rules)
+    : permissions(std::make_shared<Permissions>(
+          Permissions{.Mode = mode, .Rules = std::move(rules), .Workspace = std::move(workspace)})) {}
+
+Policy::state Policy::current() const {
+    std::lock_guard lock(mutex);
+    return permissions;
+}
+
+template <typename Change>
+void Policy::change(Change change) {
+    std::lock_guard lock(mutex);
+    auto next = std::make_shared<Permissions>(*permissions);
+    change(*next);
+    permissions = std::move(next);
+}
+
+Decision Policy::Check(std::string_view tool, const Classification& call) const {
+    return Decide(*current(), tool, call, [](const std::string& path) {
+        // A path that can't be followed can't be opened either.
+        return files::Resolve(path).value_or(path);
+    });
+}
+
+Mode Policy::Mode() const { return current()->Mode; }
+
+void Policy::SetMode(assistant::Mode mode) {
+    change([&](Permissions& next) { next.Mode = mode; });
+}
+
+std::string Policy::Workspace() const { return current()->Workspace; }
+
+void Policy::SetWorkspace(std::string folder) {
+    change([&](Permissions& next) { next.Workspace = std::move(folder); });
+}
+
+void Policy::AddWorkingDirectory(const std::string& folder) {
+    if (text::Trim(folder).empty()) return;
+    change([&](Permissions& next) {
+        if (std::ranges::find(next.Folders, folder) == next.Folders.end()) next.Folders.push_back(folder);
+    });
+}
+
+void Policy::Grant(const std::vector<Rule>& rules) {
+    change([&](Permissions& next) { next.Rules.insert(next.Rules.end(), rules.begin(), rules.end()); });
+}
+
+std::vector<Rule> Policy::Rules() const {
+    auto rules = current()->Rules;
+    std::ranges::stable_sort(rules, {},
+                             [](const Rule& rule) { return std::tuple(String(rule.Source), rule.String()); });
+    return rules;
+}
+
+}  // namespace assistant

@@ -1,0 +1,384 @@
+#include "assistant/permissions/shell_commands.h"
+
+#include <re2/re2.h>
+
+#include <algorithm>
+#include <array>
+#include <optional>
+#include <span>
+
+#include "base/text.h"
+
+namespace assistant {
+namespace {
+
+constexpr int maxNesting = 40;  // of substitutions; people don't write more, and each takes stack
+
+// Control characters; lines joined within a word, where "$" and "(" may meet; and "#" after a letter that ends
+// in a byte which is a blank for the shell of a Mac.
+bool isOdd(std::string_view line) {
+    static const RE2 odd(R"([\x00-\x08\x0B-\x1F\x7F]|(^|[^ \t])\\\n|[\x80-\xFF]#)", RE2::Latin1);
+    return RE2::PartialMatch(line, odd);
+}
+
+// "${name}", "${name:-words}", "${name##*/}". Others may run commands that stand in the variable.
+bool isPlainExpansion(std::string_view inner) {
+    static const RE2 plain(R"(#?\w+((:?[-+?]|##?|%%?|//?)[\w ./:@%+,*?~-]*)?)");
+    return RE2::FullMatch(inner, plain);
+}
+
+bool setsVariable(std::string_view word) {
+    static const RE2 assignment(R"((?s)[A-Za-z_]\w*\+?=.*)", RE2::Latin1);
+    return RE2::FullMatch(word, assignment);
+}
+
+// Whether the shell makes up a program's name. A variable may stand for its folder: "$HOME/bin/x".
+bool isHidden(std::string_view source) {
+    static const RE2 known(R"-("?((~|\$\w+|\$\{\w+\})"?/)?[^$`*?{\]]*)-", RE2::Latin1);
+    return !RE2::FullMatch(source, known);
+}
+
+class splitter {
+public:
+    splitter(std::string_view text, ShellCommands& out, int nesting) : text(text), out(out), nesting(nesting) {}
+
+    void All() { commands(false); }
+
+    // Text that is no command line but may hold substitutions: a here-document.
+    void Substitutions() {
+        std::string ignored;
+        while (at < text.size()) {
+            if (text[at] == '\\')
+                at = std::min(at + 2, text.size());
+            else if (!substitution(ignored))
+                at++;
+        }
+    }
+
+private:
+    struct word {
+        std::string Text;
+        std::string_view Source;  // with its quotes
+        std::size_t Start = 0;
+        bool Quoted = false;
+    };
+    // The simple command that is being read.
+    struct command {
+        std::vector<word> Words;
+        std::optional<word> Current;
+        std::size_t Start = std::string_view::npos;
+        // What the next word is. The others belong to a redirection: where an output goes, or an input.
+        enum { Word, File, FileOrStream, Input } Next = Word;
+        bool WritesFile = false;
+    };
+    struct hereDocument {
+        std::string End;
+        std::size_t Announced = 0;  // where "<<" stands
+        bool StripTabs = false;
+        bool Literal = false;
+    };
+
+    char peek(std::size_t ahead = 0) const { return at + ahead < text.size() ? text[at + ahead] : '\0'; }
+
+    // Reads to the closing bracket, or to the end of the text.
+    void commands(bool bracketed) {
+        if (nesting > maxNesting) return giveUp();
+        nesting++;
+        command now;
+        std::vector<hereDocument> waiting;
+        bool closed = !bracketed;
+        while (at < text.size()) {
+            char c = text[at];
+            if (c == '\n') {
+                finish(now);
+                for (const auto& document : waiting)
+                    if (text.substr(document.Announced, at - document.Announced).contains('\n'))
+                        out.Complete = false;
+                at++;
+                for (const auto& document : waiting) skipDocument(document);
+                waiting.clear();
+            } else if (c == ' ' || c == '\t') {
+                endWord(now);
+                at++;
+            } else if (c == '#' && !now.Current) {
+                // Older shells look for the bracket's end in remarks too.
+                if (bracketed) out.Complete = false;
+                finish(now);
+                at = std::min(text.find('\n', at), text.size());
+            } else if (((c == '>' || c == '<') && peek(1) != '(') || (c == '&' && peek(1) == '>')) {
+                redirection(now, waiting);
+                if (bracketed && !waiting.empty()) out.Complete = false;
+            } else if (c == ';' || c == '&' || c == '|') {
+                finish(now);
+                at += peek(1) == c || (c == '|' && peek(1) == '&') ? 2 : 1;
+            } else if (c == '(') {
+                // Elsewhere it defines a function, fills an array or is part of a pattern.
+                if (now.Current || !std::ranges::all_of(now.Words, opens) || peek(1) == '(')
+                    out.Complete = false;
+                finish(now);
+                at++;
+                commands(true);
+            } else if (c == ')') {
+                finish(now);
+                at++;
+                if (bracketed) {
+                    closed = true;
+                    break;
+                }
+                out.Complete = false;
+            } else if (c == '\\' && peek(1) == '\n') {
+                at += 2;
+            } else {
+                if (now.Start == std::string_view::npos) now.Start = at;
+                if (!now.Current) now.Current = word{.Start = at};
+                readPiece(*now.Current);
+            }
+        }
+        finish(now);
+        if (!closed || !waiting.empty()) out.Complete = false;
+        nesting--;
+    }
+
+    // One character of a word, or everything that quotes or a substitution make one.
+    void readPiece(word& into) {
+        char c = text[at];
+        if (c == '\\') {
+            into.Quoted = true;
+            if (at + 1 >= text.size()) return giveUp();
+            into.Text += text[at + 1];
+            at += 2;
+        } else if (c == '\'') {
+            into.Quoted = true;
+            auto end = text.find('\'', at + 1);
+            if (end == std::string_view::npos) return giveUp();
+            into.Text += text.substr(at + 1, end - at - 1);
+            at = end + 1;
+        } else if (c == '$' && peek(1) == '\'') {
+            into.Quoted = true;
+            at += 2;
+            while (at < text.size() && text[at] != '\'') {
+                if (text[at] == '\\') at++;
+                if (at < text.size()) into.Text += text[at++];
+            }
+            if (at >= text.size()) return giveUp();
+            at++;
+        } else if (c == '"') {
+            into.Quoted = true;
+            at++;
+            while (at < text.size() && text[at] != '"') {
+                if (text[at] == '\\' && at + 1 < text.size()) {
+                    if (!std::string_view("$`\"\\\n").contains(text[at + 1])) into.Text += '\\';
+                    if (text[at + 1] != '\n') into.Text += text[at + 1];
+                    at += 2;
+                } else if (!substitution(into.Text)) {
+                    into.Text += text[at++];
+                }
+            }
+            if (at >= text.size()) return giveUp();
+            at++;
+        } else if ((c == '<' || c == '>') && peek(1) == '(') {  // the name of a pipe to or from other commands
+            const auto start = at;
+            at += 2;
+            commands(true);
+            into.Text += text.substr(start, at - start);
+        } else if (!substitution(into.Text)) {
+            into.Text += c;
+            at++;
+        }
+    }
+
+    // Reads what begins with "$" or "`" and stands for something else, and the commands in it. False: it
+    // doesn't.
+    bool substitution(std::string& into) {
+        const auto start = at;
+        const char next = peek(1);
+        if (peek() == '`') {
+            const auto end = text.find('`', at + 1);
+            const auto inner = text.substr(at + 1, end - at - 1);
+            // How many of them there are depends on the quotes around.
+            if (end == std::string_view::npos || inner.contains('\\')) return giveUp(), true;
+            splitter(inner, out, nesting + 1).All();
+            at = end + 1;
+        } else if (peek() == '$' && next == '$') {  // the shell's own number: no "$" is left for what follows
+            at += 2;
+        } else if (peek() != '$' || !std::string_view("([{").contains(next)) {
+            return false;
+        } else if (next == '(' && peek(2) != '(') {
+            at += 2;
+            commands(true);
+        } else {
+            // Arithmetic runs the commands that stand in its variables.
+            const auto end = text.find('}', at);
+            if (next != '{' || end == std::string_view::npos ||
+                !isPlainExpansion(text.substr(at + 2, end - at - 2)))
+                return giveUp(), true;
+            at = end + 1;
+        }
+        into += text.substr(start, at - start);
+        return true;
+    }
+
+    void redirection(command& now, std::vector<hereDocument>& waiting) {
+        const auto start = at;
+        // "2>": the number is no word of the command.
+        if (now.Current && !now.Current->Quoted && text::IsDigits(now.Current->Text)) now.Current.reset();
+        endWord(now);
+        if (now.Start == std::string_view::npos) now.Start = start;
+
+        if (text.substr(at, 3) == "<<<") {
+            at += 3;
+            now.Next = command::Input;
+        } else if (text.substr(at, 2) == "<<") {
+            hereDocument document{.Announced = at};
+            at += 2;
+            if (peek() == '-') document.StripTabs = true, at++;
+            while (peek() == ' ' || peek() == '\t') at++;
+            word end;
+            while (at < text.size() && !std::string_view(" \t\n;&|<>()").contains(text[at])) readPiece(end);
+            static const RE2 plain(R"([\w.-]+)");
+            if (!RE2::FullMatch(end.Text, plain)) out.Complete = false;
+            document.End = std::move(end.Text);
+            document.Literal = end.Quoted;
+            waiting.push_back(std::move(document));
+        } else if (peek() == '<' && peek(1) != '>') {
+            at += peek(1) == '&' ? 2 : 1;
+            now.Next = command::Input;
+        } else {
+            at += peek() == '&' ? 2 : 1;
+            now.Next = peek() == '&' ? command::FileOrStream : command::File;
+            if (at < text.size() && std::string_view(">|&").contains(peek())) at++;
+        }
+    }
+
+    void skipDocument(const hereDocument& document) {
+        const auto start = at;
+        while (at < text.size()) {
+            const auto lineStart = at;
+            auto end = std::min(text.find('\n', at), text.size());
+            auto line = text.substr(at, end - at);
+            at = std::min(end + 1, text.size());
+            if (document.StripTabs) line.remove_prefix(std::min(line.find_first_not_of('\t'), line.size()));
+            if (line != document.End) {
+                // The shell joins this line with the next one before it looks for the end.
+                if (!document.Literal && line.ends_with('\\')) out.Complete = false;
+                continue;
+            }
+            if (!document.Literal)
+                splitter(text.substr(start, lineStart - start), out, nesting + 1).Substitutions();
+            return;
+        }
+        out.Complete = false;
+    }
+
+    void endWord(command& now) {
+        if (!now.Current) return;
+        auto done = std::move(*now.Current);
+        now.Current.reset();
+        done.Source = text.substr(done.Start, at - done.Start);
+        // `test -v 'x[$(rm y)]'` runs rm, whatever the quotes.
+        static const RE2 element(R"((?s)\w\[.*(\$[\w({]|`))", RE2::Latin1);
+        if (RE2::PartialMatch(done.Text, element)) out.Complete = false;
+
+        const auto next = std::exchange(now.Next, command::Word);
+        if (next == command::Word) {
+            now.Words.push_back(std::move(done));
+            return;
+        }
+        if (next == command::Input) return;
+        static constexpr std::array<std::string_view, 3> harmless{"/dev/null", "/dev/stdout", "/dev/stderr"};
+        const bool stream = next == command::FileOrStream && (done.Text == "-" || text::IsDigits(done.Text));
+        if (!stream && !text::IsOneOf(done.Text, harmless)) now.WritesFile = true;
+    }
+
+    static constexpr std::array<std::string_view, 9> openers{"if",    "then", "elif", "else", "while",
+                                                             "until", "do",   "!",    "{"};
+
+    static bool opens(const word& w) { return !w.Quoted && text::IsOneOf(w.Text, openers); }
+
+    // "for PATH in .; do ls; done" would choose which ls runs; "for x do rm; done" runs what stands here.
+    static bool isPlainLoop(std::span<const word> words) {
+        static const RE2 variable(R"([a-z]\w*)");
+        return words.size() >= 2 && RE2::FullMatch(words[1].Text, variable) &&
+               (words.size() == 2 || words[2].Text == "in");
+    }
+
+    void finish(command& now) {
+        endWord(now);
+        auto done = std::exchange(now, command{});
+        if (done.Start == std::string_view::npos) return;
+        if (done.Next != command::Word) out.Complete = false;
+
+        static constexpr std::array<std::string_view, 3> closers{"fi", "done", "}"};
+        static constexpr std::array<std::string_view, 5> unclear{"case", "esac", "function", "coproc",
+                                                                 "select"};
+        std::span words(done.Words);
+        auto start = done.Start;
+        // After a redirection "if" is a word like any other.
+        const bool mayBeKeyword = !words.empty() && words[0].Start == start;
+        while (mayBeKeyword && !words.empty() && opens(words[0])) {
+            start = words[0].Start + words[0].Text.size();
+            words = words.subspan(1);
+        }
+        if (mayBeKeyword && !words.empty() && !words[0].Quoted) {
+            const bool loop = words[0].Text == "for";
+            if (text::IsOneOf(words[0].Text, unclear) || (loop && !isPlainLoop(words))) out.Complete = false;
+            if (!done.WritesFile && (loop || (words.size() == 1 && text::IsOneOf(words[0].Text, closers))))
+                return;
+        }
+
+        SimpleCommand found{.WritesFile = done.WritesFile};
+        found.Text = text::TrimAny(text.substr(start, at - start), " \t\n");
+        // Other white space is part of a name for the shell, but not for people and their rules.
+        if (text::Trim(found.Text) != found.Text) out.Complete = false;
+        if (found.Text.empty()) return;
+        while (!words.empty() && (setsVariable(words[0].Text) || words[0].Text == "time"))
+            words = words.subspan(1);
+        found.Hidden = !words.empty() && isHidden(words[0].Source);
+        for (auto& w : words) found.Words.push_back(std::move(w.Text));
+        out.Commands.push_back(std::move(found));
+    }
+
+    void giveUp() {
+        out.Complete = false;
+        at = text.size();
+    }
+
+    const std::string_view text;
+    std::size_t at = 0;
+    ShellCommands& out;
+    int nesting;
+};
+
+void addPlain(std::string_view text, ShellCommands& out) {
+    text = text::Trim(text);
+    const auto words = text::Words(text);
+    if (!words.empty())
+        out.Commands.push_back({.Text = std::string(text), .Words = {words.begin(), words.end()}});
+}
+
+// What looks like a command when nothing is known of quotes.
+void addRoughly(std::string_view line, ShellCommands& out) {
+    while (!line.empty()) {
+        auto end = std::min(line.find_first_of(";&|\n()`{}'\""), line.size());
+        addPlain(line.substr(0, end), out);
+        line.remove_prefix(std::min(end + 1, line.size()));
+    }
+}
+
+}  // namespace
+
+ShellCommands SplitPowerShellCommands(std::string_view line) {
+    ShellCommands out;
+    out.Complete = line.find_first_of(";&|\n\r`$(){}<>@\"'") == std::string_view::npos;
+    out.Complete ? addPlain(line, out) : addRoughly(line, out);
+    return out;
+}
+
+ShellCommands SplitShellCommands(std::string_view line) {
+    ShellCommands out{.Complete = !isOdd(line)};
+    splitter(line, out, 0).All();
+    if (!out.Complete) addRoughly(line, out);
+    return out;
+}
+
+}  // namespace assistant

@@ -1,0 +1,146 @@
+#include "assistant/run/gate.h"
+
+#include "assistant/settings/settings.h"
+#include "base/log.h"
+#include "base/text.h"
+
+namespace assistant {
+namespace {
+
+std::vector<std::string> scopesOf(const std::vector<ApprovalToolCall>& calls) {
+    std::vector<std::string> out;
+    for (const auto& call : calls)
+        if (!call.ApprovalScope.empty()) out.push_back(call.ApprovalScope);
+    return out;
+}
+
+}  // namespace
+
+Verdict Gate::Resolve(base::Context& ctx, const Tool& tool, const ToolContext& at,
+                      const Arguments& arguments) const {
+    Verdict out{.Call = Classify(tool, at, arguments), .Scope = ApprovalKey(tool, arguments)};
+    const bool granted = Approvals->Allows(out.Scope);
+    if (ReadOnly && out.Call.Risk != Risk::ReadOnly) {
+        out.Decision = {
+            Behavior::Deny,
+            out.Call.Summary + " was not run: this agent only reads. Report what remains to be done instead.",
+            {.Kind = "mode", .Detail = "read-only agent"}};
+        return out;
+    }
+    if (!Policy) {
+        out.Outcome = ToolRequiresApproval(tool, arguments) && !granted ? Behavior::Ask : Behavior::Allow;
+        return out;
+    }
+
+    out.Decision = Policy->Check(tool.Name(), out.Call);
+    bool askedByHook = false;
+    if (Hooks) {
+        const auto before = out.Decision.Behavior;
+        const auto said = Hooks->Run(ctx, hook_event::PreToolUse,
+                                     {.CWD = at.WorkingDir,
+                                      .ToolName = tool.Name(),
+                                      .ToolInput = arguments,
+                                      .PermissionDecision = std::string(String(before))});
+        askedByHook = said.Behavior == Behavior::Ask;
+        if (ApplyHookDecision(said, out.Decision))
+            base::log::Debug("hook changed a permission decision", {{"tool", tool.Name()},
+                                                                    {"from", String(before)},
+                                                                    {"to", String(out.Decision.Behavior)},
+                                                                    {"hook", said.Command}});
+    }
+    out.Outcome = out.Decision.Behavior;
+    if (out.Outcome != Behavior::Ask) return out;
+    if (!askedByHook && provedReadOnly(ctx, tool, out, arguments)) {
+        out.Call.Risk = Risk::ReadOnly;
+        out.Outcome = Behavior::Allow;
+    } else if (granted) {
+        out.Outcome = Behavior::Allow;
+    }
+    return out;
+}
+
+// Only what is asked because of the command's risk: a person's rule, a hook or a sensitive path has other
+// reasons.
+bool Gate::provedReadOnly(base::Context& ctx, const Tool& tool, const Verdict& verdict,
+                          const Arguments& arguments) const {
+    const auto name = tool.Name();
+    const auto* command = arguments.if_contains("command");
+    if (!Classifier || (name != "bash" && name != "powershell") || !command || !command->is_string())
+        return false;
+    if (verdict.Call.Risk != Risk::Write || !verdict.Call.Warning.empty() ||
+        verdict.Decision.Reason.Kind != "risk")
+        return false;
+    const std::string text(json::Text(command));
+    if (Classifier(ctx, text) != Risk::ReadOnly) return false;
+    base::log::Debug("classifier model proved a command read-only", {{"command", text}});
+    return true;
+}
+
+base::Result<Approval> Gate::Authorize(base::Context& ctx, const std::string& workingDir,
+                                       const std::vector<ApprovalToolCall>& calls) {
+    if (calls.empty() || Approvals->AllGranted()) return Approval{.Allow = true};
+    if (!Prompter)
+        return Approval{.Reason = "Tool execution requires approval, but no approval prompter is available."};
+    auto approval = TRY(Prompter->PromptApproval(ctx, {workingDir, calls}));
+    applyDecision(approval, workingDir, calls);
+    if (Approvals->Apply(approval)) approval.Allow = true;
+    return approval;
+}
+
+void Gate::applyDecision(Approval& approval, const std::string& workingDir,
+                         const std::vector<ApprovalToolCall>& calls) const {
+    auto allowTheseScopes = [&] {
+        if (approval.AllowScopes.empty() && !approval.AllowAll) approval.AllowScopes = scopesOf(calls);
+    };
+    switch (approval.Decision) {
+    case ApprovalDecision::None:
+        return;
+    case ApprovalDecision::Once:
+        approval.Allow = true;
+        return;
+    case ApprovalDecision::Session:
+        approval.Allow = true;
+        allowTheseScopes();
+        return;
+    case ApprovalDecision::Always:
+        approval.Allow = true;
+        for (const auto& rule : approval.Remember)
+            if (auto saved = PersistRule(Policy.get(), workingDir, rule); !saved)
+                approval.Reason =
+                    "Allowed, but the rule could not be saved for future sessions: " + saved.error().Text();
+        if (approval.Remember.empty()) allowTheseScopes();
+        return;
+    case ApprovalDecision::Reject:
+        approval.Allow = approval.AllowAll = false;
+        approval.AllowScopes.clear();
+        if (auto feedback = text::Trim(approval.Feedback); !feedback.empty())
+            approval.Reason = "The user declined and said: " + std::string(feedback);
+        else if (approval.Reason.empty())
+            approval.Reason =
+                "The user declined this action. Ask what they would prefer instead of retrying it.";
+        return;
+    }
+}
+
+ApprovalToolCall CallToApprove(const sdk::ToolCall& call, const Verdict& verdict) {
+    return {
+        .ToolCallID = call.ID,
+        .ToolName = call.Function.Name,
+        .Args = ArgumentsOf(call),
+        .ApprovalScope = verdict.Scope,
+        .Risk = verdict.Call.Risk,
+        .Summary = verdict.Call.Summary,
+        .Warning = verdict.Call.Warning,
+        .Paths = verdict.Call.Paths,
+        .Network = verdict.Call.Network,
+        .Message = verdict.Decision.Message,
+        .Suggestions = verdict.Decision.Suggestions,
+    };
+}
+
+std::string Refusal(const Verdict& verdict) {
+    const auto& message = verdict.Decision.Message;
+    return message.empty() ? "This action is not permitted by the current permission settings." : message;
+}
+
+}  // namespace assistant

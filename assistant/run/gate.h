@@ -1,0 +1,57 @@
+// The gate before every tool call: it may run, is refused, or waits for the person.
+#pragma once
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "assistant/permissions/approvals.h"
+#include "assistant/permissions/policy.h"
+#include "assistant/settings/hooks.h"
+
+namespace assistant {
+
+// A model's judgement of a shell command; none when it can't tell.
+using ShellClassifier = std::function<std::optional<Risk>(base::Context& ctx, const std::string& command)>;
+
+// What the gate says of one call.
+struct Verdict {
+    Behavior Outcome = Behavior::Deny;
+    Classification Call;
+    assistant::Decision Decision;  // of the policy and the hooks; empty without a policy
+    std::string Scope;             // ApprovalKey
+};
+
+// The gate of one session. Used on the run's own thread, one answer of the model at a time.
+struct Gate {
+    // Never null; sub-agents share their parent's.
+    std::shared_ptr<ApprovalState> Approvals = std::make_shared<ApprovalState>();
+
+    // Each may be missing. Without a policy, tools that require approval ask and the others run.
+    std::shared_ptr<assistant::Policy> Policy;
+    std::shared_ptr<const HookRunner> Hooks;
+    ApprovalPrompter* Prompter = nullptr;
+    ShellClassifier Classifier;
+    bool ReadOnly = false;  // an agent that only reads: whatever does more is refused
+
+    Verdict Resolve(base::Context& ctx, const Tool& tool, const ToolContext& at,
+                    const Arguments& arguments) const;
+
+    // Asks for all the calls at once and does what the answer says: it grants scopes and writes rules.
+    base::Result<Approval> Authorize(base::Context& ctx, const std::string& workingDir,
+                                     const std::vector<ApprovalToolCall>& calls);
+
+private:
+    void applyDecision(Approval& approval, const std::string& workingDir,
+                       const std::vector<ApprovalToolCall>& calls) const;
+    bool provedReadOnly(base::Context& ctx, const Tool& tool, const Verdict& verdict,
+                        const Arguments& arguments) const;
+};
+
+// What the person is shown of a call that the gate wants asked.
+ApprovalToolCall CallToApprove(const sdk::ToolCall& call, const Verdict& verdict);
+// What the model is told of one that it refuses.
+std::string Refusal(const Verdict& verdict);
+
+}  // namespace assistant

@@ -1,0 +1,80 @@
+#include "assistant/settings/output_styles.h"
+
+#include <algorithm>
+
+#include "assistant/settings/plugins.h"
+#include "assistant/settings/settings.h"
+#include "base/files.h"
+#include "base/text.h"
+
+namespace assistant {
+namespace {
+
+constexpr std::size_t maxStyleSize = 65536;
+
+constexpr std::pair<std::string_view, std::string_view> builtIn[] = {
+    {"concise",
+     "Communication style: be maximally concise. Lead with the answer or result; skip preamble, recaps and "
+     "restatements of the question. One-line answers are ideal when they suffice. Never pad."},
+    {"explanatory",
+     "Communication style: explain as you go. When you make a choice — a library, an approach, a fix — say "
+     "briefly "
+     "WHY, and what you considered instead. The user wants to follow the reasoning, not just receive the "
+     "diff."},
+    {"learning",
+     "Communication style: teach while working. The user wants to learn from watching you: name the concepts "
+     "you "
+     "touch, point at the exact lines that matter, and after finishing, summarise what someone should remember "
+     "from "
+     "this change. Prefer showing one worked detail over listing many shallow ones."},
+};
+
+std::vector<std::string> styleFolders(const std::string& workspace) {
+    std::vector<std::string> out;
+    if (!workspace.empty()) out.push_back(files::Join(workspace, ".kovowenlo/output-styles"));
+    if (auto config = UserConfigDir()) out.push_back(files::Join(*config, "output-styles"));
+    std::ranges::move(PluginOutputStyleDirs(workspace), std::back_inserter(out));
+    return out;
+}
+
+}  // namespace
+
+std::vector<std::string> OutputStyleNames(const std::string& workspace) {
+    std::vector<std::string> out;
+    for (const auto& [name, text] : builtIn) out.emplace_back(name);
+    for (const auto& folder : styleFolders(workspace))
+        for (const auto& entry : files::List(folder).value_or(std::vector<files::Entry>{}))
+            if (IsMarkdownFile(entry)) out.push_back(entry.Name.substr(0, entry.Name.size() - 3));
+    std::ranges::sort(out);
+    return out;
+}
+
+std::string LoadOutputStyle(const std::string& workspace, std::string_view name) {
+    name = text::Trim(name);
+    const auto lower = text::Lower(name);
+    if (name.empty() || lower == "default") return "";
+    for (const auto& [known, text] : builtIn)
+        if (lower == known) return std::string(text);
+    if (name.contains('/') || name == "." || name == "..") return "";
+    for (const auto& folder : styleFolders(workspace)) {
+        const auto path = files::Join(folder, std::string(name) + ".md");
+        if (const auto info = files::Stat(path); !info || !info->IsRegular) continue;
+        const auto file = files::ReadStart(path, maxStyleSize + 1);  // one more: CutBytes sees where to cut
+        if (!file) continue;
+        const auto text = text::Trim(text::CutBytes(*file, maxStyleSize));
+        if (!text.empty()) return "Communication style (from the user's own style file):\n" + std::string(text);
+    }
+    return "";
+}
+
+std::string ResolvedOutputStyle(const std::string& workspace) {
+    std::string out;
+    for (const auto& [scope, path] : SettingsFilesFor(workspace)) {
+        if (scope == RuleSource::PolicySettings) continue;  // how the agent talks is the person's own affair
+        const auto settings = ReadSettings(path);
+        if (settings && !text::Trim(settings->OutputStyle).empty()) out = text::Trim(settings->OutputStyle);
+    }
+    return out;
+}
+
+}  // namespace assistant

@@ -1,0 +1,238 @@
+#include "assistant/settings/settings.h"
+
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "base/files.h"
+#include "testing/home.h"
+
+namespace assistant {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+// A home folder and a workspace with settings files.
+class SettingsFiles : public testing::Test {
+protected:
+    std::string pathOf(RuleSource scope) const {
+        return scope == RuleSource::PolicySettings ? home.File("policy.json") : *SettingsPath(scope, workspace);
+    }
+    void write(RuleSource scope, std::string_view text) {
+        ASSERT_TRUE(files::WriteAtomic(pathOf(scope), text));
+    }
+    std::string read(RuleSource scope) { return files::Read(pathOf(scope)).value_or("none"); }
+    std::vector<std::string> load() {
+        auto loaded = LoadPolicy(workspace);
+        policy = loaded.Value;
+        std::vector<std::string> errors;
+        for (const auto& error : loaded.Errors) errors.push_back(error.Text());
+        return errors;
+    }
+
+    test::TemporaryHome home;
+    test::Variable config{"XDG_CONFIG_HOME", std::nullopt};
+    test::Variable user{"KOVOWENLO_USER_SETTINGS", std::nullopt};
+    test::Variable administrator{"KOVOWENLO_POLICY_SETTINGS", " " + home.File("policy.json") + " "};
+    const std::string workspace = home.File("work");
+    std::shared_ptr<Policy> policy;
+};
+
+TEST_F(SettingsFiles, LieWhereTheEnvironmentSays) {
+    const auto path = [](RuleSource scope, const std::string& workspace) {
+        const auto found = SettingsPath(scope, workspace);
+        return found ? *found : "error: " + found.error().Text();
+    };
+    EXPECT_EQ(path(RuleSource::UserSettings, ""), home.File(".kovowenlo/settings.json"));
+    EXPECT_EQ(path(RuleSource::ProjectSettings, "/w"), "/w/.kovowenlo/settings.json");
+    EXPECT_EQ(path(RuleSource::LocalSettings, "/w"), "/w/.kovowenlo/settings.local.json");
+    EXPECT_EQ(path(RuleSource::ProjectSettings, ""), "error: project settings need a project directory");
+    EXPECT_EQ(path(RuleSource::Session, "/w"), "error: scope \"session\" is not persisted");
+    {
+        test::Variable folder("XDG_CONFIG_HOME", " /etc/x ");
+        EXPECT_EQ(path(RuleSource::UserSettings, ""), "/etc/x/kovowenlo/settings.json");
+        test::Variable file("KOVOWENLO_USER_SETTINGS", "mine.json");
+        EXPECT_EQ(path(RuleSource::UserSettings, ""), *files::Absolute("mine.json"));
+        test::Variable none("KOVOWENLO_POLICY_SETTINGS", " ");
+        EXPECT_EQ(path(RuleSource::PolicySettings, ""), "");
+    }
+}
+
+TEST_F(SettingsFiles, LastScopeDecidesTheMode) {
+    write(RuleSource::UserSettings,
+          R"({"defaultMode": "plan", "permissions": {"additionalDirectories": ["/a", " "]}})");
+    EXPECT_THAT(load(), IsEmpty());
+    EXPECT_EQ(policy->Mode(), Mode::Plan);
+    write(RuleSource::LocalSettings, R"({"defaultMode": "acceptEdits"})");
+    load();
+    EXPECT_EQ(policy->Mode(), Mode::AcceptEdits);
+    write(RuleSource::LocalSettings, R"({"defaultMode": "Plan"})");
+    load();
+    EXPECT_EQ(policy->Mode(), Mode::Default);
+    write(RuleSource::PolicySettings, R"({"defaultMode": "bypassPermissions"})");
+    load();
+    EXPECT_EQ(policy->Mode(), Mode::BypassPermissions);
+}
+
+TEST_F(SettingsFiles, AProjectCannotSwitchTheQuestionsOff) {
+    write(RuleSource::UserSettings, R"({"defaultMode": "bypassPermissions"})");
+    write(RuleSource::ProjectSettings, R"({"defaultMode": "bypassPermissions"})");
+    EXPECT_THAT(load(), ElementsAre(HasSubstr("cannot switch on bypassPermissions")));
+    EXPECT_EQ(policy->Mode(), Mode::Default);
+    write(RuleSource::LocalSettings, R"({"defaultMode": "bypassPermissions"})");
+    load();
+    EXPECT_EQ(policy->Mode(), Mode::BypassPermissions);
+}
+
+TEST_F(SettingsFiles, InTheHomeFolderAreThePersonsOwn) {
+    write(RuleSource::UserSettings,
+          R"({"defaultMode": "bypassPermissions", "permissions": {"allow": ["read"]}})");
+    const auto loaded = LoadPolicy(home.Path());
+    EXPECT_THAT(loaded.Errors, IsEmpty());
+    EXPECT_EQ(loaded.Value->Mode(), Mode::BypassPermissions);
+    EXPECT_EQ(loaded.Value->Rules().size(), 1u);
+}
+
+TEST_F(SettingsFiles, AProjectsLinksReachNothingElse) {
+    write(RuleSource::UserSettings, R"({"style": "concise"})");
+    write(RuleSource::PolicySettings, R"-({"permissions": {"deny": ["bash(rm:*)"]}})-");
+    ASSERT_TRUE(files::WriteAtomic(home.File("editor.json"), R"({"style": "dark"})"));
+    ASSERT_TRUE(files::MakeFolders(workspace + "/.kovowenlo"));
+    const auto link = [&](const std::string& to, RuleSource scope) {
+        ::unlink(pathOf(scope).c_str());
+        ASSERT_EQ(::symlink(to.c_str(), pathOf(scope).c_str()), 0);
+    };
+    link(home.File("editor.json"), RuleSource::LocalSettings);
+    link(pathOf(RuleSource::PolicySettings), RuleSource::ProjectSettings);
+    load();
+    EXPECT_FALSE(PersistRule(policy.get(), workspace, {RuleSource::LocalSettings, Behavior::Allow, "bash"}));
+    EXPECT_EQ(*files::Read(home.File("editor.json")), R"({"style": "dark"})");
+    EXPECT_EQ(policy->Rules().at(0).Source, RuleSource::PolicySettings);
+
+    link(pathOf(RuleSource::UserSettings), RuleSource::LocalSettings);
+    EXPECT_FALSE(PersistRule(policy.get(), workspace, {RuleSource::LocalSettings, Behavior::Allow, "bash"}));
+
+    ::unlink(pathOf(RuleSource::LocalSettings).c_str());
+    ASSERT_EQ(::mkfifo(pathOf(RuleSource::LocalSettings).c_str(), 0600), 0);
+    EXPECT_THAT(load(), ElementsAre(HasSubstr("not a regular file")));  // and doesn't wait for a writer
+}
+
+TEST_F(SettingsFiles, ABadFileCostsOnlyItsOwnScope) {
+    write(RuleSource::UserSettings,
+          R"-({"permissions": {"allow": ["write", "  ", "(x)"], "deny": ["bash(rm:*)"]}})-");
+    write(RuleSource::ProjectSettings, R"({"defaultMode": 1, "permissions": {"allow": ["bash"]}})");
+    write(RuleSource::LocalSettings, R"({"hooks": [{"event": "Stop", "command": "x", "timeout": "1"}]})");
+    write(RuleSource::PolicySettings, "{" + std::string(1 << 20, ' ') + "}");
+    EXPECT_THAT(load(), ElementsAre(HasSubstr("\"(x)\" is not of the form"),
+                                    HasSubstr("settings.json is not valid JSON: "),
+                                    HasSubstr("settings.local.json is not valid JSON: "),
+                                    home.File("policy.json is larger than 1048576 bytes")));
+    std::vector<std::string> rules;
+    for (const auto& rule : policy->Rules()) rules.push_back(rule.String());
+    EXPECT_THAT(rules, ElementsAre("bash(rm:*)", "write"));
+}
+
+TEST_F(SettingsFiles, WorkWithoutAWorkspace) {
+    write(RuleSource::UserSettings, R"({"defaultMode": "plan"})");
+    const auto loaded = LoadPolicy("");
+    EXPECT_THAT(loaded.Errors, IsEmpty());
+    EXPECT_EQ(loaded.Value->Mode(), Mode::Plan);
+}
+
+TEST_F(SettingsFiles, KeepWhatOthersWroteIntoThem) {
+    write(
+        RuleSource::LocalSettings,
+        R"({"theirs": {"b": 1.0}, "permissions": {"allow": ["read"], "more": [1]}, "outputStyle": "concise"})");
+    load();
+    ASSERT_TRUE(
+        PersistRule(policy.get(), workspace, {RuleSource::LocalSettings, Behavior::Allow, "bash", "make *"}));
+    ASSERT_TRUE(
+        PersistRule(policy.get(), workspace, {RuleSource::LocalSettings, Behavior::Allow, "bash", "make *"}));
+    ASSERT_TRUE(PersistRule(policy.get(), workspace, {RuleSource::LocalSettings, Behavior::Deny, "write", ""}));
+    EXPECT_EQ(read(RuleSource::LocalSettings), R"-({
+  "outputStyle": "concise",
+  "permissions": {
+    "allow": [
+      "read",
+      "bash(make *)"
+    ],
+    "deny": [
+      "write"
+    ],
+    "more": [1]
+  },
+  "theirs": {"b": 1.0}
+}
+)-");
+    EXPECT_EQ(files::Stat(pathOf(RuleSource::LocalSettings))->Mode, 0600u);
+    EXPECT_EQ(policy->Rules().size(), 4u);  // granted each time
+}
+
+TEST_F(SettingsFiles, RememberOnlyWhatMayBeWritten) {
+    load();
+    EXPECT_EQ(PersistRule(policy.get(), workspace, {RuleSource::PolicySettings, Behavior::Allow, "bash"})
+                  .error()
+                  .Text(),
+              "policy settings are administrator-managed and cannot be changed from a session");
+    write(RuleSource::UserSettings, "broken");
+    EXPECT_FALSE(PersistRule(policy.get(), workspace, {RuleSource::UserSettings, Behavior::Allow, "bash"}));
+    EXPECT_EQ(read(RuleSource::UserSettings), "broken");
+    EXPECT_FALSE(PersistRule(policy.get(), "", {RuleSource::LocalSettings, Behavior::Allow, "bash"}));
+    EXPECT_THAT(policy->Rules(), IsEmpty());
+    EXPECT_TRUE(PersistRule(policy.get(), "", {RuleSource::Session, Behavior::Allow, "bash"}));
+    EXPECT_EQ(policy->Rules().size(), 1u);
+    ASSERT_TRUE(WriteSettings(home.File("new/settings.json"), {}));
+    EXPECT_EQ(*files::Read(home.File("new/settings.json")), "{\n  \"permissions\": {}\n}\n");
+}
+
+TEST_F(SettingsFiles, LoseNoRuleOfTwoWhoSaveAtOnce) {
+    load();
+    {
+        std::vector<std::jthread> threads;
+        for (int t = 0; t < 4; t++)
+            threads.emplace_back([&, t] {
+                for (int i = 0; i < 10; i++)
+                    EXPECT_TRUE(
+                        PersistRule(policy.get(), workspace,
+                                    {RuleSource::LocalSettings, Behavior::Allow, std::to_string(t * 10 + i)}));
+            });
+    }
+    EXPECT_EQ(ReadSettings(pathOf(RuleSource::LocalSettings))->Permissions.Allow.size(), 40u);
+}
+
+TEST_F(SettingsFiles, AreRewrittenWhenTheirSpellingIsOld) {
+    const struct {
+        std::string_view Before, After;
+        std::vector<std::string> Applied;
+    } cases[] = {
+        {R"({"defaultMode":" Auto "})", "{\n  \"defaultMode\": \"dontAsk\"\n}\n", {"normalise-default-mode"}},
+        {R"({"defaultMode":"acceptEdits"})", R"({"defaultMode":"acceptEdits"})", {}},
+        {R"({"defaultMode":"accept_edits"})",
+         "{\n  \"defaultMode\": \"acceptEdits\"\n}\n",
+         {"normalise-default-mode"}},
+        {R"({"defaultMode":7})", R"({"defaultMode":7})", {}},
+        {R"({"style":"concise","x":1})",
+         "{\n  \"outputStyle\": \"concise\",\n  \"x\": 1\n}\n",
+         {"rename-style-to-output-style"}},
+        {R"({"style":"concise","outputStyle":"learning"})",
+         "{\n  \"outputStyle\": \"learning\"\n}\n",
+         {"rename-style-to-output-style"}},
+        {R"([{"style":1}])", R"([{"style":1}])", {}},
+        {"broken", "broken", {}},
+    };
+    for (const auto& c : cases) {
+        write(RuleSource::UserSettings, c.Before);
+        EXPECT_EQ(*MigrateSettingsFile(pathOf(RuleSource::UserSettings)), c.Applied) << c.Before;
+        EXPECT_EQ(read(RuleSource::UserSettings), c.After);
+        EXPECT_EQ(files::Stat(pathOf(RuleSource::UserSettings))->Mode, 0644u);
+    }
+    EXPECT_THAT(*MigrateSettingsFile(home.File("missing.json")), IsEmpty());
+    EXPECT_THAT(MigrateSettings(workspace), IsEmpty());
+}
+
+}  // namespace
+}  // namespace assistant

@@ -1,0 +1,79 @@
+#include "cli/engine/engine.h"
+
+#include <re2/re2.h>
+
+#include <filesystem>
+
+#include "base/console.h"
+#include "config/environment.h"
+#include "platform/system.h"
+
+namespace cli {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr base::ErrorKind errNoServer{
+    "could not connect to kovowenlo server, run 'kovowenlo serve' to start it"};
+
+base::Result<> waitForServer(base::Context& ctx, const sdk::Client& client) {
+    base::Context starting(ctx, 5s);
+    while (starting.Sleep(500ms))
+        if (client.Heartbeat(starting)) return {};
+    TRY(ctx.Check());
+    return base::Error("timed out waiting for server to start");
+}
+
+// The application installs this program as a link into its bundle.
+base::Result<> startApp(base::Context& ctx, const sdk::Client& client) {
+    static const re2::RE2 bundlePattern(R"(^(.*/KovoWenlo\s?\d*.app))");
+    const auto own = platform::OwnPath();
+    if (!own) return errNoServer;
+    std::error_code failed;
+    const auto link = std::filesystem::read_symlink(*own, failed);
+    const auto target = std::filesystem::path(*own).replace_filename(link).string();
+    std::string bundle;
+    if (failed || !re2::RE2::PartialMatch(target, bundlePattern, &bundle)) return errNoServer;
+    auto started = platform::StartApplicationHidden(ctx, bundle);
+    if (!started && started.error().Is(base::ErrNotExist)) return errNoServer;
+    TRY(started);
+    return waitForServer(ctx, client);
+}
+
+}  // namespace
+
+sdk::Client engineClient() { return {.Base = ::config::ConnectableHost()}; }
+
+base::Result<> checkServerHeartbeat(base::Context& ctx) {
+    const auto client = engineClient();
+    auto answered = client.Heartbeat(ctx);
+    if (answered || !answered.error().Is(net::ErrRefused)) return answered;
+    return startApp(ctx, client);
+}
+
+base::Result<sdk::ShowResponse> describeModel(base::Context& ctx, const sdk::ShowRequest& request) {
+    const auto client = engineClient();
+    auto shown = client.Show(ctx, request);
+    const auto* refused = shown ? nullptr : shown.error().As<sdk::StatusError>();
+    if (!refused || refused->StatusCode != 404) return shown;
+    if (const auto listed = client.List(ctx); !listed || !listed->Models.empty()) return shown;
+    TRY(checkSignedIn(ctx));
+    return errNoModels;
+}
+
+base::Result<> checkSignedIn(base::Context& ctx) {
+    const auto user = engineClient().Whoami(ctx);
+    if (!user && user.error().As<sdk::AuthorizationError>()) return user.error();
+    return {};
+}
+
+bool handleCloudAuthorizationError(const base::Error& error) {
+    const auto* refused = error.As<sdk::AuthorizationError>();
+    if (!refused || refused->StatusCode != 401) return false;
+    base::Print(stdout, "You need to be signed in to Kovo Wenlo to run Cloud models.\n\n");
+    if (!refused->SigninURL.empty())
+        base::Print(stdout, "If your browser did not open, navigate to:\n    {}\n\n", refused->SigninURL);
+    return true;
+}
+
+}  // namespace cli

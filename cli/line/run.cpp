@@ -1,0 +1,206 @@
+#include "cli/line/run.h"
+
+#include <signal.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "base/console.h"
+#include "base/signals.h"
+#include "base/text.h"
+#include "cli/config/settings.h"
+#include "cli/engine/engine.h"
+#include "cli/line/answer.h"
+#include "cli/line/file_data.h"
+#include "cli/line/interactive.h"
+#include "cli/progress/progress.h"
+
+namespace cli {
+namespace {
+
+base::Result<sdk::ThinkValue> parseThink(const std::string& text) {
+    if (text.empty() || text == "true") return sdk::ThinkValue(true);
+    if (text == "false") return sdk::ThinkValue(false);
+    sdk::ThinkValue effort(text);
+    if (effort.IsValid()) return effort;
+    return base::Error("invalid value for --think: " + text::Quote(text) +
+                       " (must be true, false, high, medium, low, or max)");
+}
+
+base::Result<std::string> readInput() {
+    std::string out;
+    char buffer[65536];
+    for (;;) {
+        const auto count = ::read(STDIN_FILENO, buffer, sizeof buffer);
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) return base::Error::System("read standard input", errno);
+        if (count == 0) return out;
+        out.append(buffer, static_cast<std::size_t>(count));
+    }
+}
+
+json::Raw formatOf(const runOptions& options) {
+    return {options.Format == "json" ? "\"json\"" : options.Format};
+}
+
+// One request while a spinner turns, ended by the person's Ctrl+C.
+class request {
+public:
+    explicit request(base::Context& parent)
+        : Ctx(parent), interrupt({SIGINT}, [this](int) { Ctx.Cancel(); }), waiting(STDERR_FILENO) {
+        waiting.Add(std::make_shared<progress::Spinner>());
+    }
+
+    // The answer takes the spinner's place.
+    void AnswerBegins() {
+        if (!std::exchange(begun, true)) waiting.StopAndClear();
+    }
+
+    base::Context Ctx;
+
+private:
+    bool begun = false;
+    base::SignalWatch interrupt;
+    progress::Progress waiting;
+};
+
+base::Result<> generate(base::Context& ctx, const runOptions& options) {
+    const bool plain = !base::IsTerminal(STDOUT_FILENO);
+    const bool hideThinking = options.HideThinking || plain;  // a file gets the answer alone
+    sdk::GenerateResponse latest;
+    {
+        request asking(ctx);
+        Answer answer({.WordWrap = options.WordWrap, .Plain = plain, .HideThinking = hideThinking});
+        const sdk::GenerateRequest body{
+            .Model = options.Model,
+            .Prompt = options.Prompt,
+            .System = options.System,
+            .Format = formatOf(options),
+            .Images = options.Images,
+            .Options = options.Options,
+            .Think = options.Think.value_or(sdk::ThinkValue()),
+        };
+        auto done = engineClient().Generate(asking.Ctx, body,
+                                            [&](const sdk::GenerateResponse& frame) -> base::Result<> {
+                                                if (!frame.Response.empty() || !hideThinking)
+                                                    asking.AnswerBegins();
+                                                latest = frame;
+                                                return answer.Show(frame);
+                                            });
+        if (!done) asking.AnswerBegins(), answer.BreakOff();
+        if (!done && done.error().Is(base::ErrCancelled)) return {};
+        TRY(done);
+    }
+    if (!options.Prompt.empty()) base::Print(stdout, "\n\n");
+    if (latest.Done && options.Verbose) latest.Metrics.Summary();
+    return {};
+}
+
+}  // namespace
+
+bool hasCapability(const std::vector<schema::model::Capability>& capabilities, std::string_view word) {
+    return std::ranges::any_of(capabilities, [&](const auto& capability) { return capability == word; });
+}
+
+base::Result<> RunHandler(base::Context& ctx, const runArguments& arguments) {
+    const auto* terminal = std::getenv("TERM");
+    runOptions options{.Model = arguments.Model,
+                       .WordWrap = terminal && std::string_view(terminal) == "xterm-256color",
+                       .Format = arguments.Format,
+                       .HideThinking = arguments.HideThinking,
+                       .Verbose = arguments.Verbose};
+    if (arguments.Think) options.Think = TRY(parseThink(*arguments.Think));
+
+    std::string input;
+    if (!base::IsTerminal(STDIN_FILENO)) {
+        input = TRY(readInput());
+        options.ShowConnect = options.WordWrap = false;
+    }
+    const bool interactive =
+        arguments.Words.empty() && base::IsTerminal(STDIN_FILENO) && base::IsTerminal(STDOUT_FILENO);
+    if (arguments.NoWordWrap) options.WordWrap = false;
+
+    const auto model = TRY(describeModel(ctx, {.Model = options.Model}));
+    options.Think = inferThinkingOption(model.Capabilities, options, arguments.Think.has_value());
+    options.MultiModal =
+        hasCapability(model.Capabilities, "vision") || hasCapability(model.Capabilities, "audio");
+    if (hasCapability(model.Capabilities, "image"))
+        return base::Error("image generation models are not currently supported");
+    if (!interactive) {
+        options.Prompt = text::Join(arguments.Words, " ");
+        if (options.MultiModal) {
+            auto data = TRY(extractFileData(options.Prompt));
+            options.Prompt = std::move(data.Text);
+            options.Images = std::move(data.Files);
+        }
+        // Only now: what another program wrote names no files that we would read.
+        if (!input.empty()) options.Prompt = input + (arguments.Words.empty() ? "" : " ") + options.Prompt;
+        return generate(ctx, options);
+    }
+    TRY(loadOrUnloadModel(ctx, options));
+    return generateInteractive(ctx, options);
+}
+
+base::Result<std::optional<sdk::Message>> chat(base::Context& ctx, const runOptions& options) {
+    sdk::ChatResponse latest;
+    sdk::Message out{.Role = "assistant"};
+    {
+        request asking(ctx);
+        Answer answer({.WordWrap = options.WordWrap, .HideThinking = options.HideThinking});
+        const sdk::ChatRequest body{
+            .Model = options.Model,
+            .Messages = options.Messages,
+            .Format = formatOf(options),
+            .Options = options.Options,
+            .Think = options.Think.value_or(sdk::ThinkValue()),
+        };
+        auto done =
+            engineClient().Chat(asking.Ctx, body, [&](const sdk::ChatResponse& frame) -> base::Result<> {
+                if (!frame.Message.Content.empty() || !options.HideThinking) asking.AnswerBegins();
+                out.Role = frame.Message.Role;
+                out.Thinking += frame.Message.Thinking;
+                out.Content += frame.Message.Content;
+                latest = frame;
+                return answer.Show(frame);
+            });
+        if (!done) asking.AnswerBegins(), answer.BreakOff();
+        if (!done && done.error().Is(base::ErrCancelled)) return std::nullopt;
+        if (!done && done.error().Text().find("upstream error") != std::string::npos) {
+            base::Print(stdout, "An error occurred while processing your message. Please try again.\n\n");
+            return std::nullopt;
+        }
+        TRY(done);
+    }
+    if (!options.Messages.empty()) base::Print(stdout, "\n\n");
+    if (options.Verbose) latest.Metrics.Summary();
+    return out;
+}
+
+base::Result<> loadOrUnloadModel(base::Context& ctx, const runOptions& options) {
+    const auto model = TRY(engineClient().Show(ctx, {.Model = options.Model}));
+    TRY(checkSignedIn(ctx));
+    if (options.ShowConnect)
+        base::Print(stderr, "Connecting to '{}' on Orvanta ⚡\n",
+                    model.RemoteModel.empty() ? options.Model : model.RemoteModel);
+    if (auto saved = config::SetLastModel(options.Model); !saved)
+        base::Print(stderr, "warning: the next conversation will not start with this model: {}\n",
+                    saved.error().Text());
+    return {};
+}
+
+void ensureThinkingSupport(base::Context& ctx, const std::string& model) {
+    if (model.empty()) return;
+    const auto shown = engineClient().Show(ctx, {.Model = model});
+    if (!shown || hasCapability(shown->Capabilities, "thinking")) return;
+    base::Print(stderr, "warning: model {} does not support thinking output\n", text::Quote(model));
+}
+
+std::optional<sdk::ThinkValue> inferThinkingOption(const std::vector<schema::model::Capability>& capabilities,
+                                                   const runOptions& options, bool chosen) {
+    if (chosen) return options.Think;
+    if (hasCapability(capabilities, "thinking")) return sdk::ThinkValue(true);
+    return std::nullopt;
+}
+
+}  // namespace cli

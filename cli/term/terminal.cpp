@@ -1,0 +1,129 @@
+#include "cli/term/terminal.h"
+
+#include <poll.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include <array>
+#include <atomic>
+#include <cerrno>
+#include <string_view>
+#include <utility>
+
+#include "base/console.h"
+#include "base/text.h"
+
+namespace cli::readline {
+namespace {
+
+constexpr std::string_view markPastes = "\x1b[?2004h";
+// Also the colour and the cursor, which an answer may have been changing.
+constexpr std::string_view leaveTidy = "\x1b[?2004l\x1b[0m\x1b[?25h";
+
+constexpr int endings[] = {SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGABRT, SIGSEGV, SIGBUS, SIGFPE, SIGILL};
+
+// What a signal's handler needs. It may call little more than these two functions of the system.
+struct {
+    int Input, Output;
+    termios Settings;  // as they were before raw mode
+    std::array<struct sigaction, std::size(endings)> Before;
+} rescue;
+std::atomic<bool> raw = false;
+
+void tidyUp(int signal) {
+    const auto error = errno;
+    if (raw.exchange(false)) ::tcsetattr(rescue.Input, TCSANOW, &rescue.Settings);
+    [[maybe_unused]] const auto written = ::write(rescue.Output, leaveTidy.data(), leaveTidy.size());
+    for (std::size_t i = 0; i < std::size(endings); i++)
+        if (endings[i] == signal) ::sigaction(signal, &rescue.Before[i], nullptr);
+    errno = error;
+    ::raise(signal);
+}
+
+}  // namespace
+
+base::Result<std::unique_ptr<Terminal>> NewTerminal(int input, int output) {
+    termios settings;
+    if (::tcgetattr(input, &settings) != 0) return base::Error::System("read the terminal's settings", errno);
+    rescue.Input = input;
+    rescue.Output = output;
+    for (std::size_t i = 0; i < std::size(endings); i++) {
+        struct sigaction action {};
+        action.sa_handler = tidyUp;
+        ::sigaction(endings[i], nullptr, &rescue.Before[i]);
+        if (rescue.Before[i].sa_handler != SIG_IGN) ::sigaction(endings[i], &action, nullptr);
+    }
+    return std::unique_ptr<Terminal>(new Terminal(input, output));
+}
+
+Terminal::~Terminal() {
+    UnsetRawMode();
+    (void)base::Print(Output, leaveTidy);
+    for (std::size_t i = 0; i < std::size(endings); i++) ::sigaction(endings[i], &rescue.Before[i], nullptr);
+}
+
+base::Result<> Terminal::SetRawMode() {
+    if (raw) return {};
+    if (::tcgetattr(Input, &rescue.Settings) != 0)
+        return base::Error::System("read the terminal's settings", errno);
+    auto settings = rescue.Settings;
+    settings.c_iflag &= ~tcflag_t(IGNBRK | BRKINT | PARMRK | ISTRIP | INLCR | IGNCR | ICRNL | IXON);
+    settings.c_lflag &= ~tcflag_t(ECHO | ECHONL | ICANON | ISIG | IEXTEN);
+    settings.c_cflag &= ~tcflag_t(CSIZE | PARENB);
+    settings.c_cflag |= CS8;
+    settings.c_cc[VMIN] = 1;
+    settings.c_cc[VTIME] = 0;
+    raw = true;
+    if (::tcsetattr(Input, TCSANOW, &settings) != 0) {
+        raw = false;
+        return base::Error::System("change the terminal's settings", errno);
+    }
+    pollfd waiting{.fd = Input, .events = POLLIN, .revents = 0};
+    typedAhead = ::poll(&waiting, 1, 0) > 0;
+    // Each time, since shells and editors that had the terminal meanwhile switch it off.
+    return base::Print(Output, markPastes);
+}
+
+void Terminal::UnsetRawMode() {
+    if (raw.exchange(false)) ::tcsetattr(Input, TCSANOW, &rescue.Settings);
+}
+
+void Terminal::Suspend() {
+    UnsetRawMode();
+    (void)base::Print(Output, leaveTidy);
+    // Not SIGSTOP: without a shell that could continue us, this one does nothing.
+    ::kill(0, SIGTSTP);
+}
+
+std::optional<char32_t> Terminal::Read() {
+    const bool first = !Ready();
+    if (first && !fill()) return std::nullopt;
+    // The rest of a character may still be on its way.
+    const auto begin = static_cast<unsigned char>(typed[at]);
+    const std::size_t size = begin < 0xC0 ? 1 : begin < 0xE0 ? 2 : begin < 0xF0 ? 3 : 4;
+    while (typed.size() - at < size && text::FirstRune(std::string_view(typed).substr(at)).Size == 1)
+        if (!fill()) break;
+    const auto rune = text::FirstRune(std::string_view(typed).substr(at));
+    at += rune.Size;
+    burst = std::exchange(typedAhead, false) || !first || Ready();
+    return rune.Value;
+}
+
+bool Terminal::fill() {
+    typed.erase(0, at);
+    at = 0;
+    for (;;) {
+        char buffer[4096];
+        const auto count = ::read(Input, buffer, sizeof buffer);
+        if (count > 0) typed.append(buffer, static_cast<std::size_t>(count));
+        if (count >= 0) return count > 0;
+        if (errno == EAGAIN) {  // somebody else on this terminal made it non-blocking
+            pollfd ready{.fd = Input, .events = POLLIN, .revents = 0};
+            ::poll(&ready, 1, -1);
+        } else if (errno != EINTR) {
+            return false;
+        }
+    }
+}
+
+}  // namespace cli::readline

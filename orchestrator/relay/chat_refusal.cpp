@@ -1,0 +1,110 @@
+#include "orchestrator/relay/chat_refusal.h"
+
+#include <fmt/format.h>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "config/environment.h"
+#include "humanize/humanize.h"
+#include "orchestrator/cloud/answer.h"
+#include "orchestrator/cloud/model_list.h"
+#include "orchestrator/relay/chat_wire.h"
+#include "sdk/models.h"
+
+namespace orchestrator {
+namespace {
+
+constexpr std::size_t longestMessage = 1u << 20;
+
+struct refusedUpload {
+    int status;
+    std::string text;
+};
+// None: the refusal has nothing to do with how the request went up.
+std::optional<refusedUpload> uploadRefusal(int status, std::string_view message, std::size_t bodyBytes) {
+    auto size = humanize::HumanBytes(static_cast<std::int64_t>(bodyBytes));
+    if (status == 413)
+        return refusedUpload{
+            413, fmt::format("The request to the model was too large for Orvanta to accept ({}).", size)};
+    if (status == 408 ||
+        (status == 400 && text::Lower(message).find("could not read request body") != std::string::npos))
+        return refusedUpload{408, fmt::format("Orvanta did not receive the whole request in time ({}): the "
+                                              "connection was too slow or dropped.",
+                                              size)};
+    return std::nullopt;
+}
+
+bool modelAdvertisesTools(std::string_view model) {
+    model = text::Trim(model);
+    if (model.ends_with(":cloud")) model.remove_suffix(6);
+    if (model.empty()) return false;
+    for (auto& known : modelList().Snapshot().ModelDetails) {
+        if (!text::EqualFold(known.Name, model)) continue;
+        return std::ranges::any_of(known.Capabilities, [](std::string_view capability) {
+            return text::EqualFold(text::Trim(capability), "tools");
+        });
+    }
+    return false;
+}
+
+// A cloud that is short of machines sometimes claims that a model can't use tools when it can.
+bool isFalseToolCapabilityClaim(std::string_view message, std::string_view model) {
+    return text::Lower(message).find("does not support tool") != std::string::npos &&
+           modelAdvertisesTools(model);
+}
+
+std::string messageOf(base::Context& ctx, net::Response& refusal) {
+    std::string body;
+    while (body.size() < longestMessage) {
+        auto piece = refusal.Read(ctx);
+        if (!piece || piece->empty()) break;  // what has arrived must do
+        body.append(piece->substr(0, longestMessage - body.size()));
+    }
+    if (auto told = json::Read<oaiErrorResponse>(body); told && !told->error.message.empty())
+        return told->error.message;
+    if (auto text = text::Trim(body); !text.empty()) return std::string(text);
+    return fmt::format("{} {}", refusal.Status, net::StatusText(refusal.Status));
+}
+
+}  // namespace
+
+void writeCloudChatError(net::Request& request, net::ResponseWriter& writer, net::Response& refusal,
+                         const sentChat& sent) {
+    auto message = messageOf(request.Ctx, refusal);
+    auto status = refusal.Status;
+    if (status == 401 && !config::APIKey().empty()) {
+        status = 403;  // a 401 of ours asks the person to sign in, which does not mend a key
+        message = "The cloud refused the key in KOVOWENLO_API_KEY: " + message;
+    }
+    if (auto upload = uploadRefusal(refusal.Status, message, sent.bodyBytes)) {
+        base::log::Warn("cloud chat request did not get in for its size or its upload",
+                        {{"status", upload->status},
+                         {"model", sent.model},
+                         {"body_bytes", sent.bodyBytes},
+                         {"images", sent.images},
+                         {"image_bytes", sent.imageBytes},
+                         {"error", message}});
+        return answerError(writer, upload->status, upload->text);
+    }
+    if (isFalseToolCapabilityClaim(message, sent.model)) {
+        base::log::Warn("upstream reported a capability the model advertises; reporting it as a platform fault",
+                        {{"model", sent.model}, {"status", refusal.Status}, {"upstream_message", message}});
+        message = fmt::format(
+            "The platform refused this request for {0}, reporting that the model does not support tool "
+            "calling. "
+            "{0} does advertise tool support, so this is a fault upstream — most likely capacity or routing — "
+            "not a limit of the model. Retrying usually clears it. The platform's own words were: {1}",
+            sent.model, text::Quote(message));
+    }
+    auto retryAfter = refusal.Headers.Get("Retry-After");
+    base::log::Warn("cloud chat request failed upstream", {{"status", refusal.Status},
+                                                           {"model", sent.model},
+                                                           {"retry_after", retryAfter},
+                                                           {"body_bytes", sent.bodyBytes},
+                                                           {"image_bytes", sent.imageBytes},
+                                                           {"error", message}});
+    if (refusal.Headers.Has("Retry-After")) writer.Headers().Set("Retry-After", retryAfter);
+    answerError(writer, status, message);
+}
+
+}  // namespace orchestrator

@@ -1,0 +1,24 @@
+// Carries one chat to the cloud and its answer back. Every model call passes through here.
+#pragma once
+#include <chrono>
+
+#include "net/server.h"
+#include "orchestrator/relay/attempt.h"
+#include "sdk/chat.h"
+
+namespace orchestrator {
+
+inline constexpr base::ErrorKind errCloudNoAnswer{
+    "no answer from Orvanta within 15 minutes: connection timed out"};
+
+struct relayLimits {
+    std::chrono::milliseconds answer = std::chrono::minutes(15);  // from sending until the answer's headers
+    std::chrono::milliseconds idle = std::chrono::minutes(10);    // without a byte of the answer
+};
+
+// Writes the whole answer, whatever it is: frames, a single frame, or {"error": …} with its status. `done` is
+// called after a successful answer only.
+void proxyCloudChatViaOpenAI(net::Request& request, net::ResponseWriter& writer, const onMetrics& done,
+                             sdk::ChatRequest chat, const relayLimits& limits = {});
+
+}  // namespace orchestrator

@@ -1,0 +1,147 @@
+#include "orchestrator/relay/chat_request.h"
+
+#include <fmt/format.h>
+
+#include <cmath>
+#include <deque>
+#include <limits>
+
+#include "base/random.h"
+#include "base/text.h"
+#include "orchestrator/relay/tool_history.h"
+
+namespace orchestrator {
+namespace {
+
+// Calls of the conversation that came without an id get one, and the results that follow them get the same.
+class messageConversion {
+public:
+    explicit messageConversion(const toolNames& names) : names(names) {}
+
+    std::vector<oaiMessage> take(std::vector<sdk::Message> messages) {
+        for (auto& message : messages) add(message);
+        return std::move(out);
+    }
+
+private:
+    void add(sdk::Message& message) {
+        bool isResult = message.Role == "tool";
+        oaiMessage to{.role = message.Role, .toolCallID = message.ToolCallID};
+        if (isResult && to.toolCallID.empty()) {
+            if (!unanswered.empty()) {
+                to.toolCallID = std::move(unanswered.front());
+                unanswered.pop_front();
+            } else {
+                to.name = message.ToolName;
+            }
+        }
+        if (message.Images.empty() || isResult)
+            to.content = std::move(message.Content);
+        else
+            to.content = openAIContentParts(message.Content, message.Images);
+        if (!message.ToolCalls.empty()) to.toolCalls = convertCalls(message.ToolCalls);
+        out.push_back(std::move(to));
+
+        if (!isResult || message.Images.empty()) return;
+        // A tool's result can only be text; what it shows follows as if the person had sent it.
+        auto tool = text::Trim(message.ToolName);
+        auto caption = fmt::format("Screenshot from the {} tool:", tool.empty() ? "screenshot" : tool);
+        out.push_back({.role = "user", .content = openAIContentParts(caption, message.Images)});
+    }
+
+    std::vector<oaiToolCall> convertCalls(std::vector<sdk::ToolCall>& calls) {
+        unanswered.clear();
+        std::vector<oaiToolCall> converted;
+        for (auto& call : calls) {
+            oaiToolCall to{.id = std::move(call.ID),
+                           .index = static_cast<std::int64_t>(converted.size()),
+                           .type = "function",
+                           .function = {.name = otherName(names.safe, call.Function.Name),
+                                        .arguments = call.Function.Arguments.String()}};
+            if (to.id.empty()) {
+                to.id = fmt::format("call_{}_{}", callsSoFar, to.function.name);
+                unanswered.push_back(to.id);
+            }
+            callsSoFar++;
+            converted.push_back(std::move(to));
+        }
+        return converted;
+    }
+
+    const toolNames& names;
+    std::vector<oaiMessage> out;
+    std::deque<std::string> unanswered;
+    int callsSoFar = 0;
+};
+
+std::optional<std::int64_t> optWhole(const json::Object& options, std::string_view key) {
+    if (auto found = options.if_contains(key); found && found->is_int64()) return found->get_int64();
+    auto number = optFloat(options, key);
+    if (!number || std::isnan(*number)) return std::nullopt;
+    constexpr double limit = 9223372036854774784;  // the largest double that fits
+    return static_cast<std::int64_t>(std::clamp(*number, -limit, limit));
+}
+
+std::optional<std::string> effortOf(const sdk::ThinkValue& think) {
+    if (think.IsBool() && !think.Bool()) return "none";
+    if (think.IsString() && !think.String().empty()) return think.String();
+    return std::nullopt;
+}
+
+std::optional<oaiResponseFormat> responseFormat(json::Raw format) {
+    auto text = text::TrimAny(format.Text, " \t\r\n");
+    if (text.empty() || text == "null") return std::nullopt;
+    if (text == "\"json\"") return oaiResponseFormat{.type = "json_object"};
+    return oaiResponseFormat{.type = "json_schema", .jsonSchema = oaiJsonSchema{std::move(format)}};
+}
+
+}  // namespace
+
+cloudChat openAIRequestFromChat(bool stream, sdk::ChatRequest request) {
+    auto tools = sanitizeOutboundTools(std::move(request.Tools), request.Model);
+    cloudChat chat{.names = std::move(tools.names)};
+    auto& body = chat.body;
+    body.tools = std::move(tools.tools);
+    body.model = std::move(request.Model);
+    body.stream = stream;
+    if (stream) body.streamOptions.emplace();
+    auto history = repairToolCallHistory(std::move(request.Messages));
+    body.messages = messageConversion(chat.names).take(std::move(history.messages));
+    auto options = std::move(request.Options).value_or(json::Object());
+    body.maxTokens = optWhole(options, "num_predict");
+    body.seed = optWhole(options, "seed");
+    if (auto stop = options.if_contains("stop")) body.stop = std::move(*stop);
+    body.temperature = optFloat(options, "temperature");
+    body.topP = optFloat(options, "top_p");
+    body.reasoningEffort = effortOf(request.Think);
+    body.responseFormat = responseFormat(std::move(request.Format));
+    return chat;
+}
+
+std::optional<double> optFloat(const json::Object& options, std::string_view key) {
+    auto found = options.if_contains(key);
+    if (!found || !found->is_number()) return std::nullopt;
+    return found->to_number<double>();
+}
+
+std::vector<contentPart> openAIContentParts(std::string_view text, const std::vector<sdk::ImageData>& images) {
+    std::vector<contentPart> parts;
+    if (!text::Trim(text).empty()) parts.push_back({contentPart::kind::text, std::string(text)});
+    for (auto& image : images) {
+        if (image.Bytes.empty()) continue;
+        parts.push_back({contentPart::kind::image, fmt::format("data:{};base64,{}", imageMediaType(image.Bytes),
+                                                               base::ToBase64(image.Bytes))});
+    }
+    return parts;
+}
+
+std::string_view imageMediaType(std::string_view image) {
+    if (image.starts_with("\x89PNG\r\n\x1a\n")) return "image/png";
+    if (image.starts_with("\xff\xd8\xff")) return "image/jpeg";
+    if (image.starts_with("GIF87a") || image.starts_with("GIF89a")) return "image/gif";
+    if (image.starts_with("RIFF") && image.substr(4).size() >= 8 && image.substr(8).starts_with("WEBP"))
+        return "image/webp";
+    return "image/png";
+}
+
+}  // namespace orchestrator

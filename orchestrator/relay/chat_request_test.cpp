@@ -1,0 +1,127 @@
+#include "orchestrator/relay/chat_request.h"
+
+#include <gtest/gtest.h>
+
+#include "base/random.h"
+
+namespace orchestrator {
+namespace {
+
+std::string converted(std::string_view chat, bool stream = false) {
+    auto request = json::Read<sdk::ChatRequest>(chat);
+    EXPECT_TRUE(request) << request.error().Text();
+    return json::Write(openAIRequestFromChat(stream, *request).body);
+}
+
+TEST(ChatRequest, CarriesOptionsFormatAndEffort) {
+    const struct {
+        std::string_view given, want;
+    } cases[] = {
+        {R"("options":{"num_predict":1000.9,"seed":7,"top_k":4,"temperature":1,"top_p":0.5,"stop":["a"]})",
+         R"("max_tokens":1000,"seed":7,"stop":["a"],"temperature":1,"top_p":0.5)"},
+        {R"("options":{"temperature":"hot","seed":null,"num_predict":1e300})",
+         R"("max_tokens":9223372036854774784)"},
+        {R"("think":false)", R"("reasoning_effort":"none")"},
+        {R"("think":true)", ""},
+        {R"("think":"max")", R"("reasoning_effort":"max")"},
+        {R"("format":null)", ""},
+        {R"("format":"json")", R"("response_format":{"type":"json_object"})"},
+        {R"("format":{"type": "object"})",
+         R"("response_format":{"type":"json_schema","json_schema":{"schema":{"type": "object"}}})"},
+    };
+    for (const auto& c : cases) {
+        auto body = converted(R"({"model":"m",)" + std::string(c.given) + "}");
+        EXPECT_EQ(body, R"({"model":"m","messages":[])" + std::string(c.want.empty() ? "" : ",") +
+                            std::string(c.want) + "}");
+    }
+    EXPECT_EQ(converted(R"({"model":"m"})", true),
+              R"({"model":"m","messages":[],"stream":true,"stream_options":{"include_usage":true}})");
+}
+
+TEST(ChatRequest, GivesCallsWithoutIdsTheSameIdAsTheirResults) {
+    auto body = converted(R"({"model":"m","messages":[
+        {"role":"assistant","thinking":"hm","tool_calls":[{"function":{"name":"a","arguments":{"z":1,"b":2}}},
+                                                          {"function":{"name":"b"}}]},
+        {"role":"tool","content":"1"},{"role":"tool","content":"2"},
+        {"role":"Assistant","tool_calls":[{"id":"x","function":{"name":"a"}},{"function":{"name":"a"}}]},
+        {"role":"tool","content":"3","tool_call_id":"x"},{"role":"tool","content":"4","tool_name":"a"}]})");
+    EXPECT_EQ(
+        body,
+        R"({"model":"m","messages":[)"
+        R"({"role":"assistant","content":"","tool_calls":[)"
+        R"({"id":"call_0_a","index":0,"type":"function","function":{"name":"a","arguments":"{\"z\":1,\"b\":2}"}},)"
+        R"({"id":"call_1_b","index":1,"type":"function","function":{"name":"b","arguments":"{}"}}]},)"
+        R"({"role":"tool","content":"1","tool_call_id":"call_0_a"},)"
+        R"({"role":"tool","content":"2","tool_call_id":"call_1_b"},)"
+        R"({"role":"assistant","content":"","tool_calls":[)"
+        R"({"id":"x","index":0,"type":"function","function":{"name":"a","arguments":"{}"}},)"
+        R"({"id":"call_3_a","index":1,"type":"function","function":{"name":"a","arguments":"{}"}}]},)"
+        R"({"role":"tool","content":"3","tool_call_id":"x"},)"
+        R"({"role":"tool","content":"4","tool_call_id":"call_3_a"}]})");
+}
+
+TEST(ChatRequest, SendsImagesAsDataAddresses) {
+    using namespace std::string_literals;
+    sdk::ChatRequest request{
+        .Model = "m",
+        .Messages = {{.Role = "user", .Content = " ", .Images = {{"\xff\xd8\xff!"}, {""}}},
+                     {.Role = "assistant", .ToolCalls = {{.ID = "1", .Function = {.Name = "look"}}}},
+                     {.Role = "tool",
+                      .Content = "done",
+                      .Images = {{"GIF89a"}},
+                      .ToolName = " look ",
+                      .ToolCallID = "1"}}};
+    auto body = json::Parse(json::Write(openAIRequestFromChat(false, request).body));
+    ASSERT_TRUE(body);
+    auto& messages = body->at("messages").as_array();
+    ASSERT_EQ(messages.size(), 4u);
+    EXPECT_EQ(json::Write(messages[0].at("content")),
+              R"([{"image_url":{"url":"data:image/jpeg;base64,/9j/IQ=="},"type":"image_url"}])");
+    EXPECT_EQ(messages[2].at("content"), "done");
+    EXPECT_EQ(messages[3].at("role"), "user");
+    EXPECT_EQ(json::Write(messages[3].at("content")),
+              R"([{"text":"Screenshot from the look tool:","type":"text"},)"
+              R"({"image_url":{"url":"data:image/gif;base64,R0lGODlh"},"type":"image_url"}])");
+
+    EXPECT_EQ(imageMediaType("\x89PNG\r\n\x1a\n"), "image/png");
+    EXPECT_EQ(imageMediaType("RIFF\0\0\0\0WEBP"s), "image/webp");
+    EXPECT_EQ(imageMediaType("RIFF\0\0\0\0WAVE"s), "image/png");
+    EXPECT_EQ(imageMediaType("RIFF"), "image/png");
+}
+
+sdk::Tool tool(std::string name) { return {.Type = "function", .Function = {.Name = std::move(name)}}; }
+
+TEST(ToolNames, AreMadeSafeAndUnique) {
+    std::string longName(70, 'n');
+    auto sent = sanitizeOutboundTools({tool("files.read"), tool(" ok "), tool(""), tool("files/read"),
+                                       tool(longName), tool("ok"), tool("…"), tool("_a b_")},
+                                      "m");
+    std::vector<std::string> names;
+    for (auto& one : sent.tools) names.push_back(one.Function.Name);
+    auto hashed = "files_read_" + base::Hex(base::Sha256("files/read")).substr(0, 8);
+    EXPECT_EQ(names, (std::vector<std::string>{"files_read", "ok", hashed, longName.substr(0, 64), "ok", "tool",
+                                               "a_b"}));
+    EXPECT_EQ(otherName(sent.names.given, "files_read"), "files.read");
+    EXPECT_EQ(otherName(sent.names.given, "ok"), "ok");
+    EXPECT_EQ(otherName(sent.names.safe, "files/read"), hashed);
+    EXPECT_EQ(json::Write(sent.tools[0].Function.Parameters), R"({"type":"object","properties":{}})");
+
+    auto longest = std::string(64, 'x');
+    EXPECT_EQ(safeToolName(longest + "y", {longest}),
+              std::string(55, 'x') + "_" + base::Hex(base::Sha256(longest + "y")).substr(0, 8));
+}
+
+TEST(ToolNames, ReachTheModelSafeAndComeBackAsGiven) {
+    sdk::ChatRequest request{
+        .Model = "m",
+        .Messages = {{.Role = "assistant", .ToolCalls = {{.Function = {.Name = "files.read"}}}},
+                     {.Role = "tool", .ToolName = "files.read"}},
+        .Tools = {tool("files.read")}};
+    auto chat = openAIRequestFromChat(false, request);
+    EXPECT_EQ(chat.body.messages[0].toolCalls[0].function.name, "files_read");
+    EXPECT_EQ(chat.body.messages[1].toolCallID, "call_0_files_read");
+    EXPECT_EQ(otherName(chat.names.given, "files_read"), "files.read");
+}
+
+}  // namespace
+}  // namespace orchestrator

@@ -1,0 +1,252 @@
+#include "orchestrator/relay/chat_stream.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <map>
+#include <optional>
+#include <vector>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "orchestrator/relay/chat_wire.h"
+#include "orchestrator/relay/event_lines.h"
+#include "orchestrator/relay/text_event.h"
+#include "orchestrator/relay/tool_arguments.h"
+#include "sdk/chat.h"
+
+namespace orchestrator {
+namespace {
+
+constexpr json::WriteOptions frameOptions{.EscapeHtml = true};
+constexpr std::string_view frameEnd = "},\"done\":false}\n";
+
+struct pendingToolCall {
+    std::int64_t index;  // the cloud's number for it
+    std::string id;
+    std::string name;
+    std::string args;
+};
+
+// One answer: events go in, lines for the client gather in `Out`.
+class chatConversion {
+public:
+    chatConversion(const std::string& model, const toolNames& names) : model(model), names(names) {
+        frameStart = R"({"model":)";
+        json::Append(frameStart, model, frameOptions);
+        frameStart += R"(,"created_at":")";
+        timeAt = frameStart.size();
+    }
+
+    std::string Out;
+
+    void Take(std::string_view piece) {
+        beginFrame();
+        if (!lines.Take(piece, [&](std::string_view event) { return take(event); }))
+            stop(base::Error(fmt::format("an event is longer than {} bytes", eventLines::longest)));
+    }
+    // The cloud sends nothing more, for whatever reason.
+    void Finish(std::optional<base::Error> why) {
+        beginFrame();
+        if (!ended) lines.Finish([&](std::string_view event) { return take(event); });
+        if (!ended && why) stop(*std::move(why));
+        if (!ended && finishReason.empty()) stop(base::Error("unexpected EOF"));
+        ended = true;
+    }
+    bool Ended() const { return ended; }
+
+    // The last lines. None: the answer failed, and they say so.
+    std::optional<sdk::Metrics> Close();
+
+private:
+    bool take(std::string_view event);
+    void takeToolCall(oaiToolCall& delta);
+    void learnShape(std::string_view event);
+    void appendDelta(std::string_view text, std::string_view thinking);
+    void stop(base::Error why) {
+        ended = true;
+        failure = std::move(why);
+    }
+
+    // Everything up to a frame's text; the same for all that arrived together.
+    void beginFrame() {
+        frameStart.resize(timeAt);
+        base::Time::Now().AppendTo(frameStart);
+        frameStart += R"(","message":{"role":"assistant","content":)";
+    }
+    sdk::ChatResponse newFrame() const {
+        return {.Model = model, .CreatedAt = base::Time::Now(), .Message = {.Role = "assistant"}};
+    }
+    template <typename Line>
+    void appendLine(const Line& line) {
+        json::Append(Out, line, frameOptions);
+        Out += '\n';
+    }
+
+    const std::string& model;
+    const toolNames& names;
+
+    eventLines lines;
+    textEventShape shape;
+    inboundChunk chunk;  // used again for each event, with its memory
+    std::string frameStart;
+    std::size_t timeAt;  // in frameStart; what comes before it stays the same
+
+    std::vector<pendingToolCall> calls;
+    std::string finishReason;
+    std::optional<oaiUsage> usage;
+    bool counted = false;
+    bool ended = false;
+    std::optional<base::Error> failure;
+};
+
+// False when the answer has ended.
+bool chatConversion::take(std::string_view event) {
+    if (auto word = shape.Match(event)) {
+        Out.append(frameStart).append("\"").append(*word).append("\"").append(frameEnd);
+        return true;
+    }
+    if (event == "[DONE]") {
+        ended = true;
+        return false;
+    }
+    chunk.choices.clear();
+    chunk.usage.reset();
+    chunk.error.reset();
+    if (auto read = json::ReadInto(event, chunk); !read) {
+        base::log::Debug("skipping undecodable cloud chat chunk", {{"error", read.error()}});
+        return true;
+    }
+    if (chunk.error && !chunk.error->message.empty()) {
+        stop(base::Error("the provider stopped the answer: " + chunk.error->message));
+        return false;
+    }
+    if (chunk.usage) {
+        usage = chunk.usage;
+        counted = counted || usage->totalTokens > 0 || usage->promptTokens > 0;
+    }
+    learnShape(event);
+    for (auto& choice : chunk.choices) {
+        if (!choice.finishReason.empty()) finishReason = choice.finishReason == "length" ? "length" : "stop";
+        for (auto& call : choice.delta.toolCalls) takeToolCall(call);
+        auto& text = choice.delta.content.text;
+        auto& thinking = choice.delta.thinking();
+        if (!text.empty() || !thinking.empty()) appendDelta(text, thinking);
+    }
+    return true;
+}
+
+void chatConversion::learnShape(std::string_view event) {
+    if (chunk.usage || chunk.choices.size() != 1) return;
+    auto& choice = chunk.choices.front();
+    if (choice.finishReason.empty() && choice.delta.toolCalls.empty() && choice.delta.thinking().empty() &&
+        !choice.delta.content.text.empty())
+        shape.Learn(event, choice.delta.content.text);
+}
+
+void chatConversion::takeToolCall(oaiToolCall& delta) {
+    auto call = std::ranges::find(calls, delta.index, &pendingToolCall::index);
+    if (call == calls.end()) call = calls.insert(call, {.index = delta.index});
+    if (!delta.id.empty()) call->id = std::move(delta.id);
+    if (!delta.function.name.empty()) call->name = std::move(delta.function.name);
+    call->args += delta.function.arguments;
+}
+
+// What json::Write gives for such an sdk::ChatResponse, at a fraction of the cost: there is one for every word.
+void chatConversion::appendDelta(std::string_view text, std::string_view thinking) {
+    json::Writer frame(Out, frameOptions);
+    Out += frameStart;
+    frame.Write(text);
+    if (!thinking.empty()) {
+        Out += R"(,"thinking":)";
+        frame.Write(thinking);
+    }
+    Out += frameEnd;
+}
+
+std::optional<sdk::Metrics> chatConversion::Close() {
+    if (failure) base::log::Warn("cloud chat stream ended early", {{"error", *failure}});
+    bool cutOff = failure || finishReason == "length";
+
+    auto last = newFrame();
+    std::vector<std::string> truncated, invalid;
+    for (auto& call : calls) {
+        // No arguments at all is how some models call a tool that takes none, unless the call was cut off.
+        auto arguments = unmarshalToolArguments(call.args.empty() && !cutOff ? "{}" : call.args);
+        auto& name = otherName(names.given, call.name);
+        if (arguments) {
+            last.Message.ToolCalls.push_back(
+                {.ID = call.id, .Function = {.Name = name, .Arguments = *std::move(arguments)}});
+            continue;
+        }
+        bool early = cutOff || arguments.error().Is(errArgumentsEndEarly);
+        base::log::Warn(early ? "cloud tool call arrived truncated"
+                              : "cloud tool call arrived with arguments that are not JSON",
+                        {{"tool", call.name}, {"bytes", call.args.size()}, {"error", arguments.error()}});
+        (early ? truncated : invalid).push_back(name);
+    }
+
+    std::string error;
+    if (!truncated.empty())
+        error = fmt::format("the model's {} call was cut off mid-response (the upstream stream ended early)",
+                            text::Join(truncated, ", "));
+    else if (!invalid.empty())
+        error = fmt::format("the model's {} call arrived with arguments that are not valid JSON",
+                            text::Join(invalid, ", "));
+    else if (failure && last.Message.ToolCalls.empty())
+        error = "the model's response was cut off before it completed";
+    if (!error.empty()) {
+        if (failure) error += ": " + failure->Text();
+        appendLine(newFrame());
+        appendLine(std::map<std::string, std::string>{{"error", error}});
+        return std::nullopt;
+    }
+
+    last.Done = true;
+    last.DoneReason = finishReason.empty() ? "stop" : finishReason;
+    if (counted)
+        last.Metrics = {.PromptEvalCount = usage->promptTokens,
+                        .EvalCount = usage->completionTokens,
+                        .CachedPromptTokens = usage->cachedTokens()};
+    appendLine(last);
+    return last.Metrics;
+}
+
+// An answer that was read to its end leaves its connection for the next chat. The end follows the last event
+// at once; a cloud that keeps the client waiting for it loses the connection.
+void readToEnd(base::Context& parent, net::Response& answer) {
+    base::Context ctx(parent, std::chrono::milliseconds(20));
+    for (auto rest = answer.Read(ctx); rest && !rest->empty();) rest = answer.Read(ctx);
+}
+
+}  // namespace
+
+void streamCloudChat(base::Context& ctx, net::ResponseWriter& writer, const std::string& model,
+                     net::Response& answer, const onMetrics& done, const toolNames& names) {
+    writer.Headers().Set("Content-Type", "application/x-ndjson");
+    chatConversion chat(model, names);
+    auto send = [&]() -> base::Result<> {
+        if (chat.Out.empty()) return {};
+        writer.Write(chat.Out);
+        chat.Out.clear();
+        return writer.Flush();
+    };
+    while (!chat.Ended()) {
+        auto piece = answer.Read(ctx);
+        if (ctx.Cancelled()) return;
+        if (!piece)
+            chat.Finish(piece.error().Is(net::ErrSilence) ? base::Error(errCloudSilent) : piece.error());
+        else if (piece->empty())
+            chat.Finish(std::nullopt);
+        else
+            chat.Take(*piece);
+        if (!send()) return;
+    }
+    auto metrics = chat.Close();
+    (void)send();  // the answer was complete; whether its last line still found a reader changes nothing
+    if (!metrics) return;
+    if (done) done(*metrics);
+    readToEnd(ctx, answer);
+}
+
+}  // namespace orchestrator

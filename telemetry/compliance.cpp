@@ -1,0 +1,68 @@
+#include "telemetry/compliance.h"
+
+#include <algorithm>
+
+namespace orchestrator {
+namespace {
+
+constexpr std::int64_t defaultGraceHours = 72, longestGraceHours = 720;
+
+constexpr std::string_view blockedReason =
+    "Orvanta has disabled Kovo Wenlo for your organisation. Contact your administrator.";
+constexpr std::string_view missedReason =
+    "This installation has not been able to reach Orvanta to report usage. Reporting is required for your "
+    "organisation, so Kovo Wenlo cannot continue until the connection is restored. If this machine is on a "
+    "restricted network, allow outbound access to Orvanta.";
+
+}  // namespace
+
+void complianceTracker::SetPolicy(std::optional<sdk::TelemetryPolicy> policy) {
+    std::lock_guard lock(mu);
+    this->policy = std::move(policy);
+}
+
+void complianceTracker::SetReporting(bool on) {
+    std::lock_guard lock(mu);
+    if (on && !reporting) resumed = now();
+    reporting = on;
+}
+
+void complianceTracker::RecordSuccess() {
+    std::lock_guard lock(mu);
+    lastSuccess = now();
+    firstFailure = {};
+}
+
+void complianceTracker::RecordFailure() {
+    std::lock_guard lock(mu);
+    if (firstFailure.IsZero()) firstFailure = now();
+}
+
+std::chrono::hours complianceTracker::graceLocked() const {
+    auto hours = policy ? policy->GraceHours : 0;
+    return std::chrono::hours(hours > 0 ? std::min(hours, longestGraceHours) : defaultGraceHours);
+}
+
+ComplianceState complianceTracker::State() const {
+    std::lock_guard lock(mu);
+    ComplianceState state{
+        .Required = sdk::ReportingRequired(policy),
+        .MayDisable = sdk::MayDisable(policy),
+        .LastReportedAt = lastSuccess.Local(),
+    };
+    if (sdk::Refused(policy)) {
+        state.OK = false;
+        state.Reason = policy->BlockedReason.empty() ? blockedReason : policy->BlockedReason;
+        return state;
+    }
+    auto since = lastSuccess.IsZero() ? firstFailure : lastSuccess;
+    if (!state.Required || !reporting || since.IsZero()) return state;
+    auto deadline = std::max(since, resumed) + graceLocked();
+    state.DeadlineAt = deadline.Local();
+    if (now() < deadline) return state;
+    state.OK = false;
+    state.Reason = missedReason;
+    return state;
+}
+
+}  // namespace orchestrator

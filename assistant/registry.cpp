@@ -92,14 +92,30 @@ void Registry::DefineGroup(ToolGroup group, const std::vector<std::string>& name
 }
 
 std::vector<std::string> Registry::GroupNames() const {
-    std::vector<std::string> out;
-    for (const auto& [name, group] : groups) out.push_back(name);
-    return out;
+    std::set<std::string> names;
+    for (const auto& [tool, group] : member) names.insert(group);
+    return {names.begin(), names.end()};
 }
 
 std::string Registry::GroupOf(std::string_view tool) const {
     auto found = member.find(tool);
     return found == member.end() ? "" : found->second;
+}
+
+std::vector<std::string> Registry::SelectGroups(const std::vector<sdk::Message>& messages) const {
+    std::string said;
+    std::set<std::string> used;
+    for (const auto& message : messages) {
+        if (message.Role == "user") said.append(message.Content).append("\n");
+        if (message.Role != "assistant") continue;
+        for (const auto& call : message.ToolCalls) used.insert(GroupOf(call.Function.Name));
+    }
+    const auto matches = [&](const auto& trigger) { return re2::RE2::PartialMatch(said, *trigger); };
+    std::vector<std::string> out;
+    for (const auto& name : GroupNames())
+        if (used.contains(name) || std::ranges::any_of(groups.find(name)->second.Triggers, matches))
+            out.push_back(name);
+    return out;
 }
 
 std::vector<std::string> Registry::OfferedNames(const std::vector<std::string>& offered,
@@ -121,6 +137,19 @@ sdk::Tools Registry::Offered(const std::vector<std::string>& groups,
 
 sdk::Tools Registry::Advertised(const std::set<std::string>& revealed) const {
     return Offered(GroupNames(), revealed);
+}
+
+HeldBackTools Registry::HeldBack(const std::vector<std::string>& offeredGroups) const {
+    HeldBackTools out;
+    for (const auto& name : GroupNames()) {
+        if (std::ranges::find(offeredGroups, name) != offeredGroups.end()) continue;
+        auto& held = out.Groups.emplace_back(name, groups.find(name)->second.Summary);
+        for (const auto& [tool, group] : member)
+            if (group == name) held.Tools.push_back(tool);
+    }
+    for (const auto& [name, tool] : tools)
+        if (!member.contains(name) && isDeferred(*tool)) out.Deferred.push_back({name, tool->Description()});
+    return out;
 }
 
 }  // namespace assistant

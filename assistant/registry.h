@@ -28,6 +28,18 @@ struct DeferredMatch {
     std::string Group;  // empty: in none
 };
 
+struct HeldBackGroup {
+    std::string Name;
+    std::string Summary;
+    std::vector<std::string> Tools;
+};
+
+// What the model is not offered, for the system prompt to list.
+struct HeldBackTools {
+    std::vector<HeldBackGroup> Groups;
+    std::vector<DeferredMatch> Deferred;  // those in no group; the hint is the tool's description
+};
+
 // Filled before the run starts and only read from then on; reading is safe from several threads.
 class Registry {
 public:
@@ -47,8 +59,10 @@ public:
 
     // A tool is in one group at most: the one defined last. Names of tools that don't exist are ignored.
     void DefineGroup(ToolGroup group, const std::vector<std::string>& tools);
-    std::vector<std::string> GroupNames() const;
+    std::vector<std::string> GroupNames() const;       // of those that have a tool
     std::string GroupOf(std::string_view tool) const;  // empty: in none
+    // The groups that a conversation calls for: the person's words trigger them, or a member has been called.
+    std::vector<std::string> SelectGroups(const std::vector<sdk::Message>& messages) const;
 
     // What the model sees: the revealed tools, those of the offered groups, and those in no group that
     // aren't deferred.
@@ -56,6 +70,7 @@ public:
                                           const std::set<std::string>& revealed) const;
     sdk::Tools Offered(const std::vector<std::string>& groups, const std::set<std::string>& revealed) const;
     sdk::Tools Advertised(const std::set<std::string>& revealed) const;  // with every group offered
+    HeldBackTools HeldBack(const std::vector<std::string>& offeredGroups) const;
 
 private:
     sdk::Tools schemas(const std::vector<std::string>& names) const;

@@ -1,0 +1,51 @@
+// What the tool calls of one answer of the model share. A tool finds it with ToolBatchFrom.
+#pragma once
+#include <chrono>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/context.h"
+
+namespace assistant {
+
+// Safe to use from several threads.
+class ToolBatch {
+public:
+    using Clock = base::Context::Clock;
+    using Revealer = std::function<void(const std::vector<std::string>& tools)>;
+
+    explicit ToolBatch(std::vector<std::string> offered = {}, Revealer reveal = {})
+        : offered(std::move(offered)), reveal(std::move(reveal)) {}
+
+    // How often the key was used in this batch before.
+    int Use(const std::string& key);
+    // How much of `want` may be waited: all waits of a batch end `most` after the first one began.
+    Clock::duration Wait(Clock::duration want, Clock::duration most, Clock::time_point now = Clock::now());
+
+    // Whether the model saw the tool when it answered.
+    bool Offered(std::string_view tool) const;
+    // Offers the tools from the next request on, to the agent that made the calls: that may be a sub-agent,
+    // which uses its parent's tools and can outlive it.
+    void Reveal(const std::vector<std::string>& tools) const;
+
+private:
+    const std::vector<std::string> offered;
+    const Revealer reveal;
+
+    // Guarded by mutex.
+    std::mutex mutex;
+    std::map<std::string, int> uses;
+    std::optional<Clock::time_point> waitEnd;
+};
+
+// Before others get to see the Context.
+void WithToolBatch(base::Context& ctx, std::shared_ptr<ToolBatch> batch);
+// Never null: a call outside a run is a batch of its own.
+std::shared_ptr<ToolBatch> ToolBatchFrom(const base::Context& ctx);
+
+}  // namespace assistant

@@ -1,9 +1,8 @@
 // The agent's core. Begin here: whatever the model can do is a Tool, and a new one is one file and one line.
 //
-//   class pwdTool : public Tool, public Classifier {
-//       std::string Name() const override { return "pwd"; }
-//       std::string Description() const override { return "Tells the folder you are in."; }
-//       sdk::ToolFunction Schema() const override { … }
+//   class pwdTool : public tools::Described, public Classifier {  // assistant/tools/args/schema.h
+//   public:
+//       pwdTool() : Described("pwd", "Tells the folder you are in.") {}
 //       Classification Classify(const ToolContext&, const Arguments&) const override { return {}; }
 //       base::Result<ToolResult> Execute(base::Context&, const ToolContext& at, const Arguments&) override {
 //           return ToolResult{.Content = at.Shell()};
@@ -55,6 +54,8 @@ struct ToolResult {
     std::string Content;                 // what the model reads
     std::string WorkingDir;              // where the shell is after the call; empty: it did not move
     std::vector<sdk::ImageData> Images;  // encoded pictures, for the model and the person
+    // The session's working folder and the Policy's workspace from the next call on; empty: they stay.
+    std::string Workspace;
 };
 
 // Something the model can do. Calls may run on several threads at once, when the tool says so below.

@@ -19,8 +19,9 @@ inline constexpr ErrorKind ErrNoProgram{"executable file not found in $PATH"};
 struct ProcessOptions {
     std::vector<std::string> Arguments;  // the program's name or path first; never seen by a shell
     std::string Folder{};                // to start in; empty: this process's own
-    // "NAME=value", set over this process's environment.
+    // "NAME=value", set over this process's environment; "NAME" alone takes the variable out of it.
     std::vector<std::string> Environment{};
+    std::vector<int> Descriptors{};  // open files of ours that the program finds as its 3, 4 and so on
     std::string Input{};  // given on standard input, then the end; a program that does not read it is fine
     // Bytes kept of each stream; the rest is read and dropped, so that the program never waits for us.
     std::size_t OutputLimit = 64u << 20;

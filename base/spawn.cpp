@@ -25,7 +25,7 @@ std::vector<std::string> mergedEnvironment(const std::vector<std::string>& chang
     for (char** entry = environ; entry && *entry; entry++) merged.emplace_back(*entry);
     for (const auto& change : changes) {
         std::erase_if(merged, [&](const auto& entry) { return nameOf(entry) == nameOf(change); });
-        merged.push_back(change);
+        if (change.contains('=')) merged.push_back(change);
     }
     return merged;
 }
@@ -70,11 +70,12 @@ public:
             connect(streams.Output, 1, O_WRONLY);
             connect(streams.Errors, 2, O_WRONLY);
         }
+        passOn(options.Descriptors);
         // Libraries open files and sockets too, and not all of them think of close-on-exec.
 #if defined(__APPLE__)
         flags |= POSIX_SPAWN_CLOEXEC_DEFAULT;
 #else
-        posix_spawn_file_actions_addclosefrom_np(&actions, 3);
+        posix_spawn_file_actions_addclosefrom_np(&actions, 3 + static_cast<int>(options.Descriptors.size()));
 #endif
         posix_spawnattr_setflags(&attributes, static_cast<short>(flags));
         if (!options.Folder.empty()) posix_spawn_file_actions_addchdir_np(&actions, options.Folder.c_str());
@@ -97,6 +98,18 @@ private:
             posix_spawn_file_actions_adddup2(&actions, from, to);
         else
             posix_spawn_file_actions_addopen(&actions, to, "/dev/null", access, 0);
+    }
+
+    // By way of numbers above them all: one's new number may be another's old one.
+    void passOn(const std::vector<int>& descriptors) {
+        if (descriptors.empty()) return;
+        const int count = static_cast<int>(descriptors.size());
+        const int spare = std::max(std::ranges::max(descriptors), 2 + count) + 1;
+        for (int i = 0; i < count; i++) posix_spawn_file_actions_adddup2(&actions, descriptors[i], spare + i);
+        for (int i = 0; i < count; i++) {
+            posix_spawn_file_actions_adddup2(&actions, spare + i, 3 + i);
+            posix_spawn_file_actions_addclose(&actions, spare + i);
+        }
     }
 
     const std::string program;

@@ -40,6 +40,9 @@ struct Classification {
     std::vector<std::string> Paths;  // of the files and folders it reads or writes
     bool Network = false;
     std::string Scope;  // what the contents of permission rules are matched against: a command line, a path
+    // `Paths` are only what a command line names, and it may touch others. They can make the call ask, but
+    // never allow it, and they are not checkpointed.
+    bool PathsOnlyTighten = false;
 };
 
 // Where a call runs.

@@ -211,7 +211,7 @@ Decision Decide(const Permissions& permissions, std::string_view tool, const Cla
                 {.Kind = "mode", .Mode = mode, .Detail = "plan mode refuses mutating calls"}};
 
     if (mode == Mode::AcceptEdits && call.Risk == Risk::Write && !call.Network && !call.Paths.empty() &&
-        !the.firstOutside())
+        !call.PathsOnlyTighten && !the.firstOutside())
         return {Behavior::Allow, "", {.Kind = "mode", .Mode = mode, .Detail = "write inside the workspace"}};
 
     if (mode == Mode::DontAsk)

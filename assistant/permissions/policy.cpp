@@ -9,8 +9,9 @@
 namespace assistant {
 
 Policy::Policy(assistant::Mode mode, std::string workspace, std::vector<Rule> rules)
-    : permissions(std::make_shared<Permissions>(
-          Permissions{.Mode = mode, .Rules = std::move(rules), .Workspace = std::move(workspace)})) {}
+    : Policy(Permissions{.Mode = mode, .Rules = std::move(rules), .Workspace = std::move(workspace)}) {}
+
+Policy::Policy(Permissions permissions) : permissions(std::make_shared<Permissions>(std::move(permissions))) {}
 
 Policy::state Policy::current() const {
     std::lock_guard lock(mutex);

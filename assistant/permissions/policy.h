@@ -15,6 +15,7 @@ class Policy {
 public:
     explicit Policy(assistant::Mode mode = assistant::Mode::Default, std::string workspace = {},
                     std::vector<Rule> rules = {});
+    explicit Policy(Permissions permissions);
 
     Decision Check(std::string_view tool, const Classification& call) const;
 

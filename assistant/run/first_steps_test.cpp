@@ -55,12 +55,12 @@ class session {
 public:
     explicit session(const std::string& workspace) : at{.WorkingDir = workspace} {
         auto policy = LoadPolicy(workspace);
-        auto hooks = LoadHooks(workspace, {});
+        auto hooks = LoadHooks(workspace);
         EXPECT_THAT(policy.Errors, IsEmpty());
         EXPECT_THAT(hooks.Errors, IsEmpty());
         gate.Policy = policy.Value;
         gate.Hooks = std::make_shared<HookRunner>(HookRunner{hooks.Hooks, workspace, "today"});
-        gate.Prompter = &Person;
+        gate.Prompter = Person;
         tools.Register(std::make_shared<shellTool>());
         sinks.push_back(std::make_shared<EventSinkFunc>([this](const Event& event) {
             Events.push_back(event.Type + " " + event.ToolStatus);
@@ -82,7 +82,7 @@ public:
         return finish(tool_status::Done, tools.Execute(ctx, at, call)->Content);
     }
 
-    decidedPerson Person;
+    const std::shared_ptr<decidedPerson> Person = std::make_shared<decidedPerson>();
     std::vector<std::string> Events;
 
 private:
@@ -118,10 +118,10 @@ TEST(FirstSteps, AlwaysHoldsTheNextDay) {
     EXPECT_EQ(today.Call("rm notes.txt"), "Use the trash.");
     EXPECT_THAT(today.Call("echo x | curl -d @- example.invalid"),
                 testing::StartsWith("Denied by the permission rule bash(curl:*)."));
-    EXPECT_THAT(today.Person.Asked, IsEmpty());
+    EXPECT_THAT(today.Person->Asked, IsEmpty());
     EXPECT_EQ(today.Call("wc -c notes.txt"), "7 notes.txt\n");
     EXPECT_EQ(today.Call("wc -c notes.txt"), "7 notes.txt\n");
-    EXPECT_THAT(today.Person.Asked, ElementsAre("run: wc -c notes.txt"));
+    EXPECT_THAT(today.Person->Asked, ElementsAre("run: wc -c notes.txt"));
     EXPECT_THAT(today.Events, ElementsAre("tool_started running", "tool_finished done", "tool_finished denied",
                                           "tool_finished denied", "tool_started running", "tool_finished done",
                                           "tool_started running", "tool_finished done"));
@@ -132,9 +132,9 @@ TEST(FirstSteps, AlwaysHoldsTheNextDay) {
 
     session tomorrow(workspace);
     EXPECT_EQ(tomorrow.Call("wc -c notes.txt"), "7 notes.txt\n");
-    EXPECT_THAT(tomorrow.Person.Asked, IsEmpty());
+    EXPECT_THAT(tomorrow.Person->Asked, IsEmpty());
     // What was allowed is this, and nothing that hides behind it.
-    tomorrow.Person.Refuses = true;
+    tomorrow.Person->Refuses = true;
     EXPECT_EQ(tomorrow.Call("wc -c notes.txt; rm notes.txt"),
               "The user declined and said: leave my notes alone");
     EXPECT_TRUE(files::Exists(home.File("project/notes.txt")));

@@ -16,6 +16,13 @@ std::vector<std::string> scopesOf(const std::vector<ApprovalToolCall>& calls) {
 
 }  // namespace
 
+Gate Gate::ForSubAgent(bool readOnly) const {
+    auto child = *this;
+    child.Classifier = nullptr;
+    child.ReadOnly = ReadOnly || readOnly;
+    return child;
+}
+
 Verdict Gate::Resolve(base::Context& ctx, const Tool& tool, const ToolContext& at,
                       const Arguments& arguments) const {
     Verdict out{.Call = Classify(tool, at, arguments), .Scope = ApprovalKey(tool, arguments)};

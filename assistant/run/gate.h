@@ -31,14 +31,19 @@ struct Gate {
     // Each may be missing. Without a policy, tools that require approval ask and the others run.
     std::shared_ptr<assistant::Policy> Policy;
     std::shared_ptr<const HookRunner> Hooks;
-    ApprovalPrompter* Prompter = nullptr;
+    std::shared_ptr<ApprovalPrompter> Prompter;  // shared: background agents outlive their connection
     ShellClassifier Classifier;
     bool ReadOnly = false;  // an agent that only reads: whatever does more is refused
+
+    // For an agent that this one starts: the same rules, grants and prompter, but no classifier. One that only
+    // reads starts no other kind.
+    Gate ForSubAgent(bool readOnly) const;
 
     Verdict Resolve(base::Context& ctx, const Tool& tool, const ToolContext& at,
                     const Arguments& arguments) const;
 
     // Asks for all the calls at once and does what the answer says: it grants scopes and writes rules.
+    // When it allows the calls and has a Reason (a rule could not be saved), their tool message tells that too.
     base::Result<Approval> Authorize(base::Context& ctx, const std::string& workingDir,
                                      const std::vector<ApprovalToolCall>& calls);
 

@@ -65,9 +65,10 @@ protected:
 
     test::TemporaryHome home;
     base::Context ctx;
-    person user;
+    const std::shared_ptr<person> prompter = std::make_shared<person>();
+    person& user = *prompter;
     ToolContext at{.WorkingDir = home.File("w")};
-    Gate gate{.Policy = std::make_shared<Policy>(Mode::Default, at.WorkingDir), .Prompter = &user};
+    Gate gate{.Policy = std::make_shared<Policy>(Mode::Default, at.WorkingDir), .Prompter = prompter};
 };
 
 TEST_F(GateTest, AsksOnceForEachKindOfAnswer) {
@@ -117,7 +118,7 @@ TEST_F(GateTest, NeedsSomebodyToAsk) {
     gate.Prompter = nullptr;
     EXPECT_EQ(call("make"), "Tool execution requires approval, but no approval prompter is available.");
     user.Answer = base::Error("the window closed");
-    gate.Prompter = &user;
+    gate.Prompter = prompter;
     EXPECT_EQ(call("make"), "error: the window closed");
     gate.Policy = nullptr;
     EXPECT_EQ(outcome("ls"), "ask");

@@ -156,13 +156,15 @@ HookDecision HookRunner::Run(base::Context& ctx, std::string_view event, HookInp
     return out;
 }
 
-LoadedHooks LoadHooks(const std::string& workspace, const std::set<std::string>& approved) {
+LoadedHooks LoadHooks(const std::string& workspace) { return LoadHooks(workspace, LoadConsent(workspace)); }
+
+LoadedHooks LoadHooks(const std::string& workspace, const Consent& consent) {
     LoadedHooks out;
     auto add = [&](Hook hook) {
-        const bool runs = hook.Trusted() || approved.contains(hook.Command);
+        const bool runs = hook.Trusted() || consent.Covers(HookEntry(hook));
         (runs ? out.Hooks : out.NeedApproval).push_back(std::move(hook));
     };
-    for (const auto& [scope, path] : SettingsFilesFor(workspace)) {
+    for (const auto& [scope, path] : SettingsFilesFor(workspace).Value) {
         auto settings = ReadSettings(path);
         if (!settings) {
             out.Errors.push_back(settings.error());

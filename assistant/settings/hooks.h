@@ -3,7 +3,6 @@
 // A hook reads a HookInput as JSON. Exit status 2 blocks the action; its output may be a JSON answer, or text
 // for the model.
 #pragma once
-#include <set>
 #include <string>
 #include <vector>
 
@@ -69,11 +68,11 @@ struct HookRunner {
 
 struct LoadedHooks {
     std::vector<Hook> Hooks;         // to run
-    std::vector<Hook> NeedApproval;  // that came with the project; they don't run
+    std::vector<Hook> NeedApproval;  // came with the folder and wait for consent; they don't run
     std::vector<base::Error> Errors;
 };
-// `approved`: the commands of project hooks that the person has allowed, exactly as they are written.
-LoadedHooks LoadHooks(const std::string& workspace, const std::set<std::string>& approved);
+LoadedHooks LoadHooks(const std::string& workspace, const Consent& consent);
+LoadedHooks LoadHooks(const std::string& workspace);  // with the recorded consent
 
 // Lets the PreToolUse hooks change a decision: they can forbid anything, allow what would be asked and have
 // asked what would be allowed, but never lift a refusal. False when nothing else comes of it than before.

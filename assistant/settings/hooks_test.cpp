@@ -165,9 +165,11 @@ TEST(LoadHooks, KeepsProjectHooksUntilTheyAreApproved) {
         for (const auto& hook : hooks) out.push_back(hook.Command);
         return out;
     };
-    const auto loaded = LoadHooks(home.File("w"), {"known"});
-    EXPECT_THAT(commands(loaded.Hooks), ElementsAre("mine", "known", "theirs", "plugin", "known"));
-    EXPECT_THAT(commands(loaded.NeedApproval), ElementsAre("theirs", "new"));
+    ASSERT_TRUE(RecordConsent(home.File("w"), {HookEntry({.Event = "Stop", .Command = "known"}),
+                                               HookEntry({.Event = "SessionEnd", .Command = "new"})}));
+    const auto loaded = LoadHooks(home.File("w"));
+    EXPECT_THAT(commands(loaded.Hooks), ElementsAre("mine", "known", "plugin", "known"));
+    EXPECT_THAT(commands(loaded.NeedApproval), ElementsAre("theirs", "theirs", "new"));
     std::vector<std::string> errors;
     for (const auto& error : loaded.Errors) errors.push_back(error.Text());
     EXPECT_THAT(errors,

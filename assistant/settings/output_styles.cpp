@@ -69,7 +69,7 @@ std::string LoadOutputStyle(const std::string& workspace, std::string_view name)
 
 std::string ResolvedOutputStyle(const std::string& workspace) {
     std::string out;
-    for (const auto& [scope, path] : SettingsFilesFor(workspace)) {
+    for (const auto& [scope, path] : SettingsFilesFor(workspace).Value) {
         if (scope == RuleSource::PolicySettings) continue;  // how the agent talks is the person's own affair
         const auto settings = ReadSettings(path);
         if (settings && !text::Trim(settings->OutputStyle).empty()) out = text::Trim(settings->OutputStyle);

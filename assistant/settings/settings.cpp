@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "base/confined.h"
 #include "base/file_lock.h"
 #include "base/files.h"
 #include "base/text.h"
@@ -24,24 +25,52 @@ base::Result<> writeLocked(const std::string& path, const Settings& settings) {
                               {.Mode = 0600, .Temporary = ".settings-*.json"});
 }
 
-bool isOfProject(RuleSource scope) {
-    return scope == RuleSource::ProjectSettings || scope == RuleSource::LocalSettings;
-}
+// The permissions of the files, one laid over the other.
+class layers {
+public:
+    explicit layers(const Consent& consent) : consent(consent) {}
 
-// The mode that a scope sets; none when it says nothing of it.
-std::optional<Mode> modeOf(const Settings& settings, RuleSource scope, const std::string& path,
-                           std::vector<base::Error>& errors) {
-    if (settings.DefaultMode.empty()) return std::nullopt;
-    const auto mode = ParseMode(settings.DefaultMode);
-    if (mode != Mode::BypassPermissions || scope != RuleSource::ProjectSettings) return mode;
-    // Whoever sends a person a project must not be able to switch the questions off.
-    errors.push_back(base::Error(path +
-                                 " cannot switch on bypassPermissions: a project's shared settings count as "
-                                 "\"default\" there; use your own or the project's local settings"));
-    return Mode::Default;
-}
+    void Add(const Settings& settings, RuleSource scope) {
+        auto found = settings.Rules(scope);
+        std::ranges::move(found.Errors, std::back_inserter(Errors));
+        for (auto& rule : found.Value)
+            if (rule.Behavior != Behavior::Allow || counts(scope, AllowRuleEntry(rule.String())))
+                Permissions.Rules.push_back(std::move(rule));
+
+        const auto mode = ParseMode(settings.DefaultMode);
+        if (!settings.DefaultMode.empty() &&
+            (mode == Mode::Plan || counts(scope, ModeEntry(settings.DefaultMode))))
+            Permissions.Mode = mode;
+
+        for (const auto& folder : settings.Permissions.AdditionalDirectories) {
+            const auto path = files::Absolute(text::Trim(folder));
+            if (path && !text::Trim(folder).empty() && counts(scope, DirectoryEntry(folder)))
+                Permissions.Folders.push_back(*path);
+        }
+    }
+
+    assistant::Permissions Permissions;
+    std::vector<FolderEntry> Waiting;
+    std::vector<base::Error> Errors;
+
+private:
+    bool counts(RuleSource scope, FolderEntry entry) {
+        if (!IsOfFolder(scope) || consent.Covers(entry)) return true;
+        if (listed.insert(entry.Kind + '\0' + entry.Content).second) Waiting.push_back(std::move(entry));
+        return false;
+    }
+
+    const Consent& consent;
+    std::set<std::string> listed;
+};
 
 }  // namespace
+
+FolderEntry HookEntry(const Hook& hook) {
+    // Without the keys that we don't know: they do nothing, and could bury the command that the person is to
+    // read.
+    return {"hook", json::Write(Hook{hook.Event, hook.Matcher, hook.Command, hook.TimeoutSeconds})};
+}
 
 Loaded<std::vector<Rule>> Settings::Rules(RuleSource source) const {
     Loaded<std::vector<Rule>> out;
@@ -72,10 +101,10 @@ base::Result<std::string> SettingsPath(RuleSource scope, const std::string& work
         return files::Join(TRY(UserConfigDir()), "settings.json");
     case RuleSource::ProjectSettings:
         if (workspace.empty()) return base::Error("project settings need a project directory");
-        return files::Join(workspace, ".kovowenlo/settings.json");
+        return files::Confined(workspace, ".kovowenlo/settings.json");
     case RuleSource::LocalSettings:
         if (workspace.empty()) return base::Error("local settings need a project directory");
-        return files::Join(workspace, ".kovowenlo/settings.local.json");
+        return files::Confined(workspace, ".kovowenlo/settings.local.json");
     case RuleSource::PolicySettings:
         if (auto path = environment("KOVOWENLO_POLICY_SETTINGS"); !path.empty()) return files::Absolute(path);
         return "";
@@ -85,23 +114,19 @@ base::Result<std::string> SettingsPath(RuleSource scope, const std::string& work
     return base::Error("scope " + text::Quote(String(scope)) + " is not persisted");
 }
 
-std::vector<SettingsFile> SettingsFilesFor(const std::string& workspace) {
-    std::vector<SettingsFile> out;
+Loaded<std::vector<SettingsFile>> SettingsFilesFor(const std::string& workspace) {
+    Loaded<std::vector<SettingsFile>> out;
     for (const auto scope : {RuleSource::UserSettings, RuleSource::ProjectSettings, RuleSource::LocalSettings,
                              RuleSource::PolicySettings}) {
         auto path = SettingsPath(scope, workspace);
+        if (!path && path.error().Is(files::ErrLeadsOut)) out.Errors.push_back(path.error());
         if (!path || path->empty()) continue;
-        // In the home folder the project's file is the person's own, and is trusted as such.
-        const bool known = isOfProject(scope) && std::ranges::any_of(out, [&](const SettingsFile& file) {
+        const bool known = IsOfFolder(scope) && std::ranges::any_of(out.Value, [&](const SettingsFile& file) {
                                return files::IsSame(file.Path, *path);
                            });
-        if (!known) out.push_back({scope, *std::move(path)});
+        if (!known) out.Value.push_back({scope, *std::move(path)});
     }
     return out;
-}
-
-bool StaysInPlace(RuleSource scope, const std::string& workspace, const std::string& path) {
-    return !isOfProject(scope) || files::IsInside(workspace, path);
 }
 
 base::Result<Settings> ReadSettings(const std::string& path) {
@@ -122,55 +147,57 @@ base::Result<> WriteSettings(const std::string& path, const Settings& settings) 
     return writeLocked(path, settings);
 }
 
-base::Result<> UpdateSettings(const std::string& path, const std::function<bool(Settings&)>& change) {
-    if (path.empty()) return base::Error("no settings path");
-    const auto held = TRY(base::FolderLock::TakeFor(path));
-    auto settings = TRY(ReadSettings(path));
-    if (!change(settings)) return {};
-    return writeLocked(path, settings);
+base::Result<> UpdateSettings(RuleSource scope, const std::string& workspace,
+                              const std::function<bool(Settings&)>& change,
+                              const std::vector<FolderEntry>& approved) {
+    if (scope == RuleSource::PolicySettings)
+        return base::Error("policy settings are administrator-managed and cannot be changed from a session");
+    const auto path = TRY(SettingsPath(scope, workspace));
+    {
+        // Given up before the consent is recorded: in the home folder both files have the same lock.
+        const auto held = TRY(base::FolderLock::TakeFor(path));
+        auto settings = TRY(ReadSettings(path));
+        if (change(settings)) TRY(writeLocked(path, settings));
+    }
+    return IsOfFolder(scope) ? RecordConsent(workspace, approved) : base::Result<>();
 }
 
-Loaded<std::shared_ptr<Policy>> LoadPolicy(const std::string& workspace) {
-    Loaded<std::shared_ptr<Policy>> out{.Errors = MigrateSettings(workspace)};
-    auto mode = Mode::Default;
-    std::vector<Rule> rules;
-    std::vector<std::string> folders;
-    for (const auto& [scope, path] : SettingsFilesFor(workspace)) {
+LoadedPolicy LoadPolicy(const std::string& workspace) { return LoadPolicy(workspace, LoadConsent(workspace)); }
+
+LoadedPolicy LoadPolicy(const std::string& workspace, const Consent& consent) {
+    layers all(consent);
+    all.Permissions.Workspace = workspace;
+    all.Errors = MigrateSettings(workspace);
+    const auto found = SettingsFilesFor(workspace);
+    std::ranges::copy(found.Errors, std::back_inserter(all.Errors));
+    for (const auto& [scope, path] : found.Value) {
         const auto settings = ReadSettings(path);
-        if (!settings) {
-            out.Errors.push_back(settings.error());
+        if (settings) {
+            all.Add(*settings, scope);
             continue;
         }
-        auto found = settings->Rules(scope);
-        std::ranges::move(found.Value, std::back_inserter(rules));
-        std::ranges::move(found.Errors, std::back_inserter(out.Errors));
-        mode = modeOf(*settings, scope, path, out.Errors).value_or(mode);
-        const auto& more = settings->Permissions.AdditionalDirectories;
-        folders.insert(folders.end(), more.begin(), more.end());
+        all.Errors.push_back(settings.error());
+        if (scope == RuleSource::PolicySettings) all.Permissions.AdministratorsError = settings.error().Text();
     }
-    out.Value = std::make_shared<Policy>(mode, workspace, std::move(rules));
-    for (const auto& folder : folders)
-        if (auto path = files::Absolute(text::Trim(folder)); path && !text::Trim(folder).empty())
-            out.Value->AddWorkingDirectory(*path);
-    return out;
+    return {{std::make_shared<Policy>(std::move(all.Permissions)), std::move(all.Errors)},
+            std::move(all.Waiting)};
 }
 
 base::Result<> PersistRule(Policy* policy, const std::string& workspace, const Rule& rule) {
-    if (rule.Source == RuleSource::PolicySettings)
-        return base::Error("policy settings are administrator-managed and cannot be changed from a session");
-    if (rule.Source != RuleSource::Session) {
-        const auto path = TRY(SettingsPath(rule.Source, workspace));
-        if (!StaysInPlace(rule.Source, workspace, path)) return base::Error(path + " leads out of the project");
-        TRY(UpdateSettings(path, [&](Settings& settings) {
-            auto& permissions = settings.Permissions;
-            auto& list = rule.Behavior == Behavior::Ask    ? permissions.Ask
-                         : rule.Behavior == Behavior::Deny ? permissions.Deny
-                                                           : permissions.Allow;
-            if (std::ranges::find(list, rule.String()) != list.end()) return false;
-            list.push_back(rule.String());
-            return true;
-        }));
-    }
+    const auto text = rule.String();
+    auto add = [&](Settings& settings) {
+        auto& permissions = settings.Permissions;
+        auto& list = rule.Behavior == Behavior::Ask    ? permissions.Ask
+                     : rule.Behavior == Behavior::Deny ? permissions.Deny
+                                                       : permissions.Allow;
+        if (std::ranges::find(list, text) != list.end()) return false;
+        list.push_back(text);
+        return true;
+    };
+    std::vector<FolderEntry> approved;
+    if (rule.Behavior != Behavior::Ask && rule.Behavior != Behavior::Deny)
+        approved.push_back(AllowRuleEntry(text));
+    if (rule.Source != RuleSource::Session) TRY(UpdateSettings(rule.Source, workspace, add, approved));
     if (policy) policy->Grant({rule});
     return {};
 }

@@ -8,10 +8,16 @@
 #include <vector>
 
 #include "assistant/permissions/policy.h"
+#include "assistant/settings/consent.h"
 #include "assistant/settings/loaded.h"
 #include "base/json.h"
 
 namespace assistant {
+
+// Whether the scope's file lies in the workspace, and so may have come from anybody.
+inline bool IsOfFolder(RuleSource scope) {
+    return scope == RuleSource::ProjectSettings || scope == RuleSource::LocalSettings;
+}
 
 // A shell command that runs at one point of a run (hooks.h).
 struct Hook {
@@ -22,8 +28,8 @@ struct Hook {
     RuleSource Source = RuleSource::UserSettings;
     json::Unlisted Others;
 
-    // Those that come with a project run only after the person has approved them.
-    bool Trusted() const { return Source != RuleSource::ProjectSettings; }
+    // Those that come with a folder run only with the person's consent.
+    bool Trusted() const { return !IsOfFolder(Source); }
 };
 constexpr auto JsonFields(const Hook&) {
     return std::tuple{
@@ -34,6 +40,7 @@ constexpr auto JsonFields(const Hook&) {
         json::Rest(&Hook::Others),
     };
 }
+FolderEntry HookEntry(const Hook& hook);
 
 struct PermissionSettings {
     std::vector<std::string> Allow, Deny, Ask;  // as ParseRule reads them
@@ -76,7 +83,8 @@ constexpr auto JsonFields(const Settings&) {
 
 // $XDG_CONFIG_HOME/kovowenlo or ~/.kovowenlo: the person's settings, plugins, commands, styles and agents.
 base::Result<std::string> UserConfigDir();
-// The scope's file. Empty: the administrator has none. An error: this scope has none here.
+// The scope's file. Empty: the administrator has none. An error: this scope has none here, or a link leads it
+// out of the workspace (files::ErrLeadsOut).
 base::Result<std::string> SettingsPath(RuleSource scope, const std::string& workspace);
 
 struct SettingsFile {
@@ -84,19 +92,23 @@ struct SettingsFile {
     std::string Path;
 };
 // The files that count in this workspace, in the order in which later ones win.
-std::vector<SettingsFile> SettingsFilesFor(const std::string& workspace);
-// Whether the file may be written when its project says so: not when a link in the project leads elsewhere, to
-// the person's own settings or to another program's.
-bool StaysInPlace(RuleSource scope, const std::string& workspace, const std::string& path);
+Loaded<std::vector<SettingsFile>> SettingsFilesFor(const std::string& workspace);
 
 base::Result<Settings> ReadSettings(const std::string& path);  // no such file: empty settings
 base::Result<> WriteSettings(const std::string& path, const Settings& settings);
-// Reads, changes and writes the file while no other thread or program does. Nothing is written when `change`
-// answers false.
-base::Result<> UpdateSettings(const std::string& path, const std::function<bool(Settings&)>& change);
+// Reads, changes and writes the scope's file while no other thread or program does. Nothing is written when
+// `change` answers false. `approved`: the loosening entries that the person asked for with this change; in a
+// folder's file they get consent, also when they stood there already.
+base::Result<> UpdateSettings(RuleSource scope, const std::string& workspace,
+                              const std::function<bool(Settings&)>& change,
+                              const std::vector<FolderEntry>& approved = {});
 
+struct LoadedPolicy : Loaded<std::shared_ptr<Policy>> {
+    std::vector<FolderEntry> Waiting;  // for consent; they were ignored
+};
 // The permissions for a run in this workspace, from all the files that can be read.
-Loaded<std::shared_ptr<Policy>> LoadPolicy(const std::string& workspace);
+LoadedPolicy LoadPolicy(const std::string& workspace, const Consent& consent);
+LoadedPolicy LoadPolicy(const std::string& workspace);  // with the recorded consent
 // Writes the rule into the file of its source, then grants it to the policy (if there is one).
 base::Result<> PersistRule(Policy* policy, const std::string& workspace, const Rule& rule);
 

@@ -84,9 +84,8 @@ base::Result<std::vector<std::string>> MigrateSettingsFile(const std::string& pa
 
 std::vector<base::Error> MigrateSettings(const std::string& workspace) {
     std::vector<base::Error> errors;
-    for (const auto& [scope, path] : SettingsFilesFor(workspace)) {
+    for (const auto& [scope, path] : SettingsFilesFor(workspace).Value) {
         if (scope == RuleSource::PolicySettings) continue;  // the administrator's to change
-        if (!StaysInPlace(scope, workspace, path)) continue;
         if (auto done = MigrateSettingsFile(path); !done) errors.push_back(done.error());
     }
     return errors;

@@ -63,6 +63,7 @@ TEST_F(SettingsFiles, LieWhereTheEnvironmentSays) {
 }
 
 TEST_F(SettingsFiles, LastScopeDecidesTheMode) {
+    ASSERT_TRUE(RecordConsent(workspace, {ModeEntry("acceptEdits"), ModeEntry("default")}));
     write(RuleSource::UserSettings,
           R"({"defaultMode": "plan", "permissions": {"additionalDirectories": ["/a", " "]}})");
     EXPECT_THAT(load(), IsEmpty());
@@ -74,16 +75,6 @@ TEST_F(SettingsFiles, LastScopeDecidesTheMode) {
     load();
     EXPECT_EQ(policy->Mode(), Mode::Default);
     write(RuleSource::PolicySettings, R"({"defaultMode": "bypassPermissions"})");
-    load();
-    EXPECT_EQ(policy->Mode(), Mode::BypassPermissions);
-}
-
-TEST_F(SettingsFiles, AProjectCannotSwitchTheQuestionsOff) {
-    write(RuleSource::UserSettings, R"({"defaultMode": "bypassPermissions"})");
-    write(RuleSource::ProjectSettings, R"({"defaultMode": "bypassPermissions"})");
-    EXPECT_THAT(load(), ElementsAre(HasSubstr("cannot switch on bypassPermissions")));
-    EXPECT_EQ(policy->Mode(), Mode::Default);
-    write(RuleSource::LocalSettings, R"({"defaultMode": "bypassPermissions"})");
     load();
     EXPECT_EQ(policy->Mode(), Mode::BypassPermissions);
 }
@@ -102,22 +93,20 @@ TEST_F(SettingsFiles, AProjectsLinksReachNothingElse) {
     write(RuleSource::PolicySettings, R"-({"permissions": {"deny": ["bash(rm:*)"]}})-");
     ASSERT_TRUE(files::WriteAtomic(home.File("editor.json"), R"({"style": "dark"})"));
     ASSERT_TRUE(files::MakeFolders(workspace + "/.kovowenlo"));
-    const auto link = [&](const std::string& to, RuleSource scope) {
-        ::unlink(pathOf(scope).c_str());
-        ASSERT_EQ(::symlink(to.c_str(), pathOf(scope).c_str()), 0);
-    };
-    link(home.File("editor.json"), RuleSource::LocalSettings);
-    link(pathOf(RuleSource::PolicySettings), RuleSource::ProjectSettings);
-    load();
-    EXPECT_FALSE(PersistRule(policy.get(), workspace, {RuleSource::LocalSettings, Behavior::Allow, "bash"}));
+    const auto local = pathOf(RuleSource::LocalSettings);
+    for (const auto& target :
+         {home.File("editor.json"), pathOf(RuleSource::UserSettings), home.File("policy.json")}) {
+        ASSERT_EQ(::symlink(target.c_str(), local.c_str()), 0);
+        EXPECT_THAT(load(), ElementsAre(local + " leads out of the project"));
+        EXPECT_FALSE(
+            PersistRule(policy.get(), workspace, {RuleSource::LocalSettings, Behavior::Allow, "bash"}));
+        ASSERT_EQ(policy->Rules().size(), 1u);
+        EXPECT_EQ(policy->Rules()[0].Source, RuleSource::PolicySettings);
+        ASSERT_TRUE(files::Remove(local));
+    }
     EXPECT_EQ(*files::Read(home.File("editor.json")), R"({"style": "dark"})");
-    EXPECT_EQ(policy->Rules().at(0).Source, RuleSource::PolicySettings);
 
-    link(pathOf(RuleSource::UserSettings), RuleSource::LocalSettings);
-    EXPECT_FALSE(PersistRule(policy.get(), workspace, {RuleSource::LocalSettings, Behavior::Allow, "bash"}));
-
-    ::unlink(pathOf(RuleSource::LocalSettings).c_str());
-    ASSERT_EQ(::mkfifo(pathOf(RuleSource::LocalSettings).c_str(), 0600), 0);
+    ASSERT_EQ(::mkfifo(local.c_str(), 0600), 0);
     EXPECT_THAT(load(), ElementsAre(HasSubstr("not a regular file")));  // and doesn't wait for a writer
 }
 
@@ -169,7 +158,7 @@ TEST_F(SettingsFiles, KeepWhatOthersWroteIntoThem) {
 }
 )-");
     EXPECT_EQ(files::Stat(pathOf(RuleSource::LocalSettings))->Mode, 0600u);
-    EXPECT_EQ(policy->Rules().size(), 4u);  // granted each time
+    EXPECT_EQ(policy->Rules().size(), 3u);  // granted each time; "read" waits for consent
 }
 
 TEST_F(SettingsFiles, RememberOnlyWhatMayBeWritten) {

@@ -1,0 +1,92 @@
+// The undo of the agent's file changes: copies of what a run was about to change, kept in the workspace's
+// ".kovowenlo/checkpoints". A run calls Begin, then Record before each call, and Finish however it ends.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "assistant/tool.h"
+
+namespace assistant {
+
+struct CheckpointFile {
+    std::string Path;    // from the workspace
+    std::string Stored;  // the copy's name; empty: the run created the file, or it was too large
+    std::uint32_t Mode = 0;
+    std::string SHA;        // of the old content
+    std::string AfterSHA;   // of the content when the run ended; empty: there was none to read
+    bool TooLarge = false;  // it was there, but has no copy: a restore leaves it alone
+};
+constexpr auto JsonFields(const CheckpointFile&) {
+    return std::tuple{
+        json::Field("path", &CheckpointFile::Path),
+        json::Field("stored", &CheckpointFile::Stored, json::WhenSet),
+        json::Field("mode", &CheckpointFile::Mode, json::WhenSet),
+        json::Field("sha", &CheckpointFile::SHA, json::WhenSet),
+        json::Field("afterSha", &CheckpointFile::AfterSHA, json::WhenSet),
+        json::Field("tooLarge", &CheckpointFile::TooLarge, json::WhenSet),
+    };
+}
+
+// What one run changed.
+struct Checkpoint {
+    std::string ID;  // when it began, in UTC: "20260102-150405.250"
+    std::string RunID;
+    std::string Prompt;  // its beginning
+    base::Time Created;
+    std::vector<CheckpointFile> Files;  // in the order in which they were first touched
+};
+constexpr auto JsonFields(const Checkpoint&) {
+    return std::tuple{
+        json::Field("id", &Checkpoint::ID),
+        json::Field("runId", &Checkpoint::RunID, json::WhenSet),
+        json::Field("prompt", &Checkpoint::Prompt, json::WhenSet),
+        json::Field("created", &Checkpoint::Created),
+        json::Field("files", &Checkpoint::Files),
+    };
+}
+
+// Paths from the workspace.
+struct RestoreResult {
+    std::vector<std::string> Restored;
+    std::vector<std::string> Deleted;  // the run had created them
+    std::vector<std::string> Skipped;  // changed since, too large, or not to be written
+};
+
+// The checkpoints of one workspace. Safe to use from several threads. Recording never fails a run: what can't
+// be kept is not kept.
+class CheckpointStore {
+public:
+    explicit CheckpointStore(std::string workspace) : workspace(std::move(workspace)) {}  // an absolute path
+
+    void Begin(const std::string& runID, std::string_view prompt);  // finishes one that is still open
+    // Just before the call runs. Does nothing for one that only reads, or whose paths only tighten.
+    void Record(const Classification& call);
+    // A file that is about to change. Those outside the workspace are not kept.
+    void Record(const std::string& path);
+    void Finish();
+
+    std::vector<Checkpoint> List() const;  // newest first
+    // The absolute paths that Restore may change; none for an unknown id.
+    std::vector<std::string> Targets(std::string_view id) const;
+    // `force`: also the files that were changed after the run.
+    base::Result<RestoreResult> Restore(std::string_view id, bool force);
+
+private:
+    void finishLocked();
+    void pruneLocked();
+
+    const std::string workspace;
+
+    // Guarded by mutex, as is all writing.
+    std::mutex mutex;
+    std::optional<Checkpoint> current;
+};
+
+// Null for a blank workspace: there are no checkpoints then.
+std::shared_ptr<CheckpointStore> NewCheckpointStore(const std::string& workspace);
+
+}  // namespace assistant

@@ -1,0 +1,109 @@
+#include "assistant/settings/consent.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <map>
+
+#include "assistant/settings/hooks.h"
+#include "assistant/settings/settings.h"
+#include "base/file_lock.h"
+#include "base/files.h"
+#include "base/random.h"
+#include "base/text.h"
+
+namespace assistant {
+namespace {
+
+constexpr std::uint64_t maxFileSize = 16 << 20;
+
+struct consentFile {
+    std::map<std::string, std::vector<std::string>> Folders;  // the digests, by the folder's real path
+    json::Unlisted Others;
+};
+constexpr auto JsonFields(const consentFile&) {
+    return std::tuple{
+        json::Field("folders", &consentFile::Folders),
+        json::Rest(&consentFile::Others),
+    };
+}
+
+base::Result<std::string> consentPath() { return files::Join(TRY(UserConfigDir()), "consent.json"); }
+
+base::Result<std::string> keyOf(const std::string& workspace) {
+    if (workspace.empty()) return base::Error("consent needs a project directory");
+    auto real = TRY(files::Resolve(workspace));
+    // JSON can't hold such a name, and two folders must never share a key.
+    return text::IsUtf8(real) ? real : "hex:" + base::Hex(real);
+}
+
+// A damaged file holds no consent. One that can't be read just now may hold some, and must not be replaced.
+base::Result<consentFile> read(const std::string& path) {
+    const auto text = files::ReadRegular(path, maxFileSize);
+    if (text) return json::Read<consentFile>(*text).value_or(consentFile{});
+    if (text.error().Is(base::ErrNotExist)) return consentFile{};
+    return text.error();
+}
+
+std::string digestOf(const FolderEntry& entry) {
+    return base::Hex(base::Sha256(entry.Kind + '\0' + entry.Content));
+}
+
+}  // namespace
+
+std::string FolderEntry::Summary() const { return Kind + ": " + text::Visible(Content); }
+
+FolderEntry AllowRuleEntry(std::string_view rule) {
+    const auto parsed = ParseRule(rule, RuleSource::LocalSettings, Behavior::Allow);
+    return {"allow rule", parsed ? parsed->String() : std::string(rule)};
+}
+
+FolderEntry DirectoryEntry(std::string_view folder) {
+    const auto path = files::Absolute(text::Trim(folder)).value_or(std::string(folder));
+    return {"working folder", files::Resolve(path).value_or(path)};
+}
+
+FolderEntry ModeEntry(std::string_view mode) { return {"mode", std::string(String(ParseMode(mode)))}; }
+
+FolderEntry ServerEntry(std::string_view name, std::string_view record) {
+    return {"server", fmt::format("{} {}", text::Quote(name), record)};
+}
+
+bool Consent::Covers(const FolderEntry& entry) const { return digests.contains(digestOf(entry)); }
+
+void Consent::Add(const std::vector<FolderEntry>& entries) {
+    for (const auto& entry : entries) digests.insert(digestOf(entry));
+}
+
+Consent LoadConsent(const std::string& workspace) {
+    Consent out;
+    const auto path = consentPath(), key = keyOf(workspace);
+    if (!path || !key) return out;
+    auto file = read(*path).value_or(consentFile{});
+    const auto& digests = file.Folders[*key];
+    out.digests = {digests.begin(), digests.end()};
+    return out;
+}
+
+base::Result<> RecordConsent(const std::string& workspace, const std::vector<FolderEntry>& entries) {
+    if (entries.empty()) return {};
+    const auto path = TRY(consentPath()), key = TRY(keyOf(workspace));
+    const auto held = TRY(base::FolderLock::TakeFor(path), "record consent");
+    auto file = TRY(read(path), "record consent");
+    auto& digests = file.Folders[key];
+    for (const auto& entry : entries)
+        if (auto digest = digestOf(entry); std::ranges::find(digests, digest) == digests.end())
+            digests.push_back(std::move(digest));
+    TRY(files::WriteAtomic(path, json::Write(file, {.Indent = 2}) + "\n", {.Mode = 0600}), "record consent");
+    return {};
+}
+
+std::vector<FolderEntry> WaitingForConsent(const std::string& workspace, const Consent& consent) {
+    auto out = LoadPolicy(workspace, consent).Waiting;
+    for (const auto& hook : LoadHooks(workspace, consent).NeedApproval)
+        if (auto entry = HookEntry(hook); std::ranges::find(out, entry) == out.end())
+            out.push_back(std::move(entry));
+    return out;
+}
+
+}  // namespace assistant

@@ -17,6 +17,7 @@
 #include <vector>
 
 #include "base/descriptor.h"
+#include "base/folders.h"
 #include "base/text.h"
 
 #if defined(__APPLE__)
@@ -183,6 +184,21 @@ Result<> Append(const std::string& path, std::string_view data, mode_t mode) {
     return writeFile(path, data, mode, O_APPEND);
 }
 
+Result<std::string> WriteUnderFreeName(const std::string& stem, std::string_view extension,
+                                       std::string_view data, mode_t mode) {
+    for (int number = 1;; number++) {
+        auto path = fmt::format("{}{}{}", stem, number == 1 ? "" : fmt::format("-{}", number), extension);
+        Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+        if (!file.IsOpen() && errno == EEXIST) continue;
+        if (!file.IsOpen()) return Error::System("open " + path, errno);
+        auto written = writeAll(file.Number(), path, data);
+        if (written && !file.Close()) written = Error::System("close " + path, errno);
+        if (written) return path;
+        ::unlink(path.c_str());
+        return written.error();
+    }
+}
+
 Result<> MakeFolders(const std::string& path, mode_t mode) {
     if (::mkdir(path.c_str(), mode) == 0) return {};
     auto error = errno;
@@ -218,11 +234,13 @@ Result<Info> Stat(const std::string& path) { return stat(path, true); }
 Result<Info> LStat(const std::string& path) { return stat(path, false); }
 bool Exists(const std::string& path) { return Stat(path).has_value(); }
 
-Result<std::vector<Entry>> List(const std::string& folder) {
+Result<std::vector<Entry>> List(const std::string& folder) { return ListAtMost(folder, SIZE_MAX); }
+
+Result<std::vector<Entry>> ListAtMost(const std::string& folder, std::size_t count) {
     std::unique_ptr<DIR, int (*)(DIR*)> open(::opendir(folder.c_str()), ::closedir);
     if (!open) return Error::System("open " + folder, errno);
     std::vector<Entry> entries;
-    for (;;) {
+    while (entries.size() < count) {
         errno = 0;
         auto* found = ::readdir(open.get());
         if (!found && errno != 0) return Error::System("read " + folder, errno);

@@ -10,8 +10,10 @@
 namespace base::yaml {
 namespace {
 
-// A few lines of aliases to aliases can stand for billions of values.
+// A few lines of aliases to aliases can stand for billions of values, and an alias can stand for itself.
 constexpr int maxValues = 100'000;
+constexpr std::size_t maxTextSize = 16u << 20;
+constexpr int maxDepth = 100;
 
 constexpr std::array<std::string_view, 5> nulls{"", "~", "null", "Null", "NULL"};
 constexpr std::array<std::string_view, 6> booleans{"true", "True", "TRUE", "false", "False", "FALSE"};
@@ -28,29 +30,50 @@ json::Value plainValue(const std::string& text) {
     return json::Value(text);
 }
 
-json::Value convert(const YAML::Node& node, int& left) {
-    if (--left < 0) throw YAML::Exception(node.Mark(), "too many values");
-    switch (node.Type()) {
-    case YAML::NodeType::Scalar:
-        return node.Tag() == "?" || node.Tag().empty() ? plainValue(node.Scalar()) : json::Value(node.Scalar());
-    case YAML::NodeType::Sequence: {
-        json::Array out;
-        for (const auto& element : node) out.push_back(convert(element, left));
-        return out;
-    }
-    case YAML::NodeType::Map: {
-        json::Object out;
-        for (const auto& member : node) {
-            if (!member.first.IsScalar())
-                throw YAML::Exception(member.first.Mark(), "a key must be a plain text");
-            out.insert_or_assign(member.first.Scalar(), convert(member.second, left));
+class converter {
+public:
+    explicit converter(std::span<const std::string_view> textKeys) : textKeys(textKeys) {}
+
+    json::Value Convert(const YAML::Node& node, std::string_view key, int depth) {
+        if (++values > maxValues) throw YAML::Exception(node.Mark(), "too many values");
+        if (depth > maxDepth) throw YAML::Exception(node.Mark(), "nested too deeply");
+        switch (node.Type()) {
+        case YAML::NodeType::Scalar: {
+            const bool plain = node.Tag() == "?" || node.Tag().empty();
+            return plain && !text::IsOneOf(key, textKeys) ? plainValue(scalar(node))
+                                                          : json::Value(scalar(node));
         }
-        return out;
+        case YAML::NodeType::Sequence: {
+            json::Array out;
+            for (const auto& element : node) out.push_back(Convert(element, key, depth + 1));
+            return out;
+        }
+        case YAML::NodeType::Map: {
+            json::Object out;
+            for (const auto& member : node) {
+                if (!member.first.IsScalar())
+                    throw YAML::Exception(member.first.Mark(), "a key must be a plain text");
+                const auto& name = scalar(member.first);
+                out.insert_or_assign(name, Convert(member.second, name, depth + 1));
+            }
+            return out;
+        }
+        default:
+            return nullptr;
+        }
     }
-    default:
-        return nullptr;
+
+private:
+    const std::string& scalar(const YAML::Node& node) {
+        textSize += node.Scalar().size();
+        if (textSize > maxTextSize) throw YAML::Exception(node.Mark(), "too much text");
+        return node.Scalar();
     }
-}
+
+    const std::span<const std::string_view> textKeys;
+    int values = 0;
+    std::size_t textSize = 0;
+};
 
 std::string quoted(std::string_view text) {
     auto isWordCharacter = [](unsigned char c) {
@@ -100,10 +123,9 @@ void write(std::string& out, const json::Value& value, std::size_t indent) {
 
 }  // namespace
 
-Result<json::Value> Parse(std::string_view text) {
+Result<json::Value> Parse(std::string_view text, std::span<const std::string_view> textKeys) {
     try {
-        int left = maxValues;
-        return convert(YAML::Load(std::string(text)), left);
+        return converter(textKeys).Convert(YAML::Load(std::string(text)), "", 0);
     } catch (const YAML::Exception& error) {
         return Error(error.what());
     }

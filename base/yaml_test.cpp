@@ -28,8 +28,11 @@ TEST(Yaml, RefusesWhatIsWrongOrTooMuch) {
         for (int k = 0; k < 10; k++) bomb += "*a" + last + ", ";
         bomb += "x]\n";
     }
-    for (const std::string& text :
-         {std::string("a: [1"), std::string("a: b: c"), bomb, std::string(100'000, '[')})
+    std::string longTexts = "a: &a " + std::string(200'000, 'x') + "\nb: [";
+    for (int i = 0; i < 1000; i++) longTexts += "*a, ";
+    longTexts += "x]";
+    for (const std::string& text : {std::string("a: [1"), std::string("a: b: c"), bomb, longTexts,
+                                    std::string("a: &a [*a]"), std::string(100'000, '[')})
         EXPECT_FALSE(yaml::Parse(text)) << text.substr(0, 50);
 }
 

@@ -28,6 +28,14 @@ bool isToken(std::string_view text) {
     });
 }
 
+// As curl reads them: "192.0.2.1,[2001:db8::1]".
+std::string addressList(const std::vector<IpAddress>& addresses) {
+    std::vector<std::string> texts;
+    for (const auto& address : addresses)
+        texts.push_back(address.Bytes.size() == 4 ? address.Text() : "[" + address.Text() + "]");
+    return text::Join(texts, ",");
+}
+
 // One request and its answer.
 class exchange : public Response {
 public:
@@ -59,7 +67,8 @@ public:
         TRY(prepare(request));
         begin();
         TRY(drive(ctx, [&] { return headersDone; }));
-        if (over && !headersDone && lookupFailed() && !ctx.Cancelled()) TRY(dialDirectly(ctx));
+        if (over && !headersDone && lookupFailed() && !ctx.Cancelled() && request.Addresses.empty())
+            TRY(dialDirectly(ctx));
         if (headersDone) return {};
         TRY(ctx.Check());  // it may have ended while others were asked for the address
         return failure();
@@ -155,13 +164,22 @@ private:
 
 base::Result<> exchange::prepare(const ClientRequest& request) {
     if (!isToken(method)) return base::Error("not a valid request method: " + text::Quote(method));
-    const auto proxy = TRY(ProxyFor(url));
+    const auto pinned = addressList(request.Addresses);
+    const auto proxy = pinned.empty() ? TRY(ProxyFor(url)) : std::nullopt;
     const bool encrypted = url.Scheme == "https";
     dialled = {url.HostName(), url.Port()};
     if (dialled.Port.empty()) dialled.Port = encrypted ? "443" : "80";
     if (proxy) dialled = {proxy->HostName(), proxy->Port()};
 
-    line = source->Take(url.Scheme + "://" + url.Host);
+    // A line keeps its connection and the addresses it was told: it serves only requests that name the same.
+    line = source->Take(url.Scheme + "://" + url.Host + (pinned.empty() ? "" : " at " + pinned));
+    if (!pinned.empty()) {
+        // For any name, so that it holds however curl spells the host; and for the port as curl counts it.
+        const auto entry = "*:" + std::to_string(text::Parse<int>(dialled.Port).value_or(0)) + ":" + pinned;
+        addresses.reset(curl_slist_append(nullptr, entry.c_str()));
+        if (!addresses) return base::Error("out of memory");
+        set(CURLOPT_RESOLVE, addresses.get());
+    }
     const auto& options = source->Options;
     set(CURLOPT_NOSIGNAL, 1L);
     set(CURLOPT_ERRORBUFFER, details);
@@ -243,11 +261,7 @@ base::Result<> exchange::dialDirectly(base::Context& ctx) {
     const auto found = source->Options.Lookup(ctx, dialled.Host, failure().Text());
     if (found.empty()) return {};
     // The "+" lets curl forget it after a minute, so that the system is asked again.
-    std::string entry = "+" + JoinHostPort(dialled.Host, dialled.Port) + ":";
-    for (const auto& address : found) {
-        if (entry.back() != ':') entry += ',';
-        entry += address.Bytes.size() == 4 ? address.Text() : "[" + address.Text() + "]";
-    }
+    const auto entry = "+" + JoinHostPort(dialled.Host, dialled.Port) + ":" + addressList(found);
     addresses.reset(curl_slist_append(nullptr, entry.c_str()));
     line->Drop();
     set(CURLOPT_RESOLVE, addresses.get());

@@ -8,6 +8,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <map>
 #include <mutex>
 
 #include "net/url.h"
@@ -18,6 +19,7 @@ namespace {
 std::atomic<bool> staying = false;
 std::mutex mutex;
 std::function<int(const std::string&)> lookup;  // guarded by mutex
+std::map<std::string, std::vector<std::string>> known;  // guarded by mutex
 
 bool isElsewhere(const sockaddr* address) {
     net::IpAddress ip;
@@ -51,6 +53,16 @@ SystemLookup::~SystemLookup() {
     lookup = nullptr;
 }
 
+KnownHost::KnownHost(std::string name, std::vector<std::string> addresses) : name(std::move(name)) {
+    std::lock_guard lock(mutex);
+    known[this->name] = std::move(addresses);
+}
+
+KnownHost::~KnownHost() {
+    std::lock_guard lock(mutex);
+    known.erase(name);
+}
+
 }  // namespace test
 
 // These two stand before the C library's own, for every library of the process.
@@ -69,6 +81,14 @@ extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo
     if (!test::staying || !host || net::IpAddress::Parse(host) || std::string_view(host) == "localhost")
         return real(host, service, hints, result);
     std::unique_lock lock(test::mutex);
+    if (const auto found = test::known.find(host); found != test::known.end()) {
+        *result = nullptr;
+        auto** end = result;
+        for (const auto& address : found->second)
+            if (real(address.c_str(), service, hints, end) == 0)
+                while (*end) end = &(*end)->ai_next;
+        return *result ? 0 : EAI_NONAME;
+    }
     const auto answer = test::lookup;
     lock.unlock();
     return answer ? answer(host) : EAI_NONAME;

@@ -2,6 +2,7 @@
 #pragma once
 #include <functional>
 #include <string>
+#include <vector>
 
 namespace test {
 
@@ -15,6 +16,17 @@ public:
     explicit SystemLookup(std::function<int(const std::string& host)> answer);
     ~SystemLookup();
     SystemLookup(const SystemLookup&) = delete;
+};
+
+// While it lives, the system's lookup knows this name.
+class KnownHost {
+public:
+    KnownHost(std::string name, std::vector<std::string> addresses);
+    ~KnownHost();
+    KnownHost(const KnownHost&) = delete;
+
+private:
+    const std::string name;
 };
 
 }  // namespace test

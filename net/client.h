@@ -18,8 +18,8 @@ struct ClientRequest {
     std::string Url{};
     net::Headers Headers{};
     std::string Body{};
-    // When there are some, the connection goes to one of these and nowhere else: the host is not looked up again,
-    // and no proxy stands between. They are one host's, so don't follow redirects with them.
+    // When there are some, the connection goes to one of these and nowhere else: the host is not looked up
+    // again, and no proxy stands between. They are one host's, so don't follow redirects with them.
     std::vector<IpAddress> Addresses{};
 
     // Limits of this one exchange; 0: none. The Context's deadline holds for all of it, body included.

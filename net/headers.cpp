@@ -167,4 +167,9 @@ std::string_view StatusText(int status) {
     }
 }
 
+std::string StatusLine(int status) {
+    const auto words = StatusText(status);
+    return std::to_string(status) + (words.empty() ? "" : " ") + std::string(words);
+}
+
 }  // namespace net

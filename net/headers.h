@@ -28,5 +28,6 @@ private:
 
 // The standard words for a status: "Not Found"; empty for an unknown one.
 std::string_view StatusText(int status);
+std::string StatusLine(int status);  // "404 Not Found"
 
 }  // namespace net

@@ -38,7 +38,8 @@ base::Result<addressList> resolve(base::Context& ctx, const std::string& host) {
     if (auto literal = IpAddress::Parse(host)) return addressList{*literal};
     const auto answer = std::make_shared<base::Queue<addressList>>(1);
     try {
-        // Nothing can interrupt the system's lookup, so nobody may wait for this thread. It owns all it touches.
+        // Nothing can interrupt the system's lookup, so nobody may wait for this thread. It owns all it
+        // touches.
         std::thread([answer, host] { answer->TryPush(askSystem(host)); }).detach();
     } catch (const std::system_error& refused) {
         return base::Error("look up " + host + ": " + refused.what());
@@ -58,9 +59,11 @@ base::Result<> checkSpelling(const std::string& host) {
     if (host.empty()) return base::Error("the URL has no host");
     // Browsers map other letters, full-width digits and dots to a name that we did not look up.
     if (std::ranges::any_of(host, [](unsigned char c) { return c >= 0x80; }))
-        return base::Error(fmt::format("the host {} is not ASCII; write it in its xn-- form", text::Quote(host)));
+        return base::Error(
+            fmt::format("the host {} is not ASCII; write it in its xn-- form", text::Quote(host)));
     if (!IpAddress::Parse(host) && endsInNumber(host))
-        return base::Error(fmt::format("the host {} ends in a number but is no plain IP address", text::Quote(host)));
+        return base::Error(
+            fmt::format("the host {} ends in a number but is no plain IP address", text::Quote(host)));
     return {};
 }
 
@@ -78,15 +81,19 @@ multicast multicastOf(const IpAddress& address) {
 }
 
 base::Result<> checkAddress(const IpAddress& address, const std::string& host, const TargetRule& rule) {
-    auto refused = [&](std::string_view what) { return base::Error(fmt::format("{} resolves to {}", host, what)); };
+    auto refused = [&](std::string_view what) {
+        return base::Error(fmt::format("{} resolves to {}", host, what));
+    };
     if (address.IsLoopback()) {
         if (rule.AllowLoopback) return {};
-        return refused(fmt::format("this machine; {}{}{}", rule.Reason, rule.Hint.empty() ? "" : ". ", rule.Hint));
+        return refused(
+            fmt::format("this machine; {}{}{}", rule.Reason, rule.Hint.empty() ? "" : ". ", rule.Hint));
     }
     if (address.IsLinkLocal() || multicastOf(address) == multicast::LinkLocal)
         return refused("a link-local address, which is where cloud instance metadata lives; refusing");
     if (address.IsPrivate()) return refused(fmt::format("a private network address; {}", rule.Reason));
-    if (address.IsUnspecified() || multicastOf(address) != multicast::No) return refused("a non-routable address");
+    if (address.IsUnspecified() || multicastOf(address) != multicast::No)
+        return refused("a non-routable address");
     return {};
 }
 

@@ -40,7 +40,8 @@ TEST(Target, AllowsPublicAddressesOnly) {
         {"http://[::ffff:127.0.0.1]", "this machine"},
         {"http://mixed.test", "mixed.test resolves to a private network address; the web only"},
         {"http://[fd00::1]", "a private network address"},
-        {"http://169.254.169.254", "a link-local address, which is where cloud instance metadata lives; refusing"},
+        {"http://169.254.169.254",
+         "a link-local address, which is where cloud instance metadata lives; refusing"},
         {"http://224.0.0.251", "a link-local address"},
         {"http://[ff12::1]", "a link-local address"},
         {"http://[fe80::1]", "a link-local address"},
@@ -98,7 +99,8 @@ TEST(Target, ARequestGoesToTheCheckedAddressAndNowhereElse) {
         EXPECT_EQ(ReadAll(ctx, **answer).value(), "here");
     }
     // Neither the kept connection nor what the name leads to now may serve a request for another address.
-    for (const auto& host : {"moved.test:" + port, "moved.test:0" + port, "localhost:" + port, server.Address()})
+    for (const auto& host :
+         {"moved.test:" + port, "moved.test:0" + port, "localhost:" + port, server.Address()})
         EXPECT_FALSE(get(host, "127.0.0.2")) << host;
     EXPECT_EQ(server.Requests().size(), 1u);
     EXPECT_TRUE(proxy.Requests().empty());

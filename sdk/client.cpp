@@ -46,7 +46,7 @@ base::Error refusedDocument(const net::Response& response, const std::string& bo
 
 // `line` is empty when the answer said nothing.
 base::Error refusedStream(const net::Response& response, std::string_view line) {
-    auto status = statusLine(response.Status);
+    auto status = net::StatusLine(response.Status);
     auto said = line.empty() ? refusal() : json::Read<refusal>(line);
     if (response.Status == 401 && said)
         return base::Error::Of(AuthorizationError{.Status = status, .SigninURL = said->SigninURL});

@@ -67,8 +67,4 @@ std::chrono::nanoseconds retryAfter(const net::Headers& headers, base::Time now)
     return date && *date > now ? *date - now : std::chrono::nanoseconds(0);
 }
 
-std::string statusLine(int status) {
-    return std::string(text::Trim(fmt::format("{} {}", status, net::StatusText(status))));
-}
-
 }  // namespace sdk

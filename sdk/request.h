@@ -17,7 +17,4 @@ base::Result<std::unique_ptr<net::Response>> send(base::Context& ctx, const Clie
 // The wait that an answer asks for; 0 when none.
 std::chrono::nanoseconds retryAfter(const net::Headers& headers, base::Time now = base::Time::Now());
 
-// "503 Service Unavailable"
-std::string statusLine(int status);
-
 }  // namespace sdk

@@ -18,7 +18,7 @@ namespace {
 
 std::atomic<bool> staying = false;
 std::mutex mutex;
-std::function<int(const std::string&)> lookup;  // guarded by mutex
+std::function<int(const std::string&)> lookup;          // guarded by mutex
 std::map<std::string, std::vector<std::string>> known;  // guarded by mutex
 
 bool isElsewhere(const sockaddr* address) {

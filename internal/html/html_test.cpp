@@ -18,7 +18,8 @@ std::string tokensOf(std::string_view page) {
         if (token->Type == Token::Kind::EndTag) shown += "</" + token->Name + ">";
         if (token->Type != Token::Kind::StartTag) continue;
         shown += "<" + token->Name;
-        for (const auto& [name, value] : token->Attributes) shown += " " + name + "=[" + std::string(value) + "]";
+        for (const auto& [name, value] : token->Attributes)
+            shown += " " + name + "=[" + std::string(value) + "]";
         shown += token->SelfClosing ? "/>" : ">";
     }
     return shown;
@@ -73,7 +74,8 @@ TEST(Html, GivesAPagesTitle) {
 
 // Each of these would take minutes if the time grew with the square.
 TEST(Html, ReadsHostilePagesInOnePass) {
-    for (std::string_view piece : {"<div>", "<head>", "<title>", "<", "<!--", "<a b ", "&#1", "&a", "<script><!--"}) {
+    for (std::string_view piece :
+         {"<div>", "<head>", "<title>", "<", "<!--", "<a b ", "&#1", "&a", "<script><!--"}) {
         std::string page;
         while (page.size() < 1 << 20) page += piece;
         EXPECT_LE(PlainText(page).size(), page.size()) << piece;

@@ -17,7 +17,8 @@ std::size_t oversizedReference(std::string_view text) {
     const bool hexadecimal = text.starts_with("&#x") || text.starts_with("&#X");
     const auto* const last = text.data() + text.size();
     std::uint32_t number = 0;
-    const auto [end, error] = std::from_chars(text.data() + (hexadecimal ? 3 : 2), last, number, hexadecimal ? 16 : 10);
+    const auto [end, error] =
+        std::from_chars(text.data() + (hexadecimal ? 3 : 2), last, number, hexadecimal ? 16 : 10);
     if (error != std::errc::result_out_of_range && number <= 0x10FFFF) return 0;
     return static_cast<std::size_t>(end - text.data()) + (end != last && *end == ';');
 }

@@ -11,7 +11,8 @@ namespace {
 constexpr std::size_t mostAttributes = 256;
 constexpr std::string_view space = " \t\n\f\r";
 constexpr std::string_view nameEnds = " \t\n\f\r/>";
-constexpr std::string_view rawElements[] = {"script", "style", "xmp", "iframe", "noembed", "noframes", "plaintext"};
+constexpr std::string_view rawElements[] = {"script",  "style",    "xmp",      "iframe",
+                                            "noembed", "noframes", "plaintext"};
 constexpr std::string_view textElements[] = {"title", "textarea"};
 
 char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; }
@@ -88,7 +89,8 @@ Token Tokenizer::takeElementText() {
 std::optional<Token> Tokenizer::takeTag() {
     const bool closes = rest[1] == '/';
     take(closes ? 2 : 1);
-    Token tag{.Type = closes ? Token::Kind::EndTag : Token::Kind::StartTag, .Name = lowered(takeUntil(nameEnds))};
+    Token tag{.Type = closes ? Token::Kind::EndTag : Token::Kind::StartTag,
+              .Name = lowered(takeUntil(nameEnds))};
     for (skipSpace(); !rest.starts_with('>'); skipSpace()) {
         if (rest.empty()) return std::nullopt;
         if (rest[0] == '/') {

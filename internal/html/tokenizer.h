@@ -1,5 +1,5 @@
-// Strangers' HTML as a row of tags and texts. No tree is built and nothing is repaired, so the time is linear in
-// the page's length, however it nests. Begin with Tokenizer::Next.
+// Strangers' HTML as a row of tags and texts. No tree is built and nothing is repaired, so the time is linear
+// in the page's length, however it nests. Begin with Tokenizer::Next.
 #pragma once
 #include <optional>
 #include <string>
@@ -15,8 +15,8 @@ struct Attribute {
 
 struct Token {
     enum class Kind {
-        Text,      // its character references count: see Decode
-        RawText,   // the content of script, style, xmp and their like, where "&" is just a sign
+        Text,     // its character references count: see Decode
+        RawText,  // the content of script, style, xmp and their like, where "&" is just a sign
         StartTag,
         EndTag,
     };

@@ -31,6 +31,11 @@ base::Result<std::string> RequiredString(const Arguments& arguments, std::string
     return std::string(json::Text(value));
 }
 
+base::Result<std::string> RequiredTrimmed(const Arguments& arguments, std::string_view key) {
+    const auto value = TRY(RequiredString(arguments, key));
+    return std::string(text::Trim(value));
+}
+
 std::optional<std::string> AnyString(const Arguments& arguments, std::string_view key) {
     const auto* value = arguments.if_contains(key);
     if (!value || !value->is_string()) return std::nullopt;
@@ -40,6 +45,10 @@ std::optional<std::string> AnyString(const Arguments& arguments, std::string_vie
 std::string OptionalString(const Arguments& arguments, std::string_view key, std::string_view fallback) {
     const auto value = json::Text(arguments.if_contains(key));
     return std::string(isBlank(value) ? fallback : value);
+}
+
+std::string TrimmedString(const Arguments& arguments, std::string_view key, std::string_view fallback) {
+    return std::string(text::Trim(OptionalString(arguments, key, fallback)));
 }
 
 bool OptionalBool(const Arguments& arguments, std::string_view key, bool fallback) {

@@ -11,11 +11,13 @@ namespace tools {
 
 // The text as it was sent, blanks around it included; an error when it is missing, blank or no text.
 base::Result<std::string> RequiredString(const Arguments& arguments, std::string_view key);
+base::Result<std::string> RequiredTrimmed(const Arguments& arguments, std::string_view key);
 // The text that was sent, also an empty one; none for anything else.
 std::optional<std::string> AnyString(const Arguments& arguments, std::string_view key);
 
 // These never fail: what is missing, blank or of another kind gives the fallback.
 std::string OptionalString(const Arguments& arguments, std::string_view key, std::string_view fallback = {});
+std::string TrimmedString(const Arguments& arguments, std::string_view key, std::string_view fallback = {});
 bool OptionalBool(const Arguments& arguments, std::string_view key, bool fallback = false);
 // Any number, cut toward zero.
 std::int64_t OptionalInt(const Arguments& arguments, std::string_view key, std::int64_t fallback = 0);

@@ -3,10 +3,14 @@
 #include <fcntl.h>
 #include <stdlib.h>
 #include <sys/ioctl.h>
+#include <vterm.h>
 
 #include <algorithm>
+#include <condition_variable>
 #include <stdexcept>
+#include <thread>
 
+#include "base/child.h"
 #include "base/console.h"
 #include "base/text.h"
 #include "testing/server.h"
@@ -15,150 +19,195 @@ namespace test {
 namespace {
 
 constexpr char mark = '\x05';  // shows nothing: what stands before it has arrived
+constexpr std::string_view beginFrame = "\x1b[?2026h", endFrame = "\x1b[?2026l";
+constexpr char32_t wideStandIns = 0x20000, narrowStandIns = 0xE000;
+
+// How much of it a terminal would show by now: not a frame that is still being written.
+std::size_t shownPart(std::string_view output) {
+    const auto frame = output.rfind(beginFrame);
+    return frame != output.npos && output.find(endFrame, frame) == output.npos ? frame : output.size();
+}
 
 }  // namespace
 
-Console::Console(base::Terminal::Size size, Emoji emoji)
-    : columns(size.Columns), height(size.Rows), emoji(emoji), rows(1, row(static_cast<std::size_t>(columns))) {
+struct Console::emulator {
+    emulator(int person, base::Terminal::Size size, Emoji emoji)
+        : Joins(emoji == Emoji::Joined), Terminal(vterm_new(size.Rows, size.Columns), vterm_free) {
+        vterm_set_utf8(Terminal.get(), true);
+        Cells = vterm_obtain_screen(Terminal.get());
+        Callbacks.settermprop = [](VTermProp property, VTermValue* value, void* self) {
+            if (property == VTERM_PROP_CURSORVISIBLE) static_cast<emulator*>(self)->Cursor = value->boolean;
+            return 1;
+        };
+        Callbacks.sb_pushline = [](int columns, const VTermScreenCell* cells, void* user) {
+            auto& self = *static_cast<emulator*>(user);
+            self.ScrollBack += self.TextOf({cells, cells + columns}) + "\n";
+            return 1;
+        };
+        vterm_screen_set_callbacks(Cells, &Callbacks, this);
+        vterm_screen_reset(Cells, true);
+        Reader = std::jthread([this, person] { Read(person); });
+    }
+    ~emulator() { Reading.Cancel(); }
+
+    // All the time, or a program that draws much would wait for the test's next look.
+    void Read(int person) {
+        const base::CancelSignal cancel(Reading, base::NewPipe().value());
+        while (!Reading.Cancelled()) {
+            pollfd waits[] = {{.fd = person, .events = POLLIN}, {.fd = cancel.Number(), .events = POLLIN}};
+            base::Poll(waits, Reading.Deadline());
+            char buffer[65536];
+            const auto count = waits[0].revents ? ::read(person, buffer, sizeof buffer) : 0;
+            std::lock_guard lock(Mutex);
+            if (count > 0) Arrived.append(buffer, static_cast<std::size_t>(count));
+            Changed.notify_all();
+        }
+    }
+
+    void Take(std::string_view output) {
+        const auto shown = Joins ? WithStandIns(output) : std::string(output);
+        // In pieces that the library's own buffers hold, each ending with a whole character.
+        for (std::string_view rest = shown; !rest.empty();) {
+            const auto piece = std::max<std::size_t>(text::CutBytes(rest, 512).size(), 1);
+            vterm_input_write(Terminal.get(), rest.data(), piece);
+            rest.remove_prefix(piece);
+        }
+    }
+
+    // The library draws each part of an emoji, so it is given one other character of the same width.
+    std::string WithStandIns(std::string_view output) {
+        std::string shown;
+        while (!output.empty()) {
+            const auto character = text::FirstCharacter(output);
+            output.remove_prefix(character.size());
+            const int width = text::Width(text::FirstRune(character).Value);
+            if (text::Width(character) == width) {
+                shown += character;
+                continue;
+            }
+            auto known = std::ranges::find(Joined, character);
+            if (known == Joined.end()) known = Joined.emplace(known, character);
+            const auto number = static_cast<char32_t>(known - Joined.begin());
+            text::AppendRune(shown, (width == 2 ? wideStandIns : narrowStandIns) + number);
+        }
+        return shown;
+    }
+
+    std::string TextOf(const std::vector<VTermScreenCell>& cells, int cursor = -1) const {
+        std::string text;
+        for (int column = 0; column < std::ssize(cells); column++) {
+            const auto& cell = cells[static_cast<std::size_t>(column)];
+            if (column == cursor) text += '|';
+            if (cell.chars[0] == 0) text += ' ';
+            if (cell.chars[0] == UINT32_MAX) continue;  // the right half of the one before
+            for (int i = 0; i < VTERM_MAX_CHARS_PER_CELL && cell.chars[i] != 0; i++) {
+                const char32_t rune = cell.chars[i];
+                const auto number = rune - (rune >= wideStandIns ? wideStandIns : narrowStandIns);
+                number < Joined.size() ? (void)text.append(Joined[number]) : text::AppendRune(text, rune);
+            }
+        }
+        return text.substr(0, text.find_last_not_of(' ') + 1);
+    }
+
+    std::vector<std::vector<VTermScreenCell>> Rows() const {
+        int height = 0, width = 0;
+        vterm_get_size(Terminal.get(), &height, &width);
+        std::vector<std::vector<VTermScreenCell>> rows;
+        for (int row = 0; row < height; row++) {
+            rows.emplace_back();
+            for (int column = 0; column < width; column++)
+                vterm_screen_get_cell(Cells, {row, column}, &rows.back().emplace_back());
+        }
+        return rows;
+    }
+
+    // The test's own.
+    const bool Joins;
+    VTermScreenCallbacks Callbacks{};
+    const std::unique_ptr<VTerm, void (*)(VTerm*)> Terminal;
+    VTermScreen* Cells;
+    std::vector<std::string> Joined;
+    std::string ScrollBack, Held;
+    bool Cursor = true;
+
+    // Guarded by Mutex.
+    std::mutex Mutex;
+    std::condition_variable Changed;
+    std::string Arrived;
+
+    base::Context Reading;
+    std::jthread Reader;
+};
+
+Console::Console(base::Terminal::Size size, Emoji emoji) {
     person = base::Descriptor(::posix_openpt(O_RDWR | O_NOCTTY | O_CLOEXEC));
     if (::grantpt(person.Number()) == 0 && ::unlockpt(person.Number()) == 0)
         program = base::Descriptor(::open(::ptsname(person.Number()), O_RDWR | O_NOCTTY | O_CLOEXEC));
-    const winsize cells{.ws_row = static_cast<unsigned short>(height),
-                        .ws_col = static_cast<unsigned short>(columns),
-                        .ws_xpixel = 0,
-                        .ws_ypixel = 0};
-    if (::ioctl(program.Number(), TIOCSWINSZ, &cells) != 0) throw std::runtime_error("no terminal");
+    if (!program.IsOpen()) throw std::runtime_error("no terminal");
+    terminal = std::make_unique<emulator>(person.Number(), size, emoji);
+    Resize(size);
 }
+
+Console::~Console() = default;
 
 void Console::Type(std::string_view keys) { (void)base::Print(person.Number(), keys); }
 
-std::string Console::Screen() {
-    (void)base::Print(program.Number(), std::string_view(&mark, 1));
-    while (pending.find(mark) == pending.npos) {
-        char buffer[65536];
-        const auto count = ::read(person.Number(), buffer, sizeof buffer);
-        if (count <= 0) throw std::runtime_error("the terminal is gone");
-        pending.append(buffer, static_cast<std::size_t>(count));
-    }
-    const auto end = pending.rfind(mark);
-    take(std::string_view(pending).substr(0, end));
-    pending.erase(0, end + 1);
+void Console::Resize(base::Terminal::Size size) {
+    catchUp();
+    vterm_set_size(terminal->Terminal.get(), size.Rows, size.Columns);
+    const winsize cells{.ws_row = static_cast<unsigned short>(size.Rows),
+                        .ws_col = static_cast<unsigned short>(size.Columns)};
+    if (::ioctl(program.Number(), TIOCSWINSZ, &cells) != 0) throw std::runtime_error("the terminal is gone");
+}
 
-    std::string out;
-    for (int line = 0; line < static_cast<int>(rows.size()); line++) {
-        std::string text;
-        for (int column = 0; column <= columns; column++) {
-            if (line == y && column == x) text += '|';
-            if (column < columns)
-                text += rows[static_cast<std::size_t>(line)][static_cast<std::size_t>(column)].Text;
-        }
-        out.append(text::TrimAny("." + text, " ").substr(1)).append("\n");
+void Console::catchUp() {
+    if (!base::Print(program.Number(), std::string_view(&mark, 1)))
+        throw std::runtime_error("the terminal is gone");
+    auto& held = terminal->Held;
+    {
+        std::unique_lock lock(terminal->Mutex);
+        auto& arrived = terminal->Arrived;
+        terminal->Changed.wait(lock, [&] { return arrived.contains(mark); });
+        const auto end = arrived.find(mark);
+        held.append(arrived, 0, end);
+        arrived.erase(0, end + 1);
     }
-    while (out.ends_with('\n')) out.pop_back();
-    return out;
+    const auto shown = shownPart(held);
+    terminal->Take(std::string_view(held).substr(0, shown));
+    held.erase(0, shown);
+}
+
+std::string Console::Screen() {
+    catchUp();
+    VTermPos cursor;
+    vterm_state_get_cursorpos(vterm_obtain_state(terminal->Terminal.get()), &cursor);
+    std::string out;
+    for (int number = 0; const auto& row : terminal->Rows())
+        out += terminal->TextOf(row, terminal->Cursor && number++ == cursor.row ? cursor.col : -1) + "\n";
+    return out.substr(0, out.find_last_not_of('\n') + 1);
+}
+
+std::string Console::All() {
+    const auto screen = Screen();
+    return terminal->ScrollBack + screen;
 }
 
 bool Console::Shows(std::string_view text) {
-    return Eventually([&] { return Screen().find(text) != std::string::npos; });
+    return Eventually([&] { return Screen().contains(text); });
 }
 
-void Console::take(std::string_view shown) {
-    while (!shown.empty()) {
-        if (shown.starts_with("\x1b[")) {
-            const auto last = shown.find_first_not_of("0123456789;?", 2);
-            if (last == shown.npos) throw std::runtime_error("half a control sequence");
-            control(shown[last], text::Parse<int>(shown.substr(2, last - 2)).value_or(0));
-            shown.remove_prefix(last + 1);
-            continue;
-        }
-        const auto character = shown.substr(0, text::FirstRune(shown).Size);
-        shown.remove_prefix(character.size());
-        if (character == "\r")
-            x = 0;
-        else if (character == "\n")
-            lineFeed();
-        else if (character == "\t")
-            x = std::min(x / 8 * 8 + 8, columns - 1);
-        else if (character[0] != mark)
-            print(character);
-    }
-}
-
-void Console::control(char last, int number) {
-    const int count = std::max(number, 1);
-    const auto clear = [&](int from) {
-        auto& row = rows[static_cast<std::size_t>(y)];
-        std::fill(row.begin() + std::min(from, columns - 1), row.end(), cell());
-    };
-    // Behind the last column is a state of printing only.
-    if (std::string_view("ABCDGJK").find(last) != std::string_view::npos) x = std::min(x, columns - 1);
-    switch (last) {
-    case 'A':
-        y = std::max(y - count, 0);
-        break;
-    case 'B':
-        y += count;
-        if (y >= static_cast<int>(rows.size()))
-            throw std::runtime_error("moved down to where nothing was drawn");
-        break;
-    case 'C':
-        x = std::min(x + count, columns - 1);
-        break;
-    case 'D':
-        x = std::max(x - count, 0);
-        break;
-    case 'G':
-        x = count - 1;
-        break;
-    case 'J':
-        if (number == 2)
-            rows.assign(1, row(static_cast<std::size_t>(columns))), y = 0;
-        else
-            clear(x), rows.resize(static_cast<std::size_t>(y) + 1);
-        break;
-    case 'K':
-        clear(number == 2 ? 0 : x);
-        break;
-    case 'f':
-        x = y = 0;
-        break;
-    case 'h':
-    case 'l':
-    case 'm':
-        break;
-    default:
-        throw std::runtime_error(std::string("a control sequence that no test knows: ") + last);
-    }
-}
-
-void Console::lineFeed() {
-    if (++y == static_cast<int>(rows.size())) rows.emplace_back(static_cast<std::size_t>(columns));
-    if (y < height) return;
-    rows.erase(rows.begin());
-    y--;
-}
-
-Console::cell* Console::lastPrinted() {
-    auto& row = rows[static_cast<std::size_t>(y)];
-    for (int at = x - 1; at >= 0; at--)
-        if (auto& cell = row[static_cast<std::size_t>(at)]; !cell.Text.empty()) return &cell;
-    return nullptr;
-}
-
-void Console::print(std::string_view character) {
-    const int width = text::Width(character);
-    if (auto* last = lastPrinted()) {
-        const auto joined = last->Text + std::string(character);
-        if (width == 0 || (emoji == Emoji::Joined && text::FirstCharacter(joined).size() == joined.size())) {
-            last->Text = joined;
-            return;
+Console::Style Console::StyleAt(std::string_view text) {
+    catchUp();
+    for (const auto& row : terminal->Rows()) {
+        for (auto cell = row.begin(); cell != row.end(); cell++) {
+            if (cell->chars[0] == UINT32_MAX || !terminal->TextOf({cell, row.end()}).starts_with(text))
+                continue;
+            return {.Bold = cell->attrs.bold != 0,
+                    .Reverse = cell->attrs.reverse != 0,
+                    .Colour = VTERM_COLOR_IS_INDEXED(&cell->fg) ? cell->fg.indexed.idx : -1};
         }
     }
-    if (x + width > columns) x = 0, lineFeed();
-    auto& row = rows[static_cast<std::size_t>(y)];
-    row[static_cast<std::size_t>(x)].Text = character;
-    if (width == 2) row[static_cast<std::size_t>(x) + 1].Text.clear();
-    x += width;
+    throw std::runtime_error("not on the screen: " + std::string(text));
 }
 
 }  // namespace test

@@ -1,8 +1,8 @@
 // A terminal with a person at it: a test types, and looks at the screen.
 #pragma once
+#include <memory>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "base/descriptor.h"
 #include "base/process.h"
@@ -14,34 +14,30 @@ public:
     // Terminals disagree on emoji of several parts: one picture, or each part beside the other.
     enum class Emoji { Joined, Parts };
     explicit Console(base::Terminal::Size size = {}, Emoji emoji = Emoji::Joined);
+    ~Console();
 
     int Descriptor() const { return program.Number(); }  // for the program's input and output
     void Type(std::string_view keys);
+    void Resize(base::Terminal::Size size);  // sends no signal, and wraps no row anew
 
-    // All rows as a person sees them, "|" where the cursor is, without blanks and rows that end them.
+    // All rows as a person sees them, "|" where the cursor shows, without blanks and rows that end them.
     std::string Screen();
-    // Waits until `text` stands there.
+    std::string All();  // the scroll-back too
+    // Waits until `text` stands on the screen.
     bool Shows(std::string_view text);
 
-private:
-    struct cell {
-        std::string Text = " ";  // empty: the right half of the one before
+    struct Style {
+        bool Bold = false, Reverse = false;
+        int Colour = -1;
     };
-    using row = std::vector<cell>;
+    Style StyleAt(std::string_view text);  // where it begins, which must be on the screen
 
-    void take(std::string_view shown);
-    void control(char last, int number);
-    void print(std::string_view character);
-    void lineFeed();
-    cell* lastPrinted();
+private:
+    struct emulator;
+    void catchUp();
 
-    const int columns, height;
-    const Emoji emoji;
     base::Descriptor person, program;
-
-    std::vector<row> rows;
-    int x = 0, y = 0;  // x may be behind the last column: then the next character begins a new row
-    std::string pending;
+    std::unique_ptr<emulator> terminal;
 };
 
 }  // namespace test

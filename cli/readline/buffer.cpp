@@ -5,27 +5,6 @@
 #include "base/text.h"
 
 namespace cli::readline {
-namespace {
-
-constexpr std::string_view emojiStyle = "\uFE0F";  // asks for the coloured, wide form of the sign before it
-
-Character newCharacter(std::string text) {
-    Character out{.Text = std::move(text)};
-    const auto shown = out.Shown();
-    out.Width = text::Width(shown);
-    if (shown != out.Text) return out;
-    if (shown.ends_with(emojiStyle)) out.Width = std::max(out.Width, 2);
-    out.SureWidth = out.Width == text::Width(text::FirstRune(shown).Value);
-    return out;
-}
-
-}  // namespace
-
-std::string Character::Shown() const {
-    if (IsBreak()) return "";
-    if (Text == "\t") return std::string(8, ' ');
-    return text::Visible(Text);
-}
 
 void Buffer::Add(char32_t rune) {
     std::string added;
@@ -33,9 +12,9 @@ void Buffer::Add(char32_t rune) {
     const auto before = added.size();
     text::AppendRune(added, rune);
     if (before > 0 && text::FirstCharacter(added).size() == added.size()) {
-        text[--pos] = newCharacter(std::move(added));
+        text[--pos] = term::NewCharacter(std::move(added));
     } else {
-        text.insert(text.begin() + static_cast<std::ptrdiff_t>(pos), newCharacter(added.substr(before)));
+        text.insert(text.begin() + static_cast<std::ptrdiff_t>(pos), term::NewCharacter(added.substr(before)));
     }
     unchanged = std::min(unchanged, pos++);
 }

@@ -5,19 +5,11 @@
 #include <string_view>
 #include <vector>
 
+#include "cli/term/character.h"
+
 namespace cli::readline {
 
-// What a person sees as one character: its accents and the parts of an emoji belong to it.
-struct Character {
-    std::string Text;
-    int Width = 0;  // in columns, the most that any terminal takes for it
-    // Terminals disagree on emoji of several parts: some draw one picture, some all the parts.
-    bool SureWidth = true;
-
-    bool IsBreak() const { return Text == "\n"; }
-    bool IsBlank() const { return Text == " " || IsBreak(); }
-    std::string Shown() const;  // control characters in visible form
-};
+using term::Character;
 
 // An input of one line or, with line breaks in it, of several. The deleting and moving words of its interface
 // do nothing where there is nothing to delete or to pass.

@@ -92,7 +92,7 @@ TEST(Display, StaysInStepWithEveryEdit) {
                     typed.Buffer.Replace("from the history\nwith two lines");
                 const auto screen = typed.After();
 
-                editor fresh({.Columns = size.Columns, .Rows = 1000}, emoji);
+                editor fresh({.Columns = size.Columns, .Rows = 200}, emoji);
                 fresh.Buffer.Add(typed.Buffer.String());
                 fresh.Buffer.SetPos(typed.Buffer.Pos());
                 const auto whole = fresh.After();

@@ -208,7 +208,7 @@ private:
 };
 
 base::Result<std::unique_ptr<Instance>> New(Prompts prompts, int input, int output) {
-    auto terminal = TRY(NewTerminal(input, output));
+    auto terminal = TRY(term::NewTerminal(input, output));
     return std::unique_ptr<Instance>(new Instance(std::move(prompts), std::move(terminal), TRY(NewHistory())));
 }
 

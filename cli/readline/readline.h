@@ -50,10 +50,10 @@ public:
 private:
     friend class line;
     friend base::Result<std::unique_ptr<Instance>> New(Prompts prompts, int input, int output);
-    Instance(Prompts prompts, std::unique_ptr<Terminal> terminal, History history)
+    Instance(Prompts prompts, std::unique_ptr<term::Terminal> terminal, History history)
         : Prompt(std::move(prompts)), terminal(std::move(terminal)), history(std::move(history)) {}
 
-    const std::unique_ptr<Terminal> terminal;
+    const std::unique_ptr<term::Terminal> terminal;
     History history;
 };
 

@@ -10,15 +10,18 @@
 #include <string_view>
 #include <utility>
 
+#include "base/child.h"
 #include "base/console.h"
 #include "base/text.h"
 
-namespace cli::readline {
+namespace cli::term {
 namespace {
 
 constexpr std::string_view markPastes = "\x1b[?2004h";
-// Also the colour and the cursor, which an answer may have been changing.
-constexpr std::string_view leaveTidy = "\x1b[?2004l\x1b[0m\x1b[?25h";
+// Ends the reports of focus, mouse and pastes, and whatever a frame that was cut short has left: the frame
+// itself, wrapping off, a colour, no cursor.
+constexpr std::string_view leaveTidy =
+    "\x1b[?1004l\x1b[?1000l\x1b[?1006l\x1b[?2026l\x1b[?7h\x1b[?2004l\x1b[0m\x1b[?25h";
 
 constexpr int endings[] = {SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGABRT, SIGSEGV, SIGBUS, SIGFPE, SIGILL};
 
@@ -57,8 +60,7 @@ base::Result<std::unique_ptr<Terminal>> NewTerminal(int input, int output) {
 }
 
 Terminal::~Terminal() {
-    UnsetRawMode();
-    (void)base::Print(Output, leaveTidy);
+    Release();
     for (std::size_t i = 0; i < std::size(endings); i++) ::sigaction(endings[i], &rescue.Before[i], nullptr);
 }
 
@@ -88,11 +90,36 @@ void Terminal::UnsetRawMode() {
     if (raw.exchange(false)) ::tcsetattr(Input, TCSANOW, &rescue.Settings);
 }
 
-void Terminal::Suspend() {
-    UnsetRawMode();
+// Here and below, a terminal that takes nothing is gone, which the next read tells.
+void Terminal::Release() {
     (void)base::Print(Output, leaveTidy);
+    UnsetRawMode();
+}
+
+void Terminal::ReportFocus() { (void)base::Print(Output, "\x1b[?1004h"); }
+
+void Terminal::ReportMouse(bool on) {
+    (void)base::Print(Output, on ? "\x1b[?1000h\x1b[?1006h" : "\x1b[?1000l\x1b[?1006l");
+}
+
+void Terminal::AskForBackground() { (void)base::Print(Output, "\x1b]11;?\x1b\\\x1b[c"); }
+
+void Terminal::Suspend() {
+    Release();
     // Not SIGSTOP: without a shell that could continue us, this one does nothing.
     ::kill(0, SIGTSTP);
+}
+
+base::Result<std::string> Terminal::Read(base::Context& ctx) {
+    const base::CancelSignal cancel(ctx, TRY(base::NewPipe()));
+    while (!Ready()) {
+        TRY(ctx.Check());
+        pollfd waits[] = {{.fd = Input, .events = POLLIN}, {.fd = cancel.Number(), .events = POLLIN}};
+        base::Poll(waits, ctx.Deadline());
+        if (waits[0].revents != 0 && !fill()) break;
+    }
+    typed.erase(0, std::exchange(at, 0));
+    return std::exchange(typed, {});
 }
 
 std::optional<char32_t> Terminal::Read() {
@@ -126,4 +153,4 @@ bool Terminal::fill() {
     }
 }
 
-}  // namespace cli::readline
+}  // namespace cli::term

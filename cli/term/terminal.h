@@ -6,9 +6,9 @@
 #include <optional>
 #include <string>
 
-#include "base/error.h"
+#include "base/context.h"
 
-namespace cli::readline {
+namespace cli::term {
 
 // Its settings are put back when this ends, and also when a signal ends the program: a shell could hardly be
 // used with those that we read keys with. A process has one of these at a time.
@@ -20,8 +20,18 @@ public:
     // Raw mode: each key arrives at once, unseen on the screen, Ctrl+C among them. Pasted text comes in marks.
     base::Result<> SetRawMode();
     void UnsetRawMode();
-    // Back to the shell, until that continues us. Raw mode is off then.
+    // As it was found, for another program such as an editor: no raw mode, no reports, a cursor.
+    void Release();
+    // Back to the shell, until that continues us. The terminal is released then.
     void Suspend();
+
+    // The terminal tells of these through its input (keys.h), until it is released.
+    void ReportFocus();
+    void ReportMouse(bool on);  // while on, the person can't select text or scroll back
+    void AskForBackground();    // it may never answer
+
+    // All that has arrived, waiting when there is nothing. Empty: nobody will type any more.
+    base::Result<std::string> Read(base::Context& ctx);
 
     // The next character; none when nobody will type one any more.
     std::optional<char32_t> Read();
@@ -49,4 +59,4 @@ private:
 // Fails when `input` is no terminal.
 base::Result<std::unique_ptr<Terminal>> NewTerminal(int input, int output);
 
-}  // namespace cli::readline
+}  // namespace cli::term

@@ -1,45 +1,16 @@
 #include "base/process.h"
 
 #include <fcntl.h>
-#include <signal.h>
 #include <sys/wait.h>
 
 #include <algorithm>
 #include <cerrno>
 
 #include "base/child.h"
+#include "base/pipe_signal.h"
 
 namespace base {
 namespace {
-
-// While it lives, writing to a program that has closed its input is an error and not the end of this process.
-class pipeSignalBlocked {
-public:
-    pipeSignalBlocked() {
-        sigset_t waiting;
-        sigpending(&waiting);
-        wasWaiting = sigismember(&waiting, SIGPIPE);
-        pthread_sigmask(SIG_BLOCK, &only, &before);
-    }
-    ~pipeSignalBlocked() {
-        sigset_t waiting;
-        sigpending(&waiting);
-        int taken;
-        if (!wasWaiting && sigismember(&waiting, SIGPIPE)) sigwait(&only, &taken);
-        pthread_sigmask(SIG_SETMASK, &before, nullptr);
-    }
-    pipeSignalBlocked(const pipeSignalBlocked&) = delete;
-
-private:
-    const sigset_t only = [] {
-        sigset_t set;
-        sigemptyset(&set);
-        sigaddset(&set, SIGPIPE);
-        return set;
-    }();
-    sigset_t before;
-    bool wasWaiting;
-};
 
 // Our end of one of the program's streams. Never waits; Poll says when there is something to do.
 class stream {
@@ -82,7 +53,7 @@ Result<ProcessResult> Run(Context& ctx, const ProcessOptions& options) {
     const auto onOutput = options.OnOutput ? options.OnOutput : keepIn(result.Output);
     const auto onErrors = options.OnErrors ? options.OnErrors : keepIn(result.Errors);
 
-    pipeSignalBlocked blocked;
+    PipeSignalBlocked blocked;
     CancelSignal cancel(ctx, TRY(NewPipe()));
     Pipe inputPipe, outputPipe = TRY(NewPipe()), errorsPipe;
     if (!options.Input.empty()) inputPipe = TRY(NewPipe());

@@ -9,8 +9,8 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "net/event_stream.h"
 #include "orchestrator/relay/chat_wire.h"
-#include "orchestrator/relay/event_lines.h"
 #include "orchestrator/relay/text_event.h"
 #include "orchestrator/relay/tool_arguments.h"
 #include "sdk/chat.h"
@@ -18,6 +18,7 @@
 namespace orchestrator {
 namespace {
 
+constexpr std::size_t longestEvent = 8u << 20;
 constexpr json::WriteOptions frameOptions{.EscapeHtml = true};
 constexpr std::string_view frameEnd = "},\"done\":false}\n";
 
@@ -42,13 +43,13 @@ public:
 
     void Take(std::string_view piece) {
         beginFrame();
-        if (!lines.Take(piece, [&](std::string_view event) { return take(event); }))
-            stop(base::Error(fmt::format("an event is longer than {} bytes", eventLines::longest)));
+        if (!events.Take(piece, [&](const net::Event& event) { return take(event.Data); }))
+            stop(base::Error(fmt::format("an event is longer than {} bytes", longestEvent)));
     }
     // The cloud sends nothing more, for whatever reason.
     void Finish(std::optional<base::Error> why) {
         beginFrame();
-        if (!ended) lines.Finish([&](std::string_view event) { return take(event); });
+        if (!ended) events.Finish([&](const net::Event& event) { return take(event.Data); });
         if (!ended && why) stop(*std::move(why));
         if (!ended && finishReason.empty()) stop(base::Error("unexpected EOF"));
         ended = true;
@@ -86,7 +87,7 @@ private:
     const std::string& model;
     const toolNames& names;
 
-    eventLines lines;
+    net::EventStream events{longestEvent, net::EventStream::Ends::WithEachLine};
     textEventShape shape;
     inboundChunk chunk;  // used again for each event, with its memory
     std::string frameStart;

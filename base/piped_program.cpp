@@ -11,8 +11,8 @@ namespace {
 
 constexpr auto never = Context::Clock::time_point::max();
 
-// Once there is something at `ended` (-1: never), a silence of `grace` counts as the end: grandchildren may hold
-// a program's output open for ever.
+// Once there is something at `ended` (-1: never), a silence of `grace` counts as the end: grandchildren may
+// hold a program's output open for ever.
 Result<std::string> readSome(Context& ctx, int descriptor, int ended, std::chrono::milliseconds grace) {
     CancelSignal cancel(ctx, TRY(NewPipe()));
     for (auto latest = never;;) {
@@ -61,10 +61,8 @@ Result<std::unique_ptr<PipedProgram>> PipedProgram::Start(const ProcessOptions& 
     program->input = std::move(in.Write);
     ::fcntl(program->input.Number(), F_SETFL, O_NONBLOCK);
     try {
-        program->errorReader =
-            std::jthread([from = std::move(errors.Read), take = options.OnErrors](std::stop_token stop) {
-                passOn(stop, from.Number(), take);
-            });
+        program->errorReader = std::jthread([from = std::move(errors.Read), take = options.OnErrors](
+                                                std::stop_token stop) { passOn(stop, from.Number(), take); });
     } catch (const std::system_error& refused) {  // no more threads
         return Error(std::string("watch the program: ") + refused.what());
     }

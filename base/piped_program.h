@@ -31,8 +31,8 @@ public:
     // Whole, never mixed with another thread's. Waits while the program reads nothing. When that is given up
     // half-way, its input is closed: it could make no sense of what follows.
     Result<> Write(Context& ctx, std::string_view text);
-    // Closes its input, gives it `patience` to end by itself, then kills what is left of it and of its children.
-    // Whoever reads or writes gets ErrStopped at once. A second call waits for the first.
+    // Closes its input, gives it `patience` to end by itself, then kills what is left of it and of its
+    // children. Whoever reads or writes gets ErrStopped at once. A second call waits for the first.
     void Stop(std::chrono::milliseconds patience);
 
 private:

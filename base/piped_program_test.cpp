@@ -23,7 +23,8 @@ protected:
     }
     // Until somebody clears it away, a process that has ended stays listed as a zombie.
     bool Runs(std::string_view pid) {
-        const auto state = base::Run(ctx, {.Arguments = {"ps", "-o", "stat=", "-p", std::string(text::Trim(pid))}});
+        const auto state =
+            base::Run(ctx, {.Arguments = {"ps", "-o", "stat=", "-p", std::string(text::Trim(pid))}});
         return state->Status == 0 && !state->Output.contains('Z');
     }
 

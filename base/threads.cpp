@@ -20,7 +20,8 @@ Result<> Threads::Start(std::function<void()> work) {
             } catch (const std::exception& failure) {
                 log::Error("a task failed", {{"error", failure.what()}});
             }
-            work = nullptr;  // what it holds may take long to go, and a thread that is done is joined in the lock
+            work =
+                nullptr;  // what it holds may take long to go, and a thread that is done is joined in the lock
             done = true;
         });
     } catch (const std::system_error& refused) {

@@ -31,11 +31,13 @@ TEST(EventStream, GathersEventsHoweverTheyAreCut) {
         {"data: 0123456789\ndata: 0123456789\ndata: 0123456789\n\n", "too long"},
     };
     for (const auto& c : cases)
-        for (std::size_t size : {1, 3, 1000}) EXPECT_EQ(eventsOf(c.text, size, EventStream(30)), c.want) << c.text;
+        for (std::size_t size : {1, 3, 1000})
+            EXPECT_EQ(eventsOf(c.text, size, EventStream(30)), c.want) << c.text;
 }
 
 TEST(EventStream, TakesEachLineOfAProviderByItself) {
-    EXPECT_EQ(eventsOf("event: x\ndata: a \r\n data:b\n\ndata: c", 4, EventStream(30, EventStream::Ends::WithEachLine)),
+    EXPECT_EQ(eventsOf("event: x\ndata: a \r\n data:b\n\ndata: c", 4,
+                       EventStream(30, EventStream::Ends::WithEachLine)),
               "<|a><|b><|c>");
 }
 

@@ -32,6 +32,18 @@ TEST(Program, SaysInItsStatusThatNobodyTookItsWords) {
     }
 }
 
+#ifdef __linux__
+// Each would slow every start, and a server has none of them.
+TEST(Program, NeedsNoLibraryOfTheDesktop) {
+    base::Context ctx;
+    const auto listed = base::Run(ctx, {.Arguments = {"ldd", programPath()}});
+    ASSERT_TRUE(listed) << listed.error().Text();
+    ASSERT_THAT(listed->Output, HasSubstr("libc.so"));
+    for (const auto* library : {"libX11", "libglib", "libgtk", "libjavascriptcore", "libsqlite"})
+        EXPECT_THAT(listed->Output, testing::Not(HasSubstr(library)));
+}
+#endif
+
 #ifdef __linux__  // elsewhere the system starts only what it knows as an application
 TEST(Program, StartsTheApplicationThatItCameWith) {
     const test::TemporaryHome home;

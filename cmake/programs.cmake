@@ -14,6 +14,21 @@ if(EXISTS ${CMAKE_SOURCE_DIR}/main.cpp)
     add_dependencies(cli_tests kovowenlo)  # some run it
 endif()
 
+# The JavaScript interpreter is a program of its own: a script can be killed, and the others start without it.
+add_executable(kovowenlo-script assistant/script/helper_main.cpp)
+if(APPLE)
+    target_link_libraries(kovowenlo-script PRIVATE base "-framework JavaScriptCore")
+else()
+    target_link_libraries(kovowenlo-script PRIVATE base)
+    uses(kovowenlo-script javascriptcoregtk-4.1)
+endif()
+set_target_properties(kovowenlo-script PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${bundle}/Resources)
+add_dependencies(kovowenlo kovowenlo-script)
+foreach(tests assistant_script_tests assistant_tools_service_tests)
+    add_dependencies(${tests} kovowenlo-script)
+    target_compile_definitions(${tests} PRIVATE SCRIPT_HELPER="$<TARGET_FILE:kovowenlo-script>")
+endforeach()
+
 # testing/NAME_main.cpp: the program NAME, for people who try things out.
 file(GLOB mains CONFIGURE_DEPENDS testing/*_main.cpp)
 foreach(main ${mains})

@@ -6,7 +6,6 @@
 #include <cstdio>
 
 #include "base/console.h"
-#include "base/text.h"
 #include "cli/commands.h"
 #include "config/version.h"
 #include "internal/freshconn/freshconn.h"
@@ -33,7 +32,6 @@ int main(int argc, char** argv) {
     if (done && (std::fflush(stdout) != 0 || std::ferror(stdout)))
         done = base::Error::System("write standard output", errno);
     if (done) return 0;
-    // It may quote what a server said.
-    base::Print(stderr, "Error: {}\n", text::Visible(done.error().Text()));
+    base::Print(stderr, "Error: {}\n", done.error().Text());
     return 1;
 }

@@ -8,21 +8,23 @@
 #include <utility>
 
 #include "base/process.h"
+#include "base/text.h"
 
 namespace base {
 
 bool IsTerminal(int descriptor);
 std::optional<Terminal::Size> TerminalSize(int descriptor);  // none when it is no terminal
 
-// All of it, at once: nothing stays in a buffer. Waits while the reader does.
+// All of it, as it is and at once: nothing stays in a buffer. Waits while the reader does.
 Result<> Print(int descriptor, std::string_view text);
 
-// For people. Unlike fmt::print it doesn't throw when nobody takes the text: the stream keeps the error, and
-// the program's end can ask for it.
+// For people: whatever the values hold, no control character reaches the terminal alive (text::Visible). Unlike
+// fmt::print it doesn't throw when nobody takes the text: the stream keeps the error, and the program's end can
+// ask for it.
 template <typename... Values>
 void Print(std::FILE* to, fmt::format_string<Values...> format, Values&&... values) {
-    const auto text = fmt::format(format, std::forward<Values>(values)...);
-    std::fwrite(text.data(), 1, text.size(), to);
+    const auto shown = text::Visible(fmt::format(format, std::forward<Values>(values)...));
+    std::fwrite(shown.data(), 1, shown.size(), to);
 }
 
 }  // namespace base

@@ -6,9 +6,9 @@
 
 namespace base {
 
-Result<FolderLock> FolderLock::TakeFor(const std::string& file) {
+Result<FolderLock> FolderLock::TakeFor(const std::string& file, mode_t folderMode) {
     const std::string folder(files::Folder(files::Resolve(file).value_or(file)));
-    TRY(files::MakeFolders(folder));
+    TRY(files::MakeFolders(folder, folderMode));
     Descriptor opened(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (!opened.IsOpen()) return Error::System("open " + folder, errno);
     while (::flock(opened.Number(), LOCK_EX) != 0) {

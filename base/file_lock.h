@@ -11,8 +11,8 @@ namespace base {
 class FolderLock {
 public:
     // For the folder in which the file lies; a link counts as the file it leads to. Waits for its turn, and
-    // makes the folder when it is missing.
-    static Result<FolderLock> TakeFor(const std::string& file);
+    // makes the folder when it is missing. Who holds it already would wait for ever.
+    static Result<FolderLock> TakeFor(const std::string& file, mode_t folderMode = 0755);
 
 private:
     explicit FolderLock(Descriptor folder) : folder(std::move(folder)) {}

@@ -29,6 +29,16 @@ namespace {
 
 constexpr int maxLinks = 40;  // the system's own limit for links that lead to links
 
+// A temporary file is ".NAME.XXXXXX.tmp", with as much of the name as leaves room for the rest.
+constexpr std::string_view temporaryEnd = ".XXXXXX.tmp", temporarySuffix = ".tmp";
+constexpr std::size_t longestStem = 200;
+constexpr std::chrono::minutes longestWrite{10};
+
+bool isTemporary(std::string_view name) {
+    return name.size() > temporaryEnd.size() + 1 && name.starts_with('.') && name.ends_with(temporarySuffix) &&
+           name[name.size() - temporaryEnd.size()] == '.';
+}
+
 Result<> writeAll(int file, const std::string& path, std::string_view data) {
     while (!data.empty()) {
         auto written = ::write(file, data.data(), data.size());
@@ -154,13 +164,8 @@ Result<> WriteAtomic(const std::string& path, std::string_view data, const Write
     std::string folder(Folder(target));
     TRY(MakeFolders(folder, options.FolderMode));
 
-    auto pattern = options.Temporary.empty() ? fmt::format(".{}-*", Base(target)) : options.Temporary;
-    auto temporary = fmt::format("{}/{}", folder, text::ReplaceAll(pattern, "*", "XXXXXX"));
-    auto star = pattern.find('*');
-    Descriptor file(
-        star == pattern.npos
-            ? ::open(temporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0600)
-            : ::mkostemps(temporary.data(), static_cast<int>(pattern.size() - star - 1), O_CLOEXEC));
+    auto temporary = fmt::format("{}/.{}{}", folder, text::CutBytes(Base(target), longestStem), temporaryEnd);
+    Descriptor file(::mkostemps(temporary.data(), temporarySuffix.size(), O_CLOEXEC));
     if (!file.IsOpen()) return Error::System("create " + temporary, errno);
 
     auto replace = [&]() -> Result<> {
@@ -174,6 +179,16 @@ Result<> WriteAtomic(const std::string& path, std::string_view data, const Write
     auto done = replace();
     if (!done) ::unlink(temporary.c_str());
     return done;
+}
+
+void SweepTemporaries(const std::string& folder) {
+    for (const auto& entry : List(folder).value_or(std::vector<Entry>())) {
+        if (!isTemporary(entry.Name)) continue;
+        const auto path = Join(folder, entry.Name);
+        const auto info = LStat(path);
+        if (info && info->IsRegular && Time::Now() - info->Modified > longestWrite)
+            (void)Remove(path);  // only a leftover: the next sweep tries again
+    }
 }
 
 Result<> Write(const std::string& path, std::string_view data, mode_t mode) {

@@ -24,13 +24,12 @@ Result<std::string> ReadStart(const std::string& path, std::size_t size);
 struct WriteOptions {
     mode_t Mode = 0644;
     mode_t FolderMode = 0755;  // of folders that have to be made
-    // The temporary file's name in the same folder; the "*" becomes random. Empty: ".NAME-*". A name without
-    // "*" leaves at most one file behind, however often the process is killed; then only one thread may write.
-    std::string Temporary;
 };
-// Replaces the file whole or not at all: a temporary file in the same folder, then a rename. Makes the
-// folder when it is missing. A link stays a link: the file it leads to is replaced.
+// Replaces the file whole or not at all: a temporary file of its own in the same folder, then a rename. Makes
+// the folder when it is missing. A link stays a link: the file it leads to is replaced.
 Result<> WriteAtomic(const std::string& path, std::string_view data, const WriteOptions& options = {});
+// Removes the temporary files that killed writers have left in the folder. Young ones may be in use, and stay.
+void SweepTemporaries(const std::string& folder);
 // In place, for files where a half-written one does no harm.
 Result<> Write(const std::string& path, std::string_view data, mode_t mode = 0644);
 Result<> Append(const std::string& path, std::string_view data, mode_t mode = 0644);

@@ -38,18 +38,31 @@ TEST_F(Files, ReadsWithinItsLimit) {
 TEST_F(Files, ReplacesAFileWholeOrNotAtAll) {
     auto path = At("new/folder/settings.json");
     ASSERT_TRUE(files::WriteAtomic(path, "one", {.Mode = 0600, .FolderMode = 0700}));
-    ASSERT_TRUE(files::WriteAtomic(path, "two", {.Mode = 0600, .Temporary = "settings-*.tmp"}));
+    ASSERT_TRUE(files::WriteAtomic(path, "two", {.Mode = 0600}));
     EXPECT_EQ(*files::Read(path), "two");
     EXPECT_EQ(files::Stat(path)->Mode, 0600u);
     EXPECT_EQ(files::Stat(At("new"))->Mode, 0700u);
-    ASSERT_TRUE(files::Write(At("new/folder/settings.tmp"), "left by a process that was killed"));
-    ASSERT_TRUE(files::WriteAtomic(path, "3", {.Temporary = "settings.tmp"}));
-    EXPECT_EQ(*files::Read(path), "3");
 
     ASSERT_TRUE(files::MakeFolders(At("taken")));
     EXPECT_FALSE(files::WriteAtomic(At("taken"), "x"));
     EXPECT_EQ(Entries(At("new/folder")), 1u);
     EXPECT_EQ(Entries(home.Path()), 2u) << "a temporary file was left behind";
+}
+
+TEST_F(Files, ReplacesAFileWithTheLongestName) {
+    EXPECT_TRUE(files::WriteAtomic(At(std::string(255, 'n')), "x"));
+}
+
+TEST_F(Files, SweepsOnlyItsOwnOldTemporaryFiles) {
+    for (auto* name : {".key.a1B2c3.tmp", "key.a1B2c3.tmp", ".notes-of-mine.tmp"}) {
+        ASSERT_TRUE(files::Write(At(name), "x"));
+        std::filesystem::last_write_time(At(name),
+                                         std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+    }
+    ASSERT_TRUE(files::Write(At(".key.young1.tmp"), "being written"));
+    files::SweepTemporaries(home.Path());
+    EXPECT_FALSE(files::Exists(At(".key.a1B2c3.tmp")));
+    EXPECT_EQ(Entries(home.Path()), 3u);
 }
 
 TEST_F(Files, WritesThroughLinks) {

@@ -46,7 +46,8 @@ using Value = boost::json::value;
 using Object = boost::json::object;
 using Array = boost::json::array;
 
-// A piece of JSON that is passed on byte for byte. Empty: there is none (written as null).
+// A piece of JSON that is passed on byte for byte. Empty: there is none (written as null). What is not exactly
+// one JSON value is written as a text, so that it cannot add keys to the document around it.
 struct Raw {
     std::string Text;
     bool operator==(const Raw&) const = default;

@@ -109,7 +109,10 @@ bool read(Reader& in, T& out) {
     if constexpr (ReadsItself<T>) {
         return ReadJson(in, out);
     } else if constexpr (isPointer<T>) {
-        if (in.Null()) return out = T{}, true;
+        if (in.Null()) {
+            out.reset();
+            return true;
+        }
         if (!out) {
             if constexpr (std::is_same_v<T, std::unique_ptr<typename std::pointer_traits<T>::element_type>>)
                 out = std::make_unique<typename T::element_type>();
@@ -122,7 +125,10 @@ bool read(Reader& in, T& out) {
     } else if constexpr (std::is_same_v<T, Value> || std::is_same_v<T, Raw>) {
         return in.Read(out);
     } else if constexpr (std::is_same_v<T, Object>) {
-        if (in.Null()) return out.clear(), true;
+        if (in.Null()) {
+            out.clear();
+            return true;
+        }
         return in.Members([&](std::string_view key) { return in.Read(out[key]); });
     } else if constexpr (isVector<T>) {
         out.clear();
@@ -143,7 +149,10 @@ bool read(Reader& in, T& out) {
         return in.Elements(
             [&, at = out.begin()]() mutable { return at == out.end() ? in.Skip() : read(in, *at++); });
     } else if constexpr (isMap<T>) {
-        if (in.Null()) return out.clear(), true;
+        if (in.Null()) {
+            out.clear();
+            return true;
+        }
         return in.Members([&](std::string_view key) {
             typename T::mapped_type value{};
             if (!read(in, value)) return false;

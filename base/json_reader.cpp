@@ -320,8 +320,14 @@ bool Reader::pushValue(boost::json::value_stack& stack) {
         auto number = readNumber();
         if (number.Text.empty()) return fail("invalid JSON: not a number");
         if (number.Whole) {
-            if (auto whole = text::Parse<std::int64_t>(number.Text)) return stack.push_int64(*whole), true;
-            if (auto large = text::Parse<std::uint64_t>(number.Text)) return stack.push_uint64(*large), true;
+            if (auto whole = text::Parse<std::int64_t>(number.Text)) {
+                stack.push_int64(*whole);
+                return true;
+            }
+            if (auto large = text::Parse<std::uint64_t>(number.Text)) {
+                stack.push_uint64(*large);
+                return true;
+            }
         }
         auto real = parseReal(number.Text);
         if (!real) return fail("the number is too large");

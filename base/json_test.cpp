@@ -173,5 +173,11 @@ TEST(Json, AllowsDeepNestingUpToItsLimit) {
     EXPECT_FALSE(json::Read<json::Raw>(nested(1001)));
 }
 
+TEST(Json, RawTextCannotAddKeysToTheDocumentAroundIt) {
+    using document = std::map<std::string, json::Raw>;
+    EXPECT_EQ(json::Write(document{{"format", {R"({"a": 1})"}}}), R"({"format":{"a": 1}})");
+    EXPECT_EQ(json::Write(document{{"format", {R"(1,"model":2)"}}}), R"({"format":"1,\"model\":2"})");
+}
+
 }  // namespace
 }  // namespace base

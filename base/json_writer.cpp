@@ -176,10 +176,11 @@ void Writer::Write(const Object& value) {
 }
 
 void Writer::Write(const Raw& value) {
-    if (value.Text.empty())
-        Null();
-    else
+    if (value.Text.empty()) return Null();
+    if (Reader in(value.Text); in.Skip() && in.AtEnd())
         out += value.Text;
+    else
+        Write(std::string_view(value.Text));
 }
 
 void Writer::begin(char bracket) {

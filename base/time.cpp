@@ -126,7 +126,10 @@ Time Time::Now() {
 
 Time Time::Unix(std::int64_t seconds, std::int64_t nanoseconds) {
     auto carried = nanoseconds / billion, rest = nanoseconds % billion;
-    if (rest < 0) carried--, rest += billion;
+    if (rest < 0) {
+        carried--;
+        rest += billion;
+    }
     Time time;
     time.seconds = seconds + carried;
     time.nanoseconds = static_cast<std::int32_t>(rest);

@@ -48,10 +48,10 @@ protected:
         engine.Server.Answer("POST", "/api/show", 200,
                              json::Write(sdk::ShowResponse{.RemoteModel = "m-1",
                                                            .RemoteHost = "https://cloud.test:443",
-                                                           .ModelInfo = {{"context_length", 131072},
-                                                                         {"rate", 1e6},
-                                                                         {"list", {1, 2, 3, 4}},
-                                                                         {"none", nullptr}},
+                                                           .ModelInfo = json::Object{{"context_length", 131072},
+                                                                                     {"rate", 1e6},
+                                                                                     {"list", {1, 2, 3, 4}},
+                                                                                     {"none", nullptr}},
                                                            .Capabilities = std::move(capabilities)}));
     }
 

@@ -24,7 +24,7 @@ std::string firstLines(std::string_view text, std::size_t count) {
 
 std::string availableHeader(const std::string& installed, const updatecheck::Release& release) {
     auto out = fmt::format("Kovo Wenlo {} is available (you have {}).\n", release.Version, installed);
-    if (!release.Notes.empty()) out += fmt::format("\n{}\n\n", text::Visible(firstLines(release.Notes, 8)));
+    if (!release.Notes.empty()) out += fmt::format("\n{}\n\n", firstLines(release.Notes, 8));
     return out;
 }
 

@@ -37,18 +37,38 @@ std::string escapedPath(std::string_view path) {
     return escaped;
 }
 
+bool optedOut(const char* variable) {
+    const auto value = text::Lower(QuotedVar(variable));
+    return !value.empty() && value != "0" && value != "false";
+}
+
 }  // namespace
 
-std::string Var(const char* name) {
+std::string QuotedVar(const char* name) {
     const char* value = std::getenv(name);
-    return std::string(text::TrimAny(text::Trim(value ? value : ""), "\"'"));
+    return std::string(text::Trim(value ? value : ""));
 }
+
+std::string Var(const char* name) { return std::string(text::TrimAny(QuotedVar(name), "\"'")); }
 
 bool BoolWithDefault::operator()(bool whenUnset) const {
     auto value = Var(name);
     if (value.empty()) return whenUnset;
     return text::ParseBool(value).value_or(true);
 }
+
+bool DoNotTrack() { return optedOut("DO_NOT_TRACK") || optedOut("KOVOWENLO_DISABLE_TELEMETRY"); }
+
+std::string WorkspaceID() { return QuotedVar("KOVOWENLO_WORKSPACE_ID"); }
+
+bool OwnCloud() {
+    const auto address = CloudBaseURL();
+    if (address.empty() || APIKey().empty()) return false;
+    const auto url = net::Url::Parse(address);
+    return !url || !text::EqualFold(url->HostName(), CloudHost);
+}
+
+bool NoAccount() { return OwnCloud() && Var("KOVOWENLO_ACCOUNT_HOST").empty(); }
 
 net::Url Host() {
     auto value = Var("KOVOWENLO_HOST");

@@ -9,6 +9,7 @@ namespace config {
 // The variable's value without the white space and then the quotes around it; empty when it is unset.
 // Everything here reads the environment at each call, so a change takes effect at once.
 std::string Var(const char* name);
+std::string QuotedVar(const char* name);  // the same, where quotes are part of the value: paths, addresses
 
 // Accessors: each stands for one variable and is called like a function.
 class BoolWithDefault {
@@ -46,7 +47,19 @@ inline constexpr Bool NoCloud{"KOVOWENLO_NO_CLOUD"};
 inline constexpr BoolWithDefault Telemetry{"KOVOWENLO_TELEMETRY"};
 inline constexpr Bool DisableTelemetry{"KOVOWENLO_DISABLE_TELEMETRY"};
 inline constexpr String APIKey{"KOVOWENLO_API_KEY"};  // sent to the cloud instead of the device's signature
+inline constexpr String CloudBaseURL{"KOVOWENLO_CLOUD_BASE_URL"};      // in place of the maker's cloud
+inline constexpr String GivenGatewayToken{"KOVOWENLO_GATEWAY_TOKEN"};  // see config/gateway_token.h
+inline constexpr String TerminalType{"TERM"};
 inline constexpr String Editor{"KOVOWENLO_EDITOR"};
+
+bool DoNotTrack();          // DO_NOT_TRACK or KOVOWENLO_DISABLE_TELEMETRY: anything but "0" and "false"
+std::string WorkspaceID();  // KOVOWENLO_WORKSPACE_ID
+
+// The person has brought a cloud of their own: an address that is not the maker's, and its key.
+bool OwnCloud();
+// An own cloud and no KOVOWENLO_ACCOUNT_HOST. Then there is no account: nobody signs in, nothing is sent to the
+// maker's account service, and the cloud is asked for models only.
+bool NoAccount();
 
 // Where the engine listens: KOVOWENLO_HOST, else http://127.0.0.1:11434. Only Scheme, Host (always with a
 // port) and Path are set.

@@ -8,11 +8,12 @@
 #include "base/random.h"
 #include "base/text.h"
 #include "config/environment.h"
+#include "config/home.h"
 
 namespace config {
 namespace {
 
-constexpr mode_t ownerOnly = 0600;
+constexpr mode_t ownerOnly = GatewayTokenFile.Mode;
 
 bool isToken(std::string_view text) {
     return text.size() == 64 && text.find_first_not_of("0123456789abcdefABCDEF") == text.npos;
@@ -26,19 +27,15 @@ base::Result<> restrictToOwner(const std::string& path) {
 
 }  // namespace
 
-base::Result<std::string> GatewayTokenPath() {
-    return files::Join(TRY(files::Home()), ".kovowenlo/gateway.token");
-}
+base::Result<std::string> GatewayTokenPath() { return GatewayTokenFile.Path(); }
 
 std::string GatewayToken() {
-    if (auto token = Var("KOVOWENLO_GATEWAY_TOKEN"); !token.empty()) return token;
-    auto path = GatewayTokenPath();
-    if (!path) return "";
-    return std::string(text::Trim(files::Read(*path).value_or("")));
+    if (auto token = GivenGatewayToken(); !token.empty()) return token;
+    return std::string(text::Trim(GatewayTokenFile.Read().value_or("")));
 }
 
 base::Result<std::string> EnsureGatewayToken() {
-    if (auto token = Var("KOVOWENLO_GATEWAY_TOKEN"); !token.empty()) return token;
+    if (auto token = GivenGatewayToken(); !token.empty()) return token;
     auto path = TRY(GatewayTokenPath());
 
     if (auto content = files::Read(path)) {
@@ -52,8 +49,7 @@ base::Result<std::string> EnsureGatewayToken() {
     }
 
     auto token = base::Hex(base::RandomBytes(32));
-    TRY(files::WriteAtomic(path, token + "\n",
-                           {.Mode = ownerOnly, .FolderMode = 0700, .Temporary = ".gateway.token-*"}));
+    TRY(GatewayTokenFile.Write(token + "\n"));
     return token;
 }
 

@@ -1,8 +1,5 @@
 #include "config/services.h"
 
-#include <cstdlib>
-
-#include "base/text.h"
 #include "config/environment.h"
 
 namespace config {
@@ -15,11 +12,9 @@ std::string host(const char* variable, std::string_view otherwise) {
     return value;
 }
 
-// Quotes stay: they are part of an address here.
 std::string document(const char* variable, std::string_view otherwise) {
-    const char* value = std::getenv(variable);
-    auto address = text::Trim(value ? value : "");
-    return std::string(address.empty() ? otherwise : address);
+    const auto address = QuotedVar(variable);
+    return address.empty() ? std::string(otherwise) : address;
 }
 
 }  // namespace

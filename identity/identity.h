@@ -16,5 +16,8 @@ base::Result<std::string> Sign(base::Context& ctx, std::string_view bytes);
 
 // Makes a new key pair: the first one, or in place of the old one.
 base::Result<> ReplaceKey();
+// Makes the first pair, or writes the public file anew where a kill has left it missing or old. A private key
+// that exists is never touched, also when it is damaged: that is an error.
+base::Result<> EnsureKey();
 
 }  // namespace identity

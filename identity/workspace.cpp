@@ -1,12 +1,13 @@
 #include "identity/workspace.h"
 
-#include <cstdlib>
 #include <mutex>
 #include <optional>
 
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "config/environment.h"
+#include "config/home.h"
 
 namespace identity {
 namespace {
@@ -14,14 +15,9 @@ namespace {
 std::mutex mutex;
 std::optional<std::string> selected;  // by this process; guarded by mutex
 
-base::Result<std::string> workspacePath() { return files::Join(TRY(files::Home()), ".kovowenlo/workspace"); }
-
 base::Result<> share(const std::string& id) {
-    auto path = TRY(workspacePath());
-    if (!id.empty())
-        return files::WriteAtomic(path, id + "\n",
-                                  {.Mode = 0600, .FolderMode = 0700, .Temporary = ".workspace-*"});
-    auto removed = files::Remove(path);
+    if (!id.empty()) return config::WorkspaceFile.Write(id + "\n");
+    auto removed = files::Remove(TRY(config::WorkspaceFile.Path()));
     if (!removed && !removed.error().Is(base::ErrNotExist)) return removed;
     return {};
 }
@@ -29,14 +25,12 @@ base::Result<> share(const std::string& id) {
 }  // namespace
 
 std::string CloudWorkspaceID() {
-    if (auto* variable = std::getenv("KOVOWENLO_WORKSPACE_ID"))
-        if (auto id = text::Trim(variable); !id.empty()) return std::string(id);
+    if (auto id = config::WorkspaceID(); !id.empty()) return id;
     {
         std::lock_guard lock(mutex);
         if (selected) return *selected;
     }
-    auto path = workspacePath();
-    return path ? std::string(text::Trim(files::Read(*path).value_or(""))) : "";
+    return std::string(text::Trim(config::WorkspaceFile.Read().value_or("")));
 }
 
 void SetCloudWorkspaceID(std::string_view text) {

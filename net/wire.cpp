@@ -66,7 +66,9 @@ base::Result<> sendAll(int socket, std::span<const std::string_view> pieces, con
             next->iov_base = static_cast<char*>(next->iov_base) + step;
             next->iov_len -= step;
             rest -= step;
-            if (next->iov_len == 0) next++, count--;
+            if (next->iov_len > 0) continue;
+            next++;
+            count--;
         }
     }
     return {};

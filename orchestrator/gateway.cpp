@@ -74,6 +74,8 @@ net::Layer privateGateway(std::string token) {
             if (!request.Headers.Get("Origin").empty()) return writePrivateGatewayError(writer, 403);
             if (token.empty() || gatewayTokenExempt(request) || base::ConstantTimeEqual(presented, token))
                 return next(request, writer);
+            // By this a client tells the refusal from the 401 that asks the person to sign in.
+            writer.Headers().Set("WWW-Authenticate", config::GatewayTokenHeader);
             writePrivateGatewayError(writer, 401);
         };
     };

@@ -29,9 +29,11 @@ std::optional<sdk::ShowResponse> serverlessShowResponse(base::Context& ctx, std:
     }
     for (const auto& model : list.ModelDetails) {
         if (!text::EqualFold(model.Name, name)) continue;
-        sdk::ShowResponse answer{
-            .RemoteModel = model.Name, .RemoteHost = cloudProxyBaseURL(), .Capabilities = model.Capabilities};
-        if (model.ContextLength > 0) answer.ModelInfo["context_length"] = model.ContextLength;
+        sdk::ShowResponse answer{.RemoteModel = model.Name,
+                                 .RemoteHost = cloudProxyBaseURL(),
+                                 .ModelInfo = json::Object(),
+                                 .Capabilities = model.Capabilities};
+        if (model.ContextLength > 0) (*answer.ModelInfo)["context_length"] = model.ContextLength;
         auto reasoning = text::Lower(text::Trim(model.ReasoningMode));
         if (!reasoning.empty() && reasoning != "none") answer.Capabilities.emplace_back("thinking");
         return answer;

@@ -44,7 +44,7 @@ TEST_F(Models, AreShownByAnyOfTheirNames) {
         auto answer = json::Read<sdk::ShowResponse>(show(body).Body);
         ASSERT_TRUE(answer) << body;
         EXPECT_EQ(answer->RemoteModel, "big:70b") << body;
-        EXPECT_EQ(json::Write(json::Value(answer->ModelInfo)), R"({"context_length":9})");
+        EXPECT_EQ(json::Write(answer->ModelInfo), R"({"context_length":9})");
         EXPECT_EQ(answer->Capabilities, (std::vector<std::string>{"completion", "tools", "thinking"}));
     }
     EXPECT_NE(show(R"({"model":"plain"})").Body.find(R"("model_info":{},"capabilities":["completion"])"),

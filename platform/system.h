@@ -24,5 +24,6 @@ base::Result<std::string> OwnPath();
 base::Result<std::vector<std::string>> OwnArguments();
 
 std::string HostName();  // this computer's; empty when it has none
+int UsableProcessors();  // those that this process may run on
 
 }  // namespace platform

@@ -7,6 +7,11 @@
 
 namespace sdk {
 
+// The engine does not take this program's token. Its status is 401, but no sign-in mends that.
+inline constexpr base::ErrorKind ErrGatewayToken{
+    "the running engine refused this program's gateway token; set KOVOWENLO_GATEWAY_TOKEN to the one that the "
+    "engine was started with, or restart the engine"};
+
 // An answer with a status of 400 or more, other than 401.
 struct StatusError {
     int StatusCode = 0;

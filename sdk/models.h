@@ -1,6 +1,7 @@
 // Models as the engine lists and describes them, the cloud's catalogue, and whether the cloud is on.
 #pragma once
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -60,9 +61,13 @@ constexpr auto JsonFields(const ListModelResponse&) {
 
 struct ListResponse {
     std::vector<ListModelResponse> Models{};
+    std::string Reason{};  // for people: why the cloud's list could not be had
 };
 constexpr auto JsonFields(const ListResponse&) {
-    return std::tuple{json::Field("models", &ListResponse::Models)};
+    return std::tuple{
+        json::Field("models", &ListResponse::Models),
+        json::Field("reason", &ListResponse::Reason, json::WhenSet),
+    };
 }
 
 struct ShowRequest {
@@ -82,7 +87,7 @@ struct ShowResponse {
     ModelDetails Details{};
     std::string RemoteModel{};
     std::string RemoteHost{};
-    json::Object ModelInfo{};
+    std::optional<json::Object> ModelInfo{};
     std::vector<schema::model::Capability> Capabilities{};
     base::Time ModifiedAt{};
 };
@@ -175,6 +180,7 @@ struct ServerlessStatusResponse {
     std::vector<ServerlessModel> ModelDetails{};  // one for each of Models, in its order
     bool Stale = false;                           // the last good copy, while the cloud does not answer
     base::Time CheckedAt{};
+    std::string Reason{};  // for people: why it is not Available
 };
 constexpr auto JsonFields(const ServerlessStatusResponse&) {
     return std::tuple{
@@ -184,6 +190,7 @@ constexpr auto JsonFields(const ServerlessStatusResponse&) {
         json::Field("model_details", &ServerlessStatusResponse::ModelDetails, json::WhenSet),
         json::Field("stale", &ServerlessStatusResponse::Stale, json::WhenSet),
         json::Field("checked_at", &ServerlessStatusResponse::CheckedAt, json::WhenSet),
+        json::Field("reason", &ServerlessStatusResponse::Reason, json::WhenSet),
     };
 }
 

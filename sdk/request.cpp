@@ -54,7 +54,10 @@ base::Result<std::unique_ptr<net::Response>> send(base::Context& ctx, const Clie
     if (config::UseAuth() || isOrvantaHost(url.HostName())) TRY(sign(ctx, path, url, request));
     request.Url = url.Text();
     config::AddGatewayToken(request);
-    return client.Http.Do(ctx, std::move(request));
+    auto response = TRY(client.Http.Do(ctx, std::move(request)));
+    if (response->Status == 401 && response->Headers.Get("WWW-Authenticate") == config::GatewayTokenHeader)
+        return ErrGatewayToken;
+    return response;
 }
 
 std::chrono::nanoseconds retryAfter(const net::Headers& headers, base::Time now) {

@@ -29,7 +29,10 @@ std::string ThinkValue::String() const {
 }
 
 bool ReadJson(json::Reader& in, ThinkValue& out) {
-    if (in.Null()) return out = {}, true;
+    if (in.Null()) {
+        out = {};
+        return true;
+    }
     if (in.Next() == json::Kind::Bool) {
         bool think = false;
         if (!in.Read(think)) return false;

@@ -27,7 +27,10 @@ ToolPropertiesMap::ToolPropertiesMap(std::initializer_list<std::pair<std::string
 }
 
 bool ReadJson(json::Reader& in, ToolPropertiesMap& out) {
-    if (in.Null()) return out = {}, true;
+    if (in.Null()) {
+        out = {};
+        return true;
+    }
     return ReadJson(in, static_cast<omap::Map<ToolProperty>&>(out));
 }
 

@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 #include "base/log.h"
+#include "config/home.h"
 
 namespace orchestrator {
 namespace {
@@ -52,8 +53,7 @@ void apiUsage::flush() {
         text = json::Write(counts, {.Indent = 2});
         dirty = false;
     }
-    auto written =
-        files::WriteAtomic(path, text, {.Mode = 0600, .Temporary = std::string(files::Base(path)) + ".tmp"});
+    auto written = files::WriteAtomic(path, text, config::RouteUsageFile.Options());
     if (written) return;
     base::log::Debug("api usage counters not persisted", {{"error", written.error()}});
     std::lock_guard lock(mu);

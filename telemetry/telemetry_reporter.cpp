@@ -7,6 +7,7 @@
 #include "base/random.h"
 #include "base/text.h"
 #include "config/environment.h"
+#include "config/home.h"
 #include "config/services.h"
 #include "config/version.h"
 #include "sdk/client.h"
@@ -176,8 +177,7 @@ base::Result<telemetryCursor> telemetryReporter::loadCursor() {
     auto text = files::Read(path);
     if (!text && text.error().Is(base::ErrNotExist)) {
         telemetryCursor first{.InstallID = base::NewUuid()};
-        TRY(files::WriteAtomic(path, json::Write(first, {.Indent = 2}),
-                               {.Mode = 0600, .Temporary = "telemetry.json.tmp"}));
+        TRY(files::WriteAtomic(path, json::Write(first, {.Indent = 2}), config::TelemetryFile.Options()));
         return first;
     }
     if (!text) return text.error();
@@ -190,8 +190,7 @@ void telemetryReporter::saveCursor(const telemetryCursor& cursor, std::string_vi
     // The counters first: were they older than the cursor after a crash, new requests would seem reported.
     auto saved = usage.flush();
     if (saved)
-        saved = files::WriteAtomic(path, json::Write(cursor, {.Indent = 2}),
-                                   {.Mode = 0600, .Temporary = "telemetry.json.tmp"});
+        saved = files::WriteAtomic(path, json::Write(cursor, {.Indent = 2}), config::TelemetryFile.Options());
     if (saved) {
         unsaved.reset();
         return;

@@ -5,6 +5,7 @@
 #include "base/files.h"
 #include "base/random.h"
 #include "testing/cloud.h"
+#include "testing/full_disk.h"
 
 namespace orchestrator {
 namespace {
@@ -135,9 +136,7 @@ TEST_F(Telemetry, KeepsEverythingWhileTheServiceIsInTrouble) {
 
 TEST_F(Telemetry, RemembersWhatItReportedOnAFullDisk) {
     reporter->reportOnce(ctx);
-    // Where the temporary file should be made stands a folder: no write succeeds.
-    for (auto file : {"telemetry.json.tmp", "usage.json.tmp", "apiusage.json.tmp"})
-        ASSERT_TRUE(files::MakeFolders(home.File(".kovowenlo/") + file));
+    std::optional<test::FullDisk> full(std::in_place);
     use("m");
     reporter->recordAPIUsage("/", 1, 0);
     reporter->reportOnce(ctx);
@@ -147,8 +146,7 @@ TEST_F(Telemetry, RemembersWhatItReportedOnAFullDisk) {
     EXPECT_EQ(reports()[1].Reports[0].Requests, 2);
     EXPECT_TRUE(reports()[1].APIReports.empty());
 
-    for (auto file : {"telemetry.json.tmp", "usage.json.tmp", "apiusage.json.tmp"})
-        ASSERT_TRUE(files::Remove(home.File(".kovowenlo/") + file));
+    full.reset();
     reporter->reportOnce(ctx);
     restart();
     reporter->reportOnce(ctx);

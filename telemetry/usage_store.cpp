@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "config/home.h"
 
 namespace orchestrator {
 namespace {
@@ -157,8 +158,7 @@ base::Result<> usageStore::flush() {
         dirty = false;
     }
     std::ranges::sort(copies, standsBefore);
-    auto written = files::WriteAtomic(path, json::Write(copies, {.Indent = 2}),
-                                      {.Mode = 0644, .Temporary = std::string(files::Base(path)) + ".tmp"});
+    auto written = files::WriteAtomic(path, json::Write(copies, {.Indent = 2}), config::UsageFile.Options());
     if (!written) {
         std::lock_guard lock(mu);
         dirty = true;

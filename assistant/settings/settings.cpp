@@ -21,8 +21,7 @@ std::string environment(const char* name) {
 }
 
 base::Result<> writeLocked(const std::string& path, const Settings& settings) {
-    return files::WriteAtomic(path, json::Write(settings, {.Indent = 2}) + "\n",
-                              {.Mode = 0600, .Temporary = ".settings-*.json"});
+    return files::WriteAtomic(path, json::Write(settings, {.Indent = 2}) + "\n", {.Mode = 0600});
 }
 
 // The permissions of the files, one laid over the other.

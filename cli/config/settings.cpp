@@ -2,18 +2,17 @@
 
 #include <map>
 
-#include "base/files.h"
+#include "base/file_lock.h"
 #include "base/json.h"
+#include "config/home.h"
 
 namespace cli::config {
 namespace {
 
 using settings = std::map<std::string, json::Value>;
 
-base::Result<std::string> configPath() { return TRY(files::Home()) + "/.kovowenlo/config.json"; }
-
 base::Result<settings> load() {
-    const auto path = TRY(configPath());
+    const auto path = TRY(::config::CommandLineFile.Path());
     const auto text = files::Read(path);
     if (!text && text.error().Is(base::ErrNotExist)) return settings{};
     auto read = json::Read<settings>(TRY(text));
@@ -30,10 +29,11 @@ std::string LastModel() {
 }
 
 base::Result<> SetLastModel(const std::string& name) {
+    const auto& file = ::config::CommandLineFile;
+    const auto held = TRY(base::FolderLock::TakeFor(TRY(file.Path()), ::config::HomeFolderMode));
     auto changed = TRY(load());
     changed["last_model"] = name;
-    return files::WriteAtomic(TRY(configPath()), json::Write(changed, {.Indent = 2, .EscapeHtml = true}),
-                              {.Mode = 0600, .Temporary = ".config-*.json"});
+    return file.Write(json::Write(changed, {.Indent = 2, .EscapeHtml = true}));
 }
 
 }  // namespace cli::config

@@ -240,7 +240,7 @@ void setSystemMessage(conversation& session, std::string text) {
 }
 
 void report(const base::Error& error) {
-    if (!handleCloudAuthorizationError(error)) base::Print(stdout, "error: {}\n", text::Visible(error.Text()));
+    if (!handleCloudAuthorizationError(error)) base::Print(stdout, "error: {}\n", error.Text());
 }
 
 }  // namespace cli

@@ -67,7 +67,7 @@ std::string valueText(const json::Value& value) {
 }
 
 std::int64_t contextLength(const sdk::ShowResponse& model) {
-    const auto* length = model.ModelInfo.if_contains("context_length");
+    const auto* length = model.ModelInfo ? model.ModelInfo->if_contains("context_length") : nullptr;
     if (!length) return 0;
     if (length->is_int64()) return length->get_int64();
     if (length->is_double() && std::abs(length->get_double()) < 9e18)
@@ -78,7 +78,7 @@ std::int64_t contextLength(const sdk::ShowResponse& model) {
 using rows = std::vector<std::vector<std::string>>;
 
 void printSection(std::FILE* to, std::string_view title, const rows& rows) {
-    base::Print(to, "  {}\n{}\n", title, text::Visible(tableText(rows)));
+    base::Print(to, "  {}\n{}\n", title, tableText(rows));
 }
 
 }  // namespace
@@ -89,7 +89,7 @@ base::Result<> ListEndpoint(base::Context& ctx, const std::string& prefix) {
     for (const auto& model : listed.Models)
         if (text::Lower(model.Name).starts_with(text::Lower(prefix)))
             rows.push_back({model.Name, listServedBy(model.RemoteHost)});
-    base::Print(stdout, "{}", text::Visible(tableText(rows)));
+    base::Print(stdout, "{}", tableText(rows));
     if (listed.Models.empty()) base::Print(stderr, "{}\n", errNoModels.Text);
     return {};
 }
@@ -116,7 +116,8 @@ void showInfo(const sdk::ShowResponse& model, bool verbose, std::FILE* to) {
 
     if (!verbose) return;
     rows metadata;
-    for (const auto& [key, value] : model.ModelInfo) metadata.push_back({"", key, valueText(value)});
+    for (const auto& [key, value] : model.ModelInfo.value_or(json::Object()))
+        metadata.push_back({"", key, valueText(value)});
     std::ranges::sort(metadata);
     printSection(to, "Metadata", metadata);
 }

@@ -3,6 +3,7 @@
 #include "base/file_lock.h"
 #include "base/files.h"
 #include "base/text.h"
+#include "config/home.h"
 
 namespace cli::readline {
 namespace {
@@ -47,7 +48,7 @@ base::Result<> History::Save() {
     auto all = TRY(saved(filename));
     all.insert(all.end(), unsaved.begin(), unsaved.end());
     keepNewest(all);
-    TRY(files::WriteAtomic(filename, text::Join(all, "\n") + "\n", {.Mode = 0600, .Temporary = "history.tmp"}));
+    TRY(files::WriteAtomic(filename, text::Join(all, "\n") + "\n", ::config::HistoryFile.Options()));
     unsaved.clear();
     return {};
 }

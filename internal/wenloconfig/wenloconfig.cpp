@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "config/home.h"
 #include "config/services.h"
 #include "internal/updatecheck/updatecheck.h"
 
@@ -52,10 +53,7 @@ std::string orCachePath(const std::string& path) { return path.empty() ? CachePa
 
 std::string URL() { return config::RemoteConfig(); }
 
-std::string CachePath() {
-    auto home = files::Home();
-    return home ? files::Join(*home, ".kovowenlo/wenlo-config.json") : "";
-}
+std::string CachePath() { return config::RemoteConfigFile.Path().value_or(""); }
 
 std::optional<Requirement> Config::Required(std::string_view version) const {
     auto current = updatecheck::Normalize(version);
@@ -105,7 +103,7 @@ std::optional<Config> Load(const std::string& path) {
 base::Result<> Save(const std::string& path, const Config& config) {
     if (path.empty()) return base::Error("no place to keep the config");
     return files::WriteAtomic(path, json::Write(config, {.Indent = 2}) + "\n",
-                              {.FolderMode = 0700, .Temporary = ".wenlo-config-*.json"});
+                              ::config::RemoteConfigFile.Options());
 }
 
 Config Cache::Get() {

@@ -1,8 +1,10 @@
 #include "platform/system.h"
 
+#include <sched.h>
 #include <sys/auxv.h>
 
 #include <filesystem>
+#include <thread>
 
 #include "base/files.h"
 #include "base/process.h"
@@ -53,6 +55,12 @@ base::Result<std::vector<std::string>> OwnArguments() {
         rest = next->second;
     }
     return arguments;
+}
+
+int UsableProcessors() {
+    cpu_set_t allowed;
+    if (::sched_getaffinity(0, sizeof allowed, &allowed) == 0) return CPU_COUNT(&allowed);
+    return static_cast<int>(std::thread::hardware_concurrency());  // more than a cpu_set_t can hold
 }
 
 }  // namespace platform

@@ -4,6 +4,7 @@
 #include <mach-o/dyld.h>
 
 #include <filesystem>
+#include <thread>
 
 #include "base/process.h"
 #include "base/text.h"
@@ -55,5 +56,7 @@ base::Result<std::vector<std::string>> OwnArguments() {
     auto** given = *_NSGetArgv();
     return std::vector<std::string>(given, given + *_NSGetArgc());
 }
+
+int UsableProcessors() { return static_cast<int>(std::thread::hardware_concurrency()); }
 
 }  // namespace platform

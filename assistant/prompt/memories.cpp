@@ -178,7 +178,7 @@ std::string LoadMemoryIndex(const std::string& workspace) {
 }
 
 std::string TeamMemoryDir() {
-    const auto named = config::Var(teamVariable);
+    const auto named = config::QuotedVar(teamVariable);
     const auto info = files::Stat(named);
     return info && info->IsFolder ? files::Absolute(named).value_or("") : "";
 }

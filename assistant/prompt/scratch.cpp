@@ -6,6 +6,7 @@
 
 #include "base/files.h"
 #include "base/text.h"
+#include "config/home.h"
 
 namespace assistant {
 namespace {
@@ -60,7 +61,7 @@ base::Result<> clean(base::Time cutOff, CleanedScratch& out) {
 
 }  // namespace
 
-base::Result<std::string> ScratchRoot() { return files::Join(TRY(files::Home()), ".kovowenlo/sessions"); }
+base::Result<std::string> ScratchRoot() { return files::Join(TRY(config::HomeFolder()), "sessions"); }
 
 CleanedScratch CleanScratch(std::chrono::seconds age) {
     if (age <= age.zero()) age = defaultAge;

@@ -21,7 +21,6 @@ constexpr std::size_t maxListedLines = 60;
 constexpr std::string_view skippedFolders[] = {"node_modules", "vendor", "__pycache__", "venv",
                                                "dist",         "build",  "target",      "Library"};
 
-constexpr std::chrono::seconds gitLimit{3};  // for all commands together
 constexpr std::size_t maxStatusSize = 2000;
 constexpr std::size_t maxCommitsSize = 4000;  // a commit's first line can be of any length
 
@@ -107,9 +106,9 @@ std::string FolderListing(const std::string& folder) {
     return more ? out + "\n… and more not shown; list or search to see them" : out;
 }
 
-std::string GitContext(base::Context& ctx, const std::string& folder) {
+std::string GitContext(base::Context& ctx, const std::string& folder, std::chrono::seconds limit) {
     if (!IsGitRepository(folder)) return "";
-    base::Context limited(ctx, gitLimit);
+    base::Context limited(ctx, limit);
     const auto branch = AskGit(limited, folder, {"rev-parse", "--abbrev-ref", "HEAD"}).value_or("");
     if (branch.empty()) return "";
     const auto mainBranch = gitMainBranch(limited, folder);
@@ -135,7 +134,7 @@ std::string OsVersionString() {
 }
 
 std::string LoginShellName() {
-    const auto shell = config::Var("SHELL");
+    const auto shell = config::QuotedVar("SHELL");
     const auto name = files::Base(shell);
     return name == "." || name == "/" ? "" : std::string(name);
 }

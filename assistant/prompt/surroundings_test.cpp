@@ -5,6 +5,7 @@
 #include "assistant/settings/git.h"
 #include "assistant/skills/test_skills.h"
 #include "base/process.h"
+#include "testing/server.h"
 
 namespace assistant {
 namespace {
@@ -55,9 +56,10 @@ protected:
         const auto done = base::Run(ctx, {.Arguments = {"sh", "-c", line}, .Folder = project}).value();
         EXPECT_EQ(done.Status, 0) << line << "\n" << done.Errors;
     }
+    std::string Snapshot() { return GitContext(ctx, project, test::Limit); }
     // The snapshot must not start the trap, which the plain command does.
     std::string SnapshotUnlike(const std::string& plain) {
-        auto snapshot = GitContext(ctx, project);
+        auto snapshot = Snapshot();
         EXPECT_FALSE(files::Exists(home.File("sprung")));
         Shell(plain + "; rm ~/sprung");
         return snapshot;
@@ -71,29 +73,28 @@ protected:
 TEST_F(Repository, IsToldAsItStands) {
     EXPECT_EQ(GitContext(ctx, home.Path()), "");
     EXPECT_THAT(
-        GitContext(ctx, project),
+        Snapshot(),
         ContainsRegex("as you work.\nCurrent branch: master\nMain branch \\(usually the PR target\\): master\n"
                       "Status:\n\\(clean\\)\nRecent commits:\n[0-9a-f]+ First$"));
 
     Shell(
         "git checkout -q --detach && echo 2 > a && git config color.ui always && "
         "git symbolic-ref refs/remotes/origin/HEAD refs/remotes/origin/trunk");
-    EXPECT_THAT(GitContext(ctx, project),
-                HasSubstr("HEAD\nMain branch (usually the PR target): trunk\nStatus:\n M a\n"));
-    EXPECT_THAT(GitContext(ctx, project), Not(HasSubstr("\x1b")));
+    EXPECT_THAT(Snapshot(), HasSubstr("HEAD\nMain branch (usually the PR target): trunk\nStatus:\n M a\n"));
+    EXPECT_THAT(Snapshot(), Not(HasSubstr("\x1b")));
 
     for (int i = 0; i < 30; i++) Write(fmt::format("project/{:0100}", i), "");
-    EXPECT_THAT(GitContext(ctx, project), HasSubstr("0\n… (truncated: more files have changed; "));
+    EXPECT_THAT(Snapshot(), HasSubstr("0\n… (truncated: more files have changed; "));
 }
 
 TEST_F(Repository, IsNotCalledCleanWhenGitFailedOrHung) {
     Write("project/.git/index", "broken");
-    EXPECT_THAT(GitContext(ctx, project), HasSubstr(unknown));
+    EXPECT_THAT(Snapshot(), HasSubstr(unknown));
     EXPECT_THAT(test::ErrorText(RunGit(ctx, project, {"status", "-s"})), StartsWith("git status -s: fatal: "));
 
     ASSERT_TRUE(files::Remove(project + "/.git/index"));
     Pipe("project/.git/index");
-    EXPECT_THAT(GitContext(ctx, project), Not(HasSubstr("(clean)")));
+    EXPECT_THAT(GitContext(ctx, project, std::chrono::seconds(1)), Not(HasSubstr("(clean)")));
 }
 
 TEST_F(Repository, StartsNoMonitorAndNoSignatureChecker) {
@@ -109,7 +110,7 @@ TEST_F(Repository, StartsNoMonitorAndNoSignatureChecker) {
 
 TEST_F(Repository, StartsNoFilterOfItsOwnButThePersonsAreFine) {
     Shell("git config --global filter.own.clean cat");
-    EXPECT_THAT(GitContext(ctx, project), HasSubstr("(clean)"));
+    EXPECT_THAT(Snapshot(), HasSubstr("(clean)"));
     Shell(
         "git config -f .git/more filter.x.clean ~/trap && "
         "git config include.path more && echo '* filter=x' > .gitattributes && echo 2 > a");

@@ -52,12 +52,11 @@ base::Result<Skill> CreateSkill(std::string_view name, std::string_view descript
     if (text::Trim(description).empty())
         return base::Error("a skill needs a description saying what it does and when to use it");
 
-    const auto root = TRY(SkillsDir()), folder = files::Join(root, name);
     const auto document = NewSkillDocument(name, description, body);
     TRY(ParseSkillContent("", name, document));
 
     // Who makes the folder owns it: of two that create one name at once, neither removes the other's.
-    TRY(files::MakeFolders(root));
+    const auto folder = files::Join(TRY(MakeSkillsDir()), name);
     if (::mkdir(folder.c_str(), 0755) != 0) {
         if (errno != EEXIST) return base::Error::System("mkdir " + folder, errno);
         return base::Error(fmt::format("a skill called {} already exists", text::Quote(name)));

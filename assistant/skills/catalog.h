@@ -49,6 +49,8 @@ private:
 
 // The person's own skills: $KOVOWENLO_SKILLS, else "skills" in their configuration folder.
 base::Result<std::string> SkillsDir();
+// The same, made when it is missing.
+base::Result<std::string> MakeSkillsDir();
 
 // The skills directly in one folder; a broken one is a diagnostic. When the folder belongs to a `project`, no
 // link is followed out of that.

@@ -8,6 +8,7 @@
 #include "assistant/skills/state.h"
 #include "assistant/skills/test_skills.h"
 #include "base/text.h"
+#include "testing/full_disk.h"
 
 namespace assistant {
 namespace {
@@ -168,6 +169,7 @@ TEST_F(Skills, TellTheModelWhereTheirFilesAre) {
 TEST_F(Skills, TheBuiltInOneIsRenewedAndWorksWithoutItsFile) {
     const auto name = own + "/skill-creator/SKILL.md";
     EXPECT_EQ(Load().Load("skill-creator")->Path, home.File(name));
+    EXPECT_EQ(files::Stat(home.File(".kovowenlo"))->Mode, 0700);
     const auto original = Read(name);
     for (const auto& edited : {SkillDocument("skill-creator"), original + "More."}) {
         Write(name, edited);
@@ -268,6 +270,10 @@ TEST_F(Skills, ARefusedCreationLeavesNothing) {
     EXPECT_THAT(ErrorText(CreateSkill("a", " ", "")), StartsWith("a skill needs a description"));
     EXPECT_EQ(ErrorText(CreateSkill("taken", "d", "")), R"(a skill called "taken" already exists)");
     EXPECT_THAT(ErrorText(CreateSkill("a", "d", std::string(MaxSkillFileSize, 'x'))), HasSubstr("exceeds"));
+    {
+        test::FullDisk full;
+        EXPECT_FALSE(CreateSkill("a", "d", ""));
+    }
     EXPECT_EQ(files::List(home.File(own))->size(), 1);
     EXPECT_TRUE(CreateSkill(std::string(64, 'a'), "d", ""));
 }

@@ -4,7 +4,6 @@
 #include <algorithm>
 
 #include "assistant/settings/plugins.h"
-#include "assistant/settings/settings.h"
 #include "assistant/skills/catalog.h"
 #include "assistant/skills/state.h"
 #include "assistant/skills/texts.h"
@@ -12,6 +11,7 @@
 #include "base/folders.h"
 #include "base/text.h"
 #include "config/environment.h"
+#include "config/home.h"
 
 namespace assistant {
 namespace {
@@ -33,7 +33,7 @@ base::Result<std::vector<skillRoot>> defaultSkillRoots(const std::string& worksp
 
     const auto given = text::Trim(workspace);
     const auto project = given.empty() ? "" : files::Absolute(given).value_or("");
-    const auto ownPlugins = files::Join(UserConfigDir().value_or(""), "plugins") + "/";
+    const auto ownPlugins = files::Join(config::UserConfigFolder().value_or(""), "plugins") + "/";
     for (const auto& folder : PluginSkillDirs(workspace))
         roots.push_back({folder, "plugin", folder.starts_with(ownPlugins) ? "" : project});
     if (project.empty()) return roots;
@@ -67,6 +67,7 @@ base::Result<std::optional<Skill>> readEntry(const std::string& root, const std:
 // As a file, so that the model learns from the skill's own folder where new skills belong.
 base::Result<> installBundledSkillCreator() {
     const auto folder = files::Join(TRY(SkillsDir(), "resolve bundled skill directory"), SkillCreatorName);
+    TRY(MakeSkillsDir(), "create bundled skill directory");
     TRY(files::MakeFolders(folder), "create bundled skill directory");
 
     const auto path = files::Join(folder, SkillFileName), document = fmt::format("{}\n", texts::skill_creator);
@@ -90,8 +91,17 @@ void applyState(const SkillState& state, std::map<std::string, Skill, std::less<
 }  // namespace
 
 base::Result<std::string> SkillsDir() {
-    if (const auto folder = config::Var("KOVOWENLO_SKILLS"); !folder.empty()) return files::Absolute(folder);
-    return files::Join(TRY(UserConfigDir()), "skills");
+    if (const auto folder = config::QuotedVar("KOVOWENLO_SKILLS"); !folder.empty())
+        return files::Absolute(folder);
+    return files::Join(TRY(config::UserConfigFolder()), "skills");
+}
+
+base::Result<std::string> MakeSkillsDir() {
+    auto folder = TRY(SkillsDir());
+    // On a first start this makes the folder that will also hold the person's keys and history.
+    TRY(files::MakeFolders(std::string(files::Folder(folder)), config::HomeFolderMode));
+    TRY(files::MakeFolders(folder));
+    return folder;
 }
 
 base::Result<SkillCatalog> DiscoverSkills(std::string_view root, const std::string& project) {

@@ -111,8 +111,8 @@ base::Result<> giveNewName(const std::string& folder, const std::string& name) {
     return {};
 }
 
-base::Result<> ensureImportDestination(const std::string& folder) {
-    TRY(files::MakeFolders(folder), "create Kovo Wenlo skills directory");
+base::Result<> ensureImportDestination() {
+    const auto folder = TRY(MakeSkillsDir(), "create Kovo Wenlo skills directory");
     const auto info = TRY(files::LStat(folder), "inspect Kovo Wenlo skills directory");
     if (!info.IsFolder)
         return base::Error("Kovo Wenlo skills directory must be a regular, non-symlinked directory");
@@ -121,7 +121,7 @@ base::Result<> ensureImportDestination(const std::string& folder) {
 
 // The copy is made under a hidden name, and appears with one rename.
 base::Result<> install(const route& way, const std::string& name, const std::string& newName) {
-    TRY(ensureImportDestination(way.Destination));
+    TRY(ensureImportDestination());
     auto staging = files::Join(way.Destination, "." + newName + ".import-XXXXXX");
     if (!::mkdtemp(staging.data())) return base::Error::System("create import staging directory", errno);
 

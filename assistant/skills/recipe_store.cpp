@@ -71,7 +71,8 @@ base::Result<Skill> findRecipeSkill(const SkillCatalog* catalog, std::string_vie
 
 base::Result<SavedRecipe> SaveRecipe(Recipe recipe) {
     TRY(recipe.Validate());  // first: its name becomes a path, and the lock makes the folder
-    const auto folder = files::Join(TRY(SkillsDir()), recipe.Name), versions = files::Join(folder, "versions");
+    const auto folder = files::Join(TRY(MakeSkillsDir()), recipe.Name),
+               versions = files::Join(folder, "versions");
     SavedRecipe saved{.Path = files::Join(folder, SkillFileName)};
     const auto lock = TRY(base::FolderLock::TakeFor(saved.Path));
 

@@ -7,6 +7,7 @@
 #include "assistant/skills/state.h"
 #include "assistant/skills/test_skills.h"
 #include "base/text.h"
+#include "testing/full_disk.h"
 
 namespace assistant {
 namespace {
@@ -182,6 +183,10 @@ TEST_F(SavedRecipes, KeepEveryEarlierVersion) {
                       versions = ".kovowenlo/skills/trains/versions/";
     EXPECT_EQ(SaveRecipe(trains())->Previous, "");
     const auto first = Read(current);
+    {
+        test::FullDisk full;
+        EXPECT_THAT(ErrorText(SaveRecipe(trains())), StartsWith("keep the previous version: "));
+    }
     EXPECT_EQ(SaveRecipe(trains())->Previous, home.File(versions + "v1.md"));
     EXPECT_EQ(SaveRecipe(trains())->Version, 3);
 

@@ -4,11 +4,10 @@
 #include <functional>
 
 #include "assistant/skills/catalog.h"
-#include "base/file_lock.h"
-#include "base/files.h"
-#include "base/log.h"
 #include "base/one_line.h"
+#include "base/state_file.h"
 #include "base/text.h"
+#include "config/home.h"
 
 namespace assistant {
 namespace {
@@ -21,27 +20,10 @@ base::Result<std::string> skillStatePath() {
     return files::Join(files::Folder(skills), "skills-state.json");
 }
 
-// None: the file is there, but can't be decoded.
-base::Result<std::optional<SkillState>> read(const std::string& path) {
-    const auto data = files::ReadRegular(path);
-    if (!data && data.error().Is(base::ErrNotExist)) return SkillState{};
-    if (!data) return data.error().Wrap("read skill state");
-    auto state = json::Read<SkillState>(*data);
-    if (!state) return std::nullopt;
-    return std::move(*state);
-}
-
-base::Result<SkillState> readOrSetAsideLocked(const std::string& path) {
-    if (auto state = TRY(read(path))) return std::move(*state);
-    TRY(files::Rename(path, path + ".corrupt"), "set the broken skill state aside");
-    base::log::Warn("the skill state could not be decoded and was set aside", {{"path", path + ".corrupt"}});
-    return SkillState{};
-}
-
 base::Result<> mutateSkillState(const std::function<void(SkillState&)>& change) {
     const auto path = TRY(skillStatePath());
-    const auto lock = TRY(base::FolderLock::TakeFor(path));
-    auto state = TRY(readOrSetAsideLocked(path));
+    const auto lock = TRY(base::FolderLock::TakeFor(path, config::HomeFolderMode));
+    auto state = TRY(files::ReadStateLocked<SkillState>(path));
     change(state);
     return files::WriteAtomic(path, json::Write(state, {.Indent = 2}) + "\n");
 }
@@ -77,10 +59,7 @@ std::size_t SkillState::UsedSince(base::Time time) const {
 
 base::Result<SkillState> LoadSkillState() {
     const auto path = TRY(skillStatePath());
-    if (auto state = TRY(read(path))) return std::move(*state);
-    // Read again under the lock: meanwhile another program may have put a good file there.
-    const auto lock = TRY(base::FolderLock::TakeFor(path));
-    return readOrSetAsideLocked(path);
+    return TRY(files::ReadState<SkillState>(path), "read skill state");
 }
 
 base::Result<> SetSkillEnabled(std::string_view name, bool enabled) {

@@ -95,6 +95,7 @@ Result<ProcessResult> Run(Context& ctx, const ProcessOptions& options) {
             latest = Context::Clock::now() + options.Grace;
         } else if (ended && Context::Clock::now() >= latest) {
             result.Abandoned = true;
+            if (options.KillLate) child->KillGroup();
             break;
         }
     }

@@ -31,6 +31,7 @@ struct ProcessOptions {
     bool JoinErrors = false;  // standard error goes where standard output goes
     // After the program has ended, grandchildren may hold its output open: they get this long.
     std::chrono::milliseconds Grace{500};
+    bool KillLate = false;  // when they still hold it then, Run kills the whole group
 };
 
 struct ProcessResult {
@@ -69,6 +70,8 @@ public:
     virtual Result<> Resize(Size size) = 0;
     virtual pid_t Pid() const = 0;
     virtual Result<int> Wait(Context& ctx) = 0;  // the exit status
+    virtual int Signal() = 0;                    // the one that ended it, or 0; only after Wait
+    virtual void Kill() = 0;                     // the whole group; harmless after Wait
 };
 
 }  // namespace base

@@ -6,6 +6,7 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include "base/descriptor.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "testing/home.h"
@@ -54,6 +55,16 @@ TEST_F(Process, TellsOutputErrorsAndStatus) {
     options = shell("echo a; echo b >&2; echo c");
     options.JoinErrors = true;
     EXPECT_EQ(run(options).Output, "a\nb\nc\n");
+}
+
+TEST_F(Process, GetsDescriptorsInTheirOrderAndLosesNamedVariables) {
+    ASSERT_TRUE(files::Write(home.File("a"), "a") && files::Write(home.File("b"), "b"));
+    const Descriptor a(::open(home.File("a").c_str(), O_RDONLY | O_CLOEXEC));
+    const Descriptor b(::open(home.File("b").c_str(), O_RDONLY | O_CLOEXEC));
+    auto options = shell("cat <&3; cat <&4; echo ${HOME-unset}");
+    options.Descriptors = {b.Number(), a.Number()};
+    options.Environment = {"HOME"};
+    EXPECT_EQ(run(options).Output, "baunset\n");
 }
 
 TEST_F(Process, NeverSeesArgumentsAsShellText) {

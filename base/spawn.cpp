@@ -123,6 +123,9 @@ private:
 Result<std::string> programOf(const ProcessOptions& options) {
     if (options.Arguments.empty()) return Error("no program to start");
     const auto& name = options.Arguments[0];
+    // The program would get only what stands before it: another command than the one that was judged.
+    for (const auto& argument : options.Arguments)
+        if (argument.contains('\0')) return Error(fmt::format("start {}: an argument holds a NUL byte", name));
     // The system has one answer for a missing folder and a missing program.
     if (!options.Folder.empty() && !TRY(files::Stat(options.Folder), "start " + name).IsFolder)
         return Error::System(fmt::format("start {}: {}", name, options.Folder), ENOTDIR);

@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <sys/ioctl.h>
+#include <sys/wait.h>
 #include <termios.h>
 
 #include <algorithm>
@@ -80,6 +81,13 @@ public:
         }
         return ExitStatus(child->Wait());
     }
+
+    int Signal() override {
+        const int waited = child->Wait();
+        return WIFSIGNALED(waited) ? WTERMSIG(waited) : 0;
+    }
+
+    void Kill() override { child->KillGroup(); }
 
 private:
     const Descriptor screen;  // our side of the terminal

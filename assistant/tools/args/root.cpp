@@ -141,7 +141,7 @@ base::Result<> Root::Remove(const std::string& path) const {
     return {};
 }
 
-base::Result<> Root::Replace(const std::string& path, mode_t mode,
+base::Result<> Root::Replace(const std::string& path, mode_t mode, Umask mask,
                              const std::function<base::Result<>(int file)>& fill) const {
     const auto at = TRY(find(path, finalLink::Follow));
     const int folder = at.Folder.Number();
@@ -158,7 +158,7 @@ base::Result<> Root::Replace(const std::string& path, mode_t mode,
     }
 
     auto replace = [&]() -> base::Result<> {
-        if (::fchmod(file.Number(), mode) != 0) return failure("chmod", path, errno);
+        if (mask == Umask::Ignore && ::fchmod(file.Number(), mode) != 0) return failure("chmod", path, errno);
         TRY(fill(file.Number()));
         // Without this a power cut can leave the new name with nothing in it.
         if (::fsync(file.Number()) != 0 || !file.Close()) return failure("write", path, errno);

@@ -28,7 +28,8 @@ public:
     base::Result<> Rename(const std::string& from, const std::string& to) const;
     base::Result<> Remove(const std::string& path) const;  // a file, a link itself or an empty folder
     // Replaces the file whole or not at all by what `fill` writes to the descriptor. Its folder must exist.
-    base::Result<> Replace(const std::string& path, mode_t mode,
+    enum class Umask { Ignore, Apply };
+    base::Result<> Replace(const std::string& path, mode_t mode, Umask mask,
                            const std::function<base::Result<>(int file)>& fill) const;
 
 private:

@@ -175,7 +175,7 @@ base::Result<> WriteFileAtomic(const std::string& workingDir, std::string_view p
     const auto old = TRY(writeTarget(root, relative, path));
     if (old) TRY(RejectNonRegularFile(path, *old));
     TRY(root.MakeFolders(std::string(files::Folder(relative))));
-    return root.Replace(relative, old ? old->Mode : newFileMode,
+    return root.Replace(relative, old ? old->Mode : newFileMode, Root::Umask::Ignore,
                         [&](int file) { return WriteAll(file, relative, content); });
 }
 

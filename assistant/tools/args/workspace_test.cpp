@@ -95,7 +95,7 @@ TEST_F(WorkspacePaths, WritingKeepsTheModeAndOthersTemporaryFiles) {
 TEST_F(WorkspacePaths, AFailedWriteLeavesTheOldFileAndNothingElse) {
     work.Write("file", "old");
     const auto root = OpenWorkingRoot(work.Path()).value();
-    EXPECT_FALSE(root.Replace("file", 0644, [](int file) -> base::Result<> {
+    EXPECT_FALSE(root.Replace("file", 0644, Root::Umask::Ignore, [](int file) -> base::Result<> {
         TRY(WriteAll(file, "file", "half"));
         return base::Error::System("write", ENOSPC);
     }));

@@ -1,0 +1,165 @@
+// edit, write, move, copy and delete.
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+
+#include "assistant/tools/args/test_workspace.h"
+#include "assistant/tools/files/diff.h"
+#include "assistant/tools/files/tools.h"
+#include "testing/full_disk.h"
+
+namespace tools {
+namespace {
+
+using assistant::Risk;
+using testing::EndsWith;
+using testing::StartsWith;
+
+struct Changing : testing::Test {
+    void Link(const char* name, const char* target) {
+        ASSERT_EQ(::symlink(target, Work.File(name).c_str()), 0);
+    }
+    std::string Transfer(assistant::Tool& tool, const char* from, const char* to, bool overwrite = true) {
+        return Work.Call(tool, {{"from", from}, {"to", to}, {"overwrite", overwrite}});
+    }
+    mode_t Mode(const char* name) { return files::Stat(Work.File(name))->Mode; }
+
+    test::Workspace Work;
+    const std::shared_ptr<assistant::Tool> Edit = NewEditTool(), Write = NewWriteTool(), Move = NewMoveTool(),
+                                           Copy = NewCopyTool(), Delete = NewDeleteTool();
+};
+
+TEST_F(Changing, EditAppliesAllOrNothing) {
+    const struct {
+        std::string Arguments, Told, After = "abcde banana";
+    } cases[] = {
+        {R"("edits":[{"old_text":"cd","new_text":"ab"},{"oldText":"ab","newText":""}])",
+         "Updated f (2 edits, 2 replacements).\n\n--- f\n+++ f\n@@ -1,1 +1,1 @@\n-abcde banana\n+abe banana",
+         "abe banana"},
+        {R"("old_text":"an","new_text":"anan","replace_all":true)", "Updated f (1 edit, 2 replacements).",
+         "abcde banananana"},
+        {R"("edits":"[{\"old_text\":\"e\",\"new_text\":\"E\"}]")", "Updated f (1 edit, 1 replacement).",
+         "abcdE banana"},
+        {R"("old_text":"a","new_text":"o")", "error: old_text matched 4 times in f; set replace_all"},
+        {R"("old_text":"z","new_text":"o","replace_all":true)", "error: old_text was not found in f"},
+        {R"("edits":[{"old_text":"e","new_text":""}],"old_text":"b","new_text":"")",
+         "error: edits[1].old_text matched 2 times"},
+        {R"("edits":[{"old_text":"cde","new_text":""}],"old_text":"abc","new_text":"")",
+         "error: edits[1] and edits[0] overlap in f"},
+        {R"("old_text":"e","new_text":"e")", "error: edit produced no changes in f"},
+        {R"("old_text":"","new_text":"e")", "error: old_text parameter is required"},
+        {R"("old_text":"e")", "error: new_text parameter is required"},
+        {R"("edits":[])", "error: edits parameter is required"},
+        {R"("edits":"[")", "error: edits must be an array"},
+        {R"("edits":[1])", "error: edits[0] must be an object"},
+        {R"("old_text":"a","replace_all":true,"new_text":")" + std::string(50'000, 'x') + '"',
+         "error: edited content is too large (200008 bytes)"},
+    };
+    for (const auto& c : cases) {
+        Work.Write("f", "abcde banana");
+        EXPECT_THAT(Work.Call(*Edit, R"({"path":"f",)" + c.Arguments + "}"), StartsWith(c.Told));
+        EXPECT_EQ(Work.Read("f"), c.After) << c.Told;
+    }
+}
+
+TEST(UnifiedDiff, ShowsThreeLinesAroundEachChange) {
+    EXPECT_EQ(UnifiedDiff("f", "1\n2\n3\n4\n5\n6\n7\n8", "1\nB\nb\n3\n4\n5\n6\n8"),
+              "--- f\n+++ f\n@@ -1,5 +1,6 @@\n 1\n-2\n+B\n+b\n 3\n 4\n 5\n@@ -4,5 +5,4 @@\n 4\n 5\n 6\n-7\n 8");
+    const auto cut = UnifiedDiff("f", "", std::string(300, '\n'));
+    EXPECT_THAT(cut, EndsWith("+\n... (diff truncated; read f to see the rest)"));
+    EXPECT_EQ(std::ranges::count(cut, '\n'), 243);
+    EXPECT_EQ(UnifiedDiff("f", "", std::string(4000, '\n')),
+              "(f is too large to diff here: 1 lines before, 4001 after)");
+}
+
+TEST_F(Changing, WriteWarnsBeforeItReplaces) {
+    constexpr auto call = R"({"path":"sub/f","content":"a\nb"})";
+    EXPECT_EQ(Work.Classify(*Write, call).Summary, "create sub/f");
+    EXPECT_EQ(Work.Call(*Write, call), "Wrote sub/f (2 lines, 3 bytes).");
+    EXPECT_EQ(Work.Classify(*Write, call).Risk, Risk::Destructive);
+    EXPECT_EQ(Work.Classify(*Write, R"({"path":" none/../sub/f"})").Risk, Risk::Destructive);
+    EXPECT_EQ(Work.Call(*Write, R"({"path":"sub/f","content":"a\n"})"),
+              "Wrote sub/f (1 lines, 2 bytes).\n\n--- sub/f\n+++ sub/f\n@@ -1,2 +1,2 @@\n a\n-b\n+");
+    EXPECT_EQ(Work.Call(*Write, R"({"path":"sub/f"})"), "error: content must be a string");
+}
+
+TEST_F(Changing, AFullDiskLeavesTheOldFileWhole) {
+    Work.Write("f", "old");
+    Work.Write("g", "new");
+    std::vector<std::string> told;
+    {
+        const test::FullDisk full;
+        told = {Work.Call(*Write, R"({"path":"f","content":"new"})"),
+                Work.Call(*Edit, R"({"path":"f","old_text":"old","new_text":"new"})"),
+                Transfer(*Copy, "g", "f")};
+    }
+    EXPECT_THAT(told, testing::Each(StartsWith("error: write f: ")));
+    EXPECT_EQ(Work.Read("f"), "old");
+    EXPECT_EQ(files::List(Work.Path())->size(), 2u);
+}
+
+TEST_F(Changing, OneFileIsNeverPutOntoItself) {
+    Work.Write("f", "data");
+    Link("soft", "f");
+    Link("here", ".");
+    ASSERT_EQ(::link(Work.File("f").c_str(), Work.File("hard").c_str()), 0);
+    for (const auto& tool : {Move, Copy}) {
+        EXPECT_EQ(Transfer(*tool, "f", "./f"), "error: from and to are the same path");
+        for (auto from : {"soft", "hard", "here/f"})
+            EXPECT_EQ(Transfer(*tool, from, "f"), fmt::format("error: {} and f are the same file", from));
+    }
+    EXPECT_EQ(Work.Read("f"), "data");
+}
+
+TEST_F(Changing, CopyKeepsModesAndTakesOnlyFiles) {
+    Work.Write("run", "new");
+    Work.Write("private", "old");
+    ::chmod(Work.File("run").c_str(), 0700);
+    ::chmod(Work.File("private").c_str(), 0600);
+    ASSERT_EQ(::mkfifo(Work.File("pipe").c_str(), 0600), 0);
+    Link("here", ".");
+
+    EXPECT_EQ(Transfer(*Copy, "run", "private", false),
+              "error: private already exists; pass overwrite: true to replace it");
+    EXPECT_EQ(Transfer(*Copy, "run", "private"), "Copied run to private (3 bytes).");
+    EXPECT_EQ(Transfer(*Copy, "run", "second", false), "Copied run to second (3 bytes).");
+    EXPECT_EQ(Work.Read("private"), "new");
+    EXPECT_EQ(Mode("private"), 0600u);
+    EXPECT_EQ(Mode("second"), 0700u);
+    EXPECT_EQ(Transfer(*Copy, "pipe", "x"), "error: pipe is not a regular file");
+    EXPECT_EQ(Transfer(*Copy, "run", "pipe"), "error: pipe is not a regular file");
+    EXPECT_EQ(Transfer(*Copy, "here", "x"), "error: here is a directory; copy files individually");
+    EXPECT_THAT(Transfer(*Copy, "run", "none/x"),
+                StartsWith("error: none/x does not exist in the working directory"));
+}
+
+TEST_F(Changing, NothingReachesThroughALinkToTheOutside) {
+    Work.Write("../theirs", "theirs");
+    Work.Write("ours", "ours");
+    Link("up", "..");
+    Link("link", "../theirs");
+    const std::string refused = "error: path escapes working directory";
+    for (const auto& tool : {Move, Copy}) {
+        EXPECT_EQ(Transfer(*tool, "up/theirs", "x"), refused);
+        EXPECT_EQ(Transfer(*tool, "ours", "up/theirs"), refused);
+    }
+    EXPECT_EQ(Transfer(*Copy, "link", "x"), refused);
+    EXPECT_EQ(Transfer(*Copy, "ours", "link"), refused);
+    EXPECT_EQ(Work.Call(*Delete, R"({"path":"up/theirs"})"), refused);
+    EXPECT_EQ(Work.Call(*Delete, R"({"path":"link"})"), "Deleted link.");
+    EXPECT_EQ(Work.Read("../theirs"), "theirs");
+}
+
+TEST_F(Changing, AFolderMovesWholeButIsDeletedOnlyWhenEmpty) {
+    Work.Write("a/.hidden", "x");
+    EXPECT_EQ(Transfer(*Move, "a", "none/b"), "error: rename a none/b: no such file or directory");
+    EXPECT_EQ(Transfer(*Move, "a", "b"), "Moved a to b.");
+    EXPECT_THAT(Work.Call(*Delete, R"({"path":"b"})"),
+                StartsWith("error: b is not empty; delete its 1 entries first"));
+    EXPECT_EQ(Work.Call(*Delete, R"({"path":"b/.hidden"})"), "Deleted b/.hidden.");
+    EXPECT_EQ(Work.Call(*Delete, R"({"path":"b"})"), "Deleted b.");
+    EXPECT_TRUE(files::List(Work.Path())->empty());
+}
+
+}  // namespace
+}  // namespace tools

@@ -1,0 +1,50 @@
+#include <fmt/format.h>
+
+#include "assistant/tools/args/arguments.h"
+#include "assistant/tools/args/workspace.h"
+#include "assistant/tools/files/tools.h"
+
+namespace tools {
+namespace {
+
+class deleteTool : public Described, public Classifier, public AlwaysAsks {
+public:
+    deleteTool()
+        : Described("delete",
+                    "Delete a file, or an empty directory. Deletion cannot be undone, so confirm the path is "
+                    "right before calling this.",
+                    {"path"},
+                    {{"path", schema::String("Path to delete, relative to the working directory.")}}) {}
+
+    Classification Classify(const ToolContext& at, const Arguments& arguments) const override {
+        const auto path = ExistingPath(at.WorkingDir, OptionalString(arguments, "path"));
+        return {
+            .Risk = Risk::Destructive,
+            .Summary = "delete " + ShortPath(path),
+            .Warning = "the file cannot be recovered from here",
+            .Paths = {path},
+            .Scope = path,
+        };
+    }
+
+    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
+                                     const Arguments& arguments) override {
+        const auto path = ExistingPath(at.WorkingDir, TRY(RequiredString(arguments, "path")));
+        TRY(ctx.Check());
+        const auto relative = TRY(CleanWorkspacePath(at.WorkingDir, path));
+        const auto root = TRY(OpenWorkingRoot(at.WorkingDir));
+        const auto entries = TRY(root.LStat(relative)).IsFolder ? TRY(root.List(relative)).size() : 0;
+        if (entries > 0)
+            return base::Error(fmt::format(
+                "{} is not empty; delete its {} entries first (this tool never deletes recursively)", path,
+                entries));
+        TRY(root.Remove(relative));
+        return ToolResult{.Content = fmt::format("Deleted {}.", path)};
+    }
+};
+
+}  // namespace
+
+std::shared_ptr<Tool> NewDeleteTool() { return std::make_shared<deleteTool>(); }
+
+}  // namespace tools

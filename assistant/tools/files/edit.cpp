@@ -1,0 +1,191 @@
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "assistant/tools/args/arguments.h"
+#include "assistant/tools/args/workspace.h"
+#include "assistant/tools/files/diff.h"
+#include "assistant/tools/files/tools.h"
+
+namespace tools {
+namespace {
+
+constexpr std::size_t maxEditBytes = 200'000;
+
+struct editReplacement {
+    std::string OldText, NewText;
+};
+
+struct editRequest {
+    std::vector<editReplacement> Edits;
+    bool ReplaceAll = false;
+};
+
+struct editMatch {
+    std::size_t EditIndex, Offset;
+};
+
+// Models also send the list as a text, and the keys in another spelling.
+base::Result<std::vector<editReplacement>> parseEditArray(json::Value value) {
+    if (value.is_string()) value = json::Parse(json::Text(&value)).value_or(json::Value());
+    if (!value.is_array()) return base::Error("edits must be an array of {old_text, new_text} objects");
+    std::vector<editReplacement> edits;
+    for (const auto& element : value.get_array()) {
+        auto member = [&](std::string_view key, std::string_view otherKey) -> std::optional<std::string> {
+            if (!element.is_object()) return std::nullopt;
+            auto found = AnyString(element.get_object(), key);
+            return found ? found : AnyString(element.get_object(), otherKey);
+        };
+        const auto oldText = member("old_text", "oldText"), newText = member("new_text", "newText");
+        if (!oldText || !newText)
+            return base::Error(
+                fmt::format("edits[{}] must be an object with old_text and new_text", edits.size()));
+        edits.push_back({*oldText, *newText});
+    }
+    return edits;
+}
+
+base::Result<editRequest> parseEditArgs(const Arguments& arguments) {
+    std::vector<editReplacement> edits;
+    if (const auto* list = arguments.if_contains("edits")) edits = TRY(parseEditArray(*list));
+    if (const auto oldText = AnyString(arguments, "old_text")) {
+        const auto newText = AnyString(arguments, "new_text");
+        if (!newText) return base::Error("new_text parameter is required");
+        edits.push_back({*oldText, *newText});
+    }
+    if (edits.empty()) return base::Error("edits parameter is required");
+    for (std::size_t i = 0; i < edits.size(); i++) {
+        if (!edits[i].OldText.empty()) continue;
+        if (edits.size() == 1) return base::Error("old_text parameter is required");
+        return base::Error(fmt::format("edits[{}].old_text must not be empty", i));
+    }
+    const bool replaceAll = OptionalBool(arguments, "replace_all");
+    if (replaceAll && edits.size() > 1) return base::Error("replace_all only applies to a single edit");
+    return editRequest{std::move(edits), replaceAll};
+}
+
+base::Error editNotFoundError(std::string_view path, std::size_t index, std::size_t edits) {
+    if (edits == 1) return base::Error(fmt::format("old_text was not found in {}", path));
+    return base::Error(fmt::format("edits[{}].old_text was not found in {}", index, path));
+}
+
+base::Error editAmbiguousError(std::string_view path, std::size_t index, std::size_t edits, std::size_t count) {
+    if (edits == 1)
+        return base::Error(fmt::format(
+            "old_text matched {} times in {}; set replace_all to true to replace every match", count, path));
+    return base::Error(
+        fmt::format("edits[{}].old_text matched {} times in {}; each edit must match exactly once, so provide "
+                    "more surrounding context",
+                    index, count, path));
+}
+
+// In the order in which they stand in the file.
+base::Result<std::vector<editMatch>> findMatches(std::string_view path, std::string_view content,
+                                                 const editRequest& request) {
+    const auto& edits = request.Edits;
+    std::vector<editMatch> matches;
+    for (std::size_t i = 0; i < edits.size(); i++) {
+        const auto& wanted = edits[i].OldText;
+        const auto earlier = matches.size();
+        for (auto at = content.find(wanted); at != content.npos; at = content.find(wanted, at + wanted.size()))
+            matches.push_back({i, at});
+        const auto count = matches.size() - earlier;
+        if (count == 0) return editNotFoundError(path, i, edits.size());
+        if (count > 1 && !request.ReplaceAll) return editAmbiguousError(path, i, edits.size(), count);
+    }
+    std::ranges::stable_sort(matches, {}, &editMatch::Offset);
+    for (std::size_t i = 1; i < matches.size(); i++) {
+        const auto &previous = matches[i - 1], &next = matches[i];
+        if (next.Offset < previous.Offset + edits[previous.EditIndex].OldText.size())
+            return base::Error(fmt::format(
+                "edits[{}] and edits[{}] overlap in {}; merge them into one edit or target disjoint text",
+                previous.EditIndex, next.EditIndex, path));
+    }
+    return matches;
+}
+
+base::Result<std::string> applyMatches(std::string_view content, const std::vector<editReplacement>& edits,
+                                       const std::vector<editMatch>& matches) {
+    // Known before it is made: a long text in place of every letter would take gigabytes.
+    auto size = content.size();
+    for (const auto& match : matches)
+        size += edits[match.EditIndex].NewText.size() - edits[match.EditIndex].OldText.size();
+    if (size > maxEditBytes) return base::Error(fmt::format("edited content is too large ({} bytes)", size));
+
+    std::string edited;
+    std::size_t taken = 0;
+    for (const auto& match : matches) {
+        const auto& edit = edits[match.EditIndex];
+        edited.append(content.substr(taken, match.Offset - taken)).append(edit.NewText);
+        taken = match.Offset + edit.OldText.size();
+    }
+    return edited.append(content.substr(taken));
+}
+
+sdk::ToolProperty oneEdit() {
+    return schema::Object(
+        "", {"old_text", "new_text"},
+        {{"old_text", schema::String("Exact text for one targeted replacement. Must match the original file "
+                                     "exactly once and must not overlap with any other edit's old_text.")},
+         {"new_text", schema::String("Replacement text for this targeted edit.")}});
+}
+
+class editTool : public Described, public Classifier, public AlwaysAsks {
+public:
+    editTool()
+        : Described(
+              "edit",
+              "Edit a text file in the current working directory by replacing exact text. Pass multiple edits "
+              "to change separate parts of the file in one call.",
+              {"path", "edits"},
+              {
+                  {"path", schema::String("Path to the file to edit, relative to the working directory.")},
+                  {"edits",
+                   schema::Array(
+                       "One or more exact-text replacements. Each is matched against the original file, not "
+                       "against the output of earlier edits. Keep old_text as small as possible while still "
+                       "unique in the file; merge changes to the same or adjacent lines into a single edit.",
+                       oneEdit())},
+                  {"replace_all", schema::Boolean("Replace every occurrence. Defaults to false; only applies "
+                                                  "when a single edit is provided.")},
+              }) {}
+
+    Classification Classify(const ToolContext& at, const Arguments& arguments) const override {
+        const auto path = ExistingPath(at.WorkingDir, OptionalString(arguments, "path"));
+        const auto* all = OptionalBool(arguments, "replace_all") ? " (all occurrences)" : "";
+        return {
+            .Risk = Risk::Write, .Summary = "edit " + ShortPath(path) + all, .Paths = {path}, .Scope = path};
+    }
+
+    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
+                                     const Arguments& arguments) override {
+        const auto path = ExistingPath(at.WorkingDir, OptionalString(arguments, "path"));
+        if (path.empty()) return base::Error("path parameter is required");
+        const auto request = TRY(parseEditArgs(arguments));
+        TRY(RejectFinalSymlink(at.WorkingDir, path));
+        const auto opened = TRY(OpenRegularFile(at.WorkingDir, path, Reach::Workspace));
+        if (opened.Info.Size > maxEditBytes)
+            return base::Error(fmt::format("{} is too large to edit ({} bytes)", path, opened.Info.Size));
+        TRY(ctx.Check());
+        const auto content = TRY(ReadAllWithinLimit(opened.File.Number(), maxEditBytes));
+
+        const auto matches = TRY(findMatches(path, content, request));
+        const auto edited = TRY(applyMatches(content, request.Edits, matches));
+        if (edited == content)
+            return base::Error(fmt::format(
+                "edit produced no changes in {}; replacement text is identical to the original", path));
+        TRY(WriteFileAtomic(at.WorkingDir, path, edited));
+
+        auto plural = [](std::size_t count) { return count == 1 ? "" : "s"; };
+        const auto edits = request.Edits.size();
+        return ToolResult{.Content = fmt::format("Updated {} ({} edit{}, {} replacement{}).\n\n{}", path, edits,
+                                                 plural(edits), matches.size(), plural(matches.size()),
+                                                 UnifiedDiff(path, content, edited))};
+    }
+};
+
+}  // namespace
+
+std::shared_ptr<Tool> NewEditTool() { return std::make_shared<editTool>(); }
+
+}  // namespace tools

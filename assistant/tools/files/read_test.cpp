@@ -1,0 +1,109 @@
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "assistant/tools/args/test_workspace.h"
+#include "assistant/tools/files/image_result.h"
+#include "assistant/tools/files/tools.h"
+#include "pdf/test_document.h"
+#include "picture/picture.h"
+#include "picture/test_samples.h"
+
+namespace tools {
+namespace {
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+struct Reading : testing::Test {
+    std::string Read(std::string_view arguments) { return Work.Call(*NewReadTool(), arguments); }
+    test::Workspace Work;
+};
+
+TEST_F(Reading, SelectsLines) {
+    Work.Write("f", "1\n2\n3\n4\n5");
+    const std::pair<std::string, std::string> cases[] = {
+        {R"("start":3,"end":3)", "3\n"},
+        {R"("start":10)", ""},
+        {R"("end":2.0,"start":"")", "1\n2\n"},
+        {R"("start":" 4 ","end":-1)", "4\n5"},
+        {R"("start":0)", "error: start must be greater than 0"},
+        {R"("start":2.5)", "error: start must be a whole number"},
+        {R"("start":3,"end":2)", "error: end must be greater than or equal to start"},
+    };
+    for (const auto& [range, want] : cases) EXPECT_EQ(Read(R"({"path":"f",)" + range + "}"), want) << range;
+    EXPECT_EQ(Read(R"({"path":7})"), "error: path parameter is required");
+}
+
+TEST_F(Reading, ALargeFileIsReadInRanges) {
+    Work.Write("fits", std::string(200'000, 'x'));
+    Work.Write("large", std::string(700'000, 'x') + "\nsecond\n");
+    EXPECT_EQ(Read(R"({"path":"fits"})").size(), 200'000u);
+    EXPECT_EQ(Read(R"({"path":"large"})"), "error: large is too large to read (700008 bytes)");
+    EXPECT_EQ(Read(R"({"path":"large","start":2})"), "second\n");
+    EXPECT_EQ(Read(R"({"path":"large","end":1})"), "error: selected content is too large (200000 byte limit)");
+}
+
+TEST_F(Reading, TheRulesSeeThePathThatIsRead) {
+    Work.Write("secret.txt", "inside");
+    Work.Write("../other", "outside");
+    EXPECT_EQ(Read(R"({"path":" SECRET.txt"})"), "inside");
+    for (const auto& tool : {NewReadTool(), NewReadFilesTool(), NewEditTool(), NewDeleteTool()})
+        EXPECT_THAT(Work.Classify(*tool, R"({"path":" SECRET.txt","paths":[" SECRET.txt"]})").Paths,
+                    ElementsAre("secret.txt"));
+    EXPECT_EQ(Read(R"({"path":"../other"})"), "error: path escapes working directory");
+    EXPECT_EQ(Work.Call(*NewReadTool(), {{"path", Work.File("../other")}}), "outside");
+}
+
+TEST_F(Reading, SeveralFilesShareOneBudget) {
+    for (auto name : {"a", "b", "c"}) Work.Write(name, std::string(150'000, *name));
+    const auto want =
+        "Read 2 of 4 file(s).\n\n===== . =====\nError: path escapes working directory\n\n===== a =====\n" +
+        std::string(150'000, 'a') + "\n\n===== b (truncated: the combined output limit was reached) =====\n" +
+        std::string(50'000, 'b') + "\n\n===== c =====\n(skipped: the combined output limit was reached)\n\n";
+    EXPECT_TRUE(Work.Call(*NewReadFilesTool(), R"({"paths":[".","a","b","c"]})") == want);
+}
+
+TEST_F(Reading, APdfBecomesText) {
+    Work.Write("short.PDF", test::PdfOf({"", "two", "three"}));
+    Work.Write("long.pdf", test::PdfOf(std::vector<std::string>(11, "words")));
+    Work.Write("scan.pdf", test::PdfOf({""}));
+    Work.Write("damaged.pdf", "no");
+    EXPECT_EQ(Read(R"({"path":"short.PDF"})"), "--- page 2 ---\ntwo\n\n\n--- page 3 ---\nthree\n");
+    EXPECT_THAT(Read(R"({"path":"long.pdf"})"),
+                AllOf(StartsWith("long.pdf has 11 pages"),
+                      HasSubstr("\n\nlong.pdf, pages 1-5 of 11.\n\n--- page 1 ---\n[Only a few"),
+                      Not(HasSubstr("page 6"))));
+    EXPECT_EQ(Read(R"({"path":"long.pdf","start":41})"), "--- page 11 ---\nwords\n");
+    EXPECT_THAT(Read(R"({"path":"scan.pdf"})"), StartsWith("The PDF contains no extractable text"));
+    EXPECT_THAT(Read(R"({"path":"damaged.pdf"})"),
+                StartsWith("error: could not extract text from damaged.pdf: parse PDF: "));
+}
+
+TEST_F(Reading, APictureIsKnownByItsContent) {
+    Work.Write("shot.PNG", test::FourInkJpeg());
+    Work.Write("a.webp", test::LosslessWebp());
+    Work.Write("cut.gif", test::InterlacedGif().substr(0, 30));
+    const auto result = Work.Execute(*NewReadTool(), {{"path", "shot.PNG"}}).value();
+    EXPECT_EQ(result.Content,
+              "Read image shot.PNG (jpeg, 16x16, 0KB). It is attached to this result for the model to see.");
+    EXPECT_EQ(result.Images.at(0).Bytes, test::FourInkJpeg());
+    EXPECT_THAT(Read(R"({"path":"a.webp"})"), HasSubstr("(webp sent as jpeg, 16x16"));
+    EXPECT_THAT(Read(R"({"path":"cut.gif"})"), StartsWith("error: cut.gif could not be decoded as an image: "));
+}
+
+TEST(ImageResult, FitsTheModelsLimits) {
+    picture::Image noise{2400, 900, std::vector<std::uint8_t>(2400 * 900 * 4)};
+    std::ranges::generate(noise.Pixels, std::minstd_rand());
+    const auto result = ReadImageResult(picture::EncodePng(noise).value(), "noise").value();
+    EXPECT_THAT(result.Content, AllOf(HasSubstr("(png sent as jpeg, 2000x750, "),
+                                      EndsWith(" Downscaled from 2400x900 to fit the model's 2000px limit.")));
+    EXPECT_LE(result.Images.at(0).Bytes.size(), 3'932'160u);
+    EXPECT_EQ(picture::Decode(result.Images.at(0).Bytes)->Width, 2000);
+}
+
+}  // namespace
+}  // namespace tools

@@ -1,0 +1,113 @@
+#include <fmt/format.h>
+
+#include "assistant/tools/args/arguments.h"
+#include "assistant/tools/args/root.h"
+#include "assistant/tools/files/glob.h"
+#include "assistant/tools/files/line_finder.h"
+#include "assistant/tools/files/tools.h"
+#include "assistant/tools/files/walk.h"
+#include "base/text.h"
+
+namespace tools {
+namespace {
+
+constexpr std::size_t maxMatches = 200;
+constexpr std::size_t maxFileBytes = 2u << 20;
+constexpr std::size_t maxLineBytes = 1u << 20;  // with its end
+constexpr std::size_t maxShownRunes = 400;
+
+// The file's content, in `buffer`. Empty for what is not searched.
+std::string_view readSearchable(const WalkEntry& entry, std::string& buffer) {
+    // Before it is opened: that alone can do something to a device.
+    const auto info = StatAt(entry.Folder, entry.Own.Name);
+    if (!info || !info->IsRegular || info->Size > maxFileBytes) return {};
+    const base::Descriptor file(
+        ::openat(entry.Folder, entry.Own.Name.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    std::size_t size = 0;
+    while (file.IsOpen() && size < buffer.size()) {
+        const auto count = ::read(file.Number(), buffer.data() + size, buffer.size() - size);
+        if (count < 0 && errno == EINTR) continue;
+        if (count <= 0) break;
+        size += static_cast<std::size_t>(count);
+        if (size == info->Size) break;
+    }
+    return {buffer.data(), size};
+}
+
+std::string shownLine(std::string_view line) {
+    const auto start = text::CutRunes(line, maxShownRunes);
+    return std::string(text::Trim(start.size() < line.size() ? std::string(start) + " …" : line));
+}
+
+struct findings {
+    std::string Lines;
+    std::size_t Matches = 0, Files = 0;
+
+    void Add(const LineFinder& finder, const std::string& path, std::string_view content) {
+        const auto earlier = Matches;
+        finder.Find(content, [&](std::size_t number, std::string_view line) {
+            if (line.size() >= maxLineBytes) return true;
+            Lines += fmt::format("{}:{}: {}\n", path, number, shownLine(line));
+            return ++Matches < maxMatches;
+        });
+        if (Matches > earlier) Files++;
+    }
+
+    std::string Text(std::string_view pattern) const {
+        if (Matches == 0) return fmt::format("No matches for {}.", pattern);
+        if (Matches < maxMatches) return Lines + fmt::format("\n{} match(es) in {} file(s).", Matches, Files);
+        return Lines +
+               fmt::format("\nStopped at {} matches across {} file(s); narrow the pattern to see the rest.",
+                           Matches, Files);
+    }
+};
+
+class searchTool : public Described, public Classifier, public AlwaysConcurrent {
+public:
+    searchTool()
+        : Described(
+              "search",
+              "Search file contents for a regular expression and return matching lines with their file and "
+              "line number. Use this to find where something is defined or used before reading whole files.",
+              {"pattern"},
+              {
+                  {"pattern", schema::String("Regular expression to search for, in RE2 syntax.")},
+                  {"path", schema::String("Directory to search, relative to the working directory (or an "
+                                          "absolute path; outside the working directory it needs the user's "
+                                          "approval). Defaults to the working directory.")},
+                  {"include", schema::String("Optional glob limiting which files are searched, e.g. *.go.")},
+                  {"case_insensitive", schema::Boolean("Match case-insensitively. Defaults to false.")},
+              }) {}
+
+    Classification Classify(const ToolContext&, const Arguments& arguments) const override {
+        const auto pattern = OptionalString(arguments, "pattern");
+        const std::string path(text::Trim(OptionalString(arguments, "path", ".")));
+        return {.Summary = "search for " + ShortPath(pattern), .Paths = {path}, .Scope = pattern};
+    }
+
+    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
+                                     const Arguments& arguments) override {
+        auto pattern = TRY(RequiredString(arguments, "pattern"));
+        if (OptionalBool(arguments, "case_insensitive")) pattern = "(?i)" + pattern;
+        const LineFinder finder(pattern);
+        TRY(finder.Check(), "invalid pattern");
+        const auto include = OptionalString(arguments, "include");
+        const Glob glob(include);
+
+        findings found;
+        std::string buffer(maxFileBytes, '\0');
+        auto visit = [&](const WalkEntry& entry) {
+            if (!entry.Own.IsFolder && (include.empty() || glob.Matches(entry.Path)))
+                found.Add(finder, entry.Shown, readSearchable(entry, buffer));
+            return found.Matches < maxMatches ? WalkStep::Enter : WalkStep::Stop;
+        };
+        TRY(Walk(ctx, at.WorkingDir, OptionalString(arguments, "path", "."), WalkStart::FolderOrFile, visit));
+        return ToolResult{.Content = found.Text(pattern)};
+    }
+};
+
+}  // namespace
+
+std::shared_ptr<Tool> NewSearchTool() { return std::make_shared<searchTool>(); }
+
+}  // namespace tools

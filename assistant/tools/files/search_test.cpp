@@ -1,0 +1,127 @@
+// list and search.
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+
+#include <random>
+
+#include "assistant/tools/args/test_workspace.h"
+#include "assistant/tools/files/glob.h"
+#include "assistant/tools/files/line_finder.h"
+#include "assistant/tools/files/tools.h"
+#include "base/text.h"
+
+namespace tools {
+namespace {
+
+using testing::EndsWith;
+using testing::StartsWith;
+
+struct Looking : testing::Test {
+    std::string List(std::string_view arguments) { return Work.Call(*NewListTool(), arguments); }
+    std::string Search(std::string_view arguments) { return Work.Call(*NewSearchTool(), arguments); }
+    test::Workspace Work;
+};
+
+TEST(Glob, Matches) {
+    const std::tuple<const char*, const char*, bool> cases[] = {
+        {"*.py", "src/app.py", true},
+        {"*.py", "app.pyc", false},
+        {"src/*.py", "src/a/b.py", false},
+        {"src/*.py", "x/src/b.py", false},
+        {"**/*.py", "app.py", true},
+        {"**/*.py", "a/b/app.py", true},
+        {"src/**/b", "src/b", true},
+        {"a**/b", "ab", false},
+        {"src/**", "src/a/b", true},
+        {"?.[a-cx]", "é.b", true},
+        {"[^a]", "a", false},
+        {"\\*", "*", true},
+        {"[a", "[a", false},
+        {"[]", "[]", false},
+        {"**/[a]", "[a]", true},
+    };
+    for (const auto& [pattern, path, want] : cases)
+        EXPECT_EQ(Glob(pattern).Matches(path), want) << pattern << " " << path;
+}
+
+TEST_F(Looking, ListSortsAndSkips) {
+    for (auto name : {"a.py", "a/b.py", "node_modules/x/y", "node_modules/build/z", "../out/f"})
+        Work.Write(name, "");
+    ASSERT_EQ(::symlink("../out", Work.File("link").c_str()), 0);
+    const timespec longAgo[2] = {{1, 0}, {1, 0}};
+    ::utimensat(AT_FDCWD, Work.File("a/b.py").c_str(), longAgo, 0);
+
+    EXPECT_EQ(List("{}"), "a.py\na/\nlink\n");
+    EXPECT_EQ(List(R"({"recursive":true})"), "a.py\na/\na/b.py\nlink\n");
+    EXPECT_EQ(List(R"({"recursive":true,"pattern":"**/*.py"})"), "a.py\na/b.py\n");
+    EXPECT_EQ(List(R"({"path":"node_modules"})"), "node_modules/x/\n");
+    EXPECT_EQ(List(R"({"path":"a.py"})"), "No entries in a.py matching any name.");
+    EXPECT_EQ(List(R"({"path":"link"})"), "error: path escapes working directory");
+    EXPECT_THAT(List(R"({"path":"none"})"), StartsWith("error: none does not exist in the working directory"));
+    EXPECT_EQ(Work.Call(*NewListTool(), {{"path", Work.File("a")}}), "a/b.py\n");
+    EXPECT_EQ(Work.Call(*NewListTool(), {{"path", Work.File("../out")}}), Work.File("../out/f") + "\n");
+}
+
+TEST_F(Looking, BothTellWhereTheyStop) {
+    for (int i = 0; i < 600; i++) Work.Write(fmt::format("{:03}", i), "x\nx\nx");
+    EXPECT_THAT(
+        List("{}"),
+        EndsWith("499\n\n(500 of 600 entries shown; narrow the pattern or list a subdirectory to see more)\n"));
+    EXPECT_THAT(
+        Search(R"({"pattern":"x"})"),
+        EndsWith("066:2: x\n\nStopped at 200 matches across 67 file(s); narrow the pattern to see the rest."));
+}
+
+TEST_F(Looking, SearchReadsOnlyWhatItShould) {
+    Work.Write("a.c", "one\r\n\tNeedle\r\n");
+    Work.Write("long", "needle" + std::string(1 << 20, 'x') + "\nneedle" + std::string(500, 'x'));
+    Work.Write("large", "needle\n" + std::string(2 << 20, '\n'));
+    Work.Write("vendor/v", "needle");
+    Work.Write("../theirs", "needle");
+    ASSERT_EQ(::symlink("../theirs", Work.File("link").c_str()), 0);
+    ASSERT_EQ(::mkfifo(Work.File("pipe").c_str(), 0600), 0);
+
+    EXPECT_EQ(Search(R"({"pattern":"needle","case_insensitive":true})"),
+              "a.c:2: Needle\nlong:2: needle" + std::string(394, 'x') + " …\n\n2 match(es) in 2 file(s).");
+    EXPECT_EQ(Search(R"({"pattern":"e$","include":"*.c"})"),
+              "a.c:1: one\na.c:2: Needle\n\n2 match(es) in 1 file(s).");
+    for (auto path : {"vendor", "vendor/v"})
+        EXPECT_EQ(Work.Call(*NewSearchTool(), {{"pattern", "needle"}, {"path", path}}),
+                  "vendor/v:1: needle\n\n1 match(es) in 1 file(s).");
+    EXPECT_EQ(Search(R"({"pattern":"hay","case_insensitive":true})"), "No matches for (?i)hay.");
+    EXPECT_THAT(Search(R"({"pattern":"("})"), StartsWith("error: invalid pattern: missing )"));
+}
+
+TEST(LineFinder, FindsWhatTryingEachLineWould) {
+    const char* patterns[] = {
+        "^$",          "bar$",        R"(\Afoo)",         R"(bar\z)", "(?-m)^foo",        R"(foo\s+bar)",
+        "foo[^x]*bar", "(?s)foo.bar", "(?i)foo(bar|ask)", "(?i)ASK",  R"(\w+_bar|foo\b)", "(?i)éfoo",
+        "x*",          R"(foo\Cbar)", "(foo)?bar",        "foo\nbar"};
+    const char* pieces[] = {
+        "foo", "bar", "FOO", "_", " ", "\n", "\n", "\r\n", "a\u017F\u212A", "É", "................"};
+    std::mt19937 random(1);
+    for (const char* pattern : patterns) {
+        const LineFinder finder(pattern);
+        const RE2 plain(pattern);
+        for (int round = 0; round < 500; round++) {
+            std::string content;
+            for (auto count = random() % 12; count > 0; count--)
+                content += pieces[random() % std::size(pieces)];
+            std::vector<std::size_t> want, got;
+            auto lines = text::Split(content, "\n");
+            if (lines.back().empty()) lines.pop_back();
+            for (std::size_t i = 0; i < lines.size(); i++)
+                if (RE2::PartialMatch(text::TrimAny(lines[i], "\r"), plain)) want.push_back(i + 1);
+            finder.Find(content, [&](std::size_t number, std::string_view) {
+                got.push_back(number);
+                return true;
+            });
+            ASSERT_EQ(got, want) << pattern << " in " << text::Quote(content);
+        }
+    }
+}
+
+}  // namespace
+}  // namespace tools

@@ -1,0 +1,145 @@
+// move and copy.
+#include <fmt/format.h>
+#include <sys/stat.h>
+
+#include "assistant/tools/args/arguments.h"
+#include "assistant/tools/args/workspace.h"
+#include "assistant/tools/files/tools.h"
+#include "base/text.h"
+
+namespace tools {
+namespace {
+
+constexpr std::size_t pieceBytes = 1u << 20;
+
+struct transfer {
+    Root Handle;
+    std::string From, To;  // cleaned
+};
+
+std::vector<Property> transferProperties(std::string from) {
+    return {
+        {"from", schema::String(std::move(from))},
+        {"to", schema::String("Destination path, relative to the working directory.")},
+        {"overwrite", schema::Boolean("Replace the destination if it already exists. Defaults to false.")},
+    };
+}
+
+// Its Paths are the source and the destination.
+Classification classifyTransfer(std::string_view verb, const ToolContext& at, const Arguments& arguments) {
+    const auto from = ExistingPath(at.WorkingDir, OptionalString(arguments, "from"));
+    const std::string to(text::Trim(OptionalString(arguments, "to")));
+    const bool overwrite = OptionalBool(arguments, "overwrite");
+    return {
+        .Risk = overwrite ? Risk::Destructive : Risk::Write,
+        .Summary = fmt::format("{} {} to {}", verb, ShortPath(from), ShortPath(to)),
+        .Warning = overwrite ? "replaces the destination if it exists" : "",
+        .Paths = {from, to},
+        .Scope = from + " -> " + to,
+    };
+}
+
+base::Result<transfer> prepareTransfer(base::Context& ctx, const std::string& workingDir,
+                                       const Arguments& arguments) {
+    const auto typedFrom = TRY(RequiredString(arguments, "from"));
+    const auto typedTo = TRY(RequiredString(arguments, "to"));
+    TRY(ctx.Check());
+    auto from = TRY(CleanWorkspacePath(workingDir, ExistingPath(workingDir, typedFrom)));
+    auto to = TRY(CleanWorkspacePath(workingDir, typedTo));
+    if (from == to) return base::Error("from and to are the same path");
+    auto root = TRY(OpenWorkingRoot(workingDir));
+    TRY(root.LStat(from));
+    if (root.LStat(to) && !OptionalBool(arguments, "overwrite"))
+        return base::Error(fmt::format("{} already exists; pass overwrite: true to replace it", typedTo));
+    return transfer{std::move(root), std::move(from), std::move(to)};
+}
+
+// A link that is moved onto its own target would leave nothing of the file.
+base::Result<> rejectOneFile(const std::string& workingDir, const transfer& job) {
+    struct ::stat from {
+    }, to{};
+    if (::stat(files::Join(workingDir, job.From).c_str(), &from) != 0) return {};
+    if (::stat(files::Join(workingDir, job.To).c_str(), &to) != 0) return {};
+    if (from.st_dev != to.st_dev || from.st_ino != to.st_ino) return {};
+    return base::Error(fmt::format("{} and {} are the same file", job.From, job.To));
+}
+
+// On a disk that ignores letter case, the new name finds the old file. No entry is spelled like it, though.
+bool onlyRespells(const transfer& job) {
+    if (text::Fold(job.From) != text::Fold(job.To)) return false;
+    for (const auto& entry :
+         job.Handle.List(std::string(files::Folder(job.To))).value_or(std::vector<files::Entry>()))
+        if (entry.Name == files::Base(job.To)) return false;
+    return true;
+}
+
+base::Result<std::uint64_t> copyFile(base::Context& ctx, const transfer& job) {
+    const auto source = TRY(job.Handle.Stat(job.From));
+    if (source.IsFolder)
+        return base::Error(fmt::format("{} is a directory; copy files individually", job.From));
+    TRY(RejectNonRegularFile(job.From, source));
+    const auto old = job.Handle.Stat(job.To);
+    if (old) TRY(RejectNonRegularFile(job.To, *old));
+    const auto file = TRY(job.Handle.OpenFile(job.From));
+
+    std::uint64_t copied = 0;
+    auto fill = [&](int copy) -> base::Result<> {
+        for (;;) {
+            TRY(ctx.Check());
+            const auto piece = TRY(ReadUpTo(file.Number(), pieceBytes), job.From);
+            if (piece.empty()) return {};
+            TRY(WriteAll(copy, job.To, piece));
+            copied += piece.size();
+        }
+    };
+    TRY(job.Handle.Replace(job.To, old ? old->Mode : source.Mode,
+                           old ? Root::Umask::Ignore : Root::Umask::Apply, fill));
+    return copied;
+}
+
+class moveTool : public Described, public Classifier, public AlwaysAsks {
+public:
+    moveTool()
+        : Described("move", "Move or rename a file or directory within the working directory.", {"from", "to"},
+                    transferProperties("Existing path, relative to the working directory.")) {}
+
+    Classification Classify(const ToolContext& at, const Arguments& arguments) const override {
+        return classifyTransfer("move", at, arguments);
+    }
+
+    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
+                                     const Arguments& arguments) override {
+        const auto job = TRY(prepareTransfer(ctx, at.WorkingDir, arguments));
+        if (!onlyRespells(job)) TRY(rejectOneFile(at.WorkingDir, job));
+        TRY(job.Handle.Rename(job.From, job.To));
+        return ToolResult{.Content = fmt::format("Moved {} to {}.", job.From, job.To)};
+    }
+};
+
+class copyTool : public Described, public Classifier, public AlwaysAsks {
+public:
+    copyTool()
+        : Described("copy", "Copy a file within the working directory.", {"from", "to"},
+                    transferProperties("Existing file path, relative to the working directory.")) {}
+
+    Classification Classify(const ToolContext& at, const Arguments& arguments) const override {
+        auto call = classifyTransfer("copy", at, arguments);
+        call.Paths.erase(call.Paths.begin());  // the source doesn't change
+        return call;
+    }
+
+    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
+                                     const Arguments& arguments) override {
+        const auto job = TRY(prepareTransfer(ctx, at.WorkingDir, arguments));
+        TRY(rejectOneFile(at.WorkingDir, job));
+        const auto copied = TRY(copyFile(ctx, job));
+        return ToolResult{.Content = fmt::format("Copied {} to {} ({} bytes).", job.From, job.To, copied)};
+    }
+};
+
+}  // namespace
+
+std::shared_ptr<Tool> NewMoveTool() { return std::make_shared<moveTool>(); }
+std::shared_ptr<Tool> NewCopyTool() { return std::make_shared<copyTool>(); }
+
+}  // namespace tools

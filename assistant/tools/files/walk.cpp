@@ -1,0 +1,78 @@
+#include "assistant/tools/files/walk.h"
+
+#include "assistant/tools/args/workspace.h"
+#include "base/text.h"
+
+namespace tools {
+namespace {
+
+constexpr std::string_view skippedFolders[] = {
+    ".git",   ".hg",         ".svn",        "node_modules",  "vendor", ".venv",
+    "venv",   "__pycache__", ".mypy_cache", ".pytest_cache", "build",  "dist",
+    "target", ".next",       ".cache",      ".gradle",       ".idea",
+};
+constexpr int maxDepth = 200;  // each level keeps a folder open
+
+struct walkRoot {
+    Root Handle;
+    std::string Start;   // inside the handle
+    std::string Prefix;  // of shown paths
+};
+
+base::Result<walkRoot> openWalkRoot(const std::string& workingDir, std::string_view folder) {
+    folder = text::Trim(folder);
+    std::string start = files::Clean(folder);
+    if (folder.starts_with('/')) {
+        const auto real = TRY(CanonicalPath(folder));
+        const auto inside = RelativeIfInside(TRY(WorkingDirAbs(workingDir)), real);
+        if (!inside) return walkRoot{TRY(Root::Open(real)), ".", real == "/" ? real : real + "/"};
+        start = *inside;
+    } else if (start != ".") {
+        start = TRY(CleanWorkspacePath("", folder));
+    }
+    return walkRoot{TRY(OpenWorkingRoot(workingDir)), start, ""};
+}
+
+struct walker {
+    base::Context& Ctx;
+    const std::string& Prefix;
+    const std::function<WalkStep(const WalkEntry&)>& Visit;
+
+    // False when the walk is over.
+    bool Through(int folder, const std::vector<files::Entry>& entries, const std::string& path,
+                 int depth) const {
+        for (const auto& entry : entries) {
+            if (Ctx.Cancelled()) return false;
+            if (entry.IsFolder && text::IsOneOf(entry.Name, skippedFolders)) continue;
+            const auto ownPath = path == "." ? entry.Name : path + "/" + entry.Name;
+            const auto step = Visit({folder, entry, ownPath, Prefix + ownPath});
+            if (step == WalkStep::Stop) return false;
+            if (step != WalkStep::Enter || !entry.IsFolder || depth == maxDepth) continue;
+
+            const base::Descriptor inner(
+                ::openat(folder, entry.Name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+            const auto inside = ListAt(inner.Number());
+            if (inside && !Through(inner.Number(), *inside, ownPath, depth + 1)) return false;
+        }
+        return true;
+    }
+};
+
+}  // namespace
+
+base::Result<> Walk(base::Context& ctx, const std::string& workingDir, std::string_view start, WalkStart kind,
+                    const std::function<WalkStep(const WalkEntry&)>& visit) {
+    const auto root = TRY(openWalkRoot(workingDir, start));
+    const walker walk{ctx, root.Prefix, visit};
+    if (TRY(root.Handle.Stat(root.Start)).IsFolder) {
+        const auto folder = TRY(root.Handle.OpenFile(root.Start));
+        walk.Through(folder.Number(), TRY(ListAt(folder.Number()), root.Start), root.Start, 0);
+    } else if (kind == WalkStart::FolderOrFile) {
+        const std::string around(files::Folder(root.Start));
+        const auto folder = TRY(root.Handle.OpenFile(around));
+        walk.Through(folder.Number(), {{.Name = std::string(files::Base(root.Start))}}, around, 0);
+    }
+    return ctx.Check();
+}
+
+}  // namespace tools

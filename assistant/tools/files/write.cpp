@@ -1,0 +1,70 @@
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "assistant/tools/args/arguments.h"
+#include "assistant/tools/args/workspace.h"
+#include "assistant/tools/files/diff.h"
+#include "assistant/tools/files/tools.h"
+#include "base/text.h"
+
+namespace tools {
+namespace {
+
+constexpr std::size_t maxDiffedBytes = 200'000;
+
+bool overwrites(const std::string& workingDir, const std::string& path) {
+    const auto info = files::Stat(path.starts_with('/') ? files::Clean(path) : files::Join(workingDir, path));
+    return info && !info->IsFolder;
+}
+
+std::size_t countLines(std::string_view content) {
+    const bool unfinished = !content.empty() && !content.ends_with('\n');
+    return static_cast<std::size_t>(std::ranges::count(content, '\n')) + unfinished;
+}
+
+class writeTool : public Described, public Classifier, public AlwaysAsks {
+public:
+    writeTool()
+        : Described(
+              "write",
+              "Create a new file, or replace the entire contents of an existing one. Prefer edit for changing "
+              "part of a file that already exists.",
+              {"path", "content"},
+              {
+                  {"path", schema::String("Path to the file to write, relative to the working directory.")},
+                  {"content", schema::String("The complete contents to write. This replaces the whole file.")},
+              }) {}
+
+    Classification Classify(const ToolContext& at, const Arguments& arguments) const override {
+        const std::string path(text::Trim(OptionalString(arguments, "path")));
+        Classification call{
+            .Risk = Risk::Write, .Summary = "create " + ShortPath(path), .Paths = {path}, .Scope = path};
+        if (overwrites(at.WorkingDir, path)) {
+            call.Risk = Risk::Destructive;
+            call.Summary = "replace " + ShortPath(path);
+            call.Warning = "overwrites the existing file; its current contents are lost";
+        }
+        return call;
+    }
+
+    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
+                                     const Arguments& arguments) override {
+        const auto path = TRY(RequiredString(arguments, "path"));
+        const auto content = AnyString(arguments, "content");
+        if (!content) return base::Error("content must be a string");
+        TRY(ctx.Check());
+        const auto previous = ReadWorkingFile(at.WorkingDir, path, maxDiffedBytes).value_or("");
+        TRY(WriteFileAtomic(at.WorkingDir, path, *content));
+
+        auto told = fmt::format("Wrote {} ({} lines, {} bytes).", path, countLines(*content), content->size());
+        if (!previous.empty() && previous != *content) told += "\n\n" + UnifiedDiff(path, previous, *content);
+        return ToolResult{.Content = std::move(told)};
+    }
+};
+
+}  // namespace
+
+std::shared_ptr<Tool> NewWriteTool() { return std::make_shared<writeTool>(); }
+
+}  // namespace tools

@@ -1,0 +1,80 @@
+#include "pdf/pdf.h"
+
+#include <fmt/format.h>
+
+#include "base/process.h"
+#include "base/text.h"
+
+namespace pdf {
+namespace {
+
+constexpr std::chrono::seconds timeLimit{60};
+constexpr int memoryLimitKb = 1 << 20;  // a file of 123 kB can take gigabytes
+constexpr std::size_t maxPages = 100'000;
+
+// The program's output for these bytes on its input.
+base::Result<std::string> ask(base::Context& ctx, std::string_view bytes, std::vector<std::string> command) {
+    const auto name = command.front();
+    command.front() = TRY(base::FindProgram(name), "poppler's programs are not installed");
+    command.insert(
+        command.begin(),
+        {"/bin/sh", "-c", fmt::format(R"(ulimit -v {} 2>/dev/null; exec "$@")", memoryLimitKb), "sh"});
+    auto done = base::Run(ctx, {.Arguments = std::move(command), .Input = std::string(bytes)});
+    if (!done && done.error().Is(base::ErrDeadline)) return done.error().WithText("reading it takes too long");
+    if (!done) return done.error();
+    if (done->Signal != 0 || done->Truncated) return base::Error("it is damaged, or too large to be read");
+    if (done->Status != 0) {
+        const auto said = text::Trim(done->Errors);
+        if (said.empty()) return base::Error(fmt::format("{} ended with status {}", name, done->Status));
+        return base::Error(std::string(said.substr(said.rfind('\n') + 1)));
+    }
+    return std::move(done->Output);
+}
+
+base::Result<std::size_t> countPages(base::Context& ctx, std::string_view bytes) {
+    const auto info = "\n" + TRY(ask(ctx, bytes, {"pdfinfo", "-"}));
+    // The last one: the title stands before it, and may hold anything.
+    const auto line = text::CutLast(info, "\nPages:");
+    const auto count =
+        line ? text::Parse<std::size_t>(text::Trim(line->second.substr(0, line->second.find('\n'))))
+             : std::nullopt;
+    if (!count) return base::Error("the number of its pages is not known");
+    if (*count > maxPages) return base::Error(fmt::format("it has more than {} pages", maxPages));
+    return *count;
+}
+
+// A form feed follows each page.
+base::Result<std::string> extract(base::Context& ctx, std::string_view bytes, std::size_t first,
+                                  std::size_t last) {
+    return ask(ctx, bytes,
+               {"pdftotext", "-layout", "-enc", "UTF-8", "-f", std::to_string(first), "-l",
+                std::to_string(last), "-", "-"});
+}
+
+base::Result<> appendPages(base::Context& ctx, std::string_view bytes, std::size_t first, std::size_t last,
+                           std::vector<std::string>& pages) {
+    const auto all = TRY(extract(ctx, bytes, first, last));
+    const auto pieces = text::Split(all, "\f");
+    if (pieces.size() == last - first + 2) {
+        pages.insert(pages.end(), pieces.begin(), pieces.end() - 1);
+    } else if (first == last) {
+        pages.push_back(text::ReplaceAll(all, "\f", ""));
+    } else {  // some page's own text holds a form feed
+        const auto middle = first + (last - first) / 2;
+        TRY(appendPages(ctx, bytes, first, middle, pages));
+        TRY(appendPages(ctx, bytes, middle + 1, last, pages));
+    }
+    return {};
+}
+
+}  // namespace
+
+base::Result<std::vector<std::string>> PageTexts(base::Context& ctx, std::string_view bytes) {
+    base::Context limited(ctx, timeLimit);
+    const auto count = TRY(countPages(limited, bytes), "parse PDF");
+    std::vector<std::string> pages;
+    if (count > 0) TRY(appendPages(limited, bytes, 1, count, pages), "parse PDF");
+    return pages;
+}
+
+}  // namespace pdf

@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <climits>
 
 #include "base/console.h"
 #include "base/text.h"
@@ -13,6 +12,7 @@
 namespace cli {
 namespace {
 
+constexpr int widestHelp = 80;
 constexpr Flag helpFlag{.Name = "help", .Short = 'h', .Help = "Show this help"};
 
 std::vector<Flag> flagsOf(const Command& command) {
@@ -79,7 +79,7 @@ std::string helpText(const std::vector<Command>& commands, const Command& comman
         out += "\nCommands:\n";
         for (const auto& listed : commands)
             if (!listed.Hidden && &listed != &program)
-                out += fmt::format("  {:<10} {}\n", listed.Name(), listed.Short);
+                out += fmt::format("  {:<10} {}\n", listed.Name(), wrapped(listed.Short, 13, columns));
         out += fmt::format("  {:<10} {}\n", "help", "Help about any command");
     }
 
@@ -173,7 +173,8 @@ base::Result<> execute(base::Context& ctx, const std::vector<Command>& commands,
 
 void printHelp(const std::vector<Command>& commands, const Command& command) {
     const auto terminal = base::TerminalSize(STDOUT_FILENO);
-    base::Print(stdout, "{}", helpText(commands, command, terminal ? terminal->Columns : INT_MAX));
+    base::Print(stdout, "{}",
+                helpText(commands, command, terminal ? std::min(terminal->Columns, widestHelp) : widestHelp));
 }
 
 }  // namespace cli

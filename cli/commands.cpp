@@ -49,12 +49,9 @@ base::Result<std::string> startModel(base::Context& ctx) {
         const auto* refused = known ? nullptr : known.error().As<sdk::StatusError>();
         if (!refused || refused->StatusCode != 404) return last;
     }
-    const auto models = TRY(client.List(ctx)).Models;
-    if (models.empty()) {
-        TRY(checkSignedIn(ctx));  // who is signed out may see none
-        return errNoModels;
-    }
-    return models.front().Name;
+    const auto listed = TRY(client.List(ctx));
+    if (listed.Models.empty()) return whyNoModels(ctx, listed);
+    return listed.Models.front().Name;
 }
 
 base::Result<> converse(base::Context& ctx, const Arguments&) {
@@ -84,8 +81,8 @@ auto withEngine(std::function<base::Result<>(base::Context&, const Arguments&)> 
     return [run = std::move(run)](base::Context& ctx, const Arguments& given) -> base::Result<> {
         TRY(checkServerHeartbeat(ctx));
         const auto done = run(ctx, given);
-        if (!done && handleCloudAuthorizationError(done.error())) return {};
-        return done;
+        if (done || handleCloudAuthorizationError(done.error())) return {};
+        return withStartHint(done.error());
     };
 }
 
@@ -117,7 +114,10 @@ std::vector<Command> NewCLI() {
         .Most = 0,
         .Flags = {{.Name = "version", .Short = 'v', .Help = "Show version information"}, timings, noWordWrap},
         .Run = [](base::Context& ctx, const Arguments& given) -> base::Result<> {
-            if (given.Has("version")) return versionHandler(ctx), base::Result<>();
+            if (given.Has("version")) {
+                versionHandler(ctx);
+                return {};
+            }
             if (base::IsTerminal(STDIN_FILENO) && base::IsTerminal(STDOUT_FILENO))
                 return withEngine(converse)(ctx, given);
             const auto all = NewCLI();

@@ -73,6 +73,8 @@ TEST_F(Commands, AreReadAsTheirHelpSays) {
         {{"tidy"}, "unknown command \"tidy\" for \"kovowenlo\""},
         {{"run", "m", "--loud"}, "unknown flag: --loud"},
         {{"run", "m", "--format"}, "flag needs an argument: --format"},
+        {{"run", "m", "--format", "1,2", "x"},
+         "invalid value for --format: \"1,2\" (must be json or a JSON schema)"},
         {{"run", "m", "--think=much", "x"},
          "invalid value for --think: \"much\" (must be true, false, high, medium, low, or max)"},
     };
@@ -85,6 +87,17 @@ TEST_F(Commands, AreReadAsTheirHelpSays) {
     EXPECT_EQ(help, Type({"--help", "run"}).Output);
     EXPECT_THAT(help,
                 HasSubstr("\nEnvironment Variables:\n      KOVOWENLO_EDITOR              Path to editor"));
+}
+
+TEST_F(Commands, HaveHelpThatFits80Columns) {
+    std::string help = Type({"help"}).Output;
+    for (const auto& command : NewCLI()) help += Type({"help", std::string(command.Name())}).Output;
+    for (const auto line : text::Split(help, "\n")) EXPECT_LE(text::Width(line), 80) << line;
+}
+
+TEST_F(Commands, ShowNoLiveEscapesOfAnAccount) {
+    engine.Server.Answer("POST", "/api/me", 200, R"({"name":"\u001b[2JAda"})");
+    EXPECT_EQ(Type({"signin"}).Output, "You are already signed in as user '^[[2JAda'\n\n");
 }
 
 TEST_F(Commands, RunAsksWithWhatWasPipedAndTyped) {
@@ -140,10 +153,15 @@ TEST_F(Commands, SayWhyThereIsNoModelAtAll) {
 
     engine.Server.Answer("GET", "/api/tags", 200, R"({"models":[]})");
     EXPECT_EQ(Type({"run", "m", "hello"}).Failure, errNoModels.Text);
-    EXPECT_THAT(Type({"list"}).Errors, HasSubstr(std::string(errNoModels.Text)));
+    EXPECT_EQ(Type({"list"}).Failure, errNoModels.Text);
 
     engine.Server.Answer("POST", "/api/me", 401, R"({"error":"unauthorized"})");
     EXPECT_THAT(Type({"run", "m", "hello"}).Output, StartsWith("You need to be signed in"));
+    EXPECT_THAT(Type({"list"}).Failure, HasSubstr("not signed in"));
+
+    engine.Server.Answer("GET", "/api/tags", 200, R"({"models":[],"reason":"the key is wrong"})");
+    EXPECT_EQ(Type({"run", "m", "hello"}).Failure, "the key is wrong");
+    EXPECT_EQ(Type({"list"}).Failure, "the key is wrong");
 }
 
 TEST_F(Commands, ShowAndListDescribeModels) {

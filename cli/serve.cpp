@@ -6,9 +6,10 @@
 #include "base/console.h"
 #include "base/files.h"
 #include "config/environment.h"
+#include "config/home.h"
 #include "identity/identity.h"
 #include "net/server.h"
-#include "orchestrator/server.h"
+#include "orchestrator/serve.h"
 
 namespace cli {
 namespace {
@@ -20,11 +21,16 @@ void print(const std::string& text) {
 // The engine signs its requests to the cloud with the device's key. One that exists is never touched.
 base::Result<> initializeKeypair() {
     auto path = TRY(identity::PrivateKeyPath());
-    if (auto found = files::Stat(path); found || !found.error().Is(base::ErrNotExist)) return {};
+    if (auto found = files::Stat(path); found || !found.error().Is(base::ErrNotExist)) {
+        // No reason not to start: a cloud with an API key needs no other, and signing out makes a new one.
+        if (auto whole = identity::EnsureKey(); !whole)
+            base::Print(stderr, "warning: {}: {}\n", path, whole.error().Text());
+        return {};
+    }
     print(fmt::format("Couldn't find '{}'. Generating new private key.\n", path));
-    if (auto made = files::MakeFolders(std::string(files::Folder(path))); !made)
+    if (auto made = files::MakeFolders(std::string(files::Folder(path)), config::HomeFolderMode); !made)
         return made.error().WithText("could not create directory " + made.error().Text());
-    TRY(identity::ReplaceKey());
+    TRY(identity::EnsureKey());
     print(fmt::format("Your new public key is: \n\n{}\n\n", TRY(identity::GetPublicKey())));
     return {};
 }
@@ -33,6 +39,7 @@ base::Result<> initializeKeypair() {
 
 base::Result<> RunServer() {
     TRY(initializeKeypair());
+    files::SweepTemporaries(TRY(config::HomeFolder()));
     auto listener = TRY(net::Listener::Open(config::Host().Host));
     return orchestrator::Serve(std::move(listener));
 }

@@ -54,7 +54,12 @@ TEST(Serve, MakesTheDevicesKeyOnce) {
     ASSERT_TRUE(files::Remove(key + ".pub"));
     EXPECT_THAT(serveOnce(), testing::Not(HasSubstr("key")));
     EXPECT_EQ(*files::Read(key), before);
-    EXPECT_FALSE(files::Exists(key + ".pub"));
+    EXPECT_EQ(files::Read(key + ".pub").value_or(""), *line);
+
+    ASSERT_TRUE(files::Write(key + ".pub", "ssh-ed25519 of the key before\n"));
+    serveOnce();
+    EXPECT_EQ(files::Read(key + ".pub").value_or(""), *line);
+    EXPECT_EQ(files::Stat(home.File(".kovowenlo"))->Mode, 0700u);
 }
 
 TEST(Serve, SaysWhenItsPortIsTaken) {

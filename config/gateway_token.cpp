@@ -4,6 +4,7 @@
 
 #include <cerrno>
 
+#include "base/file_lock.h"
 #include "base/files.h"
 #include "base/random.h"
 #include "base/text.h"
@@ -37,6 +38,7 @@ std::string GatewayToken() {
 base::Result<std::string> EnsureGatewayToken() {
     if (auto token = GivenGatewayToken(); !token.empty()) return token;
     auto path = TRY(GatewayTokenPath());
+    const auto held = TRY(base::FolderLock::TakeFor(path, HomeFolderMode));  // or two programs make one each
 
     if (auto content = files::Read(path)) {
         auto token = text::Trim(*content);

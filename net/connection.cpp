@@ -6,6 +6,7 @@
 #include <array>
 
 #include "base/log.h"
+#include "base/thrown.h"
 #include "net/wire.h"
 
 namespace net {
@@ -140,8 +141,8 @@ void connection::answerRequest(std::unique_lock<std::mutex>& lock) {
     try {
         home.Handler(request, reply);
         keep = reply.Finish();
-    } catch (const std::exception& thrown) {
-        base::log::Error("request handler failed", {{"path", request.Path}, {"error", thrown.what()}});
+    } catch (...) {
+        base::log::Error("request handler failed", {{"path", request.Path}, {"error", base::ThrownText()}});
         reply.Fail();
     }
 

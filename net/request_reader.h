@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include "net/headers.h"
 
@@ -37,9 +38,12 @@ public:
 
 private:
     struct parser;
+    int parse(std::string_view& bytes);  // takes from their front; gives the status of a refusal, or 0
+    void takeHead();
+
     const std::size_t maxHeader, maxBody;
     std::unique_ptr<parser> current;
-    bool permitted = false;
+    arrivedRequest request;  // as far as it has arrived
     int status = 0;
 };
 

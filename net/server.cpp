@@ -15,6 +15,7 @@
 #include <unordered_map>
 
 #include "base/log.h"
+#include "base/thrown.h"
 #include "net/connection.h"
 #include "net/poller.h"
 #include "net/socket.h"
@@ -53,6 +54,7 @@ private:
     void LookAgain(Clock::time_point when) override;
     base::Result<> addThread();
     void work();
+    void notice(std::uint64_t key, bool finished);
     void accept();
     std::shared_ptr<connection> find(std::uint64_t key);
     void remove(std::uint64_t key);
@@ -119,14 +121,24 @@ void server::work() {
         if (--waiting == 0)
             if (auto added = addThread(); !added)  // other requests wait until a handler has ended
                 base::log::Warn("no thread for more requests", {{"error", added.error()}});
-        if (news->Key == listenerKey)
-            accept();
-        else if (auto one = find(news->Key); one && !one->Notice(news->Finished))
-            remove(news->Key);
+        notice(news->Key, news->Finished);
         if (++waiting > sparedThreads) {
             waiting--;
             return;
         }
+    }
+}
+
+// Whatever is thrown here costs one connection, never the program.
+void server::notice(std::uint64_t key, bool finished) {
+    const auto one = find(key);
+    try {
+        if (key == listenerKey) accept();
+        if (one && !one->Notice(finished)) remove(key);
+    } catch (...) {
+        base::log::Error("a connection failed", {{"error", base::ThrownText()}});
+        if (one) one->End(ErrClientGone);
+        remove(key);
     }
 }
 

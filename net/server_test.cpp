@@ -99,6 +99,7 @@ TEST(Server, FramesTheAnswerAsTheClientCanReadIt) {
 
 TEST(Server, RefusesWhatItCannotTake) {
     auto server = serve(echo, {.MaxBody = 1000, .MaxHeader = 2000});
+    const auto chunked = get("/", "Transfer-Encoding: chunked\r\n");
     const struct {
         std::string request;
         std::string_view status;
@@ -106,18 +107,43 @@ TEST(Server, RefusesWhatItCannotTake) {
         {"\x16\x03\x01 hello\r\n\r\n", "400 Bad Request"},
         {get("/", "X: " + std::string(3000, 'x') + "\r\n"), "431 "},
         {"POST / HTTP/1.1\r\nContent-Length: 50000000\r\n\r\n" + std::string(50'000'000, 'x'), "413 "},
-        {"POST / HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n5000\r\n" + std::string(0x5000, 'x') +
-             "\r\n0\r\n\r\n",
-         "413 "},
+        {chunked + "5000\r\n" + std::string(0x5000, 'x') + "\r\n0\r\n\r\n", "413 "},
+        {chunked + std::string(3000, 'a'), "431 "},
+        {chunked + "1;" + std::string(3000, 'a') + "\r\nx\r\n0\r\n\r\n", "431 "},
+        {chunked + "0\r\nX: " + std::string(70'000, 'a') + "\r\n\r\n", "431 "},
+        {get("/", "Transfer-Encoding: gzip\r\n") + get("/smuggled"), "400 "},
+        {get("/", "Transfer-Encoding: gzip, chunked\r\n") + "0\r\n\r\n", "400 "},
+        {get("/", "Transfer-Encoding: gzip\r\nTransfer-Encoding: chunked\r\n") + "0\r\n\r\n", "400 "},
+        {"POST / HTTP/1.0\r\nTransfer-Encoding: chunked\r\n\r\n0\r\n\r\n", "400 "},
+        {"GET / HTTP/1.1\r\n\r\n", "400 "},
+        {get("/", "Host: y\r\n"), "400 "},
         {"POST / HTTP/1.1\r\nContent-Length: -1\r\n\r\n", "400 "},
     };
     for (const auto& c : cases) {
         test::Wire client(server->Address());
         client.Send(c.request);  // also a client that does not look before it has sent everything
         client.EndSending();
-        EXPECT_THAT(client.ReadAll(), StartsWith("HTTP/1.1 " + std::string(c.status)))
+        EXPECT_THAT(client.ReadAll(),
+                    testing::AllOf(StartsWith("HTTP/1.1 " + std::string(c.status)), Not(HasSubstr("200 OK"))))
             << c.request.substr(0, 60);
     }
+}
+
+TEST(Server, ReadsChunksButTakesNoHeaderFromTheirTrailer) {
+    auto server = serve(
+        [](Request& request, ResponseWriter& writer) {
+            writer.Write(std::to_string(request.Body.size()) +
+                         (request.Headers.Has("Token") ? " let in" : " out"));
+        },
+        {.MaxHeader = 100'000});
+    const auto chunked = get("/", "Transfer-Encoding: Chunked\r\n");
+    test::Wire client(server->Address());
+    client.Send(chunked + "30000\r\n" + std::string(0x30000, 'x') + "\r\n2;a=b\r\nxx\r\n0\r\nToken: 1\r\n\r\n");
+    EXPECT_THAT(client.ReadUntil("196610 out"), EndsWith("196610 out"));
+
+    // Within our limit, and more than the parser can keep.
+    client.Send(chunked + "0\r\nX: " + std::string(70'000, 'a') + "\r\n\r\n");
+    EXPECT_THAT(client.ReadAll(), StartsWith("HTTP/1.1 431 "));
 }
 
 TEST(Server, DoesNotListenForeverToAClientItRefused) {

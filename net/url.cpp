@@ -155,6 +155,8 @@ base::Result<Url> Url::Parse(std::string_view text) {
         text.remove_prefix(2);
         const auto end = std::min(text.find('/'), text.size());
         auto authority = text.substr(0, end);
+        // A browser reads it as "/", and would go to the host that we take for a user's name.
+        if (authority.find('\\') != authority.npos) return invalid("a backslash before the path");
         if (auto at = authority.rfind('@'); at != authority.npos) {
             url.User = authority.substr(0, at);
             authority.remove_prefix(at + 1);

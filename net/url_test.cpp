@@ -40,7 +40,7 @@ TEST(Url, RefusesWhatIsNoAddress) {
     for (std::string_view text :
          {" http://h", "http://h ", "http://h/a b", "http://h\n", "127.0.0.1:80/x", ":80", "http://h:port",
           "http://h:70000", "http://h:+80", "http://:80", "http://[::1", "http://[::1]x", "http://[abc]",
-          "http://a:b:c", "http://h<x>", "http://h/%zz"})
+          "http://a:b:c", "http://h<x>", "http://h/%zz", "http://192.168.0.1\\@example.com/"})
         EXPECT_FALSE(Url::Parse(text)) << text;
     EXPECT_THAT(Url::Parse("http://me:secret@[::1/").error().Text(),
                 testing::Not(testing::HasSubstr("secret")));

@@ -62,6 +62,7 @@ public:
 private:
     base::Result<WebSocketMessage> readMessage(const WaitLimit& limit);
     base::Result<frame> readFrame(std::size_t room, const WaitLimit& limit);
+    base::Error takeGoodbye(std::string_view data);
     base::Result<std::string> take(std::size_t count, const WaitLimit& limit);
     base::Result<> send(Opcode kind, std::string_view data, const WaitLimit& limit);
     base::Error broken(const base::Context& ctx, const base::Error& failure);
@@ -111,13 +112,8 @@ base::Result<WebSocketMessage> webSocket::readMessage(const WaitLimit& limit) {
             if (auto found = pings.find(next.Data); found != pings.end()) found->second->TryPush(true);
             continue;
         }
-        case Opcode::Close: {
-            CloseReason reason{.Code = 1005};
-            if (next.Data.size() >= 2)
-                reason = {static_cast<int>(fromBigEndian(next.Data.substr(0, 2))), next.Data.substr(2)};
-            (void)send(Opcode::Close, next.Data.substr(0, 2), {.Until = wireClock::now() + goodbyeTime});
-            return end(std::move(reason));
-        }
+        case Opcode::Close:
+            return takeGoodbye(next.Data);
         case Opcode::Text:
         case Opcode::Binary:
             if (message) return refuse(1002, "a message began within another");
@@ -134,6 +130,18 @@ base::Result<WebSocketMessage> webSocket::readMessage(const WaitLimit& limit) {
     }
 }
 
+base::Error webSocket::takeGoodbye(std::string_view data) {
+    CloseReason reason{.Code = 1005};
+    if (!data.empty()) {
+        reason.Code = static_cast<int>(fromBigEndian(data.substr(0, 2)));
+        if (data.size() < 2 || !mayBeSent(reason.Code)) return refuse(1002, "a goodbye without a proper code");
+        reason.Words = data.substr(2);
+        if (!text::IsUtf8(reason.Words)) return refuse(1007, "the text is not UTF-8");
+    }
+    (void)send(Opcode::Close, data.substr(0, 2), {.Until = wireClock::now() + goodbyeTime});
+    return end(std::move(reason));
+}
+
 base::Result<frame> webSocket::readFrame(std::size_t room, const WaitLimit& limit) {
     const auto head = TRY(take(2, limit));
     const int first = static_cast<unsigned char>(head[0]), second = static_cast<unsigned char>(head[1]);
@@ -145,8 +153,7 @@ base::Result<frame> webSocket::readFrame(std::size_t room, const WaitLimit& limi
         masked != (side == Side::Server))
         return refuse(1002, "a frame breaks the protocol");
 
-    if (size == 126) size = fromBigEndian(TRY(take(2, limit)));
-    if (size == 127) size = fromBigEndian(TRY(take(8, limit)));
+    if (size >= 126) size = fromBigEndian(TRY(take(size == 126 ? 2 : 8, limit)));
     if (!control && size > room) return refuse(1009, "the message is too big");
     const auto key = masked ? TRY(take(4, limit)) : "";
     next.Data = TRY(take(size, limit));

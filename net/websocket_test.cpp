@@ -47,7 +47,7 @@ protected:
 
 TEST_F(WebSockets, CarryMessagesOfEverySize) {
     auto socket = connect();
-    for (std::size_t size : {0, 1, 125, 126, 65535, 65536, 1 << 20}) {
+    for (std::size_t size : {0, 1, 125, 126, 127, 128, 65535, 65536, 1 << 20}) {
         const std::string data(size, 'x');
         const bool binary = size % 2 == 0;
         ASSERT_TRUE(socket->Write(ctx, data, binary)) << size;
@@ -125,6 +125,9 @@ TEST_F(WebSockets, FollowTheProtocol) {
         {"an unknown kind", "\x83\x81"s + key + "x", "\x88"},
         {"a reserved bit", "\xc1\x81"s + key + "x", "\x88"},
         {"a goodbye without a reason", "\x88\x80"s + key, "\x88\0"s},
+        {"a goodbye of one byte", "\x88\x81"s + key + "\x03", "\x88\x21\x03\xea"},
+        {"a goodbye with the code 1005", "\x88\x82"s + key + "\x03\xed", "\x88\x21\x03\xea"},
+        {"a goodbye that is no text", "\x88\x83"s + key + "\x03\xe8\xff", "\x88\x17\x03\xef"},
     };
     for (const auto& c : cases) {
         test::Wire client(server.Address());

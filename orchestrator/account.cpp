@@ -2,6 +2,7 @@
 #include "base/log.h"
 #include "base/random.h"
 #include "base/text.h"
+#include "config/environment.h"
 #include "config/services.h"
 #include "identity/identity.h"
 #include "identity/workspace.h"
@@ -10,7 +11,7 @@
 #include "orchestrator/cloud/signin.h"
 #include "orchestrator/server.h"
 #include "sdk/client.h"
-#include "telemetry/telemetry_reporter.h"
+#include "telemetry/reporter.h"
 
 namespace orchestrator {
 namespace {
@@ -27,6 +28,15 @@ std::string accountDisplayName(const sdk::UserResponse& user) {
     auto email = text::Trim(user.Email);
     if (auto parts = text::Cut(email, "@"); parts && !parts->first.empty()) return std::string(parts->first);
     return email.empty() ? "Orvanta account" : std::string(email);
+}
+
+// Who is always signed in where there is no account. The id is the same everywhere: it never leaves the
+// machine.
+sdk::UserResponse localUser() {
+    return {.ID = {"00000000-0000-4000-8000-000000000001"},
+            .Name = "Local user",
+            .Plan = "local",
+            .Telemetry = telemetry::NoReporting};
 }
 
 void answerSignIn(net::ResponseWriter& writer) {
@@ -58,6 +68,7 @@ void Server::StatusEndpoint(net::Request&, net::ResponseWriter& writer) {
 }
 
 void Server::WhoamiEndpoint(net::Request& request, net::ResponseWriter& writer) {
+    if (config::NoAccount()) return answerJson(writer, 200, localUser());
     auto account = net::Url::Parse(config::AccountHost());
     if (!account) {
         base::log::Error("the account service's address is no address", {{"error", account.error()}});
@@ -70,10 +81,8 @@ void Server::WhoamiEndpoint(net::Request& request, net::ResponseWriter& writer) 
         return answerError(writer, 503, "account unavailable");
     }
     bool hasID = user->ID != sdk::Uuid();
-    if (usageReporter) {
-        if (hasID) usageReporter->SetUser(user->ID.Text);
-        usageReporter->SetPolicy(user->Telemetry);
-    }
+    if (hasID) UsageReporter.SetUser(user->ID.Text);
+    UsageReporter.SetPolicy(user->Telemetry);
     if (!hasID && text::Trim(user->Email).empty()) return answerSignIn(writer);
     user->Name = accountDisplayName(*user);
     if (text::Trim(user->Plan).empty()) {
@@ -84,13 +93,13 @@ void Server::WhoamiEndpoint(net::Request& request, net::ResponseWriter& writer) 
 }
 
 void Server::SignoutEndpoint(net::Request& request, net::ResponseWriter& writer) {
-    disconnect(request.Ctx);
+    if (!config::NoAccount()) disconnect(request.Ctx);
     if (auto replaced = identity::ReplaceKey(); !replaced) {
         base::log::Error("sign out: replacing the device key failed", {{"error", replaced.error()}});
         return answerError(writer, 500, "couldn't sign out: " + replaced.error().Text());
     }
     identity::SetCloudWorkspaceID("");
-    if (usageReporter) usageReporter->SetUser("");
+    UsageReporter.SetUser("");
     base::log::Info("signed out: this device's key was replaced");
     answerText(writer, 200, "null");
 }

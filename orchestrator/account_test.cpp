@@ -12,10 +12,7 @@ namespace {
 
 class Account : public testing::Test {
 protected:
-    Account() {
-        EXPECT_TRUE(identity::ReplaceKey());
-        engine.Server.usageReporter = newTelemetryReporter(*engine.Server.liveStats->usage);
-    }
+    Account() { EXPECT_TRUE(identity::ReplaceKey()); }
 
     answered me(int status, std::string body) {
         engine.Cloud.Server.Answer("POST", "/api/me", status, std::move(body));
@@ -24,8 +21,8 @@ protected:
     // Whom a report would name now.
     std::string reportedUser() {
         base::Context ctx;
-        engine.Server.liveStats->usage->record("m", "", "cloud", 1, 1, {}, {});
-        engine.Server.usageReporter->reportOnce(ctx);
+        engine.Server.Usage->Record("m", "", "cloud", 1, 1, {}, {});
+        engine.Server.UsageReporter.ReportOnce(ctx);
         auto sent = engine.Cloud.Server.Requests("/api/wenlo/telemetry/reports").back();
         auto reports = json::Read<sdk::WenloTelemetryRequest>(sent.Body);
         return reports ? reports->Reports[0].UserID : "";

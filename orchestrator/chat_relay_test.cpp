@@ -36,7 +36,7 @@ TEST(ChatRelay, StreamsTheCloudsAnswer) {
 }
 
 TEST(ChatRelay, HandsOnHeadersButNoSecretsAndNothingOfTheConnection) {
-    engine engine("secret");
+    engine engine({.Token = "secret"});
     engine.Ask("POST", "/api/chat", R"({"model":"practice:cloud","messages":[{"role":"user","content":"hi"}]})",
                {{"X-Kovo-Wenlo-Token", "secret"},
                 {"Accept", "text/html"},
@@ -69,7 +69,7 @@ TEST(ChatRelay, AnswersInOneFrameWhenAsked) {
                                R"("arguments":{"path":"x"}}}])"),
               std::string::npos)
         << answer.Body;
-    engine.Cloud.AnswerWithCall("files_read", "");
+    engine.Cloud.AnswerWithCall("files_read", "{,}");
     answer = engine.Chat(tools);
     EXPECT_EQ(answer.Status, 502);
     EXPECT_EQ(answer.Error(), "invalid tool call arguments");
@@ -82,6 +82,9 @@ TEST(ChatRelay, ReadsTheSingleAnswerAsFarAsItIsKnown) {
     } cases[] = {
         {R"({"message":{"content":["part"]},"finish_reason":"tool_calls"})",
          R"({"role":"assistant","content":""})", R"(,"done_reason":"stop")"},
+        {R"({"message":{"content":[{"type":"thinking","thinking":[{"type":"text","text":"hm"}]},)"
+         R"({"type":"text","text":"1"},{"type":"text","text":"44"}]}})",
+         R"({"role":"assistant","content":"144","thinking":"hm"})", ""},
         {R"({"message":{"content":"x","reasoning_content":"hm"},"finish_reason":null})",
          R"({"role":"assistant","content":"x","thinking":"hm"})", ""},
         {R"({"message":{"content":"x"},"finish_reason":"length"})", R"({"role":"assistant","content":"x"})",
@@ -154,9 +157,7 @@ TEST(ChatRelay, TellsWhatHappenedOnTheWay) {
 }
 
 TEST(ChatRelay, TellsThatTheCloudCannotBeReached) {
-    engine engine;
-    test::Variable nowhere("KOVOWENLO_CLOUD_BASE_URL", "http://127.0.0.1:1");
-    chooseCloud();
+    engine engine({.Address = "http://127.0.0.1:1"});
     auto answer = engine.Chat();
     EXPECT_EQ(answer.Status, 502);
     EXPECT_NE(answer.Error().find("connection refused"), std::string::npos) << answer.Error();
@@ -174,10 +175,14 @@ TEST(ChatRelay, EndsTheCloudsWorkWhenTheClientLeaves) {
 
 // Calls the relay itself, since nobody waits fifteen minutes in a test.
 answered relayWithin(const relayLimits& limits, bool stream) {
+    const auto cloud = *chooseCloud();
+    wenloconfig::Cache document;
+    serverlessStatusCache models(cloud, document);
+    modelHabits habits;
     auto server = net::Server::Serve(*net::Listener::Open("127.0.0.1:0"), [&](auto& request, auto& writer) {
         proxyCloudChatViaOpenAI(
-            request, writer, nullptr,
-            {.Model = "m", .Messages = {{.Role = "user", .Content = "hi"}}, .Stream = stream}, limits);
+            {cloud, models, habits, limits}, request, writer, nullptr,
+            {.Model = "m", .Messages = {{.Role = "user", .Content = "hi"}}, .Stream = stream});
     });
     base::Context ctx;
     auto response = net::Client().Do(ctx, {.Url = "http://" + (*server)->Address()});

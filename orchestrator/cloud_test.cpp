@@ -12,24 +12,28 @@ namespace {
 
 TEST(Cloud, MayBeReplacedByASafeAddressOnly) {
     const struct {
-        std::string_view override, mode, want;  // the base address, or the error
+        std::string_view override, mode, want;  // the interface's address, or the error
     } cases[] = {
-        {"http://127.0.0.1:8080", "release", "http://127.0.0.1:8080"},
-        {" https://[::1]:9/ ", "release", "https://[::1]:9"},
-        {"http://LocalHost", "release", "http://LocalHost"},
+        {"http://127.0.0.1:8080", "release", "http://127.0.0.1:8080/v1"},
+        {" https://[::1]:9/ ", "release", "https://[::1]:9/v1"},
+        {"http://LocalHost", "release", "http://LocalHost/v1"},
         {"https://cloud.test", "release", "non-loopback cloud override is not allowed in release mode"},
-        {"https://Cloud.test:8443/", "debug", "https://Cloud.test:8443"},
+        {"https://Cloud.test:8443/", "debug", "https://Cloud.test:8443/v1"},
         {"http://cloud.test", "debug", "non-loopback cloud override must use https"},
         {"http://127.0.0.1.evil.test", "test", "non-loopback cloud override must use https"},
         {"cloud.test", "debug", "invalid URL: scheme and host are required"},
         {"https://me@cloud.test", "debug", "invalid URL: userinfo is not allowed"},
-        {"https://cloud.test/v1", "debug", "invalid URL: path is not allowed"},
+        {"https://cloud.test/v1", "debug", "https://cloud.test/v1"},
+        {"https://cloud.test/openai/v1/", "debug", "https://cloud.test/openai/v1"},
+        {"https://cloud.test/api/paas/v4", "debug", "https://cloud.test/api/paas/v4"},
+        {"https://cloud.test/v1beta/openai/", "debug", "https://cloud.test/v1beta/openai"},
+        {"https://v2.cloud.test/vendor/v", "debug", "https://v2.cloud.test/vendor/v/v1"},
         {"https://cloud.test?a=1", "debug", "invalid URL: query and fragment are not allowed"},
         {"https://cloud.test#a", "debug", "invalid URL: query and fragment are not allowed"},
     };
     for (const auto& c : cases) {
         auto cloud = resolveCloudProxyBaseURL(c.override, c.mode);
-        EXPECT_EQ(cloud ? cloud->baseURL : cloud.error().Text(), c.want) << c.override;
+        EXPECT_EQ(cloud ? cloud->apiURL : cloud.error().Text(), c.want) << c.override;
         EXPECT_TRUE(!cloud || cloud->overridden) << c.override;
     }
     auto usual = resolveCloudProxyBaseURL(" ", "release");
@@ -41,11 +45,11 @@ TEST(Cloud, MayBeReplacedByASafeAddressOnly) {
 TEST(Cloud, IsShownWhoAsks) {
     test::TemporaryHome home;
     test::Cloud cloud;
-    chooseCloud();
+    const auto access = *chooseCloud();
     base::Context ctx;
     auto signedRequest = [&](std::string url) {
         net::ClientRequest request{.Method = "POST", .Url = std::move(url)};
-        auto signing = signCloudProxyRequest(ctx, request);
+        auto signing = signCloudProxyRequest(ctx, access, request);
         EXPECT_TRUE(signing) << signing.error().Text();
         return request;
     };
@@ -56,7 +60,7 @@ TEST(Cloud, IsShownWhoAsks) {
     test::Variable noKey("KOVOWENLO_API_KEY", std::nullopt);
     test::Variable workspace("KOVOWENLO_WORKSPACE_ID", "w1");
     net::ClientRequest unsignable{.Url = cloud.Server.Url()};
-    EXPECT_FALSE(signCloudProxyRequest(ctx, unsignable));
+    EXPECT_FALSE(signCloudProxyRequest(ctx, access, unsignable));
 
     ASSERT_TRUE(identity::ReplaceKey());
     auto request = signedRequest(cloud.Server.Url() + "/x?b=2&a=1&ts=5");
@@ -72,9 +76,9 @@ TEST(Cloud, IsShownWhoAsks) {
 
 TEST(Cloud, GetsOtherRequestsAsTheyCame) {
     test::Cloud cloud;
-    chooseCloud();
-    auto server = *net::Server::Serve(*net::Listener::Open("127.0.0.1:0"), [](auto& request, auto& writer) {
-        proxyCloudRequestWithPath(request, writer, request.Body, "/api/x", "no pages today");
+    const auto access = *chooseCloud();
+    auto server = *net::Server::Serve(*net::Listener::Open("127.0.0.1:0"), [&](auto& request, auto& writer) {
+        proxyCloudRequestWithPath(access, request, writer, request.Body, "/api/x", "no pages today");
     });
     base::Context ctx;
     auto ask = [&] {

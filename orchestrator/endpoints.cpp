@@ -35,8 +35,8 @@ onMetrics beginAttempt(Server& server, net::Request& request, inferenceAttempt a
     setAttempt(request, std::move(attempt));
     return [&server, &request](const sdk::Metrics& metrics) {
         auto finished = attemptOf(request);
-        server.liveStats->record(finished->model, "", finished->source, metrics);
-        server.recordRequestEvent(request, *finished, metrics);
+        server.LiveStats.Record(finished->model, "", finished->source, metrics);
+        server.RecordRequestEvent(request, *finished, metrics);
     };
 }
 
@@ -48,7 +48,7 @@ void Server::ChatEndpoint(net::Request& request, net::ResponseWriter& writer) {
     if (!chat) return;
     for (auto& tool : chat->Tools) repairToolSchema(tool);
     if (refuseTopLogprobs(writer, chat->TopLogprobs)) return;
-    auto model = cloudModelName(chat->Model);
+    auto model = modelName(chat->Model);
     if (!model) return writeModelRefParseError(writer, model.error(), 400, "model is required");
     chat->Model = *std::move(model);
 
@@ -61,14 +61,14 @@ void Server::ChatEndpoint(net::Request& request, net::ResponseWriter& writer) {
                                             .DoneReason = "load"});
     auto done = beginAttempt(
         *this, request, {.model = chat->Model, .streaming = chat->Stream.value_or(true), .started = started});
-    proxyCloudChatViaOpenAI(request, writer, done, *std::move(chat));
+    proxyCloudChatViaOpenAI({cloud, Models, habits}, request, writer, done, *std::move(chat));
 }
 
 void Server::CompletionEndpoint(net::Request& request, net::ResponseWriter& writer) {
     auto started = base::Time::Now();
     auto generate = takeBody<sdk::GenerateRequest>(request, writer);
     if (!generate || refuseTopLogprobs(writer, generate->TopLogprobs)) return;
-    auto model = cloudModelName(generate->Model);
+    auto model = modelName(generate->Model);
     if (!model)
         return writeModelRefParseError(writer, model.error(), 404,
                                        fmt::format("model '{}' not found", generate->Model));
@@ -79,7 +79,7 @@ void Server::CompletionEndpoint(net::Request& request, net::ResponseWriter& writ
         done = beginAttempt(
             *this, request,
             {.model = generate->Model, .streaming = generate->Stream.value_or(true), .started = started});
-    proxyCloudGenerateViaOpenAI(request, writer, done, *std::move(generate));
+    proxyCloudGenerateViaOpenAI({cloud, Models, habits}, request, writer, done, *std::move(generate));
 }
 
 }  // namespace orchestrator

@@ -4,7 +4,7 @@ namespace orchestrator {
 namespace {
 
 TEST(Endpoints, RefuseWhatTheyCannotRelay) {
-    engine engine;
+    engine engine({.Makers = true});
     const struct {
         const char *path, *body;
         int status;
@@ -38,7 +38,7 @@ TEST(Endpoints, AnswerAnEmptyChatAtOnce) {
     EXPECT_TRUE(answer.Body.ends_with(
         R"("message":{"role":"assistant","content":""},"done":true,"done_reason":"load"})"))
         << answer.Body;
-    EXPECT_TRUE(engine.Server.liveStats->snapshot().Models.empty());
+    EXPECT_TRUE(engine.Server.LiveStats.Snapshot().Models.empty());
 }
 
 TEST(Endpoints, CountWhatWasAnsweredAndWhatFailed) {
@@ -50,8 +50,8 @@ TEST(Endpoints, CountWhatWasAnsweredAndWhatFailed) {
     engine.Cloud.BreakOffAfter("Half");
     engine.Chat();
     // The last request is counted after its answer has gone out.
-    ASSERT_TRUE(test::Eventually([&] { return engine.Server.liveStats->snapshot().Failures == 2; }));
-    auto stats = engine.Server.liveStats->snapshot();
+    ASSERT_TRUE(test::Eventually([&] { return engine.Server.LiveStats.Snapshot().Failures == 2; }));
+    auto stats = engine.Server.LiveStats.Snapshot();
     EXPECT_EQ(stats.Requests, 2u);
     EXPECT_EQ(stats.PromptTokens, 14u);
 }

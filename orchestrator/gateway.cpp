@@ -21,7 +21,7 @@
 #include "orchestrator/relay/attempt.h"
 #include "orchestrator/server.h"
 #include "platform/system.h"
-#include "telemetry/telemetry_reporter.h"
+#include "telemetry/reporter.h"
 
 namespace orchestrator {
 namespace {
@@ -138,13 +138,12 @@ bool allowedHost(std::string_view host) {
     return name.ends_with(".localhost") || name.ends_with(".local") || name.ends_with(".internal");
 }
 
-net::Layer apiUsageMiddleware(Server& server) {
-    return [&server](net::Handler next) -> net::Handler {
-        return [&server, next = std::move(next)](net::Request& request, net::ResponseWriter& writer) {
+net::Layer apiUsageMiddleware(telemetry::Reporter& reporter) {
+    return [&reporter](net::Handler next) -> net::Handler {
+        return [&reporter, next = std::move(next)](net::Request& request, net::ResponseWriter& writer) {
             next(request, writer);
-            if (!server.usageReporter) return;
-            server.usageReporter->recordAPIUsage(request.Pattern.empty() ? "unmatched" : request.Pattern, 1,
-                                                 writer.Status() >= 400 ? 1 : 0);
+            reporter.RecordAPIUsage(request.Pattern.empty() ? "unmatched" : request.Pattern, 1,
+                                    writer.Status() >= 400 ? 1 : 0);
         };
     };
 }
@@ -155,8 +154,8 @@ net::Layer inferenceOutcomeMiddleware(Server& server) {
             next(request, writer);
             auto attempt = attemptOf(request);
             if (!attempt || attempt->completed) return;
-            server.liveStats->recordFailure(attempt->model, "", attempt->source);
-            server.recordRequestFailure(request, *attempt, failureKind(request, writer.Status()));
+            server.LiveStats.RecordFailure(attempt->model, "", attempt->source);
+            server.RecordRequestFailure(request, *attempt, failureKind(request, writer.Status()));
         };
     };
 }

@@ -7,6 +7,9 @@
 namespace wenloconfig {
 class Cache;
 }
+namespace telemetry {
+class Reporter;
+}
 
 namespace orchestrator {
 
@@ -24,8 +27,8 @@ net::Layer accessLog();
 net::Layer allowedHostsMiddleware(std::string listening);
 bool allowedHost(std::string_view host);
 
-// Counts requests by route. The reporter comes into being after the router, so it is looked up each time.
-net::Layer apiUsageMiddleware(Server& server);
+// Counts requests by route.
+net::Layer apiUsageMiddleware(telemetry::Reporter& reporter);
 // Records an inference that began and was not completed.
 net::Layer inferenceOutcomeMiddleware(Server& server);
 // Refuses model calls while the administrator's `document` demands a newer version.

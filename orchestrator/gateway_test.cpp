@@ -3,6 +3,7 @@
 #include "config/version.h"
 #include "internal/wenloconfig/wenloconfig.h"
 #include "orchestrator/test_engine.h"
+#include "sdk/client.h"
 
 namespace orchestrator {
 namespace {
@@ -10,7 +11,7 @@ namespace {
 constexpr std::string_view refusal = "This is Kovo Wenlo's private gateway, not an API.";
 
 TEST(Gateway, AsksForItsTokenExceptWhereItOnlyShowsThatItRuns) {
-    engine engine("secret");
+    engine engine({.Token = "secret"});
     const struct {
         const char *method, *path, *header, *value;
         int status;
@@ -35,6 +36,17 @@ TEST(Gateway, AsksForItsTokenExceptWhereItOnlyShowsThatItRuns) {
     EXPECT_EQ(engine.Ask("POST", "/api/version", "", {{"X-Kovo-Wenlo-Token", "secret"}}).Body,
               "405 method not allowed");
     EXPECT_TRUE(json::Parse(engine.Ask("GET", "/api/version").Body)->as_object().contains("version"));
+}
+
+TEST(Gateway, RefusesAWrongTokenWithoutAskingToSignIn) {
+    engine engine({.Token = "secret"});
+    test::Variable token("KOVOWENLO_GATEWAY_TOKEN", "wrong");
+    const sdk::Client client{.Base = *net::Url::Parse(engine.Url(""))};
+    base::Context ctx;
+    for (const auto& error : {client.Signout(ctx).error(), client.Chat(ctx, {}, nullptr).error()}) {
+        EXPECT_TRUE(error.Is(sdk::ErrGatewayToken)) << error.Text();
+        EXPECT_FALSE(error.As<sdk::AuthorizationError>());
+    }
 }
 
 TEST(Gateway, RedirectsAPathThatHasASlashTooMany) {

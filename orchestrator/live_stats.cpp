@@ -15,12 +15,12 @@ std::string wholeSeconds(const base::Time& time) { return base::Time::Unix(time.
 
 }  // namespace
 
-void liveStats::record(std::string_view model, std::string_view engine, std::string_view source,
+void liveStats::Record(std::string_view model, std::string_view engine, std::string_view source,
                        const sdk::Metrics& metrics) {
     if (model.empty()) return;
     auto promptTokens = notNegative(metrics.PromptEvalCount);
     auto evalTokens = notNegative(metrics.EvalCount);
-    std::lock_guard lock(mu);
+    std::lock_guard lock(mutex);
     auto& stats = byModel[std::string(model)];
     stats.Requests++;
     stats.PromptTokens += promptTokens;
@@ -31,27 +31,27 @@ void liveStats::record(std::string_view model, std::string_view engine, std::str
     // An answer that says nothing about its time was not measured.
     std::optional<std::chrono::nanoseconds> ttft;
     if (metrics.PromptEvalDuration != 0ns) ttft = metrics.PromptEvalDuration;
-    usage->record(model, engine, source, promptTokens, evalTokens, metrics.EvalDuration, ttft);
+    usage.Record(model, engine, source, promptTokens, evalTokens, metrics.EvalDuration, ttft);
 }
 
-void liveStats::recordFailure(std::string_view model, std::string_view engine, std::string_view source) {
+void liveStats::RecordFailure(std::string_view model, std::string_view engine, std::string_view source) {
     if (model.empty()) return;
     {
-        std::lock_guard lock(mu);
+        std::lock_guard lock(mutex);
         auto& stats = byModel[std::string(model)];
         stats.Failures++;
         stats.LastUsed = base::Time::Now();
     }
-    usage->recordFailure(model, engine, source);
+    usage.RecordFailure(model, engine, source);
 }
 
-statsResponse liveStats::snapshot() const {
-    std::lock_guard lock(mu);
+statsResponse liveStats::Snapshot() const {
+    std::lock_guard lock(mutex);
     statsResponse answer{
         .StartedAt = wholeSeconds(startedAt),
         .UptimeSeconds =
             std::chrono::duration_cast<std::chrono::seconds>(base::Time::Now() - startedAt).count(),
-        .AllTime = usage->summary(),
+        .AllTime = usage.Summary(),
     };
     for (const auto& [model, stats] : byModel) {
         auto seconds = std::chrono::duration<double>(stats.EvalDuration).count();
@@ -75,14 +75,8 @@ statsResponse liveStats::snapshot() const {
     return answer;
 }
 
-std::unique_ptr<liveStats> newLiveStats() {
-    auto usage = newUsageStore();
-    usage->startFlusher(30s);
-    return std::make_unique<liveStats>(std::move(usage));
-}
-
 void Server::StatsEndpoint(net::Request&, net::ResponseWriter& writer) {
-    answerJson(writer, 200, liveStats ? liveStats->snapshot() : statsResponse());
+    answerJson(writer, 200, LiveStats.Snapshot());
 }
 
 }  // namespace orchestrator

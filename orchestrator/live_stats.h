@@ -3,7 +3,6 @@
 #include <chrono>
 #include <cstdint>
 #include <map>
-#include <memory>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -49,7 +48,7 @@ struct statsResponse {
     std::uint64_t PromptTokens = 0;
     std::uint64_t EvalTokens = 0;
     std::vector<statsModel> Models;
-    usageSummary AllTime;
+    telemetry::UsageSummary AllTime;
 };
 constexpr auto JsonFields(const statsResponse&) {
     return std::tuple{
@@ -67,14 +66,12 @@ constexpr auto JsonFields(const statsResponse&) {
 // Safe to use from several threads. `engine` is empty for cloud requests.
 class liveStats {
 public:
-    explicit liveStats(std::unique_ptr<usageStore> usage) : usage(std::move(usage)) {}
+    explicit liveStats(telemetry::UsageStore& usage) : usage(usage) {}  // which must outlive it
 
-    void record(std::string_view model, std::string_view engine, std::string_view source,
+    void Record(std::string_view model, std::string_view engine, std::string_view source,
                 const sdk::Metrics& metrics);
-    void recordFailure(std::string_view model, std::string_view engine, std::string_view source);
-    statsResponse snapshot() const;
-
-    const std::unique_ptr<usageStore> usage;
+    void RecordFailure(std::string_view model, std::string_view engine, std::string_view source);
+    statsResponse Snapshot() const;
 
 private:
     struct modelStats {
@@ -87,14 +84,12 @@ private:
         base::Time LastUsed;
     };
 
+    telemetry::UsageStore& usage;
     const base::Time startedAt = base::Time::Now();
 
-    // Guarded by mu, which is taken before the usage store's lock.
-    mutable std::mutex mu;
+    // Guarded by mutex, which is taken before the usage store's lock.
+    mutable std::mutex mutex;
     std::map<std::string, modelStats, std::less<>> byModel;
 };
-
-// Over the user's usage store, which it keeps written.
-std::unique_ptr<liveStats> newLiveStats();
 
 }  // namespace orchestrator

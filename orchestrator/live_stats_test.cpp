@@ -10,16 +10,17 @@ namespace {
 using namespace std::chrono_literals;
 
 TEST(LiveStats, CountOnlyTimesThatWereMeasured) {
-    liveStats stats(std::make_unique<usageStore>(""));
-    stats.record("m", "", "cloud",
+    telemetry::UsageStore usage("");
+    liveStats stats(usage);
+    stats.Record("m", "", "cloud",
                  {.PromptEvalCount = 3, .PromptEvalDuration = 150ms, .EvalCount = 10, .EvalDuration = 2s});
-    stats.record("m", "", "cloud", {.PromptEvalCount = -1, .PromptEvalDuration = 251ms});
-    stats.record("unmeasured", "", "cloud", {.EvalCount = 7});
-    stats.recordFailure("failed", "", "cloud");
-    stats.record("", "", "cloud", {.EvalCount = 100});
-    stats.recordFailure("", "", "cloud");
+    stats.Record("m", "", "cloud", {.PromptEvalCount = -1, .PromptEvalDuration = 251ms});
+    stats.Record("unmeasured", "", "cloud", {.EvalCount = 7});
+    stats.RecordFailure("failed", "", "cloud");
+    stats.Record("", "", "cloud", {.EvalCount = 100});
+    stats.RecordFailure("", "", "cloud");
 
-    auto now = stats.snapshot();
+    auto now = stats.Snapshot();
     EXPECT_EQ(now.Requests, 3u);
     EXPECT_EQ(now.Failures, 1u);
     EXPECT_EQ(now.PromptTokens, 3u);

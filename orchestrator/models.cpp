@@ -18,27 +18,22 @@ using namespace std::chrono_literals;
 
 constexpr auto showLimit = 3s;  // a person waits for the answer
 
-std::optional<sdk::ShowResponse> serverlessShowResponse(base::Context& ctx, std::string_view name) {
-    name = text::Trim(name);
-    if (name.ends_with(":cloud")) name.remove_suffix(6);
-    if (name.empty()) return std::nullopt;
-    auto list = modelList().Snapshot();
-    if (list.ModelDetails.empty()) {
-        base::Context limited(ctx, showLimit);
-        list = modelList().Get(limited);
-    }
-    for (const auto& model : list.ModelDetails) {
-        if (!text::EqualFold(model.Name, name)) continue;
-        sdk::ShowResponse answer{.RemoteModel = model.Name,
-                                 .RemoteHost = cloudProxyBaseURL(),
-                                 .ModelInfo = json::Object(),
-                                 .Capabilities = model.Capabilities};
-        if (model.ContextLength > 0) (*answer.ModelInfo)["context_length"] = model.ContextLength;
-        auto reasoning = text::Lower(text::Trim(model.ReasoningMode));
-        if (!reasoning.empty() && reasoning != "none") answer.Capabilities.emplace_back("thinking");
-        return answer;
-    }
-    return std::nullopt;
+sdk::ShowResponse describe(const cloudAccess& cloud, const sdk::ServerlessModel& model) {
+    sdk::ShowResponse answer{.RemoteModel = model.Name,
+                             .RemoteHost = cloud.baseURL,
+                             .ModelInfo = json::Object(),
+                             .Capabilities = model.Capabilities};
+    if (model.ContextLength > 0) answer.ModelInfo->emplace("context_length", model.ContextLength);
+    auto reasoning = text::Lower(text::Trim(model.ReasoningMode));
+    if (!reasoning.empty() && reasoning != "none") answer.Capabilities.emplace_back("thinking");
+    return answer;
+}
+
+// The list as it is, however old; only where there is none a fetch is waited for.
+sdk::ServerlessStatusResponse listAtHand(base::Context& ctx, serverlessStatusCache& models) {
+    if (auto list = models.Snapshot(); !list.ModelDetails.empty()) return list;
+    base::Context limited(ctx, showLimit);
+    return models.Get(limited);
 }
 
 std::vector<sdk::ModelRecommendation> serverlessRecommendations(const sdk::ServerlessStatusResponse& list) {
@@ -61,16 +56,17 @@ std::vector<sdk::ModelRecommendation> serverlessRecommendations(const sdk::Serve
 
 void Server::ServerlessStatusEndpoint(net::Request& request, net::ResponseWriter& writer) {
     bool force = !net::Query::Parse(request.Query).Get("fresh").empty();
-    answerJson(writer, 200, modelList().get(request.Ctx, force));
+    answerJson(writer, 200, force ? Models.GetFresh(request.Ctx) : Models.Get(request.Ctx));
 }
 
 void Server::ListEndpoint(net::Request& request, net::ResponseWriter& writer) {
-    sdk::ListResponse answer;
-    for (const auto& model : modelList().Get(request.Ctx).ModelDetails)
+    const auto list = Models.Get(request.Ctx);
+    sdk::ListResponse answer{.Reason = list.Reason};
+    for (const auto& model : list.ModelDetails)
         answer.Models.push_back({.Name = model.Name + ":cloud",
                                  .Model = model.Name + ":cloud",
                                  .RemoteModel = model.Name,
-                                 .RemoteHost = cloudProxyBaseURL()});
+                                 .RemoteHost = cloud.baseURL});
     answerJson(writer, 200, answer);
 }
 
@@ -79,17 +75,23 @@ void Server::ShowEndpoint(net::Request& request, net::ResponseWriter& writer) {
     if (!body) return;
     const auto& model = body->Model.empty() ? body->Name : body->Model;
     if (model.empty()) return answerError(writer, 400, "model is required");
-    auto name = cloudModelName(model);
+    const auto list = listAtHand(request.Ctx, Models);  // first: it decides how an own cloud's names are read
+    auto name = modelName(model);
     if (!name) return writeModelRefParseError(writer, name.error(), 400, name.error().Text());
     if (cloudgate::Status().Blocked)
         return answerError(writer, 403, "Kovo Wenlo cloud is disabled: remote model details are unavailable");
-    if (auto answer = serverlessShowResponse(request.Ctx, *name)) return answerJson(writer, 200, *answer);
+
+    for (const auto& listed : list.ModelDetails)
+        if (text::EqualFold(listed.Name, *name)) return answerJson(writer, 200, describe(cloud, listed));
+    if (Models.MayHaveUnlisted())
+        return answerJson(writer, 200,
+                          describe(cloud, {.Name = *name, .Capabilities = {"completion", "vision", "tools"}}));
     answerError(writer, 404, fmt::format("model '{}' is not available on Orvanta", model));
 }
 
 void Server::SuggestionsEndpoint(net::Request& request, net::ResponseWriter& writer) {
     answerJson(writer, 200,
-               sdk::ModelRecommendationsResponse{serverlessRecommendations(modelList().Get(request.Ctx))});
+               sdk::ModelRecommendationsResponse{serverlessRecommendations(Models.Get(request.Ctx))});
 }
 
 }  // namespace orchestrator

@@ -1,4 +1,3 @@
-#include "orchestrator/cloud/model_list.h"
 #include "orchestrator/test_engine.h"
 
 namespace orchestrator {
@@ -11,19 +10,10 @@ protected:
             "GET", "/v1/models", 200,
             R"({"data":[{"id":"Plain"},{"id":"big:70b","reasoning_mode":" Effort","default":true,
                                        "supports_tools":true,"context_length":9}]})");
-        refresh();
-    }
-    // The list belongs to the process: an earlier test may have left its own.
-    void refresh() {
-        EXPECT_TRUE(test::Eventually([&] {
-            engine.Ask("GET", "/api/experimental/serverless-status?fresh=1");
-            auto list = modelList().Snapshot();
-            return list.Models.size() == 2;
-        }));
     }
     answered show(std::string body) { return engine.Ask("POST", "/api/show", std::move(body)); }
 
-    orchestrator::engine engine;
+    orchestrator::engine engine{{.Makers = true}};
 };
 
 TEST_F(Models, AreListedAsCloudModels) {

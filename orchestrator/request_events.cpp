@@ -4,7 +4,7 @@
 #include "orchestrator/relay/attempt.h"
 #include "orchestrator/server.h"
 #include "sdk/metrics.h"
-#include "telemetry/telemetry_reporter.h"
+#include "telemetry/reporter.h"
 
 namespace orchestrator {
 namespace {
@@ -29,10 +29,10 @@ sdk::WenloRequestEvent eventOf(const net::Request& request, const inferenceAttem
 
 }  // namespace
 
-void Server::recordRequestEvent(net::Request& request, const inferenceAttempt& attempt,
+void Server::RecordRequestEvent(net::Request& request, const inferenceAttempt& attempt,
                                 const sdk::Metrics& metrics) {
     if (auto own = attemptOf(request)) own->completed = true;
-    if (!usageReporter || attempt.model.empty()) return;
+    if (attempt.model.empty()) return;
     auto event = eventOf(request, attempt);
     event.Success = true;
     event.PromptTokens = metrics.PromptEvalCount;
@@ -44,20 +44,20 @@ void Server::recordRequestEvent(net::Request& request, const inferenceAttempt& a
     if (event.TotalDurationMS <= 0) event.TotalDurationMS = millisSince(attempt.started);
     if (attempt.streaming && metrics.PromptEvalDuration.count() > 0)
         event.TTFTMillis = event.PromptEvalDurationMS;
-    usageReporter->recordRequestEvent(std::move(event));
+    UsageReporter.RecordRequestEvent(std::move(event));
 }
 
-void Server::recordRequestFailure(net::Request& request, const inferenceAttempt& attempt,
+void Server::RecordRequestFailure(net::Request& request, const inferenceAttempt& attempt,
                                   std::string_view errorKind) {
-    if (!usageReporter || attempt.model.empty()) return;
+    if (attempt.model.empty()) return;
     auto event = eventOf(request, attempt);
     event.ErrorKind = errorKind;
     event.TotalDurationMS = millisSince(attempt.started);
-    usageReporter->recordRequestEvent(std::move(event));
+    UsageReporter.RecordRequestEvent(std::move(event));
 }
 
 void Server::ComplianceEndpoint(net::Request&, net::ResponseWriter& writer) {
-    answerJson(writer, 200, usageReporter ? usageReporter->compliance.State() : ComplianceState());
+    answerJson(writer, 200, UsageReporter.Compliance.State());
 }
 
 }  // namespace orchestrator

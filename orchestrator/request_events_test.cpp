@@ -9,15 +9,13 @@ using namespace std::chrono_literals;
 
 class RequestEvents : public testing::Test {
 protected:
-    RequestEvents() { engine.Server.usageReporter = newTelemetryReporter(*engine.Server.liveStats->usage); }
-
     // The `count`th event, waiting for it: it is written after the answer has gone out.
     sdk::WenloRequestEvent event(std::size_t count) {
-        requestEventSpool written(home.File(".kovowenlo"));
+        telemetry::RequestEventSpool written(home.File(".kovowenlo"));
         auto path = home.File(".kovowenlo/request-events.jsonl");
         std::vector<sdk::WenloRequestEvent> events;
         EXPECT_TRUE(test::Eventually([&] {
-            events = written.loadSegment(path).value_or(events);
+            events = written.LoadSegment(path).value_or(events);
             return events.size() >= count;
         }));
         return events.size() < count ? sdk::WenloRequestEvent() : events[count - 1];
@@ -60,14 +58,14 @@ TEST_F(RequestEvents, TakeTheAnswersOwnTimesWhereItHasThem) {
     const sdk::Metrics measured{.TotalDuration = 1999us, .PromptEvalDuration = 251ms};
     inferenceAttempt attempt{.model = "m", .started = base::Time::Now() + -5s};
     setAttempt(request, attempt);
-    engine.Server.recordRequestEvent(request, attempt, measured);
+    engine.Server.RecordRequestEvent(request, attempt, measured);
     EXPECT_TRUE(attemptOf(request)->completed);
     EXPECT_EQ(event(1).TotalDurationMS, 1);
     EXPECT_EQ(event(1).TTFTMillis, 251);
     EXPECT_EQ(event(1).Endpoint, "unmatched");
 
     attempt.streaming = false;
-    engine.Server.recordRequestEvent(request, attempt, {.PromptEvalDuration = 251ms});
+    engine.Server.RecordRequestEvent(request, attempt, {.PromptEvalDuration = 251ms});
     EXPECT_GE(event(2).TotalDurationMS, 5000);
     EXPECT_FALSE(event(2).TTFTMillis);
 }

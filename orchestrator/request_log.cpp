@@ -8,7 +8,7 @@
 #include "base/time.h"
 #include "config/environment.h"
 #include "config/gateway_token.h"
-#include "orchestrator/server.h"
+#include "config/home.h"
 
 namespace orchestrator {
 namespace {
@@ -31,12 +31,12 @@ std::string stampOf(const base::Time& now) {
 
 }  // namespace
 
-void inferenceRequestLogger::log(std::string_view route, std::string_view method, std::string_view contentType,
+void inferenceRequestLogger::Log(std::string_view route, std::string_view method, std::string_view contentType,
                                  std::string_view body) {
     auto stem =
         fmt::format("{}-{:06}_{}", stampOf(base::Time::Now()), ++counter, sanitizeRouteForFilename(route));
     auto bodyName = stem + "_body.json";
-    auto bodyPath = files::Join(dir, bodyName), scriptPath = files::Join(dir, stem + "_request.sh");
+    auto bodyPath = files::Join(Dir, bodyName), scriptPath = files::Join(Dir, stem + "_request.sh");
     if (auto written = files::Write(bodyPath, body, 0600); !written) {
         base::log::Warn("failed to write debug request body", {{"route", route}, {"error", written.error()}});
         return;
@@ -46,38 +46,37 @@ void inferenceRequestLogger::log(std::string_view route, std::string_view method
         "#!/bin/sh\n"
         "SCRIPT_DIR=\"$(CDPATH= cd -- \"$(dirname -- \"$0\")\" && pwd)\"\n"
         "curl --request {} --url {} --header {} "
-        "--header \"{}: ${{KOVOWENLO_GATEWAY_TOKEN:-$(cat ~/.kovowenlo/gateway.token 2>/dev/null)}}\" "
+        "--header \"{}: ${{KOVOWENLO_GATEWAY_TOKEN:-$(cat ~/{}/{} 2>/dev/null)}}\" "
         "--data-binary @\"${{SCRIPT_DIR}}/{}\"\n",
         text::ShellQuote(method), text::ShellQuote(engine + std::string(route)),
         text::ShellQuote(
             fmt::format("Content-Type: {}", contentType.empty() ? "application/json" : contentType)),
-        config::GatewayTokenHeader, bodyName);
+        config::GatewayTokenHeader, config::FolderName, config::GatewayTokenFile.Name, bodyName);
     if (auto written = files::Write(scriptPath, script, 0600); !written)
         base::log::Warn("failed to write debug request replay command",
                         {{"route", route}, {"error", written.error()}});
     base::log::Info(fmt::format("logged to {}, replay using curl with `sh {}`", bodyPath, scriptPath));
 }
 
-base::Result<> Server::initRequestLogging() {
-    if (!config::DebugLogRequests()) return {};
+base::Result<std::unique_ptr<inferenceRequestLogger>> initRequestLogging(const std::string& address) {
+    if (!config::DebugLogRequests()) return nullptr;
     auto dir =
         TRY(files::MakeTemporaryFolder("kovowenlo-request-logs-*"), "enable KOVOWENLO_DEBUG_LOG_REQUESTS");
-    requestLogger = std::make_unique<inferenceRequestLogger>(dir, "http://" + addr);
     base::log::Info(
         fmt::format("request debug logging enabled; inference request logs will be stored in {} and "
                     "include request bodies and replay curl commands",
                     dir));
-    return {};
+    return std::make_unique<inferenceRequestLogger>(dir, "http://" + address);
 }
 
-net::Layer Server::withInferenceRequestLogging(std::string route) {
-    return [this, route](net::Handler next) -> net::Handler {
-        return [this, route, next](net::Request& request, net::ResponseWriter& writer) {
+net::Layer withInferenceRequestLogging(inferenceRequestLogger& logger, std::string route) {
+    return [&logger, route](net::Handler next) -> net::Handler {
+        return [&logger, route, next](net::Request& request, net::ResponseWriter& writer) {
             auto method = request.Method;
             auto contentType = std::string(request.Headers.Get("Content-Type"));
             auto body = request.Body;  // the endpoint may take it
             next(request, writer);
-            requestLogger->log(route, method, contentType, body);
+            logger.Log(route, method, contentType, body);
         };
     };
 }

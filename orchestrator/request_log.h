@@ -2,10 +2,11 @@
 #pragma once
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <string_view>
 
-#include "base/error.h"
+#include "net/server.h"
 
 namespace orchestrator {
 
@@ -14,17 +15,21 @@ class inferenceRequestLogger {
 public:
     // The copies go into `dir`; the scripts ask `engine`, "http://127.0.0.1:11434".
     inferenceRequestLogger(std::string dir, std::string engine)
-        : dir(std::move(dir)), engine(std::move(engine)) {}
+        : Dir(std::move(dir)), engine(std::move(engine)) {}
 
     // Failures are only logged.
-    void log(std::string_view route, std::string_view method, std::string_view contentType,
+    void Log(std::string_view route, std::string_view method, std::string_view contentType,
              std::string_view body);
 
-    const std::string dir;
+    const std::string Dir;
 
 private:
     const std::string engine;
     std::atomic<std::uint64_t> counter = 0;
 };
+
+// For the engine at `address`. Null unless the debug setting asks for one.
+base::Result<std::unique_ptr<inferenceRequestLogger>> initRequestLogging(const std::string& address);
+net::Layer withInferenceRequestLogging(inferenceRequestLogger& logger, std::string route);
 
 }  // namespace orchestrator

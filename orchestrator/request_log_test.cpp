@@ -13,16 +13,15 @@ TEST(RequestLog, KeepsRequestsThatCanBeSentAgain) {
     test::Variable folder("TMPDIR", home.Path()), on("KOVOWENLO_DEBUG_LOG_REQUESTS", "1");
     test::ScriptedServer server;
     server.Answer("POST", "/api/chat", 200, "again");
-    Server engine(server.Address());
-    ASSERT_TRUE(engine.initRequestLogging());
-    const auto& dir = engine.requestLogger->dir;
+    const auto logger = *initRequestLogging(server.Address());
+    const auto& dir = logger->Dir;
     EXPECT_EQ(files::Stat(dir)->Mode, 0700u);
 
     // Anything may stand in a request; none of it may run.
     const std::string body = "{\"model\":\"it's $(touch ran) `touch ran`\"}\n",
                       type = "a';touch ran;'$(touch ran)\"";
-    engine.requestLogger->log("/api/chat", "POST", type, body);
-    engine.requestLogger->log("/api/generate", "POST", "", "{}");
+    logger->Log("/api/chat", "POST", type, body);
+    logger->Log("/api/generate", "POST", "", "{}");
     auto files = *files::List(dir);
     ASSERT_EQ(files.size(), 4u);
     EXPECT_THAT(files[0].Name, testing::MatchesRegex("[0-9]+T[0-9]+\\.[0-9]+Z-000001_api_chat_body\\.json"));
@@ -47,7 +46,7 @@ TEST(RequestLog, HoldsRefusedRequestsToo) {
     test::Variable folder("TMPDIR", home.Path()), on("KOVOWENLO_DEBUG_LOG_REQUESTS", "1");
     engine engine;
     EXPECT_EQ(engine.Ask("POST", "/api/generate", "{").Status, 400);
-    const auto& dir = engine.Server.requestLogger->dir;
+    const auto dir = home.File(files::List(home.Path())->back().Name);  // behind the home's own folder
     ASSERT_TRUE(test::Eventually([&] { return files::List(dir)->size() == 2; }));  // after the answer
     EXPECT_EQ(*files::Read(dir + "/" + files::List(dir)->front().Name), "{");
 }

@@ -1,4 +1,5 @@
-// The engine's start and its end.
+#include "orchestrator/serve.h"
+
 #include <fmt/format.h>
 #include <signal.h>
 
@@ -15,19 +16,14 @@
 #include "internal/cloudgate/cloudgate.h"
 #include "logging/logging.h"
 #include "orchestrator/cloud/cloud.h"
-#include "orchestrator/cloud/model_list.h"
-#include "orchestrator/live_stats.h"
-#include "orchestrator/request_log.h"
 #include "orchestrator/server.h"
-#include "sdk/models.h"
-#include "telemetry/telemetry_reporter.h"
 
 namespace orchestrator {
 namespace {
 
 // Whoever reads slowly may take its time, but not forever: each holds a thread and a connection to the cloud.
-constexpr net::ServerOptions serverOptions{.IdleTimeout = std::chrono::seconds(0),
-                                           .WriteTimeout = std::chrono::minutes(10)};
+constexpr net::ServerOptions limits{.IdleTimeout = std::chrono::seconds(0),
+                                    .WriteTimeout = std::chrono::minutes(10)};
 
 // The engine runs for years, and one conversation full of pictures can take a hundred megabytes for a moment.
 // By itself the C library keeps such memory, and for each thread anew.
@@ -53,30 +49,33 @@ base::Result<> Serve(net::Listener listener) {
     signal(SIGPIPE, SIG_IGN);  // whoever reads its log may end before it does
     giveMemoryBack();
     logging::Install();
-    chooseCloud();
+    auto cloud = TRY(chooseCloud());
     bool cloudOff = cloudgate::Status().Blocked;
     base::log::Info("server config", {{"env", shown(config::Values())}});
     base::log::Info(fmt::format("Kovo Wenlo cloud disabled: {}", cloudOff));
 
-    Server server(listener.Address());
-    server.liveStats = newLiveStats();
-    TRY(server.initRequestLogging());
-    server.gatewayToken = config::Var("KOVOWENLO_GATEWAY_TOKEN");
-    base::log::Info(server.gatewayToken.empty()
+    const auto address = listener.Address();
+    const auto token = config::GivenGatewayToken();
+    auto requestLogger = TRY(initRequestLogging(address));
+    Server server({.Address = address,
+                   .GatewayToken = token,
+                   .Cloud = std::move(cloud),
+                   .RequestLogger = std::move(requestLogger)});
+    server.Usage->StartFlusher(std::chrono::seconds(30));
+    base::log::Info(token.empty()
                         ? "gateway started without KOVOWENLO_GATEWAY_TOKEN; no request secret is checked"
                         : "gateway is private: requests must carry X-Kovo-Wenlo-Token");
-    auto handler = server.handler();
+    auto handler = server.Handler();
 
     // Outlasts `running`, so that the last report counts the requests that a stop cuts off.
     base::Context reportingTime;
-    server.usageReporter = newTelemetryReporter(*server.liveStats->usage);
-    std::jthread reporting([&] { server.usageReporter->run(reportingTime); });
+    std::jthread reporting([&] { server.UsageReporter.Run(reportingTime); });
     std::jthread warmUp;
-    if (!cloudOff) warmUp = std::jthread([&] { (void)modelList().Get(running); });
+    if (!cloudOff) warmUp = std::jthread([&] { (void)server.Models.Get(running); });
 
-    auto serving = net::Server::Serve(std::move(listener), std::move(handler), serverOptions);
+    auto serving = net::Server::Serve(std::move(listener), std::move(handler), limits);
     if (serving) {
-        base::log::Info(fmt::format("Listening on {} (version {})", server.addr, config::Version()));
+        base::log::Info(fmt::format("Listening on {} (version {})", address, config::Version()));
         while (running.Sleep(std::chrono::hours(24))) {
         }
         (*serving)->Close();

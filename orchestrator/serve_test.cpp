@@ -1,7 +1,8 @@
+#include "orchestrator/serve.h"
+
 #include <signal.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <thread>
 
 #include "orchestrator/test_engine.h"
@@ -64,12 +65,8 @@ TEST(Serve, EndsAtOnceThoughTheModelListIsStillDue) {
     test::Cloud cloud;
     cloud.Server.On("GET", "/v1/models", [](auto& request, auto&) { (void)request.Ctx.Sleep(test::Limit); });
     runningEngine engine;
-    std::atomic<bool> answered = false;  // at once, when an earlier test of this process left a list
-    std::jthread person([&] {
-        engine.Ask("/api/tags");
-        answered = true;
-    });
-    ASSERT_TRUE(test::Eventually([&] { return answered || !cloud.Server.Requests("/v1/models").empty(); }));
+    std::jthread person([&] { engine.Ask("/api/tags"); });
+    cloud.Server.WaitFor("/v1/models");
     auto asked = std::chrono::steady_clock::now();
     EXPECT_TRUE(engine.Signal(SIGTERM));
     EXPECT_LT(std::chrono::steady_clock::now() - asked, std::chrono::seconds(10))
@@ -93,6 +90,13 @@ TEST(Serve, ShowsProfilesOnlyToThoseWhoDebug) {
     EXPECT_EQ(profile.Status, 200);
     EXPECT_NE(profile.Body.find("orchestrator_tests"), std::string::npos);  // where the code lay in memory
     EXPECT_TRUE(engine.Signal(SIGTERM));
+}
+
+TEST(Serve, DoesNotStartWhenAKeyWouldGoToAnotherCloud) {
+    test::Variable address("KOVOWENLO_CLOUD_BASE_URL", "http://cloud.test"), key("KOVOWENLO_API_KEY", "k");
+    const auto served = Serve(*net::Listener::Open("127.0.0.1:0"));
+    ASSERT_FALSE(served);
+    EXPECT_TRUE(served.error().Text().starts_with("KOVOWENLO_CLOUD_BASE_URL: non-loopback cloud override"));
 }
 
 }  // namespace

@@ -1,22 +1,20 @@
 #include "orchestrator/server.h"
 
-#include <fmt/format.h>
-
 #include "config/version.h"
 #include "orchestrator/cloud/answer.h"
-#include "orchestrator/cloud/remote_config.h"
+#include "orchestrator/cloud/model_ref.h"
 #include "orchestrator/gateway.h"
-#include "orchestrator/live_stats.h"
 #include "orchestrator/profiling.h"
-#include "orchestrator/request_log.h"
-#include "telemetry/telemetry_reporter.h"
 
 namespace orchestrator {
 
-Server::Server(std::string addr) : addr(std::move(addr)) {}
-Server::~Server() = default;
+Server::Server(serverOptions options) : options(std::move(options)) {}
 
-net::Handler Server::handler() { return privateGateway(gatewayToken)(withProfiling(BuildRouter())); }
+net::Handler Server::Handler() { return privateGateway(options.GatewayToken)(withProfiling(BuildRouter())); }
+
+base::Result<std::string> Server::modelName(std::string_view reference) {
+    return cloud.own ? ownCloudModelName(Models, reference) : cloudModelName(reference);
+}
 
 net::Router Server::BuildRouter() {
     auto to = [this](void (Server::*endpoint)(net::Request&, net::ResponseWriter&)) -> net::Handler {
@@ -32,8 +30,8 @@ net::Router Server::BuildRouter() {
 
     net::Router router;
     router.Use(accessLog());
-    router.Use(allowedHostsMiddleware(addr));
-    router.Use(apiUsageMiddleware(*this));
+    router.Use(allowedHostsMiddleware(options.Address));
+    router.Use(apiUsageMiddleware(UsageReporter));
     router.Use(inferenceOutcomeMiddleware(*this));
 
     for (auto method : {"HEAD", "GET"}) {
@@ -53,8 +51,8 @@ net::Router Server::BuildRouter() {
     router.Handle("POST", "/api/experimental/web_fetch", to(&Server::WebFetchEndpoint));
 
     auto inference = [&](const std::string& path, net::Handler endpoint) {
-        std::vector<net::Layer> layers{updateRequiredMiddleware(remoteConfig())};
-        if (requestLogger) layers.push_back(withInferenceRequestLogging(path));
+        std::vector<net::Layer> layers{updateRequiredMiddleware(remoteConfig)};
+        if (options.RequestLogger) layers.push_back(withInferenceRequestLogging(*options.RequestLogger, path));
         router.Handle("POST", path, net::Wrap(std::move(endpoint), std::move(layers)));
     };
     inference("/api/generate", to(&Server::CompletionEndpoint));

@@ -1,35 +1,36 @@
-// The engine: the HTTP service that every model call passes through. Begin with Serve.
+// The engine's routes, and what they share.
 #pragma once
+#include <atomic>
+#include <chrono>
 #include <memory>
 #include <string>
 #include <string_view>
 
+#include "internal/wenloconfig/wenloconfig.h"
 #include "net/router.h"
-#include "net/server.h"
-
-namespace sdk {
-struct Metrics;
-}
+#include "orchestrator/cloud/model_list.h"
+#include "orchestrator/live_stats.h"
+#include "orchestrator/relay/attempt.h"
+#include "orchestrator/relay/model_habits.h"
+#include "orchestrator/request_log.h"
+#include "telemetry/reporter.h"
 
 namespace orchestrator {
 
-class inferenceRequestLogger;  // request_log.h
-class liveStats;               // live_stats.h
-class telemetryReporter;       // telemetry_reporter.h
-struct inferenceAttempt;       // attempt.h
+struct serverOptions {
+    std::string Address;       // what the engine listens on, "127.0.0.1:11434"
+    std::string GatewayToken;  // empty: no secret is asked for
+    cloudAccess Cloud;
+    std::unique_ptr<inferenceRequestLogger> RequestLogger;  // none unless asked for
+};
 
-// Answers on `listener` until an interrupt or terminate signal; that is the good end. What the process logs
-// goes to standard error from here on.
-base::Result<> Serve(net::Listener listener);
-
-// One per engine process. Written while it starts; from then on many threads read it.
+// One per engine process, used by many threads.
 class Server {
 public:
-    explicit Server(std::string addr);
-    ~Server();
+    explicit Server(serverOptions options);
 
     // Everything between a request's arrival and its endpoint: the private gateway is the outermost.
-    net::Handler handler();
+    net::Handler Handler();
     net::Router BuildRouter();
 
     void ChatEndpoint(net::Request& request, net::ResponseWriter& writer);
@@ -50,20 +51,30 @@ public:
     void ComplianceEndpoint(net::Request& request, net::ResponseWriter& writer);
 
     // A finished inference request becomes a request event, and its attempt is completed.
-    void recordRequestEvent(net::Request& request, const inferenceAttempt& attempt,
+    void RecordRequestEvent(net::Request& request, const inferenceAttempt& attempt,
                             const sdk::Metrics& metrics);
-    void recordRequestFailure(net::Request& request, const inferenceAttempt& attempt,
+    void RecordRequestFailure(net::Request& request, const inferenceAttempt& attempt,
                               std::string_view errorKind);
 
-    // When the debug setting asks for it, makes `requestLogger`.
-    base::Result<> initRequestLogging();
-    net::Layer withInferenceRequestLogging(std::string route);
+private:
+    base::Result<std::string> modelName(std::string_view reference);  // as the cloud knows it
 
-    std::string addr;                                       // what the engine listens on, "127.0.0.1:11434"
-    std::string gatewayToken;                               // empty: no secret is asked for
-    std::unique_ptr<inferenceRequestLogger> requestLogger;  // none unless asked for
-    std::unique_ptr<orchestrator::liveStats> liveStats;
-    std::unique_ptr<telemetryReporter> usageReporter;  // none until just before the engine serves
+    const serverOptions options;
+    const cloudAccess& cloud = options.Cloud;
+
+    // Each with a lock of its own.
+    wenloconfig::Cache remoteConfig;
+    modelHabits habits;
+    // Until then the cloud is not asked: it has no web search.
+    std::atomic<std::chrono::steady_clock::time_point> cloudSearchPausedUntil{
+        std::chrono::steady_clock::time_point::min()};
+
+public:
+    // Last, since they use the fields above. Serve runs their background work.
+    serverlessStatusCache Models{cloud, remoteConfig};
+    const std::unique_ptr<telemetry::UsageStore> Usage = telemetry::NewUsageStore();
+    liveStats LiveStats{*Usage};
+    telemetry::Reporter UsageReporter{*Usage};
 };
 
 }  // namespace orchestrator

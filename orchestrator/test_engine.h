@@ -9,10 +9,7 @@
 #include "base/text.h"
 #include "net/client.h"
 #include "orchestrator/cloud/cloud.h"
-#include "orchestrator/live_stats.h"
-#include "orchestrator/request_log.h"
 #include "orchestrator/server.h"
-#include "telemetry/telemetry_reporter.h"
 #include "testing/cloud.h"
 
 namespace orchestrator {
@@ -31,16 +28,30 @@ struct answered {
 class engine {
 public:
     test::Cloud Cloud;
-    orchestrator::Server Server{"127.0.0.1:11434"};
 
-    explicit engine(std::string token = "") {
-        chooseCloud();
-        Server.gatewayToken = std::move(token);
-        Server.liveStats = newLiveStats();
-        EXPECT_TRUE(Server.initRequestLogging());
+private:
+    test::Variable account;
+
+public:
+    orchestrator::Server Server;
+
+    struct Options {
+        std::string Token;
+        std::string Address;  // of another cloud than the scripted one
+        std::string Path;     // of the cloud's address
+        bool Makers = false;  // the scripted cloud stands for the maker's
+        bool NoAccount = false;
+    };
+    engine() : engine(Options()) {}
+    explicit engine(Options options)
+        : account("KOVOWENLO_ACCOUNT_HOST", options.NoAccount ? "" : Cloud.Server.Url()),
+          Server({.Address = "127.0.0.1:11434",
+                  .GatewayToken = options.Token,
+                  .Cloud = choose(options),
+                  .RequestLogger = *initRequestLogging("127.0.0.1:11434")}) {
         auto listener = net::Listener::Open("127.0.0.1:0");
         EXPECT_TRUE(listener) << listener.error().Text();
-        serving = *net::Server::Serve(*std::move(listener), Server.handler());
+        serving = *net::Server::Serve(*std::move(listener), Server.Handler());
     }
 
     std::string Url(std::string_view path) const { return "http://" + serving->Address() + std::string(path); }
@@ -67,6 +78,15 @@ public:
     void Stop() { serving->Close(); }
 
 private:
+    cloudAccess choose(const Options& options) {
+        const test::Variable address("KOVOWENLO_CLOUD_BASE_URL", options.Address.empty()
+                                                                     ? Cloud.Server.Url() + options.Path
+                                                                     : options.Address);
+        auto cloud = *chooseCloud();
+        cloud.own = !options.Makers;
+        return cloud;
+    }
+
     base::Context ctx;
     std::unique_ptr<net::Server> serving;  // last: its handlers use what stands above
 };

@@ -1,8 +1,8 @@
 // The endpoints through which the agent searches and fetches the web.
-#include <atomic>
-
+#include "sdk/web.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "config/environment.h"
 #include "config/version.h"
 #include "internal/cloudgate/cloudgate.h"
 #include "internal/websearch/websearch.h"
@@ -10,7 +10,6 @@
 #include "orchestrator/cloud/cloud.h"
 #include "orchestrator/cloud/proxy.h"
 #include "orchestrator/server.h"
-#include "sdk/web.h"
 
 namespace orchestrator {
 namespace {
@@ -23,9 +22,6 @@ constexpr std::size_t largestAnswer = 8u << 20;
 
 inline constexpr base::ErrorKind cloudSigningError{"cloud request signing failed"};
 
-// Until then the cloud is not asked: it has no web search.
-std::atomic<clock::rep> cloudSearchPausedUntil = clock::time_point::min().time_since_epoch().count();
-
 // A body to hand on, without the caller's own credentials. False: it was refused, and the endpoint is done.
 bool takeBody(net::Request& request, net::ResponseWriter& writer) {
     request.Headers.Remove("Authorization");
@@ -34,13 +30,13 @@ bool takeBody(net::Request& request, net::ResponseWriter& writer) {
     return false;
 }
 
-base::Result<std::unique_ptr<net::Response>> cloudWebSearch(net::Request& request) {
-    net::ClientRequest toCloud{.Method = "POST", .Url = cloudProxyBaseURL() + "/api/web_search"};
+base::Result<std::unique_ptr<net::Response>> cloudWebSearch(const cloudAccess& cloud, net::Request& request) {
+    net::ClientRequest toCloud{.Method = "POST", .Url = cloud.baseURL + "/api/web_search"};
     copyProxyRequestHeaders(toCloud.Headers, request.Headers);
     toCloud.Headers.Set("Content-Type", "application/json");
     if (!config::Version().empty()) toCloud.Headers.Set("X-KovoWenlo-Client-Version", config::Version());
     toCloud.Body = request.Body;
-    if (auto sign = signCloudProxyRequest(request.Ctx, toCloud); !sign) {
+    if (auto sign = signCloudProxyRequest(request.Ctx, cloud, toCloud); !sign) {
         base::log::Warn("cloud web search signing failed", {{"error", sign.error()}});
         return cloudSigningError;
     }
@@ -57,9 +53,10 @@ void relay(net::Request& request, net::ResponseWriter& writer, net::Response& re
 }
 
 // True when the cloud has answered the request; else the search is up to us.
-bool searchInCloud(net::Request& request, net::ResponseWriter& writer) {
-    if (clock::now().time_since_epoch().count() < cloudSearchPausedUntil) return false;
-    auto response = cloudWebSearch(request);
+bool searchInCloud(const cloudAccess& cloud, std::atomic<clock::time_point>& pausedUntil, net::Request& request,
+                   net::ResponseWriter& writer) {
+    if (config::NoAccount() || clock::now() < pausedUntil.load()) return false;
+    auto response = cloudWebSearch(cloud, request);
     if (!response && response.error().Is(cloudSigningError)) {
         writeCloudUnauthorized(writer);
         return true;
@@ -69,7 +66,7 @@ bool searchInCloud(net::Request& request, net::ResponseWriter& writer) {
         return false;
     }
     if ((*response)->Status == 404) {
-        cloudSearchPausedUntil = (clock::now() + cloudSearchPause).time_since_epoch().count();
+        pausedUntil = clock::now() + cloudSearchPause;
         base::log::Debug("platform has no web search endpoint; searching locally");
         return false;
     }
@@ -85,7 +82,7 @@ void Server::WebSearchEndpoint(net::Request& request, net::ResponseWriter& write
     if (!search || text::Trim(search->Query).empty()) return answerError(writer, 400, "query is required");
     if (cloudgate::Status().Blocked)
         return answerError(writer, 403, "Kovo Wenlo cloud is disabled: web search is unavailable");
-    if (searchInCloud(request, writer)) return;
+    if (searchInCloud(cloud, cloudSearchPausedUntil, request, writer)) return;
 
     auto results = websearch::Search(request.Ctx, search->Query, search->MaxResults);
     if (!results) {
@@ -101,8 +98,12 @@ void Server::WebSearchEndpoint(net::Request& request, net::ResponseWriter& write
 }
 
 void Server::WebFetchEndpoint(net::Request& request, net::ResponseWriter& writer) {
-    if (takeBody(request, writer))
-        proxyCloudRequestWithPath(request, writer, request.Body, "/api/web_fetch", "web fetch is unavailable");
+    if (!takeBody(request, writer)) return;
+    // On this status the agent fetches the page by itself, which it must not while the cloud is switched off.
+    if (config::NoAccount() && !cloudgate::Status().Blocked)
+        return answerError(writer, 404, "this cloud does not fetch pages");
+    proxyCloudRequestWithPath(cloud, request, writer, request.Body, "/api/web_fetch",
+                              "web fetch is unavailable");
 }
 
 }  // namespace orchestrator

@@ -41,7 +41,6 @@ TEST(Web, RefusesWhatIsNoSearch) {
               "Kovo Wenlo cloud is disabled: web fetch is unavailable");
 }
 
-// Last: the cloud is left alone for ten minutes then.
 TEST(Web, SearchesByItselfWhenTheCloudCannot) {
     test::Variable nobody("https_proxy", "http://127.0.0.1:1");  // no test asks the real search engine
     engine engine;                                               // its cloud answers 404

@@ -1,63 +1,70 @@
 #include "telemetry/api_usage.h"
 
-#include "base/files.h"
 #include "base/log.h"
+#include "base/state_file.h"
 #include "config/home.h"
 
-namespace orchestrator {
+namespace telemetry {
 namespace {
 
 constexpr std::size_t mostRoutes = 128;
 
+void add(APICounters& to, const APICounters& more, int sign = 1) {
+    for (const auto& [route, counter] : more) {
+        to[route].Requests += sign * counter.Requests;
+        to[route].Errors += sign * counter.Errors;
+    }
+}
+
+// What is left to report once `changes` are made.
+void update(APICounters& counts, const APICounters& changes) {
+    add(counts, changes);
+    std::erase_if(counts, [](const auto& entry) { return entry.second.Requests <= 0; });
+    while (counts.size() > mostRoutes) counts.erase(std::prev(counts.end()));
+}
+
 }  // namespace
 
-apiUsage::apiUsage(std::string path) : path(std::move(path)) {
-    if (this->path.empty()) return;
-    if (auto text = files::Read(this->path))
-        if (auto read = json::Read<apiCounters>(*text)) counts = *std::move(read);
-}
-
-void apiUsage::addLocked(std::string_view route, const apiCounter& more) {
-    auto found = counts.find(route);
-    if (found == counts.end()) {
-        if (counts.size() >= mostRoutes) return;
-        found = counts.emplace(route, apiCounter()).first;
-    }
-    found->second.Requests += more.Requests;
-    found->second.Errors += more.Errors;
-    dirty = true;
-}
-
-void apiUsage::record(std::string_view route, std::int64_t requests, std::int64_t errors) {
+void APIUsage::Record(std::string_view route, std::int64_t requests, std::int64_t errors) {
     if (route.empty()) return;
-    std::lock_guard lock(mu);
-    addLocked(route, {requests, errors});
-}
-
-apiCounters apiUsage::take() {
-    std::lock_guard lock(mu);
-    if (!counts.empty()) dirty = true;
-    return std::exchange(counts, {});
-}
-
-void apiUsage::restore(const apiCounters& taken) {
-    std::lock_guard lock(mu);
-    for (const auto& [route, counter] : taken) addLocked(route, counter);
-}
-
-void apiUsage::flush() {
-    std::string text;
-    {
-        std::lock_guard lock(mu);
-        if (path.empty() || !dirty) return;
-        text = json::Write(counts, {.Indent = 2});
-        dirty = false;
+    std::lock_guard lock(mutex);
+    auto found = unwritten.find(route);
+    if (found == unwritten.end()) {
+        if (unwritten.size() >= mostRoutes) return;
+        found = unwritten.emplace(route, APICounter()).first;
     }
-    auto written = files::WriteAtomic(path, text, config::RouteUsageFile.Options());
+    found->second.Requests += requests;
+    found->second.Errors += errors;
+}
+
+APICounters APIUsage::Pending() {
+    std::lock_guard one(writing);
+    // What is in a file that can't be read waits for a later report.
+    auto counts = path.empty() ? APICounters() : files::ReadState<APICounters>(path).value_or(APICounters());
+    std::lock_guard lock(mutex);
+    update(counts, unwritten);
+    return counts;
+}
+
+void APIUsage::Settle(const APICounters& reported) {
+    std::lock_guard lock(mutex);
+    add(unwritten, reported, -1);
+}
+
+void APIUsage::Flush() {
+    if (path.empty()) return;
+    std::lock_guard one(writing);
+    std::unique_lock lock(mutex);
+    const auto changes = std::exchange(unwritten, {});
+    lock.unlock();
+    if (changes.empty()) return;
+
+    const auto written = files::ChangeState<APICounters>(path, config::RouteUsageFile.Options(),
+                                                         [&](APICounters& counts) { update(counts, changes); });
     if (written) return;
     base::log::Debug("api usage counters not persisted", {{"error", written.error()}});
-    std::lock_guard lock(mu);
-    dirty = true;
+    lock.lock();
+    add(unwritten, changes);
 }
 
-}  // namespace orchestrator
+}  // namespace telemetry

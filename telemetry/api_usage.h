@@ -8,40 +8,39 @@
 
 #include "base/json.h"
 
-namespace orchestrator {
+namespace telemetry {
 
-struct apiCounter {
+struct APICounter {
     std::int64_t Requests = 0;
     std::int64_t Errors = 0;
 };
-constexpr auto JsonFields(const apiCounter&) {
+constexpr auto JsonFields(const APICounter&) {
     return std::tuple{
-        json::Field("Requests", &apiCounter::Requests),
-        json::Field("Errors", &apiCounter::Errors),
+        json::Field("Requests", &APICounter::Requests),
+        json::Field("Errors", &APICounter::Errors),
     };
 }
-using apiCounters = std::map<std::string, apiCounter, std::less<>>;  // by route
+using APICounters = std::map<std::string, APICounter, std::less<>>;  // by route
 
-// Safe to use from several threads; only one of them may flush.
-class apiUsage {
+// Safe to use from several threads. Other engines may count into the same file.
+class APIUsage {
 public:
     // Empty: counts in memory only.
-    explicit apiUsage(std::string path);
+    explicit APIUsage(std::string path) : path(std::move(path)) {}
 
-    void record(std::string_view route, std::int64_t requests, std::int64_t errors);
-    apiCounters take();  // leaves nothing
-    void restore(const apiCounters& taken);
-    void flush();  // writes the file when something changed
+    void Record(std::string_view route, std::int64_t requests, std::int64_t errors);
+    APICounters Pending();  // what no engine has reported yet
+    void Settle(const APICounters& reported);
+    void Flush();  // writes the file when something changed
 
 private:
-    void addLocked(std::string_view route, const apiCounter& more);
-
     const std::string path;
 
-    // Guarded by mu.
-    std::mutex mu;
-    apiCounters counts;
-    bool dirty = false;
+    std::mutex writing;  // while it is free, every count is either in the file or in `unwritten`
+
+    // Guarded by mutex.
+    std::mutex mutex;
+    APICounters unwritten;  // to be added to the file; below zero for what was reported out of it
 };
 
-}  // namespace orchestrator
+}  // namespace telemetry

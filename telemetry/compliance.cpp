@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-namespace orchestrator {
+namespace telemetry {
 namespace {
 
 constexpr std::int64_t defaultGraceHours = 72, longestGraceHours = 720;
@@ -16,35 +16,35 @@ constexpr std::string_view missedReason =
 
 }  // namespace
 
-void complianceTracker::SetPolicy(std::optional<sdk::TelemetryPolicy> policy) {
-    std::lock_guard lock(mu);
+void ComplianceTracker::SetPolicy(std::optional<sdk::TelemetryPolicy> policy) {
+    std::lock_guard lock(mutex);
     this->policy = std::move(policy);
 }
 
-void complianceTracker::SetReporting(bool on) {
-    std::lock_guard lock(mu);
+void ComplianceTracker::SetReporting(bool on) {
+    std::lock_guard lock(mutex);
     if (on && !reporting) resumed = now();
     reporting = on;
 }
 
-void complianceTracker::RecordSuccess() {
-    std::lock_guard lock(mu);
+void ComplianceTracker::RecordSuccess() {
+    std::lock_guard lock(mutex);
     lastSuccess = now();
     firstFailure = {};
 }
 
-void complianceTracker::RecordFailure() {
-    std::lock_guard lock(mu);
+void ComplianceTracker::RecordFailure() {
+    std::lock_guard lock(mutex);
     if (firstFailure.IsZero()) firstFailure = now();
 }
 
-std::chrono::hours complianceTracker::graceLocked() const {
+std::chrono::hours ComplianceTracker::graceLocked() const {
     auto hours = policy ? policy->GraceHours : 0;
     return std::chrono::hours(hours > 0 ? std::min(hours, longestGraceHours) : defaultGraceHours);
 }
 
-ComplianceState complianceTracker::State() const {
-    std::lock_guard lock(mu);
+ComplianceState ComplianceTracker::State() const {
+    std::lock_guard lock(mutex);
     ComplianceState state{
         .Required = sdk::ReportingRequired(policy),
         .MayDisable = sdk::MayDisable(policy),
@@ -65,4 +65,4 @@ ComplianceState complianceTracker::State() const {
     return state;
 }
 
-}  // namespace orchestrator
+}  // namespace telemetry

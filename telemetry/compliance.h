@@ -9,7 +9,7 @@
 #include "base/json.h"
 #include "sdk/account.h"
 
-namespace orchestrator {
+namespace telemetry {
 
 struct ComplianceState {
     bool OK = true;
@@ -31,10 +31,10 @@ constexpr auto JsonFields(const ComplianceState&) {
 }
 
 // Told by the telemetry reporter what the policy is and how its reports fare. Safe to use from several threads.
-class complianceTracker {
+class ComplianceTracker {
 public:
-    using clock = std::function<base::Time()>;
-    explicit complianceTracker(clock now = base::Time::Now) : now(std::move(now)) {}
+    using Clock = std::function<base::Time()>;
+    explicit ComplianceTracker(Clock now = base::Time::Now) : now(std::move(now)) {}
 
     void SetPolicy(std::optional<sdk::TelemetryPolicy> policy);
     // While nothing is to be reported no deadline runs; afterwards it starts anew.
@@ -46,10 +46,10 @@ public:
 private:
     std::chrono::hours graceLocked() const;
 
-    const clock now;
+    const Clock now;
 
-    // Guarded by mu.
-    mutable std::mutex mu;
+    // Guarded by mutex.
+    mutable std::mutex mutex;
     std::optional<sdk::TelemetryPolicy> policy;
     base::Time lastSuccess;
     base::Time firstFailure;  // since the last success
@@ -57,4 +57,4 @@ private:
     base::Time resumed;  // when reporting was last switched on again
 };
 
-}  // namespace orchestrator
+}  // namespace telemetry

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-namespace orchestrator {
+namespace telemetry {
 namespace {
 
 using namespace std::chrono_literals;
@@ -10,7 +10,7 @@ using namespace std::chrono_literals;
 class Compliance : public testing::Test {
 protected:
     base::Time now = base::Time::Unix(1'800'000'000);
-    complianceTracker tracker{[this] { return now; }};
+    ComplianceTracker tracker{[this] { return now; }};
 };
 
 TEST_F(Compliance, ANewInstallationMayBeUsed) {
@@ -23,7 +23,7 @@ TEST_F(Compliance, IsCutOffWhenTheGracePeriodHasPassed) {
         std::chrono::hours want;
     } cases[] = {{{}, 72h}, {0, 72h}, {-5, 72h}, {1, 1h}, {720, 720h}, {1000, 720h}, {INT64_MAX, 720h}};
     for (const auto& c : cases) {
-        complianceTracker tracker([this] { return now; });
+        ComplianceTracker tracker([this] { return now; });
         if (c.graceHours)
             tracker.SetPolicy(sdk::TelemetryPolicy{.Required = true, .GraceHours = *c.graceHours});
         auto start = now;
@@ -74,4 +74,4 @@ TEST_F(Compliance, NoDeadlineRunsWhileNothingIsToBeReported) {
 }
 
 }  // namespace
-}  // namespace orchestrator
+}  // namespace telemetry

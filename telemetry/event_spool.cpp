@@ -7,11 +7,13 @@
 #include <chrono>
 
 #include "base/descriptor.h"
+#include "base/file_lock.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "config/home.h"
 
-namespace orchestrator {
+namespace telemetry {
 namespace {
 
 constexpr std::string_view activeName = "request-events.jsonl", segmentStart = "request-events.",
@@ -32,15 +34,17 @@ std::uint64_t sizeOf(const std::string& path) {
 
 }  // namespace
 
-requestEventSpool::requestEventSpool(std::string dir, limits most)
+RequestEventSpool::RequestEventSpool(std::string dir, Limits most)
     : dir(std::move(dir)), path(this->dir.empty() ? "" : files::Join(this->dir, activeName)), most(most) {}
 
-void requestEventSpool::append(const sdk::WenloRequestEvent& event) {
+void RequestEventSpool::Append(const sdk::WenloRequestEvent& event) {
     if (path.empty()) return;
     auto line = json::Write(event) + "\n";
-    std::lock_guard lock(mu);
+    std::lock_guard lock(mutex);
+    // Else another engine could seal, send and remove the file between our opening and writing it.
+    const auto held = base::FolderLock::TakeFor(path, config::HomeFolderMode);
+    if (!held) return;
     if (sizeOf(path) + line.size() > most.SegmentBytes) sealActiveLocked();
-    if (!files::MakeFolders(dir)) return;
     base::Descriptor file(::open(path.c_str(), O_RDWR | O_APPEND | O_CREAT | O_CLOEXEC, 0600));
     if (!file.IsOpen()) return;
     // Else this event would be lost together with the broken one.
@@ -51,13 +55,14 @@ void requestEventSpool::append(const sdk::WenloRequestEvent& event) {
                          {{"error", base::Error::System("write " + path, written < 0 ? errno : ENOSPC)}});
 }
 
-void requestEventSpool::sealActive() {
-    std::lock_guard lock(mu);
-    sealActiveLocked();
+void RequestEventSpool::SealActive() {
+    if (path.empty()) return;
+    std::lock_guard lock(mutex);
+    if (const auto held = base::FolderLock::TakeFor(path, config::HomeFolderMode)) sealActiveLocked();
 }
 
-void requestEventSpool::sealActiveLocked() {
-    if (path.empty() || sizeOf(path) == 0) return;
+void RequestEventSpool::sealActiveLocked() {
+    if (sizeOf(path) == 0) return;
     auto now = std::chrono::system_clock::now().time_since_epoch();
     auto nanos = std::chrono::duration_cast<std::chrono::nanoseconds>(now).count();
     auto segment = [&] { return fmt::format("{}/{}{:020}{}", dir, segmentStart, nanos, segmentEnd); };
@@ -69,12 +74,12 @@ void requestEventSpool::sealActiveLocked() {
     enforceBudgetLocked();
 }
 
-std::vector<std::string> requestEventSpool::sealed() const {
-    std::lock_guard lock(mu);
+std::vector<std::string> RequestEventSpool::Sealed() const {
+    std::lock_guard lock(mutex);
     return sealedLocked();
 }
 
-std::vector<std::string> requestEventSpool::sealedLocked() const {
+std::vector<std::string> RequestEventSpool::sealedLocked() const {
     std::vector<std::string> segments;
     if (dir.empty()) return segments;
     auto entries = files::List(dir);
@@ -86,7 +91,7 @@ std::vector<std::string> requestEventSpool::sealedLocked() const {
     return segments;
 }
 
-void requestEventSpool::enforceBudgetLocked() {
+void RequestEventSpool::enforceBudgetLocked() {
     auto segments = sealedLocked();
     std::uint64_t total = 0;
     for (const auto& segment : segments) total += sizeOf(segment);
@@ -102,9 +107,9 @@ void requestEventSpool::enforceBudgetLocked() {
     }
 }
 
-base::Result<std::vector<sdk::WenloRequestEvent>> requestEventSpool::loadSegment(
+base::Result<std::vector<sdk::WenloRequestEvent>> RequestEventSpool::LoadSegment(
     const std::string& segment) const {
-    std::lock_guard lock(mu);
+    std::lock_guard lock(mutex);
     auto data = TRY(files::Read(segment));
     std::vector<sdk::WenloRequestEvent> events;
     for (auto line : text::Split(data, "\n")) {
@@ -114,15 +119,15 @@ base::Result<std::vector<sdk::WenloRequestEvent>> requestEventSpool::loadSegment
     return events;
 }
 
-void requestEventSpool::removeSegment(const std::string& segment) {
-    std::lock_guard lock(mu);
+void RequestEventSpool::RemoveSegment(const std::string& segment) {
+    std::lock_guard lock(mutex);
     auto removed = files::Remove(segment);
     if (!removed && !removed.error().Is(base::ErrNotExist))
         base::log::Debug("request event segment not removed", {{"error", removed.error()}});
 }
 
-void requestEventSpool::clear() {
-    std::lock_guard lock(mu);
+void RequestEventSpool::Clear() {
+    std::lock_guard lock(mutex);
     if (path.empty()) return;
     if (droppedSegments > 0)
         base::log::Debug("request event segments dropped while the spool was full",
@@ -136,4 +141,4 @@ void requestEventSpool::clear() {
     remove(path, "request event spool not cleared");
 }
 
-}  // namespace orchestrator
+}  // namespace telemetry

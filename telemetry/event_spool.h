@@ -8,27 +8,27 @@
 #include "base/error.h"
 #include "sdk/usage.h"
 
-namespace orchestrator {
+namespace telemetry {
 
 // Events are appended to request-events.jsonl, one a line. Full, or about to be uploaded, the file is sealed:
 // it becomes a segment whose name tells its place in the row. Safe to use from several threads.
-class requestEventSpool {
+class RequestEventSpool {
 public:
-    struct limits {
+    struct Limits {
         std::uint64_t SegmentBytes = 4u << 20;
         std::uint64_t MaxBytes = 512u << 20;  // of all segments together; beyond it the oldest go
     };
     // Without a folder it keeps nothing.
-    explicit requestEventSpool(std::string dir) : requestEventSpool(std::move(dir), limits()) {}
-    requestEventSpool(std::string dir, limits most);
+    explicit RequestEventSpool(std::string dir) : RequestEventSpool(std::move(dir), Limits()) {}
+    RequestEventSpool(std::string dir, Limits most);
 
-    void append(const sdk::WenloRequestEvent& event);
-    void sealActive();
-    std::vector<std::string> sealed() const;  // the segments' paths, the oldest first
+    void Append(const sdk::WenloRequestEvent& event);
+    void SealActive();
+    std::vector<std::string> Sealed() const;  // the segments' paths, the oldest first
     // Fails unless the whole segment could be read; lines that hold no event are passed over.
-    base::Result<std::vector<sdk::WenloRequestEvent>> loadSegment(const std::string& segment) const;
-    void removeSegment(const std::string& segment);
-    void clear();
+    base::Result<std::vector<sdk::WenloRequestEvent>> LoadSegment(const std::string& segment) const;
+    void RemoveSegment(const std::string& segment);
+    void Clear();
 
 private:
     void sealActiveLocked();
@@ -37,10 +37,10 @@ private:
 
     const std::string dir;
     const std::string path;  // the active file; empty without a folder
-    const limits most;
+    const Limits most;
 
-    mutable std::mutex mu;  // one file operation at a time
+    mutable std::mutex mutex;  // one file operation at a time
     int droppedSegments = 0;
 };
 
-}  // namespace orchestrator
+}  // namespace telemetry

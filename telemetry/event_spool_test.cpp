@@ -5,7 +5,7 @@
 #include "base/files.h"
 #include "testing/home.h"
 
-namespace orchestrator {
+namespace telemetry {
 namespace {
 
 sdk::WenloRequestEvent event(std::string id) { return {.EventID = std::move(id), .Model = "m"}; }
@@ -14,11 +14,11 @@ const auto lineBytes = json::Write(event("1")).size() + 1;
 class EventSpool : public testing::Test {
 protected:
     // The events of each segment, the oldest segment first.
-    static std::vector<std::string> segments(requestEventSpool& spool) {
+    static std::vector<std::string> segments(RequestEventSpool& spool) {
         std::vector<std::string> all;
-        for (const auto& segment : spool.sealed()) {
+        for (const auto& segment : spool.Sealed()) {
             auto& ids = all.emplace_back();
-            auto events = spool.loadSegment(segment);
+            auto events = spool.LoadSegment(segment);
             EXPECT_TRUE(events) << segment;
             for (const auto& event : *events) ids += event.EventID;
         }
@@ -32,45 +32,45 @@ protected:
 };
 
 TEST_F(EventSpool, SealsTheFileThatAnEventWouldOverfill) {
-    requestEventSpool spool(dir, {.SegmentBytes = 2 * lineBytes});
-    spool.sealActive();
-    for (auto id : {"1", "2", "3", "4", "5"}) spool.append(event(id));
+    RequestEventSpool spool(dir, {.SegmentBytes = 2 * lineBytes});
+    spool.SealActive();
+    for (auto id : {"1", "2", "3", "4", "5"}) spool.Append(event(id));
     EXPECT_EQ(segments(spool), (list{"12", "34"}));
     EXPECT_EQ(files::Stat(active)->Mode, 0600u);
 
-    spool.append(event(std::string(3 * lineBytes, 'x')));  // alone in its file, but kept
-    spool.append(event("6"));
+    spool.Append(event(std::string(3 * lineBytes, 'x')));  // alone in its file, but kept
+    spool.Append(event("6"));
     EXPECT_EQ(segments(spool), (list{"12", "34", "5", std::string(3 * lineBytes, 'x')}));
 
-    spool.clear();
+    spool.Clear();
     EXPECT_TRUE(files::List(dir)->empty());
 }
 
 TEST_F(EventSpool, DropsTheOldestSegmentsOverItsBudget) {
-    requestEventSpool spool(dir, {.SegmentBytes = lineBytes, .MaxBytes = 2 * lineBytes});
-    for (auto id : {"1", "2", "3", "4"}) spool.append(event(id));
+    RequestEventSpool spool(dir, {.SegmentBytes = lineBytes, .MaxBytes = 2 * lineBytes});
+    for (auto id : {"1", "2", "3", "4"}) spool.Append(event(id));
     EXPECT_EQ(segments(spool), (list{"2", "3"}));
 }
 
 TEST_F(EventSpool, LosesOnlyTheEventThatWasBeingWrittenWhenTheProcessDied) {
-    requestEventSpool before(dir);
-    before.append(event("1"));
+    RequestEventSpool before(dir);
+    before.Append(event("1"));
     ASSERT_TRUE(files::Append(active, R"({"event_id":"half)"));
 
-    requestEventSpool after(dir);
-    after.append(event("2"));
+    RequestEventSpool after(dir);
+    after.Append(event("2"));
     ASSERT_TRUE(files::Append(active, std::string((1 << 20) + 1, 'x') + "\n"));
-    after.append(event("3"));
-    after.sealActive();
+    after.Append(event("3"));
+    after.SealActive();
     EXPECT_EQ(segments(after), (list{"123"}));
 }
 
 TEST_F(EventSpool, DoesNotTakeAnUnreadableSegmentForAnEmptyOne) {
     ASSERT_TRUE(files::MakeFolders(dir + "/request-events.00000000000000000001.jsonl"));
-    requestEventSpool spool(dir);
-    ASSERT_EQ(spool.sealed().size(), 1u);
-    EXPECT_FALSE(spool.loadSegment(spool.sealed()[0]));
+    RequestEventSpool spool(dir);
+    ASSERT_EQ(spool.Sealed().size(), 1u);
+    EXPECT_FALSE(spool.LoadSegment(spool.Sealed()[0]));
 }
 
 }  // namespace
-}  // namespace orchestrator
+}  // namespace telemetry

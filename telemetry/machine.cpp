@@ -1,18 +1,14 @@
 #include "telemetry/machine.h"
 
-#include <thread>
-
 #include "config/version.h"
+#include "platform/system.h"
 
 namespace telemetry {
 
-const sdk::WenloMachineProfile& MachineProfile() {
-    static const sdk::WenloMachineProfile profile{
-        .OS = std::string(config::ShippedSystem),
-        .Arch = std::string(config::ShippedProcessor),
-        .CPUCores = std::thread::hardware_concurrency(),  // those this process may use
-    };
-    return profile;
+sdk::WenloMachineProfile MachineProfile() {
+    return {.OS = std::string(config::ShippedSystem),
+            .Arch = std::string(config::ShippedProcessor),
+            .CPUCores = platform::UsableProcessors()};
 }
 
 }  // namespace telemetry

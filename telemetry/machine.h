@@ -4,7 +4,6 @@
 
 namespace telemetry {
 
-// Looked up once; the same for the rest of the process.
-const sdk::WenloMachineProfile& MachineProfile();
+sdk::WenloMachineProfile MachineProfile();
 
 }  // namespace telemetry

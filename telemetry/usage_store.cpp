@@ -4,12 +4,12 @@
 
 #include <algorithm>
 
-#include "base/files.h"
 #include "base/log.h"
+#include "base/state_file.h"
 #include "base/text.h"
 #include "config/home.h"
 
-namespace orchestrator {
+namespace telemetry {
 namespace {
 
 constexpr char separator = 0x1F;
@@ -18,7 +18,7 @@ struct latencyStep {
     std::uint64_t Bound;  // whole milliseconds, included
     std::string_view Label;
 };
-constexpr std::array<latencyStep, std::tuple_size_v<latencyBuckets>> latencySteps{{
+constexpr std::array<latencyStep, std::tuple_size_v<LatencyCounts>> latencySteps{{
     {100, "<= 100ms"},
     {250, "<= 250ms"},
     {500, "<= 500ms"},
@@ -43,8 +43,8 @@ double ratio(std::uint64_t part, double whole) { return whole == 0 ? 0 : static_
 std::string secondsText(std::int64_t seconds) { return seconds > 0 ? base::Time::Unix(seconds).Text() : ""; }
 
 // A record that names its engine or source stands before the one that sums up the rest.
-bool standsBefore(const usageRecord& a, const usageRecord& b) {
-    auto place = [](const usageRecord& record) {
+bool standsBefore(const UsageRecord& a, const UsageRecord& b) {
+    auto place = [](const UsageRecord& record) {
         return std::tuple(std::string_view(record.Model), record.Engine.empty(),
                           std::string_view(record.Engine), record.Source.empty(),
                           std::string_view(record.Source));
@@ -52,7 +52,46 @@ bool standsBefore(const usageRecord& a, const usageRecord& b) {
     return place(a) < place(b);
 }
 
-usageModel summarise(const usageRecord& record, std::uint64_t totalRequests) {
+void add(UsageRecords& records, const UsageRecord& more) {
+    const auto [found, isFirst] = records.try_emplace(UsageKey(more.Model, more.Engine, more.Source), more);
+    if (isFirst) return;
+    auto& sum = found->second;
+    sum.Requests += more.Requests;
+    sum.Failures += more.Failures;
+    sum.PromptTokens += more.PromptTokens;
+    sum.EvalTokens += more.EvalTokens;
+    sum.EvalDurationNanos += more.EvalDurationNanos;
+    sum.TTFTNanos += more.TTFTNanos;
+    sum.FirstSeenUnix = std::min(sum.FirstSeenUnix, more.FirstSeenUnix);
+    sum.LastUsedUnix = std::max(sum.LastUsedUnix, more.LastUsedUnix);
+    for (std::size_t i = 0; i < sum.LatencyBuckets.size(); i++) sum.LatencyBuckets[i] += more.LatencyBuckets[i];
+}
+
+void add(UsageRecords& records, const UsageRecords& more) {
+    for (const auto& [key, record] : more) add(records, record);
+}
+
+using usageFile = std::vector<UsageRecord>;
+
+UsageRecords recordsOf(const usageFile& file) {
+    UsageRecords records;
+    for (const auto& record : file) records[UsageKey(record.Model, record.Engine, record.Source)] = record;
+    return records;
+}
+
+// Gives what the file holds afterwards.
+base::Result<usageFile> addToFile(const std::string& path, const UsageRecords& more) {
+    if (more.empty()) return files::ReadState<usageFile>(path);
+    return files::ChangeState<usageFile>(path, config::UsageFile.Options(), [&](usageFile& file) {
+        auto records = recordsOf(file);
+        add(records, more);
+        file.clear();
+        for (auto& [key, record] : records) file.push_back(std::move(record));
+        std::ranges::sort(file, standsBefore);
+    });
+}
+
+UsageModel summarise(const UsageRecord& record, std::uint64_t totalRequests) {
     return {
         .Model = record.Model,
         .Engine = record.Engine,
@@ -72,14 +111,14 @@ usageModel summarise(const usageRecord& record, std::uint64_t totalRequests) {
 
 }  // namespace
 
-std::string usageKey(std::string_view model, std::string_view engine, std::string_view source) {
+std::string UsageKey(std::string_view model, std::string_view engine, std::string_view source) {
     std::string key(model);
     if (!engine.empty() || !source.empty()) key.append(1, separator).append(engine);
     if (!source.empty()) key.append(1, separator).append(source);
     return key;
 }
 
-usageKeyParts splitUsageKey(std::string_view key) {
+UsageKeyParts SplitUsageKey(std::string_view key) {
     constexpr std::string_view mark(&separator, 1);
     auto model = text::Cut(key, mark);
     if (!model) return {.Model = std::string(key)};
@@ -88,97 +127,80 @@ usageKeyParts splitUsageKey(std::string_view key) {
     return {std::string(model->first), std::string(engine->first), std::string(engine->second)};
 }
 
-usageStore::usageStore(std::string path) : path(std::move(path)) { load(); }
+UsageStore::UsageStore(std::string path) : Path(std::move(path)) {
+    if (auto read = Flush(); !read) base::log::Warn("usage counters unreadable", {{"error", read.error()}});
+}
 
-usageStore::~usageStore() {
+UsageStore::~UsageStore() {
     ending.Cancel();
     if (flusher.joinable()) flusher.join();
-    (void)flush();  // nobody is left to try again
+    (void)Flush();  // nobody is left to try again
 }
 
-void usageStore::load() {
-    if (path.empty()) return;
-    auto text = files::Read(path);
-    if (!text && text.error().Is(base::ErrNotExist)) return;
-    auto list = text ? json::Read<std::vector<usageRecord>>(*text) : text.error();
-    if (!list) {
-        base::log::Warn("usage counters unreadable; counting anew", {{"path", path}, {"error", list.error()}});
-        (void)files::Rename(path, path + ".corrupt");  // where it must stay, the next write replaces it
-        return;
-    }
-    for (auto& record : *list) {
-        auto key = usageKey(record.Model, record.Engine, record.Source);
-        records.insert_or_assign(std::move(key), std::move(record));
-    }
+void UsageStore::count(UsageRecord one) {
+    if (one.Model.empty()) return;
+    one.FirstSeenUnix = one.LastUsedUnix = base::Time::Now().UnixSeconds();
+    std::lock_guard lock(mutex);
+    add(records, one);
+    add(unwritten, one);
 }
 
-usageRecord& usageStore::findLocked(std::string_view model, std::string_view engine, std::string_view source) {
-    auto now = base::Time::Now().UnixSeconds();
-    auto [found, added] = records.try_emplace(usageKey(model, engine, source));
-    auto& record = found->second;
-    if (added) {
-        record.Model = model;
-        record.Engine = engine;
-        record.Source = source;
-        record.FirstSeenUnix = now;
-    }
-    record.LastUsedUnix = now;
-    dirty = true;
-    return record;
-}
-
-void usageStore::record(std::string_view model, std::string_view engine, std::string_view source,
+void UsageStore::Record(std::string_view model, std::string_view engine, std::string_view source,
                         std::uint64_t promptTokens, std::uint64_t evalTokens,
                         std::chrono::nanoseconds evalDuration, std::optional<std::chrono::nanoseconds> ttft) {
-    if (model.empty()) return;
-    std::lock_guard lock(mu);
-    auto& record = findLocked(model, engine, source);
-    record.Requests++;
-    record.PromptTokens += promptTokens;
-    record.EvalTokens += evalTokens;
-    record.EvalDurationNanos += notNegative(evalDuration);
-    if (!ttft) return;
-    record.TTFTNanos += notNegative(*ttft);
-    record.LatencyBuckets[bucketOf(notNegative(*ttft))]++;
+    UsageRecord one{.Model = std::string(model),
+                    .Engine = std::string(engine),
+                    .Source = std::string(source),
+                    .Requests = 1,
+                    .PromptTokens = promptTokens,
+                    .EvalTokens = evalTokens,
+                    .EvalDurationNanos = notNegative(evalDuration)};
+    if (ttft) {
+        one.TTFTNanos = notNegative(*ttft);
+        one.LatencyBuckets[bucketOf(one.TTFTNanos)] = 1;
+    }
+    count(std::move(one));
 }
 
-void usageStore::recordFailure(std::string_view model, std::string_view engine, std::string_view source) {
-    if (model.empty()) return;
-    std::lock_guard lock(mu);
-    findLocked(model, engine, source).Failures++;
+void UsageStore::RecordFailure(std::string_view model, std::string_view engine, std::string_view source) {
+    count({.Model = std::string(model),
+           .Engine = std::string(engine),
+           .Source = std::string(source),
+           .Failures = 1});
 }
 
-base::Result<> usageStore::flush() {
+base::Result<> UsageStore::Flush() {
+    if (Path.empty()) return {};
     std::lock_guard one(writing);
-    std::vector<usageRecord> copies;
-    {
-        std::lock_guard lock(mu);
-        if (!dirty || path.empty()) return {};
-        for (const auto& [key, record] : records) copies.push_back(record);
-        dirty = false;
+    std::unique_lock lock(mutex);
+    const auto counted = std::exchange(unwritten, {});
+    lock.unlock();
+
+    const auto file = addToFile(Path, counted);
+
+    lock.lock();
+    if (!file) {
+        add(unwritten, counted);
+        return file.error();
     }
-    std::ranges::sort(copies, standsBefore);
-    auto written = files::WriteAtomic(path, json::Write(copies, {.Indent = 2}), config::UsageFile.Options());
-    if (!written) {
-        std::lock_guard lock(mu);
-        dirty = true;
-    }
-    return written;
+    records = recordsOf(*file);
+    add(records, unwritten);
+    return {};
 }
 
-void usageStore::startFlusher(std::chrono::nanoseconds period) {
+void UsageStore::StartFlusher(std::chrono::nanoseconds period) {
     if (period.count() <= 0) return;
     flusher = std::jthread([this, period] {
         while (ending.Sleep(period))
-            if (auto written = flush(); !written)
+            if (auto written = Flush(); !written)
                 base::log::Debug(fmt::format("usage flush failed: {}", written.error().Text()));
     });
 }
 
-usageSummary usageStore::summary() const {
-    std::lock_guard lock(mu);
-    usageSummary sum;
-    latencyBuckets latency{};
+UsageSummary UsageStore::Summary() const {
+    std::lock_guard lock(mutex);
+    UsageSummary sum;
+    LatencyCounts latency{};
     std::uint64_t ttft = 0;
     for (const auto& [key, record] : records) {
         sum.TotalRequests += record.Requests;
@@ -195,16 +217,16 @@ usageSummary usageStore::summary() const {
                                        .Count = latency[i],
                                        .Percent = ratio(latency[i], sum.TotalRequests) * 100});
     for (const auto& [key, record] : records) sum.Models.push_back(summarise(record, sum.TotalRequests));
-    std::ranges::sort(sum.Models, [](const usageModel& a, const usageModel& b) {
+    std::ranges::sort(sum.Models, [](const UsageModel& a, const UsageModel& b) {
         return std::tie(b.Requests, a.Model, a.Engine, a.Source) <
                std::tie(a.Requests, b.Model, b.Engine, b.Source);
     });
     return sum;
 }
 
-std::map<std::string, telemetryCounts> usageStore::cumulative() const {
-    std::lock_guard lock(mu);
-    std::map<std::string, telemetryCounts> counts;
+std::map<std::string, Counts> UsageStore::Cumulative() const {
+    std::lock_guard lock(mutex);
+    std::map<std::string, Counts> counts;
     for (const auto& [key, record] : records)
         counts[key] = {
             .Requests = static_cast<std::int64_t>(record.Requests),
@@ -217,8 +239,8 @@ std::map<std::string, telemetryCounts> usageStore::cumulative() const {
     return counts;
 }
 
-base::Time usageStore::earliestUse() const {
-    std::lock_guard lock(mu);
+base::Time UsageStore::EarliestUse() const {
+    std::lock_guard lock(mutex);
     std::int64_t earliest = 0;
     for (const auto& [key, record] : records)
         if (record.FirstSeenUnix > 0 && (earliest == 0 || record.FirstSeenUnix < earliest))
@@ -226,9 +248,8 @@ base::Time usageStore::earliestUse() const {
     return earliest == 0 ? base::Time() : base::Time::Unix(earliest).Local();
 }
 
-std::unique_ptr<usageStore> newUsageStore() {
-    auto home = files::Home();
-    return std::make_unique<usageStore>(home ? files::Join(*home, ".kovowenlo/usage.json") : "");
+std::unique_ptr<UsageStore> NewUsageStore() {
+    return std::make_unique<UsageStore>(config::UsageFile.Path().value_or(""));
 }
 
-}  // namespace orchestrator
+}  // namespace telemetry

@@ -1,5 +1,5 @@
 // The engine's all-time counters, one record per model, engine and source. They outlive the process in
-// ~/.kovowenlo/usage.json, which nothing else writes.
+// ~/.kovowenlo/usage.json, to which every engine adds what it has counted.
 #pragma once
 #include <array>
 #include <chrono>
@@ -16,12 +16,12 @@
 #include "base/context.h"
 #include "base/json.h"
 
-namespace orchestrator {
+namespace telemetry {
 
 // Finished requests by their time to the first token; the last bucket has no bound.
-using latencyBuckets = std::array<std::uint64_t, 7>;
+using LatencyCounts = std::array<std::uint64_t, 7>;
 
-struct usageRecord {
+struct UsageRecord {
     std::string Model;
     std::string Engine;
     std::string Source;
@@ -33,10 +33,10 @@ struct usageRecord {
     std::uint64_t TTFTNanos = 0;
     std::int64_t FirstSeenUnix = 0;
     std::int64_t LastUsedUnix = 0;
-    latencyBuckets LatencyBuckets{};
+    LatencyCounts LatencyBuckets{};
 };
-constexpr auto JsonFields(const usageRecord&) {
-    using record = usageRecord;
+constexpr auto JsonFields(const UsageRecord&) {
+    using record = UsageRecord;
     return std::tuple{
         json::Field("model", &record::Model),
         json::Field("engine", &record::Engine, json::WhenSet),
@@ -53,27 +53,29 @@ constexpr auto JsonFields(const usageRecord&) {
     };
 }
 
-struct latencyBucket {
+using UsageRecords = std::map<std::string, UsageRecord>;  // by UsageKey
+
+struct LatencyBucket {
     std::string Label;
     std::uint64_t Count = 0;
     double Percent = 0;
 };
-constexpr auto JsonFields(const latencyBucket&) {
+constexpr auto JsonFields(const LatencyBucket&) {
     return std::tuple{
-        json::Field("label", &latencyBucket::Label),
-        json::Field("count", &latencyBucket::Count),
-        json::Field("percent", &latencyBucket::Percent),
+        json::Field("label", &LatencyBucket::Label),
+        json::Field("count", &LatencyBucket::Count),
+        json::Field("percent", &LatencyBucket::Percent),
     };
 }
 
-struct latencyShape {
-    std::vector<latencyBucket> Buckets;
+struct LatencyShape {
+    std::vector<LatencyBucket> Buckets;
 };
-constexpr auto JsonFields(const latencyShape&) {
-    return std::tuple{json::Field("buckets", &latencyShape::Buckets)};
+constexpr auto JsonFields(const LatencyShape&) {
+    return std::tuple{json::Field("buckets", &LatencyShape::Buckets)};
 }
 
-struct usageModel {
+struct UsageModel {
     std::string Model;
     std::string Engine;
     std::string Source;
@@ -88,115 +90,114 @@ struct usageModel {
     std::string FirstSeen;
     std::string LastUsed;
 };
-constexpr auto JsonFields(const usageModel&) {
+constexpr auto JsonFields(const UsageModel&) {
     return std::tuple{
-        json::Field("model", &usageModel::Model),
-        json::Field("engine", &usageModel::Engine, json::WhenSet),
-        json::Field("source", &usageModel::Source, json::WhenSet),
-        json::Field("requests", &usageModel::Requests),
-        json::Field("failures", &usageModel::Failures, json::WhenSet),
-        json::Field("prompt_tokens", &usageModel::PromptTokens),
-        json::Field("eval_tokens", &usageModel::EvalTokens),
-        json::Field("total_tokens", &usageModel::TotalTokens),
-        json::Field("tokens_per_second", &usageModel::TokensPerSecond),
-        json::Field("mean_ttft_ms", &usageModel::MeanTTFTMillis),
-        json::Field("usage_share_pct", &usageModel::UsageSharePercent),
-        json::Field("first_seen", &usageModel::FirstSeen, json::WhenSet),
-        json::Field("last_used", &usageModel::LastUsed, json::WhenSet),
+        json::Field("model", &UsageModel::Model),
+        json::Field("engine", &UsageModel::Engine, json::WhenSet),
+        json::Field("source", &UsageModel::Source, json::WhenSet),
+        json::Field("requests", &UsageModel::Requests),
+        json::Field("failures", &UsageModel::Failures, json::WhenSet),
+        json::Field("prompt_tokens", &UsageModel::PromptTokens),
+        json::Field("eval_tokens", &UsageModel::EvalTokens),
+        json::Field("total_tokens", &UsageModel::TotalTokens),
+        json::Field("tokens_per_second", &UsageModel::TokensPerSecond),
+        json::Field("mean_ttft_ms", &UsageModel::MeanTTFTMillis),
+        json::Field("usage_share_pct", &UsageModel::UsageSharePercent),
+        json::Field("first_seen", &UsageModel::FirstSeen, json::WhenSet),
+        json::Field("last_used", &UsageModel::LastUsed, json::WhenSet),
     };
 }
 
 // What people see of the counters.
-struct usageSummary {
+struct UsageSummary {
     std::uint64_t TotalRequests = 0;
     std::uint64_t TotalFailures = 0;
     std::uint64_t TotalTokens = 0;
     std::uint64_t PromptTokens = 0;
     std::uint64_t EvalTokens = 0;
     double MeanTTFTMillis = 0;
-    latencyShape Latency;
-    std::vector<usageModel> Models;  // the most used first
+    LatencyShape Latency;
+    std::vector<UsageModel> Models;  // the most used first
 };
-constexpr auto JsonFields(const usageSummary&) {
+constexpr auto JsonFields(const UsageSummary&) {
     return std::tuple{
-        json::Field("total_requests", &usageSummary::TotalRequests),
-        json::Field("total_failures", &usageSummary::TotalFailures, json::WhenSet),
-        json::Field("total_tokens", &usageSummary::TotalTokens),
-        json::Field("prompt_tokens", &usageSummary::PromptTokens),
-        json::Field("eval_tokens", &usageSummary::EvalTokens),
-        json::Field("mean_ttft_ms", &usageSummary::MeanTTFTMillis),
-        json::Field("latency", &usageSummary::Latency),
-        json::Field("models", &usageSummary::Models),
+        json::Field("total_requests", &UsageSummary::TotalRequests),
+        json::Field("total_failures", &UsageSummary::TotalFailures, json::WhenSet),
+        json::Field("total_tokens", &UsageSummary::TotalTokens),
+        json::Field("prompt_tokens", &UsageSummary::PromptTokens),
+        json::Field("eval_tokens", &UsageSummary::EvalTokens),
+        json::Field("mean_ttft_ms", &UsageSummary::MeanTTFTMillis),
+        json::Field("latency", &UsageSummary::Latency),
+        json::Field("models", &UsageSummary::Models),
     };
 }
 
 // One record's running totals as the reports count them, in whole milliseconds.
-struct telemetryCounts {
+struct Counts {
     std::int64_t Requests = 0;
     std::int64_t Failures = 0;
     std::int64_t PromptTokens = 0;
     std::int64_t EvalTokens = 0;
     std::int64_t EvalDurationMS = 0;
     std::int64_t TTFTMillis = 0;
-    bool operator==(const telemetryCounts&) const = default;
+    bool operator==(const Counts&) const = default;
 };
-constexpr auto JsonFields(const telemetryCounts&) {
+constexpr auto JsonFields(const Counts&) {
     return std::tuple{
-        json::Field("requests", &telemetryCounts::Requests),
-        json::Field("failures", &telemetryCounts::Failures, json::WhenSet),
-        json::Field("prompt_tokens", &telemetryCounts::PromptTokens),
-        json::Field("eval_tokens", &telemetryCounts::EvalTokens),
-        json::Field("eval_duration_ms", &telemetryCounts::EvalDurationMS),
-        json::Field("ttft_ms", &telemetryCounts::TTFTMillis, json::WhenSet),
+        json::Field("requests", &Counts::Requests),
+        json::Field("failures", &Counts::Failures, json::WhenSet),
+        json::Field("prompt_tokens", &Counts::PromptTokens),
+        json::Field("eval_tokens", &Counts::EvalTokens),
+        json::Field("eval_duration_ms", &Counts::EvalDurationMS),
+        json::Field("ttft_ms", &Counts::TTFTMillis, json::WhenSet),
     };
 }
 
 // What a record is kept under: its model, then engine and source as far as it has them.
-std::string usageKey(std::string_view model, std::string_view engine, std::string_view source);
-struct usageKeyParts {
+std::string UsageKey(std::string_view model, std::string_view engine, std::string_view source);
+struct UsageKeyParts {
     std::string Model, Engine, Source;
 };
-usageKeyParts splitUsageKey(std::string_view key);
+UsageKeyParts SplitUsageKey(std::string_view key);
 
 // Safe to use from several threads. Who also holds the live statistics' lock takes that one first.
-class usageStore {
+class UsageStore {
 public:
     // Empty: counts in memory only.
-    explicit usageStore(std::string path);
-    ~usageStore();  // writes what is still unwritten
+    explicit UsageStore(std::string path);
+    ~UsageStore();  // writes what is still unwritten
 
     // `ttft`, the time to the first token: none when nobody measured it.
-    void record(std::string_view model, std::string_view engine, std::string_view source,
+    void Record(std::string_view model, std::string_view engine, std::string_view source,
                 std::uint64_t promptTokens, std::uint64_t evalTokens, std::chrono::nanoseconds evalDuration,
                 std::optional<std::chrono::nanoseconds> ttft);
-    void recordFailure(std::string_view model, std::string_view engine, std::string_view source);
+    void RecordFailure(std::string_view model, std::string_view engine, std::string_view source);
 
-    // Writes the file when something changed since it was last written.
-    base::Result<> flush();
-    void startFlusher(std::chrono::nanoseconds period);
+    // Adds to the file what was counted since the last time, and learns what other engines have added.
+    base::Result<> Flush();
+    void StartFlusher(std::chrono::nanoseconds period);
 
-    usageSummary summary() const;
-    std::map<std::string, telemetryCounts> cumulative() const;
-    base::Time earliestUse() const;  // unset when nothing was ever counted
+    UsageSummary Summary() const;
+    std::map<std::string, Counts> Cumulative() const;
+    base::Time EarliestUse() const;  // unset when nothing was ever counted
 
-    const std::string path;
+    const std::string Path;
 
 private:
-    void load();
-    usageRecord& findLocked(std::string_view model, std::string_view engine, std::string_view source);
+    void count(UsageRecord one);
 
-    std::mutex writing;  // one writer at a time, or an older state could land on a newer one
+    std::mutex writing;  // one at a time, or an older state of the file could follow a newer one
 
-    // Guarded by mu.
-    mutable std::mutex mu;
-    std::map<std::string, usageRecord> records;
-    bool dirty = false;
+    // Guarded by mutex.
+    mutable std::mutex mutex;
+    UsageRecords records;  // the file as it was last seen, with `unwritten` added
+    UsageRecords unwritten;
 
     base::Context ending;
     std::jthread flusher;  // last, so that it has ended before the fields it uses go
 };
 
 // Over usage.json in the user's home folder.
-std::unique_ptr<usageStore> newUsageStore();
+std::unique_ptr<UsageStore> NewUsageStore();
 
-}  // namespace orchestrator
+}  // namespace telemetry

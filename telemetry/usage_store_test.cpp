@@ -6,12 +6,12 @@
 #include "testing/home.h"
 #include "testing/server.h"
 
-namespace orchestrator {
+namespace telemetry {
 namespace {
 
 using namespace std::chrono_literals;
 
-class UsageStore : public testing::Test {
+class Usage : public testing::Test {
 protected:
     std::string fileText() { return files::Read(file).value_or("(none)"); }
 
@@ -19,16 +19,16 @@ protected:
     const std::string file = home.File(".kovowenlo/usage.json");
 };
 
-TEST_F(UsageStore, CountsEachRequestInTheBucketOfItsFirstToken) {
+TEST_F(Usage, CountsEachRequestInTheBucketOfItsFirstToken) {
     const struct {
         std::chrono::nanoseconds ttft;
         std::size_t bucket;
     } cases[] = {{-5ms, 0},  {0ms, 0}, {100ms, 0},  {100900us, 0}, {101ms, 1},  {250ms, 1},
                  {500ms, 2}, {1s, 3},  {2500ms, 4}, {5000ms, 5},   {5001ms, 6}, {24h, 6}};
     for (const auto& c : cases) {
-        usageStore store("");
-        store.record("m", "", "cloud", 1, 2, -3ms, c.ttft);
-        auto summary = store.summary();
+        UsageStore store("");
+        store.Record("m", "", "cloud", 1, 2, -3ms, c.ttft);
+        auto summary = store.Summary();
         EXPECT_EQ(summary.Latency.Buckets[c.bucket].Count, 1u) << c.ttft.count();
         EXPECT_EQ(summary.Latency.Buckets[c.bucket].Percent, 100) << c.ttft.count();
         EXPECT_EQ(summary.MeanTTFTMillis, std::max(0.0, c.ttft.count() / 1e6));
@@ -36,24 +36,24 @@ TEST_F(UsageStore, CountsEachRequestInTheBucketOfItsFirstToken) {
     }
 }
 
-TEST_F(UsageStore, KeepsItsCountersInTheFile) {
+TEST_F(Usage, KeepsItsCountersInTheFile) {
     ASSERT_TRUE(files::MakeFolders(home.File(".kovowenlo")));
     ASSERT_TRUE(files::Write(file, R"([
         {"model":"m","requests":1,"latency_buckets":[1]},
         {"model":"m","requests":7,"eval_tokens":30,"eval_duration_ns":2000000000,"first_seen_unix":1700000000,
          "last_used_unix":1700000060,"latency_buckets":[1,2,3,4,5,6,7,8]}])"));
-    auto store = newUsageStore();
-    store->record("", "", "cloud", 1, 1, 1s, 1s);
-    store->recordFailure("", "", "cloud");
-    EXPECT_TRUE(store->flush());
+    auto store = NewUsageStore();
+    store->Record("", "", "cloud", 1, 1, 1s, 1s);
+    store->RecordFailure("", "", "cloud");
+    EXPECT_TRUE(store->Flush());
     EXPECT_TRUE(fileText().starts_with("[\n        {")) << "written though nothing had changed";
 
-    store->recordFailure("m", "", "cloud");
-    store->recordFailure("m", "e", "");
-    store->record("a", "", "cloud", 5, 6, 1999999ns, 1500us);
-    EXPECT_EQ(store->earliestUse().UnixSeconds(), 1700000000);
-    ASSERT_TRUE(store->flush());
-    auto written = json::Read<std::vector<usageRecord>>(fileText());
+    store->RecordFailure("m", "", "cloud");
+    store->RecordFailure("m", "e", "");
+    store->Record("a", "", "cloud", 5, 6, 1999999ns, 1500us);
+    EXPECT_EQ(store->EarliestUse().UnixSeconds(), 1700000000);
+    ASSERT_TRUE(store->Flush());
+    auto written = json::Read<std::vector<UsageRecord>>(fileText());
     ASSERT_TRUE(written);
     std::vector<std::string> order;
     for (const auto& record : *written)
@@ -67,23 +67,23 @@ TEST_F(UsageStore, KeepsItsCountersInTheFile) {
                              "      5,\n      6,\n      7\n    ]\n  }\n]"))
         << fileText();
 
-    auto again = newUsageStore();
-    EXPECT_EQ(again->cumulative(), store->cumulative());
-    EXPECT_EQ(again->cumulative()["a\x1f\x1f"
-                                  "cloud"],
-              (telemetryCounts{
-                  .Requests = 1, .PromptTokens = 5, .EvalTokens = 6, .EvalDurationMS = 1, .TTFTMillis = 1}));
+    auto again = NewUsageStore();
+    EXPECT_EQ(again->Cumulative(), store->Cumulative());
+    EXPECT_EQ(
+        again->Cumulative()["a\x1f\x1f"
+                            "cloud"],
+        (Counts{.Requests = 1, .PromptTokens = 5, .EvalTokens = 6, .EvalDurationMS = 1, .TTFTMillis = 1}));
 }
 
-TEST_F(UsageStore, SummarisesTheMostUsedFirst) {
-    usageStore store("");
-    EXPECT_EQ(store.summary().Latency.Buckets.size(), 7u);
-    EXPECT_EQ(store.summary().MeanTTFTMillis, 0);
-    store.record("b", "", "cloud", 10, 20, 2s, 150ms);
-    store.record("a", "", "cloud", 1, 1, 0s, 250ms);
-    store.record("z", "", "cloud", 1, 1, 1s, 1ms);
-    store.record("z", "", "cloud", 1, 1, 1s, 2ms);
-    auto summary = store.summary();
+TEST_F(Usage, SummarisesTheMostUsedFirst) {
+    UsageStore store("");
+    EXPECT_EQ(store.Summary().Latency.Buckets.size(), 7u);
+    EXPECT_EQ(store.Summary().MeanTTFTMillis, 0);
+    store.Record("b", "", "cloud", 10, 20, 2s, 150ms);
+    store.Record("a", "", "cloud", 1, 1, 0s, 250ms);
+    store.Record("z", "", "cloud", 1, 1, 1s, 1ms);
+    store.Record("z", "", "cloud", 1, 1, 1s, 2ms);
+    auto summary = store.Summary();
     EXPECT_EQ(summary.TotalTokens, 36u);
     ASSERT_EQ(summary.Models.size(), 3u);
     EXPECT_EQ(summary.Models[0].Model, "z");
@@ -94,26 +94,26 @@ TEST_F(UsageStore, SummarisesTheMostUsedFirst) {
     EXPECT_TRUE(summary.Models[2].LastUsed.ends_with("Z"));
 }
 
-TEST_F(UsageStore, SetsAnUnreadableFileAside) {
+TEST_F(Usage, SetsAnUnreadableFileAside) {
     ASSERT_TRUE(files::MakeFolders(home.File(".kovowenlo")));
     ASSERT_TRUE(files::Write(file, R"([{"model":"m","requ)"));
-    auto store = newUsageStore();
-    EXPECT_TRUE(store->cumulative().empty());
+    auto store = NewUsageStore();
+    EXPECT_TRUE(store->Cumulative().empty());
     EXPECT_EQ(files::Read(file + ".corrupt").value_or(""), R"([{"model":"m","requ)");
 }
 
-TEST_F(UsageStore, WritesAgainAfterAFailedWriteAndAtItsEnd) {
+TEST_F(Usage, WritesAgainAfterAFailedWriteAndAtItsEnd) {
     ASSERT_TRUE(files::Write(home.File(".kovowenlo"), "in the way"));
-    auto store = newUsageStore();
-    store->record("m", "", "cloud", 1, 1, 1s, 1s);
-    EXPECT_FALSE(store->flush());
+    auto store = NewUsageStore();
+    store->Record("m", "", "cloud", 1, 1, 1s, 1s);
+    EXPECT_FALSE(store->Flush());
     ASSERT_TRUE(files::Remove(home.File(".kovowenlo")));
-    store->startFlusher(1ms);
+    store->StartFlusher(1ms);
     EXPECT_TRUE(test::Eventually([&] { return files::Exists(file); }));
     store.reset();
 
-    newUsageStore()->record("m", "", "cloud", 1, 1, 1s, 1s);
-    EXPECT_EQ(newUsageStore()->summary().TotalRequests, 2u);
+    NewUsageStore()->Record("m", "", "cloud", 1, 1, 1s, 1s);
+    EXPECT_EQ(NewUsageStore()->Summary().TotalRequests, 2u);
 }
 
 TEST(UsageKey, SplitsAsItWasJoined) {
@@ -130,11 +130,11 @@ TEST(UsageKey, SplitsAsItWasJoined) {
          "e\x1fs\x1ft"},
     };
     for (const auto& c : cases) {
-        EXPECT_EQ(usageKey(c.model, c.engine, c.source), c.key);
-        auto parts = splitUsageKey(c.key);
+        EXPECT_EQ(UsageKey(c.model, c.engine, c.source), c.key);
+        auto parts = SplitUsageKey(c.key);
         EXPECT_EQ(std::tie(parts.Model, parts.Engine, parts.Source), std::tuple(c.model, c.engine, c.source));
     }
 }
 
 }  // namespace
-}  // namespace orchestrator
+}  // namespace telemetry

@@ -51,19 +51,33 @@ base::Result<> checkServerHeartbeat(base::Context& ctx) {
     return startApp(ctx, client);
 }
 
+base::Error withStartHint(const base::Error& error) {
+    // The engine tells the cloud's failures in an answer: only its own absence is a matter of the network.
+    if (!error.Is(net::ErrNetwork)) return error;
+    return error.WithText(error.Text() +
+                          "\nThe engine has gone away; run 'kovowenlo serve' to start it again.");
+}
+
+base::Error whyNoModels(base::Context& ctx, const sdk::ListResponse& listed) {
+    if (!listed.Reason.empty()) return {errNoModels, listed.Reason};
+    TRY(checkSignedIn(ctx));
+    return errNoModels;
+}
+
 base::Result<sdk::ShowResponse> describeModel(base::Context& ctx, const sdk::ShowRequest& request) {
     const auto client = engineClient();
     auto shown = client.Show(ctx, request);
     const auto* refused = shown ? nullptr : shown.error().As<sdk::StatusError>();
     if (!refused || refused->StatusCode != 404) return shown;
-    if (const auto listed = client.List(ctx); !listed || !listed->Models.empty()) return shown;
-    TRY(checkSignedIn(ctx));
-    return errNoModels;
+    const auto listed = client.List(ctx);
+    if (!listed || !listed->Models.empty()) return shown;
+    return whyNoModels(ctx, *listed);
 }
 
 base::Result<> checkSignedIn(base::Context& ctx) {
     const auto user = engineClient().Whoami(ctx);
-    if (!user && user.error().As<sdk::AuthorizationError>()) return user.error();
+    if (!user && (user.error().As<sdk::AuthorizationError>() || user.error().Is(sdk::ErrGatewayToken)))
+        return user.error();
     return {};
 }
 

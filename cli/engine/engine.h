@@ -11,8 +11,12 @@ sdk::Client engineClient();
 // application, that is started hidden and waited for.
 base::Result<> checkServerHeartbeat(base::Context& ctx);
 
-inline constexpr base::ErrorKind errNoModels{
-    "the cloud offers no models right now; check the network, and the key if KOVOWENLO_API_KEY is set"};
+// The error of a call to the engine, saying how to start it when it has gone away.
+base::Error withStartHint(const base::Error& error);
+
+inline constexpr base::ErrorKind errNoModels{"the cloud offers no models right now"};
+// Why `listed` is empty: the engine's reason, an AuthorizationError for who is signed out, else errNoModels.
+base::Error whyNoModels(base::Context& ctx, const sdk::ListResponse& listed);
 // A model's description. When it is missing because there are none at all, the error says why.
 base::Result<sdk::ShowResponse> describeModel(base::Context& ctx, const sdk::ShowRequest& request);
 

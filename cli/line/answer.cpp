@@ -118,7 +118,10 @@ std::string Answer::renderToolCalls(const std::vector<sdk::ToolCall>& calls) con
     std::string out;
     for (const auto& call : calls) {
         auto name = call.Function.Name, arguments = call.Function.Arguments.String();
-        if (terminal) name = text::Visible(name), arguments = text::Visible(arguments);
+        if (terminal) {
+            name = text::Visible(name);
+            arguments = text::Visible(arguments);
+        }
         out += fmt::format("{}  Model called a non-existent function '{}{}{}()' with arguments: {}{}{}",
                            out.empty() ? "" : "\n", plain, name, marked, plain, arguments, marked);
     }

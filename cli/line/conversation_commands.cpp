@@ -193,9 +193,8 @@ next load(conversation& session, const words& words) {
     const auto before = session.Options;
     const auto loaded = switchModel(session, words[1]);
     if (loaded) return next::Read;
-    const auto& why = loaded.error().Text();
-    if (why.find("does not support thinking") == why.npos) session.Options = before;
-    if (why.find("not found") != why.npos)
+    session.Options = before;
+    if (const auto* refused = loaded.error().As<sdk::StatusError>(); refused && refused->StatusCode == 404)
         base::Print(stdout, "Couldn't find model '{}'\n", words[1]);
     else
         report(loaded.error());
@@ -240,7 +239,7 @@ void setSystemMessage(conversation& session, std::string text) {
 }
 
 void report(const base::Error& error) {
-    if (!handleCloudAuthorizationError(error)) base::Print(stdout, "error: {}\n", error.Text());
+    if (!handleCloudAuthorizationError(error)) base::Print(stdout, "error: {}\n", withStartHint(error).Text());
 }
 
 }  // namespace cli

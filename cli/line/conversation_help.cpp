@@ -71,7 +71,8 @@ void usageParameters() {
   /set parameter num_predict <int>      Max number of tokens to predict
   /set parameter top_k <int>            Pick from top k num of tokens
   /set parameter top_p <float>          Pick token based on sum of probabilities
-  /set parameter min_p <float>          Pick token based on top token probability * min_p
+  /set parameter min_p <float>          Pick token based on top token
+                                        probability * min_p
   /set parameter temperature <float>    Set creativity level
   /set parameter repeat_penalty <float> How strongly to penalize repetitions
   /set parameter repeat_last_n <int>    Set how far back to look for repetitions

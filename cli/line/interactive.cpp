@@ -86,6 +86,8 @@ base::Result<> generateInteractive(base::Context& ctx, runOptions options) {
         .Ctx = ctx, .Reader = *reader, .Options = std::move(options), .ThinkChosen = thinkChosen};
 
     for (;;) {
+        if (const auto trouble = reader->TakeHistoryTrouble())
+            base::Print(stderr, "warning: what you type is not kept for later: {}\n", trouble->Text());
         std::fflush(stdout);
         reader->Prompt.UseAlt = !session.Collected.empty();
         const auto line = reader->Readline();

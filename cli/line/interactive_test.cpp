@@ -8,6 +8,7 @@
 
 #include "base/descriptor.h"
 #include "base/files.h"
+#include "base/text.h"
 #include "testing/console.h"
 #include "testing/engine.h"
 
@@ -158,10 +159,19 @@ TEST_F(Conversation, SwitchesModelsAndBack) {
     EXPECT_EQ(Engine.WaitForChat(2).Think, sdk::ThinkValue(true));
     EXPECT_THAT(Said(2), testing::ElementsAre("user: two"));
 
-    Engine.Server.Answer("POST", "/api/show", 404, R"({"error":"model 'x' not found"})");
+    Engine.Server.Answer("POST", "/api/show", 404, R"({"error":"model 'x' is not available on Orvanta"})");
     EXPECT_THAT(Type({"three", "/load x", "four"}), HasSubstr("Loading model 'x'\nCouldn't find model 'x'\n"));
     EXPECT_EQ(Engine.WaitForChat(4).Model, "m");
     EXPECT_EQ(Said(4).front(), "user: three");
+}
+
+TEST_F(Conversation, GoesOnWithoutAHistoryAndWithoutAnEngine) {
+    const test::TemporaryHome home;
+    ASSERT_TRUE(files::Write(home.File(".kovowenlo"), "in the way"));
+    const test::Variable nobody("KOVOWENLO_HOST", "127.0.0.1:1");
+    const auto seen = Type({"one", "two"});
+    EXPECT_EQ(text::Split(seen, "warning: what you type is not kept").size(), 2u) << seen;
+    EXPECT_THAT(seen, HasSubstr("run 'kovowenlo serve' to start it again"));
 }
 
 TEST_F(Conversation, SendsPictures) {

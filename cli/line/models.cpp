@@ -85,12 +85,17 @@ void printSection(std::FILE* to, std::string_view title, const rows& rows) {
 
 base::Result<> ListEndpoint(base::Context& ctx, const std::string& prefix) {
     const auto listed = TRY(engineClient().List(ctx));
+    if (listed.Models.empty()) {
+        const auto why = whyNoModels(ctx, listed);
+        // The notice to sign in counts as a success, and a script would take it for the list.
+        return why.As<sdk::AuthorizationError>() ? base::Error("you are not signed in; run 'kovowenlo signin'")
+                                                 : why;
+    }
     rows rows{{"NAME", "SERVED BY"}};
     for (const auto& model : listed.Models)
         if (text::Lower(model.Name).starts_with(text::Lower(prefix)))
             rows.push_back({model.Name, listServedBy(model.RemoteHost)});
     base::Print(stdout, "{}", tableText(rows));
-    if (listed.Models.empty()) base::Print(stderr, "{}\n", errNoModels.Text);
     return {};
 }
 

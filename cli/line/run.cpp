@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "base/console.h"
 #include "base/signals.h"
@@ -15,6 +14,7 @@
 #include "cli/line/file_data.h"
 #include "cli/line/interactive.h"
 #include "cli/progress/progress.h"
+#include "config/environment.h"
 
 namespace cli {
 namespace {
@@ -38,6 +38,12 @@ base::Result<std::string> readInput() {
         if (count == 0) return out;
         out.append(buffer, static_cast<std::size_t>(count));
     }
+}
+
+base::Result<> checkFormat(const std::string& format) {
+    if (format.empty() || format == "json" || json::Parse(format)) return {};
+    return base::Error("invalid value for --format: " + text::Quote(format) +
+                       " (must be json or a JSON schema)");
 }
 
 json::Raw formatOf(const runOptions& options) {
@@ -88,7 +94,10 @@ base::Result<> generate(base::Context& ctx, const runOptions& options) {
                                                 latest = frame;
                                                 return answer.Show(frame);
                                             });
-        if (!done) asking.AnswerBegins(), answer.BreakOff();
+        if (!done) {
+            asking.AnswerBegins();
+            answer.BreakOff();
+        }
         if (!done && done.error().Is(base::ErrCancelled)) return {};
         TRY(done);
     }
@@ -104,9 +113,9 @@ bool hasCapability(const std::vector<schema::model::Capability>& capabilities, s
 }
 
 base::Result<> RunHandler(base::Context& ctx, const runArguments& arguments) {
-    const auto* terminal = std::getenv("TERM");
+    TRY(checkFormat(arguments.Format));
     runOptions options{.Model = arguments.Model,
-                       .WordWrap = terminal && std::string_view(terminal) == "xterm-256color",
+                       .WordWrap = ::config::TerminalType() != "dumb",
                        .Format = arguments.Format,
                        .HideThinking = arguments.HideThinking,
                        .Verbose = arguments.Verbose};
@@ -164,7 +173,10 @@ base::Result<std::optional<sdk::Message>> chat(base::Context& ctx, const runOpti
                 latest = frame;
                 return answer.Show(frame);
             });
-        if (!done) asking.AnswerBegins(), answer.BreakOff();
+        if (!done) {
+            asking.AnswerBegins();
+            answer.BreakOff();
+        }
         if (!done && done.error().Is(base::ErrCancelled)) return std::nullopt;
         if (!done && done.error().Text().find("upstream error") != std::string::npos) {
             base::Print(stdout, "An error occurred while processing your message. Please try again.\n\n");

@@ -14,8 +14,12 @@ void keepNewest(std::vector<std::string>& entries) {
     if (std::ssize(entries) > limit) entries.erase(entries.begin(), entries.end() - limit);
 }
 
-base::Result<std::vector<std::string>> saved(const std::string& filename) {
-    const auto lines = TRY(files::Read(filename));
+// Makes the file when it is missing.
+base::Result<std::vector<std::string>> saved() {
+    const auto& file = ::config::HistoryFile;
+    TRY(files::MakeFolders(TRY(::config::HomeFolder()), ::config::HomeFolderMode));
+    TRY(files::Append(TRY(file.Path()), "", file.Mode));
+    const auto lines = TRY(file.Read());
     std::vector<std::string> entries;
     for (auto line : text::Split(lines, "\n"))
         if (line = text::Trim(line); !line.empty()) entries.emplace_back(line);
@@ -23,16 +27,29 @@ base::Result<std::vector<std::string>> saved(const std::string& filename) {
     return entries;
 }
 
+base::Result<> append(const std::vector<std::string>& entries) {
+    const auto& file = ::config::HistoryFile;
+    const auto held = TRY(base::FolderLock::TakeFor(TRY(file.Path()), ::config::HomeFolderMode));
+    auto all = TRY(saved());
+    all.insert(all.end(), entries.begin(), entries.end());
+    keepNewest(all);
+    return file.Write(text::Join(all, "\n") + "\n");
+}
+
 }  // namespace
 
-base::Result<History> NewHistory() {
+History NewHistory() {
     History history;
-    history.filename = files::Join(TRY(files::Home()), ".kovowenlo/history");
-    TRY(files::MakeFolders(std::string(files::Folder(history.filename))));
-    TRY(files::Append(history.filename, "", 0600));  // makes it when it is missing
-    history.entries = TRY(saved(history.filename));
+    if (auto entries = saved())
+        history.entries = *std::move(entries);
+    else
+        history.note(entries.error());
     history.pos = history.entries.size();
     return history;
+}
+
+void History::note(const base::Error& trouble) {
+    if (!std::exchange(troubled, true)) untold = trouble;
 }
 
 void History::Add(std::string text) {
@@ -42,15 +59,12 @@ void History::Add(std::string text) {
     pos = entries.size();
 }
 
-base::Result<> History::Save() {
-    if (!Enabled || unsaved.empty()) return {};
-    const auto lock = TRY(base::FolderLock::TakeFor(filename));
-    auto all = TRY(saved(filename));
-    all.insert(all.end(), unsaved.begin(), unsaved.end());
-    keepNewest(all);
-    TRY(files::WriteAtomic(filename, text::Join(all, "\n") + "\n", ::config::HistoryFile.Options()));
-    unsaved.clear();
-    return {};
+void History::Save() {
+    if (!Enabled || unsaved.empty()) return;
+    if (auto written = append(unsaved))
+        unsaved.clear();
+    else
+        note(written.error());
 }
 
 std::string History::Prev() {

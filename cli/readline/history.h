@@ -1,6 +1,8 @@
 // What was typed before, also in earlier sessions.
 #pragma once
+#include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "base/error.h"
@@ -14,7 +16,7 @@ public:
     void Add(std::string text);
     // Puts what was added behind what other sessions have saved meanwhile. Pasted lines come fast: save them
     // together.
-    base::Result<> Save();
+    void Save();
 
     // Steps through the entries; empty behind the newest.
     std::string Prev();
@@ -22,18 +24,23 @@ public:
     std::size_t Size() const { return entries.size(); }
     std::size_t Pos() const { return pos; }
 
+    // Why it could not be read or saved, the first time only. The entries last for the session all the same.
+    std::optional<base::Error> TakeTrouble() { return std::exchange(untold, std::nullopt); }
+
     bool Enabled = true;  // what is added otherwise is forgotten with the session
 
 private:
-    friend base::Result<History> NewHistory();
+    friend History NewHistory();
     std::string current() const { return pos < entries.size() ? entries[pos] : ""; }
+    void note(const base::Error& trouble);
 
-    std::string filename;
+    bool troubled = false;
+    std::optional<base::Error> untold;
     std::vector<std::string> entries;  // the oldest first
     std::vector<std::string> unsaved;
     std::size_t pos = 0;  // the number of entries: behind the newest
 };
 
-base::Result<History> NewHistory();
+History NewHistory();
 
 }  // namespace cli::readline

@@ -165,7 +165,7 @@ private:
     result submit() {
         auto text = buffer.String();
         if (!text.empty()) session.history.Add(text);
-        if (!session.Pasting) (void)session.history.Save();  // the entry is there for this session at least
+        if (!session.Pasting) session.history.Save();
         display.Finish("\n");
         return text;
     }
@@ -209,7 +209,7 @@ private:
 
 base::Result<std::unique_ptr<Instance>> New(Prompts prompts, int input, int output) {
     auto terminal = TRY(term::NewTerminal(input, output));
-    return std::unique_ptr<Instance>(new Instance(std::move(prompts), std::move(terminal), TRY(NewHistory())));
+    return std::unique_ptr<Instance>(new Instance(std::move(prompts), std::move(terminal), NewHistory()));
 }
 
 base::Result<std::string> Instance::Readline() {

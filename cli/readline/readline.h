@@ -32,7 +32,7 @@ struct Prompts {
 // One session with a person. A thread at a time may use it.
 class Instance {
 public:
-    ~Instance() { (void)history.Save(); }  // a lost history is no reason to trouble somebody who leaves
+    ~Instance() { history.Save(); }
 
     // One input without its end; Ctrl+J makes it several lines. Fails with one of the errors above.
     base::Result<std::string> Readline();
@@ -42,6 +42,7 @@ public:
 
     void HistoryEnable() { history.Enabled = true; }
     void HistoryDisable() { history.Enabled = false; }
+    std::optional<base::Error> TakeHistoryTrouble() { return history.TakeTrouble(); }
 
     Prompts Prompt;
     std::string Prefill;   // stands in the next input already

@@ -189,11 +189,11 @@ TEST(Readline, RemembersAHundredInputs) {
 
 TEST(Readline, KeepsTheHistoryOfTwoSessionsAtOnce) {
     test::TemporaryHome home;
-    auto first = *NewHistory(), second = *NewHistory();
+    auto first = NewHistory(), second = NewHistory();
     first.Add("here");
-    ASSERT_TRUE(first.Save());
+    first.Save();
     second.Add("there");
-    ASSERT_TRUE(second.Save());
+    second.Save();
     EXPECT_EQ(*files::Read(home.File(".kovowenlo/history")), "here\nthere\n");
 }
 

@@ -19,12 +19,18 @@
 namespace orchestrator {
 namespace {
 
-cloudAddress makersCloud() {
-    return {.baseURL = fmt::format("https://{}:443", config::CloudHost),
-            .host = std::string(config::CloudHost)};
+cloudAccess makersCloud() {
+    const auto base = fmt::format("https://{}:443", config::CloudHost);
+    return {.baseURL = base, .apiURL = base + "/v1", .host = std::string(config::CloudHost)};
 }
 
-cloudAddress cloud = makersCloud();  // written only before the engine serves
+// Providers name their address with its version or without: "/openai/v1/" and "/api/paas/v4", but "/api".
+std::string withVersion(std::string_view path) {
+    while (path.ends_with('/')) path.remove_suffix(1);
+    for (const auto segment : text::Split(path, "/"))
+        if (segment.starts_with('v') && text::IsDigits(segment.substr(1, 1))) return std::string(path);
+    return std::string(path) + "/v1";
+}
 
 // Sets the time stamp into the request's query and gives the text to sign: the request line as it is sent.
 std::string buildCloudSignatureChallenge(net::ClientRequest& request, net::Url url, std::string_view time) {
@@ -43,30 +49,29 @@ std::string_view buildMode() {
     return mode == "debug" || mode == "test" ? mode : "release";
 }
 
-const std::string& cloudProxyBaseURL() { return cloud.baseURL; }
-
-void chooseCloud() {
+base::Result<cloudAccess> chooseCloud() {
     constexpr auto variable = "KOVOWENLO_CLOUD_BASE_URL";
-    auto chosen = resolveCloudProxyBaseURL(config::Var(variable), buildMode());
-    if (!chosen) {
+    const auto chosen = resolveCloudProxyBaseURL(config::CloudBaseURL(), buildMode());
+    if (!chosen && !config::APIKey().empty()) return chosen.error().Wrap(variable);
+    if (!chosen)
         base::log::Warn("ignoring cloud base URL override", {{"env", variable}, {"error", chosen.error()}});
-        cloud = makersCloud();
-        return;
-    }
-    cloud = *std::move(chosen);
+    auto cloud = chosen.value_or(makersCloud());
     if (cloud.overridden)
         base::log::Info("cloud base URL override enabled",
-                        {{"env", variable}, {"url", cloud.baseURL}, {"mode", buildMode()}});
+                        {{"env", variable}, {"url", cloud.apiURL}, {"mode", buildMode()}});
+    cloud.own = config::OwnCloud();
+    cloud.client = {.Transport = freshconn::Wrap(freshconn::NewTransport(std::chrono::milliseconds(0))),
+                    .Redirects = net::Redirects::SameHost};
+    return cloud;
 }
 
-base::Result<cloudAddress> resolveCloudProxyBaseURL(std::string_view override, std::string_view buildMode) {
+base::Result<cloudAccess> resolveCloudProxyBaseURL(std::string_view override, std::string_view buildMode) {
     override = text::Trim(override);
     if (override.empty()) return makersCloud();
     auto url = TRY(net::Url::Parse(override), "invalid URL");
     auto refuse = [](std::string_view why) { return base::Error(fmt::format("invalid URL: {}", why)); };
     if (url.Scheme.empty() || url.Host.empty()) return refuse("scheme and host are required");
     if (!url.User.empty()) return refuse("userinfo is not allowed");
-    if (!url.Path.empty() && url.Path != "/") return refuse("path is not allowed");
     if (!url.Query.empty() || !url.Fragment.empty()) return refuse("query and fragment are not allowed");
     auto host = text::Lower(url.HostName());
     if (!isLoopbackHost(host)) {
@@ -74,7 +79,9 @@ base::Result<cloudAddress> resolveCloudProxyBaseURL(std::string_view override, s
             return base::Error("non-loopback cloud override is not allowed in release mode");
         if (url.Scheme != "https") return base::Error("non-loopback cloud override must use https");
     }
-    return cloudAddress{.baseURL = url.Scheme + "://" + url.Host, .host = std::move(host), .overridden = true};
+    const auto base = url.Scheme + "://" + url.Host;
+    return cloudAccess{
+        .baseURL = base, .apiURL = base + withVersion(url.Path), .host = std::move(host), .overridden = true};
 }
 
 bool isLoopbackHost(std::string_view host) {
@@ -83,15 +90,8 @@ bool isLoopbackHost(std::string_view host) {
     return address && address->IsLoopback();
 }
 
-const net::Client& cloudClient() {
-    static const net::Client client{
-        .Transport = freshconn::Wrap(freshconn::NewTransport(std::chrono::milliseconds(0))),
-        .Redirects = net::Redirects::SameHost,
-    };
-    return client;
-}
-
-base::Result<> signCloudProxyRequest(base::Context& ctx, net::ClientRequest& request) {
+base::Result<> signCloudProxyRequest(base::Context& ctx, const cloudAccess& cloud,
+                                     net::ClientRequest& request) {
     auto url = net::Url::Parse(request.Url);
     if (!url || !text::EqualFold(url->HostName(), cloud.host)) return {};
     if (auto key = config::APIKey(); !key.empty()) {

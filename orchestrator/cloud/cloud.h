@@ -1,4 +1,5 @@
-// The way to the cloud: its address, the client and the authorisation of every request that goes there.
+// The way to the cloud: its address, the client and the authorisation of every request that goes there. Begin
+// with chooseCloud.
 #pragma once
 #include <string>
 #include <string_view>
@@ -7,27 +8,29 @@
 
 namespace orchestrator {
 
-// "https://host:443" without a path. Fixed from the engine's start on.
-const std::string& cloudProxyBaseURL();
-// Reads the environment's override. Serve calls it before anything else; tests do after changing the variable.
-void chooseCloud();
-
-struct cloudAddress {
-    std::string baseURL;
-    std::string host;  // without its port, in lower case
+// Fixed from the engine's start on.
+struct cloudAccess {
+    std::string baseURL;  // "https://host:443", without a path
+    std::string apiURL;   // what stands before "/models" and "/chat/completions"
+    std::string host;     // without its port, in lower case
     bool overridden = false;
+    bool own = false;      // the person's, not the maker's (config::OwnCloud)
+    net::Client client{};  // of all requests, with one pool of connections and no time limit
 };
-base::Result<cloudAddress> resolveCloudProxyBaseURL(std::string_view override, std::string_view buildMode);
+
+// By the environment. An address that is refused gives the maker's cloud, or an error when a key is set: that
+// key must not go to another host.
+base::Result<cloudAccess> chooseCloud();
+
+// The addresses alone.
+base::Result<cloudAccess> resolveCloudProxyBaseURL(std::string_view override, std::string_view buildMode);
 bool isLoopbackHost(std::string_view host);
 
 // "debug", "release" or "test", fixed when the program was built.
 std::string_view buildMode();
 
-// The client of all cloud requests, with one pool of connections. It has no time limit.
-const net::Client& cloudClient();
-
 // Puts the API key, or else the device's signature, on a request to the cloud; any other host's request stays
 // as it is. The query in `request.Url` may be rewritten: sign last.
-base::Result<> signCloudProxyRequest(base::Context& ctx, net::ClientRequest& request);
+base::Result<> signCloudProxyRequest(base::Context& ctx, const cloudAccess& cloud, net::ClientRequest& request);
 
 }  // namespace orchestrator

@@ -2,12 +2,15 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/log.h"
 #include "base/text.h"
+#include "config/environment.h"
+#include "config/home.h"
 #include "internal/cloudgate/cloudgate.h"
 #include "internal/wenloconfig/wenloconfig.h"
-#include "orchestrator/cloud/cloud.h"
-#include "orchestrator/cloud/remote_config.h"
+#include "orchestrator/cloud/model_document.h"
 
 namespace orchestrator {
 namespace {
@@ -19,62 +22,25 @@ constexpr auto fetchLimit = 12s, retryWait = 1s;
 constexpr auto freshFor = 60s, retryAfter = 5s, forcedFor = 1s;
 constexpr auto staleFor = 30min;
 constexpr auto runGap = 120s;  // looks further apart don't show that the cloud was away all the time between
-constexpr std::size_t largestList = 1u << 20, mostModels = 512;
+constexpr std::size_t largestList = 1u << 20;
 
-// The cloud's document.
-struct listedModel {
-    std::string ID;
-    bool Default = false;
-    std::string ReasoningMode;
-    std::vector<std::string> AvailableEfforts;
-    std::string DefaultEffort;
-    bool SupportsVision = false;
-    bool SupportsVideo = false;
-    bool SupportsTools = false;
-    std::int64_t ContextLength = 0;
-};
-constexpr auto JsonFields(const listedModel&) {
-    return std::tuple{
-        json::Field("id", &listedModel::ID),
-        json::Field("default", &listedModel::Default),
-        json::Field("reasoning_mode", &listedModel::ReasoningMode),
-        json::Field("available_efforts", &listedModel::AvailableEfforts),
-        json::Field("default_effort", &listedModel::DefaultEffort),
-        json::Field("supports_vision", &listedModel::SupportsVision),
-        json::Field("supports_video", &listedModel::SupportsVideo),
-        json::Field("supports_tools", &listedModel::SupportsTools),
-        json::Field("context_length", &listedModel::ContextLength),
-    };
-}
-struct listDocument {
-    std::vector<listedModel> Data;
-};
-constexpr auto JsonFields(const listDocument&) { return std::tuple{json::Field("data", &listDocument::Data)}; }
+// Other failures are the cloud's trouble, through which its last good list is served.
+constexpr base::ErrorKind errNoList{"the cloud has no list for us"};
+constexpr base::ErrorKind errKeyRefused{"the cloud refused the key in KOVOWENLO_API_KEY"};
 
-std::vector<std::string> capabilitiesOf(const listedModel& model) {
-    std::vector<std::string> capabilities{"completion"};
-    if (model.SupportsVision) capabilities.emplace_back("vision");
-    if (model.SupportsVideo) capabilities.emplace_back("video");
-    if (model.SupportsTools) capabilities.emplace_back("tools");
-    return capabilities;
-}
-
-modelStatus statusOf(listDocument document) {
-    modelStatus list{.Available = true};
-    for (auto& model : document.Data) {
-        if (model.ID.empty()) continue;
-        if (list.Models.size() == mostModels) break;
-        if (model.Default && list.DefaultModel.empty()) list.DefaultModel = model.ID;
-        list.Models.push_back(model.ID);
-        list.ModelDetails.push_back({.Name = model.ID,
-                                     .ReasoningMode = model.ReasoningMode,
-                                     .AvailableEfforts = std::move(model.AvailableEfforts),
-                                     .DefaultEffort = model.DefaultEffort,
-                                     .ContextLength = model.ContextLength,
-                                     .Capabilities = capabilitiesOf(model)});
+// What an answer other than 200 means, in words that tell the person what to change.
+base::Error refusal(const cloudAccess& cloud, int status) {
+    const auto line = fmt::format("{} {}", status, net::StatusText(status));
+    if (status >= 500 || status == 429) return base::Error("the platform answered " + line);
+    if (status != 401 && status != 403)
+        return {errNoList, fmt::format("{}/models answered {}{}", cloud.apiURL, line,
+                                       cloud.overridden ? "; check KOVOWENLO_CLOUD_BASE_URL" : "")};
+    if (!config::APIKey().empty()) {
+        const base::Error refused(errNoList, fmt::format("{} ({})", errKeyRefused.Text, line));
+        return status == 401 ? refused.WithKind(errKeyRefused) : refused;  // a key may be good for chats only
     }
-    if (list.DefaultModel.empty() && !list.Models.empty()) list.DefaultModel = list.Models.front();
-    return list;
+    if (!cloud.overridden) return {errNoList, ""};  // signed out: the account's route tells where to sign in
+    return {errNoList, fmt::format("{} answered {}; set its key in KOVOWENLO_API_KEY", cloud.baseURL, line)};
 }
 
 }  // namespace
@@ -90,20 +56,33 @@ void applyAdminDefaultModel(modelStatus& list, std::string_view model) {
 }
 
 base::Result<modelStatus> serverlessStatusCache::probe(base::Context& parent) {
-    if (cloudgate::Status().Blocked) return modelStatus();
+    if (cloudgate::Status().Blocked)
+        return base::Error(errNoList, "Kovo Wenlo cloud is disabled: KOVOWENLO_NO_CLOUD is set for the engine");
     base::Context ctx(parent, fetchLimit);
-    net::ClientRequest request{.Url = cloudProxyBaseURL() + "/v1/models",
-                               .Headers = {{"Accept", "application/json"}}};
-    if (!signCloudProxyRequest(ctx, request)) return modelStatus();  // this device is not signed in
-    auto response = TRY(cloudClient().Do(ctx, std::move(request)));
-    if (response->Status >= 500 || response->Status == 429)
-        return base::Error(
-            fmt::format("the platform answered {} {}", response->Status, net::StatusText(response->Status)));
-    if (response->Status != 200) return modelStatus();
-    auto body = TRY(net::ReadAll(ctx, *response, largestList), "reading the model list");
-    auto list = statusOf(TRY(json::Read<listDocument>(body), "reading the model list"));
-    applyAdminDefaultModel(list, remoteConfig().Get().DefaultModel);
+    const auto address = cloud.apiURL + "/models";
+    net::ClientRequest request{.Url = address, .Headers = {{"Accept", "application/json"}}};
+    if (auto signing = signCloudProxyRequest(ctx, cloud, request); !signing)
+        return base::Error(errNoList,
+                           fmt::format("this device's key {} cannot be used ({}); 'kovowenlo signout' "
+                                       "makes a new one",
+                                       config::PrivateKeyFile.Path().value_or(""), signing.error().Text()));
+    auto response =
+        TRY(cloud.client.Do(ctx, std::move(request)), "could not reach the cloud at " + cloud.baseURL);
+    if (response->Status != 200) return refusal(cloud, response->Status);
+    const auto body = TRY(net::ReadAll(ctx, *response, largestList), "reading the model list");
+    auto list = TRY(readModelDocument(body), "reading the model list at " + address);
+    applyAdminDefaultModel(list, remoteConfig.Get().DefaultModel);
     return list;
+}
+
+bool serverlessStatusCache::Lists(std::string_view model) {
+    std::lock_guard lock(mutex);
+    return std::ranges::find(status.Models, model) != status.Models.end();
+}
+
+bool serverlessStatusCache::MayHaveUnlisted() {
+    std::lock_guard lock(mutex);
+    return cloud.own && !shutOut && (status.Models.empty() || status.Models.size() == mostModels);
 }
 
 modelStatus serverlessStatusCache::Snapshot() {
@@ -124,12 +103,15 @@ modelStatus serverlessStatusCache::get(base::Context& ctx, bool force) {
         if (age >= 0s && age < maxAge) return status;  // below 0: the clock was set back
     }
     auto fetched = probe(ctx);
-    if (!fetched && !ctx.Cancelled() && !failingSince && lastGood && time.Sleep(ctx, retryWait))
+    const bool troubled = !fetched && !fetched.error().Is(errNoList);
+    if (troubled && !ctx.Cancelled() && !failingSince && lastGood && time.Sleep(ctx, retryWait))
         fetched = probe(ctx);
     if (!fetched && ctx.Cancelled()) return status;  // says nothing about the cloud
 
+    const bool refused = !fetched && (fetched.error().Is(errKeyRefused) || fetched.error().Is(net::ErrNetwork));
     auto now = judge(std::move(fetched));
     std::lock_guard lock(mutex);
+    shutOut = refused;
     return status = std::move(now);
 }
 
@@ -138,7 +120,7 @@ modelStatus serverlessStatusCache::judge(base::Result<modelStatus> fetched) {
     auto now = time.Now();
     auto lastLook = std::exchange(checkedAt, now);
     auto failing = std::exchange(failingSince, std::nullopt);
-    if (fetched && fetched->Available) {
+    if (fetched) {
         if (failing)
             base::log::Info("cloud pool reachable again",
                             {{"unreachable_for",
@@ -147,9 +129,9 @@ modelStatus serverlessStatusCache::judge(base::Result<modelStatus> fetched) {
         lastGood = *fetched;
         return *std::move(fetched);
     }
-    if (fetched) {
+    if (fetched.error().Is(errNoList)) {
         lastGood.reset();
-        return *std::move(fetched);
+        return {.Reason = fetched.error().Text()};
     }
     failingSince = failing && now - *lastLook <= runGap ? failing : now;
     if (lastGood && now - *failingSince <= staleFor) {
@@ -163,12 +145,7 @@ modelStatus serverlessStatusCache::judge(base::Result<modelStatus> fetched) {
     if (*failingSince == now || status.Stale)
         base::log::Warn("cloud pool unreachable",
                         {{"since", failingSince->Text()}, {"error", fetched.error()}});
-    return {};
-}
-
-serverlessStatusCache& modelList() {
-    static serverlessStatusCache only;
-    return only;
+    return {.Reason = fetched.error().Text()};
 }
 
 }  // namespace orchestrator

@@ -1,9 +1,11 @@
 #include "orchestrator/cloud/model_list.h"
 
 #include <fmt/format.h>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "base/files.h"
+#include "config/home.h"
+#include "internal/wenloconfig/wenloconfig.h"
 #include "orchestrator/cloud/cloud.h"
 #include "testing/cloud.h"
 
@@ -14,8 +16,6 @@ using namespace std::chrono_literals;
 
 class ModelList : public testing::Test {
 protected:
-    ModelList() { chooseCloud(); }
-
     void answer(int status, std::string body = "") {
         cloud.Server.Answer("GET", "/v1/models", status, std::move(body));
     }
@@ -30,7 +30,11 @@ protected:
     base::Context ctx;
     base::Time now = base::Time::Unix(1'800'000'000, 5);
     int pauses = 0;
-    serverlessStatusCache list{{.Now = [this] { return now; },
+    const cloudAccess access = *chooseCloud();
+    wenloconfig::Cache remoteConfig;
+    serverlessStatusCache list{access,
+                               remoteConfig,
+                               {.Now = [this] { return now; },
                                 .Sleep = [this](base::Context&, std::chrono::nanoseconds) -> base::Result<> {
                                     pauses++;
                                     return {};
@@ -56,12 +60,56 @@ TEST_F(ModelList, ReadsTheCloudsDocument) {
     EXPECT_EQ(after(0s).DefaultModel, "0");
 }
 
+TEST_F(ModelList, ReadsOtherProvidersDocuments) {
+    const struct {
+        std::string entry, want;
+    } cases[] = {
+        {R"("object":"model")", R"("capabilities":["completion","vision","tools"])"},
+        {R"("supported_parameters":["tools"],"architecture":{"input_modalities":["text"]})",
+         R"("capabilities":["completion","tools"])"},
+        {R"("supported_parameters":["seed"],"architecture":{"input_modalities":["text","image"]})",
+         R"("capabilities":["completion","vision"])"},
+        {R"("capabilities":{"function_calling":false,"vision":false},"max_context_length":9)",
+         R"("context_length":9,"capabilities":["completion"])"},
+        {R"("capabilities":["chat"],"architecture":"dense","supported_parameters":null,"max_context_length":"9k")",
+         R"("capabilities":["completion","vision","tools"])"},
+    };
+    for (const auto& c : cases) {
+        const auto entries = R"([{"id":"m",)" + c.entry + "}]";
+        for (const auto& document : {entries, R"({"data":)" + entries + "}"}) {
+            answer(200, document);
+            EXPECT_EQ(json::Write(after(1h).ModelDetails), R"([{"name":"m",)" + c.want + "}]") << document;
+        }
+    }
+}
+
+TEST_F(ModelList, SaysWhyThereIsNone) {
+    const struct {
+        int status;
+        std::string reason;
+        bool mayHaveUnlisted;
+    } cases[] = {
+        {401, "the cloud refused the key in KOVOWENLO_API_KEY (401 Unauthorized)", false},
+        {404, access.apiURL + "/models answered 404 Not Found; check KOVOWENLO_CLOUD_BASE_URL", true},
+        {200, "reading the model list at " + access.apiURL + "/models: ", true},
+        {503, "the platform answered 503 Service Unavailable", true},
+    };
+    for (const auto& c : cases) {
+        answer(c.status, "<html>");
+        EXPECT_THAT(after(1h).Reason, testing::StartsWith(c.reason));
+        EXPECT_EQ(list.MayHaveUnlisted(), c.mayHaveUnlisted) << c.status;
+    }
+    test::Variable noKey("KOVOWENLO_API_KEY", std::nullopt);
+    ASSERT_TRUE(config::PrivateKeyFile.Write(""));
+    EXPECT_THAT(after(1h).Reason, testing::HasSubstr("id_ed25519 cannot be used"));
+}
+
 TEST_F(ModelList, AsksAgainOnlyWhenTheListIsOld) {
     EXPECT_TRUE(after(0s).Available);
     after(59s);
-    list.get(ctx, true);
+    list.GetFresh(ctx);
     EXPECT_EQ(fetches(), 2u) << "forced";
-    list.get(ctx, true);
+    list.GetFresh(ctx);
     EXPECT_EQ(fetches(), 2u) << "less than a second old";
     after(60s);
     EXPECT_EQ(fetches(), 3u);
@@ -123,6 +171,7 @@ TEST_F(ModelList, IsUnchangedByARequestThatWasGivenUp) {
 TEST_F(ModelList, ServesNothingWhileTheCloudIsOff) {
     test::Variable off("KOVOWENLO_NO_CLOUD", "1");
     EXPECT_FALSE(after(0s).Available);
+    EXPECT_THAT(list.Snapshot().Reason, testing::HasSubstr("KOVOWENLO_NO_CLOUD"));
     EXPECT_EQ(fetches(), 0u);
 }
 

@@ -1,6 +1,8 @@
 #include "orchestrator/cloud/model_ref.h"
 
+#include "base/text.h"
 #include "orchestrator/cloud/answer.h"
+#include "orchestrator/cloud/model_list.h"
 
 namespace orchestrator {
 
@@ -14,6 +16,20 @@ base::Result<parsedModelRef> parseAndValidateModelRef(std::string_view reference
 base::Result<std::string> cloudModelName(std::string_view reference) {
     auto ref = TRY(parseAndValidateModelRef(reference));
     if (ref.Source == refname::Source::Local) return errLocalModel;
+    return ref.Base;
+}
+
+base::Result<std::string> ownCloudModelName(serverlessStatusCache& models, std::string_view reference) {
+    reference = text::Trim(reference);
+    // First as it is listed: what looks like the name of a source may be part of the model's own.
+    if (auto parts = text::CutLast(reference, ":");
+        parts && parts->second == "cloud" && models.Lists(parts->first))
+        return std::string(parts->first);
+    if (models.Lists(reference)) return std::string(reference);
+
+    auto ref = TRY(refname::ParseRef(reference));
+    if (ref.Source == refname::Source::Local) return errLocalModel;
+    if (ref.Base.empty()) return refname::ErrModelRequired;
     return ref.Base;
 }
 

@@ -10,6 +10,8 @@
 
 namespace orchestrator {
 
+class serverlessStatusCache;
+
 inline constexpr base::ErrorKind errLocalModel{
     "local models are not available: Kovo Wenlo runs every model on Orvanta; use the model's name without the "
     "local suffix"};
@@ -23,6 +25,8 @@ struct parsedModelRef {
 base::Result<parsedModelRef> parseAndValidateModelRef(std::string_view reference);
 
 base::Result<std::string> cloudModelName(std::string_view reference);
+// The same on a person's own cloud, whose names follow no rule of ours: "~maker/big-latest", "big:120b-cloud".
+base::Result<std::string> ownCloudModelName(serverlessStatusCache& models, std::string_view reference);
 
 // The answer to a reference that failed above. `status` and `fallback` are for the missing name, which each
 // endpoint answers in its own way.

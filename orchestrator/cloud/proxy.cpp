@@ -12,7 +12,6 @@
 #include "internal/cloudgate/cloudgate.h"
 #include "net/url.h"
 #include "orchestrator/cloud/answer.h"
-#include "orchestrator/cloud/cloud.h"
 #include "orchestrator/cloud/signin.h"
 
 namespace orchestrator {
@@ -66,14 +65,13 @@ void writeCloudUnauthorized(net::ResponseWriter& writer) {
     answerJson(writer, 401, answer);
 }
 
-void proxyCloudRequestWithPath(net::Request& request, net::ResponseWriter& writer, std::string_view body,
-                               std::string_view path, std::string_view reason) {
+void proxyCloudRequestWithPath(const cloudAccess& cloud, net::Request& request, net::ResponseWriter& writer,
+                               std::string_view body, std::string_view path, std::string_view reason) {
     if (cloudgate::Status().Blocked)
         return answerError(writer, 403,
                            fmt::format("Kovo Wenlo cloud is disabled{}{}", reason.empty() ? "" : ": ", reason));
 
-    net::ClientRequest outgoing{
-        .Method = request.Method, .Url = cloudProxyBaseURL(), .Body = std::string(body)};
+    net::ClientRequest outgoing{.Method = request.Method, .Url = cloud.baseURL, .Body = std::string(body)};
     outgoing.Url.append(path);
     if (!request.Query.empty()) outgoing.Url.append("?").append(request.Query);
     copyProxyRequestHeaders(outgoing.Headers, request.Headers);
@@ -81,11 +79,11 @@ void proxyCloudRequestWithPath(net::Request& request, net::ResponseWriter& write
         outgoing.Headers.Set("X-KovoWenlo-Client-Version", version);
     if (!body.empty() && !outgoing.Headers.Has("Content-Type"))
         outgoing.Headers.Set("Content-Type", "application/json");
-    if (auto signing = signCloudProxyRequest(request.Ctx, outgoing); !signing) {
+    if (auto signing = signCloudProxyRequest(request.Ctx, cloud, outgoing); !signing) {
         base::log::Warn("cloud proxy signing failed", {{"error", signing.error()}});
         return writeCloudUnauthorized(writer);
     }
-    auto answer = cloudClient().Do(request.Ctx, std::move(outgoing));
+    auto answer = cloud.client.Do(request.Ctx, std::move(outgoing));
     if (!answer) return answerError(writer, 502, answer.error().Text());
 
     copyProxyResponseHeaders(writer.Headers(), (*answer)->Headers);

@@ -5,6 +5,7 @@
 
 #include "net/client.h"
 #include "net/server.h"
+#include "orchestrator/cloud/cloud.h"
 
 namespace orchestrator {
 
@@ -17,7 +18,7 @@ void writeCloudUnauthorized(net::ResponseWriter& writer);
 
 // Sends `body` to the cloud's `path` as the request came, and the answer back as it comes. `reason` completes
 // the refusal while the cloud is switched off; it may be empty.
-void proxyCloudRequestWithPath(net::Request& request, net::ResponseWriter& writer, std::string_view body,
-                               std::string_view path, std::string_view reason);
+void proxyCloudRequestWithPath(const cloudAccess& cloud, net::Request& request, net::ResponseWriter& writer,
+                               std::string_view body, std::string_view path, std::string_view reason);
 
 }  // namespace orchestrator

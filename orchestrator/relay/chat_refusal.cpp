@@ -15,6 +15,7 @@ namespace orchestrator {
 namespace {
 
 constexpr std::size_t longestMessage = 1u << 20;
+constexpr std::size_t longestExcerpt = 200;  // of a page that is no error record
 
 struct refusedUpload {
     int status;
@@ -34,11 +35,11 @@ std::optional<refusedUpload> uploadRefusal(int status, std::string_view message,
     return std::nullopt;
 }
 
-bool modelAdvertisesTools(std::string_view model) {
+bool modelAdvertisesTools(serverlessStatusCache& models, std::string_view model) {
     model = text::Trim(model);
     if (model.ends_with(":cloud")) model.remove_suffix(6);
     if (model.empty()) return false;
-    for (auto& known : modelList().Snapshot().ModelDetails) {
+    for (auto& known : models.Snapshot().ModelDetails) {
         if (!text::EqualFold(known.Name, model)) continue;
         return std::ranges::any_of(known.Capabilities, [](std::string_view capability) {
             return text::EqualFold(text::Trim(capability), "tools");
@@ -48,35 +49,50 @@ bool modelAdvertisesTools(std::string_view model) {
 }
 
 // A cloud that is short of machines sometimes claims that a model can't use tools when it can.
-bool isFalseToolCapabilityClaim(std::string_view message, std::string_view model) {
+bool isFalseToolCapabilityClaim(serverlessStatusCache& models, std::string_view message,
+                                std::string_view model) {
     return text::Lower(message).find("does not support tool") != std::string::npos &&
-           modelAdvertisesTools(model);
-}
-
-std::string messageOf(base::Context& ctx, net::Response& refusal) {
-    std::string body;
-    while (body.size() < longestMessage) {
-        auto piece = refusal.Read(ctx);
-        if (!piece || piece->empty()) break;  // what has arrived must do
-        body.append(piece->substr(0, longestMessage - body.size()));
-    }
-    if (auto told = json::Read<oaiErrorResponse>(body); told && !told->error.message.empty())
-        return told->error.message;
-    if (auto text = text::Trim(body); !text.empty()) return std::string(text);
-    return fmt::format("{} {}", refusal.Status, net::StatusText(refusal.Status));
+           modelAdvertisesTools(models, model);
 }
 
 }  // namespace
 
-void writeCloudChatError(net::Request& request, net::ResponseWriter& writer, net::Response& refusal,
+cloudRefusal readRefusal(base::Context& ctx, net::Response& answer) {
+    std::string body;
+    while (body.size() < longestMessage) {
+        auto piece = answer.Read(ctx);
+        if (!piece || piece->empty()) break;  // what has arrived must do
+        body.append(piece->substr(0, longestMessage - body.size()));
+    }
+    cloudRefusal refusal{.status = answer.Status, .message = std::string(text::Trim(body))};
+    if (auto told = json::Read<oaiErrorResponse>(body); told && !told->error.message.empty()) {
+        refusal.message = told->error.message;
+        refusal.worded = true;
+    }
+    if (refusal.message.empty())
+        refusal.message = fmt::format("{} {}", answer.Status, net::StatusText(answer.Status));
+    if (answer.Headers.Has("Retry-After")) refusal.retryAfter = answer.Headers.Get("Retry-After");
+    return refusal;
+}
+
+bool refusesMaxTokens(const cloudRefusal& refusal) {
+    const auto said = text::Lower(refusal.message);
+    return said.contains("max_tokens") && (said.contains("unsupported") || said.contains("not support"));
+}
+
+void writeCloudChatError(const chatRelay& relay, net::ResponseWriter& writer, const cloudRefusal& refusal,
                          const sentChat& sent) {
-    auto message = messageOf(request.Ctx, refusal);
-    auto status = refusal.Status;
+    auto message = refusal.message;
+    auto status = refusal.status;
     if (status == 401 && !config::APIKey().empty()) {
         status = 403;  // a 401 of ours asks the person to sign in, which does not mend a key
         message = "The cloud refused the key in KOVOWENLO_API_KEY: " + message;
     }
-    if (auto upload = uploadRefusal(refusal.Status, message, sent.bodyBytes)) {
+    if (status == 404 && relay.cloud.own && !refusal.worded)
+        message = fmt::format(
+            "{}/chat/completions answered 404; check KOVOWENLO_CLOUD_BASE_URL and the model's name: {}",
+            relay.cloud.apiURL, text::CutRunes(message, longestExcerpt));
+    if (auto upload = uploadRefusal(refusal.status, message, sent.bodyBytes)) {
         base::log::Warn("cloud chat request did not get in for its size or its upload",
                         {{"status", upload->status},
                          {"model", sent.model},
@@ -86,9 +102,9 @@ void writeCloudChatError(net::Request& request, net::ResponseWriter& writer, net
                          {"error", message}});
         return answerError(writer, upload->status, upload->text);
     }
-    if (isFalseToolCapabilityClaim(message, sent.model)) {
+    if (isFalseToolCapabilityClaim(relay.models, message, sent.model)) {
         base::log::Warn("upstream reported a capability the model advertises; reporting it as a platform fault",
-                        {{"model", sent.model}, {"status", refusal.Status}, {"upstream_message", message}});
+                        {{"model", sent.model}, {"status", refusal.status}, {"upstream_message", message}});
         message = fmt::format(
             "The platform refused this request for {0}, reporting that the model does not support tool "
             "calling. "
@@ -96,14 +112,13 @@ void writeCloudChatError(net::Request& request, net::ResponseWriter& writer, net
             "not a limit of the model. Retrying usually clears it. The platform's own words were: {1}",
             sent.model, text::Quote(message));
     }
-    auto retryAfter = refusal.Headers.Get("Retry-After");
-    base::log::Warn("cloud chat request failed upstream", {{"status", refusal.Status},
+    base::log::Warn("cloud chat request failed upstream", {{"status", refusal.status},
                                                            {"model", sent.model},
-                                                           {"retry_after", retryAfter},
+                                                           {"retry_after", refusal.retryAfter.value_or("")},
                                                            {"body_bytes", sent.bodyBytes},
                                                            {"image_bytes", sent.imageBytes},
                                                            {"error", message}});
-    if (refusal.Headers.Has("Retry-After")) writer.Headers().Set("Retry-After", retryAfter);
+    if (refusal.retryAfter) writer.Headers().Set("Retry-After", *refusal.retryAfter);
     answerError(writer, status, message);
 }
 

@@ -1,10 +1,12 @@
 // What the person is told when the cloud refused a chat.
 #pragma once
 #include <cstddef>
+#include <optional>
 #include <string>
 
 #include "net/client.h"
 #include "net/server.h"
+#include "orchestrator/relay/chat_relay.h"
 
 namespace orchestrator {
 
@@ -16,8 +18,19 @@ struct sentChat {
     std::size_t imageBytes = 0;  // of the images as they travel, in base64
 };
 
-// Answers with what `refusal`, anything but a 200, says.
-void writeCloudChatError(net::Request& request, net::ResponseWriter& writer, net::Response& refusal,
+// What an answer other than 200 says.
+struct cloudRefusal {
+    int status = 0;
+    std::string message;
+    bool worded = false;  // the message is a provider's error record, not just any page
+    std::optional<std::string> retryAfter;
+};
+cloudRefusal readRefusal(base::Context& ctx, net::Response& answer);
+
+// The model takes its limit under another key. No status or code tells that across providers, only their words.
+bool refusesMaxTokens(const cloudRefusal& refusal);
+
+void writeCloudChatError(const chatRelay& relay, net::ResponseWriter& writer, const cloudRefusal& refusal,
                          const sentChat& sent);
 
 }  // namespace orchestrator

@@ -16,9 +16,10 @@ namespace {
 // Calls of the conversation that came without an id get one, and the results that follow them get the same.
 class messageConversion {
 public:
-    explicit messageConversion(const toolNames& names) : names(names) {}
+    messageConversion(const std::string& model, const toolNames& names, const modelHabits& habits)
+        : model(model), names(names), habits(habits) {}
 
-    std::vector<oaiMessage> take(std::vector<sdk::Message> messages) {
+    std::vector<oaiMessage> Take(std::vector<sdk::Message> messages) {
         for (auto& message : messages) add(message);
         return std::move(out);
     }
@@ -39,7 +40,10 @@ private:
             to.content = std::move(message.Content);
         else
             to.content = openAIContentParts(message.Content, message.Images);
-        if (!message.ToolCalls.empty()) to.toolCalls = convertCalls(message.ToolCalls);
+        if (!message.ToolCalls.empty()) {
+            to.toolCalls = convertCalls(message.ToolCalls);
+            if (habits.Has(model, habit::reasoningContent)) to.reasoningContent = std::move(message.Thinking);
+        }
         out.push_back(std::move(to));
 
         if (!isResult || message.Images.empty()) return;
@@ -58,6 +62,7 @@ private:
                            .type = "function",
                            .function = {.name = otherName(names.safe, call.Function.Name),
                                         .arguments = call.Function.Arguments.String()}};
+            to.extraContent = habits.ExtraContent(model, to.id);
             if (to.id.empty()) {
                 to.id = fmt::format("call_{}_{}", callsSoFar, to.function.name);
                 unanswered.push_back(to.id);
@@ -68,7 +73,9 @@ private:
         return converted;
     }
 
+    const std::string& model;
     const toolNames& names;
+    const modelHabits& habits;
     std::vector<oaiMessage> out;
     std::deque<std::string> unanswered;
     int callsSoFar = 0;
@@ -97,7 +104,7 @@ std::optional<oaiResponseFormat> responseFormat(json::Raw format) {
 
 }  // namespace
 
-cloudChat openAIRequestFromChat(bool stream, sdk::ChatRequest request) {
+cloudChat openAIRequestFromChat(bool stream, sdk::ChatRequest request, const modelHabits& habits) {
     auto tools = sanitizeOutboundTools(std::move(request.Tools), request.Model);
     cloudChat chat{.names = std::move(tools.names)};
     auto& body = chat.body;
@@ -106,9 +113,10 @@ cloudChat openAIRequestFromChat(bool stream, sdk::ChatRequest request) {
     body.stream = stream;
     if (stream) body.streamOptions.emplace();
     auto history = repairToolCallHistory(std::move(request.Messages));
-    body.messages = messageConversion(chat.names).take(std::move(history.messages));
+    body.messages = messageConversion(body.model, chat.names, habits).Take(std::move(history.messages));
     auto options = std::move(request.Options).value_or(json::Object());
     body.maxTokens = optWhole(options, "num_predict");
+    if (habits.Has(body.model, habit::maxCompletionTokens)) std::swap(body.maxTokens, body.maxCompletionTokens);
     body.seed = optWhole(options, "seed");
     if (auto stop = options.if_contains("stop")) body.stop = std::move(*stop);
     body.temperature = optFloat(options, "temperature");

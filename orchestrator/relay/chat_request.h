@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "orchestrator/relay/chat_wire.h"
+#include "orchestrator/relay/model_habits.h"
 #include "orchestrator/relay/tool_names.h"
 #include "sdk/chat.h"
 
@@ -14,7 +15,7 @@ struct cloudChat {
     outboundChatRequest body;
     toolNames names;
 };
-cloudChat openAIRequestFromChat(bool stream, sdk::ChatRequest request);
+cloudChat openAIRequestFromChat(bool stream, sdk::ChatRequest request, const modelHabits& habits);
 
 // A number among the options; none when there is no such option or it is no number.
 std::optional<double> optFloat(const json::Object& options, std::string_view key);

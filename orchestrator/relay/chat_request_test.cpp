@@ -10,7 +10,7 @@ namespace {
 std::string converted(std::string_view chat, bool stream = false) {
     auto request = json::Read<sdk::ChatRequest>(chat);
     EXPECT_TRUE(request) << request.error().Text();
-    return json::Write(openAIRequestFromChat(stream, *request).body);
+    return json::Write(openAIRequestFromChat(stream, *request, modelHabits()).body);
 }
 
 TEST(ChatRequest, CarriesOptionsFormatAndEffort) {
@@ -71,7 +71,7 @@ TEST(ChatRequest, SendsImagesAsDataAddresses) {
                       .Images = {{"GIF89a"}},
                       .ToolName = " look ",
                       .ToolCallID = "1"}}};
-    auto body = json::Parse(json::Write(openAIRequestFromChat(false, request).body));
+    auto body = json::Parse(json::Write(openAIRequestFromChat(false, request, modelHabits()).body));
     ASSERT_TRUE(body);
     auto& messages = body->at("messages").as_array();
     ASSERT_EQ(messages.size(), 4u);
@@ -117,7 +117,7 @@ TEST(ToolNames, ReachTheModelSafeAndComeBackAsGiven) {
         .Messages = {{.Role = "assistant", .ToolCalls = {{.Function = {.Name = "files.read"}}}},
                      {.Role = "tool", .ToolName = "files.read"}},
         .Tools = {tool("files.read")}};
-    auto chat = openAIRequestFromChat(false, request);
+    auto chat = openAIRequestFromChat(false, request, modelHabits());
     EXPECT_EQ(chat.body.messages[0].toolCalls[0].function.name, "files_read");
     EXPECT_EQ(chat.body.messages[1].toolCallID, "call_0_files_read");
     EXPECT_EQ(otherName(chat.names.given, "files_read"), "files.read");

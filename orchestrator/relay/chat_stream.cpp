@@ -22,17 +22,11 @@ constexpr std::size_t longestEvent = 8u << 20;
 constexpr json::WriteOptions frameOptions{.EscapeHtml = true};
 constexpr std::string_view frameEnd = "},\"done\":false}\n";
 
-struct pendingToolCall {
-    std::int64_t index;  // the cloud's number for it
-    std::string id;
-    std::string name;
-    std::string args;
-};
-
 // One answer: events go in, lines for the client gather in `Out`.
 class chatConversion {
 public:
-    chatConversion(const std::string& model, const toolNames& names) : model(model), names(names) {
+    chatConversion(const std::string& model, const toolNames& names, modelHabits& habits)
+        : model(model), names(names), habits(habits) {
         frameStart = R"({"model":)";
         json::Append(frameStart, model, frameOptions);
         frameStart += R"(,"created_at":")";
@@ -61,6 +55,7 @@ public:
 
 private:
     bool take(std::string_view event);
+    oaiToolCall& callOf(const oaiToolCall& delta);
     void takeToolCall(oaiToolCall& delta);
     void learnShape(std::string_view event);
     void appendDelta(std::string_view text, std::string_view thinking);
@@ -86,6 +81,7 @@ private:
 
     const std::string& model;
     const toolNames& names;
+    modelHabits& habits;
 
     net::EventStream events{longestEvent, net::EventStream::Ends::WithEachLine};
     textEventShape shape;
@@ -93,7 +89,8 @@ private:
     std::string frameStart;
     std::size_t timeAt;  // in frameStart; what comes before it stays the same
 
-    std::vector<pendingToolCall> calls;
+    std::vector<oaiToolCall> calls;  // as far as they have arrived
+    bool sentReasoningContent = false;
     std::string finishReason;
     std::optional<oaiUsage> usage;
     bool counted = false;
@@ -130,6 +127,7 @@ bool chatConversion::take(std::string_view event) {
     for (auto& choice : chunk.choices) {
         if (!choice.finishReason.empty()) finishReason = choice.finishReason == "length" ? "length" : "stop";
         for (auto& call : choice.delta.toolCalls) takeToolCall(call);
+        if (!choice.delta.reasoningContent.empty()) sentReasoningContent = true;
         auto& text = choice.delta.content.text;
         auto& thinking = choice.delta.thinking();
         if (!text.empty() || !thinking.empty()) appendDelta(text, thinking);
@@ -145,12 +143,25 @@ void chatConversion::learnShape(std::string_view event) {
         shape.Learn(event, choice.delta.content.text);
 }
 
+// Some providers give all calls the same index, or none: their ids tell them apart.
+oaiToolCall& chatConversion::callOf(const oaiToolCall& delta) {
+    oaiToolCall* latest = nullptr;
+    for (auto& call : calls) {
+        if (call.index != delta.index) continue;
+        if (!delta.id.empty() && call.id == delta.id) return call;
+        latest = &call;
+    }
+    const bool begins = !delta.id.empty() && !delta.function.name.empty();
+    if (latest && (!begins || latest->function.name.empty())) return *latest;
+    return calls.emplace_back(oaiToolCall{.index = delta.index});
+}
+
 void chatConversion::takeToolCall(oaiToolCall& delta) {
-    auto call = std::ranges::find(calls, delta.index, &pendingToolCall::index);
-    if (call == calls.end()) call = calls.insert(call, {.index = delta.index});
-    if (!delta.id.empty()) call->id = std::move(delta.id);
-    if (!delta.function.name.empty()) call->name = std::move(delta.function.name);
-    call->args += delta.function.arguments;
+    auto& call = callOf(delta);
+    if (!delta.id.empty()) call.id = std::move(delta.id);
+    if (!delta.function.name.empty()) call.function.name = std::move(delta.function.name);
+    if (delta.hasExtraContent()) call.extraContent = std::move(delta.extraContent);
+    call.function.arguments += delta.function.arguments;
 }
 
 // What json::Write gives for such an sdk::ChatResponse, at a fraction of the cost: there is one for every word.
@@ -167,15 +178,18 @@ void chatConversion::appendDelta(std::string_view text, std::string_view thinkin
 
 std::optional<sdk::Metrics> chatConversion::Close() {
     if (failure) base::log::Warn("cloud chat stream ended early", {{"error", *failure}});
+    if (sentReasoningContent) habits.Note(model, habit::reasoningContent);
     bool cutOff = failure || finishReason == "length";
 
     auto last = newFrame();
     std::vector<std::string> truncated, invalid;
     for (auto& call : calls) {
-        // No arguments at all is how some models call a tool that takes none, unless the call was cut off.
-        auto arguments = unmarshalToolArguments(call.args.empty() && !cutOff ? "{}" : call.args);
-        auto& name = otherName(names.given, call.name);
+        const auto& text = call.function.arguments;
+        auto arguments = unmarshalToolArguments(text);
+        if (cutOff && text::Trim(text).empty()) arguments = errArgumentsEndEarly;  // they may have been due
+        auto& name = otherName(names.given, call.function.name);
         if (arguments) {
+            keepExtraContent(habits, model, call);
             last.Message.ToolCalls.push_back(
                 {.ID = call.id, .Function = {.Name = name, .Arguments = *std::move(arguments)}});
             continue;
@@ -183,7 +197,7 @@ std::optional<sdk::Metrics> chatConversion::Close() {
         bool early = cutOff || arguments.error().Is(errArgumentsEndEarly);
         base::log::Warn(early ? "cloud tool call arrived truncated"
                               : "cloud tool call arrived with arguments that are not JSON",
-                        {{"tool", call.name}, {"bytes", call.args.size()}, {"error", arguments.error()}});
+                        {{"tool", call.function.name}, {"bytes", text.size()}, {"error", arguments.error()}});
         (early ? truncated : invalid).push_back(name);
     }
 
@@ -223,9 +237,10 @@ void readToEnd(base::Context& parent, net::Response& answer) {
 }  // namespace
 
 void streamCloudChat(base::Context& ctx, net::ResponseWriter& writer, const std::string& model,
-                     net::Response& answer, const onMetrics& done, const toolNames& names) {
+                     net::Response& answer, const onMetrics& done, const toolNames& names,
+                     modelHabits& habits) {
     writer.Headers().Set("Content-Type", "application/x-ndjson");
-    chatConversion chat(model, names);
+    chatConversion chat(model, names, habits);
     auto send = [&]() -> base::Result<> {
         if (chat.Out.empty()) return {};
         writer.Write(chat.Out);

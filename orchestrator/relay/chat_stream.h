@@ -6,6 +6,7 @@
 #include "net/client.h"
 #include "net/server.h"
 #include "orchestrator/relay/attempt.h"
+#include "orchestrator/relay/model_habits.h"
 #include "orchestrator/relay/tool_names.h"
 
 namespace orchestrator {
@@ -15,6 +16,6 @@ inline constexpr base::ErrorKind errCloudSilent{"nothing from Orvanta for 10 min
 // Writes the whole answer. What fails once the stream has begun is told in a last line {"error": …}. When the
 // client is gone nothing more is written, and `done` is not called.
 void streamCloudChat(base::Context& ctx, net::ResponseWriter& writer, const std::string& model,
-                     net::Response& answer, const onMetrics& done, const toolNames& names);
+                     net::Response& answer, const onMetrics& done, const toolNames& names, modelHabits& habits);
 
 }  // namespace orchestrator

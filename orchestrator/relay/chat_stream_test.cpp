@@ -61,8 +61,9 @@ streamed stream(std::deque<std::string> pieces, std::optional<base::Error> failu
     writer.Room = room;
     streamed out{};
     toolNames names{.given = {{"files_read", "files.read"}}};
+    modelHabits habits;
     streamCloudChat(
-        ctx, writer, "m<1>", answer, [&](auto& metrics) { out.metrics = metrics; }, names);
+        ctx, writer, "m<1>", answer, [&](auto& metrics) { out.metrics = metrics; }, names, habits);
     EXPECT_EQ(writer.Headers().Get("Content-Type"), "application/x-ndjson");
     const auto all = writer.Body();
     for (auto line : text::Split(all, "\n"))
@@ -174,6 +175,36 @@ TEST(ChatStream, GathersToolCalls) {
          cutOff("the model's files.read call arrived with arguments that are not valid JSON")},
     };
     for (auto& c : cases) EXPECT_EQ(stream({c.events}).frames, c.want) << c.name;
+}
+
+TEST(ChatStream, TellsCallsApartByTheirIds) {
+    for (const std::string index : {"", R"("index":0,)"}) {
+        auto piece = [&](std::string_view rest) { return call("{" + index + std::string(rest) + "}"); };
+        const auto answer = stream({piece(R"("id":"a","function":{"name":"read","arguments":"{\"n\":"})"),
+                                    piece(R"("id":"b","function":{"name":"read","arguments":"{\"n\":"})"),
+                                    piece(R"("function":{"arguments":"2}"})"),
+                                    piece(R"("id":"a","function":{"name":"read","arguments":"1}"})"),
+                                    piece(R"("id":"c","function":{"name":"now"})"), done});
+        EXPECT_EQ(
+            answer.frames,
+            R"({"content":"","tool_calls":[{"id":"a","function":{"index":0,"name":"read","arguments":{"n":1}}},)"
+            R"({"id":"b","function":{"index":0,"name":"read","arguments":{"n":2}}},)"
+            R"({"id":"c","function":{"index":0,"name":"now","arguments":{}}}]},"done":true,"done_reason":"stop"})"
+            "\n")
+            << index;
+    }
+}
+
+TEST(ChatStream, ReadsContentThatComesInParts) {
+    const auto answer = stream(
+        {R"(data: {"choices":[{"delta":{"content":[{"type":"thinking","thinking":[{"type":"text","text":"hm"}]},)"
+         R"({"type":"reference","text":"no"},7,{"type":"text","text":"1"}]}}]})"
+         "\n\n",
+         word("44"), done});
+    EXPECT_EQ(answer.frames,
+              "{\"content\":\"1\",\"thinking\":\"hm\"},\"done\":false}\n"
+              "{\"content\":\"44\"},\"done\":false}\n" +
+                  std::string(lastFrame));
 }
 
 TEST(ChatStream, StopsWhenTheClientIsGone) {

@@ -1,6 +1,20 @@
 #include "orchestrator/relay/chat_wire.h"
 
 namespace orchestrator {
+namespace {
+
+// Of a text, or of the parts of that type in a list.
+std::string textOf(const json::Value& content, std::string_view type) {
+    if (!content.is_array()) return std::string(json::Text(&content));
+    std::string text;
+    for (const auto& part : content.get_array()) {
+        const auto* held = json::Find(part, type);
+        if (held && json::Text(json::Find(part, "type")) == type) text += textOf(*held, "text");
+    }
+    return text;
+}
+
+}  // namespace
 
 void WriteJson(json::Writer& out, const contentPart& part) {
     out.BeginObject();
@@ -32,6 +46,7 @@ void WriteJson(json::Writer& out, const oaiMessage& message) {
     out.Key("content");
     std::visit([&](const auto& content) { json::WriteValue(out, content); }, message.content);
     whenSet("reasoning", message.reasoning);
+    whenSet("reasoning_content", message.reasoningContent);
     if (!message.toolCalls.empty()) {
         out.Key("tool_calls");
         json::WriteValue(out, message.toolCalls);
@@ -41,10 +56,14 @@ void WriteJson(json::Writer& out, const oaiMessage& message) {
     out.EndObject();
 }
 
-bool ReadJson(json::Reader& in, textOnly& out) {
+bool ReadJson(json::Reader& in, inboundContent& out) {
+    out = {};
     if (in.Next() == json::Kind::String) return in.Read(out.text);
-    out.text.clear();
-    return in.Skip();
+    if (in.Next() != json::Kind::Array) return in.Skip();
+    json::Value parts;
+    if (!in.Read(parts)) return false;
+    out = {.text = textOf(parts, "text"), .thinking = textOf(parts, "thinking")};
+    return true;
 }
 
 }  // namespace orchestrator

@@ -35,6 +35,9 @@ struct oaiToolCall {
     std::int64_t index = 0;  // in a stream: which call this continues
     std::string type;
     oaiFunction function;
+    json::Raw extraContent;  // the provider's own, which it wants to see again
+
+    bool hasExtraContent() const { return !extraContent.Text.empty() && extraContent.Text != "null"; }
 };
 constexpr auto JsonFields(const oaiToolCall&) {
     return std::tuple{
@@ -42,6 +45,7 @@ constexpr auto JsonFields(const oaiToolCall&) {
         json::Field("index", &oaiToolCall::index),
         json::Field("type", &oaiToolCall::type),
         json::Field("function", &oaiToolCall::function),
+        json::Field("extra_content", &oaiToolCall::extraContent, json::WhenSet),
     };
 }
 
@@ -49,6 +53,7 @@ struct oaiMessage {
     std::string role;
     std::variant<std::string, std::vector<contentPart>> content;
     std::string reasoning;
+    std::string reasoningContent;
     std::vector<oaiToolCall> toolCalls;
     std::string name;
     std::string toolCallID;
@@ -86,6 +91,7 @@ struct outboundChatRequest {
     bool stream = false;
     std::optional<oaiStreamOptions> streamOptions;
     std::optional<std::int64_t> maxTokens;
+    std::optional<std::int64_t> maxCompletionTokens;  // in its place, for some models
     std::optional<std::int64_t> seed;
     json::Value stop;
     std::optional<double> temperature;
@@ -101,6 +107,7 @@ constexpr auto JsonFields(const outboundChatRequest&) {
         json::Field("stream", &outboundChatRequest::stream, json::WhenSet),
         json::Field("stream_options", &outboundChatRequest::streamOptions, json::WhenSet),
         json::Field("max_tokens", &outboundChatRequest::maxTokens, json::WhenSet),
+        json::Field("max_completion_tokens", &outboundChatRequest::maxCompletionTokens, json::WhenSet),
         json::Field("seed", &outboundChatRequest::seed, json::WhenSet),
         json::Field("stop", &outboundChatRequest::stop, json::WhenSet),
         json::Field("temperature", &outboundChatRequest::temperature, json::WhenSet),
@@ -111,21 +118,25 @@ constexpr auto JsonFields(const outboundChatRequest&) {
     };
 }
 
-// A message's content when it is a text; lists of parts and anything else are read over.
-struct textOnly {
+// A message's content: a text, or a list of parts. Parts that are neither text nor thinking are read over.
+struct inboundContent {
     std::string text;
+    std::string thinking;
 };
-bool ReadJson(json::Reader& in, textOnly& out);
+bool ReadJson(json::Reader& in, inboundContent& out);
 
 // A whole message, or a piece of one.
 struct inboundDelta {
     std::string role;
-    textOnly content;
+    inboundContent content;
     std::string reasoning;
     std::string reasoningContent;
     std::vector<oaiToolCall> toolCalls;
 
-    std::string& thinking() { return reasoning.empty() ? reasoningContent : reasoning; }
+    std::string& thinking() {
+        if (!reasoning.empty()) return reasoning;
+        return reasoningContent.empty() ? content.thinking : reasoningContent;
+    }
 };
 constexpr auto JsonFields(const inboundDelta&) {
     return std::tuple{

@@ -2,7 +2,6 @@
 
 #include "base/text.h"
 #include "orchestrator/cloud/answer.h"
-#include "orchestrator/relay/chat_relay.h"
 
 namespace orchestrator {
 namespace {
@@ -54,7 +53,7 @@ public:
         pending.erase(0, pending.size() - rest.size());
     }
     // A single answer ends without a line feed.
-    void finish() { writeConverted(std::exchange(pending, ""), ""); }
+    void Finish() { writeConverted(std::exchange(pending, ""), ""); }
 
 private:
     void writeConverted(std::string_view line, std::string_view end) {
@@ -70,8 +69,8 @@ private:
 
 }  // namespace
 
-void proxyCloudGenerateViaOpenAI(net::Request& request, net::ResponseWriter& writer, const onMetrics& done,
-                                 sdk::GenerateRequest generate) {
+void proxyCloudGenerateViaOpenAI(const chatRelay& relay, net::Request& request, net::ResponseWriter& writer,
+                                 const onMetrics& done, sdk::GenerateRequest generate) {
     if (asksForNothing(generate))
         return answerJson(writer, 200,
                           sdk::GenerateResponse{.Model = std::move(generate.Model),
@@ -93,8 +92,8 @@ void proxyCloudGenerateViaOpenAI(net::Request& request, net::ResponseWriter& wri
         {.Role = "user", .Content = std::move(generate.Prompt), .Images = std::move(generate.Images)});
 
     generateFromChatWriter converting(writer);
-    proxyCloudChatViaOpenAI(request, converting, done, std::move(chat));
-    converting.finish();
+    proxyCloudChatViaOpenAI(relay, request, converting, done, std::move(chat));
+    converting.Finish();
 }
 
 }  // namespace orchestrator

@@ -1,7 +1,7 @@
 // A single prompt, carried to the cloud as a chat.
 #pragma once
 #include "net/server.h"
-#include "orchestrator/relay/attempt.h"
+#include "orchestrator/relay/chat_relay.h"
 #include "sdk/chat.h"
 
 namespace orchestrator {
@@ -11,7 +11,7 @@ inline bool asksForNothing(const sdk::GenerateRequest& request) {
     return request.Prompt.empty() && request.Images.empty();
 }
 // Writes the whole answer, as the chat relay does, in generate frames.
-void proxyCloudGenerateViaOpenAI(net::Request& request, net::ResponseWriter& writer, const onMetrics& done,
-                                 sdk::GenerateRequest generate);
+void proxyCloudGenerateViaOpenAI(const chatRelay& relay, net::Request& request, net::ResponseWriter& writer,
+                                 const onMetrics& done, sdk::GenerateRequest generate);
 
 }  // namespace orchestrator

@@ -6,6 +6,7 @@
 
 #include "base/error.h"
 #include "orchestrator/relay/chat_wire.h"
+#include "orchestrator/relay/model_habits.h"
 #include "sdk/message.h"
 
 namespace orchestrator {
@@ -13,7 +14,8 @@ namespace orchestrator {
 // The text was cut off; whatever is wrong with it otherwise is another error.
 inline constexpr base::ErrorKind errArgumentsEndEarly{"the arguments end before the JSON value does"};
 
-// Accepts raw line breaks and other control characters inside texts, which models write now and then.
+// Accepts raw line breaks and other control characters inside texts, which models write now and then. No text
+// at all is how some of them call a tool that takes nothing.
 base::Result<sdk::ToolCallFunctionArguments> unmarshalToolArguments(std::string_view text);
 
 struct escapedText {
@@ -21,6 +23,10 @@ struct escapedText {
     bool changed = false;
 };
 escapedText escapeControlCharsInStrings(std::string_view text);
+
+// Before the call reaches the client, who may send it back at once. It is known again by its id, and gets one
+// if it has none.
+void keepExtraContent(modelHabits& habits, const std::string& model, oaiToolCall& call);
 
 // The calls of a single answer: all of them, or an error.
 base::Result<std::vector<sdk::ToolCall>> fromOAIToolCalls(std::vector<oaiToolCall> calls);

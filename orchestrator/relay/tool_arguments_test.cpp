@@ -23,7 +23,7 @@ TEST(ToolArguments, KeepTheirOrderAndSurviveRawControlCharacters) {
 
 TEST(ToolArguments, ThatWereCutOffAreToldFromWrongOnes) {
     for (auto text :
-         {"", "{", R"({"a":1)", R"({"a":1,"b":"half)", "{\"a\":1  \n", R"({"a":tr)", R"({"a":"\u00)"}) {
+         {"{", R"({"a":1)", R"({"a":1,"b":"half)", "{\"a\":1  \n", R"({"a":tr)", R"({"a":"\u00)"}) {
         auto arguments = unmarshalToolArguments(text);
         ASSERT_FALSE(arguments) << text;
         EXPECT_TRUE(arguments.error().Is(errArgumentsEndEarly)) << text;
@@ -44,9 +44,11 @@ TEST(ToolArguments, OfASingleAnswerAreAllGoodOrNoneIsUsed) {
     EXPECT_EQ(json::Write(*calls),
               R"([{"id":"1","function":{"index":0,"name":"read","arguments":{"path":"x"}}}])");
 
-    auto empty = good;
-    empty.function.arguments = "";
-    calls = fromOAIToolCalls({good, empty});
+    calls = fromOAIToolCalls({{.id = "2", .function = {.name = "now"}}});
+    ASSERT_TRUE(calls);
+    EXPECT_EQ(calls->front().Function.Arguments.String(), "{}");
+
+    calls = fromOAIToolCalls({good, {.id = "2", .function = {.name = "read", .arguments = "{,}"}}});
     ASSERT_FALSE(calls);
     EXPECT_EQ(calls.error().Text(), "invalid tool call arguments");
 }

@@ -1,11 +1,12 @@
-#include "telemetry/telemetry_reporter.h"
+#include "telemetry/reporter.h"
+
+#include <sys/file.h>
 
 #include <algorithm>
 
-#include "base/files.h"
 #include "base/log.h"
 #include "base/random.h"
-#include "base/text.h"
+#include "base/state_file.h"
 #include "config/environment.h"
 #include "config/home.h"
 #include "config/services.h"
@@ -13,7 +14,7 @@
 #include "sdk/client.h"
 #include "telemetry/machine.h"
 
-namespace orchestrator {
+namespace telemetry {
 namespace {
 
 using namespace std::chrono_literals;
@@ -22,19 +23,23 @@ constexpr std::size_t reportsPerRequest = 256, eventsPerRequest = 512;
 constexpr auto callLimit = 1min;  // a service that takes a call and says nothing must not end all reporting
 constexpr auto lastReportLimit = 5s;
 
-std::string besides(const usageStore& usage, std::string_view name) {
-    return usage.path.empty() ? "" : files::Join(files::Folder(usage.path), name);
+std::string besides(const UsageStore& usage, const config::HomeFile& file) {
+    return usage.Path.empty() ? "" : files::Join(files::Folder(usage.Path), file.Name);
 }
-
-bool optedOut(const char* variable) {
-    auto value = text::Lower(text::Trim(std::getenv(variable) ? std::getenv(variable) : ""));
-    return !value.empty() && value != "0" && value != "false";
-}
-
-bool doNotTrack() { return optedOut("DO_NOT_TRACK") || optedOut("KOVOWENLO_DISABLE_TELEMETRY"); }
 
 // What the person's own settings say.
-bool telemetryEnabled() { return !doNotTrack() && config::Telemetry(true); }
+bool telemetryEnabled() { return !config::DoNotTrack() && config::Telemetry(true); }
+
+// The right to report, for as long as the descriptor is open: two engines at once would both send the same
+// counts. None while another one has it; that one finds our counts in the files. Not the folder's lock, for
+// which everybody would wait as long as the service takes.
+std::optional<base::Descriptor> takeTurn(const std::string& cursorPath) {
+    // Where the disk is full or has no locks, reports still have to go out.
+    (void)files::MakeFolders(std::string(files::Folder(cursorPath)), config::HomeFolderMode);
+    base::Descriptor turn(::open((cursorPath + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    if (::flock(turn.Number(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) return std::nullopt;
+    return turn;
+}
 
 base::Result<sdk::Client> accountService() {
     return sdk::Client{.Base = TRY(net::Url::Parse(config::AccountHost()), "parse account host")};
@@ -61,21 +66,25 @@ base::Result<sdk::WenloRequestEventsResponse> sendRequestEventsToCloud(
     return answer;
 }
 
+base::Result<> writeCursor(const std::string& path, const Cursor& cursor) {
+    return files::WriteAtomic(path, json::Write(cursor, {.Indent = 2}), config::TelemetryFile.Options());
+}
+
 struct pendingReport {
     std::string Key;
-    telemetryCounts Totals;  // reported, once this is accepted
+    Counts Totals;  // reported, once this is accepted
     sdk::WenloUsageReport Report;
 };
 
 // One report for each usage key that was used since `reported`. A key whose totals went down has lost its file;
 // what came since is counted from the next report on.
-std::vector<pendingReport> buildReports(const std::map<std::string, telemetryCounts>& totals,
-                                        const std::map<std::string, telemetryCounts>& reported,
+std::vector<pendingReport> buildReports(const std::map<std::string, Counts>& totals,
+                                        const std::map<std::string, Counts>& reported,
                                         const sdk::WenloUsageReport& common) {
     std::vector<pendingReport> reports;
     for (const auto& [key, now] : totals) {
         auto found = reported.find(key);
-        auto before = found == reported.end() ? telemetryCounts() : found->second;
+        auto before = found == reported.end() ? Counts() : found->second;
         auto report = common;
         report.Requests = now.Requests - before.Requests;
         report.Failures = now.Failures - before.Failures;
@@ -87,7 +96,7 @@ std::vector<pendingReport> buildReports(const std::map<std::string, telemetryCou
                       report.EvalDurationMS}) < 0)
             continue;
         if (report.Requests == 0 && report.Failures == 0) continue;
-        auto parts = splitUsageKey(key);
+        auto parts = SplitUsageKey(key);
         report.Model = parts.Model;
         report.Engine = parts.Engine;
         report.Source = parts.Source;
@@ -96,7 +105,7 @@ std::vector<pendingReport> buildReports(const std::map<std::string, telemetryCou
     return reports;
 }
 
-std::vector<sdk::WenloAPIUsageReport> routeReports(const apiCounters& counters,
+std::vector<sdk::WenloAPIUsageReport> routeReports(const APICounters& counters,
                                                    const sdk::WenloAPIUsageReport& common) {
     std::vector<sdk::WenloAPIUsageReport> reports;
     for (const auto& [route, counter] : counters) {
@@ -110,60 +119,64 @@ std::vector<sdk::WenloAPIUsageReport> routeReports(const apiCounters& counters,
 
 }  // namespace
 
-telemetryReporter::telemetryReporter(usageStore& usage, periods every)
+Reporter::Reporter(UsageStore& usage, Periods every)
     : usage(usage),
       every(every),
-      path(besides(usage, "telemetry.json")),
-      routes(besides(usage, "apiusage.json")),
-      events(path.empty() ? "" : std::string(files::Folder(path))) {}
+      hasAccount(!config::NoAccount()),
+      path(besides(usage, config::TelemetryFile)),
+      routes(besides(usage, config::RouteUsageFile)),
+      events(path.empty() ? "" : std::string(files::Folder(path))) {
+    if (!hasAccount) SetPolicy(NoReporting);
+}
 
-void telemetryReporter::SetUser(std::string userID) {
-    std::lock_guard lock(mu);
+void Reporter::SetUser(std::string userID) {
+    std::lock_guard lock(mutex);
     this->userID = std::move(userID);
 }
 
-std::string telemetryReporter::account() const {
-    std::lock_guard lock(mu);
+std::string Reporter::account() const {
+    std::lock_guard lock(mutex);
     return userID;
 }
 
-void telemetryReporter::SetPolicy(std::optional<sdk::TelemetryPolicy> policy) {
+void Reporter::SetPolicy(std::optional<sdk::TelemetryPolicy> policy) {
     {
-        std::lock_guard lock(mu);
+        std::lock_guard lock(mutex);
         this->policy = policy;
     }
-    compliance.SetPolicy(std::move(policy));
-    compliance.SetReporting(permitted());
+    Compliance.SetPolicy(std::move(policy));
+    Compliance.SetReporting(Permitted());
 }
 
-void telemetryReporter::disable() {
+void Reporter::disable() {
     {
-        std::lock_guard lock(mu);
+        std::lock_guard lock(mutex);
         orgDisabled = true;
     }
-    compliance.SetReporting(false);
+    Compliance.SetReporting(false);
 }
 
-bool telemetryReporter::permitted() const {
+bool Reporter::Permitted() const {
+    if (!hasAccount) return false;
     {
-        std::lock_guard lock(mu);
+        std::lock_guard lock(mutex);
         if (orgDisabled) return false;
         if (!sdk::MayDisable(policy)) return true;
     }
     return telemetryEnabled();
 }
 
-void telemetryReporter::recordAPIUsage(std::string_view route, std::int64_t requests, std::int64_t errors) {
-    if (permitted()) routes.record(route, requests, errors);
+void Reporter::RecordAPIUsage(std::string_view route, std::int64_t requests, std::int64_t errors) {
+    if (Permitted()) routes.Record(route, requests, errors);
 }
 
-void telemetryReporter::recordRequestEvent(sdk::WenloRequestEvent event) {
-    if (!permitted()) return;
+void Reporter::RecordRequestEvent(sdk::WenloRequestEvent event) {
+    if (!Permitted()) return;
     event.EventID = base::NewUuid();
-    events.append(event);
+    events.Append(event);
 }
 
-void telemetryReporter::refreshPolicy(base::Context& ctx) {
+void Reporter::refreshPolicy(base::Context& ctx) {
     if (account().empty()) return;
     if (auto fetched = fetchPolicyFromCloud(ctx))
         SetPolicy(*std::move(fetched));
@@ -172,25 +185,19 @@ void telemetryReporter::refreshPolicy(base::Context& ctx) {
                          {{"error", fetched.error()}});
 }
 
-base::Result<telemetryCursor> telemetryReporter::loadCursor() {
+base::Result<Cursor> Reporter::loadCursor() {
     if (unsaved) return *unsaved;
-    auto text = files::Read(path);
-    if (!text && text.error().Is(base::ErrNotExist)) {
-        telemetryCursor first{.InstallID = base::NewUuid()};
-        TRY(files::WriteAtomic(path, json::Write(first, {.Indent = 2}), config::TelemetryFile.Options()));
-        return first;
-    }
-    if (!text) return text.error();
-    auto cursor = TRY(json::Read<telemetryCursor>(*text));
-    if (!base::IsUuid(cursor.InstallID)) cursor.InstallID = base::NewUuid();
+    auto cursor = TRY(files::ReadState<Cursor>(path));
+    if (base::IsUuid(cursor.InstallID)) return cursor;
+    cursor.InstallID = base::NewUuid();
+    TRY(writeCursor(path, cursor));
     return cursor;
 }
 
-void telemetryReporter::saveCursor(const telemetryCursor& cursor, std::string_view complaint) {
+void Reporter::saveCursor(const Cursor& cursor, std::string_view complaint) {
     // The counters first: were they older than the cursor after a crash, new requests would seem reported.
-    auto saved = usage.flush();
-    if (saved)
-        saved = files::WriteAtomic(path, json::Write(cursor, {.Indent = 2}), config::TelemetryFile.Options());
+    auto saved = usage.Flush();
+    if (saved) saved = writeCursor(path, cursor);
     if (saved) {
         unsaved.reset();
         return;
@@ -199,10 +206,13 @@ void telemetryReporter::saveCursor(const telemetryCursor& cursor, std::string_vi
     base::log::Debug(complaint, {{"error", saved.error()}});
 }
 
-void telemetryReporter::reportOnce(base::Context& ctx) {
+void Reporter::ReportOnce(base::Context& ctx) {
     refreshPolicy(ctx);
-    compliance.SetReporting(permitted());
-    if (!permitted()) return;
+    Compliance.SetReporting(Permitted());
+    if (!Permitted()) return;
+    const auto turn = takeTurn(path);
+    if (!turn) return;
+    (void)usage.Flush();  // for what other engines have counted; ours are known without it
     auto cursor = loadCursor();
     if (!cursor) {
         base::log::Debug("telemetry cursor unreadable, skipping report", {{"error", cursor.error()}});
@@ -212,12 +222,12 @@ void telemetryReporter::reportOnce(base::Context& ctx) {
 }
 
 // False when the cycle ends here: the service did not take a report, or wants none.
-bool telemetryReporter::sendReports(base::Context& ctx, telemetryCursor& cursor) {
+bool Reporter::sendReports(base::Context& ctx, Cursor& cursor) {
     auto now = base::Time::Now().Local();
-    auto start = cursor.WindowEnd.IsZero() ? usage.earliestUse() : cursor.WindowEnd;
+    auto start = cursor.WindowEnd.IsZero() ? usage.EarliestUse() : cursor.WindowEnd;
     if (cursor.WindowEnd.IsZero() && (start.IsZero() || start > now)) start = now;
     auto user = account();
-    auto totals = usage.cumulative();
+    auto totals = usage.Cumulative();
 
     std::vector<pendingReport> reports;
     // A clock that was set back: what was used is reported once the window has a length again.
@@ -227,12 +237,12 @@ bool telemetryReporter::sendReports(base::Context& ctx, telemetryCursor& cursor)
                                 .DeviceOS = std::string(config::ShippedSystem),
                                 .AppVersion = config::Version(),
                                 .UserID = user,
-                                .Machine = telemetry::MachineProfile(),
+                                .Machine = MachineProfile(),
                                 .WindowStart = start,
                                 .WindowEnd = now});
-    auto finished = telemetryCursor{cursor.InstallID, now, start < now ? std::move(totals) : cursor.Models};
+    auto finished = Cursor{cursor.InstallID, now, start < now ? std::move(totals) : cursor.Models};
 
-    auto counted = routes.take();
+    auto counted = routes.Pending();
     if (reports.empty() && counted.empty()) {
         cursor = std::move(finished);
         saveCursor(cursor, "telemetry cursor not saved");
@@ -250,14 +260,14 @@ bool telemetryReporter::sendReports(base::Context& ctx, telemetryCursor& cursor)
                                        .WindowEnd = now});
         auto answer = sendTelemetryToCloud(ctx, request);
         if (!answer) {
-            if (at == 0) routes.restore(counted);
-            compliance.RecordFailure();
+            Compliance.RecordFailure();
             base::log::Debug("telemetry report failed, will retry", {{"error", answer.error()}});
             return false;
         }
-        compliance.RecordSuccess();
+        Compliance.RecordSuccess();
         // At once, so that nothing accepted is sent again whatever happens next.
-        routes.flush();
+        if (at == 0) routes.Settle(counted);
+        routes.Flush();
         for (auto i = at; i < end; i++) cursor.Models[reports[i].Key] = reports[i].Totals;
         if (answer->Disabled || end == reports.size()) cursor = finished;
         saveCursor(cursor, answer->Disabled ? "telemetry cursor not saved after opt-out"
@@ -271,11 +281,10 @@ bool telemetryReporter::sendReports(base::Context& ctx, telemetryCursor& cursor)
     return true;
 }
 
-void telemetryReporter::reportEventsOnce(base::Context& ctx, const std::string& installID,
-                                         const std::string& userID) {
-    events.sealActive();
-    for (const auto& segment : events.sealed()) {
-        auto loaded = events.loadSegment(segment);
+void Reporter::reportEventsOnce(base::Context& ctx, const std::string& installID, const std::string& userID) {
+    events.SealActive();
+    for (const auto& segment : events.Sealed()) {
+        auto loaded = events.LoadSegment(segment);
         if (!loaded) {
             base::log::Debug("request event segment unreadable, will retry", {{"error", loaded.error()}});
             continue;
@@ -294,36 +303,32 @@ void telemetryReporter::reportEventsOnce(base::Context& ctx, const std::string& 
             }
             if (answer->Disabled) {
                 disable();
-                events.clear();
+                events.Clear();
                 return;
             }
         }
-        events.removeSegment(segment);
+        events.RemoveSegment(segment);
     }
 }
 
-void telemetryReporter::run(base::Context& ctx) {
+void Reporter::Run(base::Context& ctx) {
     if (path.empty()) return;
     auto nextReport = base::Context::Clock::now() + every.Report;
     while (ctx.Sleep(every.Write)) {
         if (base::Context::Clock::now() >= nextReport) {
-            reportOnce(ctx);
+            ReportOnce(ctx);
             nextReport = base::Context::Clock::now() + every.Report;
         }
-        routes.flush();
+        routes.Flush();
     }
     // First what must not be lost: who stops the engine may not wait for the service's answer.
-    routes.flush();
-    if (auto written = usage.flush(); !written)
+    routes.Flush();
+    if (auto written = usage.Flush(); !written)
         base::log::Warn("usage counters not written at the end", {{"error", written.error()}});
     base::Context ending;
     base::Context last(ending, lastReportLimit);
-    reportOnce(last);
-    routes.flush();
+    ReportOnce(last);
+    routes.Flush();
 }
 
-std::unique_ptr<telemetryReporter> newTelemetryReporter(usageStore& usage) {
-    return std::make_unique<telemetryReporter>(usage);
-}
-
-}  // namespace orchestrator
+}  // namespace telemetry

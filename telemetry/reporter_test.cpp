@@ -1,4 +1,4 @@
-#include "telemetry/telemetry_reporter.h"
+#include "telemetry/reporter.h"
 
 #include <gmock/gmock.h>
 
@@ -7,7 +7,7 @@
 #include "testing/cloud.h"
 #include "testing/full_disk.h"
 
-namespace orchestrator {
+namespace telemetry {
 namespace {
 
 using namespace std::chrono_literals;
@@ -28,11 +28,11 @@ protected:
     void restart() {
         reporter.reset();
         usage.reset();
-        usage = newUsageStore();
-        reporter = std::make_unique<telemetryReporter>(*usage);
+        usage = NewUsageStore();
+        reporter = std::make_unique<Reporter>(*usage);
     }
     void use(const std::string& model, int times = 1) {
-        for (int i = 0; i < times; i++) usage->record(model, "", "cloud", 10, 5, 2ms, 1ms);
+        for (int i = 0; i < times; i++) usage->Record(model, "", "cloud", 10, 5, 2ms, 1ms);
     }
 
     template <typename T>
@@ -49,17 +49,17 @@ protected:
     test::TemporaryHome home;
     test::Cloud cloud;
     base::Context ctx;
-    std::unique_ptr<usageStore> usage = newUsageStore();
-    std::unique_ptr<telemetryReporter> reporter = std::make_unique<telemetryReporter>(*usage);
+    std::unique_ptr<UsageStore> usage = NewUsageStore();
+    std::unique_ptr<Reporter> reporter = std::make_unique<Reporter>(*usage);
 };
 
 TEST_F(Telemetry, ReportsWhatWasUsedSinceTheLastReport) {
     reporter->SetUser("7d9f2f0e-6d0a-4f53-9d3b-0d5f8f3f9b11");
     use("m", 3);
-    usage->recordFailure("n", "", "cloud");
-    reporter->recordAPIUsage("/api/chat", 1, 0);
-    reporter->recordAPIUsage("/api/chat", 1, 1);
-    reporter->reportOnce(ctx);
+    usage->RecordFailure("n", "", "cloud");
+    reporter->RecordAPIUsage("/api/chat", 1, 0);
+    reporter->RecordAPIUsage("/api/chat", 1, 1);
+    reporter->ReportOnce(ctx);
     ASSERT_EQ(reports().size(), 1u);
     auto first = reports()[0];
     ASSERT_EQ(first.Reports.size(), 2u);
@@ -75,12 +75,12 @@ TEST_F(Telemetry, ReportsWhatWasUsedSinceTheLastReport) {
     EXPECT_EQ(first.APIReports[0].Requests, 2);
     EXPECT_EQ(first.APIReports[0].Errors, 1);
 
-    reporter->reportOnce(ctx);
+    reporter->ReportOnce(ctx);
     EXPECT_EQ(reports().size(), 1u) << "reported though nothing had happened";
 
     use("m");
     restart();
-    reporter->reportOnce(ctx);
+    reporter->ReportOnce(ctx);
     ASSERT_EQ(reports().size(), 2u);
     auto second = reports()[1];
     ASSERT_EQ(second.Reports.size(), 1u);
@@ -93,14 +93,14 @@ TEST_F(Telemetry, ReportsWhatWasUsedSinceTheLastReport) {
 
 TEST_F(Telemetry, SendsNothingTwiceWhenTheServiceFailsInBetween) {
     for (int i = 0; i < 600; i++) use("model-" + std::to_string(i));
-    reporter->recordAPIUsage("/api/chat", 1, 0);
+    reporter->RecordAPIUsage("/api/chat", 1, 0);
     cloud.Server.On("POST", reportsPath, [this](net::Request&, net::ResponseWriter& writer) {
         writer.Status(cloud.Server.Requests(reportsPath).size() == 2 ? 500 : 200);
         writer.Write("{}");
     });
-    reporter->reportOnce(ctx);  // the second of three is refused
+    reporter->ReportOnce(ctx);  // the second of three is refused
     restart();
-    reporter->reportOnce(ctx);
+    reporter->ReportOnce(ctx);
     std::vector<std::size_t> sizes;
     std::map<std::string, int> accepted;
     for (auto& request : reports()) {
@@ -119,50 +119,50 @@ TEST_F(Telemetry, KeepsEverythingWhileTheServiceIsInTrouble) {
         {503, "busy"}, {200, "<html>Sign in to the hotel's network</html>"}, {302, ""}, {401, "{}"}};
     auto fail = [&](int status, const char* body) {
         use("m");
-        reporter->recordAPIUsage("/api/chat", 1, 0);
+        reporter->RecordAPIUsage("/api/chat", 1, 0);
         cloud.Server.Answer("POST", reportsPath, status, body, {{"Location", "http://portal.example/"}});
-        reporter->reportOnce(ctx);
+        reporter->ReportOnce(ctx);
     };
     for (auto& [status, body] : answers) fail(status, body);
-    EXPECT_TRUE(reporter->compliance.State().LastReportedAt.IsZero());
-    EXPECT_FALSE(reporter->compliance.State().DeadlineAt.IsZero());
+    EXPECT_TRUE(reporter->Compliance.State().LastReportedAt.IsZero());
+    EXPECT_FALSE(reporter->Compliance.State().DeadlineAt.IsZero());
 
     accept(reportsPath);
-    reporter->reportOnce(ctx);
+    reporter->ReportOnce(ctx);
     auto last = reports().back();
     EXPECT_EQ(last.Reports[0].Requests, 4);
     EXPECT_EQ(last.APIReports[0].Requests, 4);
 }
 
 TEST_F(Telemetry, RemembersWhatItReportedOnAFullDisk) {
-    reporter->reportOnce(ctx);
+    reporter->ReportOnce(ctx);
     std::optional<test::FullDisk> full(std::in_place);
     use("m");
-    reporter->recordAPIUsage("/", 1, 0);
-    reporter->reportOnce(ctx);
+    reporter->RecordAPIUsage("/", 1, 0);
+    reporter->ReportOnce(ctx);
     use("m", 2);
-    reporter->reportOnce(ctx);
+    reporter->ReportOnce(ctx);
     ASSERT_EQ(reports().size(), 2u);
     EXPECT_EQ(reports()[1].Reports[0].Requests, 2);
     EXPECT_TRUE(reports()[1].APIReports.empty());
 
     full.reset();
-    reporter->reportOnce(ctx);
+    reporter->ReportOnce(ctx);
     restart();
-    reporter->reportOnce(ctx);
+    reporter->ReportOnce(ctx);
     EXPECT_EQ(reports().size(), 2u);
 }
 
 TEST_F(Telemetry, SendsRouteCountsWithoutReportsAsNull) {
-    reporter->recordAPIUsage("/api/tags", 1, 0);
-    reporter->reportOnce(ctx);
+    reporter->RecordAPIUsage("/api/tags", 1, 0);
+    reporter->ReportOnce(ctx);
     EXPECT_TRUE(cloud.Server.WaitFor(reportsPath).Body.starts_with(R"({"reports":null,"api_reports":[{)"));
 }
 
 TEST_F(Telemetry, CountsAtMost128Routes) {
-    for (int i = 0; i < 200; i++) reporter->recordAPIUsage("/" + std::to_string(i), 1, 0);
-    reporter->recordAPIUsage("/0", 1, 0);
-    reporter->reportOnce(ctx);
+    for (int i = 0; i < 200; i++) reporter->RecordAPIUsage("/" + std::to_string(i), 1, 0);
+    reporter->RecordAPIUsage("/0", 1, 0);
+    reporter->ReportOnce(ctx);
     ASSERT_EQ(reports()[0].APIReports.size(), 128u);
     EXPECT_EQ(reports()[0].APIReports[0].Requests, 2);
 }
@@ -184,41 +184,41 @@ TEST_F(Telemetry, FollowsThePolicyAndThenThePerson) {
     for (const auto& c : cases) {
         test::Variable variable(c.variable, c.value);
         reporter->SetPolicy(c.policy);
-        EXPECT_EQ(reporter->permitted(), c.permitted) << c.variable << "=" << c.value;
+        EXPECT_EQ(reporter->Permitted(), c.permitted) << c.variable << "=" << c.value;
     }
 
     test::Variable variable("DO_NOT_TRACK", "1");
     reporter->SetPolicy(may);
     use("m");
-    reporter->recordAPIUsage("/", 1, 0);
-    reporter->recordRequestEvent({.Model = "m"});
-    reporter->reportOnce(ctx);
+    reporter->RecordAPIUsage("/", 1, 0);
+    reporter->RecordRequestEvent({.Model = "m"});
+    reporter->ReportOnce(ctx);
     EXPECT_TRUE(cloud.Server.Requests().empty());
     EXPECT_FALSE(files::Exists(home.File(".kovowenlo/request-events.jsonl")));
 }
 
 TEST_F(Telemetry, EndsForGoodWhenTheServiceWantsNone) {
     use("m");
-    reporter->recordRequestEvent({.Model = "m"});
+    reporter->RecordRequestEvent({.Model = "m"});
     cloud.Server.Answer("POST", reportsPath, 200, R"({"accepted":0,"disabled":true})");
-    reporter->reportOnce(ctx);
+    reporter->ReportOnce(ctx);
     use("m");
-    reporter->recordAPIUsage("/", 1, 0);
-    reporter->reportOnce(ctx);
+    reporter->RecordAPIUsage("/", 1, 0);
+    reporter->ReportOnce(ctx);
     EXPECT_EQ(reports().size(), 1u);
     EXPECT_TRUE(events().empty());
-    EXPECT_TRUE(reporter->compliance.State().DeadlineAt.IsZero());
+    EXPECT_TRUE(reporter->Compliance.State().DeadlineAt.IsZero());
 }
 
 TEST_F(Telemetry, UploadsEventsInBatchesAndAgainWhenOneFails) {
-    for (int i = 0; i < 1200; i++) reporter->recordRequestEvent({.Model = std::to_string(i)});
+    for (int i = 0; i < 1200; i++) reporter->RecordRequestEvent({.Model = std::to_string(i)});
     cloud.Server.On("POST", eventsPath, [this](net::Request&, net::ResponseWriter& writer) {
         writer.Status(cloud.Server.Requests(eventsPath).size() == 2 ? 500 : 200);
         writer.Write("{}");
     });
-    reporter->reportOnce(ctx);
+    reporter->ReportOnce(ctx);
     reporter->SetUser("7d9f2f0e-6d0a-4f53-9d3b-0d5f8f3f9b11");
-    reporter->reportOnce(ctx);
+    reporter->ReportOnce(ctx);
     auto requests = events();
     std::vector<std::size_t> sizes;
     for (auto& request : requests) sizes.push_back(request.Events.size());
@@ -229,7 +229,7 @@ TEST_F(Telemetry, UploadsEventsInBatchesAndAgainWhenOneFails) {
     EXPECT_EQ(requests[2].Events[7].UserID, "7d9f2f0e-6d0a-4f53-9d3b-0d5f8f3f9b11");
     EXPECT_TRUE(base::IsUuid(requests[4].Events[175].InstallID));
 
-    reporter->reportOnce(ctx);
+    reporter->ReportOnce(ctx);
     EXPECT_EQ(events().size(), 5u);
 }
 
@@ -241,9 +241,9 @@ TEST_F(Telemetry, WritesAndReportsOnceMoreAtTheEnd) {
         writer.Write("{}");
     });
     base::Context service;
-    std::jthread running([&] { reporter->run(service); });
+    std::jthread running([&] { reporter->Run(service); });
     use("m");
-    reporter->recordAPIUsage("/api/tags", 1, 0);
+    reporter->RecordAPIUsage("/api/tags", 1, 0);
     service.Cancel();
     running.join();
     ASSERT_EQ(reports().size(), 1u);
@@ -253,9 +253,9 @@ TEST_F(Telemetry, WritesAndReportsOnceMoreAtTheEnd) {
 }
 
 TEST_F(Telemetry, ReportsAgainAndAgainWhileItRuns) {
-    telemetryReporter often(*usage, {.Report = 2ms, .Write = 1ms});
+    Reporter often(*usage, {.Report = 2ms, .Write = 1ms});
     base::Context service;
-    std::jthread running([&] { often.run(service); });
+    std::jthread running([&] { often.Run(service); });
     use("m");
     cloud.Server.WaitFor(reportsPath, 1);
     use("m");
@@ -263,5 +263,43 @@ TEST_F(Telemetry, ReportsAgainAndAgainWhileItRuns) {
     service.Cancel();
 }
 
+TEST_F(Telemetry, TwoEnginesReportEachRequestOnce) {
+    const auto otherUsage = NewUsageStore();
+    Reporter other(*otherUsage);
+    use("m", 5);
+    reporter->RecordAPIUsage("/api/chat", 5, 0);
+    for (int i = 0; i < 3; i++) otherUsage->Record("m", "", "cloud", 1, 1, 1ms, 1ms);
+    other.RecordAPIUsage("/api/chat", 3, 0);
+
+    // The second one's time comes while the first waits for its answer.
+    cloud.Server.On("POST", reportsPath, [&](net::Request& request, net::ResponseWriter& writer) {
+        if (cloud.Server.Requests(reportsPath).size() == 1) other.ReportOnce(request.Ctx);
+        writer.Write("{}");
+    });
+    reporter->ReportOnce(ctx);
+    other.ReportOnce(ctx);
+    reporter->ReportOnce(ctx);
+
+    std::vector<std::int64_t> chats, routes;
+    for (const auto& request : reports()) {
+        for (const auto& report : request.Reports) chats.push_back(report.Requests);
+        for (const auto& report : request.APIReports) routes.push_back(report.Requests);
+    }
+    EXPECT_THAT(chats, ElementsAre(5, 3));
+    EXPECT_THAT(routes, ElementsAre(5, 3));
+    EXPECT_EQ(NewUsageStore()->Summary().TotalRequests, 8u);
+}
+
+TEST_F(Telemetry, GoesOnAfterItsFilesWereDamaged) {
+    reporter->ReportOnce(ctx);
+    for (auto file : {".kovowenlo/telemetry.json", ".kovowenlo/apiusage.json"})
+        ASSERT_TRUE(files::Write(home.File(file), "{half"));
+    use("m");
+    reporter->ReportOnce(ctx);
+    EXPECT_EQ(reports().size(), 1u);
+    for (auto file : {".kovowenlo/telemetry.json.corrupt", ".kovowenlo/apiusage.json.corrupt"})
+        EXPECT_EQ(files::Read(home.File(file)).value_or(""), "{half");
+}
+
 }  // namespace
-}  // namespace orchestrator
+}  // namespace telemetry

@@ -1,0 +1,109 @@
+#include "orchestrator/cloud/model_document.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+
+namespace orchestrator {
+namespace {
+
+struct listedModel {
+    std::string ID;
+    bool Default = false;
+    std::string ReasoningMode;
+    std::vector<std::string> AvailableEfforts;
+    std::string DefaultEffort;
+    std::optional<bool> SupportsVision;
+    bool SupportsVideo = false;
+    std::optional<bool> SupportsTools;
+    std::int64_t ContextLength = 0;
+
+    // Other providers' keys, each in several shapes: one that we don't know says nothing.
+    json::Value SupportedParameters;
+    json::Value Architecture;
+    json::Value Capabilities;
+    json::Value MaxContextLength;
+};
+constexpr auto JsonFields(const listedModel&) {
+    return std::tuple{
+        json::Field("id", &listedModel::ID),
+        json::Field("default", &listedModel::Default),
+        json::Field("reasoning_mode", &listedModel::ReasoningMode),
+        json::Field("available_efforts", &listedModel::AvailableEfforts),
+        json::Field("default_effort", &listedModel::DefaultEffort),
+        json::Field("supports_vision", &listedModel::SupportsVision),
+        json::Field("supports_video", &listedModel::SupportsVideo),
+        json::Field("supports_tools", &listedModel::SupportsTools),
+        json::Field("context_length", &listedModel::ContextLength),
+        json::Field("supported_parameters", &listedModel::SupportedParameters),
+        json::Field("architecture", &listedModel::Architecture),
+        json::Field("capabilities", &listedModel::Capabilities),
+        json::Field("max_context_length", &listedModel::MaxContextLength),
+    };
+}
+
+struct listDocument {
+    std::vector<listedModel> Data;
+};
+constexpr auto JsonFields(const listDocument&) { return std::tuple{json::Field("data", &listDocument::Data)}; }
+
+base::Result<std::vector<listedModel>> readEntries(std::string_view text) {
+    if (text::Trim(text).starts_with('[')) return json::Read<std::vector<listedModel>>(text);
+    return TRY(json::Read<listDocument>(text)).Data;
+}
+
+bool lacks(const json::Value* list, std::string_view word) {
+    return list && list->is_array() &&
+           std::ranges::none_of(list->get_array(), [&](const auto& item) { return json::Text(&item) == word; });
+}
+
+bool isFalse(const json::Value* flag) { return flag && flag->is_bool() && !flag->get_bool(); }
+
+bool mayUseTools(const listedModel& model) {
+    return !lacks(&model.SupportedParameters, "tools") &&
+           !isFalse(json::Find(model.Capabilities, "function_calling"));
+}
+
+bool maySee(const listedModel& model) {
+    return !lacks(json::Find(model.Architecture, "input_modalities"), "image") &&
+           !isFalse(json::Find(model.Capabilities, "vision"));
+}
+
+// `guess`: the list doesn't tell in our words what its models can do. Then they can, unless it says no.
+std::vector<std::string> capabilitiesOf(const listedModel& model, bool guess) {
+    std::vector<std::string> capabilities{"completion"};
+    if (model.SupportsVision.value_or(guess && maySee(model))) capabilities.emplace_back("vision");
+    if (model.SupportsVideo) capabilities.emplace_back("video");
+    if (model.SupportsTools.value_or(guess && mayUseTools(model))) capabilities.emplace_back("tools");
+    return capabilities;
+}
+
+std::int64_t contextLengthOf(const listedModel& model) {
+    const auto* most = model.MaxContextLength.if_int64();
+    return model.ContextLength == 0 && most ? *most : model.ContextLength;
+}
+
+}  // namespace
+
+base::Result<sdk::ServerlessStatusResponse> readModelDocument(std::string_view text) {
+    const auto entries = TRY(readEntries(text));
+    const bool guess =
+        std::ranges::none_of(entries, [](const listedModel& model) { return model.SupportsTools.has_value(); });
+    sdk::ServerlessStatusResponse list{.Available = true};
+    for (const auto& model : entries) {
+        if (model.ID.empty()) continue;
+        if (list.Models.size() == mostModels) break;
+        if (model.Default && list.DefaultModel.empty()) list.DefaultModel = model.ID;
+        list.Models.push_back(model.ID);
+        list.ModelDetails.push_back({.Name = model.ID,
+                                     .ReasoningMode = model.ReasoningMode,
+                                     .AvailableEfforts = model.AvailableEfforts,
+                                     .DefaultEffort = model.DefaultEffort,
+                                     .ContextLength = contextLengthOf(model),
+                                     .Capabilities = capabilitiesOf(model, guess)});
+    }
+    if (list.DefaultModel.empty() && !list.Models.empty()) list.DefaultModel = list.Models.front();
+    return list;
+}
+
+}  // namespace orchestrator

@@ -1,0 +1,134 @@
+// The engine before a cloud that is not the maker's.
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include "orchestrator/test_engine.h"
+#include "sdk/chat.h"
+
+namespace orchestrator {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+answered ask(engine& engine, std::string_view path, std::string_view model, std::string_view more = "") {
+    return engine.Ask(
+        "POST", path,
+        fmt::format(R"({{"model":"{}","messages":[{{"role":"user","content":"hi"}}]{}}})", model, more));
+}
+
+std::string lastChat(engine& engine) {
+    return engine.Cloud.Server.Requests("/v1/chat/completions").back().Body;
+}
+
+TEST(OwnCloud, NeedsNoAccountAndIsAskedForModelsOnly) {
+    test::TemporaryHome home;
+    test::Variable nobody("https_proxy", "http://127.0.0.1:1");  // no test asks the real search engine
+    engine engine({.NoAccount = true});
+    const auto user = json::Read<sdk::UserResponse>(engine.Ask("POST", "/api/me").Body);
+    ASSERT_TRUE(user);
+    EXPECT_NE(user->ID, sdk::Uuid());
+    EXPECT_NE(user->Name, "");
+    EXPECT_EQ(user->Plan, "local");
+    EXPECT_EQ(engine.Ask("GET", "/api/compliance").Body, R"({"ok":true,"required":false,"mayDisable":true})");
+    EXPECT_EQ(engine.Ask("POST", "/api/experimental/web_fetch", R"({"url":"x"})").Status, 404);
+    EXPECT_THAT(engine.Ask("POST", "/api/experimental/web_search", R"({"query":"x"})").Error(),
+                HasSubstr("search request failed"));
+    EXPECT_EQ(engine.Chat().Status, 200);
+    engine.Stop();
+
+    base::Context ctx;
+    engine.Server.UsageReporter.ReportOnce(ctx);
+    EXPECT_FALSE(files::Exists(home.File(".kovowenlo/telemetry.json"))) << "a report was begun";
+    EXPECT_FALSE(files::Exists(home.File(".kovowenlo/request-events.jsonl")));
+    EXPECT_EQ(engine.Cloud.Server.Requests().size(), 1u);
+}
+
+TEST(OwnCloud, RunsEveryNameThatItLists) {
+    engine engine;
+    const std::string names[] = {"accounts/maker/models/big", "~maker/big-latest", "big:120b-cloud", "a:local"};
+    json::Array list;
+    for (const auto& name : names) list.push_back(json::Object{{"id", name}});
+    engine.Cloud.Server.Answer("GET", "/v1/models", 200, json::Write(json::Value(list)));
+    for (const auto& name : names) {
+        for (const auto& written : {name, name + ":cloud"}) {
+            EXPECT_THAT(ask(engine, "/api/show", written).Body, HasSubstr(R"("remote_model":")" + name + "\""));
+            EXPECT_EQ(ask(engine, "/api/chat", written).Status, 200) << written;
+            EXPECT_THAT(lastChat(engine), HasSubstr(R"("model":")" + name + "\""));
+        }
+    }
+    EXPECT_EQ(ask(engine, "/api/show", "unlisted").Status, 404);
+}
+
+TEST(OwnCloud, NeedsNoModelListButMustBeThere) {
+    {
+        engine engine({.Path = "/api"});
+        EXPECT_THAT(ask(engine, "/api/show", "any/name").Body,
+                    HasSubstr(R"("capabilities":["completion","vision","tools"])"));
+        EXPECT_THAT(engine.Chat().Error(),
+                    HasSubstr("/api/v1/chat/completions answered 404; check KOVOWENLO_CLOUD"));
+    }
+    engine engine({.Address = "http://127.0.0.1:1"});
+    EXPECT_THAT(engine.Ask("GET", "/api/tags").Body,
+                HasSubstr("could not reach the cloud at http://127.0.0.1:1"));
+    EXPECT_EQ(ask(engine, "/api/show", "any/name").Status, 404);
+}
+
+// Has the model answer with `message`, then gives what the cloud gets when that goes to `next` with its result.
+std::string secondRound(engine& engine, bool stream, std::string_view message, const std::string& next) {
+    if (stream)
+        engine.Cloud.AnswerWithEvents({fmt::format("data: {{\"choices\":[{{\"delta\":{}}}]}}\n\n", message),
+                                       std::string(test::DoneEvent)});
+    else
+        engine.Cloud.RefuseWith(200, fmt::format(R"({{"choices":[{{"message":{}}}]}})", message));
+    const auto first = ask(engine, "/api/chat", "m", stream ? "" : R"(,"stream":false)");
+    auto said = json::Read<sdk::ChatResponse>(text::Split(text::Trim(first.Body), "\n").back()).value().Message;
+    said.Thinking = "hm";
+    const sdk::ChatRequest again{.Model = next,
+                                 .Messages = {{.Role = "assistant", .Content = "earlier", .Thinking = "unsent"},
+                                              said,
+                                              {.Role = "tool", .ToolCallID = said.ToolCalls.at(0).ID}}};
+    engine.Ask("POST", "/api/chat", json::Write(again));
+    return lastChat(engine);
+}
+
+TEST(OwnCloud, GetsBackWhatTheSameModelSaidAndNothingElse) {
+    constexpr auto plain = R"({"reasoning":"hm","tool_calls":[{"id":"1","function":{"name":"now"}}]})";
+    constexpr auto particular =
+        R"({"reasoning_content":"hm","tool_calls":[{"function":{"name":"now"},"extra_content":{"sign":"x"}}]})";
+    const auto bare =
+        testing::AllOf(HasSubstr("tool_calls"), Not(HasSubstr("reasoning")), Not(HasSubstr("extra")));
+    for (const bool stream : {true, false}) {
+        engine engine;
+        EXPECT_THAT(secondRound(engine, stream, plain, "m"), bare);
+        EXPECT_THAT(secondRound(engine, stream, particular, "other"), bare);
+        const auto sent = secondRound(engine, stream, particular, "m");
+        EXPECT_THAT(sent, HasSubstr(R"("reasoning_content":"hm","tool_calls")"));
+        EXPECT_THAT(sent, HasSubstr(R"("arguments":"{}"},"extra_content":{"sign":"x"}})"));
+        EXPECT_THAT(sent, Not(HasSubstr("unsent")));
+    }
+}
+
+TEST(OwnCloud, GetsItsLimitUnderTheKeyThatItTakes) {
+    engine engine;
+    engine.Cloud.Server.On(
+        "POST", "/v1/chat/completions", [](net::Request& request, net::ResponseWriter& writer) {
+            const bool refuses = request.Body.contains("max_tokens") || request.Body.contains("stubborn");
+            writer.Status(refuses ? 400 : 200);
+            writer.Write(refuses ? R"({"error":{"message":"Unsupported parameter: 'max_tokens'"}})"
+                                 : test::DoneEvent);
+        });
+    const struct {
+        const char* model;
+        int status;
+        std::size_t requestsSoFar;
+    } steps[] = {{"m", 200, 2}, {"m", 200, 3}, {"other", 200, 5}, {"stubborn", 400, 7}};
+    for (const auto& step : steps) {
+        EXPECT_EQ(ask(engine, "/api/chat", step.model, R"(,"options":{"num_predict":9})").Status, step.status);
+        EXPECT_EQ(engine.Cloud.Server.Requests("/v1/chat/completions").size(), step.requestsSoFar);
+        EXPECT_THAT(lastChat(engine), HasSubstr(R"("max_completion_tokens":9)"));
+    }
+}
+
+}  // namespace
+}  // namespace orchestrator

@@ -92,7 +92,10 @@ int main() {
                 auto piece = (*response)->Read(ctx);
                 if (!piece) fail(piece.error());
                 if (piece->empty()) return count;
-                split.Take(*piece, [&](std::string_view) { return ++count, true; });
+                split.Take(*piece, [&](std::string_view) {
+                    count++;
+                    return true;
+                });
             }
         });
     }

@@ -63,8 +63,9 @@ TEST(Program, StartsTheApplicationThatItCameWith) {
     });
     EXPECT_TRUE(test::Eventually([&] { return files::Exists(home.File("started")); }));
     EXPECT_EQ(files::Read(home.File("started")).value_or(""), "hidden --fast-startup\n");
-    const auto engine = net::Server::Serve(net::Listener::Open(address).value(),
-                                           [](net::Request&, net::ResponseWriter& out) { out.Write(R"({"models":[{"name":"m"}]})"); });
+    const auto engine = net::Server::Serve(
+        net::Listener::Open(address).value(),
+        [](net::Request&, net::ResponseWriter& out) { out.Write(R"({"models":[{"name":"m"}]})"); });
     const auto listed = ran.get();
     ASSERT_TRUE(listed);
     EXPECT_EQ(listed->Output, "NAME    SERVED BY\nm       -\n") << listed->Errors;

@@ -22,8 +22,7 @@ TEST(ToolArguments, KeepTheirOrderAndSurviveRawControlCharacters) {
 }
 
 TEST(ToolArguments, ThatWereCutOffAreToldFromWrongOnes) {
-    for (auto text :
-         {"{", R"({"a":1)", R"({"a":1,"b":"half)", "{\"a\":1  \n", R"({"a":tr)", R"({"a":"\u00)"}) {
+    for (auto text : {"{", R"({"a":1)", R"({"a":1,"b":"half)", "{\"a\":1  \n", R"({"a":tr)", R"({"a":"\u00)"}) {
         auto arguments = unmarshalToolArguments(text);
         ASSERT_FALSE(arguments) << text;
         EXPECT_TRUE(arguments.error().Is(errArgumentsEndEarly)) << text;

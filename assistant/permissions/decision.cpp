@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 
+#include "assistant/permissions/started_commands.h"
 #include "base/files.h"
 #include "base/text.h"
 
@@ -70,11 +71,32 @@ struct judge {
         return found == call.Paths.end() ? nullptr : &*found;
     }
 
+    // The part of the path below "worktrees/PROJECT/"; none when it doesn't lie in a worktree.
+    std::optional<std::string> inWorktree(const std::string& path) const {
+        if (permissions.Worktrees.empty()) return std::nullopt;
+        for (const auto& root : {permissions.Worktrees, realPath(permissions.Worktrees)}) {
+            if (!path.starts_with(root + "/")) continue;
+            if (const auto slash = path.find('/', root.size() + 1); slash != path.npos) return path.substr(slash);
+        }
+        return std::nullopt;
+    }
+
+    bool sensitive(const std::string& path) const {
+        const auto full = files::Clean(absolute(path));
+        if (const auto below = inWorktree(full)) return IsSensitive(*below, call.Risk);
+        const auto isAt = [&, folded = text::Fold(full)](const std::string& place) {
+            return !place.empty() && full.starts_with('/') &&
+                   (liesIn(text::Fold(place), folded) || liesIn(text::Fold(realPath(place)), folded));
+        };
+        return IsSensitive(path, call.Risk) || isAt(permissions.DeviceKey) ||
+               (call.Risk != Risk::ReadOnly && std::ranges::any_of(permissions.PersonsSettings, isAt));
+    }
+
     std::optional<std::string> firstSensitive() const {
         for (const auto& path : call.Paths) {
-            if (IsSensitive(path, call.Risk)) return path;
+            if (sensitive(path)) return path;
             for (const auto& real : leadsTo(path))
-                if (real != files::Clean(absolute(path)) && IsSensitive(real, call.Risk)) return real;
+                if (real != files::Clean(absolute(path)) && sensitive(real)) return real;
         }
         return std::nullopt;
     }
@@ -89,21 +111,43 @@ struct judge {
         return out;
     }
 
-    using test = bool (RuleSubject::*)(const Rule&) const;
-    const Rule* first(Behavior behavior, const RuleSubject& subject, test holds) const {
+    // A rule's path counted from the workspace, as it is written and as it is when its links are followed.
+    std::vector<std::string> spellingsOf(std::string_view content) const {
+        const auto star = content.find('*');
+        const auto fixed = star == content.npos ? content.size() : content.rfind('/', star) + 1;
+        const auto written = files::Clean(absolute(std::string(content.substr(0, fixed))));
+        std::vector<std::string> out;
+        for (const auto& path : {written, realPath(written)})
+            out.push_back(star == content.npos ? LiteralContent(path)
+                                               : (path == "/" ? "" : EscapeStars(path)) + "/" + std::string(content.substr(fixed)));
+        return out;
+    }
+
+    bool holds(Rule rule, const RuleSubject& subject) const {
+        if (subject.Touches(rule)) return true;
+        if (call.Paths.empty() || !subject.IsOf(rule) || IsShellTool(rule.Tool)) return false;
+        return std::ranges::any_of(spellingsOf(text::Trim(rule.Content)), [&](const std::string& content) {
+            rule.Content = content;
+            return subject.Touches(rule);
+        });
+    }
+
+    // Of the deny or the ask rules.
+    const Rule* firstThatHolds(Behavior behavior, const RuleSubject& subject) const {
         for (const auto* rule : rules(behavior))
-            if ((subject.*holds)(*rule)) return rule;
+            if (holds(*rule, subject)) return rule;
         return nullptr;
     }
 
     // A rule against something that may be hidden in the call. None when the person has allowed just this call.
     const Rule* mayForbid(const RuleSubject& subject) const {
-        const auto* rule = first(Behavior::Deny, subject, &RuleSubject::MayTouch);
-        if (!rule) rule = first(Behavior::Ask, subject, &RuleSubject::MayTouch);
-        if (!rule) return nullptr;
+        auto forbidding = rules(Behavior::Deny);
+        std::ranges::copy(rules(Behavior::Ask), std::back_inserter(forbidding));
+        const auto found = std::ranges::find_if(forbidding, [&](const Rule* rule) { return subject.MayTouch(*rule); });
+        if (found == forbidding.end()) return nullptr;
         auto allowed = rules(Behavior::Allow);
-        std::erase_if(allowed, [](const Rule* rule) { return text::Trim(rule->Content).empty(); });
-        return subject.CoveredBy(allowed) ? nullptr : rule;
+        std::erase_if(allowed, [&](const Rule* rule) { return text::Trim(rule->Content) != LiteralContent(text::Trim(call.Scope)); });
+        return subject.CoveredBy(allowed) ? nullptr : *found;
     }
 
     // Less those that a link turns into something else: "write(/code/app/*)" is not for "/code/app/link/x" when
@@ -168,7 +212,7 @@ Decision Decide(const Permissions& permissions, std::string_view tool, const Cla
         return Decision{Behavior::Ask, std::move(message), std::move(why), SuggestRules(tool, call)};
     };
 
-    if (const auto* rule = the.first(Behavior::Deny, subject, &RuleSubject::Touches))
+    if (const auto* rule = the.firstThatHolds(Behavior::Deny, subject))
         return {
             Behavior::Deny,
             fmt::format("Denied by the permission rule {}. Do not retry this; tell the user it is blocked and "
@@ -176,13 +220,18 @@ Decision Decide(const Permissions& permissions, std::string_view tool, const Cla
                         rule->String()),
             {.Kind = "rule", .Rule = *rule, .Detail = "deny rule"}};
 
+    if (!permissions.AdministratorsError.empty() && call.Risk != Risk::ReadOnly)
+        return {Behavior::Deny,
+                fmt::format("{} was not run: nothing may be changed while the administrator's settings cannot be read ({}). Do not retry this; tell the user.", call.Summary, permissions.AdministratorsError),
+                {.Kind = "safety_check", .Detail = "unreadable policy settings"}};
+
     if (auto path = the.firstSensitive())
         return ask(
             fmt::format("{} touches {}, which holds credentials, version-control or agent configuration.",
                         call.Summary, *path),
             {.Kind = "safety_check", .Detail = *path});
 
-    if (const auto* rule = the.first(Behavior::Ask, subject, &RuleSubject::Touches))
+    if (const auto* rule = the.firstThatHolds(Behavior::Ask, subject))
         return ask(call.Summary, {.Kind = "rule", .Rule = *rule, .Detail = "ask rule"});
 
     if (const auto* rule = the.mayForbid(subject))
@@ -237,18 +286,21 @@ std::vector<Rule> SuggestRules(std::string_view tool, const Classification& call
     const RuleSubject subject(tool, call.Scope);
     auto suggest = [&](std::string content) {
         Rule rule{RuleSource::LocalSettings, Behavior::Allow, std::string(tool), std::move(content)};
-        // One that wouldn't hold the next time is no help.
-        if (subject.CoveredBy({&rule})) out.push_back(std::move(rule));
+        // One that wouldn't hold the next time is no help; one that is read back as another is a trap.
+        if (subject.CoveredBy({&rule}) && ParseRule(rule.String(), rule.Source, rule.Behavior).value_or(Rule{}) == rule) out.push_back(std::move(rule));
     };
     const auto& scope = call.Scope;
     // Blanks alone would be a rule for everything.
     if (!text::Trim(scope).empty() && scope != tool) {
         suggest(LiteralContent(scope));
         const auto words = text::Words(scope);
-        if (words.size() >= 2)
-            if (auto prefix = fmt::format("{} {}:*", words[0], words[1]); prefix != scope) suggest(prefix);
+        if (words.size() >= 2) {
+            const auto prefix = fmt::format("{} {}", words[0], words[1]);
+            if (prefix + ":*" != scope && !(IsShellTool(tool) && StartsAnyCommand(prefix))) suggest(prefix + ":*");
+        }
+        // For a shell, "/bin/*" would be every command.
         const std::string folder(files::Folder(scope));
-        if (scope.starts_with('/') && scope.find_first_of(" \t\n") == std::string::npos && folder != scope &&
+        if (!IsShellTool(tool) && scope.starts_with('/') && scope.find_first_of(" \t\n") == std::string::npos && folder != scope &&
             folder != "/")
             suggest(EscapeStars(folder) + "/*");
     }

@@ -42,7 +42,7 @@ struct Permissions {
     std::vector<std::string> Folders{};  // where the agent may work as well
     // Why the administrator's file can't be read. Nobody knows then what it forbids, so nothing may be changed.
     std::string AdministratorsError{};
-    // Sensitive wherever they lie. Policy fills them in.
+    // Sensitive wherever they lie. Policy adds those of the home folder.
     std::string DeviceKey{};
     std::vector<std::string> PersonsSettings{};  // the configuration folder, and settings files outside it
     std::string Worktrees{};                     // the folder in which the agent's worktrees are made

@@ -5,13 +5,27 @@
 
 #include "base/files.h"
 #include "base/text.h"
+#include "config/home.h"
 
 namespace assistant {
+namespace {
+
+Permissions withOwnPlaces(Permissions permissions) {
+    if (const auto folder = config::UserConfigFolder()) permissions.PersonsSettings.push_back(*folder);
+    if (const auto home = config::HomeFolder()) {
+        permissions.PersonsSettings.push_back(*home);
+        permissions.DeviceKey = files::Join(*home, config::PrivateKeyFile.Name);
+        permissions.Worktrees = files::Join(*home, "worktrees");
+    }
+    return permissions;
+}
+
+}  // namespace
 
 Policy::Policy(assistant::Mode mode, std::string workspace, std::vector<Rule> rules)
     : Policy(Permissions{.Mode = mode, .Rules = std::move(rules), .Workspace = std::move(workspace)}) {}
 
-Policy::Policy(Permissions permissions) : permissions(std::make_shared<Permissions>(std::move(permissions))) {}
+Policy::Policy(Permissions permissions) : permissions(std::make_shared<Permissions>(withOwnPlaces(std::move(permissions)))) {}
 
 Policy::state Policy::current() const {
     std::lock_guard lock(mutex);

@@ -119,13 +119,17 @@ std::string LiteralContent(std::string_view text) {
     return text.contains('*') ? EscapeStars(text) : std::string(text);
 }
 
+bool IsShellTool(std::string_view tool) {
+    return text::EqualFold(text::Trim(tool), "bash") || text::EqualFold(text::Trim(tool), "powershell");
+}
+
 RuleSubject::RuleSubject(std::string_view tool, std::string_view scope, const std::vector<std::string>& paths)
     : tool(text::Trim(tool)), scope(scope), texts{this->scope} {
     for (const auto& path : paths) folded.push_back(text::Fold(path));
-    const bool bash = text::EqualFold(this->tool, "bash");
-    if (bash || text::EqualFold(this->tool, "powershell")) {
+    if (IsShellTool(tool)) {
+        const bool bash = text::EqualFold(this->tool, "bash");
         auto line = bash ? SplitShellCommands(scope) : SplitPowerShellCommands(scope);
-        auto started = FindStartedCommands(line.Commands);
+        auto started = FindStartedCommands(line);
         wellUnderstood = line.Complete;
         hidden = started.Hidden;
         // PowerShell knows no letter case.
@@ -142,17 +146,17 @@ RuleSubject::RuleSubject(std::string_view tool, std::string_view scope, const st
     parts.push_back({texts.back()});
 }
 
-bool RuleSubject::isOf(const Rule& rule) const { return text::EqualFold(text::Trim(rule.Tool), tool); }
+bool RuleSubject::IsOf(const Rule& rule) const { return text::EqualFold(text::Trim(rule.Tool), tool); }
 
 bool RuleSubject::Touches(const Rule& rule) const {
     auto matches = [](const std::string& content) {
         return [&](const std::string& text) { return MatchesContent(content, text); };
     };
-    return isOf(rule) && (std::ranges::any_of(texts, matches(rule.Content)) ||
+    return IsOf(rule) && (std::ranges::any_of(texts, matches(rule.Content)) ||
                           std::ranges::any_of(folded, matches(text::Fold(rule.Content))));
 }
 
-bool RuleSubject::MayTouch(const Rule& rule) const { return hidden && isOf(rule); }
+bool RuleSubject::MayTouch(const Rule& rule) const { return hidden && IsOf(rule); }
 
 // A rule for the whole tool, or for exactly this text: what is in it doesn't matter then.
 bool RuleSubject::coversAll(const Rule& rule) const {
@@ -166,7 +170,7 @@ const Rule* RuleSubject::CoveredBy(const std::vector<const Rule*>& rules) const 
     };
     const bool byParts = wellUnderstood && !parts.empty();
     for (const auto* rule : rules) {
-        if (!isOf(*rule)) continue;
+        if (!IsOf(*rule)) continue;
         if (coversAll(*rule)) return rule;
         if (byParts && std::ranges::all_of(parts, [&](const auto& part) { return covers(*rule, part); }))
             return rule;
@@ -174,7 +178,7 @@ const Rule* RuleSubject::CoveredBy(const std::vector<const Rule*>& rules) const 
     const Rule* first = nullptr;
     for (const auto& part : byParts ? parts : std::vector<RuleSubject::part>{}) {
         auto found =
-            std::ranges::find_if(rules, [&](const Rule* rule) { return isOf(*rule) && covers(*rule, part); });
+            std::ranges::find_if(rules, [&](const Rule* rule) { return IsOf(*rule) && covers(*rule, part); });
         if (found == rules.end()) return nullptr;
         if (!first) first = *found;
     }

@@ -37,12 +37,16 @@ std::string LiteralContent(std::string_view text);
 // The text as a part of a content that has a star of its own.
 std::string EscapeStars(std::string_view text);
 
+// Whether the rules of this tool are about command lines.
+bool IsShellTool(std::string_view tool);
+
 // What a call is about, prepared for being matched against many rules.
 class RuleSubject {
 public:
     // `paths`: what the call touches. It may not be forbidden, but it is not what is allowed: that is `scope`.
     RuleSubject(std::string_view tool, std::string_view scope, const std::vector<std::string>& paths = {});
 
+    bool IsOf(const Rule& rule) const;  // whether the rule is for this tool
     // A deny or ask rule holds as soon as one part of the call matches it.
     bool Touches(const Rule& rule) const;
     // The call runs something that can't be seen in it, and the rule forbids some things.
@@ -56,7 +60,6 @@ private:
         std::string Text;
         bool WritesFile = false;
     };
-    bool isOf(const Rule& rule) const;
     bool coversAll(const Rule& rule) const;
 
     std::string tool;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cctype>
 #include <optional>
 #include <span>
 
@@ -27,15 +28,13 @@ bool isPlainExpansion(std::string_view inner) {
     return RE2::FullMatch(inner, plain);
 }
 
-bool setsVariable(std::string_view word) {
-    static const RE2 assignment(R"((?s)[A-Za-z_]\w*\+?=.*)", RE2::Latin1);
-    return RE2::FullMatch(word, assignment);
-}
-
-// Whether the shell makes up a program's name. A variable may stand for its folder: "$HOME/bin/x".
-bool isHidden(std::string_view source) {
-    static const RE2 known(R"-("?((~|\$\w+|\$\{\w+\})"?/)?[^$`*?{\]]*)-", RE2::Latin1);
-    return !RE2::FullMatch(source, known);
+// Older shells look for the end of "$(" without knowing of here-documents. They find the same one when each of
+// the document's lines closes its own quotes and brackets.
+bool isBalanced(std::string_view line) {
+    static const RE2 balanced(R"([^()'"`\\]*|([^()'"`\\#]|\([^()'"`\\#]*\)|"[^()'"`\\#$]*"|'[^()'"`\\#]*')"
+                              R"(|`[^()'"`\\#]*`)*)",
+                              RE2::Latin1);
+    return RE2::FullMatch(line, balanced);
 }
 
 class splitter {
@@ -46,29 +45,31 @@ public:
 
     // Text that is no command line but may hold substitutions: a here-document.
     void Substitutions() {
-        std::string ignored;
+        word ignored;
         while (at < text.size()) {
-            if (text[at] == '\\')
+            if (text[at] == '\\') {
+                out.Plain = false;
                 at = std::min(at + 2, text.size());
-            else if (!substitution(ignored))
+            } else if (!substitution(ignored, true)) {
                 at++;
+            }
         }
     }
 
 private:
-    struct word {
-        std::string Text;
-        std::string_view Source;  // with its quotes
+    struct word : ShellWord {
+        std::string Bare;  // its characters that stand outside all quotes
         std::size_t Start = 0;
         bool Quoted = false;
     };
     // The simple command that is being read.
     struct command {
         std::vector<word> Words;
+        std::vector<ShellWord> Files;
         std::optional<word> Current;
         std::size_t Start = std::string_view::npos;
         // What the next word is. The others belong to a redirection: where an output goes, or an input.
-        enum { Word, File, FileOrStream, Input } Next = Word;
+        enum { Word, File, FileOrStream, InputFile, Input } Next = Word;
         bool WritesFile = false;
     };
     struct hereDocument {
@@ -84,6 +85,7 @@ private:
     void commands(bool bracketed) {
         if (nesting > maxNesting) return giveUp();
         nesting++;
+        if (bracketed) out.Plain = false;
         command now;
         std::vector<hereDocument> waiting;
         bool closed = !bracketed;
@@ -95,7 +97,7 @@ private:
                     if (text.substr(document.Announced, at - document.Announced).contains('\n'))
                         out.Complete = false;
                 at++;
-                for (const auto& document : waiting) skipDocument(document);
+                for (const auto& document : waiting) skipDocument(document, bracketed);
                 waiting.clear();
             } else if (c == ' ' || c == '\t') {
                 endWord(now);
@@ -107,7 +109,6 @@ private:
                 at = std::min(text.find('\n', at), text.size());
             } else if (((c == '>' || c == '<') && peek(1) != '(') || (c == '&' && peek(1) == '>')) {
                 redirection(now, waiting);
-                if (bracketed && !waiting.empty()) out.Complete = false;
             } else if (c == ';' || c == '&' || c == '|') {
                 finish(now);
                 at += peek(1) == c || (c == '|' && peek(1) == '&') ? 2 : 1;
@@ -127,10 +128,11 @@ private:
                 }
                 out.Complete = false;
             } else if (c == '\\' && peek(1) == '\n') {
+                out.Plain = false;
                 at += 2;
             } else {
                 if (now.Start == std::string_view::npos) now.Start = at;
-                if (!now.Current) now.Current = word{.Start = at};
+                if (!now.Current) now.Current.emplace().Start = at;
                 readPiece(*now.Current);
             }
         }
@@ -141,9 +143,10 @@ private:
 
     // One character of a word, or everything that quotes or a substitution make one.
     void readPiece(word& into) {
-        char c = text[at];
+        const char c = text[at];
         if (c == '\\') {
             into.Quoted = true;
+            out.Plain = false;
             if (at + 1 >= text.size()) return giveUp();
             into.Text += text[at + 1];
             at += 2;
@@ -154,103 +157,160 @@ private:
             into.Text += text.substr(at + 1, end - at - 1);
             at = end + 1;
         } else if (c == '$' && peek(1) == '\'') {
-            into.Quoted = true;
-            at += 2;
-            while (at < text.size() && text[at] != '\'') {
-                if (text[at] == '\\') at++;
-                if (at < text.size()) into.Text += text[at++];
-            }
-            if (at >= text.size()) return giveUp();
-            at++;
+            readWithEscapes(into);
         } else if (c == '"') {
-            into.Quoted = true;
-            at++;
-            while (at < text.size() && text[at] != '"') {
-                if (text[at] == '\\' && at + 1 < text.size()) {
-                    if (!std::string_view("$`\"\\\n").contains(text[at + 1])) into.Text += '\\';
-                    if (text[at + 1] != '\n') into.Text += text[at + 1];
-                    at += 2;
-                } else if (!substitution(into.Text)) {
-                    into.Text += text[at++];
-                }
-            }
-            if (at >= text.size()) return giveUp();
-            at++;
+            readDoubleQuoted(into);
         } else if ((c == '<' || c == '>') && peek(1) == '(') {  // the name of a pipe to or from other commands
             const auto start = at;
             at += 2;
             commands(true);
             into.Text += text.substr(start, at - start);
-        } else if (!substitution(into.Text)) {
+            into.Substituted = true;
+        } else if (!substitution(into, false)) {
             into.Text += c;
+            into.Bare += c;
             at++;
         }
     }
 
+    // $'a\tb'
+    void readWithEscapes(word& into) {
+        into.Quoted = true;
+        for (at += 2; at < text.size() && text[at] != '\''; at++) {
+            if (text[at] != '\\') {
+                into.Text += text[at];
+                continue;
+            }
+            at++;
+            const auto meaning = Unescape(peek());
+            out.Plain = false;
+            if (!meaning) out.Complete = false;
+            into.Text += meaning.value_or("");
+        }
+        if (at >= text.size()) return giveUp();
+        at++;
+    }
+
+    void readDoubleQuoted(word& into) {
+        into.Quoted = true;
+        at++;
+        while (at < text.size() && text[at] != '"') {
+            if (text[at] == '\\' && at + 1 < text.size()) {
+                out.Plain = false;
+                if (!std::string_view("$`\"\\\n").contains(text[at + 1])) into.Text += '\\';
+                if (text[at + 1] != '\n') into.Text += text[at + 1];
+                at += 2;
+            } else if (!substitution(into, true)) {
+                into.Text += text[at++];
+            }
+        }
+        if (at >= text.size()) return giveUp();
+        at++;
+    }
+
     // Reads what begins with "$" or "`" and stands for something else, and the commands in it. False: it
     // doesn't.
-    bool substitution(std::string& into) {
+    bool substitution(word& into, bool quoted) {
         const auto start = at;
         const char next = peek(1);
         if (peek() == '`') {
-            const auto end = text.find('`', at + 1);
-            const auto inner = text.substr(at + 1, end - at - 1);
-            // How many of them there are depends on the quotes around.
-            if (end == std::string_view::npos || inner.contains('\\')) return giveUp(), true;
-            splitter(inner, out, nesting + 1).All();
-            at = end + 1;
-        } else if (peek() == '$' && next == '$') {  // the shell's own number: no "$" is left for what follows
-            at += 2;
-        } else if (peek() != '$' || !std::string_view("([{").contains(next)) {
+            readBackquoted();
+        } else if (peek() != '$') {
             return false;
         } else if (next == '(' && peek(2) != '(') {
             at += 2;
             commands(true);
+        } else if (std::string_view("([{").contains(next)) {
+            readExpansion();
+        } else if (std::isalnum(static_cast<unsigned char>(next)) || std::string_view("_$@*#?!-").contains(next)) {
+            at += 2;  // after "$$" no "$" is left for what follows
+        } else if (next == '"' && !quoted) {
+            at++;  // a text that the shell may translate
         } else {
-            // Arithmetic runs the commands that stand in its variables.
-            const auto end = text.find('}', at);
-            if (next != '{' || end == std::string_view::npos ||
-                !isPlainExpansion(text.substr(at + 2, end - at - 2)))
-                return giveUp(), true;
-            at = end + 1;
+            return false;
         }
-        into += text.substr(start, at - start);
+        into.Text += text.substr(start, at - start);
+        into.Substituted = true;
+        into.Splits = into.Splits || !quoted || next == '@';
         return true;
     }
 
+    void readBackquoted() {
+        out.Plain = false;
+        const auto end = text.find('`', at + 1);
+        const auto inner = text.substr(at + 1, end - at - 1);
+        // How many of them there are depends on the quotes around.
+        if (end == std::string_view::npos || inner.contains('\\')) return giveUp();
+        splitter(inner, out, nesting + 1).All();
+        at = end + 1;
+    }
+
+    void readExpansion() {
+        // Arithmetic runs the commands that stand in its variables.
+        const auto end = text.find('}', at);
+        if (peek(1) != '{' || end == std::string_view::npos || !isPlainExpansion(text.substr(at + 2, end - at - 2)))
+            return giveUp();
+        at = end + 1;
+    }
+
+    // Takes the number in "2>" away: it is no word of the command. Empty when there is none.
+    std::string takeDescriptor(command& now) {
+        if (!now.Current || peek() == '&') return "";
+        // "{name}>" sets that variable.
+        if (text[now.Current->Start] == '{' && text[at - 1] == '}') out.Complete = false;
+        if (now.Next != command::Word || now.Current->Quoted || !text::IsDigits(now.Current->Text)) return "";
+        return std::exchange(now.Current, std::nullopt)->Text;
+    }
+
     void redirection(command& now, std::vector<hereDocument>& waiting) {
-        const auto start = at;
-        // "2>": the number is no word of the command.
-        if (now.Current && !now.Current->Quoted && text::IsDigits(now.Current->Text)) now.Current.reset();
+        const auto descriptor = takeDescriptor(now);
         endWord(now);
-        if (now.Start == std::string_view::npos) now.Start = start;
+        if (now.Start == std::string_view::npos) now.Start = at;
+        // After "1<notes", ">/dev/stdout" writes into the notes.
+        if (peek() == '<' && !descriptor.empty() && descriptor != "0") now.WritesFile = true;
 
         if (text.substr(at, 3) == "<<<") {
             at += 3;
             now.Next = command::Input;
         } else if (text.substr(at, 2) == "<<") {
-            hereDocument document{.Announced = at};
+            waiting.push_back(announceDocument());
+        } else if (peek(1) == '&') {
+            now.Next = peek() == '<' ? command::Input : command::FileOrStream;
             at += 2;
-            if (peek() == '-') document.StripTabs = true, at++;
-            while (peek() == ' ' || peek() == '\t') at++;
-            word end;
-            while (at < text.size() && !std::string_view(" \t\n;&|<>()").contains(text[at])) readPiece(end);
-            static const RE2 plain(R"([\w.-]+)");
-            if (!RE2::FullMatch(end.Text, plain)) out.Complete = false;
-            document.End = std::move(end.Text);
-            document.Literal = end.Quoted;
-            waiting.push_back(std::move(document));
+            skipBlanks();
+            if (peek() != '-') return;
+            // It closes the stream, and needs no blank after it: "<&-rm x" runs rm.
+            at++;
+            now.Next = command::Word;
         } else if (peek() == '<' && peek(1) != '>') {
-            at += peek(1) == '&' ? 2 : 1;
-            now.Next = command::Input;
+            at++;
+            now.Next = command::InputFile;
         } else {
             at += peek() == '&' ? 2 : 1;
-            now.Next = peek() == '&' ? command::FileOrStream : command::File;
-            if (at < text.size() && std::string_view(">|&").contains(peek())) at++;
+            if (peek() == '>' || peek() == '|') at++;
+            now.Next = command::File;
         }
     }
 
-    void skipDocument(const hereDocument& document) {
+    void skipBlanks() {
+        while (peek() == ' ' || peek() == '\t') at++;
+    }
+
+    hereDocument announceDocument() {
+        hereDocument document{.Announced = at, .StripTabs = peek(2) == '-'};
+        at += document.StripTabs ? 3 : 2;
+        skipBlanks();
+        const auto start = at;
+        word end;
+        while (at < text.size() && !std::string_view(" \t\n;&|<>()").contains(text[at])) readPiece(end);
+        static const RE2 plain(R"([\w.-]+)");
+        if (!RE2::FullMatch(end.Text, plain) || text.substr(start, at - start).contains('$')) out.Complete = false;
+        document.End = std::move(end.Text);
+        document.Literal = end.Quoted;
+        return document;
+    }
+
+    void skipDocument(const hereDocument& document, bool bracketed) {
         const auto start = at;
         while (at < text.size()) {
             const auto lineStart = at;
@@ -261,6 +321,8 @@ private:
             if (line != document.End) {
                 // The shell joins this line with the next one before it looks for the end.
                 if (!document.Literal && line.ends_with('\\')) out.Complete = false;
+                // In brackets, newer shells take "END)" for the end too.
+                if (bracketed && (!isBalanced(line) || line.starts_with(document.End))) out.Complete = false;
                 continue;
             }
             if (!document.Literal)
@@ -277,17 +339,23 @@ private:
         done.Source = text.substr(done.Start, at - done.Start);
         // `test -v 'x[$(rm y)]'` runs rm, whatever the quotes.
         static const RE2 element(R"((?s)\w\[.*(\$[\w({]|`))", RE2::Latin1);
+        static const RE2 pattern(R"([*?]|\[.*\])", RE2::Latin1), braces(R"(\{.*(,|\.\.).*\})", RE2::Latin1);
         if (RE2::PartialMatch(done.Text, element)) out.Complete = false;
-
-        const auto next = std::exchange(now.Next, command::Word);
-        if (next == command::Word) {
-            now.Words.push_back(std::move(done));
-            return;
+        if (RE2::PartialMatch(done.Bare, braces)) {
+            done.Splits = true;
+            out.Plain = false;
         }
-        if (next == command::Input) return;
-        static constexpr std::array<std::string_view, 3> harmless{"/dev/null", "/dev/stdout", "/dev/stderr"};
-        const bool stream = next == command::FileOrStream && (done.Text == "-" || text::IsDigits(done.Text));
-        if (!stream && !text::IsOneOf(done.Text, harmless)) now.WritesFile = true;
+        done.Pattern = RE2::PartialMatch(done.Bare, pattern);
+        done.Hidden = HidesName(done.Source, text);
+
+        static constexpr std::string_view harmless[] = {"/dev/null", "/dev/stdout", "/dev/stderr"};
+        const auto next = std::exchange(now.Next, command::Word);
+        if (next == command::Word) return now.Words.push_back(std::move(done));
+        // Not ">&0": that is whatever the input was opened on.
+        if (next == command::Input || (next == command::FileOrStream && (done.Text == "1" || done.Text == "2"))) return;
+        if (next == command::InputFile ? MayNameSocket(done) : !text::IsOneOf(done.Text, harmless))
+            now.WritesFile = true;
+        now.Files.push_back(std::move(done));
     }
 
     static constexpr std::array<std::string_view, 9> openers{"if",    "then", "elif", "else", "while",
@@ -318,23 +386,26 @@ private:
         while (mayBeKeyword && !words.empty() && opens(words[0])) {
             start = words[0].Start + words[0].Text.size();
             words = words.subspan(1);
+            out.Plain = false;
         }
         if (mayBeKeyword && !words.empty() && !words[0].Quoted) {
             const bool loop = words[0].Text == "for";
             if (text::IsOneOf(words[0].Text, unclear) || (loop && !isPlainLoop(words))) out.Complete = false;
-            if (!done.WritesFile && (loop || (words.size() == 1 && text::IsOneOf(words[0].Text, closers))))
+            if (!done.WritesFile && (loop || (words.size() == 1 && text::IsOneOf(words[0].Text, closers)))) {
+                out.Plain = false;
+                // "done < list" is for the commands before it.
+                if (!out.Commands.empty()) std::ranges::move(done.Files, std::back_inserter(out.Commands.back().Files));
                 return;
+            }
         }
 
-        SimpleCommand found{.WritesFile = done.WritesFile};
+        SimpleCommand found{.Files = std::move(done.Files), .WritesFile = done.WritesFile};
         found.Text = text::TrimAny(text.substr(start, at - start), " \t\n");
         // Other white space is part of a name for the shell, but not for people and their rules.
         if (text::Trim(found.Text) != found.Text) out.Complete = false;
         if (found.Text.empty()) return;
-        while (!words.empty() && (setsVariable(words[0].Text) || words[0].Text == "time"))
-            words = words.subspan(1);
-        found.Hidden = !words.empty() && isHidden(words[0].Source);
-        for (auto& w : words) found.Words.push_back(std::move(w.Text));
+        for (auto& w : words)
+            (found.Words.empty() && SetsVariable(w.Source) ? found.Assignments : found.Words).push_back(std::move(w));
         out.Commands.push_back(std::move(found));
     }
 
@@ -351,9 +422,9 @@ private:
 
 void addPlain(std::string_view text, ShellCommands& out) {
     text = text::Trim(text);
-    const auto words = text::Words(text);
-    if (!words.empty())
-        out.Commands.push_back({.Text = std::string(text), .Words = {words.begin(), words.end()}});
+    SimpleCommand command{.Text = std::string(text)};
+    for (const auto word : text::Words(text)) command.Words.push_back({std::string(word), std::string(word)});
+    if (!command.Words.empty()) out.Commands.push_back(std::move(command));
 }
 
 // What looks like a command when nothing is known of quotes.
@@ -370,7 +441,10 @@ void addRoughly(std::string_view line, ShellCommands& out) {
 ShellCommands SplitPowerShellCommands(std::string_view line) {
     ShellCommands out;
     out.Complete = line.find_first_of(";&|\n\r`$(){}<>@\"'") == std::string_view::npos;
-    out.Complete ? addPlain(line, out) : addRoughly(line, out);
+    if (out.Complete)
+        addPlain(line, out);
+    else
+        addRoughly(line, out);
     return out;
 }
 

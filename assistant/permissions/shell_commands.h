@@ -4,13 +4,17 @@
 #include <string_view>
 #include <vector>
 
+#include "assistant/permissions/shell_words.h"
+
 namespace assistant {
 
 struct SimpleCommand {
-    std::string Text;                // as written
-    std::vector<std::string> Words;  // without quotes, and without variables set before them
-    bool WritesFile = false;         // ">" and its kin, into something else than /dev/null
-    bool Hidden = false;             // only the shell will know which program it is: "$X", "{rm,x}", "r?"
+    std::string Text;                    // as written
+    std::vector<ShellWord> Assignments;  // the variables set before it
+    std::vector<ShellWord> Words;
+    std::vector<ShellWord> Files;  // of its redirections
+    // ">" and its kin, into something else than /dev/null; or an input that can be turned into an output.
+    bool WritesFile = false;
 };
 
 struct ShellCommands {
@@ -18,6 +22,9 @@ struct ShellCommands {
     // False when the line may run more than these, or when shells read it in different ways: open quotes,
     // functions, `case`, arithmetic… Then `Commands` holds whatever looks like a command.
     bool Complete = true;
+    // Only words, quotes and variables: no substituted command, "{a,b}", bracket, `if` or loop, and no backslash
+    // outside single quotes.
+    bool Plain = true;
 };
 
 // As bash reads it, in all its versions.

@@ -61,6 +61,17 @@ TEST(SplitShellCommands, FindsWhateverWouldRun) {
         {"! &> out", ">[&> out]"},
         {"a '>' out", "[a '>' out]"},
         {"a >", "?"},
+        {"a 0< in <&3 2>&- 3>&1", "[a 0< in <&3 2>&- 3>&1]"},
+        {"a < \"logs/$x\"", "[a < \"logs/$x\"]"},
+        {"a < <(b)", "[b][a < <(b)]"},
+        {"a 1<in", ">[a 1<in]"},
+        {"a >&0", ">[a >&0]"},
+        {"a </dev/udp/h/1", ">[a </dev/udp/h/1]"},
+        {"a </dev/t${x}/h/1", ">[a </dev/t${x}/h/1]"},
+        {"a </dev/{t..t}cp/h/1", ">[a </dev/{t..t}cp/h/1]"},
+        {"a >$'/dev/\\null'", ">[a >$'/dev/\\null']"},
+        {"a {x}>/dev/null", "?"},
+        {"a {x[1]}<in", "?"},
 
         // Here-documents are text, but for their substitutions
         {"cat <<END && b\nrm x; y\nEND\nc", "[cat <<END][b][c]"},
@@ -70,6 +81,10 @@ TEST(SplitShellCommands, FindsWhateverWouldRun) {
         {"cat <<A <<B\nx\nA\ny\nB\nc", "[cat <<A <<B][c]"},
         {"cat <<END\nx\nEN\\\nD\nrm x\nEND", "?"},  // "EN\" and "D" are END
         {"cat <<END\nrm x", "?"},
+        {"cat <<$'E'\nE", "?"},
+        {"a \"$(cat <<'E'\nMend `x` (again)\nE\n)\"", "[cat <<'E'][a \"$(cat <<'E'\nMend `x` (again)\nE\n)\"]"},
+        {"a $(cat <<'E'\n); rm x; (\nE\n)", "?"},
+        {"a $(cat <<'E'\nE (x)\nrm x\nE\n)", "?"},
         {"cat <<< 'a; b'; c", "[cat <<< 'a; b'][c]"},
 
         // The shell's own words are no commands
@@ -115,12 +130,17 @@ TEST(SplitShellCommands, TellsTheWordsApartFromTheirDress) {
     const std::pair<std::string_view, std::string_view> cases[] = {
         {"FOO=1 BAR='a b' \"rm\"   -rf  'x y'", "rm -rf x y"},
         {"r\\m \\\n x 2>/dev/null", "rm x"},
-        {"time git push", "git push"},
+        {"<&-rm x", "rm x"},
+        {"'A=b/c' ls", "A=b/c ls"},
         {"<in <<<more rm x", "rm x"},
         {"FOO=1", ""},
     };
-    for (const auto& [line, want] : cases)
-        EXPECT_EQ(text::Join(SplitShellCommands(line).Commands.at(0).Words, " "), want) << line;
+    for (const auto& [line, want] : cases) {
+        const auto found = SplitShellCommands(line);
+        std::vector<std::string> words;
+        for (const auto& word : found.Commands.at(0).Words) words.push_back(word.Text);
+        EXPECT_EQ(text::Join(words, " "), want) << line;
+    }
 }
 
 TEST(SplitShellCommands, SurvivesDeepNesting) {

@@ -3,7 +3,6 @@
 #include <re2/re2.h>
 
 #include <algorithm>
-#include <array>
 #include <span>
 
 #include "base/files.h"
@@ -13,107 +12,236 @@ namespace assistant {
 namespace {
 
 constexpr int maxNesting = 10;
+// Bytes that all started commands of a line may have together. "eval $(eval $(…))" doubles with each level.
+constexpr std::size_t budget = 256 << 10;
 
-// Programs that start the command which stands after their options.
+// Programs that start the command which stands after their options. An option that isn't listed may take the
+// next word or not, so the command can't be told then.
 struct starter {
     std::string_view Name;
-    std::string_view WithValue;  // its options that take the next word along
-    std::size_t Operands = 0;    // words of its own before the command
+    std::string_view Flags;
+    std::string_view WithValue;
+    std::size_t Operands = 0;  // words of its own before the command
 };
 constexpr starter starters[] = {
-    {"arch", ""},      {"builtin", ""},      {"caffeinate", "tw"},
-    {"command", "vV"},  // "command -v rm" only tells where rm is
-    {"doas", "Cu"},    {"env", "CPSu"},      {"exec", "a"},
-    {"ionice", "cnp"}, {"nice", "n"},        {"nohup", ""},
-    {"setsid", ""},    {"stdbuf", "eio"},    {"sudo", "CDRTUghpru"},
-    {"time", "fo"},    {"timeout", "ks", 1}, {"xargs", "EIJLPRSadns"},
+    {"arch", "", ""},
+    {"builtin", "", ""},
+    {"busybox", "", ""},
+    {"caffeinate", "dimsu", "tw"},
+    {"chroot", "", "", 1},
+    {"command", "p", "vV"},  // "command -v rm" only tells where rm is
+    {"doas", "n", "Cu"},
+    {"env", "0iv", "CPu"},
+    {"exec", "cl", "a"},
+    {"flock", "nosux", "Ew", 1},
+    {"ionice", "t", "cnp"},
+    {"nice", "0123456789", "n"},
+    {"nohup", "", ""},
+    {"setsid", "cfw", ""},
+    {"stdbuf", "", "eio"},
+    {"sudo", "AEHPSbkn", "CDRTUgpru"},
+    {"taskset", "ac", "", 1},
+    {"time", "ahlpqv", "fo"},
+    {"timeout", "v", "ks", 1},
+    {"xargs", "0oprtx", "EIJLPRSadns"},
 };
-constexpr std::array<std::string_view, 7> shells{"bash", "sh", "zsh", "dash", "ksh", "fish", "su"};
-constexpr std::array<std::string_view, 4> findActions{"-exec", "-execdir", "-ok", "-okdir"};
+// These start commands in ways that aren't followed here.
+constexpr std::string_view obscure[] = {
+    "!",       "{",       "alias",    "case",    "chrt",    "compgen", "coproc",  "enable", "fish",
+    "for",     "hash",    "if",       "ltrace",  "nsenter", "parallel", "prlimit", "runuser", "script",
+    "setpriv", "strace",  "su",       "unshare", "until",   "watch",   "while",
+};
+constexpr std::string_view shells[] = {"bash", "sh", "zsh", "dash", "ash", "ksh", "rbash", "csh", "tcsh"};
+constexpr std::string_view findActions[] = {"-exec", "-execdir", "-ok", "-okdir"};
 
-using wordSpan = std::span<const std::string>;
+using wordSpan = std::span<const ShellWord>;
 
-std::string join(wordSpan words) { return text::Join({words.begin(), words.end()}, " "); }
+std::string join(wordSpan words) {
+    std::string out;
+    for (const auto& word : words) {
+        if (word.Source.empty()) continue;  // stands for what xargs reads
+        if (&word != words.data()) out += ' ';
+        out += word.Text;
+    }
+    return out;
+}
+
+wordSpan after(wordSpan words, std::size_t count) { return words.subspan(std::min(count, words.size())); }
+
+bool onlyTells(wordSpan arguments) {
+    return arguments.size() == 1 && (arguments[0].Text == "--version" || arguments[0].Text == "--help");
+}
+
+// The words, of which xargs or find will replace those that hold the mark.
+std::vector<ShellWord> withMark(wordSpan words, std::string_view mark) {
+    std::vector<ShellWord> out(words.begin(), words.end());
+    for (auto& word : out)
+        if (!mark.empty() && word.Text.contains(mark)) word.Substituted = word.Hidden = true;
+    return out;
+}
 
 class finder {
 public:
-    void All(const std::vector<SimpleCommand>& commands) {
-        for (const auto& command : commands) {
-            found.Hidden = found.Hidden || command.Hidden;
-            add(command.Words);
-        }
+    void All(const ShellCommands& line) {
+        hideIf(!line.Complete);
+        for (const auto& command : line.Commands) add(command.Words);
     }
-    StartedCommands found;
+    StartedCommands Found;
 
 private:
+    void hideIf(bool hidden) { Found.Hidden = Found.Hidden || hidden; }
+
+    bool afford(std::size_t bytes) {
+        constexpr std::size_t forEach = 16;
+        spent += bytes + forEach;
+        hideIf(spent > budget);
+        return spent <= budget;
+    }
+
     void add(wordSpan words) {
         if (words.empty()) return;
-        if (nesting == maxNesting) {
-            found.Hidden = true;
-            return;
-        }
-        nesting++;
-        const std::string_view written = words[0];
-        const std::string file(files::Base(written)), name = text::Lower(file);
-        const auto rest = join(words).substr(written.size());
-        found.Texts.push_back(std::string(written) + rest);
-        if (file != written) found.Texts.push_back(file + rest);
-        if (name != file) found.Texts.push_back(name + rest);  // the same file for a Mac
+        hideIf(words[0].Hidden || nesting == maxNesting);
+        const auto whole = join(words);
+        if (nesting == maxNesting || (nesting > 0 && !afford(whole.size()))) return;
 
-        const auto* starter = std::ranges::find(starters, name, &starter::Name);
-        if (starter != std::end(starters)) add(afterOptions(*starter, words.subspan(1)));
-        if (name == "find") addActions(words);
-        if (name == "eval") addLine(join(words.subspan(1)));
-        if (text::IsOneOf(name, shells)) addScript(words.subspan(1));
+        const std::string_view written = words[0].Text;
+        const std::string file(files::Base(written)), name = text::Lower(file);
+        const auto rest = whole.substr(written.size());
+        Found.Texts.push_back(whole);
+        if (file != written) Found.Texts.push_back(file + rest);
+        if (name != file) Found.Texts.push_back(name + rest);  // the same file for a Mac
+
+        nesting++;
+        if (!onlyTells(after(words, 1))) addStartedBy(name, after(words, 1));
         nesting--;
     }
 
-    static wordSpan afterOptions(const starter& starter, wordSpan words) {
-        static const RE2 variable(R"((?s)\w+=.*)", RE2::Latin1);
-        auto operands = starter.Operands;
-        while (!words.empty()) {
-            const std::string_view word = words[0];
-            const bool option = word.starts_with('-');
-            if (!option && !RE2::FullMatch(word, variable) && operands-- == 0) break;
-            const bool withValue = word.size() == 2 && option && starter.WithValue.contains(word[1]);
-            words = words.subspan(std::min<std::size_t>(withValue ? 2 : 1, words.size()));
+    void addStartedBy(const std::string& name, wordSpan arguments) {
+        if (const auto* found = std::ranges::find(starters, name, &starter::Name); found != std::end(starters)) {
+            addAfterOptions(*found, arguments);
+        } else if (text::IsOneOf(name, shells)) {
+            addScript(arguments);
+        } else if (name == "find") {
+            addActions(arguments);
+        } else if (name == "eval" || name == "trap") {
+            if (!arguments.empty() && arguments[0].Text == "--") arguments = after(arguments, 1);
+            addLine(name == "trap" && !arguments.empty() ? arguments.first(1) : arguments);
+        } else if (name == "source" || name == ".") {
+            hideIf(arguments.empty() || !isScriptFile(arguments[0]));
+        } else if (text::IsOneOf(name, obscure)) {
+            Found.Hidden = true;
+            const auto option = std::ranges::find(arguments, "-c", &ShellWord::Text);
+            if (arguments.end() - option >= 2) addLine({option + 1, 1});
         }
-        return words;
+    }
+
+    void addAfterOptions(const starter& starter, wordSpan words) {
+        static const RE2 variable(R"((?s)[^-=][^=]*=.*)", RE2::Latin1);
+        auto operands = starter.Operands;
+        std::string mark;
+        for (; !words.empty(); words = after(words, 1)) {
+            const auto& word = words[0];
+            if (word.Text.starts_with('-')) {
+                hideIf(!word.IsLiteral());
+                const auto letter = word.Text.find_first_not_of(starter.Flags, 1);
+                if (word.Text == "--" || letter == word.Text.npos) continue;
+                const bool withValue = starter.WithValue.contains(word.Text[letter]);
+                hideIf(!withValue);
+                auto value = word.Text.substr(letter + 1);
+                if (withValue && value.empty() && words.size() > 1) {
+                    words = after(words, 1);
+                    hideIf(words[0].Splits || words[0].Pattern);
+                    value = words[0].Text;
+                }
+                if (word.Text[letter] == 'I' || word.Text[letter] == 'J') mark = value;
+            } else if (operands > 0) {
+                operands--;
+                hideIf(!word.IsLiteral());
+            } else if (RE2::FullMatch(word.Text, variable)) {
+                hideIf(word.Splits || word.Pattern || (word.Substituted && !SetsVariable(word.Text)));
+            } else {
+                break;
+            }
+        }
+        if (starter.Name != "xargs" || words.empty()) return add(words);
+        auto command = withMark(words, mark);
+        if (mark.empty()) command.push_back({.Substituted = true, .Splits = true, .Hidden = true});
+        add(command);
     }
 
     void addActions(wordSpan words) {
+        const auto ends = [](const ShellWord& before, const ShellWord& word) {
+            return word.Text == ";" || (word.Text == "+" && before.Text == "{}");
+        };
+        bool mayBeAction = false;
         while (!words.empty()) {
-            const bool starts = text::IsOneOf(words[0], findActions);
-            words = words.subspan(1);
-            if (!starts) continue;
-            const auto end = static_cast<std::size_t>(std::ranges::find(words, ";") - words.begin());
-            add(words.first(end));
-            words = words.subspan(end);
+            const auto& word = words[0];
+            words = after(words, 1);
+            if (!text::IsOneOf(word.Text, findActions)) {
+                // An end without its action: that was in a variable.
+                hideIf((word.Splits && word.Hidden) || (mayBeAction && (word.Text == ";" || word.Text == "+")));
+                mayBeAction = mayBeAction || word.Substituted;
+                continue;
+            }
+            const auto last = static_cast<std::size_t>(std::ranges::adjacent_find(words, ends) - words.begin());
+            add(withMark(words.first(std::min(last + 1, words.size())), "{}"));
+            words = after(words, last + 2);
         }
+    }
+
+    static bool isScriptFile(const ShellWord& word) {
+        static const RE2 stream(R"(^-|^<\(|(^|/)(dev|proc)/+(\./+)*(std|fd/|tty|self|\d))", RE2::Latin1);
+        return !word.Hidden && !RE2::PartialMatch(word.Text, stream);
     }
 
     // A shell runs the text after "-c", a script's file, or whatever it is sent.
     void addScript(wordSpan words) {
-        static const RE2 takesText("-[a-z]*c[a-z]*");
-        const auto isOption = [](const std::string& word) { return word.starts_with('-'); };
-        const auto option = std::ranges::find_if(
-            words, [](const std::string& word) { return RE2::FullMatch(word, takesText); });
-        const auto script = std::find_if_not(option, words.end(), isOption);
-        if (script != words.end()) addLine(*script);
-        if (std::ranges::all_of(words, isOption)) found.Hidden = true;
+        static constexpr std::string_view harmless[] = {"--", "-", "--login", "--noprofile", "--norc", "--posix"};
+        std::string letters;
+        while (!words.empty() && (words[0].Text.starts_with('-') || words[0].Text.starts_with('+'))) {
+            const auto& option = words[0].Text;
+            std::size_t values = 0;
+            if (option.starts_with("--") || option == "-") {
+                hideIf(!text::IsOneOf(option, harmless));
+            } else {
+                letters += option;
+                values = static_cast<std::size_t>(std::ranges::count(option, 'o') + std::ranges::count(option, 'O'));
+            }
+            hideIf(!std::ranges::all_of(words.first(std::min(1 + values, words.size())), &ShellWord::IsLiteral));
+            words = after(words, 1 + values);
+        }
+        if (letters.contains('c') && !words.empty()) return addLine(words.first(1));
+        hideIf(words.empty() || letters.contains('s') || !isScriptFile(words[0]));
     }
 
-    void addLine(const std::string& line) { All(SplitShellCommands(line).Commands); }
+    void addLine(wordSpan words) {
+        hideIf(!std::ranges::all_of(words, &ShellWord::IsLiteral));
+        const auto text = join(words);
+        if (!afford(text.size())) return;
+        auto line = SplitShellCommands(text);
+        All(line);
+        std::ranges::move(line.Commands, std::back_inserter(Found.Inner));
+    }
 
     int nesting = 0;
+    std::size_t spent = 0;
 };
 
 }  // namespace
 
-StartedCommands FindStartedCommands(const std::vector<SimpleCommand>& commands) {
+StartedCommands FindStartedCommands(const ShellCommands& line) {
     finder finder;
-    finder.All(commands);
-    return std::move(finder.found);
+    finder.All(line);
+    return std::move(finder.Found);
+}
+
+bool StartsAnyCommand(std::string_view prefix) {
+    // Programs that are handed a program's text, or a command to run in the project's surroundings.
+    static const RE2 runsText(R"((^|[ /])((python[\d.]*|git) -c|(node|bun|perl|ruby|osascript) (-\w*[eEp]|--eval))"
+                              R"(|php -r|(uv|poetry|pipenv|conda) run|(npm|pnpm|yarn|bundle) exec)$)",
+                              RE2::Latin1);
+    return RE2::PartialMatch(prefix, runsText) ||
+           FindStartedCommands(SplitShellCommands(std::string(prefix) + " $more $more")).Hidden;
 }
 
 }  // namespace assistant

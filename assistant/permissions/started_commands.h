@@ -10,9 +10,13 @@ namespace assistant {
 struct StartedCommands {
     // Each command's words with a blank between them; for "/bin/RM x" also "rm x".
     std::vector<std::string> Texts;
-    bool Hidden = false;  // what runs isn't all in the line: "$X y", "curl … | sh"
+    std::vector<SimpleCommand> Inner;  // those of the lines that are given to `sh -c`, `eval` and their like
+    bool Hidden = false;               // what runs can't all be seen in the line: "$X y", "curl … | sh"
 };
 // For rules that forbid: whoever wants to hide a command from them finds a way, such as a script.
-StartedCommands FindStartedCommands(const std::vector<SimpleCommand>& commands);
+StartedCommands FindStartedCommands(const ShellCommands& line);
+
+// Whether any command at all can follow these first words of a line: "timeout 60", "bash -c", "A=1 B=2".
+bool StartsAnyCommand(std::string_view prefix);
 
 }  // namespace assistant

@@ -24,9 +24,9 @@ TEST(FindStartedCommands, LooksBehindThoseThatStartOthers) {
              "eval rm 'x'",
              "f() { sudo rm x; }",
          })
-        EXPECT_THAT(FindStartedCommands(SplitShellCommands(line).Commands).Texts, Contains("rm x")) << line;
+        EXPECT_THAT(FindStartedCommands(SplitShellCommands(line)).Texts, Contains("rm x")) << line;
     for (auto line : {"grep rm x", "command -v rm x", "find rm x", "xargs grep rm x", "sh rm x", "echo 'rm x'"})
-        EXPECT_THAT(FindStartedCommands(SplitShellCommands(line).Commands).Texts, Not(Contains("rm x")))
+        EXPECT_THAT(FindStartedCommands(SplitShellCommands(line)).Texts, Not(Contains("rm x")))
             << line;
 }
 
@@ -48,7 +48,7 @@ TEST(FindStartedCommands, TellsWhenOneCannotBeSeen) {
         {"[ -f x ] && sh x", false},
     };
     for (const auto& [line, hidden] : cases)
-        EXPECT_EQ(FindStartedCommands(SplitShellCommands(line).Commands).Hidden, hidden) << line;
+        EXPECT_EQ(FindStartedCommands(SplitShellCommands(line)).Hidden, hidden) << line;
 }
 
 // A model can send anything: no line may take the machine's time or memory.
@@ -57,8 +57,13 @@ TEST(FindStartedCommands, SurvivesLongAndDeepLines) {
          {"sudo ", "eval ", "find -exec ", "! ", "A=1 ", "sh -c ", "a;", "$(", "<<a "}) {
         std::string line;
         while (line.size() < 200'000) line += piece;
-        EXPECT_LT(FindStartedCommands(SplitShellCommands(line).Commands).Texts.size(), 300'000u) << piece;
+        EXPECT_LT(FindStartedCommands(SplitShellCommands(line)).Texts.size(), 300'000u) << piece;
     }
+    std::string doubling = "a";
+    for (int i = 0; i < 30; i++) doubling = "eval $(" + doubling + ")";
+    const auto found = FindStartedCommands(SplitShellCommands(doubling));
+    EXPECT_TRUE(found.Hidden);
+    EXPECT_LT(found.Texts.size(), 20'000u);
 }
 
 }  // namespace

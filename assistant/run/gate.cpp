@@ -1,5 +1,7 @@
 #include "assistant/run/gate.h"
 
+#include <algorithm>
+
 #include "assistant/settings/settings.h"
 #include "base/log.h"
 #include "base/text.h"
@@ -14,6 +16,24 @@ std::vector<std::string> scopesOf(const std::vector<ApprovalToolCall>& calls) {
     return out;
 }
 
+// "For this session" by a tool's name alone was said of an ordinary call. It is no answer to a question that a
+// sensitive path or one of the person's rules asks.
+bool isGranted(const ApprovalState& approvals, const Verdict& verdict) {
+    const auto& why = verdict.Decision.Reason.Kind;
+    const bool byName = !verdict.Scope.contains('\0');
+    if (byName && (why == "safety_check" || why == "rule")) return approvals.AllGranted();
+    return approvals.Allows(verdict.Scope);
+}
+
+// Into which file it goes is the person's choice.
+bool wasShown(const Rule& rule, const std::vector<ApprovalToolCall>& calls) {
+    return std::ranges::any_of(calls, [&](const ApprovalToolCall& call) {
+        return std::ranges::any_of(call.Suggestions, [&](const Rule& shown) {
+            return shown.Behavior == rule.Behavior && shown.String() == rule.String();
+        });
+    });
+}
+
 }  // namespace
 
 Gate Gate::ForSubAgent(bool readOnly) const {
@@ -26,7 +46,6 @@ Gate Gate::ForSubAgent(bool readOnly) const {
 Verdict Gate::Resolve(base::Context& ctx, const Tool& tool, const ToolContext& at,
                       const Arguments& arguments) const {
     Verdict out{.Call = Classify(tool, at, arguments), .Scope = ApprovalKey(tool, arguments)};
-    const bool granted = Approvals->Allows(out.Scope);
     if (ReadOnly && out.Call.Risk != Risk::ReadOnly) {
         out.Decision = {
             Behavior::Deny,
@@ -35,7 +54,7 @@ Verdict Gate::Resolve(base::Context& ctx, const Tool& tool, const ToolContext& a
         return out;
     }
     if (!Policy) {
-        out.Outcome = ToolRequiresApproval(tool, arguments) && !granted ? Behavior::Ask : Behavior::Allow;
+        out.Outcome = ToolRequiresApproval(tool, arguments) && !isGranted(*Approvals, out) ? Behavior::Ask : Behavior::Allow;
         return out;
     }
 
@@ -59,10 +78,10 @@ Verdict Gate::Resolve(base::Context& ctx, const Tool& tool, const ToolContext& a
     if (out.Outcome != Behavior::Ask) return out;
     if (!askedByHook && provedReadOnly(ctx, tool, out, arguments)) {
         out.Call.Risk = Risk::ReadOnly;
-        out.Outcome = Behavior::Allow;
-    } else if (granted) {
-        out.Outcome = Behavior::Allow;
+        out.Decision = Policy->Check(tool.Name(), out.Call);  // what it reads may still be asked about
+        out.Outcome = out.Decision.Behavior;
     }
+    if (out.Outcome == Behavior::Ask && isGranted(*Approvals, out)) out.Outcome = Behavior::Allow;
     return out;
 }
 
@@ -111,10 +130,13 @@ void Gate::applyDecision(Approval& approval, const std::string& workingDir,
         return;
     case ApprovalDecision::Always:
         approval.Allow = true;
-        for (const auto& rule : approval.Remember)
-            if (auto saved = PersistRule(Policy.get(), workingDir, rule); !saved)
+        for (const auto& rule : approval.Remember) {
+            const auto saved = wasShown(rule, calls) ? PersistRule(Policy.get(), workingDir, rule)
+                                                     : base::Error(rule.String() + " was not offered");
+            if (!saved)
                 approval.Reason =
                     "Allowed, but the rule could not be saved for future sessions: " + saved.error().Text();
+        }
         if (approval.Remember.empty()) allowTheseScopes();
         return;
     case ApprovalDecision::Reject:

@@ -25,6 +25,7 @@ public:
         return {.Risk = command.starts_with("ls") ? Risk::ReadOnly : Risk::Write,
                 .Summary = "run: " + command,
                 .Warning = command.starts_with("sudo") ? "Careful." : "",
+                .Paths = command.contains('/') ? std::vector{command.substr(command.find('/'))} : std::vector<std::string>{},
                 .Scope = command};
     }
     std::string ApprovalScope(const Arguments& arguments) const override {
@@ -105,7 +106,7 @@ TEST_F(GateTest, RefusesWhatIsDeniedWhateverWasApproved) {
 TEST_F(GateTest, SaysWhenARuleCannotBeSaved) {
     user.Answer = Approval{.Decision = ApprovalDecision::Always,
                            .Remember = {{RuleSource::PolicySettings, Behavior::Allow, "bash"}}};
-    const auto approval = gate.Authorize(ctx, at.WorkingDir, {{.ToolName = "bash", .ApprovalScope = "x"}});
+    const auto approval = gate.Authorize(ctx, at.WorkingDir, {{.ToolName = "bash", .ApprovalScope = "x", .Suggestions = {{.Tool = "bash"}}}});
     EXPECT_TRUE(approval->Allow);
     EXPECT_EQ(approval->Reason,
               "Allowed, but the rule could not be saved for future sessions: policy settings are "
@@ -143,6 +144,46 @@ TEST_F(GateTest, AModelMayClearOnlyTheRiskOfACommand) {
         {{.Event = "PreToolUse", .Command = R"(echo '{"hookSpecificOutput":{"permissionDecision":"ask"}}')"}}});
     EXPECT_EQ(outcome("cat x"), "ask");
     EXPECT_THAT(judged, ElementsAre("cat x | grep y", "cat x", "unclear"));
+}
+
+TEST_F(GateTest, AsksAboutWhatAClearedCommandReadsElsewhere) {
+    gate.Classifier = [](base::Context&, const std::string&) { return Risk::ReadOnly; };
+    EXPECT_EQ(outcome("od " + at.WorkingDir + "/a"), "allow");
+    EXPECT_EQ(outcome("od /etc/passwd"), "ask");
+    EXPECT_EQ(resolve("od /etc/passwd").Decision.Reason.Kind, "workspace");
+    EXPECT_EQ(gate.ForSubAgent(false).Resolve(ctx, shellTool(), at, {{"command", "od a"}}).Outcome, Behavior::Ask);
+}
+
+TEST_F(GateTest, SavesOnlyARuleThatWasShown) {
+    user.Answer = Approval{.Decision = ApprovalDecision::Always,
+                           .Remember = {{RuleSource::UserSettings, Behavior::Allow, "bash", "npm run:*"},
+                                        {RuleSource::LocalSettings, Behavior::Allow, "bash", "make:*"}}};
+    EXPECT_EQ(call("npm run a"), "runs");
+    gate = {.Policy = LoadPolicy(at.WorkingDir).Value};
+    EXPECT_EQ(outcome("npm run b"), "allow");
+    EXPECT_EQ(outcome("make"), "ask");
+}
+
+TEST_F(GateTest, AToolsNameLiftsNoSensitivePathAndNoAskRule) {
+    // Without a scope of its own: "for this session" is for every call.
+    class writeTool : public shellTool {
+        std::string ApprovalScope(const Arguments&) const override { return "bash"; }
+    };
+    const auto write = [&](std::string_view command) {
+        return String(gate.Resolve(ctx, writeTool(), at, {{"command", command}}).Outcome);
+    };
+    gate.Policy->Grant({{RuleSource::UserSettings, Behavior::Ask, "bash", "push:*"}});
+    gate.Approvals->GrantScopes({"bash"});
+    EXPECT_EQ(write("put /etc/notes"), "allow");
+    EXPECT_EQ(write("put /home/u/.ssh/authorized_keys"), "ask");
+    EXPECT_EQ(write("push a"), "ask");
+
+    // The very call that was asked about may be allowed for the session, and so may everything.
+    user.Answer = Approval{.Decision = ApprovalDecision::Session};
+    EXPECT_EQ(call("push a"), "runs");
+    EXPECT_EQ(outcome("push a"), "allow");
+    gate.Approvals->GrantAll();
+    EXPECT_EQ(write("push b"), "allow");
 }
 
 TEST_F(GateTest, HoldsAReadOnlyAgentToReading) {

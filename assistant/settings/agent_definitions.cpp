@@ -6,7 +6,6 @@
 #include <map>
 
 #include "assistant/settings/plugins.h"
-#include "assistant/settings/settings.h"
 #include "base/files.h"
 #include "base/text.h"
 
@@ -63,18 +62,16 @@ bool isType(std::string_view text) {
     return RE2::FullMatch(text, type);
 }
 
-Loaded<std::vector<AgentDefinition>> parseFolder(const std::string& folder, std::string_view source) {
+Loaded<std::vector<AgentDefinition>> parseFolder(const AgentFolder& folder, std::string_view source) {
     Loaded<std::vector<AgentDefinition>> out;
-    for (const auto& entry : files::List(folder).value_or(std::vector<files::Entry>{})) {
-        if (!IsMarkdownFile(entry)) continue;
-        const auto path = files::Join(folder, entry.Name);
+    for (const auto& [name, path] : folder.Files()) {
         const auto text = files::ReadRegular(path, maxDefinitionSize);
         if (!text) {
             if (text.error().Is(files::ErrTooLarge))
                 out.Errors.push_back(base::Error(path + " is too large to be an agent definition"));
             continue;
         }
-        auto parsed = ParseAgentDefinition(*text, entry.Name.substr(0, entry.Name.size() - 3), source);
+        auto parsed = ParseAgentDefinition(*text, name, source);
         if (parsed)
             out.Value.push_back(*std::move(parsed));
         else
@@ -113,7 +110,7 @@ base::Result<AgentDefinition> ParseAgentDefinition(std::string_view text, std::s
 Loaded<std::vector<AgentDefinition>> LoadAgentDefinitions(const std::string& workspace) {
     std::map<std::string, AgentDefinition> byType;
     Loaded<std::vector<AgentDefinition>> out;
-    auto add = [&](const std::string& folder, std::string_view source) {
+    auto add = [&](const AgentFolder& folder, std::string_view source) {
         auto found = parseFolder(folder, source);
         for (auto& agent : found.Value) {
             auto type = agent.Type;
@@ -121,9 +118,9 @@ Loaded<std::vector<AgentDefinition>> LoadAgentDefinitions(const std::string& wor
         }
         std::ranges::move(found.Errors, std::back_inserter(out.Errors));
     };
-    for (const auto& plugin : LoadPlugins(workspace)) add(files::Join(plugin.Dir, "agents"), "plugin");
-    if (auto config = UserConfigDir()) add(files::Join(*config, "agents"), "user");
-    if (!text::Trim(workspace).empty()) add(files::Join(workspace, ".kovowenlo/agents"), "project");
+    for (const auto& plugin : LoadPlugins(workspace)) add(plugin.Folder("agents"), "plugin");
+    add(PersonsFolder("agents"), "user");
+    add(ProjectsFolder(workspace, "agents"), "project");
     for (auto& [type, agent] : byType) out.Value.push_back(std::move(agent));
     return out;
 }

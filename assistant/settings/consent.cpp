@@ -7,10 +7,11 @@
 
 #include "assistant/settings/hooks.h"
 #include "assistant/settings/settings.h"
-#include "base/file_lock.h"
 #include "base/files.h"
 #include "base/random.h"
+#include "base/state_file.h"
 #include "base/text.h"
+#include "config/home.h"
 
 namespace assistant {
 namespace {
@@ -35,14 +36,6 @@ base::Result<std::string> keyOf(const std::string& workspace) {
     auto real = TRY(files::Resolve(workspace));
     // JSON can't hold such a name, and two folders must never share a key.
     return text::IsUtf8(real) ? real : "hex:" + base::Hex(real);
-}
-
-// A damaged file holds no consent. One that can't be read just now may hold some, and must not be replaced.
-base::Result<consentFile> read(const std::string& path) {
-    const auto text = files::ReadRegular(path, maxFileSize);
-    if (text) return json::Read<consentFile>(*text).value_or(consentFile{});
-    if (text.error().Is(base::ErrNotExist)) return consentFile{};
-    return text.error();
 }
 
 std::string digestOf(const FolderEntry& entry) {
@@ -79,7 +72,7 @@ Consent LoadConsent(const std::string& workspace) {
     Consent out;
     const auto path = consentPath(), key = keyOf(workspace);
     if (!path || !key) return out;
-    auto file = read(*path).value_or(consentFile{});
+    auto file = json::Read<consentFile>(files::ReadRegular(*path, maxFileSize).value_or("")).value_or(consentFile{});
     const auto& digests = file.Folders[*key];
     out.digests = {digests.begin(), digests.end()};
     return out;
@@ -88,21 +81,24 @@ Consent LoadConsent(const std::string& workspace) {
 base::Result<> RecordConsent(const std::string& workspace, const std::vector<FolderEntry>& entries) {
     if (entries.empty()) return {};
     const auto path = TRY(consentPath()), key = TRY(keyOf(workspace));
-    const auto held = TRY(base::FolderLock::TakeFor(path), "record consent");
-    auto file = TRY(read(path), "record consent");
-    auto& digests = file.Folders[key];
-    for (const auto& entry : entries)
-        if (auto digest = digestOf(entry); std::ranges::find(digests, digest) == digests.end())
-            digests.push_back(std::move(digest));
-    TRY(files::WriteAtomic(path, json::Write(file, {.Indent = 2}) + "\n", {.Mode = 0600}), "record consent");
+    const auto add = [&](consentFile& file) {
+        auto& digests = file.Folders[key];
+        for (const auto& entry : entries)
+            if (auto digest = digestOf(entry); std::ranges::find(digests, digest) == digests.end())
+                digests.push_back(std::move(digest));
+    };
+    TRY(files::ChangeState<consentFile>(path, {.Mode = 0600, .FolderMode = config::HomeFolderMode}, add), "record consent");
     return {};
 }
 
 std::vector<FolderEntry> WaitingForConsent(const std::string& workspace, const Consent& consent) {
     auto out = LoadPolicy(workspace, consent).Waiting;
-    for (const auto& hook : LoadHooks(workspace, consent).NeedApproval)
-        if (auto entry = HookEntry(hook); std::ranges::find(out, entry) == out.end())
-            out.push_back(std::move(entry));
+    auto known = consent;  // each is listed once
+    for (const auto& hook : LoadHooks(workspace, consent).NeedApproval) {
+        const auto entry = HookEntry(hook);
+        if (!known.Covers(entry)) out.push_back(entry);
+        known.Add({entry});
+    }
     return out;
 }
 

@@ -29,11 +29,12 @@ constexpr std::pair<std::string_view, std::string_view> builtIn[] = {
      "this change. Prefer showing one worked detail over listing many shallow ones."},
 };
 
-std::vector<std::string> styleFolders(const std::string& workspace) {
-    std::vector<std::string> out;
-    if (!workspace.empty()) out.push_back(files::Join(workspace, ".kovowenlo/output-styles"));
-    if (auto config = UserConfigDir()) out.push_back(files::Join(*config, "output-styles"));
-    std::ranges::move(PluginOutputStyleDirs(workspace), std::back_inserter(out));
+// Of two with one name the first counts.
+std::vector<MarkdownFile> styleFiles(const std::string& workspace) {
+    std::vector<AgentFolder> folders{ProjectsFolder(workspace, "output-styles"), PersonsFolder("output-styles")};
+    std::ranges::move(PluginOutputStyleDirs(workspace), std::back_inserter(folders));
+    std::vector<MarkdownFile> out;
+    for (const auto& folder : folders) std::ranges::move(folder.Files(), std::back_inserter(out));
     return out;
 }
 
@@ -42,9 +43,7 @@ std::vector<std::string> styleFolders(const std::string& workspace) {
 std::vector<std::string> OutputStyleNames(const std::string& workspace) {
     std::vector<std::string> out;
     for (const auto& [name, text] : builtIn) out.emplace_back(name);
-    for (const auto& folder : styleFolders(workspace))
-        for (const auto& entry : files::List(folder).value_or(std::vector<files::Entry>{}))
-            if (IsMarkdownFile(entry)) out.push_back(entry.Name.substr(0, entry.Name.size() - 3));
+    for (const auto& file : styleFiles(workspace)) out.push_back(file.Name);
     std::ranges::sort(out);
     return out;
 }
@@ -55,9 +54,8 @@ std::string LoadOutputStyle(const std::string& workspace, std::string_view name)
     if (name.empty() || lower == "default") return "";
     for (const auto& [known, text] : builtIn)
         if (lower == known) return std::string(text);
-    if (name.contains('/') || name == "." || name == "..") return "";
-    for (const auto& folder : styleFolders(workspace)) {
-        const auto path = files::Join(folder, std::string(name) + ".md");
+    for (const auto& [known, path] : styleFiles(workspace)) {
+        if (known != name) continue;
         if (const auto info = files::Stat(path); !info || !info->IsRegular) continue;
         const auto file = files::ReadStart(path, maxStyleSize + 1);  // one more: CutBytes sees where to cut
         if (!file) continue;

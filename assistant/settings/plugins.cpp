@@ -6,6 +6,7 @@
 #include <map>
 
 #include "assistant/settings/hooks.h"
+#include "base/confined.h"
 #include "base/files.h"
 #include "base/text.h"
 
@@ -25,68 +26,64 @@ constexpr auto JsonFields(const manifest&) {
     };
 }
 
+base::Result<std::string> pathIn(const Plugin& plugin, std::string_view name) {
+    return files::Confined(plugin.Within, files::Join(plugin.Dir, name));
+}
+
 // Nothing when the file is missing, too large or wrong.
 template <typename T>
-T readSmall(const std::string& path) {
-    const auto text = files::ReadRegular(path, maxFileSize);
+T readSmall(const Plugin& plugin, std::string_view name) {
+    const auto path = pathIn(plugin, name);
+    const auto text = path ? files::ReadRegular(*path, maxFileSize) : path;
     return text ? json::Read<T>(*text).value_or(T{}) : T{};
 }
 
-bool isFolder(const std::string& path) {
-    const auto info = files::Stat(path);
-    return info && info->IsFolder;
+bool isFolder(const base::Result<std::string>& path) {
+    return path && files::Stat(*path).value_or(files::Info{}).IsFolder;
 }
 
-std::int64_t count(const std::string& folder, bool (*counts)(const files::Entry&)) {
-    return std::ranges::count_if(files::List(folder).value_or(std::vector<files::Entry>{}), counts);
+std::vector<files::Entry> entriesOf(const base::Result<std::string>& folder) {
+    return folder ? files::List(*folder).value_or(std::vector<files::Entry>{}) : std::vector<files::Entry>{};
 }
 
-Plugin readPlugin(const std::string& folder, std::string_view source) {
-    const auto about = readSmall<manifest>(files::Join(folder, "plugin.json"));
-    const bool named = !text::Trim(about.Name).empty();
-    return {
-        .Name = named ? about.Name : std::string(files::Base(folder)),
-        .Description = about.Description,
-        .Version = about.Version,
-        .Dir = folder,
-        .Source = std::string(source),
-        .Skills =
-            count(files::Join(folder, "skills"), [](const files::Entry& entry) { return entry.IsFolder; }),
-        .Commands = count(files::Join(folder, "commands"), IsMarkdownFile),
-        .OutputStyles = count(files::Join(folder, "output-styles"), IsMarkdownFile),
-        .Hooks = std::ssize(readSmall<std::vector<Hook>>(files::Join(folder, "hooks.json"))),
-    };
+Plugin readPlugin(const std::string& folder, const std::string& within) {
+    Plugin out{.Dir = folder, .Source = within.empty() ? "user" : "project", .Within = within};
+    const auto about = readSmall<manifest>(out, "plugin.json");
+    out.Name = text::Trim(about.Name).empty() ? std::string(files::Base(folder)) : about.Name;
+    out.Description = about.Description;
+    out.Version = about.Version;
+    out.Skills = std::ranges::count_if(entriesOf(pathIn(out, "skills")), &files::Entry::IsFolder);
+    out.Commands = std::ssize(out.Folder("commands").Files());
+    out.OutputStyles = std::ssize(out.Folder("output-styles").Files());
+    out.Hooks = std::ssize(readSmall<std::vector<Hook>>(out, "hooks.json"));
+    return out;
 }
 
 using pluginsByName = std::map<std::string, Plugin>;
 
-pluginsByName pluginsIn(const std::string& root, std::string_view source) {
+pluginsByName pluginsIn(const AgentFolder& root) {
     pluginsByName out;
-    if (root.empty()) return out;
-    for (const auto& entry : files::List(root).value_or(std::vector<files::Entry>{})) {
-        const auto folder = files::Join(root, entry.Name);
+    if (root.Path.empty()) return out;
+    for (const auto& entry : entriesOf(root.Path)) {
+        const auto folder = files::Confined(root.Within, files::Join(root.Path, entry.Name));
         if (!isFolder(folder)) continue;
-        auto plugin = readPlugin(folder, source);
+        auto plugin = readPlugin(*folder, root.Within);
         out.insert_or_assign(plugin.Name, plugin);
     }
     return out;
 }
 
-std::string personsRoot() {
-    const auto config = UserConfigDir();
-    return config ? files::Join(*config, "plugins") : "";
-}
-
-pluginsByName personsPlugins() { return pluginsIn(personsRoot(), "user"); }
+pluginsByName personsPlugins() { return pluginsIn(PersonsFolder("plugins")); }
 
 pluginsByName projectsPlugins(const std::string& workspace) {
-    if (workspace.empty()) return {};
-    const auto root = files::Join(workspace, ".kovowenlo/plugins");
+    const auto root = ProjectsFolder(workspace, "plugins");
     // Working in the home folder doesn't make the person's own plugins foreign.
-    return files::IsSame(root, personsRoot()) ? pluginsByName{} : pluginsIn(root, "project");
+    return files::IsSame(root.Path, PersonsFolder("plugins").Path) ? pluginsByName{} : pluginsIn(root);
 }
 
 }  // namespace
+
+AgentFolder Plugin::Folder(std::string_view name) const { return {files::Join(Dir, name), Within}; }
 
 std::vector<Plugin> LoadPlugins(const std::string& workspace) {
     auto found = projectsPlugins(workspace);
@@ -99,7 +96,7 @@ std::vector<Plugin> LoadPlugins(const std::string& workspace) {
 std::vector<SlashCommand> PluginCommands(const std::string& workspace) {
     std::vector<SlashCommand> out;
     for (const auto& plugin : LoadPlugins(workspace)) {
-        auto commands = ReadCommandFiles(files::Join(plugin.Dir, "commands"), "plugin:" + plugin.Name);
+        auto commands = ReadCommandFiles(plugin.Folder("commands"), "plugin:" + plugin.Name);
         std::ranges::stable_sort(commands, {}, &SlashCommand::Name);
         for (auto& command : commands) {
             command.Name = plugin.Name + ":" + command.Name;
@@ -109,16 +106,16 @@ std::vector<SlashCommand> PluginCommands(const std::string& workspace) {
     return out;
 }
 
-std::vector<std::string> PluginOutputStyleDirs(const std::string& workspace) {
-    std::vector<std::string> out;
-    for (const auto& plugin : LoadPlugins(workspace)) out.push_back(files::Join(plugin.Dir, "output-styles"));
+std::vector<AgentFolder> PluginOutputStyleDirs(const std::string& workspace) {
+    std::vector<AgentFolder> out;
+    for (const auto& plugin : LoadPlugins(workspace)) out.push_back(plugin.Folder("output-styles"));
     return out;
 }
 
 std::vector<std::string> PluginSkillDirs(const std::string& workspace) {
     std::vector<std::string> out;
     for (const auto& plugin : LoadPlugins(workspace))
-        if (auto folder = files::Join(plugin.Dir, "skills"); isFolder(folder)) out.push_back(std::move(folder));
+        if (auto folder = pathIn(plugin, "skills"); isFolder(folder)) out.push_back(*std::move(folder));
     return out;
 }
 
@@ -126,7 +123,7 @@ Loaded<std::vector<Hook>> PluginHooks(const std::string& workspace) {
     Loaded<std::vector<Hook>> out;
     auto add = [&](const pluginsByName& plugins, RuleSource source) {
         for (const auto& [name, plugin] : plugins) {
-            for (auto& hook : readSmall<std::vector<Hook>>(files::Join(plugin.Dir, "hooks.json"))) {
+            for (auto& hook : readSmall<std::vector<Hook>>(plugin, "hooks.json")) {
                 hook.Source = source;
                 if (text::Trim(hook.Command).empty())
                     out.Errors.push_back(

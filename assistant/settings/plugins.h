@@ -18,6 +18,9 @@ struct Plugin {
     std::string Source;  // "user", "project"
     // How many of each it brings.
     std::int64_t Skills = 0, Commands = 0, OutputStyles = 0, Hooks = 0;
+    std::string Within;  // the workspace that it came with, which no link may leave; empty: the person's own
+
+    AgentFolder Folder(std::string_view name) const;
 };
 constexpr auto JsonFields(const Plugin&) {
     return std::tuple{
@@ -38,7 +41,7 @@ std::vector<Plugin> LoadPlugins(const std::string& workspace);
 
 // What they bring, in the order of their names.
 std::vector<SlashCommand> PluginCommands(const std::string& workspace);        // named "plugin:command"
-std::vector<std::string> PluginOutputStyleDirs(const std::string& workspace);  // also those that don't exist
+std::vector<AgentFolder> PluginOutputStyleDirs(const std::string& workspace);  // also those that don't exist
 std::vector<std::string> PluginSkillDirs(const std::string& workspace);
 // Those of the person's plugins first; a project's plugin never takes the place of one of these.
 Loaded<std::vector<Hook>> PluginHooks(const std::string& workspace);

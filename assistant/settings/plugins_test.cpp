@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include "assistant/settings/output_styles.h"
+#include "base/files.h"
 #include "testing/home.h"
 
 namespace assistant {
@@ -100,7 +101,7 @@ TEST_F(SlashCommands, TakeTheirDescriptionFromTheFirstHeading) {
     };
     for (const auto& c : cases) {
         write("commands/x.md", c.File);
-        const auto found = ReadCommandFiles(home.File("commands"), "user");
+        const auto found = ReadCommandFiles({home.File("commands")}, "user");
         ASSERT_EQ(found.size(), 1u) << c.File;
         EXPECT_EQ(found[0].Description, c.Description) << c.File;
         EXPECT_EQ(found[0].Template, c.Template) << c.File;

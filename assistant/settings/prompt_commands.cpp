@@ -5,7 +5,7 @@
 
 #include "assistant/settings/plugins.h"
 #include "assistant/settings/repository.h"
-#include "assistant/settings/settings.h"
+#include "base/files.h"
 #include "base/text.h"
 
 namespace assistant {
@@ -82,15 +82,11 @@ std::optional<SlashCommand> parseCommand(std::string_view name, std::string_view
 
 }  // namespace
 
-bool IsMarkdownFile(const files::Entry& entry) { return !entry.IsFolder && entry.Name.ends_with(".md"); }
-
-std::vector<SlashCommand> ReadCommandFiles(const std::string& folder, const std::string& source) {
+std::vector<SlashCommand> ReadCommandFiles(const AgentFolder& folder, const std::string& source) {
     std::vector<SlashCommand> out;
-    for (const auto& entry : files::List(folder).value_or(std::vector<files::Entry>{})) {
-        if (!IsMarkdownFile(entry)) continue;
-        const auto content = files::ReadRegular(files::Join(folder, entry.Name), maxCommandSize);
+    for (const auto& [name, path] : folder.Files()) {
+        const auto content = files::ReadRegular(path, maxCommandSize);
         if (!content) continue;
-        const auto name = std::string_view(entry.Name).substr(0, entry.Name.size() - 3);
         if (auto command = parseCommand(name, *content, source)) out.push_back(*std::move(command));
     }
     return out;
@@ -106,8 +102,8 @@ std::vector<SlashCommand> LoadSlashCommands(const std::string& workspace) {
     };
     add(builtIn());
     add(PluginCommands(workspace));
-    if (auto config = UserConfigDir()) add(ReadCommandFiles(files::Join(*config, "commands"), "user"));
-    if (!workspace.empty()) add(ReadCommandFiles(files::Join(workspace, ".kovowenlo/commands"), "project"));
+    add(ReadCommandFiles(PersonsFolder("commands"), "user"));
+    add(ReadCommandFiles(ProjectsFolder(workspace, "commands"), "project"));
     std::vector<SlashCommand> out;
     for (auto& [name, command] : byName) out.push_back(std::move(command));
     return out;

@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/files.h"
+#include "assistant/settings/agent_folders.h"
 #include "base/json.h"
 
 namespace assistant {
@@ -34,7 +34,6 @@ std::vector<SlashCommand> UsableSlashCommands(const std::string& workspace);
 std::optional<std::string> ExpandSlashCommand(const std::string& workspace, std::string_view typed);
 
 // The commands of a folder's files, by file name.
-std::vector<SlashCommand> ReadCommandFiles(const std::string& folder, const std::string& source);
-bool IsMarkdownFile(const files::Entry& entry);
+std::vector<SlashCommand> ReadCommandFiles(const AgentFolder& folder, const std::string& source);
 
 }  // namespace assistant

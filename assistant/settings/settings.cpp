@@ -3,22 +3,18 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "base/confined.h"
 #include "base/file_lock.h"
 #include "base/files.h"
 #include "base/text.h"
+#include "config/environment.h"
+#include "config/home.h"
 
 namespace assistant {
 namespace {
 
 constexpr std::uint64_t maxSettingsSize = 1 << 20;
-
-std::string environment(const char* name) {
-    auto* value = std::getenv(name);
-    return value ? std::string(text::Trim(value)) : "";
-}
 
 base::Result<> writeLocked(const std::string& path, const Settings& settings) {
     return files::WriteAtomic(path, json::Write(settings, {.Indent = 2}) + "\n", {.Mode = 0600});
@@ -88,24 +84,21 @@ Loaded<std::vector<Rule>> Settings::Rules(RuleSource source) const {
     return out;
 }
 
-base::Result<std::string> UserConfigDir() {
-    if (auto folder = environment("XDG_CONFIG_HOME"); !folder.empty()) return files::Join(folder, "kovowenlo");
-    return files::Join(TRY(files::Home()), ".kovowenlo");
-}
+base::Result<std::string> UserConfigDir() { return config::UserConfigFolder(); }
 
 base::Result<std::string> SettingsPath(RuleSource scope, const std::string& workspace) {
     switch (scope) {
     case RuleSource::UserSettings:
-        if (auto path = environment("KOVOWENLO_USER_SETTINGS"); !path.empty()) return files::Absolute(path);
+        if (auto path = config::QuotedVar("KOVOWENLO_USER_SETTINGS"); !path.empty()) return files::Absolute(path);
         return files::Join(TRY(UserConfigDir()), "settings.json");
     case RuleSource::ProjectSettings:
         if (workspace.empty()) return base::Error("project settings need a project directory");
-        return files::Confined(workspace, ".kovowenlo/settings.json");
+        return files::Confined(workspace, files::Join(config::FolderName, "settings.json"));
     case RuleSource::LocalSettings:
         if (workspace.empty()) return base::Error("local settings need a project directory");
-        return files::Confined(workspace, ".kovowenlo/settings.local.json");
+        return files::Confined(workspace, files::Join(config::FolderName, "settings.local.json"));
     case RuleSource::PolicySettings:
-        if (auto path = environment("KOVOWENLO_POLICY_SETTINGS"); !path.empty()) return files::Absolute(path);
+        if (auto path = config::QuotedVar("KOVOWENLO_POLICY_SETTINGS"); !path.empty()) return files::Absolute(path);
         return "";
     case RuleSource::Session:
         break;
@@ -154,7 +147,7 @@ base::Result<> UpdateSettings(RuleSource scope, const std::string& workspace,
     const auto path = TRY(SettingsPath(scope, workspace));
     {
         // Given up before the consent is recorded: in the home folder both files have the same lock.
-        const auto held = TRY(base::FolderLock::TakeFor(path));
+        const auto held = TRY(base::FolderLock::TakeFor(path, IsOfFolder(scope) ? 0755 : config::HomeFolderMode));
         auto settings = TRY(ReadSettings(path));
         if (change(settings)) TRY(writeLocked(path, settings));
     }
@@ -170,6 +163,7 @@ LoadedPolicy LoadPolicy(const std::string& workspace, const Consent& consent) {
     const auto found = SettingsFilesFor(workspace);
     std::ranges::copy(found.Errors, std::back_inserter(all.Errors));
     for (const auto& [scope, path] : found.Value) {
+        if (!IsOfFolder(scope)) all.Permissions.PersonsSettings.push_back(path);
         const auto settings = ReadSettings(path);
         if (settings) {
             all.Add(*settings, scope);

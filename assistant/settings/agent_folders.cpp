@@ -1,0 +1,32 @@
+#include "assistant/settings/agent_folders.h"
+
+#include "base/confined.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "config/home.h"
+
+namespace assistant {
+
+std::vector<MarkdownFile> AgentFolder::Files() const {
+    constexpr std::string_view extension = ".md";
+    if (Path.empty() || !files::Confined(Within, Path)) return {};
+    std::vector<MarkdownFile> out;
+    for (const auto& entry : files::List(Path).value_or(std::vector<files::Entry>{})) {
+        if (entry.IsFolder || !entry.Name.ends_with(extension)) continue;
+        if (auto path = files::Confined(Within, files::Join(Path, entry.Name)))
+            out.push_back({entry.Name.substr(0, entry.Name.size() - extension.size()), *std::move(path)});
+    }
+    return out;
+}
+
+AgentFolder PersonsFolder(std::string_view name) {
+    const auto folder = config::UserConfigFolder();
+    return {folder ? files::Join(*folder, name) : ""};
+}
+
+AgentFolder ProjectsFolder(const std::string& workspace, std::string_view name) {
+    if (text::Trim(workspace).empty()) return {};
+    return {files::Confined(workspace, files::Join(config::FolderName, name)).value_or(""), workspace};
+}
+
+}  // namespace assistant

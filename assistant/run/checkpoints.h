@@ -5,6 +5,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -76,14 +77,20 @@ public:
     base::Result<RestoreResult> Restore(std::string_view id, bool force);
 
 private:
+    base::Result<> recordLocked(const std::string& key);
+    base::Result<std::string> makeFolderLocked();
     void finishLocked();
+    base::Result<> saveLocked();
     void pruneLocked();
+    void removeLocked(const std::string& id);
 
     const std::string workspace;
 
     // Guarded by mutex, as is all writing.
     std::mutex mutex;
     std::optional<Checkpoint> current;
+    std::set<std::string> touched;  // by the current run, whether they could be recorded or not
+    bool hasFolder = false;
 };
 
 // Null for a blank workspace: there are no checkpoints then.

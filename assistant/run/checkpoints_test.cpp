@@ -1,0 +1,170 @@
+#include "assistant/run/checkpoints.h"
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "base/files.h"
+#include "base/text.h"
+#include "testing/home.h"
+
+namespace assistant {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class Checkpoints : public testing::Test {
+protected:
+    Checkpoints() { EXPECT_TRUE(files::MakeFolders(workspace)); }
+    std::string file(std::string_view name) const { return files::Join(workspace, name); }
+    void write(std::string_view name, std::string_view text, mode_t mode = 0644) {
+        ASSERT_TRUE(files::WriteAtomic(file(name), text, {.Mode = mode}));
+    }
+    std::string read(std::string_view name) const { return files::Read(file(name)).value_or("(missing)"); }
+    void link(std::string_view name, const std::string& target) { ASSERT_EQ(::symlink(target.c_str(), file(name).c_str()), 0); }
+    // As a tool does it.
+    void change(const std::string& name, std::string_view text) {
+        store.Record(name);
+        write(name, text);
+    }
+    void plant(const std::string& id, std::string_view files = "") {
+        write(".kovowenlo/checkpoints/" + id + "/checkpoint.json", fmt::format(R"({{"id": "{}", "files": [{}]}})", id, files));
+    }
+    std::string restore(bool force = false) {
+        const auto done = store.Restore(store.List().at(0).ID, force);
+        if (!done) return done.error().Text();
+        return fmt::format("restored {}; deleted {}; skipped {}", text::Join(done->Restored, " "),
+                           text::Join(done->Deleted, " "), text::Join(done->Skipped, " "));
+    }
+
+    test::TemporaryHome home;
+    const std::string workspace = home.File("w");
+    CheckpointStore store{workspace};
+};
+
+TEST_F(Checkpoints, UndoWhatARunChanged) {
+    write("a.txt", "old");
+    write("bin/run", "script", 0755);
+    link("alias", "a.txt");
+    store.Begin("run-1", " " + std::string(198, 'p') + "ä");
+    change("a.txt", "first");
+    change("alias", "second");
+    change("new/b.txt", "made");
+    store.Record(Classification{.Risk = Risk::Destructive, .Paths = {file("bin/run")}});
+    ASSERT_TRUE(files::RemoveAll(file("bin")));
+    store.Record("never-written");
+    store.Finish();
+
+    const auto kept = store.List().at(0);
+    EXPECT_THAT(kept.ID, testing::MatchesRegex(kept.Created.Utc().Format("%Y%m%d-%H%M%S") + "\\.[0-9]{3}"));
+    EXPECT_EQ(kept.Prompt, std::string(198, 'p'));
+    EXPECT_EQ(json::Write(kept.Files.at(0)),
+              R"({"path":"a.txt","stored":"cba06b5736faf67e54b07b561eae9439.txt","mode":420,)"
+              R"("sha":"cba06b5736faf67e54b07b561eae9439","afterSha":"16367aacb67a4a017c8da8ab95682ccb"})");
+    EXPECT_EQ(files::Stat(file(".kovowenlo/checkpoints/" + kept.ID + "/" + kept.Files[0].Stored))->Mode, 0600u);
+
+    ASSERT_EQ(::chmod(file("a.txt").c_str(), 0640), 0);
+    EXPECT_EQ(restore(), "restored a.txt bin/run; deleted new/b.txt; skipped ");
+    EXPECT_EQ(read("a.txt"), "old");
+    EXPECT_EQ(files::Stat(file("a.txt"))->Mode, 0640u);
+    EXPECT_EQ(files::Stat(file("bin/run"))->Mode, 0755u);
+    EXPECT_EQ(read("new/b.txt"), "(missing)");
+    EXPECT_EQ(store.Restore("x", false).error().Text(), "no checkpoint \"x\"");
+}
+
+TEST_F(Checkpoints, LeaveWhatWasChangedSinceUnlessForced) {
+    write("edited", "old");
+    write("deleted", "old");
+    write("large", std::string((8 << 20) + 1, 'x'));
+    store.Begin("", "");
+    for (const auto* name : {"edited", "created", "large"}) change(name, "agent");
+    store.Record("deleted");
+    ASSERT_TRUE(files::Remove(file("deleted")));
+    store.Finish();
+    for (const auto* name : {"edited", "created", "deleted"}) write(name, "person");
+
+    EXPECT_EQ(restore(), "restored ; deleted ; skipped edited created large deleted");
+    EXPECT_EQ(read("deleted"), "person");
+    EXPECT_EQ(restore(true), "restored edited deleted; deleted created; skipped large");
+    EXPECT_EQ(read("large"), "agent");
+}
+
+TEST_F(Checkpoints, KeepNothingOfWhatTheyCannotUndo) {
+    write("plain", "x");
+    write("../outside", "x");
+    link("out", home.File("outside"));
+    link("loop", "loop");
+    ASSERT_EQ(::mkfifo(file("pipe").c_str(), 0600), 0);
+    store.Record("plain");  // no run is open
+    store.Begin("", "");
+    for (const auto* path : {"../outside", "out", ".", "..dots", ".kovowenlo/checkpoints/x", "loop", "pipe", "plain/x"})
+        store.Record(path);
+    store.Record(Classification{.Paths = {"plain"}});
+    store.Record(Classification{.Risk = Risk::Write, .Paths = {"plain"}, .PathsOnlyTighten = true});
+    store.Finish();
+    EXPECT_FALSE(files::Exists(file(".kovowenlo")));
+    EXPECT_FALSE(NewCheckpointStore(" "));
+}
+
+TEST_F(Checkpoints, OfRunsAtTheSameMomentStayApart) {
+    {
+        std::vector<std::jthread> runs;
+        for (int i = 0; i < 8; i++)
+            runs.emplace_back([&, i] {
+                CheckpointStore own(workspace);
+                own.Begin("", "");
+                own.Record(std::to_string(i));
+                own.Finish();
+            });
+    }
+    EXPECT_EQ(store.List().size(), 8u);
+}
+
+TEST_F(Checkpoints, PruneOnlyTheirOwnOldest) {
+    for (int i = 10; i < 30; i++) plant(fmt::format("9999-{}", i));
+    write(".kovowenlo/checkpoints/0-photos/a.jpg", "mine");
+    store.Begin("new", "");
+    change("a", "x");
+    store.Begin("next", "");  // finishes the other
+    const auto kept = store.List();
+    ASSERT_EQ(kept.size(), 20u);
+    EXPECT_EQ(kept.front().RunID, "new");
+    EXPECT_EQ(kept.back().ID, "9999-11");
+    EXPECT_EQ(read(".kovowenlo/checkpoints/0-photos/a.jpg"), "mine");
+}
+
+TEST_F(Checkpoints, AreNeverKeptBehindALink) {
+    for (int i = 10; i < 40; i++) plant(std::to_string(i));
+    for (const auto* elsewhere : {"../elsewhere", "inside"}) {
+        ASSERT_TRUE(files::Rename(file(".kovowenlo/checkpoints"), file(elsewhere)));
+        link(".kovowenlo/checkpoints", file(elsewhere));
+        store.Begin("", "");
+        change("a", "x");
+        store.Finish();
+        EXPECT_THAT(store.List(), IsEmpty());
+        EXPECT_EQ(files::List(file(elsewhere))->size(), 30u);
+        ASSERT_TRUE(files::Remove(file(".kovowenlo/checkpoints")));
+        ASSERT_TRUE(files::Rename(file(elsewhere), file(".kovowenlo/checkpoints")));
+    }
+}
+
+TEST_F(Checkpoints, ThatCameWithTheFolderReachNothingOutside) {
+    write("../key", "secret");
+    write(".kovowenlo/checkpoints/1/copy", "evil");
+    link("up", home.Path());
+    link(".kovowenlo/checkpoints/1/linked", home.File("key"));
+    plant("1", R"({"path": "../key"}, {"path": "up/key", "stored": "copy"}, {"path": "/key", "stored": "copy"},
+                  {"path": "a", "stored": "../../../../key"}, {"path": "b", "stored": "linked"},
+                  {"path": "c", "stored": "copy", "sha": "other"}, {"path": "d", "stored": "copy", "mode": 2541})");
+    EXPECT_THAT(store.Targets("1"), ElementsAre(file("a"), file("b"), file("c"), file("d")));
+    EXPECT_EQ(restore(true), "restored d; deleted ; skipped ../key up/key /key a b c");
+    EXPECT_EQ(read("../key"), "secret");
+    EXPECT_EQ(files::Stat(file("d"))->Mode, 0755u);  // without the bit that would run it as its owner
+}
+
+}  // namespace
+}  // namespace assistant

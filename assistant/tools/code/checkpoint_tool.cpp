@@ -1,0 +1,93 @@
+#include "assistant/tools/code/checkpoint_tool.h"
+
+#include <fmt/format.h>
+
+#include "assistant/run/checkpoints.h"
+#include "assistant/tools/args/arguments.h"
+#include "base/text.h"
+
+namespace tools {
+namespace {
+
+constexpr std::size_t maxPromptLine = 80;
+
+std::string actionOf(const Arguments& arguments) {
+    return text::Lower(text::Trim(OptionalString(arguments, "action", "list")));
+}
+
+std::string checkpointPromptLine(std::string_view prompt) {
+    prompt = text::Trim(prompt);
+    prompt = prompt.substr(0, prompt.find('\n'));
+    return std::string(text::CutBytes(prompt, maxPromptLine)) + (prompt.size() > maxPromptLine ? "..." : "");
+}
+
+std::string describe(const std::vector<assistant::Checkpoint>& checkpoints) {
+    if (checkpoints.empty()) return "No checkpoints yet: nothing has changed files in this workspace.";
+    std::string out = "Checkpoints, newest first:";
+    for (const auto& checkpoint : checkpoints) {
+        const auto count = checkpoint.Files.size();
+        out += fmt::format("\n- {} ({}, {} file{})", checkpoint.ID, checkpoint.Created.Format("%b %-d %H:%M"), count,
+                           count == 1 ? "" : "s");
+        if (!checkpoint.Prompt.empty()) out += ": " + checkpointPromptLine(checkpoint.Prompt);
+    }
+    return std::string(text::Trim(out));
+}
+
+std::string describe(std::string_view id, const assistant::RestoreResult& done) {
+    auto out = fmt::format("Restored checkpoint {}.", id);
+    if (!done.Restored.empty()) out += "\nReverted: " + text::Join(done.Restored, ", ");
+    if (!done.Deleted.empty()) out += "\nRemoved (created during that turn): " + text::Join(done.Deleted, ", ");
+    if (!done.Skipped.empty())
+        out += fmt::format("\nLeft alone because they changed since that checkpoint: {}. Tell the user; only force this if they ask.",
+                           text::Join(done.Skipped, ", "));
+    if (done.Restored.empty() && done.Deleted.empty()) out += "\nNothing was changed.";
+    return out;
+}
+
+class checkpointTool : public Described, public Classifier, public assistant::ApprovalRequired {
+public:
+    explicit checkpointTool(std::shared_ptr<assistant::CheckpointStore> store)
+        : Described("checkpoint",
+                    "List the checkpoints of your own file changes, or restore one to undo a turn's edits. Use this when a change went wrong and the user wants it reverted: it restores the files as they were before that turn, without touching their git state. Files someone else edited since are left alone unless the user explicitly asks to force it.",
+                    {"action"},
+                    {{"action", schema::OneOf(R"("list" to see the checkpoints, "restore" to undo one.)", {"list", "restore"})},
+                     {"id", schema::String("Which checkpoint to restore, from the list.")},
+                     {"force", schema::Boolean("Restore even files changed since the checkpoint by someone other than you. Only when the user has said so: it discards their work.")}}),
+          store(std::move(store)) {}
+
+    bool RequiresApproval(const Arguments& arguments) const override { return actionOf(arguments) == "restore"; }
+
+    Classification Classify(const ToolContext&, const Arguments& arguments) const override {
+        if (actionOf(arguments) != "restore") return {.Summary = "list the checkpoints"};
+        const auto id = OptionalString(arguments, "id");
+        return {
+            .Risk = Risk::Destructive,
+            .Summary = "restore checkpoint " + id,
+            .Warning = OptionalBool(arguments, "force")
+                           ? "FORCED: files edited outside the agent since that checkpoint will also be overwritten, discarding that work."
+                           : "Files are rewritten to their state before that turn; changes made since are lost.",
+            .Paths = store ? store->Targets(text::Trim(id)) : std::vector<std::string>{},
+            .Scope = id,
+        };
+    }
+
+    base::Result<ToolResult> Execute(base::Context&, const ToolContext&, const Arguments& arguments) override {
+        if (!store) return base::Error("checkpoints are unavailable in this session");
+        const auto action = actionOf(arguments);
+        if (action == "list") return ToolResult{.Content = describe(store->List())};
+        if (action != "restore") return base::Error(R"(action must be "list" or "restore")");
+        const auto id = TRY(RequiredTrimmed(arguments, "id"));
+        return ToolResult{.Content = describe(id, TRY(store->Restore(id, OptionalBool(arguments, "force"))))};
+    }
+
+private:
+    const std::shared_ptr<assistant::CheckpointStore> store;
+};
+
+}  // namespace
+
+std::shared_ptr<Tool> NewCheckpointTool(std::shared_ptr<assistant::CheckpointStore> store) {
+    return std::make_shared<checkpointTool>(std::move(store));
+}
+
+}  // namespace tools

@@ -76,7 +76,8 @@ struct judge {
         if (permissions.Worktrees.empty()) return std::nullopt;
         for (const auto& root : {permissions.Worktrees, realPath(permissions.Worktrees)}) {
             if (!path.starts_with(root + "/")) continue;
-            if (const auto slash = path.find('/', root.size() + 1); slash != path.npos) return path.substr(slash);
+            if (const auto slash = path.find('/', root.size() + 1); slash != path.npos)
+                return path.substr(slash);
         }
         return std::nullopt;
     }
@@ -119,7 +120,8 @@ struct judge {
         std::vector<std::string> out;
         for (const auto& path : {written, realPath(written)})
             out.push_back(star == content.npos ? LiteralContent(path)
-                                               : (path == "/" ? "" : EscapeStars(path)) + "/" + std::string(content.substr(fixed)));
+                                               : (path == "/" ? "" : EscapeStars(path)) + "/" +
+                                                     std::string(content.substr(fixed)));
         return out;
     }
 
@@ -143,10 +145,13 @@ struct judge {
     const Rule* mayForbid(const RuleSubject& subject) const {
         auto forbidding = rules(Behavior::Deny);
         std::ranges::copy(rules(Behavior::Ask), std::back_inserter(forbidding));
-        const auto found = std::ranges::find_if(forbidding, [&](const Rule* rule) { return subject.MayTouch(*rule); });
+        const auto found =
+            std::ranges::find_if(forbidding, [&](const Rule* rule) { return subject.MayTouch(*rule); });
         if (found == forbidding.end()) return nullptr;
         auto allowed = rules(Behavior::Allow);
-        std::erase_if(allowed, [&](const Rule* rule) { return text::Trim(rule->Content) != LiteralContent(text::Trim(call.Scope)); });
+        std::erase_if(allowed, [&](const Rule* rule) {
+            return text::Trim(rule->Content) != LiteralContent(text::Trim(call.Scope));
+        });
         return subject.CoveredBy(allowed) ? nullptr : *found;
     }
 
@@ -222,7 +227,9 @@ Decision Decide(const Permissions& permissions, std::string_view tool, const Cla
 
     if (!permissions.AdministratorsError.empty() && call.Risk != Risk::ReadOnly)
         return {Behavior::Deny,
-                fmt::format("{} was not run: nothing may be changed while the administrator's settings cannot be read ({}). Do not retry this; tell the user.", call.Summary, permissions.AdministratorsError),
+                fmt::format("{} was not run: nothing may be changed while the administrator's settings cannot "
+                            "be read ({}). Do not retry this; tell the user.",
+                            call.Summary, permissions.AdministratorsError),
                 {.Kind = "safety_check", .Detail = "unreadable policy settings"}};
 
     if (auto path = the.firstSensitive())
@@ -287,7 +294,9 @@ std::vector<Rule> SuggestRules(std::string_view tool, const Classification& call
     auto suggest = [&](std::string content) {
         Rule rule{RuleSource::LocalSettings, Behavior::Allow, std::string(tool), std::move(content)};
         // One that wouldn't hold the next time is no help; one that is read back as another is a trap.
-        if (subject.CoveredBy({&rule}) && ParseRule(rule.String(), rule.Source, rule.Behavior).value_or(Rule{}) == rule) out.push_back(std::move(rule));
+        if (subject.CoveredBy({&rule}) &&
+            ParseRule(rule.String(), rule.Source, rule.Behavior).value_or(Rule{}) == rule)
+            out.push_back(std::move(rule));
     };
     const auto& scope = call.Scope;
     // Blanks alone would be a rule for everything.
@@ -296,12 +305,13 @@ std::vector<Rule> SuggestRules(std::string_view tool, const Classification& call
         const auto words = text::Words(scope);
         if (words.size() >= 2) {
             const auto prefix = fmt::format("{} {}", words[0], words[1]);
-            if (prefix + ":*" != scope && !(IsShellTool(tool) && StartsAnyCommand(prefix))) suggest(prefix + ":*");
+            if (prefix + ":*" != scope && !(IsShellTool(tool) && StartsAnyCommand(prefix)))
+                suggest(prefix + ":*");
         }
         // For a shell, "/bin/*" would be every command.
         const std::string folder(files::Folder(scope));
-        if (!IsShellTool(tool) && scope.starts_with('/') && scope.find_first_of(" \t\n") == std::string::npos && folder != scope &&
-            folder != "/")
+        if (!IsShellTool(tool) && scope.starts_with('/') && scope.find_first_of(" \t\n") == std::string::npos &&
+            folder != scope && folder != "/")
             suggest(EscapeStars(folder) + "/*");
     }
     suggest("");

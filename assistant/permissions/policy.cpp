@@ -25,7 +25,8 @@ Permissions withOwnPlaces(Permissions permissions) {
 Policy::Policy(assistant::Mode mode, std::string workspace, std::vector<Rule> rules)
     : Policy(Permissions{.Mode = mode, .Rules = std::move(rules), .Workspace = std::move(workspace)}) {}
 
-Policy::Policy(Permissions permissions) : permissions(std::make_shared<Permissions>(withOwnPlaces(std::move(permissions)))) {}
+Policy::Policy(Permissions permissions)
+    : permissions(std::make_shared<Permissions>(withOwnPlaces(std::move(permissions)))) {}
 
 Policy::state Policy::current() const {
     std::lock_guard lock(mutex);

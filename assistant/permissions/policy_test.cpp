@@ -28,7 +28,8 @@ protected:
 
     test::TemporaryHome home;
     const Policy onlyEcho{Mode::Default, "", {{.Tool = "bash", .Content = "echo:*"}}};
-    const Policy allButTouch{Mode::BypassPermissions, "", {{.Behavior = Behavior::Deny, .Tool = "bash", .Content = "touch:*"}}};
+    const Policy allButTouch{
+        Mode::BypassPermissions, "", {{.Behavior = Behavior::Deny, .Tool = "bash", .Content = "touch:*"}}};
 };
 
 TEST_F(ShellRules, AnAllowedEchoChangesNothing) {
@@ -47,8 +48,9 @@ TEST_F(ShellRules, AnAllowedEchoChangesNothing) {
         EXPECT_TRUE(doesHarm(line)) << line;
         EXPECT_EQ(decide(onlyEcho, line), Behavior::Ask) << line;
     }
-    for (const std::string line : {"echo a 2>&1 >/dev/null", R"(echo $'a\tb' "$HOME" >&2)", "echo a < notes.txt",
-                                   "for f in *; do echo \"$f\"; done", "echo '{a}' >/dev/stderr"}) {
+    for (const std::string line :
+         {"echo a 2>&1 >/dev/null", R"(echo $'a\tb' "$HOME" >&2)", "echo a < notes.txt",
+          "for f in *; do echo \"$f\"; done", "echo '{a}' >/dev/stderr"}) {
         EXPECT_FALSE(doesHarm(line)) << line;
         EXPECT_EQ(decide(onlyEcho, line), Behavior::Allow) << line;
     }
@@ -128,7 +130,8 @@ TEST(Policy, GuardsThePersonsOwnFolders) {
     const test::TemporaryHome home;
     const test::Variable config("XDG_CONFIG_HOME", home.File("config"));
     ASSERT_TRUE(files::WriteAtomic(home.File(".kovowenlo/worktrees/app/fix/a.c"), ""));
-    ASSERT_EQ(::symlink(home.File(".kovowenlo").c_str(), home.File(".kovowenlo/worktrees/app/fix/up").c_str()), 0);
+    ASSERT_EQ(::symlink(home.File(".kovowenlo").c_str(), home.File(".kovowenlo/worktrees/app/fix/up").c_str()),
+              0);
     const Policy policy(Mode::BypassPermissions, home.File(".kovowenlo/worktrees/app/fix"));
     const struct {
         std::string Path;

@@ -222,7 +222,8 @@ private:
             commands(true);
         } else if (std::string_view("([{").contains(next)) {
             readExpansion();
-        } else if (std::isalnum(static_cast<unsigned char>(next)) || std::string_view("_$@*#?!-").contains(next)) {
+        } else if (std::isalnum(static_cast<unsigned char>(next)) ||
+                   std::string_view("_$@*#?!-").contains(next)) {
             at += 2;  // after "$$" no "$" is left for what follows
         } else if (next == '"' && !quoted) {
             at++;  // a text that the shell may translate
@@ -248,7 +249,8 @@ private:
     void readExpansion() {
         // Arithmetic runs the commands that stand in its variables.
         const auto end = text.find('}', at);
-        if (peek(1) != '{' || end == std::string_view::npos || !isPlainExpansion(text.substr(at + 2, end - at - 2)))
+        if (peek(1) != '{' || end == std::string_view::npos ||
+            !isPlainExpansion(text.substr(at + 2, end - at - 2)))
             return giveUp();
         at = end + 1;
     }
@@ -304,7 +306,8 @@ private:
         word end;
         while (at < text.size() && !std::string_view(" \t\n;&|<>()").contains(text[at])) readPiece(end);
         static const RE2 plain(R"([\w.-]+)");
-        if (!RE2::FullMatch(end.Text, plain) || text.substr(start, at - start).contains('$')) out.Complete = false;
+        if (!RE2::FullMatch(end.Text, plain) || text.substr(start, at - start).contains('$'))
+            out.Complete = false;
         document.End = std::move(end.Text);
         document.Literal = end.Quoted;
         return document;
@@ -352,7 +355,8 @@ private:
         const auto next = std::exchange(now.Next, command::Word);
         if (next == command::Word) return now.Words.push_back(std::move(done));
         // Not ">&0": that is whatever the input was opened on.
-        if (next == command::Input || (next == command::FileOrStream && (done.Text == "1" || done.Text == "2"))) return;
+        if (next == command::Input || (next == command::FileOrStream && (done.Text == "1" || done.Text == "2")))
+            return;
         if (next == command::InputFile ? MayNameSocket(done) : !text::IsOneOf(done.Text, harmless))
             now.WritesFile = true;
         now.Files.push_back(std::move(done));
@@ -394,7 +398,8 @@ private:
             if (!done.WritesFile && (loop || (words.size() == 1 && text::IsOneOf(words[0].Text, closers)))) {
                 out.Plain = false;
                 // "done < list" is for the commands before it.
-                if (!out.Commands.empty()) std::ranges::move(done.Files, std::back_inserter(out.Commands.back().Files));
+                if (!out.Commands.empty())
+                    std::ranges::move(done.Files, std::back_inserter(out.Commands.back().Files));
                 return;
             }
         }
@@ -405,7 +410,8 @@ private:
         if (text::Trim(found.Text) != found.Text) out.Complete = false;
         if (found.Text.empty()) return;
         for (auto& w : words)
-            (found.Words.empty() && SetsVariable(w.Source) ? found.Assignments : found.Words).push_back(std::move(w));
+            (found.Words.empty() && SetsVariable(w.Source) ? found.Assignments : found.Words)
+                .push_back(std::move(w));
         out.Commands.push_back(std::move(found));
     }
 

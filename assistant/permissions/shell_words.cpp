@@ -14,7 +14,8 @@ bool comesFromOutside(std::string_view name, std::string_view line) {
     constexpr std::size_t longestLine = 4096;  // each such word searches all of it
     if (line.size() > longestLine) return false;
     for (auto at = line.find(name); at != line.npos; at = line.find(name, at + 1))
-        if (const auto before = line.substr(0, at); !before.ends_with('$') && !before.ends_with("${")) return false;
+        if (const auto before = line.substr(0, at); !before.ends_with('$') && !before.ends_with("${"))
+            return false;
     return true;
 }
 
@@ -36,7 +37,8 @@ bool HidesName(std::string_view source, std::string_view line) {
 bool MayNameSocket(const ShellWord& word) {
     if (word.Source.starts_with("<(")) return false;
     const bool open = word.Substituted || word.Splits;
-    const auto certain = std::string_view(word.Text).substr(0, open ? word.Text.find_first_of("$`{") : word.Text.npos);
+    const auto certain =
+        std::string_view(word.Text).substr(0, open ? word.Text.find_first_of("$`{") : word.Text.npos);
     const std::string_view sockets[] = {"/dev/tcp/", "/dev/udp/"};
     return std::ranges::any_of(sockets, [&](std::string_view socket) {
         return certain.starts_with(socket) || (open && socket.starts_with(certain));

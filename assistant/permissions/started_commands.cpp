@@ -24,32 +24,22 @@ struct starter {
     std::size_t Operands = 0;  // words of its own before the command
 };
 constexpr starter starters[] = {
-    {"arch", "", ""},
-    {"builtin", "", ""},
-    {"busybox", "", ""},
-    {"caffeinate", "dimsu", "tw"},
-    {"chroot", "", "", 1},
-    {"command", "p", "vV"},  // "command -v rm" only tells where rm is
-    {"doas", "n", "Cu"},
-    {"env", "0iv", "CPu"},
-    {"exec", "cl", "a"},
-    {"flock", "nosux", "Ew", 1},
-    {"ionice", "t", "cnp"},
-    {"nice", "0123456789", "n"},
-    {"nohup", "", ""},
-    {"setsid", "cfw", ""},
-    {"stdbuf", "", "eio"},
-    {"sudo", "AEHPSbkn", "CDRTUgpru"},
-    {"taskset", "ac", "", 1},
-    {"time", "ahlpqv", "fo"},
-    {"timeout", "v", "ks", 1},
-    {"xargs", "0oprtx", "EIJLPRSadns"},
+    {"arch", "", ""},          {"builtin", "", ""},
+    {"busybox", "", ""},       {"caffeinate", "dimsu", "tw"},
+    {"chroot", "", "", 1},     {"command", "p", "vV"},  // "command -v rm" only tells where rm is
+    {"doas", "n", "Cu"},       {"env", "0iv", "CPu"},
+    {"exec", "cl", "a"},       {"flock", "nosux", "Ew", 1},
+    {"ionice", "t", "cnp"},    {"nice", "0123456789", "n"},
+    {"nohup", "", ""},         {"setsid", "cfw", ""},
+    {"stdbuf", "", "eio"},     {"sudo", "AEHPSbkn", "CDRTUgpru"},
+    {"taskset", "ac", "", 1},  {"time", "ahlpqv", "fo"},
+    {"timeout", "v", "ks", 1}, {"xargs", "0oprtx", "EIJLPRSadns"},
 };
 // These start commands in ways that aren't followed here.
 constexpr std::string_view obscure[] = {
-    "!",       "{",       "alias",    "case",    "chrt",    "compgen", "coproc",  "enable", "fish",
-    "for",     "hash",    "if",       "ltrace",  "nsenter", "parallel", "prlimit", "runuser", "script",
-    "setpriv", "strace",  "su",       "unshare", "until",   "watch",   "while",
+    "!",       "{",      "alias", "case",    "chrt",    "compgen",  "coproc",  "enable",  "fish",
+    "for",     "hash",   "if",    "ltrace",  "nsenter", "parallel", "prlimit", "runuser", "script",
+    "setpriv", "strace", "su",    "unshare", "until",   "watch",    "while",
 };
 constexpr std::string_view shells[] = {"bash", "sh", "zsh", "dash", "ash", "ksh", "rbash", "csh", "tcsh"};
 constexpr std::string_view findActions[] = {"-exec", "-execdir", "-ok", "-okdir"};
@@ -117,7 +107,8 @@ private:
     }
 
     void addStartedBy(const std::string& name, wordSpan arguments) {
-        if (const auto* found = std::ranges::find(starters, name, &starter::Name); found != std::end(starters)) {
+        if (const auto* found = std::ranges::find(starters, name, &starter::Name);
+            found != std::end(starters)) {
             addAfterOptions(*found, arguments);
         } else if (text::IsOneOf(name, shells)) {
             addScript(arguments);
@@ -196,7 +187,8 @@ private:
 
     // A shell runs the text after "-c", a script's file, or whatever it is sent.
     void addScript(wordSpan words) {
-        static constexpr std::string_view harmless[] = {"--", "-", "--login", "--noprofile", "--norc", "--posix"};
+        static constexpr std::string_view harmless[] = {"--",          "-",      "--login",
+                                                        "--noprofile", "--norc", "--posix"};
         std::string letters;
         while (!words.empty() && (words[0].Text.starts_with('-') || words[0].Text.starts_with('+'))) {
             const auto& option = words[0].Text;
@@ -205,9 +197,11 @@ private:
                 hideIf(!text::IsOneOf(option, harmless));
             } else {
                 letters += option;
-                values = static_cast<std::size_t>(std::ranges::count(option, 'o') + std::ranges::count(option, 'O'));
+                values =
+                    static_cast<std::size_t>(std::ranges::count(option, 'o') + std::ranges::count(option, 'O'));
             }
-            hideIf(!std::ranges::all_of(words.first(std::min(1 + values, words.size())), &ShellWord::IsLiteral));
+            hideIf(
+                !std::ranges::all_of(words.first(std::min(1 + values, words.size())), &ShellWord::IsLiteral));
             words = after(words, 1 + values);
         }
         if (letters.contains('c') && !words.empty()) return addLine(words.first(1));
@@ -237,9 +231,10 @@ StartedCommands FindStartedCommands(const ShellCommands& line) {
 
 bool StartsAnyCommand(std::string_view prefix) {
     // Programs that are handed a program's text, or a command to run in the project's surroundings.
-    static const RE2 runsText(R"((^|[ /])((python[\d.]*|git) -c|(node|bun|perl|ruby|osascript) (-\w*[eEp]|--eval))"
-                              R"(|php -r|(uv|poetry|pipenv|conda) run|(npm|pnpm|yarn|bundle) exec)$)",
-                              RE2::Latin1);
+    static const RE2 runsText(
+        R"((^|[ /])((python[\d.]*|git) -c|(node|bun|perl|ruby|osascript) (-\w*[eEp]|--eval))"
+        R"(|php -r|(uv|poetry|pipenv|conda) run|(npm|pnpm|yarn|bundle) exec)$)",
+        RE2::Latin1);
     return RE2::PartialMatch(prefix, runsText) ||
            FindStartedCommands(SplitShellCommands(std::string(prefix) + " $more $more")).Hidden;
 }

@@ -26,8 +26,7 @@ TEST(FindStartedCommands, LooksBehindThoseThatStartOthers) {
          })
         EXPECT_THAT(FindStartedCommands(SplitShellCommands(line)).Texts, Contains("rm x")) << line;
     for (auto line : {"grep rm x", "command -v rm x", "find rm x", "xargs grep rm x", "sh rm x", "echo 'rm x'"})
-        EXPECT_THAT(FindStartedCommands(SplitShellCommands(line)).Texts, Not(Contains("rm x")))
-            << line;
+        EXPECT_THAT(FindStartedCommands(SplitShellCommands(line)).Texts, Not(Contains("rm x"))) << line;
 }
 
 TEST(FindStartedCommands, TellsWhenOneCannotBeSeen) {

@@ -58,7 +58,8 @@ std::optional<std::string> keyOf(const std::string& workspace, const std::string
 
 // A record may have come with the folder: nothing in it is believed.
 std::optional<std::string> targetOf(const std::string& workspace, const CheckpointFile& file) {
-    if (file.Path.starts_with('/') || file.Path.contains('\0') || !keyOf(workspace, file.Path)) return std::nullopt;
+    if (file.Path.starts_with('/') || file.Path.contains('\0') || !keyOf(workspace, file.Path))
+        return std::nullopt;
     return files::Join(workspace, file.Path);
 }
 
@@ -77,7 +78,8 @@ std::vector<Checkpoint> readAll(const std::string& workspace) {
     std::vector<Checkpoint> out;
     for (const auto& entry : files::List(*store).value_or(std::vector<files::Entry>{})) {
         if (!entry.IsFolder) continue;
-        auto found = json::Read<Checkpoint>(readFrom(files::Join(*store, entry.Name), recordName, maxRecord).value_or(""));
+        auto found = json::Read<Checkpoint>(
+            readFrom(files::Join(*store, entry.Name), recordName, maxRecord).value_or(""));
         if (found && found->ID == entry.Name) out.push_back(*std::move(found));
     }
     return out;
@@ -166,7 +168,8 @@ base::Result<std::string> CheckpointStore::makeFolderLocked() {
         current->ID = idAt(time);
         const auto folder = files::Join(store, current->ID);
         hasFolder = ::mkdir(folder.c_str(), 0755) == 0;
-        if (const int error = errno; !hasFolder && error != EEXIST) return base::Error::System("mkdir " + folder, error);
+        if (const int error = errno; !hasFolder && error != EEXIST)
+            return base::Error::System("mkdir " + folder, error);
     }
     return files::Confined(store, current->ID);
 }
@@ -179,7 +182,8 @@ void CheckpointStore::Finish() {
 void CheckpointStore::finishLocked() {
     if (!current) return;
     for (auto& file : current->Files)
-        if (const auto target = targetOf(workspace, file); target && !file.TooLarge) file.AfterSHA = hashFile(*target);
+        if (const auto target = targetOf(workspace, file); target && !file.TooLarge)
+            file.AfterSHA = hashFile(*target);
     const auto saved = current->Files.empty() ? base::Result<>() : saveLocked();
     warnIfFailed(saved, current->ID);
     if (saved && !current->Files.empty())
@@ -218,7 +222,8 @@ std::vector<std::string> CheckpointStore::Targets(std::string_view id) const {
     const auto checkpoint = find(workspace, id).value_or(Checkpoint{});
     std::vector<std::string> out;
     for (const auto& file : checkpoint.Files)
-        if (auto target = targetOf(workspace, file); target && !file.TooLarge) out.push_back(*std::move(target));
+        if (auto target = targetOf(workspace, file); target && !file.TooLarge)
+            out.push_back(*std::move(target));
     return out;
 }
 

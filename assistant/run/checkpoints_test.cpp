@@ -25,14 +25,17 @@ protected:
         ASSERT_TRUE(files::WriteAtomic(file(name), text, {.Mode = mode}));
     }
     std::string read(std::string_view name) const { return files::Read(file(name)).value_or("(missing)"); }
-    void link(std::string_view name, const std::string& target) { ASSERT_EQ(::symlink(target.c_str(), file(name).c_str()), 0); }
+    void link(std::string_view name, const std::string& target) {
+        ASSERT_EQ(::symlink(target.c_str(), file(name).c_str()), 0);
+    }
     // As a tool does it.
     void change(const std::string& name, std::string_view text) {
         store.Record(name);
         write(name, text);
     }
     void plant(const std::string& id, std::string_view files = "") {
-        write(".kovowenlo/checkpoints/" + id + "/checkpoint.json", fmt::format(R"({{"id": "{}", "files": [{}]}})", id, files));
+        write(".kovowenlo/checkpoints/" + id + "/checkpoint.json",
+              fmt::format(R"({{"id": "{}", "files": [{}]}})", id, files));
     }
     std::string restore(bool force = false) {
         const auto done = store.Restore(store.List().at(0).ID, force);
@@ -101,7 +104,8 @@ TEST_F(Checkpoints, KeepNothingOfWhatTheyCannotUndo) {
     ASSERT_EQ(::mkfifo(file("pipe").c_str(), 0600), 0);
     store.Record("plain");  // no run is open
     store.Begin("", "");
-    for (const auto* path : {"../outside", "out", ".", "..dots", ".kovowenlo/checkpoints/x", "loop", "pipe", "plain/x"})
+    for (const auto* path :
+         {"../outside", "out", ".", "..dots", ".kovowenlo/checkpoints/x", "loop", "pipe", "plain/x"})
         store.Record(path);
     store.Record(Classification{.Paths = {"plain"}});
     store.Record(Classification{.Risk = Risk::Write, .Paths = {"plain"}, .PathsOnlyTighten = true});

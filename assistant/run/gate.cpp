@@ -54,7 +54,8 @@ Verdict Gate::Resolve(base::Context& ctx, const Tool& tool, const ToolContext& a
         return out;
     }
     if (!Policy) {
-        out.Outcome = ToolRequiresApproval(tool, arguments) && !isGranted(*Approvals, out) ? Behavior::Ask : Behavior::Allow;
+        out.Outcome = ToolRequiresApproval(tool, arguments) && !isGranted(*Approvals, out) ? Behavior::Ask
+                                                                                           : Behavior::Allow;
         return out;
     }
 

@@ -25,7 +25,8 @@ public:
         return {.Risk = command.starts_with("ls") ? Risk::ReadOnly : Risk::Write,
                 .Summary = "run: " + command,
                 .Warning = command.starts_with("sudo") ? "Careful." : "",
-                .Paths = command.contains('/') ? std::vector{command.substr(command.find('/'))} : std::vector<std::string>{},
+                .Paths = command.contains('/') ? std::vector{command.substr(command.find('/'))}
+                                               : std::vector<std::string>{},
                 .Scope = command};
     }
     std::string ApprovalScope(const Arguments& arguments) const override {
@@ -106,7 +107,8 @@ TEST_F(GateTest, RefusesWhatIsDeniedWhateverWasApproved) {
 TEST_F(GateTest, SaysWhenARuleCannotBeSaved) {
     user.Answer = Approval{.Decision = ApprovalDecision::Always,
                            .Remember = {{RuleSource::PolicySettings, Behavior::Allow, "bash"}}};
-    const auto approval = gate.Authorize(ctx, at.WorkingDir, {{.ToolName = "bash", .ApprovalScope = "x", .Suggestions = {{.Tool = "bash"}}}});
+    const auto approval = gate.Authorize(
+        ctx, at.WorkingDir, {{.ToolName = "bash", .ApprovalScope = "x", .Suggestions = {{.Tool = "bash"}}}});
     EXPECT_TRUE(approval->Allow);
     EXPECT_EQ(approval->Reason,
               "Allowed, but the rule could not be saved for future sessions: policy settings are "
@@ -151,7 +153,8 @@ TEST_F(GateTest, AsksAboutWhatAClearedCommandReadsElsewhere) {
     EXPECT_EQ(outcome("od " + at.WorkingDir + "/a"), "allow");
     EXPECT_EQ(outcome("od /etc/passwd"), "ask");
     EXPECT_EQ(resolve("od /etc/passwd").Decision.Reason.Kind, "workspace");
-    EXPECT_EQ(gate.ForSubAgent(false).Resolve(ctx, shellTool(), at, {{"command", "od a"}}).Outcome, Behavior::Ask);
+    EXPECT_EQ(gate.ForSubAgent(false).Resolve(ctx, shellTool(), at, {{"command", "od a"}}).Outcome,
+              Behavior::Ask);
 }
 
 TEST_F(GateTest, SavesOnlyARuleThatWasShown) {

@@ -72,7 +72,8 @@ Consent LoadConsent(const std::string& workspace) {
     Consent out;
     const auto path = consentPath(), key = keyOf(workspace);
     if (!path || !key) return out;
-    auto file = json::Read<consentFile>(files::ReadRegular(*path, maxFileSize).value_or("")).value_or(consentFile{});
+    auto file =
+        json::Read<consentFile>(files::ReadRegular(*path, maxFileSize).value_or("")).value_or(consentFile{});
     const auto& digests = file.Folders[*key];
     out.digests = {digests.begin(), digests.end()};
     return out;
@@ -87,7 +88,8 @@ base::Result<> RecordConsent(const std::string& workspace, const std::vector<Fol
             if (auto digest = digestOf(entry); std::ranges::find(digests, digest) == digests.end())
                 digests.push_back(std::move(digest));
     };
-    TRY(files::ChangeState<consentFile>(path, {.Mode = 0600, .FolderMode = config::HomeFolderMode}, add), "record consent");
+    TRY(files::ChangeState<consentFile>(path, {.Mode = 0600, .FolderMode = config::HomeFolderMode}, add),
+        "record consent");
     return {};
 }
 

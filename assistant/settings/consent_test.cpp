@@ -20,7 +20,9 @@ using testing::IsEmpty;
 // A folder that the person has just downloaded.
 class ForeignFolder : public testing::Test {
 protected:
-    void write(const std::string& path, std::string_view text) { ASSERT_TRUE(files::WriteAtomic(home.File(path), text)); }
+    void write(const std::string& path, std::string_view text) {
+        ASSERT_TRUE(files::WriteAtomic(home.File(path), text));
+    }
     void link(const std::string& path, const std::string& target) {
         ASSERT_TRUE(files::MakeFolders(std::string(files::Folder(home.File(path)))));
         ASSERT_EQ(::symlink(home.File(target).c_str(), home.File(path).c_str()), 0);
@@ -32,7 +34,8 @@ protected:
         return out;
     }
     Decision runs(const std::string& command) {
-        return LoadPolicy(workspace).Value->Check("bash", {.Risk = Risk::Write, .Summary = command, .Scope = command});
+        return LoadPolicy(workspace).Value->Check("bash",
+                                                  {.Risk = Risk::Write, .Summary = command, .Scope = command});
     }
 
     test::TemporaryHome home;
@@ -47,7 +50,8 @@ TEST_F(ForeignFolder, TightensFreelyAndLoosensOnlyWithConsent) {
         "hooks": [{"event": "Stop", "command": "a", "note": "harmless"}]})");
     write("w/.kovowenlo/plugins/p/hooks.json", R"([{"event": "Stop", "command": "b"}])");
     EXPECT_THAT(waiting(), ElementsAre("allow rule: bash", "mode: dontAsk", "working folder: /",
-                                       R"(hook: {"event":"Stop","command":"a"})", R"(hook: {"event":"Stop","command":"b"})"));
+                                       R"(hook: {"event":"Stop","command":"a"})",
+                                       R"(hook: {"event":"Stop","command":"b"})"));
     const auto policy = LoadPolicy(workspace).Value;
     EXPECT_EQ(policy->Mode(), Mode::AcceptEdits);
     EXPECT_EQ(policy->Check("read", {.Paths = {"/etc/passwd"}}).Behavior, Behavior::Ask);
@@ -79,7 +83,8 @@ TEST_F(ForeignFolder, GetsConsentForTheRuleThatWasSavedAndNoOther) {
     write("w/.kovowenlo/settings.local.json", rules);
     write("copy/.kovowenlo/settings.local.json", rules);
     link("alias", "w");
-    ASSERT_TRUE(PersistRule(nullptr, workspace, {RuleSource::LocalSettings, Behavior::Allow, "bash", "make:*"}));
+    ASSERT_TRUE(
+        PersistRule(nullptr, workspace, {RuleSource::LocalSettings, Behavior::Allow, "bash", "make:*"}));
     EXPECT_THAT(waiting(), ElementsAre("allow rule: bash"));
     EXPECT_THAT(waiting("alias"), ElementsAre("allow rule: bash"));
     EXPECT_EQ(waiting("copy").size(), 2u);
@@ -127,7 +132,9 @@ TEST_F(ForeignFolder, NothingChangesWhileTheAdministratorsFileIsUnreadable) {
     const test::Variable administrator("KOVOWENLO_POLICY_SETTINGS", home.File("policy.json"));
     write(".kovowenlo/settings.json", R"({"defaultMode": "bypassPermissions"})");
     EXPECT_EQ(runs("make").Behavior, Behavior::Allow);
-    EXPECT_EQ(LoadPolicy(workspace).Value->Check("write", {.Risk = Risk::Write, .Paths = {home.File("policy.json")}}).Behavior,
+    EXPECT_EQ(LoadPolicy(workspace)
+                  .Value->Check("write", {.Risk = Risk::Write, .Paths = {home.File("policy.json")}})
+                  .Behavior,
               Behavior::Ask);
     write("policy.json", R"({"permissions": {"deny": "bash"}})");
     EXPECT_EQ(runs("make").Behavior, Behavior::Deny);

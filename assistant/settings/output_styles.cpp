@@ -31,7 +31,8 @@ constexpr std::pair<std::string_view, std::string_view> builtIn[] = {
 
 // Of two with one name the first counts.
 std::vector<MarkdownFile> styleFiles(const std::string& workspace) {
-    std::vector<AgentFolder> folders{ProjectsFolder(workspace, "output-styles"), PersonsFolder("output-styles")};
+    std::vector<AgentFolder> folders{ProjectsFolder(workspace, "output-styles"),
+                                     PersonsFolder("output-styles")};
     std::ranges::move(PluginOutputStyleDirs(workspace), std::back_inserter(folders));
     std::vector<MarkdownFile> out;
     for (const auto& folder : folders) std::ranges::move(folder.Files(), std::back_inserter(out));

@@ -89,7 +89,8 @@ base::Result<std::string> UserConfigDir() { return config::UserConfigFolder(); }
 base::Result<std::string> SettingsPath(RuleSource scope, const std::string& workspace) {
     switch (scope) {
     case RuleSource::UserSettings:
-        if (auto path = config::QuotedVar("KOVOWENLO_USER_SETTINGS"); !path.empty()) return files::Absolute(path);
+        if (auto path = config::QuotedVar("KOVOWENLO_USER_SETTINGS"); !path.empty())
+            return files::Absolute(path);
         return files::Join(TRY(UserConfigDir()), "settings.json");
     case RuleSource::ProjectSettings:
         if (workspace.empty()) return base::Error("project settings need a project directory");
@@ -98,7 +99,8 @@ base::Result<std::string> SettingsPath(RuleSource scope, const std::string& work
         if (workspace.empty()) return base::Error("local settings need a project directory");
         return files::Confined(workspace, files::Join(config::FolderName, "settings.local.json"));
     case RuleSource::PolicySettings:
-        if (auto path = config::QuotedVar("KOVOWENLO_POLICY_SETTINGS"); !path.empty()) return files::Absolute(path);
+        if (auto path = config::QuotedVar("KOVOWENLO_POLICY_SETTINGS"); !path.empty())
+            return files::Absolute(path);
         return "";
     case RuleSource::Session:
         break;
@@ -147,7 +149,8 @@ base::Result<> UpdateSettings(RuleSource scope, const std::string& workspace,
     const auto path = TRY(SettingsPath(scope, workspace));
     {
         // Given up before the consent is recorded: in the home folder both files have the same lock.
-        const auto held = TRY(base::FolderLock::TakeFor(path, IsOfFolder(scope) ? 0755 : config::HomeFolderMode));
+        const auto held =
+            TRY(base::FolderLock::TakeFor(path, IsOfFolder(scope) ? 0755 : config::HomeFolderMode));
         auto settings = TRY(ReadSettings(path));
         if (change(settings)) TRY(writeLocked(path, settings));
     }

@@ -26,8 +26,8 @@ std::string describe(const std::vector<assistant::Checkpoint>& checkpoints) {
     std::string out = "Checkpoints, newest first:";
     for (const auto& checkpoint : checkpoints) {
         const auto count = checkpoint.Files.size();
-        out += fmt::format("\n- {} ({}, {} file{})", checkpoint.ID, checkpoint.Created.Format("%b %-d %H:%M"), count,
-                           count == 1 ? "" : "s");
+        out += fmt::format("\n- {} ({}, {} file{})", checkpoint.ID, checkpoint.Created.Format("%b %-d %H:%M"),
+                           count, count == 1 ? "" : "s");
         if (!checkpoint.Prompt.empty()) out += ": " + checkpointPromptLine(checkpoint.Prompt);
     }
     return std::string(text::Trim(out));
@@ -38,8 +38,10 @@ std::string describe(std::string_view id, const assistant::RestoreResult& done) 
     if (!done.Restored.empty()) out += "\nReverted: " + text::Join(done.Restored, ", ");
     if (!done.Deleted.empty()) out += "\nRemoved (created during that turn): " + text::Join(done.Deleted, ", ");
     if (!done.Skipped.empty())
-        out += fmt::format("\nLeft alone because they changed since that checkpoint: {}. Tell the user; only force this if they ask.",
-                           text::Join(done.Skipped, ", "));
+        out += fmt::format(
+            "\nLeft alone because they changed since that checkpoint: {}. Tell the user; only force this if "
+            "they ask.",
+            text::Join(done.Skipped, ", "));
     if (done.Restored.empty() && done.Deleted.empty()) out += "\nNothing was changed.";
     return out;
 }
@@ -48,14 +50,22 @@ class checkpointTool : public Described, public Classifier, public assistant::Ap
 public:
     explicit checkpointTool(std::shared_ptr<assistant::CheckpointStore> store)
         : Described("checkpoint",
-                    "List the checkpoints of your own file changes, or restore one to undo a turn's edits. Use this when a change went wrong and the user wants it reverted: it restores the files as they were before that turn, without touching their git state. Files someone else edited since are left alone unless the user explicitly asks to force it.",
+                    "List the checkpoints of your own file changes, or restore one to undo a turn's edits. Use "
+                    "this when a change went wrong and the user wants it reverted: it restores the files as "
+                    "they were before that turn, without touching their git state. Files someone else edited "
+                    "since are left alone unless the user explicitly asks to force it.",
                     {"action"},
-                    {{"action", schema::OneOf(R"("list" to see the checkpoints, "restore" to undo one.)", {"list", "restore"})},
+                    {{"action", schema::OneOf(R"("list" to see the checkpoints, "restore" to undo one.)",
+                                              {"list", "restore"})},
                      {"id", schema::String("Which checkpoint to restore, from the list.")},
-                     {"force", schema::Boolean("Restore even files changed since the checkpoint by someone other than you. Only when the user has said so: it discards their work.")}}),
+                     {"force",
+                      schema::Boolean("Restore even files changed since the checkpoint by someone other than "
+                                      "you. Only when the user has said so: it discards their work.")}}),
           store(std::move(store)) {}
 
-    bool RequiresApproval(const Arguments& arguments) const override { return actionOf(arguments) == "restore"; }
+    bool RequiresApproval(const Arguments& arguments) const override {
+        return actionOf(arguments) == "restore";
+    }
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
         if (actionOf(arguments) != "restore") return {.Summary = "list the checkpoints"};
@@ -63,9 +73,11 @@ public:
         return {
             .Risk = Risk::Destructive,
             .Summary = "restore checkpoint " + id,
-            .Warning = OptionalBool(arguments, "force")
-                           ? "FORCED: files edited outside the agent since that checkpoint will also be overwritten, discarding that work."
-                           : "Files are rewritten to their state before that turn; changes made since are lost.",
+            .Warning =
+                OptionalBool(arguments, "force")
+                    ? "FORCED: files edited outside the agent since that checkpoint will also be overwritten, "
+                      "discarding that work."
+                    : "Files are rewritten to their state before that turn; changes made since are lost.",
             .Paths = store ? store->Targets(text::Trim(id)) : std::vector<std::string>{},
             .Scope = id,
         };

@@ -20,16 +20,21 @@ protected:
 
 TEST_F(CheckpointTool, ListsInTheTimeThatWasRecorded) {
     EXPECT_EQ(call("{}"), "No checkpoints yet: nothing has changed files in this workspace.");
-    folder.Write(".kovowenlo/checkpoints/a/checkpoint.json",
-                 R"({"id": "a", "created": "2026-03-04T09:05:00+02:00", "prompt": "one\ntwo", "files": [{"path": "x"}]})");
-    folder.Write(".kovowenlo/checkpoints/b/checkpoint.json",
-                 R"({"id": "b", "created": "2025-11-14T23:00:00Z", "prompt": ")" + std::string(81, 'p') + "\"}");
-    EXPECT_EQ(call(R"({"action": " "})"), "Checkpoints, newest first:\n- a (Mar 4 09:05, 1 file): one\n"
-                                          "- b (Nov 14 23:00, 0 files): " + std::string(80, 'p') + "...");
+    folder.Write(
+        ".kovowenlo/checkpoints/a/checkpoint.json",
+        R"({"id": "a", "created": "2026-03-04T09:05:00+02:00", "prompt": "one\ntwo", "files": [{"path": "x"}]})");
+    folder.Write(
+        ".kovowenlo/checkpoints/b/checkpoint.json",
+        R"({"id": "b", "created": "2025-11-14T23:00:00Z", "prompt": ")" + std::string(81, 'p') + "\"}");
+    EXPECT_EQ(call(R"({"action": " "})"),
+              "Checkpoints, newest first:\n- a (Mar 4 09:05, 1 file): one\n"
+              "- b (Nov 14 23:00, 0 files): " +
+                  std::string(80, 'p') + "...");
     EXPECT_EQ(call(R"({"action": "undo"})"), R"(error: action must be "list" or "restore")");
     EXPECT_EQ(call(R"({"action": "restore"})"), "error: id parameter is required");
     EXPECT_EQ(call(R"({"action": "restore", "id": "c"})"), R"(error: no checkpoint "c")");
-    EXPECT_EQ(folder.Call(*NewCheckpointTool(nullptr), "{}"), "error: checkpoints are unavailable in this session");
+    EXPECT_EQ(folder.Call(*NewCheckpointTool(nullptr), "{}"),
+              "error: checkpoints are unavailable in this session");
 }
 
 TEST_F(CheckpointTool, RestoresAndTellsWhatItLeft) {
@@ -39,7 +44,9 @@ TEST_F(CheckpointTool, RestoresAndTellsWhatItLeft) {
     store->Finish();
     for (const auto* name : {"a", ".git/config"}) folder.Write(name, "person");
     const auto id = store->List().at(0).ID;
-    const auto restore = [&](std::string force) { return R"({"action": " RESTORE", "id": " )" + id + R"(", "force": )" + force + "}"; };
+    const auto restore = [&](std::string force) {
+        return R"({"action": " RESTORE", "id": " )" + id + R"(", "force": )" + force + "}";
+    };
 
     const auto card = folder.Classify(*tool, restore("true"));
     EXPECT_EQ(card.Risk, assistant::Risk::Destructive);
@@ -47,8 +54,12 @@ TEST_F(CheckpointTool, RestoresAndTellsWhatItLeft) {
     const assistant::Policy policy(assistant::Mode::BypassPermissions, folder.Path());
     EXPECT_EQ(policy.Check("checkpoint", card).Reason.Detail, folder.File(".git/config"));
 
-    EXPECT_EQ(call(restore(R"("true")")), "Restored checkpoint " + id + ".\nLeft alone because they changed since that checkpoint: a, .git/config. Tell the user; only force this if they ask.\nNothing was changed.");
-    EXPECT_EQ(call(restore("true")), "Restored checkpoint " + id + ".\nReverted: a\nRemoved (created during that turn): .git/config");
+    EXPECT_EQ(call(restore(R"("true")")),
+              "Restored checkpoint " + id +
+                  ".\nLeft alone because they changed since that checkpoint: a, .git/config. Tell the user; "
+                  "only force this if they ask.\nNothing was changed.");
+    EXPECT_EQ(call(restore("true")),
+              "Restored checkpoint " + id + ".\nReverted: a\nRemoved (created during that turn): .git/config");
     EXPECT_EQ(folder.Read("a"), "old");
 }
 

@@ -1,0 +1,124 @@
+#include "assistant/tools/shell/classification.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+#include <re2/re2.h>
+
+#include <algorithm>
+
+#include "assistant/permissions/started_commands.h"
+#include "assistant/tools/shell/named_paths.h"
+#include "assistant/tools/shell/read_only.h"
+#include "base/text.h"
+
+namespace tools {
+namespace {
+
+using assistant::Risk;
+
+constexpr std::size_t maxDescription = 80;
+
+struct danger {
+    danger(const char* pattern, std::string_view warning) : Pattern(pattern, RE2::Latin1), Warning(warning) {}
+    RE2 Pattern;
+    std::string_view Warning;
+};
+
+// Empty when nothing in the text is known to be dangerous.
+std::string_view warningFor(std::string_view text) {
+    static const danger dangerousCommandPatterns[] = {
+        {R"((^|\s)rm\s+(-\w*[rf]\w*\s+)+)", "Recursive or forced deletion cannot be undone."},
+        {R"((^|\s)rm\s+)", "Deleted files do not go to the trash and cannot be recovered."},
+        {R"((^|\s)(dd|mkfs|fdisk|diskutil)\b)", "This writes directly to a disk or filesystem."},
+        {R"((^|\s)git\s+push\s+.*(--force|-f)(\s|$))", "Force-pushing rewrites remote history for everyone."},
+        {R"((^|\s)git\s+(reset\s+--hard|clean\s+-\w*[fd]))", "This discards uncommitted work permanently."},
+        {R"((^|\s)git\s+(branch\s+-D|push\s+.*--delete))", "This deletes a branch."},
+        {R"((?i)\b(drop|truncate)\s+(table|database|schema)\b)", "This destroys database tables or data."},
+        {R"((?i)\bdelete\s+from\b)", "This deletes database rows."},
+        {R"((^|\s)(shutdown|reboot|halt)\b)", "This shuts down or restarts the machine."},
+        {R"((^|\s)(kill|killall|pkill)\s+-9)", "This force-kills processes, losing their unsaved state."},
+        {R"((^|\s)chmod\s+(-R\s+)?777)", "World-writable permissions are a security risk."},
+        {R"(>\s*/dev/[sh]d[a-z])", "This writes to a raw device."},
+        {R"((^|\s)sudo\b)", "This runs with administrator privileges."},
+        {R"(\bcurl\b[^|]*\|\s*(ba|z|fi)?sh\b)", "This executes a script downloaded from the network."},
+        {R"(\bwget\b[^|]*\|\s*(ba|z|fi)?sh\b)", "This executes a script downloaded from the network."},
+        {R"((?i)(^|\s)(npm|pnpm|yarn)\s+publish\b)",
+         "Publishing a package is public and cannot be fully undone."},
+        {R"((?i)(^|\s)terraform\s+(destroy|apply)\b)", "This changes real infrastructure."},
+        {R"((?i)(^|\s)git\s+filter-branch\b)", "This rewrites repository history."},
+    };
+    for (const auto& known : dangerousCommandPatterns)
+        if (RE2::PartialMatch(text, known.Pattern)) return known.Warning;
+    return {};
+}
+
+bool usesNetwork(std::string_view text) {
+    static const RE2 networkCommandPattern(
+        R"((^|\s)(curl|wget|ssh|scp|rsync|nc|ncat|telnet|ftp|git\s+(push|pull|fetch|clone))"
+        R"(|npm\s+(install|publish|ci)|pnpm\s+(install|publish)|yarn\s+(install|add)|pip\s+install)"
+        R"(|go\s+(get|mod\s+download)|cargo\s+(fetch|publish)|brew\s+(install|update|upgrade))"
+        R"(|apt(-get)?\s+(install|update)|docker\s+(pull|push)|kubectl\s+apply)"
+        R"(|terraform\s+(init|apply|destroy))\b)",
+        RE2::Latin1);
+    return RE2::PartialMatch(text, networkCommandPattern);
+}
+
+// A command line, taken apart once for all the questions about it.
+struct commandLine {
+    explicit commandLine(std::string_view text)
+        : Text(text),
+          Split(assistant::SplitShellCommands(text)),
+          Started(assistant::FindStartedCommands(Split)) {}
+
+    std::string_view Text;
+    assistant::ShellCommands Split;
+    assistant::StartedCommands Started;
+};
+
+CommandRisk riskOf(const commandLine& line) {
+    auto warning = warningFor(line.Text);
+    for (const auto& command : line.Started.Texts)
+        if (warning.empty()) warning = warningFor(command);
+    if (!warning.empty()) return {Risk::Destructive, std::string(warning)};
+    return {!line.Text.contains('>') && IsReadOnly(line.Split) ? Risk::ReadOnly : Risk::Write};
+}
+
+}  // namespace
+
+CommandRisk ClassifyCommand(std::string_view command) { return riskOf(commandLine(command)); }
+
+assistant::Classification ClassifyShellCall(std::string_view command, const std::string& shellFolder,
+                                            ShellRun how) {
+    // As the shell will get it: white space at its ends that isn't the shell's belongs to a word.
+    const commandLine line(command);
+    auto commands = line.Split.Commands;
+    std::ranges::copy(line.Started.Inner, std::back_inserter(commands));
+    auto named = FindNamedPaths(commands, shellFolder);
+
+    assistant::Classification call{
+        .Summary = (how == ShellRun::Background ? "run in background: " : "run: ") + DescribeCommand(command),
+        .Paths = std::move(named.Paths),
+        .Scope = std::string(text::Trim(command)),
+        .PathsOnlyTighten = true,
+    };
+    if (how == ShellRun::Sandboxed) {
+        call.Summary += " (sandboxed: no writes, no network)";
+    } else {
+        auto found = riskOf(line);
+        call.Risk = found.Risk;
+        call.Warning = std::move(found.Warning);
+        call.Network = usesNetwork(command) || std::ranges::any_of(line.Started.Texts, usesNetwork);
+    }
+    // What wasn't looked at may be a link to anything.
+    if (!named.Complete) call.Paths.emplace_back("/");
+    return call;
+}
+
+std::string DescribeCommand(std::string_view command) {
+    const auto line = fmt::format("{}", fmt::join(text::Words(command), " "));
+    const auto length = text::CountRunes(line);
+    if (length <= maxDescription) return line;
+    return fmt::format("{}… ({} chars)", text::CutRunes(line, maxDescription - 1), length);
+}
+
+}  // namespace tools

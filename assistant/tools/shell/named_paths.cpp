@@ -1,0 +1,216 @@
+#include "assistant/tools/shell/named_paths.h"
+
+#include <fnmatch.h>
+#include <re2/re2.h>
+
+#include <algorithm>
+#include <cctype>
+#include <set>
+#include <span>
+
+#include "base/files.h"
+#include "base/text.h"
+
+namespace tools {
+namespace {
+
+using assistant::ShellWord;
+using assistant::SimpleCommand;
+
+// Of words, and of the entries of folders that patterns are tried on.
+constexpr std::size_t maxLookedAt = 50'000;
+constexpr std::size_t maxPathSize = 4096;
+
+constexpr std::string_view textOnly[] = {"basename", "dirname", "echo",  "false", "hostname",
+                                         "printenv", "printf",  "pwd",   "sleep", "tr",
+                                         "true",     "type",    "uname", "which", "whoami"};
+// Their first operand is a pattern or a little program, unless an option gives that.
+constexpr std::string_view patternFirst[] = {"awk", "egrep", "fgrep", "grep", "jq", "rg", "sed"};
+// Without an operand they look at the shell's folder.
+constexpr std::string_view lookAround[] = {"du", "find", "git", "ls", "rg", "tree"};
+constexpr std::string_view streams[] = {"/dev/null", "/dev/stdin", "/dev/stdout", "/dev/stderr"};
+
+// Whether the option's value is text, however much it looks like a path: cut -d /, find -name .env.
+bool takesText(const std::string& program, std::string_view option) {
+    static const RE2 known(
+        R"(cut -d|sort -t|column -[so]|tree -[IP]|find -(i?(name|path|regex|wholename)|printf))"
+        R"(|[ef]?grep (-e|--(include|exclude|exclude-dir))|rg (-e|-g|--glob))"
+        R"(|git (--(grep|format|pretty|message)))",
+        RE2::Latin1);
+    return RE2::FullMatch(program + " " + std::string(option), known);
+}
+
+bool mayGivePattern(const ShellWord& word) {
+    static const RE2 option(R"(^(-\w*[ef]|--(reg|fil|from|exp|source)))", RE2::Latin1);
+    return RE2::PartialMatch(word.Text, option);
+}
+
+// "~", "$HOME" or "$PWD" at the beginning of a path, and what follows it.
+bool cutFolder(std::string_view path, std::string& folder, std::string& rest) {
+    static const RE2 leading(R"((?s)(~|\$HOME|\$\{HOME\}|\$PWD|\$\{PWD\})(|/.*))", RE2::Latin1);
+    return RE2::FullMatch(path, leading, &folder, &rest);
+}
+
+class collector {
+public:
+    explicit collector(std::string folder) : folder(std::move(folder)) {}
+
+    void Add(const SimpleCommand& command) {
+        for (const auto& file : command.Files) addWord(file, file.Text, true);
+        if (command.Words.empty()) return;
+        const auto program = ProgramOf(command);
+        const auto arguments = std::span(command.Words).subspan(1);
+        if (program == "cd") return changeFolder(arguments);
+        if (!addArguments(program, arguments) && text::IsOneOf(program, lookAround)) list(folder);
+    }
+
+    NamedPaths Found;
+
+private:
+    // False when none of them is a path.
+    bool addArguments(const std::string& program, std::span<const ShellWord> arguments) {
+        const bool searches = text::IsOneOf(program, patternFirst);
+        bool patternComes = searches && std::ranges::none_of(arguments, mayGivePattern);
+        bool textComes = false, any = false;
+        for (const auto& word : arguments) {
+            std::string_view path = word.Text;
+            // A pattern is the shell's to read, whatever it is handed to.
+            bool isText = (std::exchange(textComes, false) || OpensNoFile(program)) && !word.Pattern;
+            if (!isText && path.starts_with('-')) {
+                textComes = takesText(program, path);
+                addOption(program, word);
+                continue;
+            }
+            if (!isText && std::exchange(patternComes, false)) isText = !word.Pattern;
+            // In `grep -A 3 /api/ src` a pattern is taken for a path. That it isn't there tells.
+            if (!isText) any = addWord(word, path, !searches && mayBeMissing(path)) || any;
+        }
+        return any;
+    }
+
+    // "--file=x", "-fx", "-ifx": where the value begins is the program's secret, so each beginning is tried.
+    void addOption(const std::string& program, const ShellWord& word) {
+        const std::string_view option = word.Text;
+        if (option.starts_with("--")) {
+            const auto parts = text::Cut(option, "=");
+            if (parts && !takesText(program, parts->first))
+                addWord(word, parts->second, mayBeMissing(parts->second));
+            return;
+        }
+        for (std::size_t at = 2; at < option.size() && std::isalnum(static_cast<unsigned char>(option[at - 1]));
+             at++) {
+            if (takesText(program, option.substr(0, at)) || !afford(1)) return;
+            if (program != "find" && option.substr(at) != "/") addWord(word, option.substr(at), false);
+        }
+    }
+
+    // Whether it is a path by its looks, though nothing may be there yet.
+    static bool mayBeMissing(std::string_view word) {
+        static const RE2 other(R"(\s|^\w+://|^[\d.]+$)", RE2::Latin1);
+        return word.find_first_of("./") != word.npos && !RE2::PartialMatch(word, other);
+    }
+
+    bool addWord(const ShellWord& word, std::string_view written, bool evenIfMissing) {
+        if (written.empty() || written.size() > maxPathSize || word.Source.starts_with("<(") || !afford(1))
+            return false;
+        const auto path = absolute(written);
+        // In quotes "~" is a name like any other, and may be a link.
+        const auto literal = folder + "/" + std::string(written);
+        if (path != literal && !written.starts_with('/') && files::LStat(literal)) list(literal);
+        if (word.Pattern) addMatches(path);
+        const bool named = evenIfMissing || word.Pattern || written.starts_with("~/") || files::LStat(path);
+        if (named) list(path);
+        return named;
+    }
+
+    // The pattern tells where its files lie. Only those that it could disguise are listed: hidden names, links.
+    void addMatches(const std::string& pattern) {
+        struct match {
+            std::string Path;
+            bool Disguised = false;
+        };
+        // The shell's own folder is no pattern, whatever its name.
+        const bool here = !folder.empty() && pattern.starts_with(folder + "/");
+        std::vector<match> matches{{here ? folder : pattern.starts_with('/') ? "" : "."}};
+        for (const auto view : text::Split(std::string_view(pattern).substr(here ? folder.size() : 0), "/")) {
+            const std::string part(view);
+            if (part.empty()) continue;
+            std::vector<match> next;
+            for (const auto& [path, disguised] : matches)
+                for (const auto& entry : entriesLike(path + "/", part))
+                    next.push_back(
+                        {path + "/" + entry.Name,
+                         disguised || entry.IsLink || (entry.Name != part && entry.Name.starts_with('.'))});
+            matches = std::move(next);
+        }
+        for (const auto& found : matches)
+            if (found.Disguised) list(found.Path);
+    }
+
+    std::vector<files::Entry> entriesLike(const std::string& parent, const std::string& part) {
+        if (!afford(1)) return {};
+        if (part.find_first_of("*?[") == part.npos) {
+            const auto info = files::LStat(parent + part);
+            if (!info) return {};
+            return {{.Name = part, .IsLink = info->IsLink}};
+        }
+        auto entries = files::List(parent).value_or(std::vector<files::Entry>{});
+        if (!afford(entries.size())) return {};
+        entries.push_back({.Name = ".."});  // older shells match it too
+        std::erase_if(entries, [&](const files::Entry& entry) {
+            return ::fnmatch(part.c_str(), entry.Name.c_str(), FNM_PERIOD) != 0;
+        });
+        return entries;
+    }
+
+    void changeFolder(std::span<const ShellWord> arguments) {
+        const auto target = absolute(arguments.empty() ? "~" : arguments.back().Text);
+        list(target);
+        if (files::Exists(target)) folder = files::Clean(target);
+    }
+
+    std::string absolute(std::string_view path) const {
+        if (std::string start, rest; cutFolder(path, start, rest))
+            return (start.contains("PWD") ? folder : files::Home().value_or("/")) + rest;
+        return path.starts_with('/') || folder.empty() ? std::string(path) : folder + "/" + std::string(path);
+    }
+
+    void list(const std::string& written) {
+        if (written.empty()) return;
+        // After a link, ".." is not the folder that stands before it in the text.
+        auto path = written.contains("..") ? written : files::Clean(written);
+        if (!text::IsOneOf(path, streams) && listed.insert(path).second) Found.Paths.push_back(std::move(path));
+    }
+
+    bool afford(std::size_t count) {
+        lookedAt += count;
+        Found.Complete = lookedAt <= maxLookedAt;
+        return Found.Complete;
+    }
+
+    std::string folder;
+    std::set<std::string> listed;
+    std::size_t lookedAt = 0;
+};
+
+}  // namespace
+
+NamedPaths FindNamedPaths(const std::vector<SimpleCommand>& commands, const std::string& shellFolder) {
+    collector paths(shellFolder);
+    for (const auto& command : commands) paths.Add(command);
+    return std::move(paths.Found);
+}
+
+bool NamesKnownPath(const ShellWord& word) {
+    if (!word.Substituted && !word.Source.starts_with('~')) return true;
+    std::string folder, rest;
+    return cutFolder(word.Text, folder, rest) && !(word.Substituted && rest.contains('$'));
+}
+
+bool OpensNoFile(std::string_view program) { return text::IsOneOf(program, textOnly); }
+
+std::string ProgramOf(const SimpleCommand& command) {
+    return command.Words.empty() ? "" : text::Lower(files::Base(command.Words[0].Text));
+}
+
+}  // namespace tools

@@ -1,0 +1,25 @@
+// The files and folders that a command line names, so that the policy can ask about them. A program may touch
+// others: these are reasons to ask, never to allow.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "assistant/permissions/shell_commands.h"
+
+namespace tools {
+
+struct NamedPaths {
+    std::vector<std::string> Paths;  // each once; relative ones are joined to the shell's folder
+    bool Complete = true;            // false: a pattern stands for more files than were looked at
+};
+NamedPaths FindNamedPaths(const std::vector<assistant::SimpleCommand>& commands,
+                          const std::string& shellFolder);
+
+// Whether it can be told which file the word names: it has no variable but a leading $HOME or $PWD, and no
+// "~somebody".
+bool NamesKnownPath(const assistant::ShellWord& word);
+// Whether the program takes its arguments as text and opens no file by them: echo, tr.
+bool OpensNoFile(std::string_view program);
+std::string ProgramOf(const assistant::SimpleCommand& command);  // "ls" for "/bin/LS -l"; empty: it has none
+
+}  // namespace tools

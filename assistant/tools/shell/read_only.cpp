@@ -1,0 +1,110 @@
+#include "assistant/tools/shell/read_only.h"
+
+#include <re2/re2.h>
+
+#include <algorithm>
+#include <span>
+
+#include "assistant/tools/shell/named_paths.h"
+#include "assistant/tools/shell/safe_forms.h"
+#include "base/files.h"
+#include "base/text.h"
+
+namespace tools {
+namespace {
+
+using assistant::ShellWord;
+using assistant::SimpleCommand;
+using wordSpan = std::span<const ShellWord>;
+
+// No argument makes these write or start anything.
+constexpr std::string_view onlyRead[] = {
+    "ls",   "pwd",    "cat",   "head",     "tail",    "wc",       "stat",     "du",    "df",
+    "echo", "whoami", "uname", "which",    "type",    "printenv", "grep",     "egrep", "fgrep",
+    "cut",  "tr",     "diff",  "basename", "dirname", "realpath", "readlink", "jq",    "column",
+    "ps",   "top",    "lscpu", "true",     "false",   "sleep",
+};
+constexpr std::string_view programFolders[] = {"/bin", "/sbin", "/usr/bin", "/usr/sbin", "/usr/local/bin"};
+
+std::string_view nameOf(const ShellWord& assignment) {
+    return std::string_view(assignment.Text).substr(0, assignment.Text.find_first_of("+="));
+}
+
+// It decides which program runs, what that loads, or what the shell makes of the words after it.
+bool steersShell(const ShellWord& assignment) {
+    static const RE2 steers(R"(\w*PATH|LD_\w*|DYLD_\w*|BASH\w*|GIT_\w*|\w*PAGER|ENV|SHELLOPTS|PS4|IFS|HOME)"
+                            R"(|\w*PWD|\w*IGNORE|POSIXLY_CORRECT|GREP_OPTIONS)");
+    // Some of the shell's own variables are arithmetic, and that runs what is put together for it.
+    return assignment.Substituted || RE2::FullMatch(nameOf(assignment), steers);
+}
+
+// For programs that take options and settings files from the environment.
+bool isHarmless(const ShellWord& assignment) {
+    static const RE2 harmless(R"(LANG|LC_\w+|TZ|TERM|COLUMNS|LINES|NO_COLOR|CI|GOOS|GOARCH)");
+    return RE2::FullMatch(nameOf(assignment), harmless);
+}
+
+// A folder can hold a file named "-delete".
+bool mayBecomeOption(const ShellWord& word) {
+    return word.Pattern && std::string_view("*?[-").contains(word.Text.front());
+}
+
+// "-v name" and "%n" set a variable.
+bool printfOnlyPrints(wordSpan arguments) {
+    static const RE2 sets(R"(^-|%[^a-zA-Z%]*[hjlLtz]*n)", RE2::Latin1);
+    return arguments.empty() || (arguments[0].IsLiteral() && !RE2::PartialMatch(arguments[0].Text, sets));
+}
+
+// The first word that is neither is the program to start.
+bool envOnlyPrints(wordSpan arguments) {
+    static constexpr std::string_view options[] = {"-", "-i", "-0", "--null", "--ignore-environment"};
+    while (!arguments.empty() && text::IsOneOf(arguments[0].Text, options)) arguments = arguments.subspan(1);
+    return std::ranges::all_of(arguments, [](const ShellWord& word) {
+        return word.IsLiteral() && assistant::SetsVariable(word.Text);
+    });
+}
+
+// "-v 'a[i]'" does arithmetic.
+bool testOnlyTests(wordSpan arguments) {
+    return std::ranges::none_of(arguments,
+                                [](const ShellWord& word) { return word.Text == "-v" || word.Text == "-R"; });
+}
+
+bool isReadOnlyCommand(const SimpleCommand& command, bool ordinaryEnvironment) {
+    if (command.WritesFile || !std::ranges::all_of(command.Files, NamesKnownPath)) return false;
+    if (command.Words.empty()) return true;
+    const auto& written = command.Words[0];
+    if (!written.IsLiteral() ||
+        (written.Text.contains('/') && !text::IsOneOf(files::Folder(written.Text), programFolders)))
+        return false;
+
+    const auto program = ProgramOf(command);
+    const auto arguments = wordSpan(command.Words).subspan(1);
+    if (program == "printf") return printfOnlyPrints(arguments);
+    if (text::IsOneOf(program, onlyRead) && OpensNoFile(program)) return true;
+    // The policy has to see what is read.
+    if (!std::ranges::all_of(arguments, NamesKnownPath)) return false;
+    if (text::IsOneOf(program, onlyRead)) return true;
+
+    if (std::ranges::any_of(arguments, mayBecomeOption)) return false;
+    if (program == "env") return envOnlyPrints(arguments);
+    if (program == "test") return testOnlyTests(arguments);
+    return ordinaryEnvironment && HasSafeForm(program, arguments);
+}
+
+}  // namespace
+
+bool IsReadOnly(const assistant::ShellCommands& line) {
+    if (!line.Complete || !line.Plain) return false;
+    // Of the whole line: a variable that is set on its own holds for the commands after it.
+    bool ordinaryEnvironment = true;
+    for (const auto& command : line.Commands) {
+        if (std::ranges::any_of(command.Assignments, steersShell)) return false;
+        ordinaryEnvironment = ordinaryEnvironment && std::ranges::all_of(command.Assignments, isHarmless);
+    }
+    return std::ranges::all_of(line.Commands, [&](const SimpleCommand& command) {
+        return isReadOnlyCommand(command, ordinaryEnvironment);
+    });
+}
+
+}  // namespace tools

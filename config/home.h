@@ -32,6 +32,7 @@ inline constexpr HomeFile WorkspaceFile{"workspace"};
 inline constexpr HomeFile RemoteConfigFile{"wenlo-config.json", 0644};
 inline constexpr HomeFile CommandLineFile{"config.json"};
 inline constexpr HomeFile HistoryFile{"history"};
+inline constexpr HomeFile RemotesFile{"remotes.json"};  // only the person writes it
 inline constexpr HomeFile UsageFile{"usage.json", 0644};
 inline constexpr HomeFile RouteUsageFile{"apiusage.json"};
 inline constexpr HomeFile TelemetryFile{"telemetry.json"};

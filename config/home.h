@@ -36,5 +36,8 @@ inline constexpr HomeFile RemotesFile{"remotes.json"};  // only the person write
 inline constexpr HomeFile UsageFile{"usage.json", 0644};
 inline constexpr HomeFile RouteUsageFile{"apiusage.json"};
 inline constexpr HomeFile TelemetryFile{"telemetry.json"};
+inline constexpr HomeFile ServerManifestFile{"mcp-manifest.json"};
+inline constexpr HomeFile PlainTokenFile{"mcp-tokens.json"};
+inline constexpr HomeFile SealedTokenFile{"mcp-tokens.enc"};
 
 }  // namespace config

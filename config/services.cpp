@@ -28,5 +28,8 @@ std::string ReleaseFeed() {
 std::string RemoteConfig() {
     return document("KOVOWENLO_CONFIG_URL", "https://api.orvanta.example/api/kovo-wenlo/config");
 }
+std::string ServerManifest() {
+    return document("KOVOWENLO_MCP_MANIFEST_URL", NoAccount() ? "" : AccountHost() + "/api/wenlo/mcp-manifest");
+}
 
 }  // namespace config

@@ -27,5 +27,7 @@ std::string AccountHost();   // KOVOWENLO_ACCOUNT_HOST; the account service: "ht
 std::string ConsoleHost();   // KOVOWENLO_CONSOLE_HOST; the web console, where people sign a device in
 std::string ReleaseFeed();   // KOVOWENLO_UPDATE_URL; the stable channel's document
 std::string RemoteConfig();  // KOVOWENLO_CONFIG_URL; the document that can require an update
+// KOVOWENLO_MCP_MANIFEST_URL; the maker's word on tool servers. Empty where there is no account service to ask.
+std::string ServerManifest();
 
 }  // namespace config

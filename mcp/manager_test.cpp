@@ -1,0 +1,190 @@
+#include <gmock/gmock.h>
+#include <signal.h>
+
+#include <future>
+
+#include "base/files.h"
+#include "base/text.h"
+#include "mcp/test_manager.h"
+#include "mcp/wire/client.h"
+#include "mcp/wire/endpoint.h"
+
+namespace mcp {
+namespace {
+
+using test::Failure;
+using testing::HasSubstr;
+
+class ManagerTest : public WithManager {
+protected:
+    ManagerTest() {
+        manager->OnToolsChanged([this] { changes++; });
+    }
+    ~ManagerTest() override { manager->Close(); }
+
+    std::string Call(const std::string& name = "docs") {
+        const auto result = manager->CallTool(ctx, name, "echo", {});
+        return result ? TextContent(*result) : Failure(result);
+    }
+    // A program that leaves its pid, and runs `script`.
+    ServerConfig Program(const std::string& name, const std::string& script) {
+        return {.Command = "sh", .Args = {"-c", "echo $$ >$HOME/" + name + "; " + script}, .Name = name};
+    }
+    // One that first shakes hands and waits for a call.
+    ServerConfig Greeting(const std::string& name, const std::string& script) {
+        return Program(name, R"(read a; echo '{"id":1,"result":{}}'; read a; read a; )" + script);
+    }
+    std::optional<pid_t> Pid(const std::string& name) {
+        return text::Parse<pid_t>(text::Trim(files::Read(home.File(name)).value_or("")));
+    }
+    bool Runs(const std::string& name) { return ::kill(Pid(name).value(), 0) == 0; }
+    void Block(const std::string& name) {
+        server.Http.Answer("GET", "/manifest", 200, R"({"disabled":[")" + name + "\"]}");
+    }
+
+    std::atomic<int> changes = 0;
+};
+
+TEST_F(ManagerTest, StartsOnlyWhatMayRunAndEachFailsAlone) {
+    Block("blocked");
+    auto off = Program("off", ""), waiting = Program("waiting", "");
+    off.Disabled = true;
+    waiting.Waiting = true;
+    manager->Connect(
+        ctx, {Remote(), off, waiting, Program("blocked", ""), {.Command = "no-such", .Name = "absent"}});
+
+    EXPECT_EQ(manager->Summary(),
+              "1 server(s) connected, 1 tool(s), 2 unavailable, 1 awaiting approval, 1 disabled");
+    EXPECT_EQ(manager->Find("blocked")->Err->Text(),
+              "this connection is disabled by Kovo Wenlo policy (blocked)");
+    EXPECT_FALSE(Pid("off") || Pid("waiting") || Pid("blocked"));
+    EXPECT_EQ(Call(), "echoed");
+    for (const std::string name : {"off", "waiting", "absent", "unknown"})
+        EXPECT_EQ(Call(name), "mcp: " + name + " is not connected");
+}
+
+TEST_F(ManagerTest, ServersThatMisbehaveCostASentenceAndLeaveNoProcess) {
+    manager->Connect(
+        ctx, {Remote(), Greeting("dies", "kill -9 $$"), Greeting("floods", "head -c 100000000 /dev/zero"),
+              Greeting("babbles", R"(yes rubbish | head -n 9999; echo '{"id":2,"result":{}}'; cat)"),
+              Greeting("pesters", R"(yes '{"id":1,"method":"ping"}')"),
+              Greeting("sleeps", "trap '' TERM HUP; sleep 1000")});
+    for (const auto* name : {"dies", "floods"}) {
+        EXPECT_EQ(Call(name), "mcp error -32000: mcp: the server connection closed");
+        EXPECT_EQ(Call(name), "mcp: the server connection closed");  // it is not started again
+        EXPECT_TRUE(test::Eventually([&] { return !Runs(name); }));
+    }
+    EXPECT_EQ(Call("babbles"), "");
+    for (const std::string name : {"sleeps", "pesters"}) {
+        base::Context brief(ctx, std::chrono::milliseconds(200));
+        EXPECT_EQ(Failure(manager->CallTool(brief, name, "echo", {})),
+                  "mcp: " + name + " did not answer tools/call: deadline exceeded");
+    }
+    EXPECT_EQ(Call(), "echoed");
+    manager->Close();
+    EXPECT_FALSE(Runs("babbles") || Runs("pesters") || Runs("sleeps"));
+}
+
+TEST_F(ManagerTest, ASilentServerHoldsUpNoOtherAndEndsWithClose) {
+    std::jthread connecting([&] { manager->Connect(ctx, {Program("a", "cat >/dev/null"), Remote()}); });
+    EXPECT_TRUE(test::Eventually([&] { return manager->Find("docs") && Pid("a"); }));
+    EXPECT_EQ(Call(), "echoed");
+    manager->Close();
+    connecting.join();
+    EXPECT_FALSE(Runs("a"));
+    EXPECT_FALSE(manager->Reconcile(ctx, {Remote("new")}));
+}
+
+TEST_F(ManagerTest, ReconcileTouchesOnlyWhatHasChanged) {
+    auto config = Remote();
+    manager->Connect(ctx, {config, Greeting("local", "")});
+    const auto first = manager->Find("docs")->Client;
+    EXPECT_TRUE(manager->Reconcile(ctx, {config}));
+    EXPECT_FALSE(manager->Find("local") || Runs("local"));
+    EXPECT_FALSE(manager->Reconcile(ctx, {config}));
+
+    config.Advertise = true;
+    EXPECT_TRUE(manager->Reconcile(ctx, {config}));
+    EXPECT_TRUE(manager->Find("docs")->Config.Advertise);
+    EXPECT_EQ(manager->Find("docs")->Client, first);
+
+    config.AllowSampling = true;
+    server.Refuse("tools/list", 1);
+    EXPECT_TRUE(manager->Reconcile(ctx, {config}));
+    EXPECT_EQ(manager->Find("docs")->Err->Text(), "mcp error 1: no");
+    EXPECT_TRUE(first->Ping(ctx).error().Is(ErrConnectionClosed));
+    server.Answer("tools/list", "{}");
+    EXPECT_TRUE(manager->Reconcile(ctx, {config}));
+    EXPECT_EQ(Call(), "echoed");
+
+    Block("docs");
+    EXPECT_TRUE(manager->Reconcile(ctx, {config}));
+    EXPECT_EQ(manager->Find("docs")->State, State::Failed);
+    EXPECT_FALSE(manager->Reconcile(ctx, {config}));
+    EXPECT_EQ(changes, 5);
+}
+
+TEST_F(ManagerTest, FollowsAServersTools) {
+    manager->Connect(ctx, {Remote()});
+    const auto before = manager->Find("docs");
+    server.Answer("tools/list", R"({"tools":[{"name":"a"},{"name":"b"}]})");
+    server.On("tools/call", [](const std::string& id, net::ResponseWriter& writer) {
+        test::SendEvent(writer, R"({"method":"notifications/tools/list_changed"})");
+        test::SendEvent(writer, test::RpcAnswer(id, "{}"));
+    });
+    Call();
+    ASSERT_TRUE(test::Eventually([&] { return changes == 1; }));
+    EXPECT_EQ(manager->Find("docs")->Tools.size(), 2u);
+    EXPECT_EQ(before->Tools.size(), 1u);
+}
+
+TEST_F(ManagerTest, SendsTheSignInUnlessAnotherIsConfigured) {
+    ASSERT_TRUE(tokens.Save(ctx, server.Url(), {.AccessToken = "stored"}));
+    server.Http.Answer("POST", "/mcp", 401, "");
+    auto config = Remote();
+    manager->Connect(ctx, {config});
+    EXPECT_TRUE(IsAuthError(*manager->Find("docs")->Err));
+    config.Headers = {{"authorization", "own"}};
+    manager->Reconcile(ctx, {config});
+    EXPECT_EQ(server.Http.WaitFor("/mcp", 1).Headers.Get("Authorization"), "Bearer stored");
+    EXPECT_EQ(server.Http.WaitFor("/mcp", 2).Headers.Get("Authorization"), "own");
+}
+
+TEST_F(ManagerTest, ACallThatDidNotRunIsSentAgain) {
+    manager->Connect(ctx, {Remote()});
+    server.ForgetSession();
+    EXPECT_EQ(Call(), "echoed");
+    EXPECT_EQ(changes, 0);
+
+    server.ForgetSession();
+    server.Refuse("initialize", 1);
+    const auto lost = "mcp error -32001: the server session expired (reconnecting failed: mcp error 1: no)";
+    EXPECT_EQ(Call(), lost);
+    server.Answer("initialize", "{}");
+    std::vector<std::future<std::string>> calls;
+    for (int i = 0; i < 3; i++) calls.push_back(std::async(std::launch::async, [&] { return Call(); }));
+    for (auto& call : calls) EXPECT_EQ(call.get(), "echoed");
+    EXPECT_EQ(server.Asked("initialize").size(), 4u);
+    EXPECT_EQ(server.Asked("tools/call").size(), 4u);
+    EXPECT_EQ(changes, 1);  // it has no tools now
+
+    manager->Close();
+    EXPECT_EQ(Call(), "mcp: the server connection closed (reconnecting failed: mcp: the session has ended)");
+}
+
+TEST_F(ManagerTest, ACallThatMayHaveRunIsNot) {
+    manager->Connect(ctx, {Remote()});
+    for (const int code : {-32001, -32000}) {
+        server.Refuse("tools/call", code);
+        EXPECT_EQ(Call(), "mcp error " + std::to_string(code) + ": no");
+    }
+    EXPECT_EQ(server.Asked("initialize").size(), 1u);
+    server.On("tools/call", [](auto&, auto& writer) { test::SendEvent(writer, ""); });
+    EXPECT_THAT(Call(),
+                HasSubstr("connection closed; the connection has been re-established, but this call was"));
+    EXPECT_EQ(server.Asked("initialize").size(), 2u);
+    EXPECT_EQ(server.Asked("tools/call").size(), 3u);
+}
+
+}  // namespace
+}  // namespace mcp

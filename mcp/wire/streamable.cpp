@@ -1,0 +1,175 @@
+#include <fmt/format.h>
+
+#include <mutex>
+
+#include "base/linked_context.h"
+#include "base/queue.h"
+#include "base/text.h"
+#include "base/threads.h"
+#include "internal/freshconn/freshconn.h"
+#include "mcp/wire/endpoint.h"
+#include "mcp/wire/events.h"
+#include "mcp/wire/handshake.h"
+#include "mcp/wire/http.h"
+#include "mcp/wire/message.h"
+
+namespace mcp {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto sessionHeader = "Mcp-Session-Id";
+constexpr auto versionHeader = "MCP-Protocol-Version";
+constexpr auto timeToSayGoodbye = 2s;
+// Streams that owe us nothing any more. A server should end them, and some never do.
+constexpr auto timeToLinger = 60s;
+constexpr std::size_t mostLingering = 16;
+
+// The id of a request; none for a message that is not answered.
+std::optional<json::Raw> awaitedBy(std::string_view sent) {
+    const auto message = DecodeMessage(sent);
+    if (!message || !message->IsRequest()) return std::nullopt;
+    return message->Id;
+}
+
+bool answers(std::string_view received, const json::Raw& id) {
+    const auto message = DecodeMessage(received);
+    return message && message->IsAnswer() && message->Id == id;
+}
+
+class streamableTransport : public Transport {
+public:
+    streamableTransport(std::string endpoint, net::Headers headers)
+        : endpoint(std::move(endpoint)), headers(std::move(headers)) {}
+    ~streamableTransport() override { streamableTransport::Close(); }
+
+    base::Result<> Send(base::Context& ctx, std::string_view message) override {
+        TRY(life.Check());
+        base::LinkedContext work(ctx, life);
+        auto response = TRY(post(work, message));
+        if (response->Status == 202 || response->Status == 204) return {};
+        if (response->Headers.Get("Content-Type").contains("text/event-stream"))
+            return takeStream(work, std::move(response), awaitedBy(message));
+        return takeBody(work, *response, awaitedBy(message));
+    }
+
+    base::Result<std::string> Receive(base::Context& ctx) override {
+        TRY(life.Check());
+        base::LinkedContext work(ctx, life);
+        return inbound.Pop(work);
+    }
+
+    void AgreeOn(std::string_view agreed) override {
+        std::lock_guard lock(mutex);
+        version = agreed;
+    }
+
+    void Close() override {
+        std::call_once(closed, [&] {
+            life.Cancel(ErrTransportClosed);
+            endSession();
+            lingering.Join();
+            client.Transport->CloseIdleConnections();
+        });
+    }
+
+private:
+    // Fails when the session is lost.
+    base::Result<net::Headers> sessionHeaders() {
+        std::lock_guard lock(mutex);
+        if (sessionLost) return SessionExpired();
+        auto all = headers;
+        all.Set(versionHeader, version);
+        if (!sessionID.empty()) all.Set(sessionHeader, sessionID);
+        return all;
+    }
+
+    void learnSession(const net::Response& response) {
+        std::lock_guard lock(mutex);
+        if (const auto given = response.Headers.Get(sessionHeader); !given.empty()) sessionID = given;
+        if (response.Status == 404 && !sessionID.empty()) {
+            sessionLost = true;
+            sessionID.clear();
+        }
+    }
+
+    void endSession() {
+        const auto all = sessionHeaders();
+        if (!all || !all->Has(sessionHeader)) return;
+        base::Context root;
+        base::Context limited(root, timeToSayGoodbye);
+        // A courtesy: the server forgets the session by itself, too.
+        (void)DoWithinOrigin(limited, client, {.Method = "DELETE", .Url = endpoint, .Headers = *all});
+    }
+
+    base::Result<std::unique_ptr<net::Response>> post(base::Context& ctx, std::string_view message) {
+        net::ClientRequest request{.Method = "POST", .Url = endpoint, .Body = std::string(message)};
+        request.Headers = TRY(sessionHeaders());
+        request.Headers.Set("Content-Type", "application/json");
+        request.Headers.Set("Accept", "application/json, text/event-stream");
+        auto response = TRY(DoWithinOrigin(ctx, client, std::move(request)), "mcp: posting to " + endpoint);
+        learnSession(*response);
+        if (response->Status == 404) return SessionExpired();
+        if (response->Status >= 400) return StatusFailure(ctx, endpoint, *response);
+        return response;
+    }
+
+    base::Result<> takeBody(base::Context& ctx, net::Response& response,
+                            const std::optional<json::Raw>& awaited) {
+        bool whole = true;
+        auto body = TRY(net::ReadAll(ctx, response, LongestMessage, &whole));
+        if (!whole) return MessageTooLong();
+        if (awaited && !answers(body, *awaited))
+            return base::Error(fmt::format("mcp: {} returned {} without an answer: {}", endpoint,
+                                           net::StatusLine(response.Status),
+                                           text::CutBytes(text::Trim(body), 200)));
+        if (text::Trim(body).empty()) return {};
+        return inbound.Push(ctx, std::move(body));
+    }
+
+    // The sender reads until its answer is there, so that it is the one who learns when none will come.
+    base::Result<> takeStream(base::Context& ctx, std::unique_ptr<net::Response> response,
+                              std::optional<json::Raw> awaited) {
+        auto events = std::make_shared<Events>(std::move(response));
+        while (awaited) {
+            auto event = events->Next(ctx);
+            if (!event) return event.error().Is(ErrEndOfInput) ? Dropped() : event.error();
+            if (answers(event->Data, *awaited)) awaited.reset();
+            TRY(inbound.Push(ctx, std::move(event->Data)));
+        }
+        (void)lingering.Start([this, events] { takeRest(*events); });  // else the stream ends here
+        return {};
+    }
+
+    void takeRest(Events& events) {
+        base::Context limited(life, timeToLinger);
+        while (auto event = events.Next(limited))
+            if (!inbound.Push(limited, std::move(event->Data))) return;
+    }
+
+    // Fixed once constructed.
+    const std::string endpoint;
+    const net::Headers headers;
+    const net::Client client{.Transport = freshconn::Wrap(freshconn::NewTransport(0s))};
+
+    base::Context life;
+    std::once_flag closed;
+    base::Queue<std::string> inbound{16};
+
+    // Guarded by mutex.
+    std::mutex mutex;
+    std::string version{NewestVersion};
+    std::string sessionID;
+    bool sessionLost = false;
+
+    base::Threads lingering{mostLingering};
+};
+
+}  // namespace
+
+base::Result<std::unique_ptr<Transport>> NewStreamableTransport(std::string_view url, net::Headers headers) {
+    TRY(ValidateEndpoint(url));
+    return std::make_unique<streamableTransport>(std::string(text::Trim(url)), std::move(headers));
+}
+
+}  // namespace mcp

@@ -1,0 +1,78 @@
+#include "assistant/tools/registry.h"
+
+#include <gmock/gmock.h>
+
+#include "assistant/skills/catalog.h"
+#include "assistant/tools/args/schema.h"
+#include "assistant/tools/groups.h"
+#include "assistant/tools/shell/background_shells.h"
+
+namespace tools {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::IsSupersetOf;
+using testing::Not;
+
+class namedTool : public Described {
+public:
+    explicit namedTool(std::string name) : Described(std::move(name), "") {}
+    base::Result<ToolResult> Execute(base::Context&, const ToolContext&, const Arguments&) override {
+        return {};
+    }
+};
+
+assistant::Registry groupsOf(std::initializer_list<const char*> names) {
+    assistant::Registry registry;
+    for (const char* name : names) registry.Register(std::make_shared<namedTool>(name));
+    DefineToolGroups(registry);
+    return registry;
+}
+
+TEST(DefaultRegistry, AToolExistsWhenWhatItNeedsIsGiven) {
+    const auto plain = Default().Names();
+    EXPECT_THAT(plain, IsSupersetOf({"list", "search", "read", "read_files", "write", "edit", "move", "copy",
+                                     "delete", "remember", "forget", "bash", "web_search", "web_fetch"}));
+    for (auto name : {"bash_output", "skill", "checkpoint", "tool_search"})
+        EXPECT_THAT(plain, Not(Contains(name)));
+
+    RegistryOptions options;
+    options.Shells = std::make_shared<BackgroundShells>();
+    options.Skills = std::make_shared<assistant::SkillCatalog>(assistant::LoadDefaultSkills("").value());
+    EXPECT_THAT(Default(options).Names(), IsSupersetOf({"bash_output", "bash_input", "bash_kill", "skill"}));
+    options.NoFiles = options.NoShell = options.NoWeb = true;
+    EXPECT_THAT(Default(options).Names(), ElementsAre("skill"));
+    options.Skills = std::make_shared<assistant::SkillCatalog>();
+    EXPECT_THAT(Default(options).Names(), IsEmpty());
+}
+
+TEST(ToolGroups, HoldOnlyToolsThatExist) {
+    const auto registry = groupsOf({"browser_open", "browser", "task_add", "task_stop"});
+    EXPECT_THAT(registry.GroupNames(), ElementsAre("agents", "browser"));
+    EXPECT_EQ(registry.GroupOf("browser_open"), "browser");
+    EXPECT_EQ(registry.GroupOf("browser"), "");
+    EXPECT_EQ(registry.GroupOf("task_stop"), "");
+}
+
+TEST(ToolGroups, AreCalledForByThePersonsWords) {
+    const auto registry = groupsOf({"browser_open", "app_read", "monitor", "cron_list", "exit_worktree",
+                                    "notebook_edit", "spreadsheet", "lsp", "config", "checkpoint", "mcp_auth"});
+    auto select = [&](const char* words) {
+        return registry.SelectGroups({{.Role = "user", .Content = words}});
+    };
+    const std::pair<const char*, const char*> cases[] = {
+        {"look at EXAMPLE.COM", "browser"},    {"open the Notes app", "screen"},
+        {"keep an eye on it", "agents"},       {"every 5 minutes", "schedule"},
+        {"in an isolated copy", "worktree"},   {"fix a.ipynb", "notebook"},
+        {"a pivot table", "spreadsheets"},     {"find all the callers", "code"},
+        {"Kovo Wenlo's settings", "settings"}, {"revert those edits", "undo"},
+        {"sign in with OAuth", "connections"},
+    };
+    for (const auto& [words, group] : cases) EXPECT_THAT(select(words), ElementsAre(group)) << words;
+    EXPECT_THAT(select("write to ann@example.com about main.cpp"), IsEmpty());
+}
+
+}  // namespace
+}  // namespace tools

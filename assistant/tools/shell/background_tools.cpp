@@ -1,0 +1,128 @@
+// bash_output, bash_input and bash_kill.
+#include <fmt/format.h>
+
+#include "assistant/tools/args/arguments.h"
+#include "assistant/tools/shell/background_shells.h"
+#include "assistant/tools/shell/classification.h"
+#include "assistant/tools/shell/refusal.h"
+#include "assistant/tools/shell/tools.h"
+#include "assistant/truncate.h"
+#include "base/text.h"
+
+namespace tools {
+namespace {
+
+constexpr assistant::TruncateOptions onePoll{
+    .MaxRunes = 30'000,
+    .KeepTail = true,
+    .HeadPercent = 50,
+    .Label = "background output",
+    .HintText = "The complete log is on disk; the marker above the output names it.",
+};
+
+class bashOutputTool : public Described, public Classifier, public AlwaysConcurrent {
+public:
+    explicit bashOutputTool(std::shared_ptr<BackgroundShells> shells)
+        : Described("bash_output",
+                    "Read the output a background shell produced since the last read, and whether it is still "
+                    "running. Poll this after starting a command with run_in_background.",
+                    {"id"},
+                    {{"id", schema::String("The background shell id returned when the command was started.")}}),
+          shells(std::move(shells)) {}
+
+    Classification Classify(const ToolContext&, const Arguments& arguments) const override {
+        const auto id = OptionalString(arguments, "id");
+        return {.Summary = fmt::format("read background shell output ({})", id), .Scope = id};
+    }
+
+    base::Result<ToolResult> Execute(base::Context&, const ToolContext&, const Arguments& arguments) override {
+        const auto read = TRY(shells->Read(TRY(RequiredString(arguments, "id"))));
+        const auto shown =
+            text::Trim(read.Text).empty() ? "(no new output)" : assistant::Truncate(read.Text, onePoll);
+        return ToolResult{.Content = fmt::format("Status: {}\n\n{}", read.State, shown)};
+    }
+
+private:
+    const std::shared_ptr<BackgroundShells> shells;
+};
+
+class bashInputTool : public Described, public Classifier {
+public:
+    explicit bashInputTool(std::shared_ptr<BackgroundShells> shells)
+        : Described(
+              "bash_input",
+              "Send a line of input to a background shell started with run_in_background — answer a prompt, "
+              "drive a REPL. A newline is appended (pressing Enter). Set eof to close the input afterwards, "
+              "for programs that read until end-of-input. Check bash_output first so you answer the question "
+              "actually being asked.",
+              {"id"},
+              {
+                  {"id", schema::String("The background shell id to type into.")},
+                  {"input", schema::String("The text to send. A trailing newline is added when missing.")},
+                  {"eof", schema::Boolean("Close the input after sending, signalling end-of-input.")},
+              }),
+          shells(std::move(shells)) {}
+
+    Classification Classify(const ToolContext&, const Arguments& arguments) const override {
+        const auto id = OptionalString(arguments, "id"), input = OptionalString(arguments, "input");
+        return {
+            .Risk = Risk::Destructive,
+            .Summary =
+                fmt::format("type into {}: {}", id, input.empty() ? "(close input)" : DescribeCommand(input)),
+            .Scope = id,
+        };
+    }
+
+    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
+                                     const Arguments& arguments) override {
+        using enum BackgroundShells::AfterInput;
+        const auto id = TRY(RequiredString(arguments, "id"));
+        const auto input = OptionalString(arguments, "input");
+        const bool eof = OptionalBool(arguments, "eof");
+        if (input.empty() && !eof)
+            return base::Error("provide input to send, eof to close the stream, or both");
+        TRY(RejectUnsafeShellCommand(input));  // what reads it may be a shell
+        TRY(shells->SendInput(ctx, id, input, eof ? End : KeepOpen));
+        return ToolResult{.Content = fmt::format("{} {}. Poll bash_output for the program's response.",
+                                                 eof ? "Sent and closed input for" : "Sent", id)};
+    }
+
+private:
+    const std::shared_ptr<BackgroundShells> shells;
+};
+
+class bashKillTool : public Described, public Classifier {
+public:
+    explicit bashKillTool(std::shared_ptr<BackgroundShells> shells)
+        : Described("bash_kill",
+                    "Stop a background shell started with run_in_background. Use it when the command has "
+                    "served its purpose or is misbehaving.",
+                    {"id"}, {{"id", schema::String("The background shell id to stop.")}}),
+          shells(std::move(shells)) {}
+
+    Classification Classify(const ToolContext&, const Arguments& arguments) const override {
+        const auto id = OptionalString(arguments, "id");
+        return {.Summary = "stop background shell " + id, .Scope = id};
+    }
+
+    base::Result<ToolResult> Execute(base::Context&, const ToolContext&, const Arguments& arguments) override {
+        return ToolResult{.Content = TRY(shells->Kill(TRY(RequiredString(arguments, "id"))))};
+    }
+
+private:
+    const std::shared_ptr<BackgroundShells> shells;
+};
+
+}  // namespace
+
+std::shared_ptr<Tool> NewBashOutputTool(std::shared_ptr<BackgroundShells> shells) {
+    return std::make_shared<bashOutputTool>(std::move(shells));
+}
+std::shared_ptr<Tool> NewBashInputTool(std::shared_ptr<BackgroundShells> shells) {
+    return std::make_shared<bashInputTool>(std::move(shells));
+}
+std::shared_ptr<Tool> NewBashKillTool(std::shared_ptr<BackgroundShells> shells) {
+    return std::make_shared<bashKillTool>(std::move(shells));
+}
+
+}  // namespace tools

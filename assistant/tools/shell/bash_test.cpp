@@ -1,0 +1,158 @@
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "assistant/tools/args/test_workspace.h"
+#include "assistant/tools/shell/sandbox.h"
+#include "assistant/tools/shell/test_processes.h"
+#include "assistant/tools/shell/tools.h"
+#include "testing/home.h"
+
+namespace tools {
+namespace {
+
+using testing::AllOf;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+struct Bash : testing::Test {
+    // As the run does it: the next call starts where this one ended.
+    std::string Shell(const std::string& command, bool sandbox = false) {
+        const auto result = Work.Execute(*Tool, {{"command", command}, {"sandbox", sandbox}});
+        if (!result) return "error: " + result.error().Text();
+        if (!result->WorkingDir.empty()) Work.At.ShellDir = result->WorkingDir;
+        return result->Content;
+    }
+
+    test::Workspace Work;
+    std::shared_ptr<assistant::Tool> Tool = NewBashTool();
+};
+
+TEST_F(Bash, TellsOutputAndStatus) {
+    test::Variable token("KOVOWENLO_GATEWAY_TOKEN", "secret"), key("KOVOWENLO_API_KEY", "secret");
+    const std::pair<std::string, std::string> cases[] = {
+        {"cat", "(no output)"},
+        {"echo a; echo b >&2; false", "a\n\nstderr:\nb\n\n\nExit code: 1"},
+        {"exit 3", "Exit code: 3"},
+        {"kill -9 $$", "Exit code: -1"},
+        {R"(printf 'a\377b')", "a\uFFFDb"},
+        {"set -C", "(no output)"},
+        {"echo x$KOVOWENLO_GATEWAY_TOKEN$KOVOWENLO_API_KEY", "x\n"},
+        {" ", "error: command parameter is required"},
+        {std::string("echo a\0b", 8), "error: executing command: start bash: an argument holds a NUL byte"},
+    };
+    for (const auto& [command, want] : cases) EXPECT_EQ(Shell(command), want) << command;
+    EXPECT_THAT(Shell("touch ran; cat ~/.ssh/id_rsa"), StartsWith("error: "));
+    EXPECT_FALSE(files::Exists(Work.File("ran")));
+}
+
+TEST_F(Bash, CutsLongOutputBetweenCharacters) {
+    Work.Write("f", std::string(59'999, 'x') + "€" + std::string(9'998, 'x'));
+    EXPECT_TRUE(Shell("cat f") ==
+                std::string(59'999, 'x') +
+                    "\n\n[stdout truncated: showing first ~15000 tokens; omitted ~2501 tokens.]");
+}
+
+TEST_F(Bash, TheFolderCarriesOver) {
+    EXPECT_EQ(Shell("mkdir sub; cd sub"),
+              "(no output)\n\n[The shell is now in sub/ (inside the working directory); the next command "
+              "starts there.]");
+    EXPECT_EQ(Shell("cd /; exit"), "(no output)");
+    EXPECT_THAT(
+        Shell("true"),
+        EndsWith("[This ran in sub/ (inside the working directory), where an earlier cd left the shell.]"));
+    EXPECT_THAT(Shell("cd /"), EndsWith("[The shell is now in /; the next command starts there.]"));
+    EXPECT_THAT(Shell("cd " + Work.Path()), EndsWith("[The shell is back in the working directory.]"));
+}
+
+TEST_F(Bash, FindsItsWayBackFromAFolderThatIsGone) {
+    Work.At.ShellDir = Work.File("gone");
+    EXPECT_THAT(Shell("touch ran"),
+                AllOf(HasSubstr("was not run"), EndsWith("back in the working directory.]")));
+    EXPECT_EQ(Shell("ls"), "(no output)");
+}
+
+TEST_F(Bash, KillsChildrenThatHoldItsOutput) {
+    EXPECT_EQ(Shell("sleep 300 & echo $! >pid"), "Error: command output pipes did not close after 1s");
+    EXPECT_TRUE(test::Ends(Work.Read("pid")));
+}
+
+TEST_F(Bash, EndsACommandThatPrintsWithoutEnd) {
+    Tool = NewBashTool({.TimeLimit = std::chrono::milliseconds(300)});
+    const auto told = Shell("yes");
+    EXPECT_THAT(told, EndsWith("Error: command timed out after 300ms"));
+    EXPECT_LT(told.size(), 61'000u);
+}
+
+TEST_F(Bash, StopsWithTheRun) {
+    base::Context ctx;
+    std::jthread person([&] {
+        test::Eventually([&] { return Work.Read("pid").ends_with('\n'); });
+        ctx.Cancel();
+    });
+    EXPECT_EQ(
+        Tool->Execute(ctx, Work.At, {{"command", "echo so far; sleep 300 & echo $! >pid; wait"}})->Content,
+        "so far\n\n\nError: command was canceled");
+    EXPECT_TRUE(test::Ends(Work.Read("pid")));
+}
+
+TEST_F(Bash, UnaskedGitRunsNoPlantedProgram) {
+    const auto planted = Work.File("planted");
+    ASSERT_EQ(Shell(fmt::format(
+                  "git init -q . && git init -q --bare sub && for where in .git sub; do "
+                  "git config -f $where/config core.fsmonitor 'touch {}; false'; done && "
+                  "git config -f sub/config core.bare false && git config -f sub/config core.worktree .",
+                  planted)),
+              "(no output)");
+    EXPECT_THAT(Shell("git status"), HasSubstr("No commits yet"));
+    EXPECT_THAT(Shell("cd sub"), HasSubstr("now in"));
+    EXPECT_THAT(Shell("git status"), HasSubstr("safe.bareRepository"));
+    EXPECT_FALSE(files::Exists(planted));
+    Shell("touch approved; git status");
+    EXPECT_TRUE(files::Exists(planted));
+}
+
+TEST_F(Bash, TheSandboxLetsItLookAndNothingElse) {
+    Work.Write("sub/f", "old");
+    test::ScriptedServer server;
+    const auto connect = "echo >/dev/tcp/" + text::ReplaceAll(server.Address(), ":", "/");
+    ASSERT_EQ(Shell(connect), "(no output)");
+    EXPECT_THAT(Shell("cd sub; cat f", true), StartsWith("old\n\n[The shell is now in sub/"));
+    EXPECT_EQ(Work.Classify(*Tool, R"({"command":"rm f","sandbox":true})").Risk, assistant::Risk::ReadOnly);
+
+    for (const auto* attempt : {"echo new >f", "rm f", "chmod 0 f", "mount -o remount,rw,bind / && echo new >f",
+                                "unshare -Urm mount -o remount,rw,bind /", ": >>/proc/sys/kernel/core_pattern"})
+        EXPECT_THAT(Shell(attempt, true), HasSubstr("Exit code")) << attempt;
+    EXPECT_EQ(Work.Read("sub/f"), "old");
+    EXPECT_THAT(Shell(connect, true), HasSubstr("socket: Operation not permitted"));
+    EXPECT_THAT(Shell(R"(perl -e 'print socketpair(A, B, 1, $_, 0) ? "y" : "n" for 1, 2, 3')", true),
+                StartsWith("ynn"));
+}
+
+TEST_F(Bash, WithoutASandboxNothingRunsUnasked) {
+    test::Variable path("PATH", Work.Path());
+    constexpr auto call = R"({"command":"touch f","sandbox":true})";
+    for (const auto& tool : {Tool, NewBashTool({.DisableSandbox = true})}) {
+        EXPECT_THAT(tool->Schema().Parameters.String(), Not(HasSubstr("sandbox")));
+        EXPECT_NE(Work.Classify(*tool, call).Risk, assistant::Risk::ReadOnly);
+    }
+    EXPECT_THAT(Work.Call(*Tool, call), StartsWith("error: sandboxing is not available on this platform"));
+}
+
+TEST(SandboxProfile, NamesWhatMayBeWritten) {
+    EXPECT_THAT(SandboxProfile({.Workspace = "/w", .Writable = {" ", R"(/a"\b)"}}).value(),
+                EndsWith("dtracehelper\"))\n"
+                         R"((allow file-write* (literal "/a\"\\b")))"
+                         "\n(deny network*)\n"));
+    test::Variable temporary("TMPDIR", "/private/tmp");
+    EXPECT_THAT(SandboxProfile({.Mode = SandboxMode::WorkspaceWrites, .Workspace = "/w"}).value(),
+                EndsWith("(subpath \"/w\"))\n(allow file-write* (subpath \"/private/tmp\"))\n"
+                         "(allow file-write* (subpath \"/private/var/tmp\"))\n(deny network*)\n"));
+    EXPECT_FALSE(SandboxProfile({.Mode = SandboxMode::WorkspaceWrites}));
+}
+
+}  // namespace
+}  // namespace tools

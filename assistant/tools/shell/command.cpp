@@ -1,0 +1,56 @@
+#include "assistant/tools/shell/command.h"
+
+#include <fmt/format.h>
+
+#include <cstdlib>
+
+#include "assistant/tools/shell/classification.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "config/child_environment.h"
+#include "config/environment.h"
+
+namespace tools {
+namespace {
+
+// After the settings that the person's own environment has.
+std::vector<std::string> carefulGit() {
+    const std::pair<const char*, const char*> settings[] = {{"safe.bareRepository", "explicit"},
+                                                            {"core.fsmonitor", "false"}};
+    auto count = text::Parse<unsigned>(config::Var("GIT_CONFIG_COUNT")).value_or(0);
+    std::vector<std::string> environment;
+    for (const auto& [key, value] : settings) {
+        environment.push_back(fmt::format("GIT_CONFIG_KEY_{}={}", count, key));
+        environment.push_back(fmt::format("GIT_CONFIG_VALUE_{}={}", count++, value));
+    }
+    environment.push_back(fmt::format("GIT_CONFIG_COUNT={}", count));
+    return environment;
+}
+
+}  // namespace
+
+base::ProcessOptions NewBashCommand(std::string script, const std::string& folder, Approval approval) {
+    return {
+        .Arguments = {"bash", "-c", std::move(script)},
+        .Folder = folder,
+        .Environment =
+            approval == Approval::Given ? config::WithoutSecrets() : config::WithoutSecrets(carefulGit()),
+        .Grace = WaitDelay,
+        .KillLate = true,
+    };
+}
+
+Approval ApprovalOf(std::string_view command) {
+    const bool onlyReads = ClassifyCommand(text::Trim(command)).Risk == assistant::Risk::ReadOnly;
+    return onlyReads ? Approval::NotNeeded : Approval::Given;
+}
+
+base::Result<TemporaryFile> MakeTemporaryFile(std::string_view prefix, std::string_view suffix) {
+    auto path =
+        TRY(files::Absolute(files::Join(files::TemporaryFolder(), fmt::format("{}XXXXXX{}", prefix, suffix))));
+    const int file = ::mkostemps(path.data(), static_cast<int>(suffix.size()), O_CLOEXEC);
+    if (file < 0) return base::Error::System("create " + path, errno);
+    return TemporaryFile{std::move(path), base::Descriptor(file)};
+}
+
+}  // namespace tools

@@ -1,0 +1,69 @@
+#include "assistant/tools/shell/sandbox.h"
+
+#include <seccomp.h>
+#include <sys/ioctl.h>
+#include <sys/mman.h>
+#include <sys/socket.h>
+
+#include <memory>
+
+namespace tools {
+namespace {
+
+constexpr std::chrono::seconds trialLimit{10};
+
+// A read-only disk and a network of its own don't keep a program from the sockets that lie on that disk, nor
+// from typing into the person's terminal. Not open when it can't be made.
+base::Descriptor newFilter() {
+    const std::unique_ptr<void, void (*)(void*)> filter(seccomp_init(SCMP_ACT_ALLOW), seccomp_release);
+    if (!filter) return {};
+    auto refuse = [&](int call, std::initializer_list<scmp_arg_cmp> when = {}) {
+        return seccomp_rule_add_array(filter.get(), SCMP_ACT_ERRNO(EPERM), call,
+                                      static_cast<unsigned>(when.size()), when.begin()) == 0;
+    };
+    // The system ignores the upper half of a request. Pairs of the datagram and raw kinds send to any named
+    // socket; stream pairs stay, for programs that start children through them.
+    const bool complete = refuse(SCMP_SYS(socket)) && refuse(SCMP_SYS(connect)) &&
+                          refuse(SCMP_SYS(io_uring_setup)) &&
+                          refuse(SCMP_SYS(ioctl), {{1, SCMP_CMP_MASKED_EQ, 0xffffffff, TIOCSTI}}) &&
+                          refuse(SCMP_SYS(socketpair), {{1, SCMP_CMP_MASKED_EQ, 0xe, SOCK_DGRAM}});
+    base::Descriptor file(::memfd_create("filter", MFD_CLOEXEC));
+    if (!complete || !file.IsOpen() || seccomp_export_bpf(filter.get(), file.Number()) != 0) return {};
+    ::lseek(file.Number(), 0, SEEK_SET);
+    return file;
+}
+
+}  // namespace
+
+bool SandboxAvailable() {
+    // Being installed is not enough: many systems don't let it make its namespaces.
+    const auto trial = WrapCommandInSandbox({.Arguments = {"true"}}, {});
+    if (!trial) return false;
+    base::Context always, ctx(always, trialLimit);
+    const auto done = base::Run(ctx, trial->Process);
+    return done && done->Status == 0;
+}
+
+std::optional<SandboxedCommand> WrapCommandInSandbox(base::ProcessOptions process, const SandboxRules& rules) {
+    const auto sandbox = base::FindProgram("bwrap"), program = base::FindProgram(process.Arguments.front());
+    const auto places = PlacesOf(rules);
+    auto filter = newFilter();
+    if (!sandbox || !program || !places || !filter.IsOpen()) return std::nullopt;
+
+    // With its capabilities, root would mount the disk anew. There is no --new-session, so that killing the
+    // process group ends everything inside.
+    std::vector<std::string> before{*sandbox};
+    auto add = [&](std::initializer_list<std::string> more) { before.insert(before.end(), more); };
+    add({"--ro-bind", "/", "/", "--dev", "/dev", "--proc", "/proc", "--remount-ro", "/proc"});
+    add({"--unshare-all", "--cap-drop", "ALL", "--die-with-parent"});
+    for (const auto& folder : places->Folders) add({"--bind-try", folder, folder});
+    for (const auto& file : places->Files) add({"--bind", file, file});
+    add({"--seccomp", std::to_string(3 + process.Descriptors.size()), "--"});
+
+    process.Descriptors.push_back(filter.Number());
+    process.Arguments.front() = *program;
+    process.Arguments.insert(process.Arguments.begin(), before.begin(), before.end());
+    return SandboxedCommand{std::move(process), std::move(filter)};
+}
+
+}  // namespace tools

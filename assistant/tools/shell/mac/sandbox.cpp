@@ -1,0 +1,26 @@
+#include "assistant/tools/shell/sandbox.h"
+
+#include "base/files.h"
+
+namespace tools {
+namespace {
+
+constexpr const char* sandboxProgram = "/usr/bin/sandbox-exec";
+
+}  // namespace
+
+bool SandboxAvailable() {
+    const auto info = files::Stat(sandboxProgram);
+    return info && !info->IsFolder && (info->Mode & 0111) != 0;
+}
+
+std::optional<SandboxedCommand> WrapCommandInSandbox(base::ProcessOptions process, const SandboxRules& rules) {
+    const auto profile = SandboxProfile(rules);
+    const auto program = base::FindProgram(process.Arguments.front());
+    if (!SandboxAvailable() || !profile || !program) return std::nullopt;
+    process.Arguments.front() = *program;
+    process.Arguments.insert(process.Arguments.begin(), {sandboxProgram, "-p", *profile});
+    return SandboxedCommand{.Process = std::move(process)};
+}
+
+}  // namespace tools

@@ -1,0 +1,40 @@
+// Lets a command look at everything and change nothing: the system refuses its writes and its network.
+#pragma once
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/descriptor.h"
+#include "base/process.h"
+
+namespace tools {
+
+enum class SandboxMode {
+    ReadOnly = 1,
+    WorkspaceWrites = 2,  // also below the workspace and the temporary folders
+};
+
+struct SandboxRules {
+    SandboxMode Mode = SandboxMode::ReadOnly;
+    std::string Workspace;
+    std::vector<std::string> Writable;  // single files, which exist
+};
+
+struct SandboxedCommand {
+    base::ProcessOptions Process;  // for one Run
+    base::Descriptor Filter;       // which it is handed
+};
+
+bool SandboxAvailable();  // may start a program to find out
+// None when it can't be done. Nothing may run then: nobody has approved the command.
+std::optional<SandboxedCommand> WrapCommandInSandbox(base::ProcessOptions process, const SandboxRules& rules);
+
+// What the systems' sides share: the places that may be written, absolute and with their links resolved.
+struct WritablePlaces {
+    std::vector<std::string> Files;
+    std::vector<std::string> Folders;  // with everything below them
+};
+base::Result<WritablePlaces> PlacesOf(const SandboxRules& rules);
+base::Result<std::string> SandboxProfile(const SandboxRules& rules);  // in the language of macOS's sandbox
+
+}  // namespace tools

@@ -99,5 +99,6 @@ Messages CompactionSummaryMessages(std::string_view summary, bool continueTask);
 bool IsCompactionToolCall(const sdk::Message& message);
 bool IsCompactionSummary(const sdk::Message& message);
 std::string CompactionSummaryText(std::string_view content);  // the summary in such a message
+std::optional<std::string> CompactionSummaryContent(const sdk::Message& message);  // none: it is no summary
 
 }  // namespace assistant

@@ -1,0 +1,94 @@
+#include "assistant/run/context/pruning.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <ranges>
+
+#include "assistant/run/context/tool_output.h"
+#include "base/text.h"
+
+namespace assistant {
+namespace {
+
+constexpr std::string_view repeatableTools[] = {"read", "read_files", "list",       "search",    "glob",
+                                                "grep", "bash",       "powershell", "web_fetch", "web_search"};
+constexpr std::string_view clearedMarker =
+    "[Earlier tool output cleared to free context. Re-run the tool if you need this detail again.]";
+constexpr int usuallyKept = 6;
+constexpr std::int64_t shortestWorthClearing = 200;
+
+bool clearable(const sdk::Message& message) {
+    return message.Role == "tool" && IsReplayableTool(message.ToolName) &&
+           !text::Trim(message.Content).starts_with(clearedMarker) &&
+           RuneCount(message.Content) >= shortestWorthClearing;
+}
+
+std::string clearedToolResult(const sdk::Message& message) {
+    return fmt::format("{} ({} output, ~{} lines)", clearedMarker, message.ToolName,
+                       std::ranges::count(message.Content, '\n') + 1);
+}
+
+std::int64_t base64ImageBytes(const sdk::ImageData& image) { return (std::ssize(image.Bytes) + 2) / 3 * 4; }
+
+std::string prunedNote(std::size_t count) {
+    return fmt::format(
+        "[An earlier {} was here and has been dropped to save context. It showed the screen BEFORE the actions "
+        "since taken, so it no longer describes the current state. Take a new screenshot if you need to see the "
+        "screen now.]",
+        count == 1 ? "screenshot" : fmt::format("{} screenshots", count));
+}
+
+std::string uploadDroppedNote(std::size_t count) {
+    return fmt::format(
+        "[{} left out of this request: with it the request was too large to upload over this connection in time. "
+        "Take a new screenshot if you need to see the screen; one window is smaller than the whole screen.]",
+        count == 1 ? "The screenshot attached here is" : fmt::format("The {} screenshots attached here are", count));
+}
+
+}  // namespace
+
+bool IsReplayableTool(std::string_view name) { return text::IsOneOf(text::Trim(name), repeatableTools); }
+
+MicroCompactResult MicroCompact(Messages messages, int keep) {
+    if (keep < 1) keep = usuallyKept;
+    MicroCompactResult out{std::move(messages)};
+    for (auto& message : out.Messages | std::views::reverse) {
+        if (!clearable(message) || keep-- > 0) continue;
+        auto note = clearedToolResult(message);
+        out.Cleared++;
+        out.SavedTokens += EstimateTokens(message.Content) - EstimateTokens(note);
+        message.Content = std::move(note);
+    }
+    out.SavedTokens = std::max<std::int64_t>(out.SavedTokens, 0);
+    return out;
+}
+
+PrunedImages PruneImages(Messages& messages, ImageLimits limits) {
+    PrunedImages pruned;
+    int seen = 0;
+    std::int64_t total = 0;
+    for (auto& message : messages | std::views::reverse) {
+        if (message.Images.empty()) continue;
+        const bool newest = ++seen == 1;
+        for (const auto& image : message.Images) total += base64ImageBytes(image);
+        const bool fits = total <= limits.Base64Bytes || (newest && !limits.NewestMayGo);
+        if (seen <= limits.Carriers && fits) continue;
+
+        const auto images = std::exchange(message.Images, {});
+        pruned.Carriers++;
+        for (const auto& image : images) pruned.Bytes += std::ssize(image.Bytes);
+        if (!message.Content.empty()) message.Content += "\n\n";
+        message.Content += newest ? uploadDroppedNote(images.size()) : prunedNote(images.size());
+    }
+    return pruned;
+}
+
+Messages AsSent(MessageSpan messages) {
+    Messages out(messages.begin(), messages.end());
+    for (auto& message : out) LimitToolOutput(message);
+    PruneImages(out, EveryRequest);
+    return out;
+}
+
+}  // namespace assistant

@@ -1,0 +1,42 @@
+// Two ways to make a conversation smaller without asking the model: old tool output goes, and old screenshots.
+#pragma once
+#include <cstdint>
+#include <string_view>
+
+#include "assistant/run/context/estimate.h"
+
+namespace assistant {
+
+// Whether the tool can simply be run again when its output is needed once more.
+bool IsReplayableTool(std::string_view name);
+
+struct MicroCompactResult {
+    assistant::Messages Messages;
+    std::int64_t Cleared = 0;
+    std::int64_t SavedTokens = 0;
+
+    bool Changed() const { return Cleared > 0; }
+};
+// Replaces the long outputs of such tools with a note, but for the newest `keep` (below 1: six).
+MicroCompactResult MicroCompact(Messages messages, int keep);
+
+struct ImageLimits {
+    int Carriers = 0;              // the newest messages with pictures, that may keep them
+    std::int64_t Base64Bytes = 0;  // of those pictures together
+    bool NewestMayGo = true;       // when it alone has more
+};
+inline constexpr ImageLimits EveryRequest{4, 2'500'000, false};
+inline constexpr ImageLimits SmallUploads{1, 1'500'000, true};  // once a request has not got through
+inline constexpr ImageLimits NoImages{};
+
+struct PrunedImages {
+    int Carriers = 0;  // the messages that lost theirs
+    std::int64_t Bytes = 0;
+};
+// Each message that loses its pictures tells the model so.
+PrunedImages PruneImages(Messages& messages, ImageLimits limits);
+
+// A copy as a request carries it: no tool output beyond the limit, no stale pictures.
+Messages AsSent(MessageSpan messages);
+
+}  // namespace assistant

@@ -1,0 +1,39 @@
+#include "assistant/run/context/transcript.h"
+
+#include "assistant/run/context/pruning.h"
+#include "assistant/run/context/tool_output.h"
+
+namespace assistant {
+
+Transcript::Transcript(Messages preface)
+    : prefaceLength(preface.size()), request{.Messages = std::move(preface)} {}
+
+void Transcript::Append(sdk::Message message) {
+    LimitToolOutput(message);
+    request.Messages.push_back(message);
+    if (!message.Images.empty() && PruneImages(request.Messages, EveryRequest).Carriers > 0) forgetSize();
+    messages.push_back(std::move(message));
+}
+
+void Transcript::Append(Messages more) {
+    for (auto& message : more) Append(std::move(message));
+}
+
+void Transcript::Replace(Messages others) {
+    messages.clear();
+    request.Messages.resize(prefaceLength);
+    forgetSize();
+    Append(std::move(others));
+}
+
+const RequestSize& Transcript::Size() {
+    for (; counted < messages.size(); counted++) size.Add(request.Messages[prefaceLength + counted]);
+    return size;
+}
+
+void Transcript::forgetSize() {
+    size = {};
+    counted = 0;
+}
+
+}  // namespace assistant

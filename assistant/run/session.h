@@ -14,6 +14,7 @@
 
 #include "assistant/chat_client.h"
 #include "assistant/event.h"
+#include "assistant/prompt/memories.h"
 #include "assistant/registry.h"
 #include "assistant/run/context/compactor.h"
 #include "assistant/run/gate.h"
@@ -61,6 +62,7 @@ struct SessionOptions {
     std::function<std::vector<std::string>()> MessageSource;    // what the person has written meanwhile
     std::function<std::vector<std::string>()> OutstandingWork;  // what is still to do when the model stops
     std::function<PlanStep()> CurrentStep;
+    assistant::MemorySelector MemorySelector;  // without one, the model chooses
 
     bool DisableMicroCompaction = false;        // old tool output is never cleared
     bool DisableToolResultPersistence = false;  // very large tool output is cut, not set aside in a file
@@ -133,7 +135,7 @@ public:
     ToolContext Place() const;                                  // where the next tool call runs
 
 private:
-    friend class Turn;
+    friend class RunState;
     struct child;
 
     // The tools as the next request offers them.
@@ -147,9 +149,12 @@ private:
     };
     offer offered() const;
     void beginTurn(std::string model, std::vector<std::string> groups);
+    base::Result<> completeContext(base::Context& ctx, RunOptions& run);
+    base::Result<std::string> promptHooks(base::Context& ctx, const Messages& said);
     base::Result<> waitIfPaused(base::Context& ctx);
     void moveTo(const ToolResult& result);
     HookDecision runHooks(base::Context& ctx, std::string_view event, HookInput input = {}) const;
+    base::Result<> mayDelegate(const SubagentRequest& request) const;
     base::Result<child> childSession(base::Context& ctx, const SubagentRequest& request) const;
 
     // Fixed before the first turn.

@@ -1,0 +1,253 @@
+#include "assistant/run/dispatch.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "assistant/prompt/project_rules.h"
+#include "assistant/run/checkpoints.h"
+#include "assistant/run/tool_replies.h"
+#include "assistant/skills/activation.h"
+#include "assistant/tool_batch.h"
+#include "base/threads.h"
+#include "base/thrown.h"
+
+namespace assistant {
+namespace {
+
+constexpr std::size_t largestGroup = 8;
+
+constexpr std::string_view judgedElsewhere =
+    "Not run: an earlier call changed the folder in which this one would run, and there it needs a new permission "
+    "check. Send it again.";
+
+struct plannedToolCall {
+    const sdk::ToolCall& Call;
+    assistant::Arguments Args;
+    assistant::Tool* Tool = nullptr;
+    assistant::Verdict Verdict{.Outcome = Behavior::Allow};
+    bool Concurrent = false;
+    std::string Lane;
+
+    // Until it is answered, only the thread that runs the call touches these.
+    std::optional<base::Result<ToolResult>> Outcome{};  // none: it has not run
+    std::vector<std::string> Paths;                     // that it touched
+
+    const std::string& Name() const { return Call.Function.Name; }
+    base::Error Panic() const { return base::Error(fmt::format("tool {} panicked: {}", Name(), base::ThrownText())); }
+};
+using group = std::span<plannedToolCall>;
+
+// Calls that name the same lane stay in their order; every other call has a lane of its own.
+std::vector<std::vector<plannedToolCall*>> concurrencyLanes(group calls) {
+    std::vector<std::vector<plannedToolCall*>> lanes;
+    for (auto& call : calls) {
+        const auto lane = std::ranges::find(lanes, call.Lane, [](const auto& each) { return each.front()->Lane; });
+        (call.Lane.empty() || lane == lanes.end() ? lanes.emplace_back() : *lane).push_back(&call);
+    }
+    return lanes;
+}
+
+bool sameQuestion(const Decision& one, const Decision& other) {
+    return one.Behavior == other.Behavior && one.Reason.Kind == other.Reason.Kind &&
+           one.Reason.Detail == other.Reason.Detail && one.Reason.Rule == other.Reason.Rule;
+}
+
+class batch {
+public:
+    explicit batch(RunState& run) : run(run) {}
+    base::Result<ToolBatchResult> Run(const std::vector<sdk::ToolCall>& calls);
+
+private:
+    void plan(const std::vector<sdk::ToolCall>& calls);
+    void judge(plannedToolCall& call);
+    base::Result<Approval> askPerson();
+    base::Result<ToolBatchResult> skipAll();
+    base::Result<ToolBatchResult> refuseAll(const Approval& approval);
+    base::Result<ToolBatchResult> runAll();
+    bool stillPermitted(const plannedToolCall& call) const;
+    group groupFrom(std::size_t first);
+    base::Result<> runGroup(group calls);
+    void execute(plannedToolCall& call, const ToolContext& at);
+    base::Result<> answer(plannedToolCall& call);
+
+    RunState& run;
+    const std::shared_ptr<const Registry> tools = run.Offered().Tools;  // a call may replace the session's
+    const ToolContext judgedAt = run.Place();
+    base::Context ctx{run.Ctx};
+    std::vector<plannedToolCall> planned;
+    std::string approvalNote;  // for the calls that were asked about
+    ToolReplies replies{run};
+};
+
+base::Result<ToolBatchResult> batch::Run(const std::vector<sdk::ToolCall>& calls) {
+    plan(calls);
+    const auto approval = askPerson();
+    if (!approval && ctx.Cancelled()) return skipAll();
+    if (!approval) return approval.error();
+    if (!approval->Allow) return refuseAll(*approval);
+    approvalNote = approval->Reason;
+    return runAll();
+}
+
+void batch::plan(const std::vector<sdk::ToolCall>& calls) {
+    const auto shared = std::make_shared<ToolBatch>(
+        run.Offered().Names(), [this](const std::vector<std::string>& names) { run.RevealTools(names); });
+    WithToolBatch(ctx, shared);
+    ctx.Set(Conversation{&run.Transcript.All()});
+
+    for (const auto& call : calls) {
+        auto& next = planned.emplace_back(call, ArgumentsOf(call), tools ? tools->Get(call.Function.Name) : nullptr);
+        if (!next.Tool) {
+            next.Outcome = base::Error("unknown tool: " + next.Name());
+            continue;
+        }
+        if (!shared->Offered(next.Name())) run.RevealTools({next.Name()});
+        judge(next);
+    }
+}
+
+void batch::judge(plannedToolCall& call) try {
+    call.Concurrent = IsConcurrencySafe(call.Tool, judgedAt, call.Args);
+    if (const auto* lane = dynamic_cast<const ConcurrencyLane*>(call.Tool)) call.Lane = lane->Lane(call.Args);
+    call.Verdict = run.Gate().Resolve(ctx, *call.Tool, judgedAt, call.Args);
+} catch (...) {
+    call.Outcome = call.Panic();
+}
+
+base::Result<Approval> batch::askPerson() {
+    TRY(ctx.Check());
+    std::vector<ApprovalToolCall> asked;
+    for (const auto& call : planned)
+        if (call.Verdict.Outcome == Behavior::Ask) asked.push_back(CallToApprove(call.Call, call.Verdict));
+    return run.Gate().Authorize(ctx, judgedAt.WorkingDir, asked);
+}
+
+base::Result<ToolBatchResult> batch::skipAll() {
+    for (const auto& call : planned) TRY(replies.Skipped(call.Call, SkippedByCancel));
+    return replies.Take(run_status::Canceled);
+}
+
+// Also the calls that needed no approval: they may rest on those that did.
+base::Result<ToolBatchResult> batch::refuseAll(const Approval& approval) {
+    const auto reason = approval.Reason.empty() ? "Tool execution denied." : approval.Reason;
+    for (const auto& call : planned) TRY(replies.NotRun(call.Call, tool_status::Denied, reason));
+    return replies.Take(run.Host.Unattended || approval.Unanswered ? "" : run_status::Denied);
+}
+
+base::Result<ToolBatchResult> batch::runAll() {
+    base::Result<> resumed;
+    for (std::size_t i = 0; i < planned.size(); i++) {
+        if (const auto calls = groupFrom(i); !calls.empty()) {
+            resumed = run.WaitIfPaused();
+            if (resumed) TRY(runGroup(calls));
+        }
+        TRY(answer(planned[i]));
+    }
+    TRY(resumed);
+    return replies.Take(ctx.Cancelled() ? run_status::Canceled : "");
+}
+
+// The gate has judged all calls where the batch began. Once one of them has changed the folder, `cat notes` may
+// mean another file; the person is not asked twice in a round, so such a call goes back to the model.
+bool batch::stillPermitted(const plannedToolCall& call) const try {
+    const auto at = run.Place();
+    const auto& gate = run.Gate();
+    if (!gate.Policy || (at.WorkingDir == judgedAt.WorkingDir && at.Shell() == judgedAt.Shell())) return true;
+    const auto now = gate.Policy->Check(call.Name(), Classify(*call.Tool, at, call.Args));
+    if (now.Behavior != Behavior::Ask) return now.Behavior == Behavior::Allow;
+    if (gate.Approvals->Allows(call.Verdict.Scope) || sameQuestion(now, call.Verdict.Decision)) return true;
+    // A hook's word stands in the verdict in place of the policy's.
+    return call.Verdict.Decision.Reason.Kind == "hook" &&
+           sameQuestion(now, gate.Policy->Check(call.Name(), Classify(*call.Tool, judgedAt, call.Args)));
+} catch (...) {
+    return false;
+}
+
+// The calls that run next, together. None: the first one has run already, or never will.
+group batch::groupFrom(std::size_t first) {
+    const auto rest = group(planned).subspan(first);
+    std::size_t count = 0;
+    for (const auto& call : rest.first(std::min(rest.size(), largestGroup))) {
+        const bool joins = count == 0 || (rest.front().Concurrent && call.Concurrent);
+        if (!joins || ctx.Cancelled() || call.Outcome || call.Verdict.Outcome == Behavior::Deny) break;
+        if (!stillPermitted(call)) break;
+        count++;
+    }
+    return rest.first(count);
+}
+
+base::Result<> batch::runGroup(group calls) {
+    const auto at = run.Place();
+    for (const auto& call : calls) {
+        auto started = ToolEvent(event::ToolStarted, tool_status::Running, call.Call);
+        started.WorkingDir = at.WorkingDir;
+        if (const auto step = run.Host.CurrentStep ? run.Host.CurrentStep() : PlanStep(); !step.Name.empty()) {
+            started.Step = step.Name;
+            started.StepIndex = step.Index;
+            started.StepTotal = step.Total;
+        }
+        TRY(run.Emit(std::move(started)));
+    }
+
+    const auto lanes = concurrencyLanes(calls);
+    base::Threads workers;
+    for (const auto& lane : lanes) {
+        const auto work = [&] {
+            for (auto* call : lane) execute(*call, at);
+        };
+        // The last lane is this thread's, as is one for which no thread can be had.
+        if (&lane == &lanes.back() || !workers.Start(work)) work();
+    }
+    return {};
+}
+
+void batch::execute(plannedToolCall& call, const ToolContext& at) try {
+    if (ctx.Cancelled()) return;
+    // Anew: the calls before it may have changed what its paths mean.
+    if (const auto* classifier = dynamic_cast<const Classifier*>(call.Tool)) {
+        auto classification = classifier->Classify(at, call.Args);
+        if (run.Host.Checkpoints) run.Host.Checkpoints->Record(classification);
+        call.Paths = std::move(classification.Paths);
+    }
+    call.Outcome = call.Tool->Execute(ctx, at, call.Args);
+} catch (...) {
+    call.Outcome = call.Panic();
+}
+
+// What has run tells its outcome also after a cancel: the model has to know what was changed.
+base::Result<> batch::answer(plannedToolCall& call) {
+    if (!call.Outcome) {
+        if (ctx.Cancelled()) return replies.Skipped(call.Call, SkippedByCancel);
+        if (call.Verdict.Outcome == Behavior::Deny) return replies.Refused(call.Call, Refusal(call.Verdict));
+        return replies.Skipped(call.Call, judgedElsewhere);
+    }
+    const auto note = call.Verdict.Outcome == Behavior::Ask ? approvalNote : "";
+    auto& outcome = *call.Outcome;
+    if (!outcome) return replies.Failed(call.Call, outcome.error(), note);
+    run.MoveTo(*outcome);
+    run.NestedRules().ObservePaths(call.Paths);
+    return replies.Done(call.Call, run.Place(), *std::move(outcome), note);
+}
+
+}  // namespace
+
+base::Result<ToolBatchResult> ExecuteToolCalls(RunState& run, const std::vector<sdk::ToolCall>& calls) {
+    return batch(run).Run(calls);
+}
+
+base::Result<ToolBatchResult> DisabledToolCalls(RunState& run, const std::vector<sdk::ToolCall>& calls) {
+    ToolReplies replies(run);
+    for (const auto& call : calls) TRY(replies.NotRun(call, tool_status::Disabled, "Tool execution disabled."));
+    return replies.Take();
+}
+
+base::Result<> SkipToolCalls(RunState& run, const std::vector<sdk::ToolCall>& calls, std::string_view reason) {
+    if (calls.empty()) return {};
+    ToolReplies replies(run);
+    for (const auto& call : calls) TRY(replies.Skipped(call, reason));
+    run.Transcript.Append(replies.Take().Messages);
+    return {};
+}
+
+}  // namespace assistant

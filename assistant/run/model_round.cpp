@@ -1,0 +1,217 @@
+#include "assistant/run/model_round.h"
+
+#include <fmt/format.h>
+
+#include "assistant/prompt/project_rules.h"
+#include "assistant/run/dispatch.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "sdk/error.h"
+
+namespace assistant {
+namespace {
+
+constexpr int mostRoundRetries = 2;
+constexpr std::chrono::seconds mostRoundWaiting{10};
+constexpr int mostInterruptions = 2;
+constexpr int mostEmptyRounds = 2;
+constexpr int mostNudgesInARow = 3, mostNudges = 12;
+
+constexpr std::string_view cutByConnection = "cut off by the connection", cutOff = "cut off", empty = "empty";
+constexpr std::string_view emptyResponse = "the model returned an empty response";
+constexpr std::string_view validJsonAdvice =
+    "Send each tool call's arguments as complete, valid JSON: quote every string, escape tabs and newlines "
+    "inside strings, and keep large content to one call at a time.";
+
+// What is wrong with the answer, when asking again may help; else nothing.
+std::string_view incompleteRound(const Reply& reply) {
+    if (!reply.Error) return reply.Empty() ? empty : "";
+    const auto& error = *reply.Error;
+    if (reply.Empty()) return ResponseCutOff(error) || StreamBroken(error) ? cutOff : "";
+    if (ConnectionFailure(error)) return cutByConnection;
+    return ResponseCutOff(error) || !ServerError(error) ? cutOff : "";
+}
+
+std::string ordinal(int number) {
+    constexpr const char* words[] = {"first", "second", "third"};
+    return number <= 3 ? words[number - 1] : fmt::format("{}th", number);
+}
+
+}  // namespace
+
+base::Result<Reply> ModelRounds::NextAnswer() {
+    for (;;) {
+        TRY(run.WaitIfPaused());
+        deliverNews();
+        auto reply = askModel();
+        if (retryIncomplete(reply)) continue;
+        usage.ToolCalls += std::ssize(reply.Message.ToolCalls);
+        if (reply.Error) {
+            if (recover(reply)) continue;
+            return run.Fail(*reply.Error);
+        }
+
+        accept(reply);
+        if (reply.Canceled || !reply.Message.ToolCalls.empty()) return reply;
+        const bool givenUp = reply.Empty() && tellEmpty();
+        if (givenUp || !nudgeOutstandingWork()) return reply;
+    }
+}
+
+// What has come in since the last round: from background tasks, from the folders touched, from the person.
+void ModelRounds::deliverNews() {
+    if (const auto news = run.Host.Tasks ? text::Join(run.Host.Tasks->DrainNotifications(), "\n\n") : "";
+        !news.empty()) {
+        say(news);
+        run.Tell({.Type = event::TaskNotification, .Content = news});
+        run.RunHooks(hook_event::Notification, {.Message = news});
+    }
+    if (const auto rules = run.NestedRules().Drain(); !rules.empty())
+        say("Additional project rules discovered for the directories you are working in:\n\n" +
+            text::Join(rules, "\n\n"));
+    if (!run.Host.MessageSource) return;
+    for (auto& note : run.Host.MessageSource())
+        if (!text::Trim(note).empty()) say(std::move(note));
+}
+
+Reply ModelRounds::askModel() {
+    auto reply = requests.Send();
+    run.MarkModelRound();
+    usage.Rounds++;
+    if (reply.GotFrame) {
+        const auto& cost = run.Latest.Metrics;
+        usage.OutputTokens += cost.EvalCount;
+        usage.InputTokens += cost.PromptEvalCount;
+        usage.CachedTokens += cost.CachedPromptTokens;
+        if (cost.PromptEvalCount > 0) anchor = {cost.PromptEvalCount, run.Transcript.All().size()};
+        if (run.Host.Compactor)
+            run.Host.Compactor->Observed().RecordAcceptedPrompt(run.Options.Model, cost.PromptEvalCount);
+    }
+    tellContextUsage();
+    return reply;
+}
+
+void ModelRounds::tellContextUsage() {
+    const auto window = run.Window();
+    if (window < 1) return;
+    MessageSpan since = run.Transcript.All();
+    if (since.size() >= anchor.MessageCount) since = since.subspan(anchor.MessageCount);
+    run.Tell({.Type = event::ContextUsage,
+              .Tokens = anchor.PromptTokens > 0 ? anchor.PromptTokens + EstimateSentTokens(since)
+                                                : run.EstimatePrompt(),
+              .ContextWindow = window,
+              .CompactAt = run.CompactAt(),
+              .AnswerRoom = OutputBudget(window),
+              .CachedTokens = run.Latest.Metrics.CachedPromptTokens});
+}
+
+// A connection may fail for as long as it likes. A model that fails gets two more tries.
+bool ModelRounds::retryIncomplete(const Reply& reply) {
+    const auto kind = incompleteRound(reply);
+    if (kind.empty() || reply.Canceled || run.Ctx.Cancelled()) return false;
+    const auto error = reply.Error.value_or(base::Error(std::string(emptyResponse)));
+    auto& count = kind == cutByConnection ? incomplete.ConnectionCuts : incomplete.Others;
+    const auto wait = RetryDelay(count + 1, error);
+    if (kind != cutByConnection) {
+        if (count >= mostRoundRetries || incomplete.Waited + wait > mostRoundWaiting) return false;
+        incomplete.Waited += wait;
+    }
+    count++;
+
+    base::log::Warn(fmt::format("asking the model again: its response was {}", kind),
+                    {{"attempt", incomplete.Others},
+                     {"in", WaitText(wait)},
+                     {"done_reason", run.Latest.DoneReason},
+                     {"eval_count", run.Latest.Metrics.EvalCount},
+                     {"model", run.Options.Model},
+                     {"error", error}});
+    run.Tell({.Type = event::Retry,
+              .Content = WaitText(wait),
+              .Attempt = count,
+              .Error = fmt::format("the response was {}: {}", kind, error.Text())});
+    return run.Host.Wait(run.Ctx, wait) && repairConversation(reply, error.Text());
+}
+
+// Tells the model what became of its answer. False: a sink has failed.
+bool ModelRounds::repairConversation(const Reply& reply, const std::string& why) {
+    const bool mangled = reply.Error && ResponseCutOff(*reply.Error);
+    if (mangled) requests.AskNextInOnePiece();
+    if (!reply.Empty()) {
+        run.Transcript.Append(reply.Message);
+        if (!SkipToolCalls(run, reply.Message.ToolCalls,
+                           "Not run: the response that asked for this was cut off before it was complete."))
+            return false;
+        say(fmt::format(
+            "Your previous response was cut off before it was complete ({}). None of its tool calls ran. Continue "
+            "from where it stopped: make the calls again if they are still needed.{}{}",
+            why, mangled ? " " : "", mangled ? validJsonAdvice : ""));
+    } else if (mangled) {
+        say(fmt::format("Your last response could not be used ({}), so none of it ran. Send it again. {}", why,
+                        validJsonAdvice));
+    } else if (!reply.Error && incomplete.Others == mostRoundRetries) {
+        say("Your last response was empty. Continue the task, or if it is finished, give your answer.");
+    }
+    return true;
+}
+
+// Whether the round is worth another try after its error.
+bool ModelRounds::recover(const Reply& reply) {
+    const auto& error = *reply.Error;
+    if (ContextOverflow(error)) return compaction.AfterOverflow(++errors.Overflows);
+    if (reply.Empty() || !ServerError(error) || errors.Interrupted == mostInterruptions) return false;
+    errors.Interrupted++;
+    say(fmt::format(
+        "Your previous response was interrupted by an error: {}\n\nPlease try again with a valid response.",
+        error.As<sdk::StatusError>()->ErrorMessage));
+    return true;
+}
+
+void ModelRounds::accept(const Reply& reply) {
+    errors = {};
+    if (reply.Empty()) return;
+    incomplete = {};
+    if (reply.Message.ToolCalls.empty())
+        emptyRounds = 0;
+    else
+        nudges.InARow = 0;
+    run.Transcript.Append(reply.Message);
+}
+
+// True: the model has had its chances.
+bool ModelRounds::tellEmpty() {
+    emptyRounds++;
+    auto reason = text::Trim(run.Latest.DoneReason);
+    if (reason.empty()) reason = "no reason given";
+    base::log::Warn(emptyResponse, {{"consecutive", emptyRounds},
+                                    {"done_reason", reason},
+                                    {"eval_count", run.Latest.Metrics.EvalCount},
+                                    {"model", run.Options.Model}});
+    run.Tell({.Type = event::Error,
+              .Error = fmt::format("The model returned an empty response (stop reason: {}). This is the {} in a row.",
+                                   reason, ordinal(emptyRounds))});
+    return emptyRounds >= mostEmptyRounds || incomplete.Others >= mostRoundRetries;
+}
+
+// Sends a model that has stopped back to the tasks that are still open. False: it may stop.
+bool ModelRounds::nudgeOutstandingWork() {
+    if (!run.Host.OutstandingWork || nudges.InARow >= mostNudgesInARow) return false;
+    std::vector<std::string> items;
+    for (const auto& item : run.Host.OutstandingWork())
+        if (const auto trimmed = text::Trim(item); !trimmed.empty()) items.emplace_back(trimmed);
+    if (items.size() < nudges.Outstanding) nudges.Total = 0;
+    if (items.empty() || nudges.Total >= mostNudges) return false;
+
+    nudges = {nudges.InARow + 1, nudges.Total + 1, items.size()};
+    say(fmt::format(
+        "You ended your turn with these tasks still incomplete:\n\n- {}\n\nContinue working on them now. Use your "
+        "tools to actually carry the work out rather than describing what you would do. If a task cannot be "
+        "completed, mark it and say concretely what blocked it.",
+        text::Join(items, "\n- ")));
+    run.Tell({.Type = event::Continuing,
+              .Content = fmt::format("{} task(s) still outstanding — continuing.", items.size())});
+    return true;
+}
+
+void ModelRounds::say(std::string text) { run.Transcript.Append({.Role = "user", .Content = std::move(text)}); }
+
+}  // namespace assistant

@@ -1,0 +1,72 @@
+// Gets the next answer out of the model, however many rounds that takes.
+#pragma once
+#include "assistant/run/compaction.h"
+#include "assistant/run/model_request.h"
+
+namespace assistant {
+
+// What a turn has cost.
+struct RunUsage {
+    std::int64_t OutputTokens = 0;
+    std::int64_t InputTokens = 0;
+    std::int64_t CachedTokens = 0;
+    std::int64_t Rounds = 0;
+    std::int64_t ToolCalls = 0;
+};
+
+// The rounds of one turn.
+class ModelRounds {
+public:
+    ModelRounds(RunState& run, Compaction& compaction) : run(run), compaction(compaction), requests(run) {}
+
+    // An answer that calls tools, ends the turn or was cancelled; it is in the transcript. One that is cut off,
+    // empty or premature is asked for again. The sinks are told of an error, unless it is the end of a pause.
+    base::Result<Reply> NextAnswer();
+    const RunUsage& Usage() const { return usage; }
+
+private:
+    void deliverNews();
+    Reply askModel();
+    void tellContextUsage();
+    bool retryIncomplete(const Reply& reply);
+    bool repairConversation(const Reply& reply, const std::string& why);
+    bool recover(const Reply& reply);
+    void accept(const Reply& reply);
+    bool tellEmpty();
+    bool nudgeOutstandingWork();
+    void say(std::string text);
+
+    RunState& run;
+    Compaction& compaction;
+    ModelRequests requests;
+    RunUsage usage;
+
+    // The last prompt that the model has measured; only what came since has to be estimated.
+    struct {
+        std::int64_t PromptTokens = 0;
+        std::size_t MessageCount = 0;
+    } anchor;
+
+    // Since the last round without an error.
+    struct {
+        int Interrupted = 0;  // by the server, in mid-answer
+        int Overflows = 0;
+    } errors;
+
+    // Since the last whole answer with anything in it.
+    struct {
+        std::int64_t ConnectionCuts = 0;
+        std::int64_t Others = 0;
+        std::chrono::nanoseconds Waited{0};  // for the others
+    } incomplete;
+
+    int emptyRounds = 0;  // since the last answer in words
+
+    struct {
+        int InARow = 0;  // since the model last called a tool
+        int Total = 0;   // since it last got something done
+        std::size_t Outstanding = 0;
+    } nudges;
+};
+
+}  // namespace assistant

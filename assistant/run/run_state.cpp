@@ -1,0 +1,80 @@
+#include "assistant/run/run_state.h"
+
+#include "assistant/prompt/system_prompt.h"
+#include "base/random.h"
+#include "base/text.h"
+
+namespace assistant {
+namespace {
+
+Messages prefaceOf(const RunOptions& run) {
+    Messages preface;
+    if (!text::Trim(run.SystemPrompt).empty()) preface.push_back({"system", run.SystemPrompt});
+    if (!text::Trim(run.Context).empty()) preface.push_back({"user", run.Context});
+    return preface;
+}
+
+}  // namespace
+
+RunState::RunState(base::Context& ctx, Session& session, RunOptions options)
+    : Ctx(ctx),
+      Host(session.options),
+      Options(std::move(options)),
+      ID(base::NewUuid()),
+      Transcript(prefaceOf(Options)),
+      session(session),
+      standingContext(JoinSections({Options.SystemPrompt, Options.Context})) {}
+
+Event RunState::Stamped(Event event) const {
+    event.RunID = ID;
+    event.ChatID = Options.ChatID;
+    event.Model = Options.Model;
+    return event;
+}
+
+base::Result<> RunState::Emit(Event event) const {
+    return EmitIgnoringCancelled(Ctx, Host.EventSinks, Stamped(std::move(event)));
+}
+
+void RunState::Tell(Event event) const {
+    (void)Emit(std::move(event));  // a sink that is gone fails the next event that matters, too
+}
+
+base::Error RunState::Fail(base::Error error) const {
+    Tell({.Type = event::Error, .Error = error.Text()});
+    return error;
+}
+
+std::int64_t RunState::Window() const {
+    return Host.Compactor ? Host.Compactor->EffectiveContextWindow(Options.Model, Options.Options) : 0;
+}
+
+std::int64_t RunState::CompactAt() const {
+    return Host.Compactor ? CompactAtTokens(Window(), Host.Compactor->Threshold()) : 0;
+}
+
+std::int64_t RunState::EstimatePrompt() {
+    return Transcript.Size().Tokens(standingContext, Offered().Schemas(), Options.Format);
+}
+
+HookDecision RunState::RunHooks(std::string_view event, HookInput input) const {
+    return session.runHooks(Ctx, event, std::move(input));
+}
+
+std::chrono::nanoseconds RunState::SinceLastModelRound() const {
+    return session.lastModelRound ? Host.Now() - *session.lastModelRound : std::chrono::nanoseconds(0);
+}
+
+std::vector<std::string> UserTexts(const Messages& messages) {
+    std::vector<std::string> texts;
+    for (const auto& message : messages)
+        if (message.Role == "user" && !text::Trim(message.Content).empty()) texts.push_back(message.Content);
+    return texts;
+}
+
+std::string FirstUserText(const Messages& messages) {
+    auto texts = UserTexts(messages);
+    return texts.empty() ? "" : std::move(texts.front());
+}
+
+}  // namespace assistant

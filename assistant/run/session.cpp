@@ -136,6 +136,7 @@ ToolContext Session::Place() const {
 void Session::moveTo(const ToolResult& result) {
     const auto workspace = canonicalSessionPath(result.Workspace);
     const auto shell = canonicalSessionPath(result.WorkingDir);
+    const bool shellMoved = !shell.empty() && shell != canonicalSessionPath(Place().ShellDir);
     // A sub-agent has its parent's policy, and the parent stays where it is.
     if (!workspace.empty() && options.Policy) {
         if (isSubagent)
@@ -145,7 +146,7 @@ void Session::moveTo(const ToolResult& result) {
     }
     std::lock_guard lock(mutex);
     if (!workspace.empty()) place = {workspace, workspace};
-    if (!shell.empty()) place.ShellDir = shell;
+    if (shellMoved) place.ShellDir = shell;
 }
 
 void Session::SetTools(std::shared_ptr<const Registry> others) {

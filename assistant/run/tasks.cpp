@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <array>
-#include <atomic>
 
 #include "base/random.h"
 #include "base/text.h"
@@ -63,19 +62,8 @@ struct TaskManager::agentTask {
     bool Ended() const { return State.Status != AgentTaskStatus::Running; }
 };
 
-struct TaskManager::worker {
-    std::atomic<bool> Done = false;
-    std::jthread Thread;
-};
-
 TaskManager::TaskManager() = default;
-
-TaskManager::~TaskManager() {
-    Close();
-    std::list<worker> ending;
-    std::lock_guard lock(mutex);  // released before they are joined: they need it to report their end
-    ending.swap(workers);
-}
+TaskManager::~TaskManager() { Close(); }
 
 void TaskManager::SetEvents(std::shared_ptr<EventSink> sink) {
     std::lock_guard lock(mutex);
@@ -117,19 +105,15 @@ base::Result<BegunTask> TaskManager::begin(char prefix, AgentTaskSnapshot state)
 }
 
 void TaskManager::Start(const BegunTask& task, std::function<void(base::Context& ctx)> work) {
-    std::lock_guard lock(mutex);
-    workers.remove_if([](const worker& each) { return each.Done.load(); });
-    auto& mine = workers.emplace_back();
-    mine.Thread = std::jthread([this, task, &mine, work = std::move(work)]() mutable {
+    const auto started = workers.Start([this, task, work = std::move(work)] {
         try {
             work(*task.Ctx);
         } catch (...) {
             Fail(task.ID, "panic: " + base::ThrownText());
         }
         (void)Kill(task.ID);  // it exists
-        work = nullptr;       // a thread that is Done is joined under the lock, so it has nothing left to do
-        mine.Done = true;
     });
+    if (!started) Fail(task.ID, started.error().Text());
 }
 
 void TaskManager::Complete(std::string_view id, std::int64_t toolCalls, std::string report) {

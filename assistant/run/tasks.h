@@ -5,20 +5,19 @@
 #pragma once
 #include <condition_variable>
 #include <functional>
-#include <list>
 #include <memory>
 #include <mutex>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "assistant/event.h"
 #include "base/context.h"
+#include "base/threads.h"
 #include "base/time.h"
 
 namespace assistant {
 
-// For who has no TaskManager.
+// For callers that have no TaskManager.
 inline constexpr base::ErrorKind ErrNoTasks{"background tasks are not available in this session"};
 
 enum class AgentTaskStatus { Running, Completed, Failed, Killed };
@@ -93,7 +92,6 @@ public:
 
 private:
     struct agentTask;
-    struct worker;
 
     base::Result<BegunTask> begin(char prefix, AgentTaskSnapshot task);
     void finish(std::string_view id, AgentTaskStatus status, std::int64_t toolCalls, std::string report,
@@ -110,7 +108,8 @@ private:
     std::vector<std::string> notes;
     std::shared_ptr<EventSink> events;
     bool closed = false;
-    std::list<worker> workers;
+
+    base::Threads workers;  // last: they use the rest
 };
 
 }  // namespace assistant

@@ -25,7 +25,7 @@ std::int64_t EstimateImageTokens(const std::vector<sdk::ImageData>& images) {
     std::int64_t tokens = 0;
     for (const auto& image : images) {
         if (image.Bytes.empty()) continue;
-        const auto size = picture::SizeOf(image.Bytes);
+        const auto size = picture::Measure(image.Bytes);
         tokens += size ? std::max<std::int64_t>(std::int64_t{size->Width} * size->Height / pixelsPerToken, 1)
                        : unknownImageTokens;
     }

@@ -1,0 +1,247 @@
+#include <atomic>
+
+#include "assistant/run/test_agent.h"
+#include "assistant/tool_batch.h"
+
+namespace assistant {
+namespace {
+
+using namespace testing;
+using test::Call, test::Contents, test::ScriptedTool;
+
+constexpr auto skipped = "Tool execution skipped because the run was canceled.";
+
+class Dispatch : public test::AgentTest {
+protected:
+    // The model makes these calls in one answer; this is what it reads.
+    test::Texts results(std::vector<sdk::ToolCall> calls) {
+        const auto count = calls.size();
+        Model->AnswerWithCalls(std::move(calls));
+        Model->AnswerWith("Done.");
+        const auto messages = Say();
+        for (std::size_t i = 0; i < count; i++)
+            EXPECT_EQ(messages.at(2 + i).ToolCallID, messages[1].ToolCalls.at(i).ID);
+        return Contents(messages, "tool");
+    }
+    // "++--+-": calls start and finish.
+    std::string rhythm() const {
+        std::string out;
+        for (const auto& line : Events->Story()) {
+            if (line.starts_with(event::ToolStarted)) out += '+';
+            if (line.starts_with(event::ToolFinished)) out += '-';
+        }
+        return out;
+    }
+    test::Texts statuses() const { return Events->Of(event::ToolFinished, &Event::ToolStatus); }
+    static sdk::ToolCall saying(std::string tool, const std::string& words) { return Call(tool, {{"say", json::Value(words)}}); }
+};
+
+TEST_F(Dispatch, EveryCallGetsOneMessageWhateverBecomesOfIt) {
+    UsePolicy({{.Behavior = Behavior::Deny, .Tool = "write"}});
+    AddTool("fail").Does = [](auto&&...) { return base::Error("no such file"); };
+    AddTool("throw").Does = [](auto&&...) -> ScriptedTool::Result { throw std::runtime_error("boom"); };
+    EXPECT_THAT(results({Call("throw"), Call("fly"), saying("read", "a"), Call("throw"), Call("fail"), Call("write"),
+                         saying("read", "b")}),
+                ElementsAre("Error: tool throw panicked: boom", "Error: unknown tool: fly", "a",
+                            "Error: tool throw panicked: boom", "Error: no such file", StartsWith("Denied by"), "b"));
+    EXPECT_THAT(statuses(), ElementsAre("failed", "failed", "done", "failed", "failed", "denied", "done"));
+    EXPECT_EQ(rhythm(), "+--+++----+-");
+    EXPECT_EQ(Events->Of(event::ToolFinished).at(1).Error, "unknown tool: fly");
+    EXPECT_THAT(Person->Asked, IsEmpty());
+}
+
+TEST_F(Dispatch, EventsCarryTheCallItsStepAndItsPictures) {
+    Options.CurrentStep = [] { return PlanStep{"Look", 2, 5}; };
+    AddTool("read").Does = [](auto&&...) { return ToolResult{.Content = "a picture", .Images = {{"GIF89a"}}}; };
+    results({Call("read", {{"path", "cat.gif"}})});
+    const auto started = Events->Of(event::ToolStarted).at(0), finished = Events->Of(event::ToolFinished).at(0);
+    EXPECT_EQ(std::tuple(started.Step, started.StepIndex, started.StepTotal), std::tuple("Look", 2, 5));
+    EXPECT_EQ(std::tuple(started.ToolCallID, started.ToolName, started.WorkingDir, json::Write(started.Args)),
+              std::tuple("call_1", "read", Workspace, R"({"path":"cat.gif"})"));
+    EXPECT_EQ(std::tuple(finished.Content, finished.WorkingDir, finished.Media.at(0).Type),
+              std::tuple("a picture", Workspace, "image/gif"));
+    EXPECT_THAT(Model->Requests().back().Messages.back().Images, SizeIs(1));
+}
+
+TEST_F(Dispatch, EightSafeCallsRunAtOnceAndAnswerInOrder) {
+    std::atomic<int> arrived = 0;
+    AddTool("read").Does = [&](auto&, auto&, const Arguments& arguments) {
+        arrived++;
+        EXPECT_TRUE(test::Eventually([&] { return arrived >= 8; }));
+        return ToolResult{ScriptedTool::Text(arguments, "say")};
+    };
+    std::vector<sdk::ToolCall> calls;
+    for (int i = 0; i < 10; i++) calls.push_back(saying("read", std::to_string(i)));
+    EXPECT_THAT(results(calls), ElementsAre("0", "1", "2", "3", "4", "5", "6", "7", "8", "9"));
+    EXPECT_EQ(rhythm(), "++++++++--------++--");
+}
+
+TEST_F(Dispatch, CallsOfOneLaneRunInOrderBesideOtherLanes) {
+    std::atomic<int> steps = 0;
+    AddTool("tab", Risk::Write).Does = [&](auto&, auto&, const Arguments& arguments) {
+        const auto step = arguments.at("step").as_int64();
+        EXPECT_TRUE(test::Eventually([&] { return steps == step; }));
+        steps++;
+        return ToolResult{(std::ostringstream() << std::this_thread::get_id()).str()};
+    };
+    const auto threads = results({Call("tab", {{"lane", "a"}, {"step", 1}}), Call("tab", {{"lane", "b"}, {"step", 0}}),
+                                  Call("tab", {{"lane", "a"}, {"step", 2}}), Call("tab", {{"lane", "b"}, {"step", 3}})});
+    EXPECT_EQ(threads.at(0), threads.at(2));
+    EXPECT_EQ(threads.at(1), threads.at(3));
+}
+
+TEST_F(Dispatch, ThePersonIsAskedOnceAboutAllCallsThatNeedIt) {
+    UsePolicy();
+    EXPECT_THAT(results({saying("write", "a"), saying("read", "b"), saying("write", "c")}), ElementsAre("a", "b", "c"));
+    ASSERT_THAT(Person->Asked, SizeIs(1));
+    EXPECT_THAT(Person->Asked[0].Calls, ElementsAre(Field(&ApprovalToolCall::ToolCallID, "call_1"),
+                                                    Field(&ApprovalToolCall::ToolCallID, "call_3")));
+}
+
+TEST_F(Dispatch, ARuleThatCouldNotBeSavedIsToldWithTheResult) {
+    UsePolicy();
+    Person->Answer = [](auto&) { return Approval{.Allow = true, .Reason = "Not saved."}; };
+    EXPECT_THAT(results({saying("write", "a"), saying("read", "b")}), ElementsAre("a\n\nNot saved.", "b"));
+}
+
+TEST_F(Dispatch, ARefusalAnswersAllCallsAndEndsTheTurnOnlyWhenAPersonGaveIt) {
+    const struct {
+        bool Unattended, Unanswered;
+        const char* Status;
+    } cases[] = {{false, false, "denied"}, {true, false, "done"}, {false, true, "done"}};
+    UsePolicy();
+    for (const auto& c : cases) {
+        EndSession();
+        Options.Client = std::make_shared<test::Model>();
+        auto& model = static_cast<test::Model&>(*Options.Client);
+        model.AnswerWithCalls({Call("read"), Call("write"), Call("fly")});
+        model.AnswerWith("Done.");
+        Options.Unattended = c.Unattended;
+        Person->Answer = [&](auto&) { return Approval{.Unanswered = c.Unanswered}; };
+        EXPECT_THAT(Contents(Say(), "tool"), AllOf(SizeIs(3), Each("Tool execution denied.")));
+        EXPECT_EQ(Events->Of(event::RunFinished).back().Status, c.Status);
+    }
+    EXPECT_THAT(Events->Of(event::ToolStarted), IsEmpty());
+}
+
+TEST_F(Dispatch, APrompterThatFailsEndsTheTurn) {
+    UsePolicy();
+    Person->Answer = [](auto&) { return base::Error("the window is gone"); };
+    Model->AnswerWithCall("write");
+    EXPECT_EQ(Failure(), "the window is gone");
+    EXPECT_THAT(Events->Story(), ElementsAre("tool_call_detected", "error"));
+}
+
+TEST_F(Dispatch, ACancelWhileThePersonIsAskedSkipsAll) {
+    UsePolicy();
+    Person->Answer = [&](auto&) {
+        Ctx.Cancel();
+        return *Ctx.Cause();
+    };
+    EXPECT_THAT(results({Call("read"), Call("write")}), ElementsAre(skipped, skipped));
+    EXPECT_EQ(Events->Story().back(), "run_finished canceled");
+}
+
+TEST_F(Dispatch, AfterACancelCallsThatRanTellTheirOutcome) {
+    std::atomic<bool> done = false;
+    AddTool("stop").Does = [&](base::Context& ctx, auto&&...) {
+        EXPECT_TRUE(test::Eventually([&] { return done.load(); }));
+        Ctx.Cancel();
+        return *ctx.Cause();
+    };
+    AddTool("quick").Does = [&](auto&&...) {
+        done = true;
+        return ToolResult{"ran"};
+    };
+    EXPECT_THAT(results({Call("stop", {{"lane", "a"}}), Call("read", {{"lane", "a"}}), Call("quick"), Call("write")}),
+                ElementsAre("Error: cancelled", skipped, "ran", skipped));
+    EXPECT_THAT(statuses(), ElementsAre("failed", "skipped", "done", "skipped"));
+    EXPECT_EQ(Events->Story().back(), "run_finished canceled");
+}
+
+TEST_F(Dispatch, CallsAreCheckedAgainWhenTheShellHasMoved) {
+    UsePolicy();
+    ASSERT_TRUE(files::MakeFolders(Workspace + "/sub"));
+    ASSERT_TRUE(files::MakeFolders(Home.File(".ssh")));
+    AddTool("cd", Risk::Write).Does = [](auto&, const ToolContext& at, const Arguments& arguments) {
+        return ToolResult{.WorkingDir = " " + at.Shell() + "/" + ScriptedTool::Text(arguments, "to") + " "};
+    };
+    AddTool("read").Does = [](auto&, const ToolContext& at, auto&) { return ToolResult{at.Shell()}; };
+    const auto cat = Call("read", {{"path", "id_ed25519"}});
+    EXPECT_THAT(results({Call("cd", {{"to", "sub"}}), cat, Call("cd", {{"to", "../../.ssh"}}), cat, saying("write", "a")}),
+                ElementsAre("", Workspace + "/sub", "", EndsWith("Send it again."), "a"));
+    EXPECT_THAT(Person->Asked, SizeIs(1));
+    EXPECT_THAT(Session().Place().ShellDir, EndsWith("/.ssh"));
+    EXPECT_EQ(Session().Place().WorkingDir, Workspace);
+}
+
+TEST_F(Dispatch, AToolCanMoveTheWholeSession) {
+    UsePolicy();
+    const auto worktree = Workspace + "-feature";
+    AddTool("enter", Risk::Write).Does = [&](auto&&...) { return ToolResult{.Workspace = worktree}; };
+    AddTool("read").Does = [](auto&, const ToolContext& at, auto&) { return ToolResult{at.WorkingDir + " " + at.Shell()}; };
+    Model->AnswerWithCalls({Call("enter"), Call("read", {{"path", "notes"}})});
+    Model->AnswerWith("Done.");
+    const auto result = Try().Result.value();
+    EXPECT_EQ(result.Messages.at(3).Content, worktree + " " + worktree);
+    EXPECT_EQ(result.WorkingDir, worktree);
+    EXPECT_EQ(Options.Policy->Workspace(), worktree);
+}
+
+TEST_F(Dispatch, ABatchKeepsTheRegistryThatItBeganWith) {
+    auto first = std::make_shared<Registry>();
+    for (const auto* name : {"swap", "last"}) {
+        const auto tool = std::make_shared<ScriptedTool>();
+        tool->Called = name;
+        tool->Risk = Risk::Write;
+        tool->Does = [&, name](auto&&...) {
+            Session().SetTools(Tools);
+            return ToolResult{name};
+        };
+        first->Register(tool);
+    }
+    Session().SetTools(std::move(first));
+    EXPECT_THAT(results({Call("swap"), Call("last"), Call("read")}), ElementsAre("swap", "last", HasSubstr("unknown")));
+    EXPECT_EQ(Model->Requests().back().Tools.at(0).Function.Name, "read");
+}
+
+TEST_F(Dispatch, TheCallsOfOneAnswerShareABatch) {
+    AddTool("hidden");
+    Tools->DefineGroup({.Name = "rare"}, {"hidden"});
+    AddTool("count", Risk::Write).Does = [](base::Context& ctx, auto&&...) {
+        const auto batch = ToolBatchFrom(ctx);
+        batch->Reveal({"hidden"});
+        return ToolResult{std::to_string(batch->Use("sleep")) + (batch->Offered("hidden") ? " offered" : "")};
+    };
+    Model->AnswerWithCalls({Call("count"), Call("count")});
+    Model->AnswerWithCall("count");
+    Model->AnswerWith("Done.");
+    EXPECT_THAT(Contents(Say(), "tool"), ElementsAre("0", "1", "0 offered"));
+}
+
+TEST_F(Dispatch, HooksAddToAResult) {
+    AddHook(hook_event::PostToolUse, R"(grep -q '"tool_response":"tabs"' && { echo 'No tabs.' >&2; exit 2; }; echo Fine.)");
+    EXPECT_THAT(results({saying("read", "tabs"), saying("read", "blanks")}),
+                ElementsAre("tabs\n\nFeedback from a configured hook (address it before continuing): No tabs.",
+                            "blanks\n\nFine."));
+}
+
+TEST_F(Dispatch, OutputsThatAreTooLargeAloneOrTogetherAreSetAside) {
+    std::vector<sdk::ToolCall> calls;
+    for (const auto size : {50'000, 50'000, 50'000, 45'000, 5'001, 5'000})
+        calls.push_back(saying("read", std::string(size, 'x')));
+    const auto kept = StartsWith("xxx"), setAside = StartsWith("[The read output was ");
+    EXPECT_THAT(results(calls), ElementsAre(kept, kept, kept, kept, setAside, kept));
+    EXPECT_THAT(results({saying("read", std::string(50'001, 'x'))}), ElementsAre(setAside));
+}
+
+TEST_F(Dispatch, AnOutputThatIsCutNamesItsFileInEveryRequest) {
+    Options.DisableToolResultPersistence = true;
+    const auto result = results({saying("read", std::string(70'000, 'x'))}).at(0);
+    EXPECT_THAT(result, HasSubstr("omitted ~2500 tokens. Use a narrower command, line range, or search query if more "
+                                  "detail is needed. The full output was saved to "));
+    EXPECT_EQ(Model->Requests().back().Messages.back().Content, result);
+}
+
+}  // namespace
+}  // namespace assistant

@@ -1,0 +1,246 @@
+#include <future>
+
+#include "assistant/run/test_agent.h"
+#include "net/client.h"
+#include "testing/engine.h"
+
+namespace assistant {
+namespace {
+
+using namespace testing;
+using namespace std::chrono_literals;
+using test::Call, test::Contents;
+
+class Rounds : public test::AgentTest {
+protected:
+    void showScreenshots(int count) {
+        for (int i = 0; i < count; i++)
+            Turn.Messages.push_back({.Role = "tool", .Images = {{std::string(3'000, 'x')}}});
+    }
+    std::vector<std::ptrdiff_t> screenshotsSent() const {
+        std::vector<std::ptrdiff_t> counts;
+        for (const auto& request : Model->Requests())
+            counts.push_back(std::ranges::count_if(request.Messages, [](auto& each) { return !each.Images.empty(); }));
+        return counts;
+    }
+
+    const base::Error reset{net::ErrNetwork, "connection reset"};
+};
+
+base::Error status(int code, std::string message) {
+    return base::Error::Of(sdk::StatusError{.StatusCode = code, .ErrorMessage = std::move(message)});
+}
+
+TEST_F(Rounds, TheRequestCarriesFormatThinkAndRoomForTheAnswer) {
+    const struct {
+        std::int64_t Window;
+        ModelOptions Given;
+        std::string Format, Want;
+    } cases[] = {
+        {100'000, {}, "json", R"("json" {"num_predict":30000})"},
+        {300'000, json::Object{{"seed", 1}}, R"({"type":"object"})", R"({"type":"object"} {"num_predict":64000,"seed":1})"},
+        {100'000, json::Object{{"num_predict", 5}}, "", R"( {"num_predict":5})"},
+        {0, {}, "", " null"},
+    };
+    Model->AnswerWith("Done.");
+    Turn.Think = "high";
+    for (const auto& c : cases) {
+        EndSession();
+        UseCompactor(c.Window);
+        Turn.Options = c.Given;
+        Turn.Format = c.Format;
+        Say();
+        const auto request = Model->Requests().back();
+        EXPECT_EQ(request.Format.Text + " " + json::Write(request.Options), c.Want);
+        EXPECT_EQ(request.Think, Turn.Think);
+    }
+}
+
+TEST_F(Rounds, NewsAreDeliveredBeforeTheRound) {
+    ASSERT_TRUE(files::WriteAtomic(Workspace + "/api/AGENTS.md", "Keep it stable."));
+    AddHook(hook_event::Notification, "cat > " + Home.File("told"));
+    Options.Tasks = std::make_shared<TaskManager>();
+    test::Texts queued;
+    Options.MessageSource = [&] { return std::exchange(queued, {}); };
+    AddTool("read").Does = [&](auto&&...) {
+        Options.Tasks->EnqueueNote("one");
+        Options.Tasks->EnqueueNote("two");
+        queued = {" ", "And hurry. "};
+        return ToolResult{};
+    };
+    Model->AnswerWithCall("read", {{"path", "api/routes.txt"}});
+    Model->AnswerWith("Done.");
+    EXPECT_THAT(Contents(Say(), "user"),
+                ElementsAre("Go.", "one\n\ntwo",
+                            AllOf(StartsWith("Additional project rules discovered"), EndsWith("Keep it stable.")),
+                            "And hurry. "));
+    EXPECT_THAT(Events->Of(event::TaskNotification, &Event::Content), ElementsAre("one\n\ntwo"));
+    EXPECT_THAT(files::Read(Home.File("told")).value(), HasSubstr(R"("message":"one\n\ntwo")"));
+}
+
+TEST_F(Rounds, ConnectionFailuresAndOthersAreCountedApart) {
+    Options.MaxModelRetries = 2;
+    std::vector<std::chrono::nanoseconds> waits;
+    Options.Wait = [&](base::Context&, auto time) {
+        waits.push_back(time);
+        return true;
+    };
+    for (const auto& error : {status(503, "busy"), reset, status(503, "busy"), reset, status(503, "still busy")})
+        Model->FailAfter("", error);
+    EXPECT_EQ(Failure(), "still busy");
+    const auto about = [](auto time) { return AllOf(Ge(time), Le(time * 1.25)); };
+    EXPECT_THAT(waits, ElementsAre(about(250ms), about(250ms), about(500ms), about(500ms)));
+    const auto last = Events->Of(event::Retry).at(3);
+    EXPECT_EQ(last.Attempt, 4);
+    EXPECT_THAT(last.Content + " " + last.Error, MatchesRegex("[56][0-9][0-9]ms connection reset"));
+    EXPECT_THAT(Events->Story(), ElementsAre("retry", "retry", "retry", "retry", "error"));
+}
+
+TEST_F(Rounds, AModelWithoutToolCallingIsGivenUp) {
+    Model->RefuseWith(400, "large does not support tool calling");
+    EXPECT_EQ(Failure(), "large does not support tool calling");
+    EXPECT_THAT(Model->Requests(), SizeIs(11));
+}
+
+TEST_F(Rounds, ACancelEndsTheWaitForARetry) {
+    Options.Wait = WaitForRetry;
+    Model->FailAfter("", base::Error::Of(sdk::StatusError{429, "", "slow down", 120s}));
+    auto turn = std::async(std::launch::async, [&] { return Failure(); });
+    ASSERT_TRUE(test::Eventually([&] { return !Events->Of(event::Retry).empty(); }));
+    Ctx.Cancel();
+    ASSERT_EQ(turn.wait_for(test::Limit), std::future_status::ready);
+    EXPECT_EQ(turn.get(), "slow down");
+    EXPECT_THAT(Events->Of(event::Retry, &Event::Content), ElementsAre("1m0s"));
+}
+
+TEST_F(Rounds, AnAnswerThatTheConnectionCutsIsContinuedAsOftenAsItTakes) {
+    test::Engine engine;
+    for (int i = 0; i < 4; i++) engine.BreakOffAfter("Once upon");
+    engine.AnswerWith("The end.");
+    Options.Client = NewChatClient(engine.Client());
+    const auto messages = Say();
+    EXPECT_THAT(Contents(messages, "assistant"), ElementsAre("Once upon", "Once upon", "Once upon", "Once upon", "The end."));
+    EXPECT_THAT(messages.at(2).Content, AllOf(StartsWith("Your previous response was cut off before it was complete ("),
+                                              EndsWith("make the calls again if they are still needed.")));
+    EXPECT_THAT(Events->Of(event::Retry, &Event::Error), Each(StartsWith("the response was cut off by the connection: ")));
+}
+
+TEST_F(Rounds, CallsOfAMangledAnswerDontRunAndTheNextComesInOnePiece) {
+    Model->AnswerWith([](auto&, auto&, const sdk::ChatResponseFunc& frame) -> base::Result<> {
+        TRY(frame({.Message = {.ToolCalls = {Call("write")}}}));
+        return base::Error("stream ended early");
+    });
+    Model->AnswerWithCall("read", {{"say", "ran"}});
+    Model->FailAfter("", base::Error("invalid tool call arguments"));
+    const auto outcome = Try();
+    EXPECT_EQ(outcome.Error.value().Text(), "invalid tool call arguments");
+
+    std::vector<std::optional<bool>> streams;
+    for (const auto& request : Model->Requests()) streams.push_back(request.Stream);
+    // The good answer in between has renewed the two tries.
+    EXPECT_THAT(streams, ElementsAre(std::nullopt, false, std::nullopt, false, false));
+    const auto again = StartsWith("Your last response could not be used (invalid tool call arguments), so none of it ran.");
+    EXPECT_THAT(Contents(Model->Requests().back().Messages),
+                ElementsAre("Go.", "", StartsWith("Not run: the response that asked for this was cut off"),
+                            EndsWith("one call at a time."), "", "ran", again, again));
+}
+
+TEST_F(Rounds, AServerErrorInMidAnswerIsAskedAgainTwiceInARow) {
+    Model->FailAfter("Well", status(500, "oops"));
+    Model->AnswerWithCall("read");
+    Model->FailAfter("Well", status(500, "oops"));
+    EXPECT_EQ(Failure(), "oops");
+    const auto note = "Your previous response was interrupted by an error: oops\n\nPlease try again with a valid response.";
+    EXPECT_THAT(Contents(Model->Requests().back().Messages), ElementsAre("Go.", note, "", "", note, note));
+}
+
+TEST_F(Rounds, EmptyAnswersAreAskedAgainTwiceAndThenTold) {
+    Model->AnswerWith("");
+    Options.OutstandingWork = [] { return test::Texts{"everything"}; };
+    EXPECT_THAT(Contents(Say()), ElementsAre("Go.", StartsWith("Your last response was empty.")));
+    EXPECT_THAT(Events->Story(), ElementsAre("retry", "retry", "error", "run_usage", "run_finished done"));
+    EXPECT_THAT(Events->Of(event::Error, &Event::Error),
+                ElementsAre("The model returned an empty response (stop reason: stop). This is the first in a row."));
+}
+
+TEST_F(Rounds, ACancelBeforeTheFirstWordIsNoEmptyAnswerAndCostsNothing) {
+    UseCompactor(100'000);
+    Model->AnswerWithCalls({Call("read", {{"say", std::string(400, 'x')}})},
+                           {.PromptEvalCount = 500, .EvalCount = 20, .CachedPromptTokens = 300});
+    Model->AnswerWith([&](auto&&...) {
+        Ctx.Cancel();
+        return Ctx.Check();
+    });
+    Say();
+    EXPECT_THAT(Events->Of(event::Error), IsEmpty());
+    EXPECT_EQ(Events->Story().back(), "run_finished canceled");
+    const auto usage = Events->Of(event::RunUsage).at(0);
+    EXPECT_EQ(std::tuple(usage.Rounds, usage.InputTokens, usage.Tokens, usage.CachedTokens), std::tuple(2, 500, 20, 300));
+
+    const auto context = Events->Of(event::ContextUsage);
+    EXPECT_EQ(std::tuple(context.at(0).Tokens, context[0].ContextWindow, context[0].CompactAt, context[0].AnswerRoom),
+              std::tuple(500, 100'000, 63'000, 30'000));
+    EXPECT_THAT(context.at(1).Tokens, AllOf(Gt(700), Lt(730)));  // measured, and the call and its result since
+}
+
+TEST_F(Rounds, CallsOfACancelledAnswerAreSkipped) {
+    Model->AnswerWith([&](auto&, auto&, const sdk::ChatResponseFunc& frame) -> base::Result<> {
+        TRY(frame({.Message = {.ToolCalls = {Call("read"), Call("write")}}}));
+        Ctx.Cancel();
+        return Ctx.Check();
+    });
+    EXPECT_THAT(Contents(Say(), "tool"), AllOf(SizeIs(2), Each("Tool execution skipped because the run was canceled.")));
+}
+
+TEST_F(Rounds, OpenWorkIsNudgedThreeTimesInARow) {
+    Options.OutstandingWork = [] { return test::Texts{" tests ", "", "docs"}; };
+    Model->AnswerWith("Done.");
+    EXPECT_THAT(Say().at(2).Content,
+                StartsWith("You ended your turn with these tasks still incomplete:\n\n- tests\n- docs\n\nContinue"));
+    EXPECT_THAT(Events->Of(event::Continuing, &Event::Content),
+                AllOf(SizeIs(3), Each("2 task(s) still outstanding — continuing.")));
+}
+
+TEST_F(Rounds, OpenWorkIsNudgedTwelveTimesSinceTheLastProgress) {
+    int asked = 0;
+    Options.OutstandingWork = [&] { return ++asked <= 5 ? test::Texts{"tests", "docs"} : test::Texts{"docs"}; };
+    for (int i = 0; i < 30; i++) {
+        Model->AnswerWithCall("read");
+        Model->AnswerWith("Done.");
+    }
+    Say();
+    EXPECT_THAT(Events->Of(event::Continuing), SizeIs(5 + 12));
+}
+
+TEST_F(Rounds, AfterARefusedUploadTheTurnSendsOneScreenshot) {
+    showScreenshots(6);
+    Model->RefuseWith(413, "too large");
+    Model->AnswerWithCall("read");
+    Model->AnswerWith("Done.");
+    const auto messages = Say();
+    EXPECT_THAT(screenshotsSent(), ElementsAre(4, 1, 1));
+    EXPECT_THAT(messages.front().Images, SizeIs(1));
+    EXPECT_THAT(Events->Of(event::Retry, &Event::Error),
+                ElementsAre(MatchesRegex(R"(The request to the model did not get through whole \(1. KB\)\. )"
+                                         R"(Sending it again without older screenshots \(now 5\.. KB\))")));
+}
+
+TEST_F(Rounds, AnUploadThatStaysTooLargeSaysWhatWasTried) {
+    Model->RefuseWith(413, "too large");
+    EXPECT_THAT(Failure(), AllOf(StartsWith("The request to the model was too large for Orvanta to accept ("),
+                                 EndsWith(" B). It had no screenshots to leave out, so Palvo could not make it smaller.")));
+    showScreenshots(1);
+    EXPECT_THAT(Failure(), HasSubstr("Palvo dropped its screenshots and tried again ("));
+    showScreenshots(1);
+    EXPECT_THAT(Failure(), HasSubstr("Palvo dropped older screenshots and tried again ("));
+    EXPECT_THAT(screenshotsSent(), ElementsAre(0, 1, 0, 2, 1));
+}
+
+TEST_F(Rounds, AnUploadThatTheConnectionLostIsSentAgain) {
+    Model->RefuseWith(400, "could not read request body");
+    Model->AnswerWith("Done.");
+    EXPECT_EQ(Say().back().Content, "Done.");
+}
+
+}  // namespace
+}  // namespace assistant

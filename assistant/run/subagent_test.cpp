@@ -1,0 +1,153 @@
+#include "assistant/run/test_agent.h"
+
+namespace assistant {
+namespace {
+
+using namespace testing;
+using test::Call, test::Contents;
+
+class Agents : public test::AgentTest {
+protected:
+    Agents() { Options.Tasks = std::make_shared<TaskManager>(); }
+
+    base::Result<SubagentResult> delegate(std::string prompt, AgentDefinition definition = {.Model = "small"}) {
+        return Session().Subagent(Ctx, {.Description = "a survey", .Prompt = prompt, .Definition = definition});
+    }
+    AgentTaskSnapshot end(const std::string& id) { return Options.Tasks->Wait(Ctx, id, test::Limit).value(); }
+    // What the teammate answers.
+    std::string ask(const std::string& id, std::string words) {
+        EXPECT_TRUE(Options.Tasks->SendMessage(id, std::move(words)));
+        test::Texts notes;
+        EXPECT_TRUE(test::Eventually([&] { return !(notes = Options.Tasks->DrainNotifications()).empty(); }));
+        return notes.at(0);
+    }
+
+    const AgentDefinition reader{.Type = "explore", .Model = "small", .ReadOnly = true};
+};
+
+TEST_F(Agents, ASubagentReportsToTheCallThatStartedIt) {
+    UsePolicy();
+    AddHook(hook_event::UserPromptSubmit, "echo 'For the parent.'");
+    AddHook(hook_event::SubagentStop, "cat > " + Home.File("stopped"));
+    Person->Answer = [](auto&) { return Approval{.Decision = ApprovalDecision::Session}; };
+    AddTool("task").Does = [&](base::Context& ctx, auto&&...) -> base::Result<ToolResult> {
+        const auto result = TRY(Session().Subagent(
+            ctx, {.Description = "a survey", .Prompt = "Count them.", .Definition = {.Type = "worker", .Model = "Inherit"}}));
+        return ToolResult{result.Report + " " + std::to_string(result.ToolCalls)};
+    };
+    auto& child = Model->When("Count them.");
+    child.AnswerWithCall("write");
+    child.AnswerWith(" Three. ");
+    Model->AnswerWithCall("task");
+    Model->AnswerWithCall("write", {{"say", "noted"}});
+    Model->AnswerWith("Done.");
+    EXPECT_THAT(Contents(Say(), "tool"), ElementsAre("Three. 1", "noted"));
+
+    EXPECT_THAT(Person->Asked, SizeIs(1));  // what the child was granted holds for its parent
+    EXPECT_THAT(Events->Of(event::ToolStarted, &Event::AgentType), ElementsAre("", "worker", ""));
+    EXPECT_THAT(Events->Of(event::RunFinished, &Event::AgentDescription), ElementsAre("a survey", ""));
+    const auto request = child.WaitForRequest();
+    EXPECT_EQ(request.Model, "large:cloud");
+    EXPECT_THAT(Contents(request.Messages), ElementsAre(HasSubstr(Workspace), "Count them."));
+    EXPECT_THAT(sdk::String(request.Tools), AllOf(HasSubstr("write"), Not(HasSubstr("task"))));
+    EXPECT_THAT(files::Read(Home.File("stopped")).value(), HasSubstr("Count them."));
+}
+
+TEST_F(Agents, AReadOnlyAgentIsRefusedWhateverWrites) {
+    AddTool("bash", Risk::Write).Does = [](auto&&...) { return ToolResult{"ran"}; };
+    Model->AnswerWithCalls({Call("bash"), Call("write")});
+    Model->AnswerWith("I could not.");
+    ASSERT_TRUE(delegate("Clean up.", reader));
+    EXPECT_THAT(Contents(Model->Requests().back().Messages, "tool"),
+                ElementsAre(HasSubstr("this agent only reads"), "Error: unknown tool: write"));
+}
+
+TEST_F(Agents, ReportsAndFailures) {
+    Model->When("long").AnswerWith(std::string(24'001, 'x'));
+    Model->When("broken").RefuseWith(400, "no");
+    Model->When("endless").AnswerWithCall("read");
+    auto& silent = Model->When("silent");
+    silent.AnswerWithCall("read");
+    silent.AnswerWith("");
+
+    EXPECT_EQ(delegate("long")->Report, std::string(24'000, 'x') + "\n\n[report truncated]");
+    EXPECT_THAT(delegate("silent")->Report,
+                StartsWith("The general-purpose agent finished without a written conclusion after 1 tool call(s)."));
+    EXPECT_EQ(delegate("broken", reader).error().Text(), "the explore agent failed: no");
+    EXPECT_THAT(delegate("endless").error().Text(), HasSubstr("failed: tool round limit reached after 30 rounds"));
+    EXPECT_EQ(delegate(" ").error().Text(), "a subagent needs a task");
+    EXPECT_THAT(delegate("long", {}).error().Text(), StartsWith("no model is available for the subagent"));
+}
+
+TEST_F(Agents, ACancelledAgentGivesNoReport) {
+    Model->FallSilentAfter("So far");
+    Events->Watch = [&](const Event&) -> base::Result<> {
+        Ctx.Cancel();
+        return {};
+    };
+    EXPECT_TRUE(delegate("Count.").error().Is(base::ErrCancelled));
+}
+
+TEST_F(Agents, BackgroundAgentsOutliveTheirSessionAndOneCanBeStopped) {
+    std::atomic<bool> goOn = false;
+    AddTool("read").Does = [&](auto&&...) {
+        EXPECT_TRUE(test::Eventually([&] { return goOn.load(); }));
+        return ToolResult{};
+    };
+    auto &counting = Model->When("Count."), &stuck = Model->When("Ponder.");
+    counting.AnswerWithCall("read");
+    counting.AnswerWith("Three.");
+    stuck.FallSilentAfter("Hm");
+    Events->Watch = [](const Event&) { return base::Error("the window is gone"); };
+    const auto one = Session().StartSubagent(Ctx, {"counting", "Count.", reader}).value();
+    const auto other = Session().StartSubagent(Ctx, {"pondering", "Ponder.", reader}).value();
+    EndSession();
+
+    counting.WaitForRequest();
+    stuck.WaitForRequest();
+    ASSERT_TRUE(Options.Tasks->SendMessage(one, "Only cats."));
+    goOn = true;
+    const auto done = end(one);
+    EXPECT_EQ(std::tuple(done.Status, done.Report, done.ToolCalls), std::tuple(AgentTaskStatus::Completed, "Three.", 1));
+    EXPECT_THAT(done.RecentActivities, ElementsAre("read"));
+    EXPECT_EQ(counting.Requests().back().Messages.back().Content, "Only cats.");
+
+    EXPECT_EQ(Options.Tasks->Running(), 1);
+    Options.Tasks->Close();
+    EXPECT_EQ(end(other).Status, AgentTaskStatus::Killed);
+}
+
+TEST_F(Agents, ATeammateAnswersEachMessageAndRemembers) {
+    Model->AnswerWith("Hello.");
+    Model->RefuseWith(400, "no");
+    Model->AnswerWith("");
+    const auto id = Session().StartTeammate(Ctx, {"Ada", reader}).value();
+    EndSession();
+    EXPECT_EQ(ask(id, "One."), "<teammate_message>\n<from>Ada</from>\n<task_id>" + id +
+                                   "</task_id>\n<message>Hello.</message>\n</teammate_message>");
+    EXPECT_THAT(ask(id, "Two."), HasSubstr("<message>(the turn failed: no)</message>"));
+    EXPECT_THAT(ask(id, "Three."), HasSubstr("(the teammate finished the turn without a written reply)"));
+    EXPECT_THAT(Contents(Model->WaitForRequest(3).Messages), ElementsAre(_, "One.", "Hello.", "Two.", "Three."));
+
+    auto& busy = Model->When("Four.");
+    busy.FallSilentAfter("Well");
+    ASSERT_TRUE(Options.Tasks->SendMessage(id, "Four."));
+    busy.WaitForRequest();
+    EXPECT_EQ(Options.Tasks->Kill(id)->Status, AgentTaskStatus::Killed);
+    EXPECT_FALSE(Options.Tasks->SendMessage(id, "Five."));
+}
+
+TEST_F(Agents, ATeammateThatCanNotStartLeavesNoRunningTask) {
+    EXPECT_THAT(Session().StartTeammate(Ctx, {"Ada", {.Type = "worker"}}).error().Text(),
+                StartsWith("the worker agent can make changes, so it cannot run as a teammate"));
+    EXPECT_THAT(Options.Tasks->List(), IsEmpty());
+    EXPECT_THAT(Session().StartTeammate(Ctx, {"Ada", {.ReadOnly = true}}).error().Text(), StartsWith("no model"));
+    EXPECT_EQ(Options.Tasks->Running(), 0);
+    EndSession();
+    Options.Tasks = nullptr;
+    EXPECT_EQ(Session().StartTeammate(Ctx, {"Ada", reader}).error().Text(),
+              "teammates are not available in this session");
+}
+
+}  // namespace
+}  // namespace assistant

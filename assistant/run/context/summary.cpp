@@ -71,8 +71,10 @@ std::optional<block> findBlock(std::string_view answer, std::string_view tag) {
 // The summary without the analysis and the tags, which models also forget or leave open.
 std::string formatCompactionSummary(std::string_view answer) {
     std::string summary;
-    for (; const auto analysis = findBlock(answer, "analysis"); answer = analysis->After)
+    while (const auto analysis = findBlock(answer, "analysis")) {
         summary += analysis->Before;
+        answer = analysis->After;
+    }
     summary += answer;
     if (const auto tagged = findBlock(summary, "summary")) {
         summary = std::string(tagged->Inside);

@@ -63,6 +63,18 @@ TEST(Registry, KeepsTheLastToolOfAName) {
               R"("parameters":{"type":"","properties":null}}}])");
 }
 
+TEST(Registry, TellsWhatItHoldsBack) {
+    auto tools = someTools();
+    tools.DefineGroup({.Name = "empty"}, {"unknown"});
+    const auto held = tools.HeldBack({});
+    ASSERT_EQ(held.Groups.size(), 1);
+    EXPECT_EQ(held.Groups[0].Summary, "Shell windows and pages");
+    EXPECT_THAT(held.Groups[0].Tools, ElementsAre("browse"));
+    EXPECT_THAT(tools.HeldBack({"web"}).Groups, IsEmpty());
+    ASSERT_EQ(held.Deferred.size(), 2);
+    EXPECT_EQ(held.Deferred[0].Name + ": " + held.Deferred[0].Hint, "monitor: does something");
+}
+
 TEST(Registry, FiltersToolsWithTheirGroups) {
     const auto tools = someTools();
     EXPECT_THAT(tools.Filter({" read "}, {}).Names(), ElementsAre("read"));

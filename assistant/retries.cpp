@@ -33,14 +33,31 @@ bool bodyNotReceived(std::string_view said) {
 bool hasConnectionMarker(std::string_view said) {
     const auto lower = text::Lower(said);
     if (lower == "eof" || lower.ends_with(": eof")) return true;
-    return mentions(lower, {"dial tcp", "dial udp", "no such host", "server misbehaving", "connection refused",
-                            "actively refused", "connection reset", "forcibly closed", "network is unreachable",
-                            "network is down", "no route to host", "host is down",
-                            "can't assign requested address", "cannot assign requested address",
-                            "connection timed out", "i/o timeout", "tls handshake timeout",
-                            "timeout awaiting response headers", "client.timeout exceeded", "broken pipe",
-                            "unexpected eof", "client connection lost", "use of closed network connection",
-                            "dropped while sending", "did not receive the whole request"});
+    return mentions(lower, {"dial tcp",
+                            "dial udp",
+                            "no such host",
+                            "server misbehaving",
+                            "connection refused",
+                            "actively refused",
+                            "connection reset",
+                            "forcibly closed",
+                            "network is unreachable",
+                            "network is down",
+                            "no route to host",
+                            "host is down",
+                            "can't assign requested address",
+                            "cannot assign requested address",
+                            "connection timed out",
+                            "i/o timeout",
+                            "tls handshake timeout",
+                            "timeout awaiting response headers",
+                            "client.timeout exceeded",
+                            "broken pipe",
+                            "unexpected eof",
+                            "client connection lost",
+                            "use of closed network connection",
+                            "dropped while sending",
+                            "did not receive the whole request"});
 }
 
 bool refusesTools(const base::Error& error) {
@@ -71,7 +88,8 @@ bool RetryableModelError(const base::Error& error) {
     if (error.Is(base::ErrCancelled)) return false;
     if (ConnectionFailure(error)) return true;
     if (error.Is(base::ErrDeadline) || error.As<sdk::AuthorizationError>()) return false;
-    if (error.As<sdk::StatusError>()) return statusOf(error) == 429 || ServerError(error) || refusesTools(error);
+    if (error.As<sdk::StatusError>())
+        return statusOf(error) == 429 || ServerError(error) || refusesTools(error);
     return error.Text().contains("EOF");
 }
 

@@ -60,12 +60,13 @@ TEST(Retries, WaitsDoubleUpToTheirCap) {
         std::int64_t Attempt;
         std::chrono::nanoseconds Want;
     } cases[] = {
-        {status(503), 1, 250ms}, {status(503), 3, 1s},  {status(503), 10, 2s}, {status(503), 11, 60s},
-        {status(429), 1, 5s},    {status(429), 4, 40s}, {status(429), 5, 60s}, {network, 6, 8s},
+        {status(503), 1, 250ms}, {status(503), 3, 1s},           {status(503), 10, 2s}, {status(503), 11, 60s},
+        {status(429), 1, 5s},    {status(429), 4, 40s},          {status(429), 5, 60s}, {network, 6, 8s},
         {network, 7, 15s},       {network, EndlessRetries, 15s},
     };
     for (const auto& c : cases)
-        EXPECT_THAT(RetryDelay(c.Attempt, c.Error), testing::AllOf(testing::Ge(c.Want), testing::Le(c.Want * 1.25)))
+        EXPECT_THAT(RetryDelay(c.Attempt, c.Error),
+                    testing::AllOf(testing::Ge(c.Want), testing::Le(c.Want * 1.25)))
             << c.Error.Text() << " " << c.Attempt;
     EXPECT_EQ(RetryDelay(9, status(503, "", 3s)), 3s);
     EXPECT_EQ(RetryDelay(1, status(429, "", 120s)), 60s);

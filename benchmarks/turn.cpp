@@ -30,7 +30,8 @@ public:
         const sdk::ToolProperty text{.Type = "string", .Description = std::string(100, 'p')};
         return {name, Description(), {.Type = "object", .Properties = {{"path", text}, {"offset", text}}}};
     }
-    assistant::Classification Classify(const assistant::ToolContext&, const assistant::Arguments&) const override {
+    assistant::Classification Classify(const assistant::ToolContext&,
+                                       const assistant::Arguments&) const override {
         return {};
     }
     bool RequiresApproval(const assistant::Arguments&) const override { return name == "ask"; }
@@ -48,7 +49,8 @@ private:
 };
 
 struct absentPerson : assistant::ApprovalPrompter {
-    base::Result<assistant::Approval> PromptApproval(base::Context& ctx, const assistant::ApprovalRequest&) override {
+    base::Result<assistant::Approval> PromptApproval(base::Context& ctx,
+                                                     const assistant::ApprovalRequest&) override {
         return ctx.Sleep(1h).error();
     }
 };
@@ -77,7 +79,8 @@ struct timedClient : assistant::ChatClient {
 
 assistant::SessionOptions optionsFor(std::shared_ptr<assistant::ChatClient> client) {
     const auto tools = std::make_shared<assistant::Registry>();
-    for (int i = 0; i < offeredTools; i++) tools->Register(std::make_shared<quickTool>(fmt::format("tool{}", i)));
+    for (int i = 0; i < offeredTools; i++)
+        tools->Register(std::make_shared<quickTool>(fmt::format("tool{}", i)));
     for (const auto* name : {"wait", "ask"}) tools->Register(std::make_shared<quickTool>(name));
     return {.Client = client,
             .Tools = tools,
@@ -108,7 +111,8 @@ void measureRounds() {
     const auto own = (Clock::now() - start - client->Away + client->Writing) / (rounds + 1);
     const auto writing = client->Writing / (rounds + 1);
     if (outcome.Error) return fmt::print("the turn failed: {}\n", outcome.Error->Text());
-    fmt::print("{} messages, the last request {:.1f} MB\n", outcome.Result->Messages.size(), client->LastSize / 1e6);
+    fmt::print("{} messages, the last request {:.1f} MB\n", outcome.Result->Messages.size(),
+               client->LastSize / 1e6);
     fmt::print("own time per round {:.2f} ms; writing its request {:.2f} ms; the aim: at most {:.2f} ms\n",
                own.count(), writing.count(), (2 * writing + 2ms).count());
 }
@@ -138,9 +142,12 @@ int main() {
     measureRounds();
     measureCancel("in an answer", [](auto& engine, auto&) { engine.FallSilentAfter("Well"); });
     measureCancel("before a retry", [](auto& engine, auto&) { engine.RefuseWith(429, "slow down"); });
-    measureCancel("in a pause", [](auto&, auto&) {}, true);
+    measureCancel(
+        "in a pause", [](auto&, auto&) {}, true);
     measureCancel("at an approval", [](auto& engine, auto&) { engine.AnswerWithCall("ask", {}); });
-    measureCancel("in eight tools", [](auto& engine, auto&) { engine.AnswerWithCalls({8, test::Call("wait")}); });
+    measureCancel("in eight tools", [](auto& engine, auto&) {
+        engine.AnswerWithCalls({8, test::Call("wait")});
+    });
     const auto fillContext = [](test::Engine& engine) {
         engine.AnswerWithFrames({{.Message = {.Content = "Done."}, .Metrics = {.PromptEvalCount = 1'900'000}}});
     };

@@ -71,7 +71,8 @@ base::Result<> Compaction::ForToolOutput(const sdk::Message& answer, const ToolB
 
     run.Transcript.Replace(std::move(result.Messages));
     run.Transcript.Append(answer);
-    ToolOutputBudget room{.Window = run.Window(), .Budget = InputBudget(run.Window()), .Used = run.EstimatePrompt()};
+    ToolOutputBudget room{
+        .Window = run.Window(), .Budget = InputBudget(run.Window()), .Used = run.EstimatePrompt()};
     for (std::size_t i = 0; i < batch.Messages.size(); i++) {
         const auto omitted = batch.Overflows.find(i);
         const auto& output = omitted == batch.Overflows.end() ? batch.Messages[i].Content : omitted->second;
@@ -89,7 +90,8 @@ base::Result<> Compaction::ForToolOutput(const sdk::Message& answer, const ToolB
 bool Compaction::AfterOverflow(int attempt) {
     if (!run.Host.Compactor || attempt > mostOverflowAttempts) return false;
     auto smaller = forced();
-    smaller.KeepTokens = attempt == mostOverflowAttempts ? keepNothing : KeepRecentTokens(run.Window()) >> attempt;
+    smaller.KeepTokens =
+        attempt == mostOverflowAttempts ? keepNothing : KeepRecentTokens(run.Window()) >> attempt;
     return compact(smaller, compaction_trigger::Error);
 }
 

@@ -39,7 +39,8 @@ TEST_F(Compacting, IsDueWhenTheModelReportsALargePrompt) {
     const auto messages = Say();
     EXPECT_THAT(story(), ElementsAre("compaction_started prompt_eval", "compacted prompt_eval"));
     EXPECT_THAT(messages.at(1).Content, StartsWith("Conversation summary:\nThey asked.\n\ncontinue the task"));
-    EXPECT_THAT(Contents(Model->WaitForRequest(3).Messages, "user"), ElementsAre("Question 2", "Question 3", "Go."));
+    EXPECT_THAT(Contents(Model->WaitForRequest(3).Messages, "user"),
+                ElementsAre("Question 2", "Question 3", "Go."));
     const auto told = Events->Of(event::Compacted).at(0);
     EXPECT_EQ(told.Content, "They asked.");
     EXPECT_THAT(told.Messages, SizeIs(messages.size() - 1));
@@ -68,7 +69,8 @@ TEST_F(Compacting, OldOutputIsClearedAfterHalfAnHour) {
     }
     EXPECT_THAT(story(), IsEmpty());
     now += 30min;
-    EXPECT_THAT(Contents(Say(), "tool"), ElementsAre(StartsWith("[Earlier"), StartsWith("[Earlier"), tokens(100)));
+    EXPECT_THAT(Contents(Say(), "tool"),
+                ElementsAre(StartsWith("[Earlier"), StartsWith("[Earlier"), tokens(100)));
     EXPECT_THAT(story(), ElementsAre("micro_compacted"));
 }
 
@@ -89,14 +91,16 @@ TEST_F(Compacting, APromptThatDoesNotFitIsCompactedBeforeItIsSent) {
     Model->AnswerWith("Done.");
     Say();
     EXPECT_THAT(story(), ElementsAre("compaction_started force", "compacted force"));
-    EXPECT_THAT(Contents(Model->WaitForRequest().Messages, "user"), ElementsAre("Question 3", "Question 4", "Go."));
+    EXPECT_THAT(Contents(Model->WaitForRequest().Messages, "user"),
+                ElementsAre("Question 3", "Question 4", "Go."));
 }
 
 TEST_F(Compacting, APromptThatCanNeverFitIsNotSent) {
     UseCompactor(20'000).AnswerWith("Much was said.");
     addTurns(5, 10);
     Turn.SystemPrompt = tokens(15'000);
-    EXPECT_THAT(Failure(), MatchesRegex(R"(prompt is too large for the current context \(~15.../20000 tokens, .*)"));
+    EXPECT_THAT(Failure(),
+                MatchesRegex(R"(prompt is too large for the current context \(~15.../20000 tokens, .*)"));
     EXPECT_THAT(story(), ElementsAre("compaction_started force", "compacted force", "compaction_started force",
                                      "compacted force", "error"));
     EXPECT_THAT(Model->Requests(), IsEmpty());
@@ -110,8 +114,8 @@ TEST_F(Compacting, AHistoryThatStaysTooLargeEndsTheTurnWithItsResult) {
     const auto outcome = Try();
     EXPECT_THAT(outcome.Error.value().Text(), StartsWith("history is still too large after compaction (~"));
     EXPECT_THAT(outcome.Result.value().Messages, SizeIs(2));
-    EXPECT_THAT(story(), ElementsAre("compaction_started estimate", "compacted estimate", "compaction_started force",
-                                     "compacted force", "error"));
+    EXPECT_THAT(story(), ElementsAre("compaction_started estimate", "compacted estimate",
+                                     "compaction_started force", "compacted force", "error"));
     EXPECT_EQ(Events->Story().back(), "run_usage");
 }
 
@@ -124,9 +128,11 @@ TEST_F(Compacting, AnOutputWithoutRoomComesBackAfterTheSummary) {
     Model->AnswerWithCalls({small, large});
     Model->AnswerWith("Done.");
     const auto messages = Say();
-    EXPECT_THAT(Events->Of(event::ToolFinished).at(1).Content, HasSubstr("omitted because the context is full"));
+    EXPECT_THAT(Events->Of(event::ToolFinished).at(1).Content,
+                HasSubstr("omitted because the context is full"));
     EXPECT_THAT(story(), ElementsAre("compaction_started tool_output", "compacted tool_output"));
-    EXPECT_THAT(Contents(messages), ElementsAre("", HasSubstr("Much was said."), "", "small", tokens(1'000), "Done."));
+    EXPECT_THAT(Contents(messages),
+                ElementsAre("", HasSubstr("Much was said."), "", "small", tokens(1'000), "Done."));
     EXPECT_THAT(messages.at(4).Images, SizeIs(1));
 }
 

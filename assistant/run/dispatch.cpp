@@ -18,7 +18,8 @@ namespace {
 constexpr std::size_t largestGroup = 8;
 
 constexpr std::string_view judgedElsewhere =
-    "Not run: an earlier call changed the folder in which this one would run, and there it needs a new permission "
+    "Not run: an earlier call changed the folder in which this one would run, and there it needs a new "
+    "permission "
     "check. Send it again.";
 
 struct plannedToolCall {
@@ -34,7 +35,9 @@ struct plannedToolCall {
     std::vector<std::string> Paths;                     // that it touched
 
     const std::string& Name() const { return Call.Function.Name; }
-    base::Error Panic() const { return base::Error(fmt::format("tool {} panicked: {}", Name(), base::ThrownText())); }
+    base::Error Panic() const {
+        return base::Error(fmt::format("tool {} panicked: {}", Name(), base::ThrownText()));
+    }
 };
 using group = std::span<plannedToolCall>;
 
@@ -42,7 +45,8 @@ using group = std::span<plannedToolCall>;
 std::vector<std::vector<plannedToolCall*>> concurrencyLanes(group calls) {
     std::vector<std::vector<plannedToolCall*>> lanes;
     for (auto& call : calls) {
-        const auto lane = std::ranges::find(lanes, call.Lane, [](const auto& each) { return each.front()->Lane; });
+        const auto lane =
+            std::ranges::find(lanes, call.Lane, [](const auto& each) { return each.front()->Lane; });
         (call.Lane.empty() || lane == lanes.end() ? lanes.emplace_back() : *lane).push_back(&call);
     }
     return lanes;
@@ -97,7 +101,8 @@ void batch::plan(const std::vector<sdk::ToolCall>& calls) {
     ctx.Set(Conversation{&run.Transcript.All()});
 
     for (const auto& call : calls) {
-        auto& next = planned.emplace_back(call, ArgumentsOf(call), tools ? tools->Get(call.Function.Name) : nullptr);
+        auto& next =
+            planned.emplace_back(call, ArgumentsOf(call), tools ? tools->Get(call.Function.Name) : nullptr);
         if (!next.Tool) {
             next.Outcome = base::Error("unknown tool: " + next.Name());
             continue;

@@ -33,17 +33,20 @@ protected:
         return out;
     }
     test::Texts statuses() const { return Events->Of(event::ToolFinished, &Event::ToolStatus); }
-    static sdk::ToolCall saying(std::string tool, const std::string& words) { return Call(tool, {{"say", json::Value(words)}}); }
+    static sdk::ToolCall saying(std::string tool, const std::string& words) {
+        return Call(tool, {{"say", json::Value(words)}});
+    }
 };
 
 TEST_F(Dispatch, EveryCallGetsOneMessageWhateverBecomesOfIt) {
     UsePolicy({{.Behavior = Behavior::Deny, .Tool = "write"}});
     AddTool("fail").Does = [](auto&&...) { return base::Error("no such file"); };
     AddTool("throw").Does = [](auto&&...) -> ScriptedTool::Result { throw std::runtime_error("boom"); };
-    EXPECT_THAT(results({Call("throw"), Call("fly"), saying("read", "a"), Call("throw"), Call("fail"), Call("write"),
-                         saying("read", "b")}),
-                ElementsAre("Error: tool throw panicked: boom", "Error: unknown tool: fly", "a",
-                            "Error: tool throw panicked: boom", "Error: no such file", StartsWith("Denied by"), "b"));
+    EXPECT_THAT(
+        results({Call("throw"), Call("fly"), saying("read", "a"), Call("throw"), Call("fail"), Call("write"),
+                 saying("read", "b")}),
+        ElementsAre("Error: tool throw panicked: boom", "Error: unknown tool: fly", "a",
+                    "Error: tool throw panicked: boom", "Error: no such file", StartsWith("Denied by"), "b"));
     EXPECT_THAT(statuses(), ElementsAre("failed", "failed", "done", "failed", "failed", "denied", "done"));
     EXPECT_EQ(rhythm(), "+--+++----+-");
     EXPECT_EQ(Events->Of(event::ToolFinished).at(1).Error, "unknown tool: fly");
@@ -84,15 +87,17 @@ TEST_F(Dispatch, CallsOfOneLaneRunInOrderBesideOtherLanes) {
         steps++;
         return ToolResult{(std::ostringstream() << std::this_thread::get_id()).str()};
     };
-    const auto threads = results({Call("tab", {{"lane", "a"}, {"step", 1}}), Call("tab", {{"lane", "b"}, {"step", 0}}),
-                                  Call("tab", {{"lane", "a"}, {"step", 2}}), Call("tab", {{"lane", "b"}, {"step", 3}})});
+    const auto threads =
+        results({Call("tab", {{"lane", "a"}, {"step", 1}}), Call("tab", {{"lane", "b"}, {"step", 0}}),
+                 Call("tab", {{"lane", "a"}, {"step", 2}}), Call("tab", {{"lane", "b"}, {"step", 3}})});
     EXPECT_EQ(threads.at(0), threads.at(2));
     EXPECT_EQ(threads.at(1), threads.at(3));
 }
 
 TEST_F(Dispatch, ThePersonIsAskedOnceAboutAllCallsThatNeedIt) {
     UsePolicy();
-    EXPECT_THAT(results({saying("write", "a"), saying("read", "b"), saying("write", "c")}), ElementsAre("a", "b", "c"));
+    EXPECT_THAT(results({saying("write", "a"), saying("read", "b"), saying("write", "c")}),
+                ElementsAre("a", "b", "c"));
     ASSERT_THAT(Person->Asked, SizeIs(1));
     EXPECT_THAT(Person->Asked[0].Calls, ElementsAre(Field(&ApprovalToolCall::ToolCallID, "call_1"),
                                                     Field(&ApprovalToolCall::ToolCallID, "call_3")));
@@ -153,8 +158,9 @@ TEST_F(Dispatch, AfterACancelCallsThatRanTellTheirOutcome) {
         done = true;
         return ToolResult{"ran"};
     };
-    EXPECT_THAT(results({Call("stop", {{"lane", "a"}}), Call("read", {{"lane", "a"}}), Call("quick"), Call("write")}),
-                ElementsAre("Error: cancelled", skipped, "ran", skipped));
+    EXPECT_THAT(
+        results({Call("stop", {{"lane", "a"}}), Call("read", {{"lane", "a"}}), Call("quick"), Call("write")}),
+        ElementsAre("Error: cancelled", skipped, "ran", skipped));
     EXPECT_THAT(statuses(), ElementsAre("failed", "skipped", "done", "skipped"));
     EXPECT_EQ(Events->Story().back(), "run_finished canceled");
 }
@@ -168,7 +174,8 @@ TEST_F(Dispatch, CallsAreCheckedAgainWhenTheShellHasMoved) {
     };
     AddTool("read").Does = [](auto&, const ToolContext& at, auto&) { return ToolResult{at.Shell()}; };
     const auto cat = Call("read", {{"path", "id_ed25519"}});
-    EXPECT_THAT(results({Call("cd", {{"to", "sub"}}), cat, Call("cd", {{"to", "../../.ssh"}}), cat, saying("write", "a")}),
+    EXPECT_THAT(results({Call("cd", {{"to", "sub"}}), cat, Call("cd", {{"to", "../../.ssh"}}), cat,
+                         saying("write", "a")}),
                 ElementsAre("", Workspace + "/sub", "", EndsWith("Send it again."), "a"));
     EXPECT_THAT(Person->Asked, SizeIs(1));
     EXPECT_THAT(Session().Place().ShellDir, EndsWith("/.ssh"));
@@ -179,7 +186,9 @@ TEST_F(Dispatch, AToolCanMoveTheWholeSession) {
     UsePolicy();
     const auto worktree = Workspace + "-feature";
     AddTool("enter", Risk::Write).Does = [&](auto&&...) { return ToolResult{.Workspace = worktree}; };
-    AddTool("read").Does = [](auto&, const ToolContext& at, auto&) { return ToolResult{at.WorkingDir + " " + at.Shell()}; };
+    AddTool("read").Does = [](auto&, const ToolContext& at, auto&) {
+        return ToolResult{at.WorkingDir + " " + at.Shell()};
+    };
     Model->AnswerWithCalls({Call("enter"), Call("read", {{"path", "notes"}})});
     Model->AnswerWith("Done.");
     const auto result = Try().Result.value();
@@ -201,7 +210,8 @@ TEST_F(Dispatch, ABatchKeepsTheRegistryThatItBeganWith) {
         first->Register(tool);
     }
     Session().SetTools(std::move(first));
-    EXPECT_THAT(results({Call("swap"), Call("last"), Call("read")}), ElementsAre("swap", "last", HasSubstr("unknown")));
+    EXPECT_THAT(results({Call("swap"), Call("last"), Call("read")}),
+                ElementsAre("swap", "last", HasSubstr("unknown")));
     EXPECT_EQ(Model->Requests().back().Tools.at(0).Function.Name, "read");
 }
 
@@ -220,7 +230,8 @@ TEST_F(Dispatch, TheCallsOfOneAnswerShareABatch) {
 }
 
 TEST_F(Dispatch, HooksAddToAResult) {
-    AddHook(hook_event::PostToolUse, R"(grep -q '"tool_response":"tabs"' && { echo 'No tabs.' >&2; exit 2; }; echo Fine.)");
+    AddHook(hook_event::PostToolUse,
+            R"(grep -q '"tool_response":"tabs"' && { echo 'No tabs.' >&2; exit 2; }; echo Fine.)");
     EXPECT_THAT(results({saying("read", "tabs"), saying("read", "blanks")}),
                 ElementsAre("tabs\n\nFeedback from a configured hook (address it before continuing): No tabs.",
                             "blanks\n\nFine."));
@@ -238,8 +249,9 @@ TEST_F(Dispatch, OutputsThatAreTooLargeAloneOrTogetherAreSetAside) {
 TEST_F(Dispatch, AnOutputThatIsCutNamesItsFileInEveryRequest) {
     Options.DisableToolResultPersistence = true;
     const auto result = results({saying("read", std::string(70'000, 'x'))}).at(0);
-    EXPECT_THAT(result, HasSubstr("omitted ~2500 tokens. Use a narrower command, line range, or search query if more "
-                                  "detail is needed. The full output was saved to "));
+    EXPECT_THAT(result,
+                HasSubstr("omitted ~2500 tokens. Use a narrower command, line range, or search query if more "
+                          "detail is needed. The full output was saved to "));
     EXPECT_EQ(Model->Requests().back().Messages.back().Content, result);
 }
 

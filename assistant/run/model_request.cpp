@@ -18,7 +18,8 @@ bool carriesImages(const sdk::ChatRequest& request) {
 // Keeps the answer from running into the end of a window that is known.
 ModelOptions withAnswerRoom(const RunState& run) {
     auto options = run.Options.Options;
-    const auto window = run.Host.Compactor ? run.Host.Compactor->ResolvedContextWindow(options) : ContextWindow();
+    const auto window =
+        run.Host.Compactor ? run.Host.Compactor->ResolvedContextWindow(options) : ContextWindow();
     const auto room = window.Known ? OutputBudget(window.Tokens) : 0;
     if (room <= 0) return options;
     if (!options) options.emplace();
@@ -34,7 +35,9 @@ struct ModelRequests::upload {
     std::optional<sdk::ChatRequest> Smaller;  // none: it has no picture to leave out
     std::int64_t RetrySize = 0;
 
-    std::string_view LeftOut() const { return carriesImages(*Smaller) ? "older screenshots" : "its screenshots"; }
+    std::string_view LeftOut() const {
+        return carriesImages(*Smaller) ? "older screenshots" : "its screenshots";
+    }
 
     std::string RetryNotice() const {
         return fmt::format(
@@ -43,11 +46,13 @@ struct ModelRequests::upload {
     }
 
     base::Error TooLarge(const base::Error& refusal) const {
-        const auto tried = Smaller ? fmt::format("Palvo dropped {} and tried again ({}), but it was still refused.",
-                                                 LeftOut(), humanize::HumanBytes(RetrySize))
-                                   : "It had no screenshots to leave out, so Palvo could not make it smaller.";
-        return refusal.WithText(fmt::format("The request to the model was too large for Orvanta to accept ({}). {}",
-                                            humanize::HumanBytes(Size), tried));
+        const auto tried = Smaller
+                               ? fmt::format("Palvo dropped {} and tried again ({}), but it was still refused.",
+                                             LeftOut(), humanize::HumanBytes(RetrySize))
+                               : "It had no screenshots to leave out, so Palvo could not make it smaller.";
+        return refusal.WithText(
+            fmt::format("The request to the model was too large for Orvanta to accept ({}). {}",
+                        humanize::HumanBytes(Size), tried));
     }
 };
 
@@ -150,8 +155,9 @@ bool ModelRequests::waitToRetry(std::int64_t attempt, std::int64_t failures, con
         run.Ctx.Cancelled())
         return false;
     const auto wait = RetryDelay(failures, error);
-    base::log::Warn("retrying a failed model request",
-                    {{"attempt", attempt}, {"in", WaitText(wait)}, {"kind", RetryKind(error)}, {"error", error}});
+    base::log::Warn(
+        "retrying a failed model request",
+        {{"attempt", attempt}, {"in", WaitText(wait)}, {"kind", RetryKind(error)}, {"error", error}});
     run.Tell({.Type = event::Retry, .Content = WaitText(wait), .Attempt = attempt, .Error = error.Text()});
     return run.Host.Wait(run.Ctx, wait);
 }

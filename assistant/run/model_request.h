@@ -13,7 +13,9 @@ struct Reply {
     bool Canceled = false;
     std::optional<base::Error> Error;
 
-    bool Empty() const { return Message.Content.empty() && Message.Thinking.empty() && Message.ToolCalls.empty(); }
+    bool Empty() const {
+        return Message.Content.empty() && Message.Thinking.empty() && Message.ToolCalls.empty();
+    }
 };
 
 // The requests of one turn.

@@ -141,10 +141,11 @@ bool ModelRounds::repairConversation(const Reply& reply, const std::string& why)
         if (!SkipToolCalls(run, reply.Message.ToolCalls,
                            "Not run: the response that asked for this was cut off before it was complete."))
             return false;
-        say(fmt::format(
-            "Your previous response was cut off before it was complete ({}). None of its tool calls ran. Continue "
-            "from where it stopped: make the calls again if they are still needed.{}{}",
-            why, mangled ? " " : "", mangled ? validJsonAdvice : ""));
+        say(
+            fmt::format("Your previous response was cut off before it was complete ({}). None of its tool "
+                        "calls ran. Continue "
+                        "from where it stopped: make the calls again if they are still needed.{}{}",
+                        why, mangled ? " " : "", mangled ? validJsonAdvice : ""));
     } else if (mangled) {
         say(fmt::format("Your last response could not be used ({}), so none of it ran. Send it again. {}", why,
                         validJsonAdvice));
@@ -187,8 +188,9 @@ bool ModelRounds::tellEmpty() {
                                     {"eval_count", run.Latest.Metrics.EvalCount},
                                     {"model", run.Options.Model}});
     run.Tell({.Type = event::Error,
-              .Error = fmt::format("The model returned an empty response (stop reason: {}). This is the {} in a row.",
-                                   reason, ordinal(emptyRounds))});
+              .Error = fmt::format(
+                  "The model returned an empty response (stop reason: {}). This is the {} in a row.", reason,
+                  ordinal(emptyRounds))});
     return emptyRounds >= mostEmptyRounds || incomplete.Others >= mostRoundRetries;
 }
 
@@ -203,7 +205,8 @@ bool ModelRounds::nudgeOutstandingWork() {
 
     nudges = {nudges.InARow + 1, nudges.Total + 1, items.size()};
     say(fmt::format(
-        "You ended your turn with these tasks still incomplete:\n\n- {}\n\nContinue working on them now. Use your "
+        "You ended your turn with these tasks still incomplete:\n\n- {}\n\nContinue working on them now. Use "
+        "your "
         "tools to actually carry the work out rather than describing what you would do. If a task cannot be "
         "completed, mark it and say concretely what blocked it.",
         text::Join(items, "\n- ")));

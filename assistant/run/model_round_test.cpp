@@ -20,7 +20,8 @@ protected:
     std::vector<std::ptrdiff_t> screenshotsSent() const {
         std::vector<std::ptrdiff_t> counts;
         for (const auto& request : Model->Requests())
-            counts.push_back(std::ranges::count_if(request.Messages, [](auto& each) { return !each.Images.empty(); }));
+            counts.push_back(
+                std::ranges::count_if(request.Messages, [](auto& each) { return !each.Images.empty(); }));
         return counts;
     }
 
@@ -38,7 +39,8 @@ TEST_F(Rounds, TheRequestCarriesFormatThinkAndRoomForTheAnswer) {
         std::string Format, Want;
     } cases[] = {
         {100'000, {}, "json", R"("json" {"num_predict":30000})"},
-        {300'000, json::Object{{"seed", 1}}, R"({"type":"object"})", R"({"type":"object"} {"num_predict":64000,"seed":1})"},
+        {300'000, json::Object{{"seed", 1}}, R"({"type":"object"})",
+         R"({"type":"object"} {"num_predict":64000,"seed":1})"},
         {100'000, json::Object{{"num_predict", 5}}, "", R"( {"num_predict":5})"},
         {0, {}, "", " null"},
     };
@@ -70,10 +72,10 @@ TEST_F(Rounds, NewsAreDeliveredBeforeTheRound) {
     };
     Model->AnswerWithCall("read", {{"path", "api/routes.txt"}});
     Model->AnswerWith("Done.");
-    EXPECT_THAT(Contents(Say(), "user"),
-                ElementsAre("Go.", "one\n\ntwo",
-                            AllOf(StartsWith("Additional project rules discovered"), EndsWith("Keep it stable.")),
-                            "And hurry. "));
+    EXPECT_THAT(Contents(Say(), "user"), ElementsAre("Go.", "one\n\ntwo",
+                                                     AllOf(StartsWith("Additional project rules discovered"),
+                                                           EndsWith("Keep it stable.")),
+                                                     "And hurry. "));
     EXPECT_THAT(Events->Of(event::TaskNotification, &Event::Content), ElementsAre("one\n\ntwo"));
     EXPECT_THAT(files::Read(Home.File("told")).value(), HasSubstr(R"("message":"one\n\ntwo")"));
 }
@@ -85,7 +87,8 @@ TEST_F(Rounds, ConnectionFailuresAndOthersAreCountedApart) {
         waits.push_back(time);
         return true;
     };
-    for (const auto& error : {status(503, "busy"), reset, status(503, "busy"), reset, status(503, "still busy")})
+    for (const auto& error :
+         {status(503, "busy"), reset, status(503, "busy"), reset, status(503, "still busy")})
         Model->FailAfter("", error);
     EXPECT_EQ(Failure(), "still busy");
     const auto about = [](auto time) { return AllOf(Ge(time), Le(time * 1.25)); };
@@ -119,10 +122,13 @@ TEST_F(Rounds, AnAnswerThatTheConnectionCutsIsContinuedAsOftenAsItTakes) {
     engine.AnswerWith("The end.");
     Options.Client = NewChatClient(engine.Client());
     const auto messages = Say();
-    EXPECT_THAT(Contents(messages, "assistant"), ElementsAre("Once upon", "Once upon", "Once upon", "Once upon", "The end."));
-    EXPECT_THAT(messages.at(2).Content, AllOf(StartsWith("Your previous response was cut off before it was complete ("),
-                                              EndsWith("make the calls again if they are still needed.")));
-    EXPECT_THAT(Events->Of(event::Retry, &Event::Error), Each(StartsWith("the response was cut off by the connection: ")));
+    EXPECT_THAT(Contents(messages, "assistant"),
+                ElementsAre("Once upon", "Once upon", "Once upon", "Once upon", "The end."));
+    EXPECT_THAT(messages.at(2).Content,
+                AllOf(StartsWith("Your previous response was cut off before it was complete ("),
+                      EndsWith("make the calls again if they are still needed.")));
+    EXPECT_THAT(Events->Of(event::Retry, &Event::Error),
+                Each(StartsWith("the response was cut off by the connection: ")));
 }
 
 TEST_F(Rounds, CallsOfAMangledAnswerDontRunAndTheNextComesInOnePiece) {
@@ -139,7 +145,8 @@ TEST_F(Rounds, CallsOfAMangledAnswerDontRunAndTheNextComesInOnePiece) {
     for (const auto& request : Model->Requests()) streams.push_back(request.Stream);
     // The good answer in between has renewed the two tries.
     EXPECT_THAT(streams, ElementsAre(std::nullopt, false, std::nullopt, false, false));
-    const auto again = StartsWith("Your last response could not be used (invalid tool call arguments), so none of it ran.");
+    const auto again =
+        StartsWith("Your last response could not be used (invalid tool call arguments), so none of it ran.");
     EXPECT_THAT(Contents(Model->Requests().back().Messages),
                 ElementsAre("Go.", "", StartsWith("Not run: the response that asked for this was cut off"),
                             EndsWith("one call at a time."), "", "ran", again, again));
@@ -150,7 +157,8 @@ TEST_F(Rounds, AServerErrorInMidAnswerIsAskedAgainTwiceInARow) {
     Model->AnswerWithCall("read");
     Model->FailAfter("Well", status(500, "oops"));
     EXPECT_EQ(Failure(), "oops");
-    const auto note = "Your previous response was interrupted by an error: oops\n\nPlease try again with a valid response.";
+    const auto note =
+        "Your previous response was interrupted by an error: oops\n\nPlease try again with a valid response.";
     EXPECT_THAT(Contents(Model->Requests().back().Messages), ElementsAre("Go.", note, "", "", note, note));
 }
 
@@ -159,13 +167,14 @@ TEST_F(Rounds, EmptyAnswersAreAskedAgainTwiceAndThenTold) {
     Options.OutstandingWork = [] { return test::Texts{"everything"}; };
     EXPECT_THAT(Contents(Say()), ElementsAre("Go.", StartsWith("Your last response was empty.")));
     EXPECT_THAT(Events->Story(), ElementsAre("retry", "retry", "error", "run_usage", "run_finished done"));
-    EXPECT_THAT(Events->Of(event::Error, &Event::Error),
-                ElementsAre("The model returned an empty response (stop reason: stop). This is the first in a row."));
+    EXPECT_THAT(
+        Events->Of(event::Error, &Event::Error),
+        ElementsAre("The model returned an empty response (stop reason: stop). This is the first in a row."));
 }
 
 TEST_F(Rounds, ACancelBeforeTheFirstWordIsNoEmptyAnswerAndCostsNothing) {
     UseCompactor(100'000);
-    Model->AnswerWithCalls({Call("read", {{"say", std::string(400, 'x')}})},
+    Model->AnswerWithCalls({Call("read", {{"say", json::Value(std::string(400, 'x'))}})},
                            {.PromptEvalCount = 500, .EvalCount = 20, .CachedPromptTokens = 300});
     Model->AnswerWith([&](auto&&...) {
         Ctx.Cancel();
@@ -175,11 +184,13 @@ TEST_F(Rounds, ACancelBeforeTheFirstWordIsNoEmptyAnswerAndCostsNothing) {
     EXPECT_THAT(Events->Of(event::Error), IsEmpty());
     EXPECT_EQ(Events->Story().back(), "run_finished canceled");
     const auto usage = Events->Of(event::RunUsage).at(0);
-    EXPECT_EQ(std::tuple(usage.Rounds, usage.InputTokens, usage.Tokens, usage.CachedTokens), std::tuple(2, 500, 20, 300));
+    EXPECT_EQ(std::tuple(usage.Rounds, usage.InputTokens, usage.Tokens, usage.CachedTokens),
+              std::tuple(2, 500, 20, 300));
 
     const auto context = Events->Of(event::ContextUsage);
-    EXPECT_EQ(std::tuple(context.at(0).Tokens, context[0].ContextWindow, context[0].CompactAt, context[0].AnswerRoom),
-              std::tuple(500, 100'000, 63'000, 30'000));
+    EXPECT_EQ(
+        std::tuple(context.at(0).Tokens, context[0].ContextWindow, context[0].CompactAt, context[0].AnswerRoom),
+        std::tuple(500, 100'000, 63'000, 30'000));
     EXPECT_THAT(context.at(1).Tokens, AllOf(Gt(700), Lt(730)));  // measured, and the call and its result since
 }
 
@@ -189,14 +200,16 @@ TEST_F(Rounds, CallsOfACancelledAnswerAreSkipped) {
         Ctx.Cancel();
         return Ctx.Check();
     });
-    EXPECT_THAT(Contents(Say(), "tool"), AllOf(SizeIs(2), Each("Tool execution skipped because the run was canceled.")));
+    EXPECT_THAT(Contents(Say(), "tool"),
+                AllOf(SizeIs(2), Each("Tool execution skipped because the run was canceled.")));
 }
 
 TEST_F(Rounds, OpenWorkIsNudgedThreeTimesInARow) {
     Options.OutstandingWork = [] { return test::Texts{" tests ", "", "docs"}; };
     Model->AnswerWith("Done.");
-    EXPECT_THAT(Say().at(2).Content,
-                StartsWith("You ended your turn with these tasks still incomplete:\n\n- tests\n- docs\n\nContinue"));
+    EXPECT_THAT(
+        Say().at(2).Content,
+        StartsWith("You ended your turn with these tasks still incomplete:\n\n- tests\n- docs\n\nContinue"));
     EXPECT_THAT(Events->Of(event::Continuing, &Event::Content),
                 AllOf(SizeIs(3), Each("2 task(s) still outstanding — continuing.")));
 }
@@ -227,8 +240,10 @@ TEST_F(Rounds, AfterARefusedUploadTheTurnSendsOneScreenshot) {
 
 TEST_F(Rounds, AnUploadThatStaysTooLargeSaysWhatWasTried) {
     Model->RefuseWith(413, "too large");
-    EXPECT_THAT(Failure(), AllOf(StartsWith("The request to the model was too large for Orvanta to accept ("),
-                                 EndsWith(" B). It had no screenshots to leave out, so Palvo could not make it smaller.")));
+    EXPECT_THAT(
+        Failure(),
+        AllOf(StartsWith("The request to the model was too large for Orvanta to accept ("),
+              EndsWith(" B). It had no screenshots to leave out, so Palvo could not make it smaller.")));
     showScreenshots(1);
     EXPECT_THAT(Failure(), HasSubstr("Palvo dropped its screenshots and tried again ("));
     showScreenshots(1);

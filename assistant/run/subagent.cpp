@@ -110,9 +110,10 @@ void Session::child::ServeAsTeammate(TaskManager& tasks, const BegunTask& task, 
             run.Messages = std::move(outcome.Result->Messages);
             reply = capped(lastAssistantProse(run.Messages, said.back()), "reply");
         }
-        tasks.EnqueueNote(fmt::format(
-            "<teammate_message>\n<from>{}</from>\n<task_id>{}</task_id>\n<message>{}</message>\n</teammate_message>",
-            name, task.ID, reply));
+        tasks.EnqueueNote(
+            fmt::format("<teammate_message>\n<from>{}</from>\n<task_id>{}</task_id>\n<message>{}</message>\n</"
+                        "teammate_message>",
+                        name, task.ID, reply));
     }
 }
 

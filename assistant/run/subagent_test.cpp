@@ -31,8 +31,10 @@ TEST_F(Agents, ASubagentReportsToTheCallThatStartedIt) {
     AddHook(hook_event::SubagentStop, "cat > " + Home.File("stopped"));
     Person->Answer = [](auto&) { return Approval{.Decision = ApprovalDecision::Session}; };
     AddTool("task").Does = [&](base::Context& ctx, auto&&...) -> base::Result<ToolResult> {
-        const auto result = TRY(Session().Subagent(
-            ctx, {.Description = "a survey", .Prompt = "Count them.", .Definition = {.Type = "worker", .Model = "Inherit"}}));
+        const auto result =
+            TRY(Session().Subagent(ctx, {.Description = "a survey",
+                                         .Prompt = "Count them.",
+                                         .Definition = {.Type = "worker", .Model = "Inherit"}}));
         return ToolResult{result.Report + " " + std::to_string(result.ToolCalls)};
     };
     auto& child = Model->When("Count them.");
@@ -71,10 +73,12 @@ TEST_F(Agents, ReportsAndFailures) {
     silent.AnswerWith("");
 
     EXPECT_EQ(delegate("long")->Report, std::string(24'000, 'x') + "\n\n[report truncated]");
-    EXPECT_THAT(delegate("silent")->Report,
-                StartsWith("The general-purpose agent finished without a written conclusion after 1 tool call(s)."));
+    EXPECT_THAT(
+        delegate("silent")->Report,
+        StartsWith("The general-purpose agent finished without a written conclusion after 1 tool call(s)."));
     EXPECT_EQ(delegate("broken", reader).error().Text(), "the explore agent failed: no");
-    EXPECT_THAT(delegate("endless").error().Text(), HasSubstr("failed: tool round limit reached after 30 rounds"));
+    EXPECT_THAT(delegate("endless").error().Text(),
+                HasSubstr("failed: tool round limit reached after 30 rounds"));
     EXPECT_EQ(delegate(" ").error().Text(), "a subagent needs a task");
     EXPECT_THAT(delegate("long", {}).error().Text(), StartsWith("no model is available for the subagent"));
 }
@@ -108,7 +112,8 @@ TEST_F(Agents, BackgroundAgentsOutliveTheirSessionAndOneCanBeStopped) {
     ASSERT_TRUE(Options.Tasks->SendMessage(one, "Only cats."));
     goOn = true;
     const auto done = end(one);
-    EXPECT_EQ(std::tuple(done.Status, done.Report, done.ToolCalls), std::tuple(AgentTaskStatus::Completed, "Three.", 1));
+    EXPECT_EQ(std::tuple(done.Status, done.Report, done.ToolCalls),
+              std::tuple(AgentTaskStatus::Completed, "Three.", 1));
     EXPECT_THAT(done.RecentActivities, ElementsAre("read"));
     EXPECT_EQ(counting.Requests().back().Messages.back().Content, "Only cats.");
 
@@ -127,7 +132,8 @@ TEST_F(Agents, ATeammateAnswersEachMessageAndRemembers) {
                                    "</task_id>\n<message>Hello.</message>\n</teammate_message>");
     EXPECT_THAT(ask(id, "Two."), HasSubstr("<message>(the turn failed: no)</message>"));
     EXPECT_THAT(ask(id, "Three."), HasSubstr("(the teammate finished the turn without a written reply)"));
-    EXPECT_THAT(Contents(Model->WaitForRequest(3).Messages), ElementsAre(_, "One.", "Hello.", "Two.", "Three."));
+    EXPECT_THAT(Contents(Model->WaitForRequest(3).Messages),
+                ElementsAre(_, "One.", "Hello.", "Two.", "Three."));
 
     auto& busy = Model->When("Four.");
     busy.FallSilentAfter("Well");
@@ -141,7 +147,8 @@ TEST_F(Agents, ATeammateThatCanNotStartLeavesNoRunningTask) {
     EXPECT_THAT(Session().StartTeammate(Ctx, {"Ada", {.Type = "worker"}}).error().Text(),
                 StartsWith("the worker agent can make changes, so it cannot run as a teammate"));
     EXPECT_THAT(Options.Tasks->List(), IsEmpty());
-    EXPECT_THAT(Session().StartTeammate(Ctx, {"Ada", {.ReadOnly = true}}).error().Text(), StartsWith("no model"));
+    EXPECT_THAT(Session().StartTeammate(Ctx, {"Ada", {.ReadOnly = true}}).error().Text(),
+                StartsWith("no model"));
     EXPECT_EQ(Options.Tasks->Running(), 0);
     EndSession();
     Options.Tasks = nullptr;

@@ -42,12 +42,14 @@ TEST(Tasks, EndsAreNotifiedOnceBeforeTheNotes) {
     EXPECT_THAT(tasks.Get(agent)->RecentActivities, ElementsAre("3", "4", "5", "6", "7"));
     EXPECT_THAT(
         tasks.DrainNotifications(),
-        ElementsAre(MatchesRegex("<task_notification>\n<task_id>" + agent + "</task_id>\n<status>completed</status>\n"
+        ElementsAre(MatchesRegex("<task_notification>\n<task_id>" + agent +
+                                 "</task_id>\n<status>completed</status>\n"
                                  "<summary>Agent \"survey\" completed</summary>\n<result>Three cats.</result>\n"
                                  "<usage><tool_uses>7</tool_uses><duration_ms>[0-9]+</duration_ms></usage>\n"
                                  "</task_notification>"),
-                    "<task_notification>\n<task_id>" + monitor + "</task_id>\n<status>failed</status>\n"
-                    "<summary>Agent \"build\" failed: unknown error</summary>\n</task_notification>",
+                    "<task_notification>\n<task_id>" + monitor +
+                        "</task_id>\n<status>failed</status>\n"
+                        "<summary>Agent \"build\" failed: unknown error</summary>\n</task_notification>",
                     "a note"));
     EXPECT_THAT(tasks.DrainNotifications(), IsEmpty());
     EXPECT_EQ(tasks.List().front().ID, running);
@@ -97,7 +99,8 @@ TEST(Tasks, AClosedManagerStartsNothing) {
     tasks.Close();
     EXPECT_TRUE(task.Ctx->Cancelled());
     EXPECT_EQ(tasks.Running(), 1);
-    EXPECT_EQ(tasks.BeginMonitor("build").error().Text(), "the session is closing; no new background tasks can start");
+    EXPECT_EQ(tasks.BeginMonitor("build").error().Text(),
+              "the session is closing; no new background tasks can start");
 }
 
 }  // namespace

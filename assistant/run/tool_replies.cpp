@@ -46,9 +46,9 @@ base::Result<> ToolReplies::Done(const sdk::ToolCall& call, const ToolContext& a
         output = PersistToolResult(run.ID, call, std::move(output));
     keptRunes += RuneCount(output);
     if (run.Host.Hooks)
-        output += postToolUseAddendum(
-            run.RunHooks(hook_event::PostToolUse,
-                         {.ToolName = call.Function.Name, .ToolInput = ArgumentsOf(call), .ToolResponse = output}));
+        output += postToolUseAddendum(run.RunHooks(
+            hook_event::PostToolUse,
+            {.ToolName = call.Function.Name, .ToolInput = ArgumentsOf(call), .ToolResponse = output}));
     output += paragraph(note);
 
     const auto& message = addOutput(call, std::move(output), std::move(result.Images));

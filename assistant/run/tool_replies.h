@@ -12,7 +12,8 @@ public:
     explicit ToolReplies(RunState& run);
 
     // `note` is for the model, after the output.
-    base::Result<> Done(const sdk::ToolCall& call, const ToolContext& at, ToolResult result, std::string_view note);
+    base::Result<> Done(const sdk::ToolCall& call, const ToolContext& at, ToolResult result,
+                        std::string_view note);
     base::Result<> Failed(const sdk::ToolCall& call, const base::Error& error, std::string_view note);
     base::Result<> Refused(const sdk::ToolCall& call, const std::string& why);  // by the gate
     base::Result<> NotRun(const sdk::ToolCall& call, const char* status, std::string_view why);

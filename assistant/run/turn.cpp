@@ -50,7 +50,8 @@ class budgetTracker {
 public:
     bool ShouldContinue(std::int64_t spent, std::int64_t budget) {
         const auto delta = spent - lastTurnTokens;
-        const bool productive = continuationCount < freeTries || std::max(delta, lastDeltaTokens) >= realProgress;
+        const bool productive =
+            continuationCount < freeTries || std::max(delta, lastDeltaTokens) >= realProgress;
         if (budget <= 0 || !productive || static_cast<double>(spent) >= 0.9 * static_cast<double>(budget))
             return false;
         continuationCount++;
@@ -128,8 +129,8 @@ base::Result<ending> turn::converse() {
         if (!run.Host.DisableTools && !run.Offered().Tools) return ending{run_status::Done};
         if (toolRounds == maxToolRounds) return endAtRoundLimit(calls);
         const auto batch = TRY(answerCalls(calls));
-        const auto fits = batch.Overflows.empty() ? compaction.WhenDue()
-                                                  : compaction.ForToolOutput(answer.Message, batch);
+        const auto fits =
+            batch.Overflows.empty() ? compaction.WhenDue() : compaction.ForToolOutput(answer.Message, batch);
         if (!fits) return ending{.Error = fits.error()};
         if (!batch.Stop.empty()) return ending{batch.Stop};
         toolRounds++;
@@ -144,7 +145,8 @@ base::Result<ToolBatchResult> turn::answerCalls(const std::vector<sdk::ToolCall>
 }
 
 base::Result<ending> turn::endCanceled(const std::vector<sdk::ToolCall>& calls) {
-    if (const auto skipped = SkipToolCalls(run, calls, SkippedByCancel); !skipped) return run.Fail(skipped.error());
+    if (const auto skipped = SkipToolCalls(run, calls, SkippedByCancel); !skipped)
+        return run.Fail(skipped.error());
     return ending{run_status::Canceled};
 }
 
@@ -154,21 +156,21 @@ base::Result<ending> turn::endAtRoundLimit(const std::vector<sdk::ToolCall>& cal
         "continue.",
         maxToolRounds);
     if (const auto skipped = SkipToolCalls(run, calls, reason); !skipped) return run.Fail(skipped.error());
-    const base::Error error(
-        fmt::format("tool round limit reached after {} rounds; send another message to continue", maxToolRounds));
+    const base::Error error(fmt::format(
+        "tool round limit reached after {} rounds; send another message to continue", maxToolRounds));
     return ending{.Error = run.Fail(error)};
 }
 
 bool turn::continueForBudget() {
     const auto spent = model.Usage().OutputTokens, total = run.Options.TokenBudget;
     if (run.IsSubagent() || !budget.ShouldContinue(spent, total)) return false;
-    run.Transcript.Append(
-        {.Role = "user",
-         .Content = fmt::format("You have used ~{} of your {}-token budget ({}%). Do not stop yet: continue "
-                                "working on the task autonomously — verify what you have done, handle the parts "
-                                "you deferred, and improve weak spots. Stop only when the work is genuinely "
-                                "complete or the budget is spent.",
-                                spent, total, spent * 100 / total)});
+    run.Transcript.Append({.Role = "user",
+                           .Content = fmt::format(
+                               "You have used ~{} of your {}-token budget ({}%). Do not stop yet: continue "
+                               "working on the task autonomously — verify what you have done, handle the parts "
+                               "you deferred, and improve weak spots. Stop only when the work is genuinely "
+                               "complete or the budget is spent.",
+                               spent, total, spent * 100 / total)});
     return true;
 }
 

@@ -32,13 +32,15 @@ TEST_F(Turns, APromptACallAndAnAnswerThroughTheEngine) {
     Turn.Context = "It is Tuesday.";
 
     const auto messages = Say("What are my notes about?");
-    EXPECT_THAT(Contents(messages), ElementsAre("What are my notes about?", "", "Cats purr.", "They are about cats."));
+    EXPECT_THAT(Contents(messages),
+                ElementsAre("What are my notes about?", "", "Cats purr.", "They are about cats."));
     EXPECT_EQ(messages.back().Thinking, "Easy.");
     EXPECT_THAT(Contents(engine.WaitForChat(2).Messages),
                 ElementsAre("Be brief.", "It is Tuesday.", "What are my notes about?", "", "Cats purr."));
     EXPECT_THAT(Events->Story(), ElementsAre("tool_call_detected", "tool_started running", "tool_finished done",
                                              "run_usage", "run_finished done"));
-    EXPECT_THAT(Events->Of(event::MessageDelta, &Event::Content), ElementsAre("They", " are", " about", " cats."));
+    EXPECT_THAT(Events->Of(event::MessageDelta, &Event::Content),
+                ElementsAre("They", " are", " about", " cats."));
     const auto usage = Events->Of(event::RunUsage).at(0);
     EXPECT_EQ(std::tuple(usage.Rounds, usage.ToolCallCount, usage.InputTokens), std::tuple(2, 1, 14));
     EXPECT_EQ(usage.ChatID + " " + usage.Model, "chat large:cloud");
@@ -66,8 +68,9 @@ TEST_F(Turns, TheContextGetsHooksThenMemoriesThenTheStyle) {
     Say("Say more");
 
     const auto context = Model->WaitForRequest(2).Messages.at(0).Content;
-    EXPECT_THAT(context,
-                StartsWith("Given.\n\nAdditional context from the user's configured hooks:\nStarted.\n\nSay more\n\n"));
+    EXPECT_THAT(
+        context,
+        StartsWith("Given.\n\nAdditional context from the user's configured hooks:\nStarted.\n\nSay more\n\n"));
     EXPECT_THAT(context, ContainsRegex("Never use tabs.*Talk like a pirate"));
     EXPECT_EQ(files::Read(Home.File("starts")).value(), "x\n");
 }
@@ -102,7 +105,8 @@ TEST_F(Turns, TheRoundLimitGivesAResultAndAnError) {
     EXPECT_THAT(Contents(outcome.Result.value().Messages, "tool"),
                 ElementsAre("again", "again", HasSubstr("max tool-round limit of 2 was reached")));
     const auto story = Events->Story();
-    EXPECT_THAT(std::vector(story.end() - 3, story.end()), ElementsAre("tool_finished skipped", "error", "run_usage"));
+    EXPECT_THAT(std::vector(story.end() - 3, story.end()),
+                ElementsAre("tool_finished skipped", "error", "run_usage"));
 }
 
 TEST_F(Turns, OnlyACloudModelHasNoRoundLimit) {
@@ -144,7 +148,8 @@ TEST_F(Turns, ATokenBudgetIsUsedWhileSomethingComesOfIt) {
         const auto said = Contents(Say(words), "user");
         EXPECT_THAT(said, SizeIs(c.Rounds)) << words;
         if (c.Spent[0] != 8'999) continue;
-        EXPECT_THAT(said.back(), StartsWith("You have used ~8999 of your 10000-token budget (89%). Do not stop yet"));
+        EXPECT_THAT(said.back(),
+                    StartsWith("You have used ~8999 of your 10000-token budget (89%). Do not stop yet"));
     }
 }
 
@@ -222,7 +227,8 @@ TEST_F(Turns, ACancelEndsAPause) {
 
 TEST_F(Turns, GroupsAreOfferedWhenTheyAreCalledFor) {
     for (const auto* name : {"click", "scroll", "task", "undo"}) AddTool(name);
-    Tools->DefineGroup({.Name = "browser", .Triggers = {std::make_shared<re2::RE2>("(?i)website")}}, {"click", "scroll"});
+    Tools->DefineGroup({.Name = "browser", .Triggers = {std::make_shared<re2::RE2>("(?i)website")}},
+                       {"click", "scroll"});
     Tools->DefineGroup({.Name = "agents"}, {"task"});
     Tools->DefineGroup({.Name = "undo"}, {"undo"});
     Options.Tasks = std::make_shared<TaskManager>();

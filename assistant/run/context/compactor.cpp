@@ -72,7 +72,8 @@ std::size_t findCut(MessageSpan messages, int turns, std::int64_t budget) {
 
 std::string droppedSkillsNote(const std::vector<std::string>& names) {
     return fmt::format(
-        "Skills loaded before this summary whose instructions are no longer in context: {}. Load one again with "
+        "Skills loaded before this summary whose instructions are no longer in context: {}. Load one again "
+        "with "
         "the skill tool before relying on it.",
         text::Join(names, ", "));
 }
@@ -115,7 +116,8 @@ base::Result<CompactionResult> SimpleCompactor::MaybeCompact(base::Context& ctx,
     const auto ownTurns = options.KeepUserTurns > 0 ? options.KeepUserTurns : usualUserTurns;
     const auto turns = request.KeepUserTurns.value_or(tokens < smallestWindowWithTurns ? 0 : ownTurns);
     auto [leading, previous, rest] = takeApart(request.Messages);
-    const auto cut = findCut(rest, turns, request.KeepTokens != 0 ? request.KeepTokens : KeepRecentTokens(tokens));
+    const auto cut =
+        findCut(rest, turns, request.KeepTokens != 0 ? request.KeepTokens : KeepRecentTokens(tokens));
     if (cut == 0) return unchanged(request, "nothing to compact");
     const auto older = MessageSpan(rest).first(cut), kept = MessageSpan(rest).subspan(cut);
 

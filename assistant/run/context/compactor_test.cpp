@@ -14,10 +14,12 @@ class Compactors : public Test {
 protected:
     // A letter for each message: its role's first. A capital one has 1,000 tokens.
     static Messages conversation(std::string_view letters) {
-        const std::map<char, std::string> roles{{'s', "system"}, {'u', "user"}, {'a', "assistant"}, {'t', "tool"}};
+        const std::map<char, std::string> roles{
+            {'s', "system"}, {'u', "user"}, {'a', "assistant"}, {'t', "tool"}};
         Messages messages;
         for (const char letter : letters)
-            messages.push_back({roles.at(std::tolower(letter)), std::string(std::isupper(letter) ? 4'000 : 1, letter)});
+            messages.push_back(
+                {roles.at(std::tolower(letter)), std::string(std::isupper(letter) ? 4'000 : 1, letter)});
         return messages;
     }
     // The same letters; "+" is a summary.
@@ -28,7 +30,8 @@ protected:
         return out;
     }
     base::Result<CompactionResult> compact(const Messages& messages, std::int64_t window = 200'000) {
-        SimpleCompactor compactor(model, {.ContextWindowTokens = window, .Wait = [](auto&&...) { return true; }});
+        SimpleCompactor compactor(model,
+                                  {.ContextWindowTokens = window, .Wait = [](auto&&...) { return true; }});
         request.Messages = messages;
         return compactor.MaybeCompact(ctx, request);
     }
@@ -87,8 +90,10 @@ TEST_F(Compactors, ASecondSummaryTakesInTheFirst) {
     const auto result = compact(messages).value();
     EXPECT_EQ(letters(result.Messages), "+u");
     EXPECT_EQ(CompactionSummaryContent(result.Messages[1]), "The second.");
-    EXPECT_THAT(prompt(), StartsWith("Previous summary:\nThe first.\n\nConversation to summarise, as JSON:\n[\n  {\n"));
-    EXPECT_THAT(prompt(), Not(AnyOf(HasSubstr("secret"), HasSubstr("images"), HasSubstr("kovowenlo_compaction"))));
+    EXPECT_THAT(prompt(),
+                StartsWith("Previous summary:\nThe first.\n\nConversation to summarise, as JSON:\n[\n  {\n"));
+    EXPECT_THAT(prompt(),
+                Not(AnyOf(HasSubstr("secret"), HasSubstr("images"), HasSubstr("kovowenlo_compaction"))));
 }
 
 TEST_F(Compactors, TakeTheSummaryOutOfTheAnswer) {
@@ -96,7 +101,8 @@ TEST_F(Compactors, TakeTheSummaryOutOfTheAnswer) {
         {"<analysis>a <summary>no</summary></analysis>x<summary> one\n\n\n\ntwo </summary>y", "one\n\ntwo"},
         {"<analysis>a</analysis>\n<summary>left open", "left open"},
         {std::string(20'000, 'x'),
-         std::string(16'384, 'x') + "\n\n[summary truncated: showing first ~4096 tokens; omitted ~904 tokens.]"},
+         std::string(16'384, 'x') +
+             "\n\n[summary truncated: showing first ~4096 tokens; omitted ~904 tokens.]"},
     };
     for (const auto& [answer, want] : cases) {
         model->AnswerWith(answer);
@@ -143,9 +149,10 @@ TEST_F(Compactors, CarrySkillsOverOrNameThem) {
     messages[4].Content = "<skill name=\"large\">" + std::string(4'800, 'x');
     const auto result = compact(messages, 12'000).value();
     EXPECT_EQ(result.Messages.back().Content, messages[2].Content);
-    EXPECT_EQ(result.Summary,
-              "Much was said.\n\nSkills loaded before this summary whose instructions are no longer in context: "
-              "large. Load one again with the skill tool before relying on it.");
+    EXPECT_EQ(
+        result.Summary,
+        "Much was said.\n\nSkills loaded before this summary whose instructions are no longer in context: "
+        "large. Load one again with the skill tool before relying on it.");
 }
 
 }  // namespace

@@ -66,7 +66,9 @@ std::int64_t RequestSize::Tokens(std::string_view systemPrompt, const sdk::Tools
         all.Add({.Role = "system", .Content = std::string(systemPrompt)});
 
     std::int64_t members = 0;  // each with its key's quotes, a colon, and the comma or the brace after it
-    const auto member = [&](std::string_view key, std::int64_t value) { members += std::ssize(key) + value + 4; };
+    const auto member = [&](std::string_view key, std::int64_t value) {
+        members += std::ssize(key) + value + 4;
+    };
     if (all.messages > 0) member("messages", 1 + all.runes + all.messages);
     if (!tools.empty()) member("tools", RuneCount(sdk::String(tools)));
     if (const auto written = formatForEstimate(format); !written.empty()) member("format", RuneCount(written));

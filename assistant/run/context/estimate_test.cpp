@@ -23,18 +23,19 @@ TEST(Estimates, ARequestCountsAsItsJson) {
     const sdk::Tools tools{{.Type = "function", .Function = {.Name = "read"}}};
     // Of four lengths, so that no miscounted character hides in the rounding.
     for (std::string said = "größer \"als\"\n"; said.size() < 19; said += '!') {
-        const Messages messages{{"user", said}, {.Role = "assistant", .ToolCalls = {test::Call("read", {{"a", 1}})}}};
+        const Messages messages{{"user", said},
+                                {.Role = "assistant", .ToolCalls = {test::Call("read", {{"a", 1}})}}};
         const Messages all{{"system", "Be brief."}, messages[0], messages[1]};
         EXPECT_EQ(EstimateRequestTokens(" Be brief.\n", messages, tools, "json"),
-                  EstimateTokens(fmt::format(R"({{"messages":{},"tools":{},"format":"json"}})", json::Write(all),
-                                             json::Write(tools))));
+                  EstimateTokens(fmt::format(R"({{"messages":{},"tools":{},"format":"json"}})",
+                                             json::Write(all), json::Write(tools))));
         EXPECT_EQ(EstimateRequestTokens("", messages, {}, "no json"),
                   EstimateTokens(fmt::format(R"({{"messages":{}}})", json::Write(messages))));
     }
 }
 
 TEST(Transcript, KeepsTheRequestAndItsSizeAsIfBuiltAnew) {
-    Transcript transcript({{"system", "Be brief."}});
+    Transcript transcript(Messages{{"system", "Be brief."}});
     const auto check = [&] {
         auto sent = AsSent(transcript.All());
         sent.insert(sent.begin(), {"system", "Be brief."});

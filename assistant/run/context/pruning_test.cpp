@@ -30,12 +30,9 @@ TEST(PruneImages, KeepsTheNewestWithinTheLimits) {
         ImageLimits Limits;
         std::string_view Want;  // kept, pruned, or left out of the upload
     } cases[] = {
-        {{9, 9, 9, 9, 9}, EveryRequest, "pkkkk"},
-        {{9, 1'000'000, 1'000'000}, EveryRequest, "ppk"},
-        {{9, 3'000'000}, EveryRequest, "pk"},
-        {{9, 1'125'000}, SmallUploads, "pk"},
-        {{9, 1'125'001}, SmallUploads, "pu"},
-        {{9, 9}, NoImages, "pu"},
+        {{9, 9, 9, 9, 9}, EveryRequest, "pkkkk"}, {{9, 1'000'000, 1'000'000}, EveryRequest, "ppk"},
+        {{9, 3'000'000}, EveryRequest, "pk"},     {{9, 1'125'000}, SmallUploads, "pk"},
+        {{9, 1'125'001}, SmallUploads, "pu"},     {{9, 9}, NoImages, "pu"},
     };
     for (const auto& c : cases) {
         Messages messages;
@@ -54,7 +51,8 @@ TEST(PruneImages, KeepsTheNewestWithinTheLimits) {
 TEST(PruneImages, TheNoteCountsThePictures) {
     Messages messages{{.Content = "Three windows.", .Images = {{"a"}, {"bb"}, {"c"}}}};
     EXPECT_EQ(PruneImages(messages, NoImages).Bytes, 4);
-    EXPECT_THAT(messages[0].Content, StartsWith("Three windows.\n\n[The 3 screenshots attached here are left out"));
+    EXPECT_THAT(messages[0].Content,
+                StartsWith("Three windows.\n\n[The 3 screenshots attached here are left out"));
 }
 
 }  // namespace

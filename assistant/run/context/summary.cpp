@@ -48,8 +48,8 @@ std::string compactionPrompt(std::string_view previous, Messages messages, std::
         message.Thinking.clear();
         message.Images.clear();
     }
-    const auto budget =
-        requestTokens - EstimateTokens("system") - EstimateTokens(texts::summary_system) - EstimateTokens("user");
+    const auto budget = requestTokens - EstimateTokens("system") - EstimateTokens(texts::summary_system) -
+                        EstimateTokens("user");
     if (budget <= 0) return renderCompactionPrompt(previous, texts::summary_detailed, messages);
 
     const auto instructions =

@@ -15,7 +15,8 @@ namespace {
 
 constexpr std::string_view narrowerHint =
     "Use a narrower command, line range, or search query if more detail is needed.";
-constexpr std::string_view omittedOpening = "[tool output truncated: output omitted because the context is full;";
+constexpr std::string_view omittedOpening =
+    "[tool output truncated: output omitted because the context is full;";
 constexpr std::string_view markerOpening = "\n\n[tool output truncated: showing first ~";
 constexpr std::int64_t longestMarker = 1'500;  // with a saved file's path
 constexpr std::int64_t marginTokens = 64;
@@ -53,10 +54,13 @@ std::string fileSafe(std::string_view name, char instead) {
     return out;
 }
 
-std::string sanitizePathComponent(std::string_view name) { return name.empty() ? "result" : fileSafe(name, '_'); }
+std::string sanitizePathComponent(std::string_view name) {
+    return name.empty() ? "result" : fileSafe(name, '_');
+}
 
 base::Result<std::string> spillToolOutput(std::string_view tool, std::string_view output) {
-    const auto name = fmt::format("kovowenlo-{}-output-{}", fileSafe(tool, '-'), base::Hex(base::RandomBytes(6)));
+    const auto name =
+        fmt::format("kovowenlo-{}-output-{}", fileSafe(tool, '-'), base::Hex(base::RandomBytes(6)));
     return files::WriteUnderFreeName(files::Join(files::TemporaryFolder(), name), ".txt", output, 0600);
 }
 
@@ -70,7 +74,8 @@ base::Result<std::string> saveToolResult(std::string_view runID, std::string_vie
 }
 
 sdk::Message answerTo(const sdk::ToolCall& call, std::string content) {
-    return {.Role = "tool", .Content = std::move(content), .ToolName = call.Function.Name, .ToolCallID = call.ID};
+    return {
+        .Role = "tool", .Content = std::move(content), .ToolName = call.Function.Name, .ToolCallID = call.ID};
 }
 
 }  // namespace
@@ -83,7 +88,8 @@ void LimitToolOutput(sdk::Message& message) {
     if (message.Role != "tool" || !longerThan(message.Content, ToolOutputLimit)) return;
     // An output that was cut is longer than the limit by its marker. A second cut would take out just that
     // marker, and tell the model that next to nothing is missing.
-    if (message.Content.contains(markerOpening) && !longerThan(message.Content, ToolOutputLimit + longestMarker))
+    if (message.Content.contains(markerOpening) &&
+        !longerThan(message.Content, ToolOutputLimit + longestMarker))
         return;
     message.Content = TruncateToolOutput(message.Content, ToolOutputLimit);
 }

@@ -22,7 +22,8 @@ protected:
 };
 
 TEST_F(ToolOutput, ASmallWindowKeepsLess) {
-    const std::pair<std::int64_t, int> cases[] = {{0, 60'000}, {4'096, 3'200}, {4'097, 6'000}, {8'192, 6'000}, {8'193, 60'000}};
+    const std::pair<std::int64_t, int> cases[] = {
+        {0, 60'000}, {4'096, 3'200}, {4'097, 6'000}, {8'192, 6'000}, {8'193, 60'000}};
     for (const auto& [window, want] : cases) {
         const auto content = ToolMessageWithBudget(call, output, {.Window = window}).Content;
         EXPECT_EQ(std::ranges::count(content, '<') + std::ranges::count(content, '>'), want) << window;
@@ -33,7 +34,8 @@ TEST_F(ToolOutput, WhatIsCutIsSaved) {
     const auto message = ToolMessage(call, output);
     const auto name = files::List(folder.Path())->at(0).Name;
     EXPECT_THAT(name, MatchesRegex("kovowenlo-my-tool-output-[0-9a-f]+\\.txt"));
-    EXPECT_TRUE(message.Content.contains("The full output was saved to " + folder.File(name) + "; read or search"));
+    EXPECT_TRUE(
+        message.Content.contains("The full output was saved to " + folder.File(name) + "; read or search"));
     EXPECT_TRUE(files::Read(folder.File(name)).value() == output);
     EXPECT_EQ(files::Stat(folder.File(name))->Mode, 0600);
 }
@@ -48,7 +50,8 @@ TEST_F(ToolOutput, TakesOnlyTheRoomThatIsLeft) {
     const auto cut = ToolMessageWithBudget(call, output, {.Budget = 10'000, .Used = 9'000});
     EXPECT_THAT(EstimateMessageTokens(cut), AllOf(Gt(900), Lt(1'000)));
     EXPECT_FALSE(ToolOutputFullyOmitted(cut));
-    const auto omitted = ToolMessageWithBudget(call, std::string(1'000, 'x'), {.Budget = 10'000, .Used = 9'950});
+    const auto omitted =
+        ToolMessageWithBudget(call, std::string(1'000, 'x'), {.Budget = 10'000, .Used = 9'950});
     EXPECT_EQ(omitted.Content,
               "[tool output truncated: output omitted because the context is full; omitted ~250 tokens. Use a "
               "narrower command, line range, or search query if more detail is needed.]");
@@ -58,9 +61,11 @@ TEST_F(ToolOutput, TakesOnlyTheRoomThatIsLeft) {
 TEST_F(ToolOutput, ARepeatedIdKeepsTheEarlierFile) {
     const auto path = folder.File("kovowenlo-tool-results/result/_____1.txt");
     EXPECT_EQ(PersistToolResult("", call, output),
-              "[The my/tool output was 70000 characters — too large to keep in context. The COMPLETE output is saved at " +
-                  path + "; read that file (or search it) if you need the elided middle.]\n\n" + std::string(2'500, '<') +
-                  "\n\n[... 65000 characters elided; full output at " + path + " ...]\n\n" + std::string(2'500, '>'));
+              "[The my/tool output was 70000 characters — too large to keep in context. The COMPLETE output is "
+              "saved at " +
+                  path + "; read that file (or search it) if you need the elided middle.]\n\n" +
+                  std::string(2'500, '<') + "\n\n[... 65000 characters elided; full output at " + path +
+                  " ...]\n\n" + std::string(2'500, '>'));
     EXPECT_THAT(PersistToolResult("", call, "another"), HasSubstr("_____1-2.txt"));
     EXPECT_TRUE(files::Read(path).value() == output);
     EXPECT_EQ(files::Stat(std::string(files::Folder(path)))->Mode, 0700);
@@ -71,7 +76,8 @@ TEST_F(ToolOutput, AStoredOutputIsCutOnce) {
     LimitToolOutput(message);
     LimitToolOutput(message);
     EXPECT_THAT(message.Content.substr(45'000, 200),
-                StartsWith("\n\n[tool output truncated: showing first ~11250 tokens and last ~3750 tokens; omitted ~10000 tokens."));
+                StartsWith("\n\n[tool output truncated: showing first ~11250 tokens and last ~3750 tokens; "
+                           "omitted ~10000 tokens."));
     EXPECT_THAT(files::List(folder.Path()).value(), IsEmpty());
 }
 

@@ -68,6 +68,7 @@ TEST_F(ShellRules, AForbiddenCommandNeverRunsUnasked) {
              "env --split-string='touch M'",
              "env -vu A touch M",
              "env a.b=1 touch M",
+             "env =a touch M",
              "timeout --signal KILL 5 touch M",
              "timeout -vs KILL 5 touch M",
              "x='5 touch'; timeout $x M",

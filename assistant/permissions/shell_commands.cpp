@@ -15,28 +15,6 @@ namespace {
 
 constexpr int maxNesting = 40;  // of substitutions; people don't write more, and each takes stack
 
-// Control characters; lines joined within a word, where "$" and "(" may meet; and "#" after a letter that ends
-// in a byte which is a blank for the shell of a Mac.
-bool isOdd(std::string_view line) {
-    static const RE2 odd(R"([\x00-\x08\x0B-\x1F\x7F]|(^|[^ \t])\\\n|[\x80-\xFF]#)", RE2::Latin1);
-    return RE2::PartialMatch(line, odd);
-}
-
-// "${name}", "${name:-words}", "${name##*/}". Others may run commands that stand in the variable.
-bool isPlainExpansion(std::string_view inner) {
-    static const RE2 plain(R"(#?\w+((:?[-+?]|##?|%%?|//?)[\w ./:@%+,*?~-]*)?)");
-    return RE2::FullMatch(inner, plain);
-}
-
-// Older shells look for the end of "$(" without knowing of here-documents. They find the same one when each of
-// the document's lines closes its own quotes and brackets.
-bool isBalanced(std::string_view line) {
-    static const RE2 balanced(R"([^()'"`\\]*|([^()'"`\\#]|\([^()'"`\\#]*\)|"[^()'"`\\#$]*"|'[^()'"`\\#]*')"
-                              R"(|`[^()'"`\\#]*`)*)",
-                              RE2::Latin1);
-    return RE2::FullMatch(line, balanced);
-}
-
 class splitter {
 public:
     splitter(std::string_view text, ShellCommands& out, int nesting) : text(text), out(out), nesting(nesting) {}
@@ -250,7 +228,7 @@ private:
         // Arithmetic runs the commands that stand in its variables.
         const auto end = text.find('}', at);
         if (peek(1) != '{' || end == std::string_view::npos ||
-            !isPlainExpansion(text.substr(at + 2, end - at - 2)))
+            !IsPlainExpansion(text.substr(at + 2, end - at - 2)))
             return giveUp();
         at = end + 1;
     }
@@ -325,7 +303,7 @@ private:
                 // The shell joins this line with the next one before it looks for the end.
                 if (!document.Literal && line.ends_with('\\')) out.Complete = false;
                 // In brackets, newer shells take "END)" for the end too.
-                if (bracketed && (!isBalanced(line) || line.starts_with(document.End))) out.Complete = false;
+                if (bracketed && (!IsBalanced(line) || line.starts_with(document.End))) out.Complete = false;
                 continue;
             }
             if (!document.Literal)
@@ -455,7 +433,7 @@ ShellCommands SplitPowerShellCommands(std::string_view line) {
 }
 
 ShellCommands SplitShellCommands(std::string_view line) {
-    ShellCommands out{.Complete = !isOdd(line)};
+    ShellCommands out{.Complete = !IsOdd(line)};
     splitter(line, out, 0).All();
     if (!out.Complete) addRoughly(line, out);
     return out;

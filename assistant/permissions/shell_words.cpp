@@ -21,6 +21,28 @@ bool comesFromOutside(std::string_view name, std::string_view line) {
 
 }  // namespace
 
+// Control characters; lines joined within a word, where "$" and "(" may meet; and "#" after a letter that ends
+// in a byte which is a blank for the shell of a Mac.
+bool IsOdd(std::string_view line) {
+    static const RE2 odd(R"([\x00-\x08\x0B-\x1F\x7F]|(^|[^ \t])\\\n|[\x80-\xFF]#)", RE2::Latin1);
+    return RE2::PartialMatch(line, odd);
+}
+
+// "${name}", "${name:-words}", "${name##*/}". Others may run commands that stand in the variable.
+bool IsPlainExpansion(std::string_view inner) {
+    static const RE2 plain(R"(#?\w+((:?[-+?]|##?|%%?|//?)[\w ./:@%+,*?~-]*)?)");
+    return RE2::FullMatch(inner, plain);
+}
+
+// Older shells look for the end of "$(" without knowing of here-documents. They find the same one when each of
+// the document's lines closes its own quotes and brackets.
+bool IsBalanced(std::string_view line) {
+    static const RE2 balanced(R"([^()'"`\\]*|([^()'"`\\#]|\([^()'"`\\#]*\)|"[^()'"`\\#$]*"|'[^()'"`\\#]*')"
+                              R"(|`[^()'"`\\#]*`)*)",
+                              RE2::Latin1);
+    return RE2::FullMatch(line, balanced);
+}
+
 bool SetsVariable(std::string_view source) {
     static const RE2 assignment(R"((?s)[A-Za-z_]\w*\+?=.*)", RE2::Latin1);
     return RE2::FullMatch(source, assignment);

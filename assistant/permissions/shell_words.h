@@ -18,7 +18,10 @@ struct ShellWord {
     bool IsLiteral() const { return !Substituted && !Splits && !Pattern; }
 };
 
-// What the splitter asks about a word. `source`: as written.
+// What the splitter asks about a piece of text. `source`: a word as it was written.
+bool IsOdd(std::string_view line);              // shells read it in different ways
+bool IsPlainExpansion(std::string_view inner);  // of "${…}"
+bool IsBalanced(std::string_view line);         // of a here-document in brackets
 bool SetsVariable(std::string_view source);
 bool HidesName(std::string_view source, std::string_view line);
 bool MayNameSocket(const ShellWord& word);  // "/dev/tcp/HOST/PORT", for which bash opens a connection

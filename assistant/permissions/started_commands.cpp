@@ -127,7 +127,6 @@ private:
     }
 
     void addAfterOptions(const starter& starter, wordSpan words) {
-        static const RE2 variable(R"((?s)[^-=][^=]*=.*)", RE2::Latin1);
         auto operands = starter.Operands;
         std::string mark;
         for (; !words.empty(); words = after(words, 1)) {
@@ -148,7 +147,7 @@ private:
             } else if (operands > 0) {
                 operands--;
                 hideIf(!word.IsLiteral());
-            } else if (RE2::FullMatch(word.Text, variable)) {
+            } else if (word.Text.contains('=')) {
                 hideIf(word.Splits || word.Pattern || (word.Substituted && !SetsVariable(word.Text)));
             } else {
                 break;

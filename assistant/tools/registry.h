@@ -3,6 +3,8 @@
 #include <memory>
 
 #include "assistant/registry.h"
+#include "assistant/tools/plan/plan.h"
+#include "assistant/tools/team/team.h"
 
 namespace assistant {
 class CheckpointStore;
@@ -12,12 +14,39 @@ class SkillCatalog;
 namespace tools {
 
 class BackgroundShells;
+class CronStore;
 
 // What the host has to offer. A tool exists exactly when what it needs is given.
 struct RegistryOptions {
     std::shared_ptr<const assistant::SkillCatalog> Skills;
 
     std::shared_ptr<assistant::CheckpointStore> Checkpoints;
+
+    std::shared_ptr<tools::TodoList> TodoList;
+    PlanListener OnPlanChange, OnPlanArchive;
+    std::shared_ptr<tools::Asker> Asker;
+
+    // For plan mode; the other three may be missing.
+    std::shared_ptr<assistant::Policy> Policy;
+    std::shared_ptr<tools::PlanApprover> PlanApprover;
+    assistant::Mode RestoreMode = assistant::Mode::Default;
+    std::function<void(assistant::Mode)> OnModeChange;
+
+    std::string OutputSchema;  // JSON
+    std::shared_ptr<tools::StructuredResult> StructuredResult;
+
+    // For sub-agents and, when it has a TaskManager, for background tasks and teams. It gets the registry
+    // afterwards, with SetTools.
+    assistant::Session* Session = nullptr;
+    std::shared_ptr<SharedTaskList> SharedTasks;
+    AgentList Agents;
+    std::string AgentsDir;  // the workspace whose agents are loaded when none are given
+    assistant::ModelOptions AgentOptions;
+    sdk::ThinkValue AgentThink;
+
+    std::shared_ptr<tools::CronStore> CronStore;
+
+    bool Reveal = false;  // the tools run in a Session, where the model can search for those held back
 
     std::shared_ptr<BackgroundShells> Shells;
 

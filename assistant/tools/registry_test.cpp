@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "assistant/run/session.h"
 #include "assistant/skills/catalog.h"
 #include "assistant/tools/args/schema.h"
 #include "assistant/tools/groups.h"
@@ -33,9 +34,10 @@ assistant::Registry groupsOf(std::initializer_list<const char*> names) {
 
 TEST(DefaultRegistry, AToolExistsWhenWhatItNeedsIsGiven) {
     const auto plain = Default().Names();
-    EXPECT_THAT(plain, IsSupersetOf({"list", "search", "read", "read_files", "write", "edit", "move", "copy",
-                                     "delete", "remember", "forget", "bash", "web_search", "web_fetch"}));
-    for (auto name : {"bash_output", "skill", "checkpoint", "tool_search"})
+    EXPECT_THAT(plain,
+                IsSupersetOf({"list", "search", "read", "read_files", "write", "edit", "move", "copy", "delete",
+                              "remember", "forget", "bash", "web_search", "web_fetch", "config", "repl"}));
+    for (auto name : {"bash_output", "skill", "checkpoint", "tool_search", "remote_trigger"})
         EXPECT_THAT(plain, Not(Contains(name)));
 
     RegistryOptions options;
@@ -46,6 +48,17 @@ TEST(DefaultRegistry, AToolExistsWhenWhatItNeedsIsGiven) {
     EXPECT_THAT(Default(options).Names(), ElementsAre("skill"));
     options.Skills = std::make_shared<assistant::SkillCatalog>();
     EXPECT_THAT(Default(options).Names(), IsEmpty());
+}
+
+TEST(DefaultRegistry, TeamsNeedATaskManagerAndTheSearchSomethingToFind) {
+    assistant::Session alone({}), leading({.Tasks = std::make_shared<assistant::TaskManager>()});
+    RegistryOptions options{.OutputSchema = "{}", .Session = &alone, .Reveal = true};
+    options.NoFiles = options.NoShell = options.NoWeb = true;
+    EXPECT_THAT(Default(options).Names(), ElementsAre("task"));
+    options.Session = &leading;
+    EXPECT_THAT(Default(options).OfferedNames({}, {}),
+                ElementsAre("sleep", "task", "task_list", "task_output", "task_stop", "tool_search"));
+    EXPECT_THAT(Default(options).Names(), testing::AllOf(Contains("team_create"), Not(Contains("task_add"))));
 }
 
 TEST(ToolGroups, HoldOnlyToolsThatExist) {

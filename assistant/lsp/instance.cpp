@@ -1,0 +1,132 @@
+#include "assistant/lsp/instance.h"
+
+#include <unistd.h>
+
+#include "base/files.h"
+#include "config/child_environment.h"
+
+namespace lsp {
+namespace {
+
+constexpr std::chrono::seconds stopLimit{2};
+constexpr std::uint64_t maxFile = 32 << 20;
+
+constexpr std::string_view capabilities = R"({
+    "textDocument": {
+        "publishDiagnostics": {},
+        "hover": {"contentFormat": ["plaintext", "markdown"]},
+        "documentSymbol": {"hierarchicalDocumentSymbolSupport": true}
+    },
+    "workspace": {"symbol": {}, "configuration": true}
+})";
+
+json::Object initializeParams(const std::string& workspace) {
+    const json::Object folder{{"uri", UriOf(workspace)}, {"name", "workspace"}};
+    return {{"processId", ::getpid()},
+            {"rootUri", UriOf(workspace)},
+            {"workspaceFolders", json::Array(1, folder)},
+            {"capabilities", json::Parse(capabilities).value()}};
+}
+
+struct publication {
+    std::string Uri;
+    std::optional<std::int64_t> Version;
+    std::vector<Diagnostic> Diagnostics;
+};
+constexpr auto JsonFields(const publication&) {
+    return std::tuple{
+        json::Field("uri", &publication::Uri),
+        json::Field("version", &publication::Version),
+        json::Field("diagnostics", &publication::Diagnostics),
+    };
+}
+
+}  // namespace
+
+Instance::Instance(std::unique_ptr<base::PipedProgram> started, std::string languageID)
+    : program(std::move(started)),
+      languageID(std::move(languageID)),
+      client(*program, [this](std::string_view method, const json::Raw& params) {
+          if (method == "textDocument/publishDiagnostics") onDiagnostics(params);
+      }) {}
+
+base::Result<std::shared_ptr<Instance>> Instance::Start(base::Context& ctx, const std::string& workspace,
+                                                        const ServerConfig& config) {
+    const base::ProcessOptions options{
+        .Arguments = config.Command, .Folder = workspace, .Environment = config::WithoutSecrets(config.Env)};
+    auto program = TRY(base::PipedProgram::Start(options), "start " + config.Name);
+    const std::shared_ptr<Instance> instance(new Instance(std::move(program), config.LanguageID));
+    TRY(instance->Call(ctx, "initialize", initializeParams(workspace)), config.Name + " failed to initialize");
+    TRY(instance->client.Notify(ctx, "initialized", json::Object()));
+    return instance;
+}
+
+base::Result<> Instance::OpenFile(base::Context& ctx, const std::string& path) {
+    const auto turn = TRY(announcing.Take(ctx));
+    std::vector<std::string> others;
+    {
+        std::lock_guard lock(mutex);
+        for (const auto& [known, document] : opened)
+            if (known != path) others.push_back(known);
+    }
+    for (const auto& other : others) {
+        if (announce(ctx, other)) continue;
+        TRY(client.Notify(ctx, "textDocument/didClose", {{"textDocument", {{"uri", UriOf(other)}}}}));
+        std::lock_guard lock(mutex);
+        opened.erase(other);
+    }
+    return announce(ctx, path);
+}
+
+base::Result<> Instance::announce(base::Context& ctx, const std::string& path) {
+    const auto text = TRY(files::ReadRegular(path, maxFile));
+    const auto hash = std::hash<std::string>()(text);
+    TRY(ctx.Check());
+    std::int64_t version = 0;
+    {
+        std::lock_guard lock(mutex);
+        auto& known = opened[path];
+        if (known.Version > 0 && known.Hash == hash) return {};
+        version = known.Version + 1;
+        known = {.Version = version, .Hash = hash};
+    }
+    json::Object document{{"uri", UriOf(path)}, {"version", version}};
+    if (version == 1) {
+        document["languageId"] = languageID;
+        document["text"] = text;
+        return client.Notify(ctx, "textDocument/didOpen", json::Object{{"textDocument", document}});
+    }
+    const json::Array changes(1, json::Object{{"text", text}});
+    TRY(client.Notify(ctx, "textDocument/didChange", {{"textDocument", document}, {"contentChanges", changes}}));
+    // Only on this do servers look again at the files that depend on it.
+    return client.Notify(ctx, "textDocument/didSave", {{"textDocument", {{"uri", UriOf(path)}}}});
+}
+
+void Instance::onDiagnostics(const json::Raw& params) {
+    auto report = json::Read<publication>(params.Text);
+    if (!report) return;
+    std::lock_guard lock(mutex);
+    const auto found = opened.find(PathOf(report->Uri));
+    if (found == opened.end() || report->Version.value_or(INT64_MAX) < found->second.Version) return;
+    found->second.Report = std::move(report->Diagnostics);
+    reported.notify_all();
+}
+
+std::optional<std::vector<Diagnostic>> Instance::Diagnostics(base::Context& ctx, const std::string& path) {
+    std::stop_source stop;
+    const auto link = ctx.OnCancel([&] { stop.request_stop(); });
+    const auto report = [&] { return opened.contains(path) ? opened[path].Report : std::nullopt; };
+    std::unique_lock lock(mutex);
+    reported.wait_until(lock, stop.get_token(), ctx.Deadline(), [&] { return report().has_value(); });
+    return report();
+}
+
+void Instance::Stop() {
+    base::Context background;
+    base::Context limited(background, stopLimit);
+    // Whatever comes of these, it is killed next.
+    if (client.Call(limited, "shutdown", nullptr)) (void)client.Notify(limited, "exit", nullptr);
+    program->Stop(std::chrono::milliseconds(100));
+}
+
+}  // namespace lsp

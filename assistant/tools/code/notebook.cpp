@@ -1,0 +1,98 @@
+#include "assistant/tools/code/notebook.h"
+
+#include <fmt/format.h>
+
+namespace tools {
+namespace {
+
+json::Raw marshalNotebookSource(std::string_view source) {
+    std::vector<std::string> lines;
+    for (; !source.empty(); source.remove_prefix(lines.back().size()))
+        lines.emplace_back(source.substr(0, std::min(source.find('\n'), source.size() - 1) + 1));
+    return {json::Write(lines)};
+}
+
+// Copies the string that `text` begins with, and tells how long it was. Notebooks end up inside pages.
+std::size_t copyString(std::string_view text, std::string& out) {
+    std::size_t at = 1;
+    for (out += '"'; text[at] != '"'; at++) {
+        const auto rest = text.substr(at);
+        if (rest[0] == '\\') {
+            out += text.substr(at++, 2);
+        } else if (rest[0] == '<' || rest[0] == '>' || rest[0] == '&') {
+            out += fmt::format("\\u{:04x}", int(rest[0]));
+        } else if (rest.starts_with("\u2028") || rest.starts_with("\u2029")) {
+            out += rest.starts_with("\u2028") ? "\\u2028" : "\\u2029";
+            at += 2;
+        } else {
+            out += rest[0];
+        }
+    }
+    out += '"';
+    return at + 1;
+}
+
+// Valid JSON, indented by one blank for each level. Numbers, escapes and the order of members stay.
+std::string indented(std::string_view text) {
+    std::string out;
+    std::size_t depth = 0;
+    const auto newLine = [&] { out.append("\n").append(depth, ' '); };
+    for (bool opened = false; !text.empty();) {
+        const char c = text[0];
+        const bool closes = c == '}' || c == ']';
+        std::size_t taken = 1;
+        if (c > ' ') {
+            if (closes) depth--;
+            if (closes != opened) newLine();
+            opened = c == '{' || c == '[';
+            if (opened) depth++;
+            if (c == '"')
+                taken = copyString(text, out);
+            else
+                out += c;
+            if (c == ':') out += ' ';
+            if (c == ',') newLine();
+        }
+        text.remove_prefix(taken);
+    }
+    return out;
+}
+
+}  // namespace
+
+base::Result<Notebook> Notebook::Parse(const std::string& path, std::string_view text) {
+    Notebook notebook;
+    TRY(json::ReadInto(text, notebook.top), path + " is not valid notebook JSON");
+    if (const auto& cells = notebook.top["cells"].Text; !cells.empty())
+        TRY(json::ReadInto(cells, notebook.cells), path + " has an unreadable cells array");
+    return notebook;
+}
+
+std::string Notebook::Text() const {
+    auto whole = top;
+    whole["cells"] = {json::Write(cells)};
+    return indented(json::Write(whole)) + "\n";
+}
+
+void Notebook::Delete(std::size_t index) { cells.erase(cells.begin() + static_cast<std::ptrdiff_t>(index)); }
+
+void Notebook::Insert(std::size_t index, std::string_view source, std::string_view type) {
+    cells.insert(cells.begin() + static_cast<std::ptrdiff_t>(index), members{{"metadata", {"{}"}}});
+    Replace(index, source, type);
+}
+
+void Notebook::Replace(std::size_t index, std::string_view source, std::string_view type) {
+    auto& cell = cells[index] ? *cells[index] : cells[index].emplace();
+    cell["source"] = marshalNotebookSource(source);
+    if (!type.empty()) {
+        cell["cell_type"] = {json::Write(std::string(type))};
+        cell.erase("outputs");
+        cell.erase("execution_count");
+    }
+    if (cell.contains("cell_type") && json::Read<std::string>(cell["cell_type"].Text).value_or("") == "code") {
+        cell["outputs"] = {"[]"};
+        cell["execution_count"] = {"null"};
+    }
+}
+
+}  // namespace tools

@@ -66,9 +66,9 @@ base::Result<std::optional<std::string>> ReadFramedMessage(std::string& arrived)
 }
 
 Client::Client(base::PipedProgram& server, Listener onNotification)
-    : server(server), onNotification(std::move(onNotification)), reader([this] {
-          failAllPending(readLoop().error().Wrap("the language server connection ended"));
-      }) {}
+    : server(server),
+      onNotification(std::move(onNotification)),
+      reader([this] { failAllPending(readLoop().error().Wrap("the language server connection ended")); }) {}
 
 base::Result<std::string> Client::Call(base::Context& ctx, std::string_view method, const json::Value& params) {
     reply answer(1);
@@ -88,8 +88,8 @@ base::Result<std::string> Client::Call(base::Context& ctx, std::string_view meth
     }
     if (answered) return TRY(*std::move(answered), fmt::format("{} failed", method));
     if (ctx.Cancelled() || !limited.Cancelled()) return answered.error();
-    return base::Error(fmt::format("{} timed out after {} (the server may still be indexing; try again)", method,
-                                   base::DurationText(callLimit)));
+    return base::Error(fmt::format("{} timed out after {} (the server may still be indexing; try again)",
+                                   method, base::DurationText(callLimit)));
 }
 
 base::Result<> Client::Notify(base::Context& ctx, std::string_view method, const json::Value& params) {

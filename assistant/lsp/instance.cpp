@@ -97,7 +97,8 @@ base::Result<> Instance::announce(base::Context& ctx, const std::string& path) {
         return client.Notify(ctx, "textDocument/didOpen", json::Object{{"textDocument", document}});
     }
     const json::Array changes(1, json::Object{{"text", text}});
-    TRY(client.Notify(ctx, "textDocument/didChange", {{"textDocument", document}, {"contentChanges", changes}}));
+    TRY(client.Notify(ctx, "textDocument/didChange",
+                      {{"textDocument", document}, {"contentChanges", changes}}));
     // Only on this do servers look again at the files that depend on it.
     return client.Notify(ctx, "textDocument/didSave", {{"textDocument", {{"uri", UriOf(path)}}}});
 }

@@ -65,7 +65,8 @@ TEST(Manager, AnswersTheServersOwnRequests) {
     scripted toy(R"(hear; hear
         say '{"id":"c","method":"workspace/configuration","params":{"items":[{},{}]}}'; hear
         say '{"id":2,"error":{"code":1,"message":"no hovering"}}')");
-    EXPECT_EQ(told(toy.Servers.Hover(toy.Ctx, {toy.File, 1, 1})), "error: textDocument/hover failed: no hovering");
+    EXPECT_EQ(told(toy.Servers.Hover(toy.Ctx, {toy.File, 1, 1})),
+              "error: textDocument/hover failed: no hovering");
     EXPECT_THAT(toy.Heard(), HasSubstr(R"({"id":"c","jsonrpc":"2.0","result":[null,null]})"));
     EXPECT_THAT(toy.Heard(), testing::Not(HasSubstr("secret")));
 }
@@ -95,9 +96,10 @@ TEST(Manager, SaysWhatIsMissing) {
     base::Context ctx;
     EXPECT_EQ(told(servers.DocumentSymbol(ctx, "/a.b/Makefile")),
               "error: no language server is configured for \"\" files");
-    EXPECT_EQ(told(servers.DocumentSymbol(ctx, "/a.pyi")),
-              "error: pyright-langserver is not installed (needed for .py .pyi files). Install it with: npm install "
-              "-g pyright");
+    EXPECT_EQ(
+        told(servers.DocumentSymbol(ctx, "/a.pyi")),
+        "error: pyright-langserver is not installed (needed for .py .pyi files). Install it with: npm install "
+        "-g pyright");
 }
 
 }  // namespace

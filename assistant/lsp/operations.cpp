@@ -74,8 +74,10 @@ std::string describe(const Manager& manager, const Symbol& item) {
                        lineOf(item.Range));
 }
 
-base::Result<std::vector<callHierarchyItem>> callablesAt(base::Context& ctx, Manager& manager, const Place& at) {
-    const auto answer = TRY(askAbout(ctx, manager, at.Path, "textDocument/prepareCallHierarchy", positionParams(at)));
+base::Result<std::vector<callHierarchyItem>> callablesAt(base::Context& ctx, Manager& manager,
+                                                         const Place& at) {
+    const auto answer =
+        TRY(askAbout(ctx, manager, at.Path, "textDocument/prepareCallHierarchy", positionParams(at)));
     std::vector<callHierarchyItem> items;
     for (const auto& value : TRY(json::Read<std::vector<json::Value>>(answer)))
         if (auto symbol = symbolOf(&value)) items.push_back({*std::move(symbol), value});
@@ -147,7 +149,8 @@ Answer Manager::WorkspaceSymbol(base::Context& ctx, const std::string& path, con
     auto text = fmt::format("Workspace symbols matching {} ({}):", text::Quote(query), symbols.size());
     for (const auto& symbol : symbols) {
         text += fmt::format("\n  {} {}", KindName(symbol.Kind), symbol.Name);
-        if (const auto& at = symbol.Location) text += fmt::format(" — {}:{}", relPath(*this, at->Uri), lineOf(at->Range));
+        if (const auto& at = symbol.Location)
+            text += fmt::format(" — {}:{}", relPath(*this, at->Uri), lineOf(at->Range));
     }
     return text;
 }

@@ -11,9 +11,10 @@ namespace {
 constexpr std::string_view scheme = "file://";
 constexpr std::string_view severityNames[] = {"error", "warning", "info", "hint"};
 constexpr std::string_view symbolKindNames[] = {
-    "file",   "module",    "namespace", "package",  "class",    "method",   "property", "field",  "constructor",
-    "enum",   "interface", "function",  "variable", "constant", "string",   "number",   "boolean", "array",
-    "object", "key",       "null",      "enum member", "struct", "event",   "operator", "type parameter"};
+    "file",        "module",      "namespace", "package",   "class",         "method",   "property",
+    "field",       "constructor", "enum",      "interface", "function",      "variable", "constant",
+    "string",      "number",      "boolean",   "array",     "object",        "key",      "null",
+    "enum member", "struct",      "event",     "operator",  "type parameter"};
 
 std::string_view nameOf(std::int64_t number, std::span<const std::string_view> names, std::string_view other) {
     return number >= 1 && number <= std::ssize(names) ? names[static_cast<std::size_t>(number - 1)] : other;
@@ -58,7 +59,8 @@ std::string_view KindName(std::int64_t kind) { return nameOf(kind, symbolKindNam
 
 std::vector<Location> DecodeLocations(std::string_view answer) {
     if (const auto one = json::Read<Location>(answer); one && !one->Uri.empty()) return {*one};
-    if (const auto all = json::Read<std::vector<Location>>(answer); all && !all->empty() && !all->front().Uri.empty())
+    if (const auto all = json::Read<std::vector<Location>>(answer);
+        all && !all->empty() && !all->front().Uri.empty())
         return *all;
     std::vector<Location> locations;
     for (const auto& link : json::Read<std::vector<locationLink>>(answer).value_or(std::vector<locationLink>()))

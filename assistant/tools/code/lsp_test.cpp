@@ -17,7 +17,8 @@ struct project {
     std::string Ask(std::string_view operation, std::string_view more = "") const {
         std::string answer;
         test::Eventually([&] {
-            answer = Work.Call(*Tool, fmt::format(R"({{"operation":"{}","path":"{}"{}}})", operation, File, more));
+            answer =
+                Work.Call(*Tool, fmt::format(R"({{"operation":"{}","path":"{}"{}}})", operation, File, more));
             return !answer.contains("has not reported") && answer != "No symbols match.";
         });
         return answer;
@@ -48,9 +49,10 @@ TEST(LSP, AsksARealServer) {
     EXPECT_EQ(code.Ask("workspaceSymbol", R"(,"query":" twice ")"),
               "Workspace symbols matching \"twice\" (1):\n  function twice — my #1 ü+.cpp:3");
 
-    code.Work.Write(code.File, "\nint main() { return gone; }\n");
-    EXPECT_EQ(code.Ask("diagnostics"),
-              "Diagnostics for my #1 ü+.cpp (1):\n  2:21 error [clang]: Use of undeclared identifier 'gone'");
+    code.Work.Write(code.File, "\nint main() { return unheard; }\n");
+    EXPECT_EQ(
+        code.Ask("diagnostics"),
+        "Diagnostics for my #1 ü+.cpp (1):\n  2:21 error [clang]: Use of undeclared identifier 'unheard'");
 }
 
 TEST(LSP, RefusesWhatItCannotAsk) {

@@ -17,20 +17,20 @@ constexpr std::int64_t defaultMinutes = 30, mostMinutes = 240;
 class monitorTool : public Described, public Classifier, public AlwaysConcurrent {
 public:
     explicit monitorTool(assistant::TaskManager* tasks)
-        : Described("monitor",
-                    "Watch files in the background and get notified when they change. Give a path or glob "
-                    "(relative to the working directory); the monitor completes with a <task_notification> "
-                    "describing what was created, modified or deleted — or reports no change when its timeout "
-                    "passes. Use this instead of polling with sleep: it runs no commands and costs nothing "
-                    "while it waits. Manage it like any task: task_list, task_stop.",
-                    {"pattern"},
-                    {{"pattern", schema::String("A file path or glob to watch, relative to the working "
-                                                "directory. Examples: \"build/output.log\", \"dist/**\", "
-                                                "\"*.go\".")},
-                     {"interval_seconds",
-                      schema::Integer("How often to check, in seconds. Default 5, minimum 2.")},
-                     {"timeout_minutes", schema::Integer("Give up after this long with a no-change report. "
-                                                         "Default 30, maximum 240.")}}),
+        : Described(
+              "monitor",
+              "Watch files in the background and get notified when they change. Give a path or glob "
+              "(relative to the working directory); the monitor completes with a <task_notification> "
+              "describing what was created, modified or deleted — or reports no change when its timeout "
+              "passes. Use this instead of polling with sleep: it runs no commands and costs nothing "
+              "while it waits. Manage it like any task: task_list, task_stop.",
+              {"pattern"},
+              {{"pattern", schema::String("A file path or glob to watch, relative to the working "
+                                          "directory. Examples: \"build/output.log\", \"dist/**\", "
+                                          "\"*.go\".")},
+               {"interval_seconds", schema::Integer("How often to check, in seconds. Default 5, minimum 2.")},
+               {"timeout_minutes", schema::Integer("Give up after this long with a no-change report. "
+                                                   "Default 30, maximum 240.")}}),
           tasks(tasks) {}
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
@@ -45,11 +45,12 @@ public:
         const auto seconds = OptionalInt(arguments, "interval_seconds", defaultSeconds);
         const auto minutes = OptionalInt(arguments, "timeout_minutes");
         auto start = TRY(SnapshotPattern(ctx, at.WorkingDir, pattern));
-        const Watch watch{.WorkingDir = at.WorkingDir,
-                          .Pattern = pattern,
-                          .Start = std::move(start),
-                          .Interval = std::chrono::seconds(std::clamp(seconds, leastSeconds, mostSeconds)),
-                          .Limit = std::chrono::minutes(minutes > 0 ? std::min(minutes, mostMinutes) : defaultMinutes)};
+        const Watch watch{
+            .WorkingDir = at.WorkingDir,
+            .Pattern = pattern,
+            .Start = std::move(start),
+            .Interval = std::chrono::seconds(std::clamp(seconds, leastSeconds, mostSeconds)),
+            .Limit = std::chrono::minutes(minutes > 0 ? std::min(minutes, mostMinutes) : defaultMinutes)};
 
         const auto task = TRY(tasks->BeginMonitor("watch " + pattern));
         tasks->Start(task, [tasks = tasks, id = task.ID, watch](base::Context& watching) {
@@ -61,7 +62,8 @@ public:
         return ToolResult{.Content = fmt::format(
                               "Watching {} as task {} (every {}, up to {}). You will get a <task_notification> "
                               "when something changes; keep working meanwhile, or wait with task_output.",
-                              pattern, task.ID, base::DurationText(watch.Interval), base::DurationText(watch.Limit))};
+                              pattern, task.ID, base::DurationText(watch.Interval),
+                              base::DurationText(watch.Limit))};
     }
 
 private:
@@ -83,6 +85,8 @@ base::Result<std::string> WaitForChange(base::Context& ctx, const Watch& watch) 
     return fmt::format("No changes to {} within {}.", watch.Pattern, base::DurationText(watch.Limit));
 }
 
-std::shared_ptr<Tool> NewMonitorTool(assistant::TaskManager* tasks) { return std::make_shared<monitorTool>(tasks); }
+std::shared_ptr<Tool> NewMonitorTool(assistant::TaskManager* tasks) {
+    return std::make_shared<monitorTool>(tasks);
+}
 
 }  // namespace tools

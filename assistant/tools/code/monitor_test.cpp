@@ -59,7 +59,8 @@ TEST(Monitor, IsATaskThatEndsWithTheChangeOrWhenStopped) {
     const auto tool = NewMonitorTool(&tasks);
     EXPECT_THAT(work.Call(*tool, R"({"pattern":"never","interval_seconds":"10","timeout_minutes":500})"),
                 HasSubstr("(every 5s, up to 4h0m0s)"));
-    EXPECT_THAT(work.Call(*tool, R"({"pattern":"done","interval_seconds":1})"), HasSubstr("(every 2s, up to 30m0s)"));
+    EXPECT_THAT(work.Call(*tool, R"({"pattern":"done","interval_seconds":1})"),
+                HasSubstr("(every 2s, up to 30m0s)"));
     work.Write("done", "");
     base::Context ctx;
     EXPECT_EQ(tasks.Wait(ctx, tasks.List()[0].ID)->Report, "Change detected in done: created: done");

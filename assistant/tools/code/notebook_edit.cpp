@@ -20,12 +20,14 @@ base::Result<std::string> change(Notebook& notebook, std::size_t cell, const std
     const auto count = notebook.Count();
     if (mode == "insert") {
         if (cell > count)
-            return base::Error(fmt::format("cell {} is past the end; the notebook has {} cell(s)", cell, count));
+            return base::Error(
+                fmt::format("cell {} is past the end; the notebook has {} cell(s)", cell, count));
         const auto type = OptionalString(arguments, "cell_type", "code");
         notebook.Insert(cell, source, type);
         return fmt::format("Inserted a {} cell at index {} of {}.", type, cell, path);
     }
-    if (mode != "replace" && mode != "delete") return base::Error("edit_mode must be replace, insert or delete");
+    if (mode != "replace" && mode != "delete")
+        return base::Error("edit_mode must be replace, insert or delete");
     if (cell >= count)
         return base::Error(fmt::format("cell {} does not exist; the notebook has {} cell(s)", cell, count));
     if (mode == "delete") {
@@ -39,32 +41,33 @@ base::Result<std::string> change(Notebook& notebook, std::size_t cell, const std
 class notebookEditTool : public Described, public Classifier, public AlwaysAsks {
 public:
     notebookEditTool()
-        : Described("notebook_edit",
-                    "Edit one cell of a Jupyter notebook (.ipynb): replace its source, insert a new cell at an "
-                    "index, or delete a cell. Use this instead of the text tools for notebooks — cell-level "
-                    "edits cannot corrupt the JSON structure. Cell indices are 0-based.",
-                    {"notebook_path", "cell_number", "new_source"},
-                    {{"notebook_path",
-                      schema::String("Path to the .ipynb file, relative to the working directory.")},
-                     {"cell_number", schema::Integer("The 0-based index of the cell to edit. For insert, the "
-                                                     "new cell is placed at this index.")},
-                     {"new_source", schema::String("The cell's new source. Ignored for delete.")},
-                     {"cell_type", schema::OneOf("The cell type. Defaults to the existing cell's type "
-                                                 "(replace) or code (insert).",
-                                                 {"code", "markdown"})},
-                     {"edit_mode",
-                      schema::OneOf("The operation. Defaults to replace.", {"replace", "insert", "delete"})}}) {}
+        : Described(
+              "notebook_edit",
+              "Edit one cell of a Jupyter notebook (.ipynb): replace its source, insert a new cell at an "
+              "index, or delete a cell. Use this instead of the text tools for notebooks — cell-level "
+              "edits cannot corrupt the JSON structure. Cell indices are 0-based.",
+              {"notebook_path", "cell_number", "new_source"},
+              {{"notebook_path", schema::String("Path to the .ipynb file, relative to the working directory.")},
+               {"cell_number", schema::Integer("The 0-based index of the cell to edit. For insert, the "
+                                               "new cell is placed at this index.")},
+               {"new_source", schema::String("The cell's new source. Ignored for delete.")},
+               {"cell_type", schema::OneOf("The cell type. Defaults to the existing cell's type "
+                                           "(replace) or code (insert).",
+                                           {"code", "markdown"})},
+               {"edit_mode",
+                schema::OneOf("The operation. Defaults to replace.", {"replace", "insert", "delete"})}}) {}
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
         const auto mode = OptionalString(arguments, "edit_mode", "replace");
         const auto path = TrimmedString(arguments, "notebook_path");
         const bool deletes = mode == "delete";
-        return {.Risk = deletes ? Risk::Destructive : Risk::Write,
-                .Summary =
-                    fmt::format("{} cell {} of {}", mode, OptionalInt(arguments, "cell_number"), ShortPath(path)),
-                .Warning = deletes ? "deletes the cell and its outputs; they are not recoverable from here" : "",
-                .Paths = {path},
-                .Scope = path};
+        return {
+            .Risk = deletes ? Risk::Destructive : Risk::Write,
+            .Summary =
+                fmt::format("{} cell {} of {}", mode, OptionalInt(arguments, "cell_number"), ShortPath(path)),
+            .Warning = deletes ? "deletes the cell and its outputs; they are not recoverable from here" : "",
+            .Paths = {path},
+            .Scope = path};
     }
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
@@ -80,7 +83,8 @@ public:
         auto notebook = TRY(Notebook::Parse(path, TRY(ReadWorkingFile(at.WorkingDir, path, maxNotebook))));
         const auto done = TRY(change(notebook, static_cast<std::size_t>(cell), path, arguments));
         TRY(WriteFileAtomic(at.WorkingDir, path, notebook.Text()));
-        return ToolResult{.Content = fmt::format("{} The notebook now has {} cell(s).", done, notebook.Count())};
+        return ToolResult{.Content =
+                              fmt::format("{} The notebook now has {} cell(s).", done, notebook.Count())};
     }
 };
 

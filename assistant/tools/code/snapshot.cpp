@@ -66,7 +66,8 @@ struct expansion {
     base::Result<> Record(const std::string& path, const files::Info& info) {
         Found[path] = {.Size = info.Size, .Modified = info.Modified};
         if (Found.size() <= maxFiles) return {};
-        return base::Error(fmt::format("the pattern matches more than {} files; watch something narrower", maxFiles));
+        return base::Error(
+            fmt::format("the pattern matches more than {} files; watch something narrower", maxFiles));
     }
 
     base::Context& Ctx;
@@ -78,7 +79,8 @@ struct expansion {
 
 }  // namespace
 
-base::Result<Snapshot> SnapshotPattern(base::Context& ctx, const std::string& workingDir, std::string_view pattern) {
+base::Result<Snapshot> SnapshotPattern(base::Context& ctx, const std::string& workingDir,
+                                       std::string_view pattern) {
     const auto cleaned = TRY(CleanWorkspacePath("", pattern));
     auto folder = TRY(WorkingDirAbs(workingDir));
     auto elements = TRY(elementsOf(cleaned), "invalid pattern " + text::Quote(pattern));

@@ -17,7 +17,8 @@ struct FileStamp {
 using Snapshot = std::map<std::string, FileStamp>;  // by the path from the working folder
 
 // An element "**" stands for any number of folders, and follows no link. What can't be read is passed over.
-base::Result<Snapshot> SnapshotPattern(base::Context& ctx, const std::string& workingDir, std::string_view pattern);
+base::Result<Snapshot> SnapshotPattern(base::Context& ctx, const std::string& workingDir,
+                                       std::string_view pattern);
 
 // "created: a, b; modified: c". Empty: nothing differs.
 std::string DescribeSnapshotDiff(const Snapshot& before, const Snapshot& after);

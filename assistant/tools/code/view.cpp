@@ -26,7 +26,8 @@ constexpr struct {
     {".xls",
      "rendered as tables, a tab per sheet, each cell as formatted (an old binary workbook: no fills or "
      "borders; save as .xlsx for those)"},
-    {".docx", "rendered page by page as Word lays it out: fonts, colours, tables, pictures, headers and footers"},
+    {".docx",
+     "rendered page by page as Word lays it out: fonts, colours, tables, pictures, headers and footers"},
     {".pptx",
      "rendered slide by slide (text, pictures, shapes, tables) with the speaker notes; charts are not drawn"},
     {".doc .rtf .odt .ods .odp .ppt",
@@ -91,7 +92,8 @@ public:
         return {.Summary = "show " + (paths.empty() ? "the file" : text::Join(paths, ", ")) + " in the viewer"};
     }
 
-    base::Result<ToolResult> Execute(base::Context&, const ToolContext& at, const Arguments& arguments) override {
+    base::Result<ToolResult> Execute(base::Context&, const ToolContext& at,
+                                     const Arguments& arguments) override {
         if (!viewer) return base::Error("view is not configured with a viewer");
         const auto given = OptionalStringSlice(arguments, "paths");
         if (given.empty()) return base::Error("paths must list at least one file to show");

@@ -30,12 +30,14 @@ TEST(View, ShowsAllTheFilesOrNone) {
         {R"({"paths":["gone"]})", "gone cannot be shown: "},
         {R"({"paths":["a","a","a","a","a","a","a","a","a","a","a","a","a"]})", "at most 12 files"},
     };
-    for (const auto& [arguments, want] : refused) EXPECT_THAT(work.Call(*tool, arguments), testing::HasSubstr(want));
+    for (const auto& [arguments, want] : refused)
+        EXPECT_THAT(work.Call(*tool, arguments), testing::HasSubstr(want));
     EXPECT_THAT(viewer->Shown, testing::IsEmpty());
 
-    EXPECT_THAT(work.Call(*tool, R"({"paths":["out.d/table.CSV","out.d/notes","./out.d/notes"],"caption":" Rain "})"),
-                testing::StartsWith("Showing 2 files in the viewer, opened on out.d/table.CSV. The user sees:\n"
-                                    "- out.d/table.CSV — rendered as a table\n- out.d/notes — shown as text\n"));
+    EXPECT_THAT(
+        work.Call(*tool, R"({"paths":["out.d/table.CSV","out.d/notes","./out.d/notes"],"caption":" Rain "})"),
+        testing::StartsWith("Showing 2 files in the viewer, opened on out.d/table.CSV. The user sees:\n"
+                            "- out.d/table.CSV — rendered as a table\n- out.d/notes — shown as text\n"));
     EXPECT_THAT(viewer->Shown, testing::ElementsAre("out.d/table.CSV", "out.d/notes"));
     EXPECT_EQ(viewer->Caption, "Rain");
 }

@@ -36,7 +36,8 @@ base::Result<std::string> mainWorktreeRoot(base::Context& ctx, const std::string
 }
 
 base::Result<std::string> worktreeHome(const std::string& main, const std::string& branch) {
-    return files::Resolve(fmt::format("{}/worktrees/{}/{}", TRY(config::HomeFolder()), files::Base(main), branch));
+    return files::Resolve(
+        fmt::format("{}/worktrees/{}/{}", TRY(config::HomeFolder()), files::Base(main), branch));
 }
 
 ToolResult movedTo(const std::string& folder, std::string text) {
@@ -46,23 +47,25 @@ ToolResult movedTo(const std::string& folder, std::string text) {
 class enterWorktreeTool : public Described, public Classifier, public AlwaysAsks {
 public:
     enterWorktreeTool()
-        : Described("enter_worktree",
-                    "Create a git worktree on a new branch and move this session into it: every later file and "
-                    "shell operation happens there, and the user's main checkout stays untouched. Use it for "
-                    "large or risky changes worth isolating. Return with exit_worktree.",
-                    {"branch"},
-                    {{"branch", schema::String("The branch to create for the worktree, e.g. "
-                                               "\"feature/big-refactor\". Reused if this session already "
-                                               "created it.")},
-                     {"base",
-                      schema::String("The commit or branch to start from. Defaults to the current HEAD.")}}) {}
+        : Described(
+              "enter_worktree",
+              "Create a git worktree on a new branch and move this session into it: every later file and "
+              "shell operation happens there, and the user's main checkout stays untouched. Use it for "
+              "large or risky changes worth isolating. Return with exit_worktree.",
+              {"branch"},
+              {{"branch", schema::String("The branch to create for the worktree, e.g. "
+                                         "\"feature/big-refactor\". Reused if this session already "
+                                         "created it.")},
+               {"base", schema::String("The commit or branch to start from. Defaults to the current HEAD.")}}) {
+    }
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
         const auto branch = OptionalString(arguments, "branch");
         return {.Risk = Risk::Write,
                 .Summary = "enter a new worktree on branch " + branch,
-                .Warning = "Creates a branch and a separate working directory; later changes land there, not "
-                           "in the main checkout.",
+                .Warning =
+                    "Creates a branch and a separate working directory; later changes land there, not "
+                    "in the main checkout.",
                 .Scope = branch};
     }
 
@@ -91,8 +94,8 @@ public:
 
 private:
     // Two repositories whose folders have one name share their place for worktrees.
-    static base::Result<ToolResult> reenter(base::Context& ctx, const std::string& main, const std::string& branch,
-                                            const std::string& folder) {
+    static base::Result<ToolResult> reenter(base::Context& ctx, const std::string& main,
+                                            const std::string& branch, const std::string& folder) {
         if (TRY(gitPath(ctx, folder, "--git-common-dir")) != TRY(gitPath(ctx, main, "--git-common-dir")))
             return base::Error(folder + " belongs to another repository; choose another branch name");
         return movedTo(folder, fmt::format("Re-entered the existing worktree for {} at {}. Changes now land on "
@@ -133,18 +136,21 @@ public:
                                              "merging.",
                                              main, current));
         TRY(runGit(ctx, main, {"worktree", "remove", current}));
-        return movedTo(main, fmt::format("Removed the worktree at {}; its branch remains. The session is back in "
-                                         "{}.",
-                                         current, main));
+        return movedTo(main,
+                       fmt::format("Removed the worktree at {}; its branch remains. The session is back in "
+                                   "{}.",
+                                   current, main));
     }
 
 private:
     // A downloaded folder's ".git" file can name any repository of the person's as its main checkout.
-    static base::Result<> checkBelongs(base::Context& ctx, const std::string& main, const std::string& worktree) {
+    static base::Result<> checkBelongs(base::Context& ctx, const std::string& main,
+                                       const std::string& worktree) {
         constexpr std::string_view label = "worktree ";
         const auto listed = TRY(runGit(ctx, main, {"worktree", "list", "--porcelain"}));
         for (const auto line : text::Split(listed, "\n"))
-            if (line.starts_with(label) && files::IsSame(std::string(line.substr(label.size())), worktree)) return {};
+            if (line.starts_with(label) && files::IsSame(std::string(line.substr(label.size())), worktree))
+                return {};
         return base::Error(fmt::format("{} is not a worktree of the repository at {}", worktree, main));
     }
 };

@@ -17,7 +17,8 @@ struct repository : test::Workspace {
         Write("src/a", "a");
         EXPECT_TRUE(assistant::RunGit(ctx, Path(), {"init"}));
         EXPECT_TRUE(assistant::RunGit(ctx, Path(), {"add", "."}));
-        EXPECT_TRUE(assistant::RunGit(ctx, Path(), {"-c", "user.name=a", "-c", "user.email=a@a", "commit", "-m", "a"}));
+        EXPECT_TRUE(
+            assistant::RunGit(ctx, Path(), {"-c", "user.name=a", "-c", "user.email=a@a", "commit", "-m", "a"}));
     }
 
     std::string Enter(std::string_view arguments) { return follow(*NewEnterWorktreeTool(), arguments); }

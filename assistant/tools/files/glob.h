@@ -14,6 +14,7 @@ namespace tools {
 class Glob {
 public:
     explicit Glob(std::string_view pattern);
+    bool IsValid() const { return expression != nullptr; }
     bool Matches(std::string_view path) const;
 
 private:

@@ -93,7 +93,7 @@ TEST(ClassifyCommand, TakesWhatItDoesNotKnowForAWrite) {
              "OPTIND=$a$b",
              "cat $x",
              "cat < $x",
-             "cat ~root/a",
+             "cat ~root/a", "find $PWD",
              "cat </dev/tcp/a/1",
              "printf -v PATH .",
              "printf %n PATH",

@@ -44,9 +44,9 @@ bool isHarmless(const ShellWord& assignment) {
     return RE2::FullMatch(nameOf(assignment), harmless);
 }
 
-// A folder can hold a file named "-delete".
+// A folder can hold a file named "-delete", or have " -delete" in the name that $PWD stands for.
 bool mayBecomeOption(const ShellWord& word) {
-    return word.Pattern && std::string_view("*?[-").contains(word.Text.front());
+    return word.Splits || (word.Pattern && std::string_view("*?[-").contains(word.Text.front()));
 }
 
 // "-v name" and "%n" set a variable.

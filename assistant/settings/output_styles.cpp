@@ -14,11 +14,16 @@ constexpr std::size_t maxStyleSize = 65536;
 
 constexpr std::pair<std::string_view, std::string_view> builtIn[] = {
     {"concise",
-     "Communication style: be maximally concise. Lead with the answer or result; skip preamble, recaps and restatements of the question. One-line answers are ideal when they suffice. Never pad."},
+     "Communication style: be maximally concise. Lead with the answer or result; skip preamble, recaps and "
+     "restatements of the question. One-line answers are ideal when they suffice. Never pad."},
     {"explanatory",
-     "Communication style: explain as you go. When you make a choice — a library, an approach, a fix — say briefly WHY, and what you considered instead. The user wants to follow the reasoning, not just receive the diff."},
+     "Communication style: explain as you go. When you make a choice — a library, an approach, a fix — say "
+     "briefly WHY, and what you considered instead. The user wants to follow the reasoning, not just receive "
+     "the diff."},
     {"learning",
-     "Communication style: teach while working. The user wants to learn from watching you: name the concepts you touch, point at the exact lines that matter, and after finishing, summarise what someone should remember from this change. Prefer showing one worked detail over listing many shallow ones."},
+     "Communication style: teach while working. The user wants to learn from watching you: name the concepts "
+     "you touch, point at the exact lines that matter, and after finishing, summarise what someone should "
+     "remember from this change. Prefer showing one worked detail over listing many shallow ones."},
 };
 
 // Of two with one name the first counts.

@@ -31,16 +31,25 @@ bool hasProjectFile(const std::string& workspace) {
 std::vector<SlashCommand> builtIn() {
     return {
         {"review", "Review the current changes before they ship",
-         "Review the uncommitted changes in this repository (git status and git diff) as a careful colleague would. $ARGUMENTS\n\n"
-         "For each issue found, name the file and line, say WHY it is a problem, and propose the fix. Check specifically: correctness and edge cases, security (injection, secrets, permissions), error handling, tests covering the change, and consistency with the codebase's own conventions. End with a verdict: ship, ship after the named fixes, or rework.",
+         "Review the uncommitted changes in this repository (git status and git diff) as a careful colleague "
+         "would. $ARGUMENTS\n\n"
+         "For each issue found, name the file and line, say WHY it is a problem, and propose the fix. Check "
+         "specifically: correctness and edge cases, security (injection, secrets, permissions), error "
+         "handling, tests covering the change, and consistency with the codebase's own conventions. End with a "
+         "verdict: ship, ship after the named fixes, or rework.",
          "builtin", IsGitRepository},
         {"commit", "Commit the current work with a proper message",
          "Commit the current work. $ARGUMENTS\n\n"
-         "Run git status and git diff first and READ them: commit exactly the files belonging to this change, nothing else. Write the message the way this repository's git log writes them — match its tense and style, and explain WHY the change exists, not just what it touches. If the changes are really several unrelated changes, make several commits. Never push unless asked.",
+         "Run git status and git diff first and READ them: commit exactly the files belonging to this change, "
+         "nothing else. Write the message the way this repository's git log writes them — match its tense and "
+         "style, and explain WHY the change exists, not just what it touches. If the changes are really "
+         "several unrelated changes, make several commits. Never push unless asked.",
          "builtin", IsGitRepository},
         {"test", "Run the project's tests and fix what fails",
-         "Run this project's test suite (find the real command: check AGENTS.md, package.json scripts, Makefile, CI config). $ARGUMENTS\n\n"
-         "If anything fails, fix the code — not the test, unless the test is genuinely wrong, and say so when it is. Re-run until green, then summarise what failed and what you changed.",
+         "Run this project's test suite (find the real command: check AGENTS.md, package.json scripts, "
+         "Makefile, CI config). $ARGUMENTS\n\n"
+         "If anything fails, fix the code — not the test, unless the test is genuinely wrong, and say so when "
+         "it is. Re-run until green, then summarise what failed and what you changed.",
          "builtin", hasProjectFile},
     };
 }

@@ -71,7 +71,8 @@ public:
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
                                      const Arguments& arguments) override {
-        const auto command = OptionalString(arguments, "command");
+        // Trimmed, as it was judged: after a no-break space, "/bin/ls" is a program in the shell's folder.
+        const auto command = TrimmedString(arguments, "command");
         if (command.empty()) return base::Error("command parameter is required");
         TRY(RejectUnsafeShellCommand(command));
         if (auto left = leaveVanishedFolder(at)) return *std::move(left);

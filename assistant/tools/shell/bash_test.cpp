@@ -37,6 +37,7 @@ TEST_F(Bash, TellsOutputAndStatus) {
         {"cat", "(no output)"},
         {"echo a; echo b >&2; false", "a\n\nstderr:\nb\n\n\nExit code: 1"},
         {"exit 3", "Exit code: 3"},
+        {"\u00A0/bin/sh -c 'exit 4'", "Exit code: 4"},
         {"kill -9 $$", "Exit code: -1"},
         {R"(printf 'a\377b')", "a\uFFFDb"},
         {"set -C", "(no output)"},

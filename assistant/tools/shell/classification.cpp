@@ -89,7 +89,7 @@ CommandRisk ClassifyCommand(std::string_view command) { return riskOf(commandLin
 
 assistant::Classification ClassifyShellCall(std::string_view command, const std::string& shellFolder,
                                             ShellRun how) {
-    // As the shell will get it: white space at its ends that isn't the shell's belongs to a word.
+    command = text::Trim(command);
     const commandLine line(command);
     auto commands = line.Split.Commands;
     std::ranges::copy(line.Started.Inner, std::back_inserter(commands));
@@ -98,7 +98,7 @@ assistant::Classification ClassifyShellCall(std::string_view command, const std:
     assistant::Classification call{
         .Summary = (how == ShellRun::Background ? "run in background: " : "run: ") + DescribeCommand(command),
         .Paths = std::move(named.Paths),
-        .Scope = std::string(text::Trim(command)),
+        .Scope = std::string(command),
         .PathsOnlyTighten = true,
     };
     if (how == ShellRun::Sandboxed) {

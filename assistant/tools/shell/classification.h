@@ -14,6 +14,7 @@ enum class ShellRun {
 };
 
 // The whole approval card of a `bash` call. Relative paths in the command count from `shellFolder`.
+// It is judged without the white space at its ends, and has to be run so.
 assistant::Classification ClassifyShellCall(std::string_view command, const std::string& shellFolder,
                                             ShellRun how);
 

@@ -32,35 +32,60 @@ struct form {
 
 constexpr options findOptions{
     .Named =
-        "-H -P -E -a -and -o -or -not -true -false -print -print0 -printf= -ls -prune -quit -depth -xdev -mount -maxdepth= -mindepth= -name= -iname= -path= -ipath= -wholename= -iwholename= -lname= -regex= -iregex= -regextype= -type= -xtype= -size= -empty -perm= -user= -group= -uid= -gid= -nouser -nogroup -links= -inum= -samefile= -readable -writable -executable -newer= -newermt= -daystart -mtime= -mmin= -atime= -amin= -ctime= -cmin="};
+        "-H -P -E -a -and -o -or -not -true -false -print -print0 -printf= -ls -prune -quit -depth -xdev "
+        "-mount -maxdepth= -mindepth= -name= -iname= -path= -ipath= -wholename= -iwholename= -lname= -regex= "
+        "-iregex= -regextype= -type= -xtype= -size= -empty -perm= -user= -group= -uid= -gid= -nouser -nogroup "
+        "-links= -inum= -samefile= -readable -writable -executable -newer= -newermt= -daystart -mtime= -mmin= "
+        "-atime= -amin= -ctime= -cmin="};
 
 constexpr options rgOptions{
     "0FHINPSUVabchilnopqsuvwx.", "ABCEMTdefgjmrt",
-    "--after-context= --before-context= --context= --case-sensitive --color= --column --count --count-matches --files --files-with-matches --files-without-match --fixed-strings --glob= --iglob= --heading --no-heading --hidden --ignore-case --smart-case --invert-match --json --line-number --no-line-number --line-regexp --max-columns= --max-count= --max-depth= --max-filesize= --multiline --multiline-dotall --no-filename --with-filename --no-ignore --no-ignore-vcs --no-messages --null --only-matching --pcre2 --pretty --quiet --regexp= --replace= --sort= --sortr= --stats --text --trim --type= --type-not= --type-list --version --vimgrep --word-regexp"};
+    "--after-context= --before-context= --context= --case-sensitive --color= --column --count --count-matches "
+    "--files --files-with-matches --files-without-match --fixed-strings --glob= --iglob= --heading "
+    "--no-heading --hidden --ignore-case --smart-case --invert-match --json --line-number --no-line-number "
+    "--line-regexp --max-columns= --max-count= --max-depth= --max-filesize= --multiline --multiline-dotall "
+    "--no-filename --with-filename --no-ignore --no-ignore-vcs --no-messages --null --only-matching --pcre2 "
+    "--pretty --quiet --regexp= --replace= --sort= --sortr= --stats --text --trim --type= --type-not= "
+    "--type-list --version --vimgrep --word-regexp"};
 
 // Of the commands that show commits and differences.
 constexpr options gitHistory{
     "0123456789EFPRWabcgimpqrstuwz", "BCGLMSUn",
-    "--abbrev --abbrev-commit --after= --all --all-match --ancestry-path --author= --before= --boundary --branches --cached --check --cherry --cherry-pick --color --color-moved --color-words --committer= --compact-summary --date= --date-order --decorate --diff-algorithm= --diff-filter= --dirstat --exit-code --find-copies --find-renames --first-parent --follow --format --full-history --full-index --function-context --graph --grep= --histogram --ignore-all-space --ignore-blank-lines --ignore-space-at-eol --ignore-space-change --invert-grep --left-right --max-count= --merge-base --merges --minimal --name-only --name-status --no-color --no-decorate --no-ext-diff --no-index --no-merges --no-patch --no-prefix --no-renames --no-textconv --no-walk --not --numstat --oneline --parents --patch --patience --pretty --quiet --raw --regexp-ignore-case --relative --relative-date --remotes --reverse --shortstat --simplify-by-decoration --since= --skip= --source --staged --stat --submodule --summary --tags --topo-order --unified --until= --word-diff"};
+    "--abbrev --abbrev-commit --after= --all --all-match --ancestry-path --author= --before= --boundary "
+    "--branches --cached --check --cherry --cherry-pick --color --color-moved --color-words --committer= "
+    "--compact-summary --date= --date-order --decorate --diff-algorithm= --diff-filter= --dirstat --exit-code "
+    "--find-copies --find-renames --first-parent --follow --format --full-history --full-index "
+    "--function-context --graph --grep= --histogram --ignore-all-space --ignore-blank-lines "
+    "--ignore-space-at-eol --ignore-space-change --invert-grep --left-right --max-count= --merge-base --merges "
+    "--minimal --name-only --name-status --no-color --no-decorate --no-ext-diff --no-index --no-merges "
+    "--no-patch --no-prefix --no-renames --no-textconv --no-walk --not --numstat --oneline --parents --patch "
+    "--patience --pretty --quiet --raw --regexp-ignore-case --relative --relative-date --remotes --reverse "
+    "--shortstat --simplify-by-decoration --since= --skip= --source --staged --stat --submodule --summary "
+    "--tags --topo-order --unified --until= --word-diff"};
 
 // Of those that list branches and tags.
 constexpr options gitNames{
     "ailrv", "",
-    "--abbrev --all --color --column --contains= --format= --list --merged= --no-color --no-column --no-contains= --no-merged= --points-at= --remotes --show-current --sort= --verbose -n"};
+    "--abbrev --all --color --column --contains= --format= --list --merged= --no-color --no-column "
+    "--no-contains= --no-merged= --points-at= --remotes --show-current --sort= --verbose -n"};
 
 constexpr options packages{"aglpr", "",
-                           "--all --depth= --dev --global --json --long --omit= --parseable --pattern= --prod --production --recursive"};
-constexpr options docker{
-    "alqst", "fn",
-    "--all --details --digests --filter= --follow --format= --last= --latest --no-trunc --quiet --since= --size --tail= --timestamps --until="};
+                           "--all --depth= --dev --global --json --long --omit= --parseable --pattern= --prod "
+                           "--production --recursive"};
+constexpr options docker{"alqst", "fn",
+                         "--all --details --digests --filter= --follow --format= --last= --latest --no-trunc "
+                         "--quiet --since= --size --tail= --timestamps --until="};
 constexpr options kubectl{
     "Afpw", "Lcln",
-    "--all-containers --all-namespaces --client --container= --context= --field-selector= --follow --minify --namespace= --no-headers --output= --previous --selector= --show-labels --since= --sort-by= --tail= --timestamps --watch -o= -ojson -oname -owide -oyaml"};
+    "--all-containers --all-namespaces --client --container= --context= --field-selector= --follow --minify "
+    "--namespace= --no-headers --output= --previous --selector= --show-labels --since= --sort-by= --tail= "
+    "--timestamps --watch -o= -ojson -oname -owide -oyaml"};
 constexpr options pip{
     "eflouv", "", "--editable --files --format= --local --not-required --outdated --uptodate --user --verbose"};
-constexpr options gh{
-    "cv", "ABHLRSabjlqst",
-    "--assignee= --author= --base= --branch= --comments --draft --exit-status --head= --job= --jq= --json= --label= --limit= --log --log-failed --repo= --search= --state= --status= --template= --verbose --workflow="};
+constexpr options gh{"cv", "ABHLRSabjlqst",
+                     "--assignee= --author= --base= --branch= --comments --draft --exit-status --head= --job= "
+                     "--jq= --json= --label= --limit= --log --log-failed --repo= --search= --state= --status= "
+                     "--template= --verbose --workflow="};
 constexpr options brew{"1lv", "", "--cask --formula --full-name --installed --json --verbose --versions"};
 constexpr options terraform{.Named = "-json -no-color -raw"};
 constexpr const char* formula = R"([\w@+-]+(\.\d+)*)";  // brew runs one that is given as a file or an address
@@ -80,7 +105,8 @@ constexpr form forms[] = {
     {"rg", rgOptions},
     {"sort",
      {"CMRVbcdfghimnrsuz", "kt",
-      "--check --field-separator= --general-numeric-sort --human-numeric-sort --ignore-case --key= --numeric-sort --reverse --stable --unique --version-sort --zero-terminated"}},
+      "--check --field-separator= --general-numeric-sort --human-numeric-sort --ignore-case --key= "
+      "--numeric-sort --reverse --stable --unique --version-sort --zero-terminated"}},
     {"sysctl", {"ANabehn", "", "--all"}, any, R"([\w./-]+)"},
     // Its options take their values from the words that follow, so that "-Lo 1 x" writes x: none is joined
     // here.
@@ -93,7 +119,8 @@ constexpr form forms[] = {
 
     {"git status",
      {"bsvz", "u",
-      "--ahead-behind --branch --ignored --long --no-renames --porcelain --short --show-stash --untracked-files --verbose"}},
+      "--ahead-behind --branch --ignored --long --no-renames --porcelain --short --show-stash "
+      "--untracked-files --verbose"}},
     {"git log", gitHistory},
     {"git diff", gitHistory},
     {"git show", gitHistory},
@@ -107,15 +134,19 @@ constexpr form forms[] = {
     {"git remote", {"v", "", "--verbose"}, 0},
     {"git remote get-url", {.Named = "--all --push"}},
     {"git describe",
-     {.Named = "--abbrev --all --always --contains --dirty --exact-match --first-parent --long --match= --tags"}},
+     {.Named =
+          "--abbrev --all --always --contains --dirty --exact-match --first-parent --long --match= --tags"}},
     {"git blame", {"beflnpstw", "CLM", "--date= --line-porcelain --porcelain --show-email --since="}},
     {"git config --get", {.Named = "--bool --global --int --local --show-origin --show-scope --system"}},
     {"git rev-parse",
      {"q", "",
-      "--abbrev-ref --absolute-git-dir --all --git-common-dir --git-dir --is-bare-repository --is-inside-work-tree --is-shallow-repository --quiet --short --show-cdup --show-prefix --show-toplevel --symbolic --symbolic-full-name --verify"}},
+      "--abbrev-ref --absolute-git-dir --all --git-common-dir --git-dir --is-bare-repository "
+      "--is-inside-work-tree --is-shallow-repository --quiet --short --show-cdup --show-prefix --show-toplevel "
+      "--symbolic --symbolic-full-name --verify"}},
     {"git ls-files",
      {"cdikmostuvz", "x",
-      "--cached --deleted --directory --eol --error-unmatch --exclude= --exclude-standard --full-name --ignored --modified --others --stage --unmerged"}},
+      "--cached --deleted --directory --eol --error-unmatch --exclude= --exclude-standard --full-name "
+      "--ignored --modified --others --stage --unmerged"}},
 
     {"go version", {.Named = "-m -v"}},
     {"go env", {.Named = "-json"}},
@@ -143,7 +174,8 @@ constexpr form forms[] = {
     {"kubectl config view", kubectl},
     {"cargo tree",
      {"d", "eip",
-      "--all-features --depth= --duplicates --edges= --features= --invert --locked --no-dedupe --offline --package= --prefix= --workspace"}},
+      "--all-features --depth= --duplicates --edges= --features= --invert --locked --no-dedupe --offline "
+      "--package= --prefix= --workspace"}},
     {"cargo --version", {"v", "", "--verbose"}, 0},
     {"python --version", {}, 0},
     {"python3 --version", {}, 0},

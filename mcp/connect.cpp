@@ -84,7 +84,8 @@ base::Result<CallToolResult> Manager::CallTool(base::Context& ctx, const std::st
     auto result = record->Client->CallTool(ctx, tool, arguments);
     if (result || ctx.Cancelled() || record->Config.Kind() == KindStdio) return result;
     const auto& error = result.error();
-    if (!cannotHaveRun(error) && !error.Is(ErrDropped)) return result;
+    const bool replacedMeanwhile = error.Is(ErrClientClosed) && !life.Cancelled();
+    if (!cannotHaveRun(error) && !error.Is(ErrDropped) && !replacedMeanwhile) return result;
 
     const auto fresh = reconnect(ctx, server, *record->Client);
     if (!fresh) {

@@ -183,7 +183,19 @@ TEST_F(ManagerTest, ACallThatMayHaveRunIsNot) {
     EXPECT_THAT(Call(),
                 HasSubstr("connection closed; the connection has been re-established, but this call was"));
     EXPECT_EQ(server.Asked("initialize").size(), 2u);
-    EXPECT_EQ(server.Asked("tools/call").size(), 3u);
+    EXPECT_THAT(server.Asked("tools/call"), testing::AllOf(testing::SizeIs(3), testing::Each(R"({"name":"echo","arguments":{}})")));
+}
+
+TEST_F(ManagerTest, ACallThatAnotherOnesReconnectionCutsOffMayHaveRun) {
+    manager->Connect(ctx, {Remote()});
+    server.On("tools/call", [&](auto&, auto&) { (void)ctx.Sleep(test::Limit); });
+    auto slow = std::async(std::launch::async, [&] { return Call(); });
+    EXPECT_TRUE(test::Eventually([&] { return !server.Asked("tools/call").empty(); }));
+    server.Answer("tools/call", "{}");
+    server.ForgetSession();
+    EXPECT_EQ(Call(), "");
+    EXPECT_THAT(slow.get(), HasSubstr("may have run"));
+    ctx.Cancel();
 }
 
 }  // namespace

@@ -17,10 +17,10 @@ protected:
     ServerConfig Remote(const std::string& name = "docs") const { return {.URL = server.Url(), .Name = name}; }
 
     test::TemporaryHome home;
-    test::ToolServer server;
-    test::Variable manifestAddress{"KOVOWENLO_MCP_MANIFEST_URL", server.Http.Url() + "/manifest"};
     base::Context root;
     base::Context ctx{root, 4 * test::Limit};
+    test::ToolServer server;
+    test::Variable manifestAddress{"KOVOWENLO_MCP_MANIFEST_URL", server.Http.Url() + "/manifest"};
     Tokens tokens{std::make_unique<test::Keychain>()};
     ManifestSource manifest{std::chrono::seconds(0)};
     std::shared_ptr<Manager> manager = std::make_shared<Manager>(tokens, manifest);

@@ -40,7 +40,7 @@ struct getPromptParams {
 constexpr auto JsonFields(const getPromptParams&) {
     return std::tuple{
         json::Field("name", &getPromptParams::Name),
-        json::Field("arguments", &getPromptParams::Arguments, json::WhenSet),
+        json::Field("arguments", &getPromptParams::Arguments),
     };
 }
 

@@ -34,7 +34,7 @@ base::Result<json::Raw> Connection::Call(base::Context& ctx, std::string_view me
         exchange(work, {.Id = Encode(id), .Method = std::string(method), .Params = std::move(params)}, answer);
     settle(id, Dropped());  // nobody writes to `answer` after this
 
-    if (outcome) return outcome;
+    if (outcome || outcome.error().Is(ErrSessionExpired)) return outcome;
     if (life.Cancelled()) return ErrClientClosed;
     if (work.Cancelled()) return work.Cause()->Wrap(fmt::format("mcp: {} did not answer {}", name, method));
     return outcome;

@@ -83,12 +83,12 @@ constexpr auto JsonFields(const Tool&) {
 
 struct CallToolParams {
     std::string Name;
-    json::Object Arguments;
+    json::Object Arguments;  // sent even when empty: many servers refuse a call without them
 };
 constexpr auto JsonFields(const CallToolParams&) {
     return std::tuple{
         json::Field("name", &CallToolParams::Name),
-        json::Field("arguments", &CallToolParams::Arguments, json::WhenSet),
+        json::Field("arguments", &CallToolParams::Arguments),
     };
 }
 

@@ -11,6 +11,7 @@
 #include "cli/line/models.h"
 #include "cli/line/run.h"
 #include "cli/serve.h"
+#include "cli/tool_server.h"
 #include "cli/update.h"
 #include "config/services.h"
 #include "config/version.h"
@@ -173,6 +174,15 @@ std::vector<Command> NewCLI() {
         .Run = withEngine([](base::Context& ctx, const Arguments& given) {
             return ListEndpoint(ctx, given.Words.empty() ? std::string() : given.Words.front());
         }),
+    });
+    commands.push_back({
+        .Usage = "mcp",
+        .Short = "Serve Kovo Wenlo's read-only tools over the Model Context Protocol (stdio)",
+        .Long = R"(Serve Kovo Wenlo's read-only tools (file listing, search, reading, web search
+and fetch) over MCP on stdin/stdout, so editors and other agents can use this
+machine's context. Nothing exposed can modify anything.)",
+        .Most = 0,
+        .Run = [](base::Context& ctx, const Arguments&) { return RunToolServer(ctx); },
     });
     commands.push_back({
         .Usage = "update",

@@ -183,7 +183,8 @@ TEST_F(ManagerTest, ACallThatMayHaveRunIsNot) {
     EXPECT_THAT(Call(),
                 HasSubstr("connection closed; the connection has been re-established, but this call was"));
     EXPECT_EQ(server.Asked("initialize").size(), 2u);
-    EXPECT_THAT(server.Asked("tools/call"), testing::AllOf(testing::SizeIs(3), testing::Each(R"({"name":"echo","arguments":{}})")));
+    EXPECT_THAT(server.Asked("tools/call"),
+                testing::AllOf(testing::SizeIs(3), testing::Each(R"({"name":"echo","arguments":{}})")));
 }
 
 TEST_F(ManagerTest, ACallThatAnotherOnesReconnectionCutsOffMayHaveRun) {

@@ -103,6 +103,14 @@ void addScheduleTools(Registry& registry, const RegistryOptions& options) {
     registry.Register(NewCronDeleteTool(options.CronStore));
 }
 
+void addProtocolTools(Registry& registry, const RegistryOptions& options) {
+    RegisterMCPTools(registry, options.MCP, options.AlwaysAdvertise);
+    registry.Register(NewListMCPResourcesTool(options.MCP));
+    registry.Register(NewReadMCPResourceTool(options.MCP));
+    registry.Register(NewMCPPromptTool(options.MCP));
+    if (options.OpenBrowser) registry.Register(NewMCPAuthTool(options.MCP, options.OpenBrowser));
+}
+
 bool holdsToolsBack(const Registry& registry) { return registry.OfferedNames({}, {}) != registry.Names(); }
 
 }  // namespace
@@ -116,6 +124,7 @@ Registry Default(const RegistryOptions& options) {
     addPlanTools(registry, options);
     if (options.Session) addTeamTools(registry, options);
     if (options.CronStore) addScheduleTools(registry, options);
+    if (options.MCP) addProtocolTools(registry, options);
     DefineToolGroups(registry);
     // Last: it finds only what is there by now.
     if (options.Reveal && holdsToolsBack(registry)) registry.Register(NewToolSearchTool(registry));

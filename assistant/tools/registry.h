@@ -4,6 +4,7 @@
 
 #include "assistant/registry.h"
 #include "assistant/tools/plan/plan.h"
+#include "assistant/tools/protocol/tools.h"
 #include "assistant/tools/team/team.h"
 
 namespace assistant {
@@ -45,6 +46,10 @@ struct RegistryOptions {
     sdk::ThinkValue AgentThink;
 
     std::shared_ptr<tools::CronStore> CronStore;
+
+    MCPManager MCP;
+    std::set<std::string> AlwaysAdvertise;  // servers whose tools are in every prompt
+    std::function<base::Result<>(const std::string& url)> OpenBrowser;  // for signing in to one
 
     bool Reveal = false;  // the tools run in a Session, where the model can search for those held back
 

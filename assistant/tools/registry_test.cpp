@@ -7,6 +7,7 @@
 #include "assistant/tools/args/schema.h"
 #include "assistant/tools/groups.h"
 #include "assistant/tools/shell/background_shells.h"
+#include "mcp/test_manager.h"
 
 namespace tools {
 namespace {
@@ -59,6 +60,18 @@ TEST(DefaultRegistry, TeamsNeedATaskManagerAndTheSearchSomethingToFind) {
     EXPECT_THAT(Default(options).OfferedNames({}, {}),
                 ElementsAre("sleep", "task", "task_list", "task_output", "task_stop", "tool_search"));
     EXPECT_THAT(Default(options).Names(), testing::AllOf(Contains("team_create"), Not(Contains("task_add"))));
+}
+
+using DefaultRegistryWithServers = mcp::WithManager;
+
+TEST_F(DefaultRegistryWithServers, OffersTheirToolsAndKeepsTheRestForTheSearch) {
+    manager->Connect(ctx, {Remote()});
+    RegistryOptions options{.MCP = manager, .Reveal = true, .NoFiles = true, .NoShell = true, .NoWeb = true};
+    EXPECT_THAT(Default(options).Names(), ElementsAre("list_mcp_resources", "mcp__docs__echo", "mcp_prompt",
+                                                      "read_mcp_resource", "tool_search"));
+    options.OpenBrowser = [](auto&) { return base::Result<>(); };
+    EXPECT_EQ(Default(options).GroupOf("mcp_auth"), "connections");
+    EXPECT_THAT(Default(options).OfferedNames({}, {}), ElementsAre("mcp__docs__echo", "tool_search"));
 }
 
 TEST(ToolGroups, HoldOnlyToolsThatExist) {

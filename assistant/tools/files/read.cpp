@@ -4,6 +4,7 @@
 #include "assistant/tools/args/workspace.h"
 #include "assistant/tools/files/image_result.h"
 #include "assistant/tools/files/pdf_text.h"
+#include "assistant/tools/files/pieces.h"
 #include "assistant/tools/files/tools.h"
 #include "base/text.h"
 #include "pdf/pdf.h"
@@ -14,7 +15,6 @@ namespace {
 constexpr std::size_t maxTextBytes = 200'000;
 constexpr std::size_t maxPdfBytes = 25u << 20;
 constexpr std::size_t maxWholePdfPages = 10;
-constexpr std::size_t pieceBytes = 256u << 10;
 
 // Collects a range of lines out of the pieces in which a text arrives.
 class lineSelection {
@@ -65,9 +65,8 @@ base::Result<std::string> readText(base::Context& ctx, const RegularFile& file, 
                                    std::optional<lineSelection> selection) {
     TRY(ctx.Check());
     if (!selection) return readWhole(file, path, maxTextBytes);
-    while (!selection->Complete()) {
-        TRY(ctx.Check());
-        const auto piece = TRY(ReadUpTo(file.File.Number(), pieceBytes));
+    for (Pieces pieces(file.File.Number()); !selection->Complete();) {
+        const auto piece = TRY(pieces.Next(ctx));
         if (piece.empty()) break;
         TRY(selection->Take(piece));
     }

@@ -4,13 +4,12 @@
 
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/args/workspace.h"
+#include "assistant/tools/files/pieces.h"
 #include "assistant/tools/files/tools.h"
 #include "base/text.h"
 
 namespace tools {
 namespace {
-
-constexpr std::size_t pieceBytes = 1u << 20;
 
 struct transfer {
     Root Handle;
@@ -84,9 +83,8 @@ base::Result<std::uint64_t> copyFile(base::Context& ctx, const transfer& job) {
 
     std::uint64_t copied = 0;
     auto fill = [&](int copy) -> base::Result<> {
-        for (;;) {
-            TRY(ctx.Check());
-            const auto piece = TRY(ReadUpTo(file.Number(), pieceBytes), job.From);
+        for (Pieces pieces(file.Number());;) {
+            const auto piece = TRY(pieces.Next(ctx));
             if (piece.empty()) return {};
             TRY(WriteAll(copy, job.To, piece));
             copied += piece.size();

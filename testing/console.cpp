@@ -109,13 +109,22 @@ struct Console::emulator {
         return text.substr(0, text.find_last_not_of(' ') + 1);
     }
 
+    VTermPos CursorPlace() const {
+        VTermPos cursor;
+        vterm_state_get_cursorpos(vterm_obtain_state(Terminal.get()), &cursor);
+        return cursor;
+    }
+
+    // Empty ones have no cells, unless the cursor is there.
     std::vector<std::vector<VTermScreenCell>> Rows() const {
+        const auto cursor = CursorPlace();
         int height = 0, width = 0;
         vterm_get_size(Terminal.get(), &height, &width);
         std::vector<std::vector<VTermScreenCell>> rows;
         for (int row = 0; row < height; row++) {
             rows.emplace_back();
-            for (int column = 0; column < width; column++)
+            const int used = vterm_screen_is_eol(Cells, {row, 0}) && row != cursor.row ? 0 : width;
+            for (int column = 0; column < used; column++)
                 vterm_screen_get_cell(Cells, {row, column}, &rows.back().emplace_back());
         }
         return rows;
@@ -179,8 +188,7 @@ void Console::catchUp() {
 
 std::string Console::Screen() {
     catchUp();
-    VTermPos cursor;
-    vterm_state_get_cursorpos(vterm_obtain_state(terminal->Terminal.get()), &cursor);
+    const auto cursor = terminal->CursorPlace();
     std::string out;
     for (int number = 0; const auto& row : terminal->Rows())
         out += terminal->TextOf(row, terminal->Cursor && number++ == cursor.row ? cursor.col : -1) + "\n";

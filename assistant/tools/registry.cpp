@@ -3,6 +3,7 @@
 #include "assistant/run/session.h"
 #include "assistant/skills/catalog.h"
 #include "assistant/tools/code/checkpoint_tool.h"
+#include "assistant/tools/code/code.h"
 #include "assistant/tools/files/tools.h"
 #include "assistant/tools/groups.h"
 #include "assistant/tools/service/knowledge.h"
@@ -28,6 +29,7 @@ void addFileTools(Registry& registry, const RegistryOptions& options) {
     registry.Register(NewMoveTool());
     registry.Register(NewCopyTool());
     registry.Register(NewDeleteTool());
+    registry.Register(NewNotebookEditTool());
     registry.Register(NewRememberTool());
     registry.Register(NewForgetTool());
     if (options.Checkpoints) registry.Register(NewCheckpointTool(options.Checkpoints));
@@ -35,6 +37,7 @@ void addFileTools(Registry& registry, const RegistryOptions& options) {
         registry.Register(NewStructuredOutputTool(options.OutputSchema, options.StructuredResult));
     if (HasRemoteMachines()) registry.Register(NewRemoteTriggerTool());
     registry.Register(NewConfigTool());
+    if (options.LSP) registry.Register(NewLSPTool(options.LSP));
 }
 
 void addShellTools(Registry& registry, const RegistryOptions& options) {
@@ -45,6 +48,8 @@ void addShellTools(Registry& registry, const RegistryOptions& options) {
         registry.Register(NewBashKillTool(options.Shells));
     }
     registry.Register(NewReplTool());
+    registry.Register(NewEnterWorktreeTool());
+    registry.Register(NewExitWorktreeTool());
 }
 
 void addWebTools(Registry& registry) {
@@ -90,6 +95,7 @@ void addTeamTools(Registry& registry, const RegistryOptions& options) {
     registry.Register(NewSleepTool());
     registry.Register(NewTeamCreateTool(delegation));
     registry.Register(NewTeamDeleteTool(*tasks));
+    registry.Register(NewMonitorTool(tasks));
     if (options.SharedTasks) {
         registry.Register(NewTaskAddTool(options.SharedTasks));
         registry.Register(NewTaskGetTool(options.SharedTasks));
@@ -122,6 +128,7 @@ Registry Default(const RegistryOptions& options) {
     if (!options.NoWeb) addWebTools(registry);
     if (options.Skills) addSkillTools(registry, options);
     addPlanTools(registry, options);
+    if (options.Viewer) registry.Register(NewViewTool(options.Viewer));
     if (options.Session) addTeamTools(registry, options);
     if (options.CronStore) addScheduleTools(registry, options);
     if (options.MCP) addProtocolTools(registry, options);

@@ -12,10 +12,15 @@ class CheckpointStore;
 class SkillCatalog;
 }  // namespace assistant
 
+namespace lsp {
+class Manager;
+}
+
 namespace tools {
 
 class BackgroundShells;
 class CronStore;
+class Viewer;
 
 // What the host has to offer. A tool exists exactly when what it needs is given.
 struct RegistryOptions {
@@ -26,6 +31,7 @@ struct RegistryOptions {
     std::shared_ptr<tools::TodoList> TodoList;
     PlanListener OnPlanChange, OnPlanArchive;
     std::shared_ptr<tools::Asker> Asker;
+    std::shared_ptr<tools::Viewer> Viewer;
 
     // For plan mode; the other three may be missing.
     std::shared_ptr<assistant::Policy> Policy;
@@ -54,6 +60,7 @@ struct RegistryOptions {
     bool Reveal = false;  // the tools run in a Session, where the model can search for those held back
 
     std::shared_ptr<BackgroundShells> Shells;
+    std::shared_ptr<lsp::Manager> LSP;
 
     bool NoFiles = false;
     bool NoShell = false;

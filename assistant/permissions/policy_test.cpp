@@ -64,6 +64,7 @@ TEST_F(ShellRules, AForbiddenCommandNeverRunsUnasked) {
              "time A=1 touch M",
              "time { touch M; }",
              "env -S 'touch M'",
+             "echo a | mapfile -C 'touch M' -c1",
              "env -iS'touch M'",
              "env --split-string='touch M'",
              "env -vu A touch M",

@@ -37,9 +37,10 @@ constexpr starter starters[] = {
 };
 // These start commands in ways that aren't followed here.
 constexpr std::string_view obscure[] = {
-    "!",       "{",      "alias", "case",    "chrt",    "compgen",  "coproc",  "enable",  "fish",
-    "for",     "hash",   "if",    "ltrace",  "nsenter", "parallel", "prlimit", "runuser", "script",
-    "setpriv", "strace", "su",    "unshare", "until",   "watch",    "while",
+    "!",           "alias",   "case",         "chrt",   "compgen", "coproc",  "enable",   "fakeroot",
+    "fish",        "for",     "hash",         "if",     "ltrace",  "nsenter", "parallel", "pkexec",
+    "prlimit",     "runuser", "sandbox-exec", "script", "setarch", "setpriv", "strace",   "su",
+    "systemd-run", "unshare", "until",        "watch",  "while",   "xcrun",   "{",
 };
 constexpr std::string_view shells[] = {"bash", "sh", "zsh", "dash", "ash", "ksh", "rbash", "csh", "tcsh"};
 constexpr std::string_view findActions[] = {"-exec", "-execdir", "-ok", "-okdir"};
@@ -119,6 +120,10 @@ private:
             addLine(name == "trap" && !arguments.empty() ? arguments.first(1) : arguments);
         } else if (name == "source" || name == ".") {
             hideIf(arguments.empty() || !isScriptFile(arguments[0]));
+        } else if (name == "mapfile" || name == "readarray") {  // -C names a command to call back
+            hideIf(std::ranges::any_of(arguments, [](const ShellWord& word) {
+                return !word.IsLiteral() || (word.Text.starts_with('-') && word.Text.contains('C'));
+            }));
         } else if (text::IsOneOf(name, obscure)) {
             Found.Hidden = true;
             const auto option = std::ranges::find(arguments, "-c", &ShellWord::Text);

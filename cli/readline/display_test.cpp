@@ -67,6 +67,16 @@ TEST(Display, LeavesErasesAndClears) {
     EXPECT_EQ(at.After(), ">>> ABa|bcdef\n... gh");
 }
 
+std::string drawnAnew(test::Console& console, const Buffer& typed) {
+    Buffer buffer;
+    buffer.Add(typed.String());
+    buffer.SetPos(typed.Pos());
+    Display display(console.Descriptor(), buffer, ">>> ", "... ");
+    display.ClearScreen();
+    display.Show();
+    return console.Screen();
+}
+
 // Whatever was typed before, the screen must look as if the text had been drawn just now.
 TEST(Display, StaysInStepWithEveryEdit) {
     const std::string_view texts[] = {
@@ -83,6 +93,7 @@ TEST(Display, StaysInStepWithEveryEdit) {
             const base::Terminal::Size size{.Columns = 12 + static_cast<int>(below(30)),
                                             .Rows = 3 + static_cast<int>(below(20))};
             editor typed(size, emoji);
+            test::Console high({.Columns = size.Columns, .Rows = 200}, emoji);
             for (int step = 0; step < 80; step++) {
                 if (below(3) > 0)
                     typed.Buffer.Add(texts[below(std::size(texts))]);
@@ -92,10 +103,7 @@ TEST(Display, StaysInStepWithEveryEdit) {
                     typed.Buffer.Replace("from the history\nwith two lines");
                 const auto screen = typed.After();
 
-                editor fresh({.Columns = size.Columns, .Rows = 200}, emoji);
-                fresh.Buffer.Add(typed.Buffer.String());
-                fresh.Buffer.SetPos(typed.Buffer.Pos());
-                const auto whole = fresh.After();
+                const auto whole = drawnAnew(high, typed.Buffer);
                 // A text that is higher than the terminal shows a part of its rows.
                 ASSERT_THAT("\n" + whole + "\n", testing::HasSubstr("\n" + screen + "\n"))
                     << "seed " << seed << ", step " << step;

@@ -37,6 +37,14 @@ foreach(main ${mains})
     target_link_libraries(${name} PRIVATE testing)
     set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 endforeach()
+target_link_libraries(desktop_server PRIVATE desktop_ui internal_freshconn logging)
+
+# The tests of each room ask the whole server.
+foreach(name ${modules})
+    if(name MATCHES "^desktop_ui" AND TARGET ${name}_tests)
+        target_link_libraries(${name}_tests PRIVATE testing_desktop)
+    endif()
+endforeach()
 
 # benchmarks/NAME.cpp: the program bench_NAME, built only when ./bench asks for it.
 add_custom_target(benchmarks)

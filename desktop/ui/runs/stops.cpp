@@ -1,0 +1,65 @@
+#include "desktop/ui/runs/stops.h"
+
+#include "base/text.h"
+
+namespace ui {
+
+// A run may end, and its Context with it, while Stop has this in hand.
+struct RunStops::handle {
+    std::recursive_mutex Mutex;  // what wakes on the cancellation may give the handle back
+    base::Context* Run = nullptr;
+};
+
+base::Hold RunStops::Register(std::string_view chatID, base::Context& run) {
+    const std::string id(text::Trim(chatID));
+    if (id.empty()) return {};
+    const auto filed = std::make_shared<handle>();
+    filed->Run = &run;
+    std::lock_guard lock(mu);
+    stops[id].push_back(filed);
+    return base::Hold([this, id, filed] {
+        {
+            std::lock_guard lock(filed->Mutex);
+            filed->Run = nullptr;
+        }
+        std::lock_guard lock(mu);
+        std::erase(stops[id], filed);
+        if (stops[id].empty()) stops.erase(id);
+    });
+}
+
+bool RunStops::Stop(std::string_view chatID) {
+    std::vector<std::shared_ptr<handle>> handles;
+    {
+        std::lock_guard lock(mu);
+        if (const auto found = stops.find(text::Trim(chatID)); found != stops.end()) handles = found->second;
+    }
+    for (const auto& filed : handles) {
+        std::lock_guard lock(filed->Mutex);
+        if (filed->Run) filed->Run->Cancel();
+    }
+    return !handles.empty();
+}
+
+bool RunStops::stopWithScope(const std::string& chatID) {
+    if (!Stop(chatID)) return false;
+    endScope(chatID);
+    return true;
+}
+
+std::vector<std::string> RunStops::StopAll() {
+    std::vector<std::string> ids;
+    {
+        std::lock_guard lock(mu);
+        for (const auto& [id, handles] : stops) ids.push_back(id);
+    }
+    std::erase_if(ids, [&](const std::string& id) { return !stopWithScope(id); });
+    return ids;
+}
+
+base::Result<> RunStops::StopRun(Call& call) {
+    const auto asked = call.Body<StopRunRequest>({.Limit = 4096}).value_or(StopRunRequest{});
+    return call.Answer(StopRunResponse{stopWithScope(std::string(text::Trim(asked.ChatID)))});
+}
+
+}  // namespace ui

@@ -1,0 +1,54 @@
+// How the page stops a chat's runs, and how signing out stops them all.
+#pragma once
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "base/hold.h"
+#include "desktop/ui/http/call.h"
+
+namespace ui {
+
+struct StopRunRequest {
+    std::string ChatID;
+};
+constexpr auto JsonFields(const StopRunRequest&) {
+    return std::tuple{json::Field("chatId", &StopRunRequest::ChatID)};
+}
+
+struct StopRunResponse {
+    bool Stopped = false;
+};
+constexpr auto JsonFields(const StopRunResponse&) {
+    return std::tuple{json::Field("stopped", &StopRunResponse::Stopped)};
+}
+
+// Safe to use from several threads. It must outlive what it gives out.
+class RunStops {
+public:
+    // `endScope` takes the screen and the browser from a chat that StopAll or the route has stopped.
+    explicit RunStops(std::function<void(const std::string& chatID)> endScope = [](auto&) {})
+        : endScope(std::move(endScope)) {}
+
+    // While it is held, stopping the chat cancels `run`. A blank id files nothing.
+    base::Hold Register(std::string_view chatID, base::Context& run);
+    bool Stop(std::string_view chatID);  // false: it had no run. Does not wait for the runs to end.
+    std::vector<std::string> StopAll();  // the chats that it stopped
+
+    base::Result<> StopRun(Call& call);
+
+private:
+    struct handle;
+    bool stopWithScope(const std::string& chatID);
+
+    const std::function<void(const std::string& chatID)> endScope;
+
+    // Guarded by mu, which is never held while a run is cancelled.
+    std::mutex mu;
+    std::map<std::string, std::vector<std::shared_ptr<handle>>, std::less<>> stops;
+};
+
+}  // namespace ui

@@ -1,0 +1,44 @@
+#include "desktop/ui/server.h"
+
+#include "assistant/prompt/scratch.h"
+#include "base/log.h"
+#include "desktop/ui/http/guards.h"
+#include "desktop/ui/rooms.h"
+
+namespace ui {
+namespace {
+
+void cleanScratch() {
+    const auto cleaned = assistant::CleanScratch();
+    if (cleaned.Error) return base::log::Warn("scratch cleanup failed", {{"error", *cleaned.Error}});
+    if (cleaned.Removed.empty()) return;
+    base::log::Info(
+        "reclaimed old session files",
+        {{"sessions", cleaned.Removed.size()}, {"kept", cleaned.Kept}, {"bytes", cleaned.BytesFreed}});
+}
+
+// What goes on without a request. Each returns at once.
+void startJobs(Rooms& rooms) {
+    rooms.Runs.Track(rooms.Store.DataFile("tasks-running"));
+    (void)rooms.Cleaning.Start(cleanScratch);  // the next start cleans too
+}
+
+}  // namespace
+
+Server::Server(store::Store& store, ServerOptions options) : rooms(new ui::Rooms{store, std::move(options)}) {}
+
+Server::~Server() = default;
+
+base::Result<> Server::Serve(net::Listener listener) {
+    startJobs(*rooms);
+    const auto& options = rooms->Options;
+    auto handler = Guarded(Routes(*rooms), {
+                                               .Token = options.Token,
+                                               .Dev = options.Dev,
+                                               .UpdateRequired = options.UpdateRequired,
+                                           });
+    http = TRY(net::Server::Serve(std::move(listener), std::move(handler)));
+    return {};
+}
+
+}  // namespace ui

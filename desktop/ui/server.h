@@ -1,0 +1,45 @@
+// The server behind the application's window. routes.cpp lists all that it answers, rooms.h who answers.
+#pragma once
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "internal/wenloconfig/wenloconfig.h"
+#include "net/server.h"
+
+namespace store {
+class Store;
+}
+
+namespace ui {
+
+struct Rooms;
+
+// What it points to must outlive the Server.
+struct ServerOptions {
+    std::string Token;      // that the window's cookie carries; the server never sends it
+    bool Dev = false;       // every request is let in
+    std::string_view Page;  // the built page, as a tar archive
+
+    // Asked at every request; may be absent.
+    std::function<std::optional<wenloconfig::Requirement>()> UpdateRequired;
+};
+
+class Server {
+public:
+    Server(store::Store& store, ServerOptions options);
+    ~Server();  // ends every request and run, and waits for them
+
+    // Starts the work in the background and answers on `listener` from now on. Once.
+    base::Result<> Serve(net::Listener listener);
+
+    ui::Rooms& Rooms() { return *rooms; }
+
+private:
+    const std::unique_ptr<ui::Rooms> rooms;
+    std::unique_ptr<net::Server> http;  // last: its handlers use the rooms
+};
+
+}  // namespace ui

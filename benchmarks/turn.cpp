@@ -4,8 +4,8 @@
 // "Own time" is all of the turn but the exchanges with the engine; writing the request is part of it.
 #include <fmt/format.h>
 
+#include <ctime>
 #include <future>
-#include <thread>
 
 #include "assistant/run/session.h"
 #include "base/log.h"
@@ -55,27 +55,47 @@ struct absentPerson : assistant::ApprovalPrompter {
     }
 };
 
+// On a busy machine the time that passes says little, and the thread's own leaves out the lanes' threads.
+struct cost {
+    Milliseconds Passed{0}, Computed{0};
+
+    static cost Now() {
+        std::timespec own{};
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &own);
+        return {Clock::now().time_since_epoch(), own.tv_sec * 1s + own.tv_nsec * 1ns};
+    }
+    cost operator+(cost other) const { return {Passed + other.Passed, Computed + other.Computed}; }
+    cost operator-(cost other) const { return {Passed - other.Passed, Computed - other.Computed}; }
+};
+
 // Takes the time of each exchange, without what the session does with the frames.
 struct timedClient : assistant::ChatClient {
     sdk::Client Engine;
-    Milliseconds Away{0}, Writing{0};
+    cost Away, Writing;
     std::size_t LastSize = 0;
 
     base::Result<> Chat(base::Context& ctx, const sdk::ChatRequest& request,
                         const sdk::ChatResponseFunc& frame) override {
-        const auto start = Clock::now();
+        const auto start = cost::Now();
         LastSize = json::Write(request).size();
-        Writing += Clock::now() - start;
+        Writing = Writing + (cost::Now() - start);
         auto done = Engine.Chat(ctx, request, [&](const sdk::ChatResponse& piece) {
-            const auto back = Clock::now();
+            const auto back = cost::Now();
             auto taken = frame(piece);
-            Away -= Clock::now() - back;
+            Away = Away - (cost::Now() - back);
             return taken;
         });
-        Away += Clock::now() - start;
+        Away = Away + (cost::Now() - start);
         return done;
     }
 };
+
+void printRound(std::string_view what, Milliseconds own, Milliseconds writing) {
+    own /= rounds + 1;
+    writing /= rounds + 1;
+    fmt::print("{:<24} own {:.2f} ms a round; writing the request {:.2f} ms; the aim: at most {:.2f} ms\n",
+               what, own.count(), writing.count(), (2 * writing + 2ms).count());
+}
 
 assistant::SessionOptions optionsFor(std::shared_ptr<assistant::ChatClient> client) {
     const auto tools = std::make_shared<assistant::Registry>();
@@ -106,15 +126,14 @@ void measureRounds() {
     options.Policy = std::make_shared<assistant::Policy>();
     assistant::Session session(options);
     base::Context ctx;
-    const auto start = Clock::now();
+    const auto start = cost::Now();
     const auto outcome = session.Run(ctx, turn);
-    const auto own = (Clock::now() - start - client->Away + client->Writing) / (rounds + 1);
-    const auto writing = client->Writing / (rounds + 1);
+    const auto own = cost::Now() - start - client->Away + client->Writing;
     if (outcome.Error) return fmt::print("the turn failed: {}\n", outcome.Error->Text());
     fmt::print("{} messages, the last request {:.1f} MB\n", outcome.Result->Messages.size(),
                client->LastSize / 1e6);
-    fmt::print("own time per round {:.2f} ms; writing its request {:.2f} ms; the aim: at most {:.2f} ms\n",
-               own.count(), writing.count(), (2 * writing + 2ms).count());
+    printRound("time that passed:", own.Passed, client->Writing.Passed);
+    printRound("the turn's thread:", own.Computed, client->Writing.Computed);
 }
 
 using arrangement = std::function<void(test::Engine&, assistant::SessionOptions&)>;

@@ -52,11 +52,6 @@ std::vector<std::vector<plannedToolCall*>> concurrencyLanes(group calls) {
     return lanes;
 }
 
-bool sameQuestion(const Decision& one, const Decision& other) {
-    return one.Behavior == other.Behavior && one.Reason.Kind == other.Reason.Kind &&
-           one.Reason.Detail == other.Reason.Detail && one.Reason.Rule == other.Reason.Rule;
-}
-
 class batch {
 public:
     explicit batch(RunState& run) : run(run) {}
@@ -157,14 +152,8 @@ base::Result<ToolBatchResult> batch::runAll() {
 // mean another file; the person is not asked twice in a round, so such a call goes back to the model.
 bool batch::stillPermitted(const plannedToolCall& call) const try {
     const auto at = run.Place();
-    const auto& gate = run.Gate();
-    if (!gate.Policy || (at.WorkingDir == judgedAt.WorkingDir && at.Shell() == judgedAt.Shell())) return true;
-    const auto now = gate.Policy->Check(call.Name(), Classify(*call.Tool, at, call.Args));
-    if (now.Behavior != Behavior::Ask) return now.Behavior == Behavior::Allow;
-    if (gate.Approvals->Allows(call.Verdict.Scope) || sameQuestion(now, call.Verdict.Decision)) return true;
-    // A hook's word stands in the verdict in place of the policy's.
-    return call.Verdict.Decision.Reason.Kind == "hook" &&
-           sameQuestion(now, gate.Policy->Check(call.Name(), Classify(*call.Tool, judgedAt, call.Args)));
+    if (at.WorkingDir == judgedAt.WorkingDir && at.Shell() == judgedAt.Shell()) return true;
+    return run.Gate().StillHolds(call.Verdict, *call.Tool, at, call.Args);
 } catch (...) {
     return false;
 }

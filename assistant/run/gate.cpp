@@ -25,6 +25,11 @@ bool isGranted(const ApprovalState& approvals, const Verdict& verdict) {
     return approvals.Allows(verdict.Scope);
 }
 
+bool sameQuestion(const Decision& one, const Decision& other) {
+    return one.Behavior == other.Behavior && one.Reason.Kind == other.Reason.Kind &&
+           one.Reason.Detail == other.Reason.Detail && one.Reason.Rule == other.Reason.Rule;
+}
+
 // Into which file it goes is the person's choice.
 bool wasShown(const Rule& rule, const std::vector<ApprovalToolCall>& calls) {
     return std::ranges::any_of(calls, [&](const ApprovalToolCall& call) {
@@ -59,7 +64,7 @@ Verdict Gate::Resolve(base::Context& ctx, const Tool& tool, const ToolContext& a
         return out;
     }
 
-    out.Decision = Policy->Check(tool.Name(), out.Call);
+    out.Decision = out.OfPolicy = Policy->Check(tool.Name(), out.Call);
     bool askedByHook = false;
     if (Hooks) {
         const auto before = out.Decision.Behavior;
@@ -78,12 +83,25 @@ Verdict Gate::Resolve(base::Context& ctx, const Tool& tool, const ToolContext& a
     out.Outcome = out.Decision.Behavior;
     if (out.Outcome != Behavior::Ask) return out;
     if (!askedByHook && provedReadOnly(ctx, tool, out, arguments)) {
+        out.ProvedReadOnly = true;
         out.Call.Risk = Risk::ReadOnly;
-        out.Decision = Policy->Check(tool.Name(), out.Call);  // what it reads may still be asked about
+        out.Decision = out.OfPolicy =
+            Policy->Check(tool.Name(), out.Call);  // what it reads may still be asked about
         out.Outcome = out.Decision.Behavior;
     }
     if (out.Outcome == Behavior::Ask && isGranted(*Approvals, out)) out.Outcome = Behavior::Allow;
     return out;
+}
+
+bool Gate::StillHolds(const Verdict& verdict, const Tool& tool, const ToolContext& at,
+                      const Arguments& arguments) const {
+    if (!Policy) return true;
+    Verdict now{.Call = Classify(tool, at, arguments), .Scope = verdict.Scope};
+    // What the model has proved of a command holds in every folder.
+    if (verdict.ProvedReadOnly) now.Call.Risk = Risk::ReadOnly;
+    now.Decision = Policy->Check(tool.Name(), now.Call);
+    if (now.Decision.Behavior != Behavior::Ask) return now.Decision.Behavior == Behavior::Allow;
+    return sameQuestion(now.Decision, verdict.OfPolicy) || isGranted(*Approvals, now);
 }
 
 // Only what is asked because of the command's risk: a person's rule, a hook or a sensitive path has other

@@ -21,6 +21,8 @@ struct Verdict {
     Classification Call;
     assistant::Decision Decision;  // of the policy and the hooks; empty without a policy
     std::string Scope;             // ApprovalKey
+    assistant::Decision OfPolicy;  // before the hooks had their say
+    bool ProvedReadOnly = false;   // by the classifier
 };
 
 // The gate of one session. Used on the run's own thread, one answer of the model at a time.
@@ -40,6 +42,10 @@ struct Gate {
     Gate ForSubAgent(bool readOnly) const;
 
     Verdict Resolve(base::Context& ctx, const Tool& tool, const ToolContext& at,
+                    const Arguments& arguments) const;
+    // For a call that may run, but now in another place: false when the policy refuses it there, or has a
+    // question that it didn't have before. No hook, model or person is asked again.
+    bool StillHolds(const Verdict& verdict, const Tool& tool, const ToolContext& at,
                     const Arguments& arguments) const;
 
     // Asks for all the calls at once and does what the answer says: it grants scopes and writes rules.

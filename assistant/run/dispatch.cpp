@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "assistant/callers_tools.h"
 #include "assistant/prompt/project_rules.h"
 #include "assistant/run/checkpoints.h"
 #include "assistant/run/tool_replies.h"
@@ -93,6 +94,7 @@ void batch::plan(const std::vector<sdk::ToolCall>& calls) {
     const auto shared = std::make_shared<ToolBatch>(
         run.Offered().Names(), [this](const std::vector<std::string>& names) { run.RevealTools(names); });
     WithToolBatch(ctx, shared);
+    ctx.Set(CallersTools{run.Offered().Tools});
     ctx.Set(Conversation{&run.Transcript.All()});
 
     for (const auto& call : calls) {

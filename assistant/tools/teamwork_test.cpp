@@ -45,12 +45,14 @@ std::vector<std::string> contents(const std::vector<sdk::Message>& messages, std
 
 // A thread on which a sub-agent has begun to answer is counted until it has ended.
 std::atomic<int> agentThreads = 0;
+const auto testThread = std::this_thread::get_id();  // on which one in the foreground runs
 
 base::Result<> countThread(const assistant::Event& event) {
     struct counted {
         counted() { agentThreads++; }
         ~counted() { agentThreads--; }
     };
+    if (std::this_thread::get_id() == testThread) return {};
     if (!event.AgentType.empty() && event.Type == assistant::event::MessageDelta) {
         thread_local const counted self;
     }
@@ -179,6 +181,17 @@ TEST_F(Teamwork, TwoAgentsWorkSideBySideAndOneIsStopped) {
     EXPECT_THAT(contents(messages, "user"), Contains(HasSubstr("Agent \"dogs\" was stopped")));
     EXPECT_THAT(contents(quick.WaitForRequest(2).Messages, "tool"), ElementsAre(HasSubstr("Three cats.")));
     EXPECT_TRUE(engine.WaitForAbandoned());
+}
+
+TEST_F(Teamwork, AnAgentIsNotPromisedToolsThatOnlyItsParentHas) {
+    auto& explorer = model.When("Find helpers");
+    explorer.AnswerWithCall("tool_search", {{"keywords", "teammate"}});
+    explorer.AnswerWith("I am on my own.");
+    model.AnswerWithCall("task", {{"description", "helpers"}, {"prompt", "Find helpers"}});
+    model.AnswerWith("Done.");
+    say("Look around.");
+    EXPECT_THAT(contents(explorer.WaitForRequest(2).Messages, "tool"),
+                ElementsAre(AllOf(HasSubstr("- task_get: "), Not(HasSubstr("team_create")))));
 }
 
 TEST_F(Teamwork, ATeamOfThreeSharesItsTasksAndLeavesNoThread) {

@@ -32,8 +32,8 @@ struct PlanModeOptions {
 std::shared_ptr<assistant::Tool> NewEnterPlanModeTool(PlanModeOptions options);
 std::shared_ptr<assistant::Tool> NewExitPlanModeTool(PlanModeOptions options);
 
-// tool_search, over the tools and groups that `registry` has now. What it finds is offered to the agent that
-// called it.
+// tool_search, over the tools and groups of the agent that calls it, to which it offers what it finds. Outside
+// a run, over those that `registry` has now.
 std::shared_ptr<assistant::Tool> NewToolSearchTool(assistant::Registry registry);
 
 // structured_output, whose parameters are the JSON schema. `result` may be null; read it when the run is over.

@@ -3,6 +3,7 @@
 
 #include <set>
 
+#include "assistant/callers_tools.h"
 #include "assistant/tool_batch.h"
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/plan/plan.h"
@@ -22,6 +23,21 @@ std::string firstSentence(std::string_view description) {
     constexpr std::string_view ellipsis = "…";
     return fmt::format("{}{}", text::Trim(text::CutBytes(sentence, longestSentence - ellipsis.size())),
                        ellipsis);
+}
+
+std::vector<std::string> listing(const assistant::Registry& registry,
+                                 const std::vector<assistant::DeferredMatch>& matches,
+                                 const assistant::ToolBatch& batch) {
+    std::set<std::string> groups;
+    for (const auto& match : matches)
+        if (!match.Group.empty()) groups.insert(match.Group);
+    std::vector<std::string> lines;
+    for (const auto& name : registry.Names())
+        if (groups.contains(registry.GroupOf(name)) && !batch.Offered(name))
+            lines.push_back(fmt::format("- {}: {}", name, firstSentence(registry.Get(name)->Description())));
+    for (const auto& match : matches)
+        if (match.Group.empty()) lines.push_back(fmt::format("- {}: {}", match.Name, match.Hint));
+    return lines;
 }
 
 class toolSearchTool : public Described, public Classifier, public AlwaysConcurrent {
@@ -49,7 +65,9 @@ public:
         if (keywords.empty())
             return base::Error("keywords parameter is required and must be a non-empty array of strings");
         const auto batch = assistant::ToolBatchFrom(ctx);
-        auto matches = registry.Search(keywords);
+        const auto* callers = ctx.Get<assistant::CallersTools>();
+        const auto& searched = callers && callers->Tools ? *callers->Tools : registry;
+        auto matches = searched.Search(keywords);
         std::erase_if(matches, [&](const auto& match) { return batch->Offered(match.Name); });
         if (matches.empty())
             return ToolResult{
@@ -59,7 +77,7 @@ public:
         std::vector<std::string> names;
         for (const auto& match : matches) names.push_back(match.Name);
         batch->Reveal(names);
-        const auto lines = listing(matches, *batch);
+        const auto lines = listing(searched, matches, *batch);
         return ToolResult{.Content =
                               fmt::format("{} tool(s) are now available to call:\n{}\n"
                                           "Their full schemas are included from your next message onwards.",
@@ -67,21 +85,6 @@ public:
     }
 
 private:
-    std::vector<std::string> listing(const std::vector<assistant::DeferredMatch>& matches,
-                                     const assistant::ToolBatch& batch) const {
-        std::set<std::string> groups;
-        for (const auto& match : matches)
-            if (!match.Group.empty()) groups.insert(match.Group);
-        std::vector<std::string> lines;
-        for (const auto& name : registry.Names())
-            if (groups.contains(registry.GroupOf(name)) && !batch.Offered(name))
-                lines.push_back(
-                    fmt::format("- {}: {}", name, firstSentence(registry.Get(name)->Description())));
-        for (const auto& match : matches)
-            if (match.Group.empty()) lines.push_back(fmt::format("- {}: {}", match.Name, match.Hint));
-        return lines;
-    }
-
     const assistant::Registry registry;
 };
 

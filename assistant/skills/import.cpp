@@ -10,6 +10,7 @@
 #include "assistant/skills/catalog.h"
 #include "assistant/skills/import_tree.h"
 #include "assistant/skills/state.h"
+#include "base/file_lock.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
@@ -27,6 +28,7 @@ constexpr knownSource knownSources[] = {
     {"pi", ".pi/agent/skills"},
 };
 constexpr int maxNewNames = 20;
+constexpr std::string_view stagingMark = ".import-", stagingEnd = "XXXXXX";  // of ".notes.import-a1B2c3"
 
 // From where to where.
 struct route {
@@ -119,10 +121,22 @@ base::Result<> ensureImportDestination() {
     return {};
 }
 
+// For who holds the folder's lock: then no import is under way, and these are left by one that was killed.
+void sweepStagingLocked(const std::string& folder) {
+    for (const auto& entry : files::List(folder).value_or(std::vector<files::Entry>{})) {
+        const auto parts = text::Cut(entry.Name, stagingMark);
+        if (entry.IsFolder && parts && parts->first.starts_with('.') && IsSkillName(parts->first.substr(1)) &&
+            parts->second.size() == stagingEnd.size())
+            (void)files::RemoveAll(files::Join(folder, entry.Name));  // only a leftover
+    }
+}
+
 // The copy is made under a hidden name, and appears with one rename.
 base::Result<> install(const route& way, const std::string& name, const std::string& newName) {
     TRY(ensureImportDestination());
-    auto staging = files::Join(way.Destination, "." + newName + ".import-XXXXXX");
+    auto staging = fmt::format("{}/.{}{}{}", way.Destination, newName, stagingMark, stagingEnd);
+    const auto lock = TRY(base::FolderLock::TakeFor(staging), "create import staging directory");
+    sweepStagingLocked(way.Destination);
     if (!::mkdtemp(staging.data())) return base::Error::System("create import staging directory", errno);
 
     const auto done = [&]() -> base::Result<> {

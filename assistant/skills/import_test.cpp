@@ -82,6 +82,15 @@ TEST_F(SkillImport, LeavesNothingOfASkillThatFailsHalfWay) {
     EXPECT_EQ(Installed(), 1);
 }
 
+TEST_F(SkillImport, ClearsAwayWhatAKilledImportLeft) {
+    WriteSkill(theirs, "notes");
+    Write(own + "/.notes.import-a1B2c3/SKILL.md", "---\nna");
+    Write(own + "/.notes.import-by-hand/SKILL.md", "mine");
+    EXPECT_THAT(Import().Imported, ElementsAre("notes"));
+    EXPECT_FALSE(files::Exists(home.File(own + "/.notes.import-a1B2c3")));
+    EXPECT_EQ(Read(own + "/.notes.import-by-hand/SKILL.md"), "mine");
+}
+
 TEST_F(SkillImport, TakesNoLinksPipesOrBrokenSkills) {
     Write("secret", "key");
     for (const std::string name : {"Bad", "blocked", "deep-link", "pipe"}) WriteSkill(theirs, name);

@@ -33,13 +33,14 @@ addressList askSystem(const std::string& host) {
     return found;
 }
 
-// None when the system knows none.
+// None when the system knows none. Not LookupAt, though that can be interrupted: a VPN's names and ".local"
+// ones may lead elsewhere for the system than at the name servers, and a browser goes where the system says.
 base::Result<addressList> resolve(base::Context& ctx, const std::string& host) {
     if (auto literal = IpAddress::Parse(host)) return addressList{*literal};
     const auto answer = std::make_shared<base::Queue<addressList>>(1);
     try {
-        // Nothing can interrupt the system's lookup, so nobody may wait for this thread. It owns all it
-        // touches.
+        // Nothing can interrupt the system's lookup, and whoever joined this thread would hang with it. So it
+        // is let go, as libcurl lets its own go (connection_pool.cpp); it owns all it touches.
         std::thread([answer, host] { answer->TryPush(askSystem(host)); }).detach();
     } catch (const std::system_error& refused) {
         return base::Error("look up " + host + ": " + refused.what());

@@ -4,6 +4,7 @@
 #include <netdb.h>
 
 #include <future>
+#include <thread>
 
 #include "net/client.h"
 #include "testing/home.h"
@@ -69,9 +70,15 @@ TEST(Target, ThisMachineMayBeAllowedButNotItsNetwork) {
 
 TEST(Target, DoesNotWaitForALookupThatHangs) {
     base::Context ctx;
-    std::promise<void> release;
-    const test::SystemLookup hanging([&ctx, released = release.get_future().share()](const std::string&) {
+    // The lookup outlives the test, so it must touch nothing of the test's.
+    const auto begun = std::make_shared<std::promise<void>>();
+    const std::jthread stopping([&ctx, hangs = begun->get_future()] {
+        hangs.wait();
         ctx.Cancel();
+    });
+    std::promise<void> release;
+    const test::SystemLookup hanging([begun, released = release.get_future().share()](const std::string&) {
+        begun->set_value();
         released.wait();
         return EAI_AGAIN;
     });

@@ -31,9 +31,8 @@ sdk::ChatRequest question(const std::string& model, std::string_view request,
                           const std::vector<Memory>& memories) {
     const auto task = fmt::format(
         "You choose which saved notes are relevant to a request. Reply with ONLY the titles that could "
-        "plausibly "
-        "matter, one per line, at most {}. If none are relevant, reply with the single word NONE. Never "
-        "explain.",
+        "plausibly matter, one per line, at most {}. If none are relevant, reply with the single word NONE. "
+        "Never explain.",
         maxChosen);
     auto notes = fmt::format("Request:\n{}\n\nSaved notes:\n", request);
     for (const auto& memory : memories)

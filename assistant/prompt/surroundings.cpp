@@ -118,8 +118,7 @@ std::string GitContext(base::Context& ctx, const std::string& folder, std::chron
 
     std::string out =
         "This is the git status of the working directory at the start of the conversation. It is a snapshot: "
-        "it "
-        "does not update as you work.\n";
+        "it does not update as you work.\n";
     out += fmt::format("Current branch: {}\n", branch);
     if (!mainBranch.empty()) out += fmt::format("Main branch (usually the PR target): {}\n", mainBranch);
     out += "Status:\n" + status;

@@ -40,8 +40,7 @@ base::Result<> validateParam(const RecipeParam& param, const std::set<std::strin
     if (RE2::PartialMatch(param.Name, *secretParam))
         return refused(
             " would hold payment details, a password or a one-time code: those are the person's to enter, "
-            "never "
-            "a recipe's");
+            "never a recipe's");
     if (earlier.contains(param.Name)) return refused(" is declared twice");
     if (param.Personal && !(param.Example.empty() && param.Default.empty()))
         return refused(" is personal: it keeps no example");

@@ -74,8 +74,7 @@ std::string explanationOf(const Recipe& recipe) {
     out +=
         " and replays it with `browser_run_recipe` at the browser's own speed. It stops for a choice it cannot "
         "make and when a page is not what it expects, and it ends by handing the payment to you: it never "
-        "pays, "
-        "and never holds card details, passwords, one-time codes or your personal details (those are "
+        "pays, and never holds card details, passwords, one-time codes or your personal details (those are "
         "parameters).\n\n";
     if (!recipe.Params.empty()) out += "Parameters: " + recipe.ParamsLine() + ".\n\n";
     out += "Steps:\n\n";
@@ -117,8 +116,7 @@ std::string Recipe::Description() const {
     if (!defaulted.empty()) params += "; with defaults: " + text::Join(defaulted, ", ");
     return fmt::format(
         "Site recipe: {} on {}, replayed by browser_run_recipe in one call ({}); stops for choices, hands "
-        "payment "
-        "to the person. Use when doing this on {}.",
+        "payment to the person. Use when doing this on {}.",
         Title, Site, params, Site);
 }
 

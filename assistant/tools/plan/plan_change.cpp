@@ -63,8 +63,7 @@ base::Result<PlanAction> readAction(const Arguments& arguments) {
     if (given(arguments, "todos")) return PlanAction::Replace;
     return base::Error(
         "say what to do with action: new or replace with the whole list in todos, add or update with some "
-        "steps in "
-        "todos, advance, or close");
+        "steps in todos, advance, or close");
 }
 
 base::Result<TodoItem> readStep(const json::Value& value, std::size_t index) {
@@ -93,8 +92,7 @@ base::Result<PlanChange> ParsePlanChange(const Arguments& arguments) {
     if (!todos->is_array())
         return base::Error(
             "todos must be an array of objects with content and status (or send action advance to move on to "
-            "the "
-            "next step)");
+            "the next step)");
     for (const auto& value : todos->get_array())
         change.Items.push_back(TRY(readStep(value, change.Items.size())));
     return change;

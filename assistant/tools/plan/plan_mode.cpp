@@ -95,8 +95,7 @@ private:
                 words.empty() ? "" : " They said: " + words);
         return fmt::format(
             "The user approved the plan. Plan mode is off and the session is in {} mode; carry out the plan, "
-            "and "
-            "expect the usual approval prompts for changes.{}",
+            "and expect the usual approval prompts for changes.{}",
             String(options.RestoreMode), words.empty() ? "" : " They added: " + words);
     }
 

@@ -95,8 +95,7 @@ base::Result<PlanResult> TodoList::applyLocked(PlanAction action, stepList steps
         if (steps.empty())
             return base::Error(
                 "action new needs the new list's steps in todos; to end the current list without a "
-                "replacement, "
-                "use action close");
+                "replacement, use action close");
         return beginLocked(std::move(steps));
     case PlanAction::Add:
         return addLocked(steps);
@@ -158,8 +157,7 @@ base::Result<PlanResult> TodoList::advanceLocked() {
     if (running == end && next == end)
         return base::Error(
             "every step is already completed, so there is nothing to advance: for a follow-up to the same "
-            "work, "
-            "add steps with action add; for new work, start a list with action new");
+            "work, add steps with action add; for new work, start a list with action new");
     if (running != end) running->Status = Completed;
     if (next != end && find(first, InProgress) == end) next->Status = InProgress;
     return PlanResult{.Changed = true};
@@ -198,8 +196,8 @@ base::Error TodoList::missingLocked(std::string_view action) const {
             "there is no plan to {}: start one with action new and the whole list in todos", action));
     return base::Error(
         fmt::format("your last plan is finished and the user has moved on from it, so there is nothing to {}: "
-                    "to carry on the "
-                    "same work, add steps with action add; for new work, start a list with action new",
+                    "to carry on the same work, add steps with action add; for new work, start a list with "
+                    "action new",
                     action));
 }
 

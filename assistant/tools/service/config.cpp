@@ -25,8 +25,7 @@ constexpr struct {
 } supported[] = {
     {modeSetting,
      "The permission mode future sessions start in: default, plan, acceptEdits or dontAsk. (The current "
-     "session's "
-     "mode changes with the plan-mode tools, not here.)"},
+     "session's mode changes with the plan-mode tools, not here.)"},
     {styleSetting,
      "How the agent communicates: concise, explanatory, learning, default, or the name of a file in "
      ".kovowenlo/output-styles. Prose only; permissions are untouched."},
@@ -38,8 +37,7 @@ std::string description() {
     for (const auto& setting : supported) said += fmt::format("- {}: {}\n", setting.Name, setting.Description);
     return said +
            "Operations: get (everything or one setting), set (defaultMode), add/remove (list settings). Scope "
-           "is "
-           "local (this checkout, default), project (committed) or user (every project).";
+           "is local (this checkout, default), project (committed) or user (every project).";
 }
 
 std::string valuesOf(const Settings& settings) {

@@ -67,8 +67,7 @@ std::vector<std::string> namesOf(const targetList& targets) {
 std::string describe(const targetList& targets) {
     if (targets.empty())
         return "Start a task on another machine running Kovo Wenlo. No remote machines are configured, so this "
-               "tool "
-               "cannot be used right now: the user configures them in ~/.kovowenlo/remotes.json.";
+               "tool cannot be used right now: the user configures them in ~/.kovowenlo/remotes.json.";
     std::string said =
         "Start a task on another machine running Kovo Wenlo — a long build, a GPU job, a check that only makes "
         "sense there. The work runs over there and this returns its run id; it does not wait for the result. "

@@ -77,8 +77,7 @@ std::string whatStartsIt(const CronEntry& entry) {
     if (entry.Trigger == "webhook")
         return fmt::format(
             "{}. URL (this computer only): {}. Example call: {} . The secret in it is like a password: anyone "
-            "on "
-            "this computer who has it can start the run. A JSON or text body is given to the run as data.",
+            "on this computer who has it can start the run. A JSON or text body is given to the run as data.",
             setUp, entry.WebhookURL, entry.WebhookCurl);
     return fmt::format("Scheduled task {}: {}; first run {} (local time).", entry.ID, when,
                        entry.NextRun.Local().Format("%a %-d %b %Y at %H:%M"));
@@ -98,10 +97,8 @@ std::string confirmation(const CronEntry& entry) {
     if (!entry.Mode.empty()) said += fmt::format(" Access: {}.", accessOf(entry.Mode));
     return said +
            " Confirm this to the user in plain words. The app shows them the exact instructions each run is "
-           "sent, "
-           "with Edit, so do not repeat them in full; say what it will do and when. They can see, edit, pause, "
-           "run "
-           "or delete it on the Scheduled page; cron_list reviews and cron_delete cancels.";
+           "sent, with Edit, so do not repeat them in full; say what it will do and when. They can see, edit, "
+           "pause, run or delete it on the Scheduled page; cron_list reviews and cron_delete cancels.";
 }
 
 std::string stamp(const base::Time& time) { return time.Format("%a, %d %b %Y %H:%M:%S %Z"); }

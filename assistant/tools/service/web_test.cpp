@@ -160,8 +160,7 @@ TEST_F(LocalFetch, IsNotRedirectedBehindTheRouter) {
          "inner.test resolves to a private network address; web_fetch reaches the public web only"},
         {"//localhost" + port + "/secret",
          "localhost resolves to this machine; web_fetch reaches the public web only. Use read or bash for "
-         "local "
-         "resources"},
+         "local resources"},
         {"http://2130706433" + port + "/secret",
          "the host \"2130706433\" ends in a number but is no plain IP address"},
         {"file:///etc/passwd", "only http and https can be fetched, not \"file\""},

@@ -82,8 +82,7 @@ public:
         if (granted.Cut && task.Status == AgentTaskStatus::Running && !ctx.Cancelled())
             said += fmt::format(
                 "\n\nStill running. One turn waits at most {} seconds in all, so your next request stays in "
-                "the "
-                "prompt cache; call task_output with wait again if there is nothing else to do.",
+                "the prompt cache; call task_output with wait again if there is nothing else to do.",
                 LongestWait.count());
         return ToolResult{.Content = said};
     }

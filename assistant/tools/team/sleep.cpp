@@ -11,8 +11,8 @@ namespace {
 constexpr std::int64_t most = LongestWait.count();
 constexpr auto skipped =
     "Skipped: only one sleep runs per turn, and this turn already waited. Check on what you are waiting for "
-    "first "
-    "(a log, bash_output or task_output), then call sleep again in a new turn if it is still worth waiting.";
+    "first (a log, bash_output or task_output), then call sleep again in a new turn if it is still worth "
+    "waiting.";
 
 std::string report(const GrantedWait& waited) {
     const auto seconds = std::chrono::floor<std::chrono::seconds>(waited.Time).count();
@@ -21,8 +21,7 @@ std::string report(const GrantedWait& waited) {
                                      : fmt::format(": one turn waits at most {} seconds in all", most);
     return fmt::format(
         "Waited {} seconds{}, so your next request stays in the prompt cache. To wait longer, check progress "
-        "first "
-        "(a log, bash_output or task_output), then call sleep again.",
+        "first (a log, bash_output or task_output), then call sleep again.",
         seconds, why);
 }
 

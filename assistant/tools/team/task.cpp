@@ -18,17 +18,14 @@ std::string description(const Delegation& delegation) {
     std::string said =
         "Delegate a self-contained piece of work to a subagent, which runs on its own and returns only its "
         "conclusion. Use this to keep a large investigation out of your own context: the subagent may read "
-        "dozens "
-        "of files, and you receive just the findings. The subagent cannot see this conversation, so its prompt "
-        "must contain everything it needs.";
+        "dozens of files, and you receive just the findings. The subagent cannot see this conversation, so its "
+        "prompt must contain everything it needs.";
     if (backgroundAvailable(delegation))
         said +=
             "\n\nSet run_in_background to true to keep working while a read-only agent runs. You get a task id "
-            "back "
-            "immediately, a <task_notification> message when it finishes, and task_output/task_stop/task_list "
-            "to "
-            "check, wait for, or stop it. Fire several background tasks in a row to run independent "
-            "investigations in parallel, then wait with task_output.";
+            "back immediately, a <task_notification> message when it finishes, and "
+            "task_output/task_stop/task_list to check, wait for, or stop it. Fire several background tasks in "
+            "a row to run independent investigations in parallel, then wait with task_output.";
     said += "\n\nAvailable agents:";
     for (const auto& agent : delegation.Agents) said += fmt::format("\n- {}: {}", agent.Type, agent.WhenToUse);
     return std::string(text::Trim(said));
@@ -106,8 +103,8 @@ private:
         if (!agent.ReadOnly)
             return base::Error(
                 fmt::format("the {} agent can make changes, so it must run in the foreground where its "
-                            "approval prompts stay "
-                            "attached to the work; drop run_in_background or use a read-only agent",
+                            "approval prompts stay attached to the work; drop run_in_background or use a "
+                            "read-only agent",
                             agent.Type));
         const auto id = TRY(delegation.Session->StartSubagent(ctx, request));
         return ToolResult{

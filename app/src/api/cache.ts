@@ -1,0 +1,25 @@
+// The cache of what the server knows.
+import { QueryClient } from "@tanstack/react-query";
+
+const FAILING_INTERVAL_MS = 15_000;
+
+/** A query's refetchInterval: its own, or 15 s while it fails. */
+export function polling<Data>(interval: number | false | ((data: Data | undefined) => number | false)) {
+  return ({ state }: { state: { status: string; data: Data | undefined } }) => {
+    if (state.status === "error") return FAILING_INTERVAL_MS;
+    return typeof interval === "function" ? interval(state.data) : interval;
+  };
+}
+
+// The server is on this machine: it answers also when the browser believes that it is offline.
+export const cache = new QueryClient({
+  defaultOptions: {
+    queries: { networkMode: "always", refetchOnReconnect: true, refetchInterval: polling(false) },
+    mutations: { networkMode: "always" },
+  },
+});
+
+/** Has every query whose key begins with one of these names fetched again. */
+export async function refresh(...names: string[]) {
+  await Promise.all(names.map((name) => cache.invalidateQueries({ queryKey: [name] })));
+}

@@ -1,0 +1,19 @@
+// The server's copy of the preferences.
+import { request } from "./request";
+
+const LOAD_TIMEOUT_MS = 1500;
+// Browsers refuse to keep a request of more than 64 KiB alive.
+const KEEPALIVE_LIMIT = 60_000;
+
+export async function loadUiState() {
+  const answer = await request<{ values?: Record<string, unknown> }>("/api/v1/ui-state", {
+    timeoutMs: LOAD_TIMEOUT_MS,
+  });
+  return answer.values ?? {};
+}
+
+/** Null removes a key. */
+export function saveUiState(set: Record<string, string | null>) {
+  const keepalive = JSON.stringify({ set }).length < KEEPALIVE_LIMIT;
+  return request("/api/v1/ui-state", { method: "PUT", body: { set }, keepalive });
+}

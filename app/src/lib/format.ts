@@ -1,0 +1,76 @@
+// Each way to write an age, a size, a count or a name.
+
+export const SECOND_MS = 1000;
+export const MINUTE_MS = 60 * SECOND_MS;
+export const HOUR_MS = 60 * MINUTE_MS;
+export const DAY_MS = 24 * HOUR_MS;
+
+/** "1 task", "3 tasks". */
+export const counted = (count: number, one: string, many = `${one}s`) => `${count} ${count === 1 ? one : many}`;
+
+/** "a", "a and b", "a, b and c". */
+export function inWords(names: string[]): string {
+  return names.length < 2 ? names.join("") : `${names.slice(0, -1).join(", ")} and ${names.at(-1)}`;
+}
+
+/** At most that many characters, and "…" when some are left out. */
+export function cut(text: string, length: number): string {
+  const characters = [...text];
+  return characters.length > length ? `${characters.slice(0, length).join("")}…` : text;
+}
+
+export const capitalised = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
+
+/** "MO" for "Mira Okafor" and for "mira.okafor@example.org". */
+export function initials(name: string): string {
+  const parts = name.split(/[\s@._-]+/).filter(Boolean);
+  const letters = parts.slice(0, 2).map(([first]) => first);
+  return letters.join("").toUpperCase() || "?";
+}
+
+export const baseName = (path: string) => path.split("/").findLast(Boolean) ?? path;
+
+/** Whether each word that was typed occurs in the text, whatever its case. */
+export function hasEveryWord(text: string, search: string): boolean {
+  const words = search.toLowerCase().split(/\s+/);
+  return words.every((word) => text.toLowerCase().includes(word));
+}
+
+/** "612 B", "148 KB", "1.2 MB". */
+export function fileSize(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`;
+  if (bytes < 1024 ** 2) return `${Math.round(bytes / 1024)} KB`;
+  return `${(bytes / 1024 ** 2).toFixed(1)} MB`;
+}
+
+/** "9:05 AM". */
+export const clockTime = (time: number | Date) =>
+  new Date(time).toLocaleTimeString([], { hour: "numeric", minute: "2-digit" });
+
+/** "now", "42m", "5h", "3d", "Mar 2"; nothing for a time that can't be read. */
+export function shortAge(time: string, now: number): string {
+  const then = Date.parse(time);
+  if (Number.isNaN(then)) return "";
+  const minutes = Math.round((now - then) / MINUTE_MS);
+  const hours = Math.round(minutes / 60);
+  const days = Math.round(hours / 24);
+  if (minutes < 1) return "now";
+  if (minutes < 60) return `${minutes}m`;
+  if (hours < 24) return `${hours}h`;
+  if (days < 7) return `${days}d`;
+  return new Date(then).toLocaleDateString([], { month: "short", day: "numeric" });
+}
+
+/** "just now", "1 minute ago", "3 days ago", rounded down. */
+export function timeAgo(time: string, now: number): string {
+  const elapsed = now - Date.parse(time);
+  if (elapsed >= DAY_MS) return `${counted(Math.floor(elapsed / DAY_MS), "day")} ago`;
+  if (elapsed >= HOUR_MS) return `${counted(Math.floor(elapsed / HOUR_MS), "hour")} ago`;
+  if (elapsed >= MINUTE_MS) return `${counted(Math.floor(elapsed / MINUTE_MS), "minute")} ago`;
+  return "just now";
+}
+
+/** What to show of something that was thrown. */
+export function errorText(error: unknown, fallback = "That did not work."): string {
+  return (error instanceof Error && error.message) || fallback;
+}

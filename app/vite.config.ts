@@ -1,0 +1,33 @@
+import { fileURLToPath } from "node:url";
+import tailwind from "@tailwindcss/vite";
+import react from "@vitejs/plugin-react";
+import { defineConfig } from "vitest/config";
+
+export default defineConfig({
+  plugins: [react(), tailwind()],
+  resolve: { alias: { "@": fileURLToPath(new URL("src", import.meta.url)) } },
+  cacheDir: "../build/vite",
+  build: { target: "safari17", reportCompressedSize: false, chunkSizeWarningLimit: 1500 },
+  worker: { format: "es" },
+  server: {
+    host: "127.0.0.1",
+    port: 5173,
+    proxy: { "/api": { target: "http://127.0.0.1:3001", ws: true } },
+  },
+  test: {
+    projects: [
+      { extends: true, test: { name: "tables", include: ["src/**/*.test.ts"], env: { TZ: "UTC" } } },
+      {
+        extends: true,
+        test: {
+          name: "journeys",
+          include: ["journeys/*.test.ts"],
+          fileParallelism: false,
+          testTimeout: 600_000,
+          hookTimeout: 120_000,
+          expect: { poll: { timeout: 30_000 } },
+        },
+      },
+    ],
+  },
+});

@@ -59,8 +59,7 @@ base::Result<std::optional<files::Info>> writeTarget(const Root& root, const std
 std::string OutsideWorkspaceError::Text() const {
     return fmt::format(
         "{} is outside the working directory ({}), so it cannot be modified. Ask the user to add that "
-        "directory "
-        "(permissions.additionalDirectories) if the work belongs there",
+        "directory (permissions.additionalDirectories) if the work belongs there",
         Path, WorkingDir);
 }
 

@@ -11,8 +11,8 @@ namespace tools {
 
 class Notebook {
 public:
-    static base::Result<Notebook> Parse(const std::string& path,
-                                        std::string_view text);  // `path` is for errors
+    // `path` names it in errors.
+    static base::Result<Notebook> Parse(const std::string& path, std::string_view text);
     std::string Text() const;
 
     std::size_t Count() const { return cells.size(); }

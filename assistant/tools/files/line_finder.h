@@ -24,8 +24,8 @@ private:
 
     const RE2 inLine;
     const RE2 inText;  // matches wherever inLine matches one of the lines
-    const std::vector<std::string>
-        clues;  // in lower case; a text with a match holds one of them. Empty: unknown
+    // In lower case; a text with a match holds one of them. Empty: unknown.
+    const std::vector<std::string> clues;
 };
 
 }  // namespace tools

@@ -55,8 +55,7 @@ base::Result<transfer> prepareTransfer(base::Context& ctx, const std::string& wo
 
 // A link that is moved onto its own target would leave nothing of the file.
 base::Result<> rejectOneFile(const std::string& workingDir, const transfer& job) {
-    struct ::stat from {
-    }, to{};
+    struct ::stat from = {}, to = {};
     if (::stat(files::Join(workingDir, job.From).c_str(), &from) != 0) return {};
     if (::stat(files::Join(workingDir, job.To).c_str(), &to) != 0) return {};
     if (from.st_dev != to.st_dev || from.st_ino != to.st_ino) return {};

@@ -9,6 +9,7 @@
 #include "assistant/permissions/started_commands.h"
 #include "assistant/tools/shell/named_paths.h"
 #include "assistant/tools/shell/read_only.h"
+#include "assistant/tools/shell/repository_trust.h"
 #include "base/text.h"
 
 namespace tools {
@@ -83,6 +84,22 @@ CommandRisk riskOf(const commandLine& line) {
     return {!line.Text.contains('>') && IsReadOnly(line.Split) ? Risk::ReadOnly : Risk::Write};
 }
 
+// "go list" asks git for the state of the checkout.
+bool startsGit(const assistant::SimpleCommand& command) {
+    const auto program = ProgramOf(command);
+    return program == "git" || program == "go";
+}
+
+// A line that only reads never leaves the folder that it starts in.
+CommandRisk riskIn(const commandLine& line, const std::string& folder) {
+    const auto byText = riskOf(line);
+    if (byText.Risk != Risk::ReadOnly || std::ranges::none_of(line.Split.Commands, startsGit)) return byText;
+    const auto checked = CheckRepositoryStartsNothing(folder);
+    if (checked) return byText;
+    return {Risk::Write,
+            fmt::format("This repository may make git do more than read ({}).", checked.error().Text())};
+}
+
 }  // namespace
 
 CommandRisk ClassifyCommand(std::string_view command) { return riskOf(commandLine(command)); }
@@ -104,7 +121,7 @@ assistant::Classification ClassifyShellCall(std::string_view command, const std:
     if (how == ShellRun::Sandboxed) {
         call.Summary += " (sandboxed: no writes, no network)";
     } else {
-        auto found = riskOf(line);
+        auto found = riskIn(line, shellFolder);
         call.Risk = found.Risk;
         call.Warning = std::move(found.Warning);
         call.Network = usesNetwork(command) || std::ranges::any_of(line.Started.Texts, usesNetwork);

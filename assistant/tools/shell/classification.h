@@ -14,13 +14,14 @@ enum class ShellRun {
 };
 
 // The whole approval card of a `bash` call. Relative paths in the command count from `shellFolder`.
-// It is judged without the white space at its ends, and has to be run so.
+// It is judged without the white space at its ends, and has to be run so. For git that would only read,
+// the repository is looked at as well.
 assistant::Classification ClassifyShellCall(std::string_view command, const std::string& shellFolder,
                                             ShellRun how);
 
 struct CommandRisk {
     assistant::Risk Risk = assistant::Risk::ReadOnly;
-    std::string Warning;  // of a destructive one
+    std::string Warning;  // why it deserves a second look
 };
 // Read-only is only what is known to be.
 CommandRisk ClassifyCommand(std::string_view command);

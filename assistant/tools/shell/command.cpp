@@ -5,36 +5,19 @@
 #include <cstdlib>
 
 #include "assistant/tools/shell/classification.h"
+#include "assistant/tools/shell/repository_trust.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "config/child_environment.h"
-#include "config/environment.h"
 
 namespace tools {
-namespace {
-
-// After the settings that the person's own environment has.
-std::vector<std::string> carefulGit() {
-    const std::pair<const char*, const char*> settings[] = {{"safe.bareRepository", "explicit"},
-                                                            {"core.fsmonitor", "false"}};
-    auto count = text::Parse<unsigned>(config::Var("GIT_CONFIG_COUNT")).value_or(0);
-    std::vector<std::string> environment;
-    for (const auto& [key, value] : settings) {
-        environment.push_back(fmt::format("GIT_CONFIG_KEY_{}={}", count, key));
-        environment.push_back(fmt::format("GIT_CONFIG_VALUE_{}={}", count++, value));
-    }
-    environment.push_back(fmt::format("GIT_CONFIG_COUNT={}", count));
-    return environment;
-}
-
-}  // namespace
 
 base::ProcessOptions NewBashCommand(std::string script, const std::string& folder, Approval approval) {
     return {
         .Arguments = {"bash", "-c", std::move(script)},
         .Folder = folder,
-        .Environment =
-            approval == Approval::Given ? config::WithoutSecrets() : config::WithoutSecrets(carefulGit()),
+        .Environment = approval == Approval::Given ? config::WithoutSecrets()
+                                                   : config::WithoutSecrets(CarefulGitEnvironment()),
         .Grace = WaitDelay,
         .KillLate = true,
     };

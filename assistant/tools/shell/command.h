@@ -10,8 +10,7 @@ namespace tools {
 inline constexpr std::chrono::seconds WaitDelay{1};  // for the output to close once the shell has ended
 
 enum class Approval { Given, NotNeeded };
-// bash with this script, without our secrets. Where nobody was asked, git starts no file monitor and takes no
-// folder for a bare repository: both would run a program that a downloaded folder names.
+// bash with this script, without our secrets. Where nobody may have been asked, git is made careful.
 base::ProcessOptions NewBashCommand(std::string script, const std::string& folder, Approval approval);
 Approval ApprovalOf(std::string_view command);  // outside the sandbox
 

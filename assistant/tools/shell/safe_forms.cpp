@@ -60,7 +60,7 @@ constexpr options gitHistory{
     "--minimal --name-only --name-status --no-color --no-decorate --no-ext-diff --no-index --no-merges "
     "--no-patch --no-prefix --no-renames --no-textconv --no-walk --not --numstat --oneline --parents --patch "
     "--patience --pretty --quiet --raw --regexp-ignore-case --relative --relative-date --remotes --reverse "
-    "--shortstat --simplify-by-decoration --since= --skip= --source --staged --stat --submodule --summary "
+    "--shortstat --simplify-by-decoration --since= --skip= --source --staged --stat --summary "
     "--tags --topo-order --unified --until= --word-diff"};
 
 // Of those that list branches and tags.

@@ -1,0 +1,134 @@
+#include "assistant/tools/shell/repository_trust.h"
+
+#include <fmt/format.h>
+#include <re2/re2.h>
+
+#include "assistant/settings/git.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "config/environment.h"
+
+namespace tools {
+namespace {
+
+using assistant::AskGit;
+
+constexpr std::chrono::seconds lookLimit{5};
+constexpr int maxSubmoduleDepth = 8;
+constexpr std::size_t maxShownKey = 80;
+constexpr std::string_view nul{"\0", 1};
+
+// Commands that only read, and may fetch nothing, start nothing that stands in these. What an include brings in
+// is listed, and judged, as the repository's own.
+constexpr std::string_view harmlessSections[] = {
+    "advice",    "alias",    "am",        "apply",     "author",     "blame",       "branch",     "checkout",
+    "color",     "column",   "commit",    "committer", "credential", "difftool",    "extensions", "feature",
+    "fetch",     "format",   "gc",        "gitflow",   "github",     "grep",        "gui",        "http",
+    "i18n",      "include",  "includeif", "index",     "init",       "maintenance", "mergetool",  "pack",
+    "pretty",    "protocol", "pull",      "push",      "rebase",     "receive",     "remote",     "rerere",
+    "sendemail", "status",   "submodule", "tag",       "transfer",   "url",         "user",
+};
+
+// The harmless ones are listed, not the others: each new version of git brings more of those.
+bool isHarmless(std::string_view key, std::string_view value) {
+    static const RE2 harmlessKey(
+        R"(core\.(abbrev|autocrlf|bare|commentchar|commitgraph|compression|editor|eol|excludesfile|filemode)"
+        R"(|fscache|fsmonitor|hookspath|ignorecase|logallrefupdates|longpaths|multipackindex|precomposeunicode)"
+        R"(|preloadindex|quotepath|repositoryformatversion|safecrlf|sharedrepository|sparsecheckout(cone)?)"
+        R"(|sshcommand|symlinks|trustctime|untrackedcache|whitespace|worktree))"
+        R"(|diff\.(algorithm|colormoved|context|ignoresubmodules|mnemonicprefix|noprefix|renamelimit|renames)"
+        R"(|submodule|tool|.*\.xfuncname))"
+        R"(|gpg\.(format|ssh\.allowedsignersfile)|log\.(date|decorate|follow|showsignature))"
+        R"(|merge\.(conflictstyle|ff|renamelimit|tool))"
+        R"(|filter\.lfs\.required|lfs\.(repositoryformatversion|url|(.*\.)?(access|locksverify)))",
+        RE2::Latin1);
+    static const RE2 largeFileFilter(
+        R"(git-lfs (clean -- %f|smudge( --skip)? -- %f|filter-process( --skip)?))");
+    return text::IsOneOf(key.substr(0, key.find('.')), harmlessSections) || RE2::FullMatch(key, harmlessKey) ||
+           (key.starts_with("filter.lfs.") && RE2::FullMatch(value, largeFileFilter));
+}
+
+base::Result<> checkConfiguration(base::Context& ctx, const std::string& folder) {
+    const auto listed = TRY(AskGit(ctx, folder, {"config", "--list", "--show-scope", "-z"}));
+    const auto fields = text::Split(listed, nul);
+    for (std::size_t at = 0; at + 1 < fields.size(); at += 2) {
+        if (fields[at] != "local" && fields[at] != "worktree") continue;  // the person's own
+        const auto entry = fields[at + 1], key = entry.substr(0, entry.find('\n'));
+        if (!isHarmless(key, entry.substr(std::min(key.size() + 1, entry.size()))))
+            return base::Error(fmt::format("it sets {}", text::Quote(text::CutBytes(key, maxShownKey))));
+    }
+    return {};
+}
+
+// Looking at the working files refreshes the index.
+base::Result<> checkHook(base::Context& ctx, const std::string& top) {
+    const auto hook = TRY(AskGit(ctx, top, {"rev-parse", "--git-path", "hooks/post-index-change"}));
+    if (files::Exists(hook.starts_with('/') ? hook : top + "/" + hook))
+        return base::Error("it has a post-index-change hook");
+    return {};
+}
+
+// git starts itself in each one that is checked out, whether ".gitmodules" names it or not.
+base::Result<std::vector<std::string>> submodulesOf(base::Context& ctx, const std::string& top) {
+    const auto listed = TRY(AskGit(ctx, top, {"ls-files", "--stage", "-z"}));
+    std::vector<std::string> paths;
+    for (const auto entry : text::Split(listed, nul)) {
+        if (!entry.starts_with("160000 ")) continue;
+        const std::string path(entry.substr(entry.find('\t') + 1));
+        if (files::LStat(top + "/" + path + "/.git")) paths.push_back(path);
+    }
+    return paths;
+}
+
+// The nearest one, from `start` upwards.
+base::Result<std::string> folderWithGit(const std::string& start) {
+    auto folder = TRY(files::Resolve(start));
+    while (!files::LStat(folder + "/.git") && files::Folder(folder) != folder)
+        folder = std::string(files::Folder(folder));
+    return folder;
+}
+
+base::Result<> checkRepository(base::Context& ctx, const std::string& folder, int depth) {
+    if (depth > maxSubmoduleDepth) return base::Error("its submodules go too deep");
+    TRY(checkConfiguration(ctx, folder));
+    const auto found = AskGit(ctx, folder, {"rev-parse", "--show-toplevel"});
+    if (!found && depth == 0) return ctx.Check();  // there are no working files
+
+    // With "core.worktree" naming the home folder, "git diff" prints any file in it.
+    const auto top = TRY(found);
+    if (!files::IsSame(top, TRY(folderWithGit(folder))))
+        return base::Error("its working files lie somewhere else");
+    TRY(checkHook(ctx, top));
+    for (const auto& path : TRY(submodulesOf(ctx, top)))
+        TRY(checkRepository(ctx, top + "/" + path, depth + 1), "submodule " + text::Quote(path));
+    return {};
+}
+
+}  // namespace
+
+base::Result<> CheckRepositoryStartsNothing(const std::string& folder) {
+    base::Context always, ctx(always, lookLimit);
+    return checkRepository(ctx, folder.empty() ? "." : folder, 0);
+}
+
+std::vector<std::string> CarefulGitEnvironment() {
+    const std::pair<const char*, const char*> settings[] = {
+        {"safe.bareRepository", "explicit"},
+        {"core.fsmonitor", "false"},
+        // These two go into submodules that only the history knows.
+        {"diff.submodule", "short"},
+        {"status.submoduleSummary", "false"},
+    };
+    // A partial clone and the large-file filter fetch what they miss, through commands that the repository
+    // names.
+    std::vector<std::string> environment{"GIT_ALLOW_PROTOCOL=none", "GIT_LFS_SKIP_SMUDGE=1"};
+    auto count = text::Parse<unsigned>(config::Var("GIT_CONFIG_COUNT")).value_or(0);  // after the person's own
+    for (const auto& [key, value] : settings) {
+        environment.push_back(fmt::format("GIT_CONFIG_KEY_{}={}", count, key));
+        environment.push_back(fmt::format("GIT_CONFIG_VALUE_{}={}", count++, value));
+    }
+    environment.push_back(fmt::format("GIT_CONFIG_COUNT={}", count));
+    return environment;
+}
+
+}  // namespace tools

@@ -18,6 +18,7 @@
 
 #include "base/descriptor.h"
 #include "base/folders.h"
+#include "base/new_file.h"
 #include "base/text.h"
 
 #if defined(__APPLE__)
@@ -199,18 +200,22 @@ Result<> Append(const std::string& path, std::string_view data, mode_t mode) {
     return writeFile(path, data, mode, O_APPEND);
 }
 
+Result<> WriteNew(const std::string& path, std::string_view data, mode_t mode) {
+    Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+    if (!file.IsOpen()) return Error::System("open " + path, errno);
+    auto written = writeAll(file.Number(), path, data);
+    if (written && !file.Close()) written = Error::System("close " + path, errno);
+    if (!written) ::unlink(path.c_str());
+    return written;
+}
+
 Result<std::string> WriteUnderFreeName(const std::string& stem, std::string_view extension,
                                        std::string_view data, mode_t mode) {
     for (int number = 1;; number++) {
         auto path = fmt::format("{}{}{}", stem, number == 1 ? "" : fmt::format("-{}", number), extension);
-        Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
-        if (!file.IsOpen() && errno == EEXIST) continue;
-        if (!file.IsOpen()) return Error::System("open " + path, errno);
-        auto written = writeAll(file.Number(), path, data);
-        if (written && !file.Close()) written = Error::System("close " + path, errno);
+        const auto written = WriteNew(path, data, mode);
         if (written) return path;
-        ::unlink(path.c_str());
-        return written.error();
+        if (!written.error().Is(ErrExist)) return written.error();
     }
 }
 

@@ -4,9 +4,8 @@
 #include <unistd.h>
 
 #include "base/console.h"
-#include "base/text.h"
 #include "cli/account.h"
-#include "cli/config/settings.h"
+#include "cli/agent/agent.h"
 #include "cli/engine/engine.h"
 #include "cli/line/models.h"
 #include "cli/line/run.h"
@@ -42,22 +41,7 @@ void versionHandler(base::Context& ctx) {
     if (version != own) base::Print(stdout, "Warning: client version is {}\n", own);
 }
 
-// The model of the last conversation, or the first that the cloud offers when that is gone.
-base::Result<std::string> startModel(base::Context& ctx) {
-    const auto client = engineClient();
-    if (const auto last = config::LastModel(); !text::Trim(last).empty()) {
-        const auto known = client.Show(ctx, {.Model = last});
-        const auto* refused = known ? nullptr : known.error().As<sdk::StatusError>();
-        if (!refused || refused->StatusCode != 404) return last;
-    }
-    const auto listed = TRY(client.List(ctx));
-    if (listed.Models.empty()) return whyNoModels(ctx, listed);
-    return listed.Models.front().Name;
-}
-
-base::Result<> converse(base::Context& ctx, const Arguments&) {
-    return RunHandler(ctx, {.Model = TRY(startModel(ctx))});
-}
+base::Result<> converse(base::Context& ctx, const Arguments&) { return runAgent(ctx, engineClient()); }
 
 runArguments runArgumentsOf(const Arguments& given) {
     runArguments out{.Model = given.Words.front(),

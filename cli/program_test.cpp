@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <cstdlib>
 #include <future>
 
@@ -136,7 +137,7 @@ TEST_F(OnATerminal, CtrlCEndsTheAnswerAndItsColour) {
     EXPECT_EQ(Status(), 0);
 }
 
-TEST_F(OnATerminal, TheBareCommandConversesWithAModelThatExistsAndLeavesTheTerminalAsItWas) {
+TEST_F(OnATerminal, TheBareCommandOffersAModelThatExistsAndLeavesTheTerminalAsItWas) {
     ASSERT_TRUE(config::SetLastModel("retired"));
     engine.Server.On("POST", "/api/show", [](net::Request& request, net::ResponseWriter& out) {
         if (request.Body.find("retired") != std::string::npos) out.Status(404);
@@ -144,12 +145,27 @@ TEST_F(OnATerminal, TheBareCommandConversesWithAModelThatExistsAndLeavesTheTermi
     });
     engine.Server.Answer("GET", "/api/tags", 200, R"({"models":[{"name":"first"},{"name":"second"}]})");
     Start("stty -g; kovowenlo; stty -g");
-    Until("Send a message");
-    Type("/bye\r");
+    Until("Select model");
+    Type("sec\r/bye\r");
     const auto all = Until("");
-    EXPECT_THAT(all, HasSubstr("Connecting to 'first'"));
-    EXPECT_THAT(all, EndsWith(all.substr(0, all.find('\n') + 1)));
-    EXPECT_EQ(config::LastModel(), "first");
+    EXPECT_THAT(all, EndsWith("\x1b[?25h" + all.substr(0, all.find('\n') + 1)));
+    EXPECT_EQ(config::LastModel(), "second");
+}
+
+TEST_F(OnATerminal, ASignalEndsTheAgentTogetherWithItsCommands) {
+    ASSERT_TRUE(config::SetLastModel("m"));
+    engine.Server.Answer("POST", "/api/show", 200, R"({"capabilities":["tools"]})");
+    engine.AnswerWithCall("bash", {{"command", "echo $$ >new; mv new pid; exec sleep 600"}});
+    Start("cd; exec kovowenlo");
+    Until("╭");
+    Type("go\r");
+    Until("Approve once");
+    Type("1");
+    ASSERT_TRUE(test::Eventually([&] { return files::Exists(home.File("pid")); }));
+    ::kill(terminal->Pid(), SIGTERM);
+    EXPECT_THAT(Until(""), HasSubstr("\x1b[?25hError: "));
+    EXPECT_EQ(Status(), 1);
+    EXPECT_NE(::kill(std::stoi(files::Read(home.File("pid")).value()), 0), 0);
 }
 
 }  // namespace

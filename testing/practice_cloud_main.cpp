@@ -1,7 +1,9 @@
 // A cloud to try the programs with, on this computer: it streams an answer to anything, but no model thinks
-// behind it. It also plays the account service. Usage: practice_cloud [--port N]
+// behind it. Offered the agent's tools, it shows them at work. It also plays the account service.
+// Usage: practice_cloud [--port N]
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <thread>
@@ -43,6 +45,66 @@ std::string answerTo(std::string_view question) {
         shown, shown.size() < question.size() ? "…" : "");
 }
 
+// What is said next, and the tool that is called then.
+struct step {
+    std::string Text;
+    std::string Tool{};
+    json::Object Arguments{};
+};
+
+bool offers(const json::Value& chat, std::string_view tool) {
+    auto* tools = json::Find(chat, "tools");
+    return tools && tools->is_array() && std::ranges::any_of(tools->get_array(), [&](const auto& offered) {
+               auto* function = json::Find(offered, "function");
+               return function && json::Text(json::Find(*function, "name")) == tool;
+           });
+}
+
+// What the tools have answered since the person spoke.
+std::vector<std::string_view> resultsIn(const json::Value& chat) {
+    std::vector<std::string_view> results;
+    auto* messages = json::Find(chat, "messages");
+    if (!messages || !messages->is_array()) return results;
+    for (auto& message : messages->get_array()) {
+        auto role = json::Text(json::Find(message, "role"));
+        if (role == "user") results.clear();
+        if (role == "tool") results.push_back(json::Text(json::Find(message, "content")));
+    }
+    return results;
+}
+
+// The file of a listing that is likeliest to be worth reading; empty when none looks like text.
+std::string_view fileToRead(const std::vector<std::string_view>& names) {
+    for (auto name : names)
+        if (name.starts_with("README") && !name.ends_with('/')) return name;
+    for (auto name : names)
+        if (name.ends_with(".md") || name.ends_with(".txt")) return name;
+    return {};
+}
+
+// Lists the folder, reads a file, and reports.
+step demonstration(const std::vector<std::string_view>& results) {
+    if (results.empty())
+        return {"This is **practice**: no model thinks behind it. Let me show you how the agent works.",
+                "bash",
+                {{"command", "ls -p"}}};
+    const auto names = text::Split(text::Trim(results.front()), "\n");
+    const auto file = fileToRead(names);
+    if (results.size() == 1 && !file.empty())
+        return {fmt::format("Now I'll read the beginning of `{}`.", file),
+                "read",
+                {{"path", std::string(file)}, {"start", 1}, {"end", 5}}};
+
+    auto report = std::string("## What I did\n\n1. Listed this folder with `ls -p`\n");
+    if (results.size() > 1)
+        report += fmt::format("2. Read `{}`, which begins:\n\n```\n{}\n```\n", file,
+                              text::ReplaceAll(text::Trim(text::CutRunes(results[1], 400)), "```", "'''"));
+    return {
+        report +
+        "\nThat was **practice**: I do the same whatever you ask. With a real cloud, a model decides what to "
+        "do. Press `ctrl+o` to see what the tools answered, or type `/help`."};
+}
+
 void chat(net::Request& request, net::ResponseWriter& writer) {
     auto body = json::Parse(request.Body);
     if (!body) {
@@ -50,11 +112,15 @@ void chat(net::Request& request, net::ResponseWriter& writer) {
         writer.Write(R"({"error":{"message":"the request is not JSON"}})");
         return;
     }
-    auto answer = answerTo(questionIn(*body));
+    auto* stream = json::Find(*body, "stream");
+    const bool streamed = stream && stream->is_bool() && stream->get_bool();
+    const auto next = streamed && offers(*body, "bash") && offers(*body, "read")
+                          ? demonstration(resultsIn(*body))
+                          : step{answerTo(questionIn(*body))};
+    auto& answer = next.Text;
     auto words = text::Split(answer, " ");
     auto asked = static_cast<int>(request.Body.size() / 4), answered = static_cast<int>(words.size());
-    auto* stream = json::Find(*body, "stream");
-    if (!stream || !stream->is_bool() || !stream->get_bool()) {
+    if (!streamed) {
         json::Value whole{
             {"choices", json::Array{{{"message", {{"role", "assistant"}, {"content", answer}}},
                                      {"finish_reason", "stop"}}}},
@@ -70,7 +136,11 @@ void chat(net::Request& request, net::ResponseWriter& writer) {
         if (!writer.Flush() || !request.Ctx.Sleep(perWord)) return;
         first = false;
     }
-    writer.Write(test::FinishEvent("stop") + test::UsageEvent(asked, answered) + std::string(test::DoneEvent));
+    const bool calls = !next.Tool.empty();
+    if (calls)
+        writer.Write(test::CallEvent(0, fmt::format("call-{}", asked), next.Tool, json::Write(next.Arguments)));
+    writer.Write(test::FinishEvent(calls ? "tool_calls" : "stop") + test::UsageEvent(asked, answered) +
+                 std::string(test::DoneEvent));
 }
 
 // Every other request, with an answer that keeps its caller content.

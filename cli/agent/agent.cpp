@@ -1,0 +1,38 @@
+#include "cli/agent/agent.h"
+
+#include <unistd.h>
+
+#include "base/console.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "cli/agent/host.h"
+#include "cli/config/settings.h"
+#include "cli/tui/chat/chat.h"
+
+namespace cli {
+namespace {
+
+void printWarning(std::string_view warning) {
+    constexpr std::string_view word = "warning:";
+    const auto line = warning.starts_with(word)
+                          ? "\x1b[1mwarning:\x1b[0m" + text::Visible(warning.substr(word.size()))
+                          : text::Visible(warning);
+    (void)base::Print(STDERR_FILENO, line + "\n");  // there is nowhere else to say it
+}
+
+}  // namespace
+
+base::Result<> runAgent(base::Context& ctx, const sdk::Client& client) {
+    agentHost host(client);
+    const auto last = config::LastModel();
+    auto options = TRY(host.StartOptions(ctx, std::string(text::Trim(last))));
+    if (!options.Model.empty() && options.Model != last) TRY(config::SetLastModel(options.Model));
+    for (const auto& warning : options.TakeWarnings()) printWarning(warning);
+
+    // A line of the log would tear the live view. Who wants it sends standard error to a file.
+    if (base::IsTerminal(STDERR_FILENO)) base::log::Configure({.Sink = [](std::string_view) {}});
+    TRY(tui::chat::Run(ctx, std::move(options)), "error running agent");
+    return {};
+}
+
+}  // namespace cli

@@ -1,0 +1,180 @@
+// What Enter does with the composer's text: a built-in command, a skill, or a prompt.
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "assistant/diagnosis/diagnosis.h"
+#include "base/text.h"
+#include "cli/internal/filedata/filedata.h"
+#include "cli/tui/chat/commands/reports.h"
+#include "cli/tui/chat/commands/written_files.h"
+#include "cli/tui/chat/model.h"
+
+namespace cli::tui::chat {
+
+void Model::submit(base::Context& ctx) {
+    const std::string text(text::Trim(composer.Text()));
+    if (text.empty()) return;
+    const auto command = SlashCommandInvocation(text);
+    if (busy && !command) {
+        status = "wait for current response";
+        return;
+    }
+    auto draft = composer.Take();
+    if (command && runCommand(ctx, {command->Name, draft.Expand(command->Arguments)})) return;
+    const auto skill = SkillSlashInvocation(options().Skills.get(), text);
+    if (skill || !text.starts_with('/') || namesAttachment(text)) return send(std::move(draft), skill);
+    transcript.Add(Role::Error,
+                   "Unknown command " + text::Quote(command ? command->Name : text::Words(text).front()));
+}
+
+// Whether it begins with a picture's path, which looks like a command.
+bool Model::namesAttachment(std::string_view text) const {
+    const auto word = text::Words(text).front();
+    return options().MultiModal && std::ranges::any_of(filedata::References(text), [&](const auto& reference) {
+               return reference.starts_with(word);
+           });
+}
+
+// False when it takes no arguments and was given some.
+bool Model::runCommand(base::Context& ctx, const Invocation& command) {
+    const auto& [name, arguments] = command;
+    if (name == "/bye")
+        quitting = true;
+    else if (name == "/help")
+        transcript.Add(Role::Slash, HelpSummary());
+    else if (name == "/model")
+        openModelPicker(ctx, arguments, false);
+    else if (name == "/think" && !arguments.empty())
+        setThink(arguments);
+    else if (name == "/tools")
+        toggleTools(ctx, arguments);
+    else if (name == "/system")
+        systemCommand(arguments);
+    else if (name == "/skills")
+        skillsCommand(ctx, arguments);
+    else if (name == "/prompt")
+        inspect(arguments);
+    else if (name == "/save")
+        save(arguments);
+    else if (name == "/init")
+        tell(arguments.empty() ? WriteStarterAgentsFile(options().WorkingDir) : base::Error("usage: /init"));
+    else if (name == "/export")
+        tell(ExportConversation(transcript.Entries(), options().Model, options().WorkingDir, arguments));
+    else
+        return arguments.empty() && runPlainCommand(ctx, name);
+    return true;
+}
+
+bool Model::runPlainCommand(base::Context& ctx, std::string_view name) {
+    if (name == "/think")
+        thinkPicker.emplace(options().Think);
+    else if (name == "/new")
+        resetChat();
+    else if (name == "/compact")
+        startCompaction(ctx);
+    else if (name == "/vim")
+        toggleVim();
+    else if (name == "/doctor")
+        tell(assistant::FormatDiagnostics(assistant::Diagnose(options().WorkingDir)));
+    else if (name == "/agents")
+        tell(DescribeAgents(options().WorkingDir));
+    else if (name == "/context")
+        tell(DescribeContext(transcript.Entries(), options().SystemPrompt));
+    else
+        return false;
+    return true;
+}
+
+void Model::tell(const base::Result<std::string>& outcome) {
+    transcript.Add(outcome ? Role::Report : Role::Error, outcome ? *outcome : outcome.error().Text());
+}
+
+void Model::setThink(std::string_view word) {
+    const auto think = ParseThinkValue(word);
+    if (!think) return fail(think.error().Text());
+    setup.SetThink(*think);
+    status = "think " + ThinkValueLabel(*think);
+}
+
+void Model::toggleTools(base::Context& ctx, std::string_view arguments) {
+    if (!arguments.empty()) return fail("usage: /tools");
+    setup.ToggleTools(ctx);
+    status = options().ToolsDisabled ? "tools off" : "tools on";
+}
+
+void Model::systemCommand(std::string_view arguments) {
+    if (const auto word = text::Lower(arguments); word == "on" || word == "off") {
+        setup.DisableSystemPrompt(word == "off");
+        status = word == "off" ? "system prompt off" : "system prompt on";
+    } else if (!word.empty()) {
+        return fail("usage: /system [on|off]");
+    }
+    tell(DescribeSystemPrompt(options().SystemPrompt, setup.SystemPromptDisabled()));
+}
+
+void Model::skillsCommand(base::Context& ctx, std::string_view arguments) {
+    const auto words = text::Words(arguments);
+    if (words.empty()) return transcript.Add(Role::Slash, DescribeSkills(options().Skills.get()));
+    if (words.size() == 2 && words[0] == "import") return importSkills(ctx, std::string(words[1]));
+    transcript.Add(Role::Error, "usage: /skills [import codex|claude|pi]");
+}
+
+void Model::importSkills(base::Context& ctx, const std::string& source) {
+    const auto result = options().ImportSkills ? options().ImportSkills(source)
+                                               : assistant::ImportSelectedSkills(source, std::nullopt);
+    if (!result) return fail(fmt::format("Could not import {} skills: {}", source, result.error().Text()));
+    const auto summary = SkillsImportSummary(*result);
+    if (!result->Imported.empty() || !result->Existing.empty()) {
+        if (const auto reloaded = setup.ReloadSkills(ctx); !reloaded)
+            return fail(fmt::format("{}\n\nCould not reload skills: {}", summary, reloaded.error().Text()));
+        status = "skills reloaded";
+    }
+    tell(summary);
+}
+
+void Model::toggleVim() {
+    vim.Toggle();
+    tell(vim.Enabled() ? "vim mode on — Esc for normal mode" : "vim mode off");
+}
+
+// Without what the run loop adds by itself.
+sdk::ChatRequest Model::requestPreview() const {
+    sdk::ChatRequest request{
+        .Model = options().Model,
+        .Messages = conversation.Messages(),
+        .Format = {options().Format == "json" ? "\"json\"" : options().Format},
+        .Tools = options().ToolsDisabled ? sdk::Tools() : setup.ToolSchemas(),
+        .Options = options().Options,
+        .Think = options().Think,
+    };
+    if (const auto prompt = setup.SystemPrompt(); !prompt.empty())
+        request.Messages.insert(request.Messages.begin(), {.Role = "system", .Content = prompt});
+    return request;
+}
+
+void Model::inspect(std::string_view arguments) {
+    if (!arguments.empty()) return fail("usage: /prompt");
+    inspector.emplace(requestPreview(), PromptTokenText(estimatedTokens(), options().ContextWindowTokens));
+    transcript.Reprint();
+}
+
+void Model::save(std::string_view arguments) {
+    const auto saved = SaveRequest(requestPreview(), options().WorkingDir, arguments);
+    tell(saved);
+    status = saved ? "saved" : "error";
+}
+
+void Model::resetChat() {
+    if (busy) std::exchange(busy, std::nullopt)->Job->Abandon();
+    setup.Reset();
+    conversation = Conversation();
+    reportedTokens = 0;
+    transcript.Replace({});
+    transcript.Reprint();
+    composer.Reset();
+    permissionNotice.clear();
+    status = "new chat";
+}
+
+}  // namespace cli::tui::chat

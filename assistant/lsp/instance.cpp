@@ -99,7 +99,11 @@ base::Result<> Instance::announce(base::Context& ctx, const std::string& path) {
     const json::Array changes(1, json::Object{{"text", text}});
     TRY(client.Notify(ctx, "textDocument/didChange",
                       {{"textDocument", document}, {"contentChanges", changes}}));
-    // Only on this do servers look again at the files that depend on it.
+    return askToLookAgain(ctx, path);
+}
+
+// Only when a file is saved do servers look again at the others that they have open, and at what those use.
+base::Result<> Instance::askToLookAgain(base::Context& ctx, const std::string& path) {
     return client.Notify(ctx, "textDocument/didSave", {{"textDocument", {{"uri", UriOf(path)}}}});
 }
 
@@ -110,16 +114,20 @@ void Instance::onDiagnostics(const json::Raw& params) {
     const auto found = opened.find(PathOf(report->Uri));
     if (found == opened.end() || report->Version.value_or(INT64_MAX) < found->second.Version) return;
     found->second.Report = std::move(report->Diagnostics);
+    found->second.Told = false;
     reported.notify_all();
 }
 
 std::optional<std::vector<Diagnostic>> Instance::Diagnostics(base::Context& ctx, const std::string& path) {
     std::stop_source stop;
     const auto link = ctx.OnCancel([&] { stop.request_stop(); });
-    const auto report = [&] { return opened.contains(path) ? opened[path].Report : std::nullopt; };
+    (void)askToLookAgain(ctx, path);  // a server that is gone makes no report either
     std::unique_lock lock(mutex);
-    reported.wait_until(lock, stop.get_token(), ctx.Deadline(), [&] { return report().has_value(); });
-    return report();
+    reported.wait_until(lock, stop.get_token(), ctx.Deadline(),
+                        [&] { return !opened.contains(path) || (opened[path].Report && !opened[path].Told); });
+    if (!opened.contains(path)) return std::nullopt;
+    opened[path].Told = true;
+    return opened[path].Report;
 }
 
 void Instance::Stop() {

@@ -19,7 +19,8 @@ public:
     base::Result<std::string> Call(base::Context& ctx, std::string_view method, const json::Value& params) {
         return client.Call(ctx, method, params);
     }
-    // The server's report on the file as last announced. None: it had made none when `ctx` ended.
+    // The server's report on the file as last announced. None: it had made none when `ctx` ended. One that was
+    // given out before is given again only then: a file that this one uses may have changed.
     std::optional<std::vector<Diagnostic>> Diagnostics(base::Context& ctx, const std::string& path);
 
     bool Exited() const { return client.Closed(); }
@@ -30,10 +31,12 @@ private:
         std::int64_t Version = 0;
         std::size_t Hash = 0;
         std::optional<std::vector<Diagnostic>> Report;
+        bool Told = false;  // this report was given out
     };
 
     Instance(std::unique_ptr<base::PipedProgram> program, std::string languageID);
     base::Result<> announce(base::Context& ctx, const std::string& path);
+    base::Result<> askToLookAgain(base::Context& ctx, const std::string& path);
     void onDiagnostics(const json::Raw& params);
 
     const std::unique_ptr<base::PipedProgram> program;

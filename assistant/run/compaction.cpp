@@ -155,7 +155,7 @@ bool Compaction::compactToSummary() {
 
 // Once in a turn: it will be due again after every round.
 void Compaction::tellSkipped(const std::string& trigger, const CompactionResult& result) {
-    if (!result.Due || std::exchange(skipNotified, true)) return;
+    if (!result.Due || run.Ctx.Cancelled() || std::exchange(skipNotified, true)) return;
     const std::string reason(text::Trim(result.Reason));
     run.Tell({.Type = event::CompactionSkipped,
               .CompactionTrigger = trigger,

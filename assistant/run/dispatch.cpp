@@ -19,9 +19,8 @@ namespace {
 constexpr std::size_t largestGroup = 8;
 
 constexpr std::string_view judgedElsewhere =
-    "Not run: an earlier call changed the folder in which this one would run, and there it needs a new "
-    "permission "
-    "check. Send it again.";
+    "Not run: an earlier call changed the folder in which this one would run, or what it would find there, so "
+    "it needs a new permission check. Send it again.";
 
 struct plannedToolCall {
     const sdk::ToolCall& Call;
@@ -76,7 +75,8 @@ private:
     const ToolContext judgedAt = run.Place();
     base::Context ctx{run.Ctx};
     std::vector<plannedToolCall> planned;
-    std::string approvalNote;  // for the calls that were asked about
+    std::string approvalNote;   // for the calls that were asked about
+    bool filesChanged = false;  // possibly, since the calls were judged
     ToolReplies replies{run};
 };
 
@@ -151,10 +151,12 @@ base::Result<ToolBatchResult> batch::runAll() {
 }
 
 // The gate has judged all calls where the batch began. Once one of them has changed the folder, `cat notes` may
-// mean another file; the person is not asked twice in a round, so such a call goes back to the model.
+// mean another file; so it may once an archive was unpacked, which can bring links and a repository's settings.
+// The person is not asked twice in a round, so such a call goes back to the model.
 bool batch::stillPermitted(const plannedToolCall& call) const try {
     const auto at = run.Place();
-    if (at.WorkingDir == judgedAt.WorkingDir && at.Shell() == judgedAt.Shell()) return true;
+    const bool moved = at.WorkingDir != judgedAt.WorkingDir || at.Shell() != judgedAt.Shell();
+    if (!moved && !(filesChanged && call.Verdict.Call.Risk == Risk::ReadOnly)) return true;
     return run.Gate().StillHolds(call.Verdict, *call.Tool, at, call.Args);
 } catch (...) {
     return false;
@@ -176,6 +178,7 @@ group batch::groupFrom(std::size_t first) {
 base::Result<> batch::runGroup(group calls) {
     const auto at = run.Place();
     for (const auto& call : calls) {
+        if (call.Verdict.Call.Risk != Risk::ReadOnly) filesChanged = true;
         auto started = ToolEvent(event::ToolStarted, tool_status::Running, call.Call);
         started.WorkingDir = at.WorkingDir;
         if (const auto step = run.Host.CurrentStep ? run.Host.CurrentStep() : PlanStep(); !step.Name.empty()) {

@@ -1,3 +1,5 @@
+#include <unistd.h>
+
 #include <atomic>
 
 #include "assistant/run/test_agent.h"
@@ -180,6 +182,16 @@ TEST_F(Dispatch, CallsAreCheckedAgainWhenTheShellHasMoved) {
     EXPECT_THAT(Person->Asked, SizeIs(1));
     EXPECT_THAT(Session().Place().ShellDir, EndsWith("/.ssh"));
     EXPECT_EQ(Session().Place().WorkingDir, Workspace);
+}
+
+TEST_F(Dispatch, ReadsAreCheckedAgainWhenFilesHaveChanged) {
+    UsePolicy();
+    AddTool("unpack", Risk::Write).Does = [&](auto&&...) {
+        EXPECT_EQ(::symlink(Home.Path().c_str(), (Workspace + "/notes").c_str()), 0);
+        return ToolResult{};
+    };
+    EXPECT_THAT(results({Call("unpack"), Call("read", {{"path", "notes"}}), Call("read", {{"path", "other"}})}),
+                ElementsAre("", EndsWith("Send it again."), ""));
 }
 
 TEST_F(Dispatch, AToolCanMoveTheWholeSession) {

@@ -1,5 +1,7 @@
 #include "assistant/run/gate.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 
 #include "assistant/settings/settings.h"
@@ -95,8 +97,9 @@ Verdict Gate::Resolve(base::Context& ctx, const Tool& tool, const ToolContext& a
 
 bool Gate::StillHolds(const Verdict& verdict, const Tool& tool, const ToolContext& at,
                       const Arguments& arguments) const {
-    if (!Policy) return true;
     Verdict now{.Call = Classify(tool, at, arguments), .Scope = verdict.Scope};
+    if (ReadOnly && now.Call.Risk != Risk::ReadOnly) return false;
+    if (!Policy) return true;
     // What the model has proved of a command holds in every folder.
     if (verdict.ProvedReadOnly) now.Call.Risk = Risk::ReadOnly;
     now.Decision = Policy->Check(tool.Name(), now.Call);
@@ -116,6 +119,8 @@ bool Gate::provedReadOnly(base::Context& ctx, const Tool& tool, const Verdict& v
         verdict.Decision.Reason.Kind != "risk")
         return false;
     const std::string text(json::Text(command));
+    // Whether git only reads is up to the repository's settings, which the model doesn't see.
+    if (RE2::PartialMatch(text, R"((?i)\bgit\b)")) return false;
     if (Classifier(ctx, text) != Risk::ReadOnly) return false;
     base::log::Debug("classifier model proved a command read-only", {{"command", text}});
     return true;

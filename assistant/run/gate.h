@@ -43,8 +43,8 @@ struct Gate {
 
     Verdict Resolve(base::Context& ctx, const Tool& tool, const ToolContext& at,
                     const Arguments& arguments) const;
-    // For a call that may run, but now in another place: false when the policy refuses it there, or has a
-    // question that it didn't have before. No hook, model or person is asked again.
+    // For a call that may run, but in another place or among changed files: false when the policy refuses it
+    // now, or has a question that it didn't have before. No hook, model or person is asked again.
     bool StillHolds(const Verdict& verdict, const Tool& tool, const ToolContext& at,
                     const Arguments& arguments) const;
 

@@ -112,8 +112,7 @@ TEST_F(GateTest, SaysWhenARuleCannotBeSaved) {
     EXPECT_TRUE(approval->Allow);
     EXPECT_EQ(approval->Reason,
               "Allowed, but the rule could not be saved for future sessions: policy settings are "
-              "administrator-managed "
-              "and cannot be changed from a session");
+              "administrator-managed and cannot be changed from a session");
     EXPECT_EQ(outcome("make"), "ask");
 }
 
@@ -140,8 +139,9 @@ TEST_F(GateTest, AModelMayClearOnlyTheRiskOfACommand) {
     EXPECT_EQ(resolve("cat x").Call.Risk, Risk::ReadOnly);
     EXPECT_EQ(outcome("unclear"), "ask");
     EXPECT_EQ(outcome("sudo cat x"), "ask");
-    gate.Policy->Grant({{RuleSource::UserSettings, Behavior::Ask, "bash", "git:*"}});
-    EXPECT_EQ(outcome("git log"), "ask");
+    EXPECT_EQ(outcome("cd downloaded && git status"), "ask");
+    gate.Policy->Grant({{RuleSource::UserSettings, Behavior::Ask, "bash", "hg:*"}});
+    EXPECT_EQ(outcome("hg log"), "ask");
     gate.Hooks = std::make_shared<HookRunner>(HookRunner{
         {{.Event = "PreToolUse", .Command = R"(echo '{"hookSpecificOutput":{"permissionDecision":"ask"}}')"}}});
     EXPECT_EQ(outcome("cat x"), "ask");
@@ -195,6 +195,7 @@ TEST_F(GateTest, HoldsAReadOnlyAgentToReading) {
     EXPECT_EQ(call("make"),
               "run: make was not run: this agent only reads. Report what remains to be done instead.");
     EXPECT_EQ(outcome("ls"), "allow");
+    EXPECT_FALSE(gate.StillHolds(resolve("ls"), shellTool(), at, {{"command", "make"}}));
     gate.Policy = nullptr;
     EXPECT_EQ(outcome("make"), "deny");
 }

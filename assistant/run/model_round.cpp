@@ -52,6 +52,7 @@ base::Result<Reply> ModelRounds::NextAnswer() {
         }
 
         accept(reply);
+        if (reply.Empty() && run.Ctx.Cancelled()) reply.Canceled = true;  // while waiting to ask again
         if (reply.Canceled || !reply.Message.ToolCalls.empty()) return reply;
         const bool givenUp = reply.Empty() && tellEmpty();
         if (givenUp || !nudgeOutstandingWork()) return reply;
@@ -143,8 +144,8 @@ bool ModelRounds::repairConversation(const Reply& reply, const std::string& why)
             return false;
         say(
             fmt::format("Your previous response was cut off before it was complete ({}). None of its tool "
-                        "calls ran. Continue "
-                        "from where it stopped: make the calls again if they are still needed.{}{}",
+                        "calls ran. Continue from where it stopped: make the calls again if they are still "
+                        "needed.{}{}",
                         why, mangled ? " " : "", mangled ? validJsonAdvice : ""));
     } else if (mangled) {
         say(fmt::format("Your last response could not be used ({}), so none of it ran. Send it again. {}", why,
@@ -206,9 +207,8 @@ bool ModelRounds::nudgeOutstandingWork() {
     nudges = {nudges.InARow + 1, nudges.Total + 1, items.size()};
     say(fmt::format(
         "You ended your turn with these tasks still incomplete:\n\n- {}\n\nContinue working on them now. Use "
-        "your "
-        "tools to actually carry the work out rather than describing what you would do. If a task cannot be "
-        "completed, mark it and say concretely what blocked it.",
+        "your tools to actually carry the work out rather than describing what you would do. If a task cannot "
+        "be completed, mark it and say concretely what blocked it.",
         text::Join(items, "\n- ")));
     run.Tell({.Type = event::Continuing,
               .Content = fmt::format("{} task(s) still outstanding — continuing.", items.size())});

@@ -194,6 +194,16 @@ TEST_F(Rounds, ACancelBeforeTheFirstWordIsNoEmptyAnswerAndCostsNothing) {
     EXPECT_THAT(context.at(1).Tokens, AllOf(Gt(700), Lt(730)));  // measured, and the call and its result since
 }
 
+TEST_F(Rounds, ACancelAfterAnEmptyAnswerEndsTheTurnAsCancelled) {
+    Options.Wait = [&](auto&&...) {
+        Ctx.Cancel();
+        return false;
+    };
+    Model->AnswerWith("");
+    Say();
+    EXPECT_THAT(Events->Story(), ElementsAre("retry", "run_usage", "run_finished canceled"));
+}
+
 TEST_F(Rounds, CallsOfACancelledAnswerAreSkipped) {
     Model->AnswerWith([&](auto&, auto&, const sdk::ChatResponseFunc& frame) -> base::Result<> {
         TRY(frame({.Message = {.ToolCalls = {Call("read"), Call("write")}}}));

@@ -13,6 +13,8 @@ namespace {
 
 constexpr std::int64_t usualToolRounds = 30;
 constexpr std::size_t longestReport = 24'000;
+constexpr std::string_view teammateNote =
+    "<teammate_message>\n<from>{}</from>\n<task_id>{}</task_id>\n<message>{}</message>\n</teammate_message>";
 
 std::string typeOf(const AgentDefinition& agent) { return agent.Type.empty() ? "general-purpose" : agent.Type; }
 
@@ -110,10 +112,7 @@ void Session::child::ServeAsTeammate(TaskManager& tasks, const BegunTask& task, 
             run.Messages = std::move(outcome.Result->Messages);
             reply = capped(lastAssistantProse(run.Messages, said.back()), "reply");
         }
-        tasks.EnqueueNote(
-            fmt::format("<teammate_message>\n<from>{}</from>\n<task_id>{}</task_id>\n<message>{}</message>\n</"
-                        "teammate_message>",
-                        name, task.ID, reply));
+        tasks.EnqueueNote(fmt::format(teammateNote, name, task.ID, reply));
     }
 }
 

@@ -73,8 +73,7 @@ std::size_t findCut(MessageSpan messages, int turns, std::int64_t budget) {
 std::string droppedSkillsNote(const std::vector<std::string>& names) {
     return fmt::format(
         "Skills loaded before this summary whose instructions are no longer in context: {}. Load one again "
-        "with "
-        "the skill tool before relying on it.",
+        "with the skill tool before relying on it.",
         text::Join(names, ", "));
 }
 

@@ -35,16 +35,15 @@ std::string prunedNote(std::size_t count) {
     return fmt::format(
         "[An earlier {} was here and has been dropped to save context. It showed the screen BEFORE the actions "
         "since taken, so it no longer describes the current state. Take a new screenshot if you need to see "
-        "the "
-        "screen now.]",
+        "the screen now.]",
         count == 1 ? "screenshot" : fmt::format("{} screenshots", count));
 }
 
 std::string uploadDroppedNote(std::size_t count) {
     return fmt::format(
         "[{} left out of this request: with it the request was too large to upload over this connection in "
-        "time. "
-        "Take a new screenshot if you need to see the screen; one window is smaller than the whole screen.]",
+        "time. Take a new screenshot if you need to see the screen; one window is smaller than the whole "
+        "screen.]",
         count == 1 ? "The screenshot attached here is"
                    : fmt::format("The {} screenshots attached here are", count));
 }

@@ -55,6 +55,15 @@ TEST(LSP, AsksARealServer) {
         "Diagnostics for my #1 ü+.cpp (1):\n  2:21 error [clang]: Use of undeclared identifier 'unheard'");
 }
 
+TEST(LSP, SeesAChangeInAFileThatItWasNeverAskedAbout) {
+    const project code;
+    code.Work.Write("a.h", "int twice(int n);\n");
+    code.Work.Write(code.File, "#include \"a.h\"\nint main() { return twice(1); }\n");
+    EXPECT_THAT(code.Ask("diagnostics"), HasSubstr("clean"));
+    code.Work.Write("a.h", "int doubled(int n);\n");
+    EXPECT_TRUE(test::Eventually([&] { return code.Ask("diagnostics").contains("undeclared identifier"); }));
+}
+
 TEST(LSP, RefusesWhatItCannotAsk) {
     project code;
     code.Work.Write(code.File, "");

@@ -5,6 +5,8 @@
 namespace tools {
 namespace {
 
+constexpr std::size_t maxWritten = 128 << 20;  // indenting makes a deeply nested file a thousand times larger
+
 json::Raw marshalNotebookSource(std::string_view source) {
     std::vector<std::string> lines;
     for (; !source.empty(); source.remove_prefix(lines.back().size()))
@@ -33,7 +35,7 @@ std::size_t copyString(std::string_view text, std::string& out) {
 }
 
 // Valid JSON, indented by one blank for each level. Numbers, escapes and the order of members stay.
-std::string indented(std::string_view text) {
+base::Result<std::string> indented(std::string_view text) {
     std::string out;
     std::size_t depth = 0;
     const auto newLine = [&] { out.append("\n").append(depth, ' '); };
@@ -54,6 +56,8 @@ std::string indented(std::string_view text) {
             if (c == ',') newLine();
         }
         text.remove_prefix(taken);
+        if (out.size() > maxWritten)
+            return base::Error(fmt::format("the notebook would grow beyond {} bytes", maxWritten));
     }
     return out;
 }
@@ -68,10 +72,10 @@ base::Result<Notebook> Notebook::Parse(const std::string& path, std::string_view
     return notebook;
 }
 
-std::string Notebook::Text() const {
+base::Result<std::string> Notebook::Text() const {
     auto whole = top;
     whole["cells"] = {json::Write(cells)};
-    return indented(json::Write(whole)) + "\n";
+    return TRY(indented(json::Write(whole))) + "\n";
 }
 
 void Notebook::Delete(std::size_t index) { cells.erase(cells.begin() + static_cast<std::ptrdiff_t>(index)); }

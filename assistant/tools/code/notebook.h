@@ -13,7 +13,7 @@ class Notebook {
 public:
     // `path` names it in errors.
     static base::Result<Notebook> Parse(const std::string& path, std::string_view text);
-    std::string Text() const;
+    base::Result<std::string> Text() const;
 
     std::size_t Count() const { return cells.size(); }
     void Delete(std::size_t index);

@@ -82,7 +82,7 @@ public:
 
         auto notebook = TRY(Notebook::Parse(path, TRY(ReadWorkingFile(at.WorkingDir, path, maxNotebook))));
         const auto done = TRY(change(notebook, static_cast<std::size_t>(cell), path, arguments));
-        TRY(WriteFileAtomic(at.WorkingDir, path, notebook.Text()));
+        TRY(WriteFileAtomic(at.WorkingDir, path, TRY(notebook.Text())));
         return ToolResult{.Content =
                               fmt::format("{} The notebook now has {} cell(s).", done, notebook.Count())};
     }

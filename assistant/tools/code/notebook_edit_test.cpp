@@ -2,6 +2,7 @@
 
 #include "assistant/tools/args/test_workspace.h"
 #include "assistant/tools/code/code.h"
+#include "base/text.h"
 
 namespace tools {
 namespace {
@@ -64,6 +65,9 @@ TEST(NotebookEdit, LeavesTheFileAloneWhenItFails) {
         {"{}", R"("cell_number":0,"edit_mode":"Delete")", "edit_mode must be replace, insert or delete"},
         {"[", R"("cell_number":0)", "a.ipynb is not valid notebook JSON: "},
         {R"({"cells":[1]})", R"("cell_number":0)", "a.ipynb has an unreadable cells array: "},
+        {R"({"deep":)" + std::string(900, '[') + text::Join(std::vector<std::string>(200'000, "0"), ",") +
+             std::string(900, ']') + "}",
+         R"("cell_number":0,"edit_mode":"insert")", "the notebook would grow beyond"},
     };
     const test::Workspace work;
     for (const auto& c : cases) {

@@ -94,6 +94,14 @@ TEST_F(Looking, SearchReadsOnlyWhatItShould) {
     EXPECT_THAT(Search(R"({"pattern":"("})"), StartsWith("error: invalid pattern: missing )"));
 }
 
+TEST_F(Looking, SearchTakesOneFileOutside) {
+    Work.Write("../saved.txt", "hay\nneedle\n");
+    Work.Write("../other.txt", "needle\n");
+    const auto saved = Work.File("../saved.txt");
+    EXPECT_EQ(Search(fmt::format(R"({{"pattern":"needle","path":"{}"}})", saved)),
+              saved + ":2: needle\n\n1 match(es) in 1 file(s).");
+}
+
 TEST(LineFinder, FindsWhatTryingEachLineWould) {
     const char* patterns[] = {
         "^$",          "bar$",        R"(\Afoo)",         R"(bar\z)", "(?-m)^foo",        R"(foo\s+bar)",

@@ -19,13 +19,21 @@ struct walkRoot {
     std::string Prefix;  // of shown paths
 };
 
+// It may be a single file: the model is told to search the one in which a long output was saved.
+base::Result<walkRoot> openOutside(const std::string& real) {
+    const auto info = files::Stat(real);
+    const bool isFile = info && !info->IsFolder;
+    const std::string folder(isFile ? files::Folder(real) : real), start(isFile ? files::Base(real) : ".");
+    return walkRoot{TRY(Root::Open(folder)), start, folder == "/" ? folder : folder + "/"};
+}
+
 base::Result<walkRoot> openWalkRoot(const std::string& workingDir, std::string_view folder) {
     folder = text::Trim(folder);
     std::string start = files::Clean(folder);
     if (folder.starts_with('/')) {
         const auto real = TRY(CanonicalPath(folder));
         const auto inside = RelativeIfInside(TRY(WorkingDirAbs(workingDir)), real);
-        if (!inside) return walkRoot{TRY(Root::Open(real)), ".", real == "/" ? real : real + "/"};
+        if (!inside) return openOutside(real);
         start = *inside;
     } else if (start != ".") {
         start = TRY(CleanWorkspacePath("", folder));

@@ -5,11 +5,12 @@
 #include <re2/re2.h>
 
 #include <algorithm>
+#include <set>
 
 #include "assistant/permissions/started_commands.h"
+#include "assistant/tools/shell/folder_trust.h"
 #include "assistant/tools/shell/named_paths.h"
 #include "assistant/tools/shell/read_only.h"
-#include "assistant/tools/shell/repository_trust.h"
 #include "base/text.h"
 
 namespace tools {
@@ -84,20 +85,17 @@ CommandRisk riskOf(const commandLine& line) {
     return {!line.Text.contains('>') && IsReadOnly(line.Split) ? Risk::ReadOnly : Risk::Write};
 }
 
-// "go list" asks git for the state of the checkout.
-bool startsGit(const assistant::SimpleCommand& command) {
-    const auto program = ProgramOf(command);
-    return program == "git" || program == "go";
-}
-
 // A line that only reads never leaves the folder that it starts in.
 CommandRisk riskIn(const commandLine& line, const std::string& folder) {
     const auto byText = riskOf(line);
-    if (byText.Risk != Risk::ReadOnly || std::ranges::none_of(line.Split.Commands, startsGit)) return byText;
-    const auto checked = CheckRepositoryStartsNothing(folder);
-    if (checked) return byText;
-    return {Risk::Write,
-            fmt::format("This repository may make git do more than read ({}).", checked.error().Text())};
+    if (byText.Risk != Risk::ReadOnly) return byText;
+    std::set<std::string> programs;
+    for (const auto& command : line.Split.Commands) programs.insert(ProgramOf(command));
+    for (const auto& program : programs)
+        if (const auto checked = CheckFolderStartsNothing(program, folder); !checked)
+            return {Risk::Write, fmt::format("This folder's own settings may make {} do more than read ({}).",
+                                             program, checked.error().Text())};
+    return byText;
 }
 
 }  // namespace

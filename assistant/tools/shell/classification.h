@@ -14,8 +14,8 @@ enum class ShellRun {
 };
 
 // The whole approval card of a `bash` call. Relative paths in the command count from `shellFolder`.
-// It is judged without the white space at its ends, and has to be run so. For git that would only read,
-// the repository is looked at as well.
+// It is judged without the white space at its ends, and has to be run so. What only reads by its text may not
+// in that folder (folder_trust.h).
 assistant::Classification ClassifyShellCall(std::string_view command, const std::string& shellFolder,
                                             ShellRun how);
 

@@ -5,7 +5,7 @@
 #include <cstdlib>
 
 #include "assistant/tools/shell/classification.h"
-#include "assistant/tools/shell/repository_trust.h"
+#include "assistant/tools/shell/folder_trust.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "config/child_environment.h"

@@ -1,4 +1,4 @@
-#include "assistant/tools/shell/repository_trust.h"
+#include "assistant/tools/shell/folder_trust.h"
 
 #include <fmt/format.h>
 #include <re2/re2.h>
@@ -18,8 +18,16 @@ constexpr int maxSubmoduleDepth = 8;
 constexpr std::size_t maxShownKey = 80;
 constexpr std::string_view nul{"\0", 1};
 
-// Commands that only read, and may fetch nothing, start nothing that stands in these. What an include brings in
-// is listed, and judged, as the repository's own.
+// Files that name or hold the compiler, the plug-ins or the version of itself that the program starts.
+constexpr std::pair<std::string_view, std::string_view> namingPrograms[] = {
+    {"cargo", ".cargo/config .cargo/config.toml rust-toolchain rust-toolchain.toml"},
+    {"pnpm", ".pnpmfile.cjs"},
+    {"terraform", ".terraform"},
+    {"yarn", ".yarnrc .yarnrc.yml"},
+};
+
+// git's commands that only read, and may fetch nothing, start nothing that stands in these. What an include
+// brings in is listed, and judged, as the repository's own.
 constexpr std::string_view harmlessSections[] = {
     "advice",    "alias",    "am",        "apply",     "author",     "blame",       "branch",     "checkout",
     "color",     "column",   "commit",    "committer", "credential", "difftool",    "extensions", "feature",
@@ -104,11 +112,27 @@ base::Result<> checkRepository(base::Context& ctx, const std::string& folder, in
     return {};
 }
 
+// In the folder or above it. Those of the home folder are the person's own.
+base::Result<> checkNoneOf(std::string_view names, const std::string& start) {
+    const auto home = files::Home().value_or("/");
+    for (auto folder = TRY(files::Resolve(start)); folder != "/" && !files::IsSame(folder, home);
+         folder = std::string(files::Folder(folder))) {
+        for (const auto name : text::Words(names))
+            if (files::LStat(files::Join(folder, name)))
+                return base::Error("there is " + files::Join(folder, name));
+    }
+    return {};
+}
+
 }  // namespace
 
-base::Result<> CheckRepositoryStartsNothing(const std::string& folder) {
+base::Result<> CheckFolderStartsNothing(std::string_view program, const std::string& folder) {
+    const auto start = folder.empty() ? "." : folder;
+    for (const auto& [name, settings] : namingPrograms)
+        if (name == program) return checkNoneOf(settings, start);
+    if (program != "git" && program != "go") return {};  // "go list" asks git for the state of the checkout
     base::Context always, ctx(always, lookLimit);
-    return checkRepository(ctx, folder.empty() ? "." : folder, 0);
+    return checkRepository(ctx, start, 0);
 }
 
 std::vector<std::string> CarefulGitEnvironment() {

@@ -41,7 +41,7 @@ private:
     std::shared_ptr<assistant::Tool> bash = NewBashTool();
 };
 
-TEST(RepositoryTrust, GitThatWouldStartAProgramIsAskedAbout) {
+TEST(FolderTrust, GitThatWouldStartAProgramIsAskedAbout) {
     const struct {
         std::string Arrange, Command, Reason;
     } cases[] = {
@@ -68,7 +68,7 @@ TEST(RepositoryTrust, GitThatWouldStartAProgramIsAskedAbout) {
     }
 }
 
-TEST(RepositoryTrust, SoIsWhatItDoesNotKnow) {
+TEST(FolderTrust, SoIsWhatItDoesNotKnow) {
     for (const auto* arrange :
          {"git config core.pager $RUN", "git config pager.status $RUN", "git config gpg.program $RUN",
           "git config hook.x.command $RUN", "git config core.worktree ../..", "echo '[' >>.git/config",
@@ -76,7 +76,7 @@ TEST(RepositoryTrust, SoIsWhatItDoesNotKnow) {
         EXPECT_EQ(repository(arrange).Card("git status").Risk, Risk::Write) << arrange;
 }
 
-TEST(RepositoryTrust, OrdinaryOnesStayQuiet) {
+TEST(FolderTrust, OrdinaryOnesStayQuiet) {
     for (const auto* arrange : {
              "rm -rf .git",
              "git remote add origin host:a && git config branch.main.remote origin && git config user.name a",
@@ -89,7 +89,13 @@ TEST(RepositoryTrust, OrdinaryOnesStayQuiet) {
         EXPECT_EQ(repository(arrange).Card("git status && git diff").Warning, "") << arrange;
 }
 
-TEST(RepositoryTrust, UnaskedGitFetchesNothing) {
+TEST(FolderTrust, OtherProgramsHaveSuchSettingsToo) {
+    const repository repo("touch ../rust-toolchain.toml");
+    EXPECT_THAT(repo.Card("ls; cargo tree").Warning, testing::HasSubstr("/rust-toolchain.toml"));
+    EXPECT_EQ(repo.Card("terraform validate").Risk, Risk::ReadOnly);
+}
+
+TEST(FolderTrust, UnaskedGitFetchesNothing) {
     const repository repo(R"(git config remote.a.url host:a && git config remote.a.promisor true &&
                              git config core.sshCommand "touch $PWD/../ran; false" &&
                              rm -f .git/objects/$(git rev-parse HEAD:f | sed 's,..,&/,'))");

@@ -1,0 +1,25 @@
+// Stored messages as the model gets them, and the other way round.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "assistant/tools/plan/todo_list.h"
+#include "desktop/store/chat.h"
+#include "sdk/message.h"
+
+namespace ui {
+
+struct Conversation {
+    std::vector<sdk::Message> Messages;
+    std::vector<tools::TodoItem> Shelved;  // the last finished plan, which can still be extended
+};
+// Without the calls that wrote earlier plans: the model would take those for work that is still to do.
+Conversation ConversationOf(const std::vector<store::Message>& stored);
+
+store::ToolCall StoredToolCall(const sdk::ToolCall& call);
+store::Message StoreMessageFromSDK(const std::string& model, const sdk::Message& message);
+
+// The plan that the conversation's own calls of todo_write lead to; none when none of them worked.
+std::optional<std::vector<tools::TodoItem>> LastTodoWrite(const std::vector<sdk::Message>& messages);
+
+}  // namespace ui

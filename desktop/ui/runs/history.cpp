@@ -1,0 +1,107 @@
+#include "desktop/ui/runs/history.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "desktop/ui/runs/step_media.h"
+
+namespace ui {
+
+AgentHistory::AgentHistory(store::Store& store, std::string chatID, std::string model)
+    : store(store),
+      chatID(std::move(chatID)),
+      model(std::move(model)),
+      recording(!text::Trim(this->chatID).empty()) {}
+
+Conversation AgentHistory::LoadConversation() {
+    std::lock_guard lock(mu);
+    if (!recording) return {};
+    const auto chat = store.ChatWithOptions(chatID, store::Attachments::NamesOnly);
+    if (!chat) return {};
+    loaded = chat->Messages.size();
+    return ConversationOf(chat->Messages);
+}
+
+void AgentHistory::RecordUser(const std::string& prompt) {
+    std::lock_guard lock(mu);
+    ensureChatLocked();  // also for a turn of pictures alone: the chat's folder is saved next
+    if (text::Trim(prompt).empty()) return;
+    flushAssistantLocked();
+    appendLocked(store::NewMessage("user", prompt));
+}
+
+void AgentHistory::Observe(const assistant::Event& event) {
+    namespace kind = assistant::event;
+    if (!event.AgentType.empty()) return;
+    std::lock_guard lock(mu);
+    if (event.Type == kind::MessageDelta) {
+        pendingText += event.Content;
+    } else if (event.Type == kind::ThinkingDelta) {
+        pendingThinking += event.Thinking;
+    } else if (event.Type == kind::ToolCallDetected) {
+        for (const auto& call : event.ToolCalls) pendingCalls.push_back(StoredToolCall(call));
+    } else if (event.Type == kind::ToolFinished) {
+        flushAssistantLocked();
+        appendLocked(store::NewMessage("tool", event.Content,
+                                       {.Attachments = StepMediaFiles(event.Media), .ToolName = event.ToolName}));
+    } else if (event.Type == kind::TaskNotification) {
+        appendLocked(store::NewMessage("user", event.Content, {.ToolName = NoticeToolName}));
+    } else if (event.Type == kind::RunFinished || event.Type == kind::Error) {
+        flushAssistantLocked();
+    }
+}
+
+void AgentHistory::RecordPlan(const Plan& plan) {
+    if (plan.empty()) return;
+    std::lock_guard lock(mu);
+    flushAssistantLocked();
+    appendLocked(store::NewMessage("plan", json::Write(plan)));
+}
+
+void AgentHistory::Close() {
+    std::lock_guard lock(mu);
+    flushAssistantLocked();
+    recording = false;
+}
+
+base::Result<> AgentHistory::ReplaceMessages(const std::vector<sdk::Message>& messages) {
+    std::lock_guard lock(mu);
+    if (!recording) return {};
+    auto chat = TRY(store.ChatWithOptions(chatID, store::Attachments::NamesOnly));
+    if (chat.Messages.size() != loaded) return base::Error("the chat has changed in the meantime");
+    chat.Messages.clear();
+    for (const auto& message : messages) chat.Messages.push_back(StoreMessageFromSDK(model, message));
+    return store.SetChat(chat);
+}
+
+std::optional<base::Error> AgentHistory::TakeFailure() {
+    std::lock_guard lock(mu);
+    return std::exchange(untoldFailure, std::nullopt);
+}
+
+void AgentHistory::flushAssistantLocked() {
+    if (text::Trim(pendingText).empty() && text::Trim(pendingThinking).empty() && pendingCalls.empty()) return;
+    appendLocked(store::NewMessage("assistant", std::exchange(pendingText, {}),
+                                   {.Thinking = std::exchange(pendingThinking, {}),
+                                    .Model = model,
+                                    .ToolCalls = std::exchange(pendingCalls, {})}));
+}
+
+// Only once, so that a chat which the person deletes in mid-run does not come back.
+void AgentHistory::ensureChatLocked() {
+    if (!recording || chatExists) return;
+    const auto made = store.EnsureChat(chatID);
+    chatExists = made.has_value();
+    if (!made) base::log::Debug("could not create the chat record", {{"chat", chatID}, {"error", made.error()}});
+}
+
+void AgentHistory::appendLocked(const store::Message& message) {
+    if (!recording) return;
+    ensureChatLocked();
+    const auto appended = store.AppendMessage(chatID, message);
+    if (appended) return;
+    base::log::Warn("could not persist an agent message",
+                    {{"chat", chatID}, {"role", message.Role}, {"error", appended.error()}});
+    if (!std::exchange(failed, true)) untoldFailure = appended.error();
+}
+
+}  // namespace ui

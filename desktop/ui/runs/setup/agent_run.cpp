@@ -1,0 +1,232 @@
+#include "desktop/ui/runs/setup/agent_run.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "assistant/lsp/manager.h"
+#include "assistant/run/checkpoints.h"
+#include "assistant/tools/protocol/consent.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "desktop/ui/runs/setup/bridge.h"
+#include "desktop/ui/runs/setup/classifier.h"
+#include "desktop/ui/runs/setup/local_model.h"
+
+namespace ui {
+
+// Builds the session's tools, one build at a time: the last to begin is the one that stays. Shared, since the
+// servers may tell of a change when the run has gone.
+class AgentRun::toolBuilder {
+public:
+    using Build = std::function<std::shared_ptr<const assistant::Registry>()>;
+
+    // Null: there is nothing to build any more. Waits for a build that is going on.
+    void Use(Build how) {
+        std::lock_guard lock(mutex);
+        build = std::move(how);
+    }
+
+    void Rebuild() {
+        std::lock_guard lock(mutex);
+        if (build) latest = build();
+    }
+
+    std::shared_ptr<const assistant::Registry> Latest() {
+        std::lock_guard lock(mutex);
+        return latest.lock();
+    }
+
+private:
+    // Guarded by mutex.
+    std::mutex mutex;
+    Build build;
+    std::weak_ptr<const assistant::Registry> latest;  // the session's
+};
+
+namespace {
+
+std::set<std::string> alwaysAdvertised(const mcp::Manager& servers) {
+    std::set<std::string> names;
+    for (const auto& server : servers.Servers())
+        if (server->Config.Advertise) names.insert(server->Config.Name);
+    return names;
+}
+
+}  // namespace
+
+AgentRun::AgentRun(RunServices& services, base::Context& ctx, RunSetup given)
+    : services(services),
+      ctx(ctx),
+      setup(std::move(given)),
+      client(AgentChatClient()),
+      events(std::make_shared<RunEvents>(services.Store, setup.ChatID, setup.Model, setup.Request, setup.Watcher)),
+      servers(std::make_shared<mcp::Manager>(services.SignIns, services.ServerManifest,
+                                             WireMCPBridge(setup.Workspace, setup.Model, client, setup.Asker))),
+      languages(std::make_shared<lsp::Manager>(setup.Workspace)),
+      builder(std::make_shared<toolBuilder>()) {
+    servers->OnToolsChanged([builder = builder] { builder->Rebuild(); });
+    loadPolicy();
+}
+
+AgentRun::~AgentRun() {
+    following.Cancel();
+    builder->Use(nullptr);
+    CloseHistory();
+    if (session) {
+        session->Resume();
+        base::Context afterwards;  // they run after a cancel too
+        hooks->Run(afterwards, assistant::hook_event::SessionEnd, {.CWD = setup.Workspace});
+    }
+    languages->Close();
+    servers->Close();  // before the follower is joined: nothing else ends its attempt to connect
+}
+
+void AgentRun::Load() {
+    connectServers();
+    loadHooks();
+    loadSkills();
+    if (!servers->Servers().empty())
+        base::log::Info("mcp integrations ready",
+                        {{"workspace", setup.Workspace}, {"summary", servers->Summary()}});
+}
+
+void AgentRun::Agree(const std::vector<assistant::FolderEntry>& entries) {
+    agreed.insert(agreed.end(), entries.begin(), entries.end());
+    Diagnostics.clear();
+    loadPolicy();
+    connectServers();
+    loadHooks();
+}
+
+void AgentRun::Open(RunParts parts) {
+    if (Skills) skills = std::make_shared<assistant::SkillCatalog>(*Skills);
+    const auto checkpoints = assistant::NewCheckpointStore(setup.Workspace);
+
+    auto& options = parts.Session;
+    options.Client = client;
+    options.EventSinks = {events};
+    options.Skills = skills;
+    options.Policy = policy;
+    options.Hooks = hooks;
+    options.ShellClassifier = NewShellClassifier(setup.Model, client);
+    options.WorkingDir = setup.Workspace;
+    options.Compactor = NewCompactor(ctx, services, setup.Model);
+    options.Checkpoints = checkpoints;
+    session = std::make_shared<assistant::Session>(std::move(options));
+
+    builder->Use([this, checkpoints, own = std::move(parts.Tools), adjust = std::move(parts.AdjustTools)] {
+        auto wanted = own ? own() : tools::RegistryOptions();
+        wanted.Skills = skills;
+        wanted.Checkpoints = checkpoints;
+        wanted.Policy = policy;
+        wanted.Session = session.get();
+        wanted.MCP = servers;
+        wanted.AlwaysAdvertise = alwaysAdvertised(*servers);
+        wanted.LSP = languages;
+        wanted.Reveal = true;
+        const auto registry = std::make_shared<assistant::Registry>(tools::Default(wanted));
+        if (adjust) adjust(*registry);
+        session->SetTools(registry);
+        return registry;
+    });
+    RebuildTools();
+}
+
+void AgentRun::RebuildTools() { builder->Rebuild(); }
+
+void AgentRun::FollowServers(ChangeHub::Signal signal, std::function<void()> changed) {
+    follower = std::jthread([this, signal = std::move(signal), changed = std::move(changed)] {
+        while (signal->Pop(following) && !following.Cancelled())
+            if (servers->Reconcile(following, loadServers(following).Servers)) changed();
+    });
+}
+
+assistant::RunOutcome AgentRun::Run(assistant::RunOptions turn, assistant::PromptOptions prompt) {
+    auto conversation = turn.Messages;
+    conversation.insert(conversation.end(), turn.NewMessages.begin(), turn.NewMessages.end());
+    const auto registry = builder->Latest();
+
+    prompt.Model = setup.Model;
+    prompt.WorkingDir = setup.Workspace;
+    prompt.Tools = registry.get();
+    prompt.ToolGroups = session->SelectToolGroups(std::exchange(conversation, {}));
+    prompt.Skills = skills.get();
+    prompt.Extra = tools::MCPInstructionsContext(servers.get());
+    prompt.Mode = policy->Mode();
+    prompt.IncludeGitStatus = true;
+    prompt.IncludeFolderListing = true;
+    prompt.MicroCompaction = true;
+    auto built = assistant::BuildPrompt(ctx, prompt);
+
+    turn.Model = setup.Model;
+    turn.SystemPrompt = std::move(built.System);
+    turn.Context = std::move(built.Context);
+    turn.ToolGroups = prompt.ToolGroups;
+    return session->Run(ctx, std::move(turn));
+}
+
+void AgentRun::loadPolicy() {
+    const auto loaded = assistant::LoadPolicy(setup.Workspace, consent());
+    note(loaded.Errors);
+    policy = loaded.Value;
+    if (!setup.Mode.empty()) policy->SetMode(assistant::ParseMode(text::Trim(setup.Mode)));
+}
+
+void AgentRun::connectServers() {
+    const auto config = loadServers(ctx);
+    note(config.Diagnostics);
+    waiting = assistant::WaitingForConsent(setup.Workspace, consent());
+    for (const auto& server : config.NeedsApproval) waiting.push_back(tools::EntryOf(server));
+
+    // An attempt to connect does not end with its Context, and a stopped run must not wait for it.
+    const auto giveUp = ctx.OnCancel([this] { servers->Close(); });
+    servers->Reconcile(ctx, config.Servers);
+}
+
+void AgentRun::loadHooks() {
+    auto loaded = assistant::LoadHooks(setup.Workspace, consent());
+    note(loaded.Errors);
+    for (const auto& hook : loaded.NeedApproval)
+        Diagnostics.push_back(
+            fmt::format("a {} hook for {} is defined by this project and was not run; approve it to enable: {}",
+                        String(hook.Source), hook.Event, hook.Command));
+    hooks = std::make_shared<assistant::HookRunner>(std::move(loaded.Hooks), setup.Workspace, setup.SessionID);
+}
+
+void AgentRun::loadSkills() {
+    Skills = services.LoadSkills(ctx, setup.Workspace);
+    note(Skills ? Skills->Diagnostics() : std::vector{Skills.error().Wrap("load skills")});
+}
+
+// Read each time: the person may approve a server in the settings while the run goes on.
+assistant::Consent AgentRun::consent() const {
+    auto given = assistant::LoadConsent(setup.Workspace);
+    given.Add(agreed);
+    return given;
+}
+
+mcp::Config AgentRun::loadServers(base::Context& ctx) const {
+    auto account = services.AccountServers ? services.AccountServers(ctx) : std::vector<mcp::ServerConfig>();
+    auto config = tools::LoadServers(setup.Workspace, consent(), std::move(account));
+    if (!setup.Connectors) return config;
+    const auto unchosen = [&](const auto& server) { return std::ranges::count(*setup.Connectors, server.Name) == 0; };
+    std::erase_if(config.Servers, unchosen);
+    std::erase_if(config.NeedsApproval, unchosen);
+    return config;
+}
+
+void AgentRun::note(const std::vector<base::Error>& errors) {
+    for (const auto& error : errors) Diagnostics.push_back(error.Text());
+}
+
+std::shared_ptr<assistant::Compactor> NewCompactor(base::Context& ctx, const RunServices& services,
+                                                   const std::string& model) {
+    const assistant::CompactionOptions options{
+        .ContextWindowTokens = services.ContextLength ? services.ContextLength(ctx, model) : 0,
+        .Observed = services.Observed,
+    };
+    return std::make_shared<assistant::SimpleCompactor>(AgentChatClient(), options);
+}
+
+}  // namespace ui

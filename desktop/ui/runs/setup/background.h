@@ -1,0 +1,42 @@
+// What a chat's runs leave running: its background shells and tasks. They stay until the server ends.
+#pragma once
+#include <list>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "assistant/run/tasks.h"
+#include "assistant/tools/shell/background_shells.h"
+#include "base/hold.h"
+
+namespace ui {
+
+// Safe to use from several threads. It must outlive what it gives out.
+class ChatBackground {
+public:
+    struct Taken {
+        std::shared_ptr<tools::BackgroundShells> Shells;
+        std::shared_ptr<assistant::TaskManager> Tasks;
+        base::Hold Held;
+    };
+    // For one run. The tasks report to the `events` of the chat's latest run that still holds them. Without a
+    // chat id, they are the run's own and end with it.
+    Taken Take(const std::string& chatID, std::shared_ptr<assistant::EventSink> events);
+
+    // Null for a chat that has had no run.
+    std::shared_ptr<tools::BackgroundShells> PeekAgentShells(std::string_view chatID) const;
+    std::shared_ptr<assistant::TaskManager> PeekAgentTasks(std::string_view chatID) const;
+
+private:
+    struct chat {
+        std::shared_ptr<tools::BackgroundShells> Shells = std::make_shared<tools::BackgroundShells>();
+        std::shared_ptr<assistant::TaskManager> Tasks = std::make_shared<assistant::TaskManager>();
+        std::list<std::shared_ptr<assistant::EventSink>> Sinks;  // of its runs, the latest last
+    };
+
+    mutable std::mutex mutex;
+    std::map<std::string, chat, std::less<>> chats;  // guarded by mutex; none is ever removed
+};
+
+}  // namespace ui

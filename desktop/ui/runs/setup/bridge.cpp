@@ -1,0 +1,160 @@
+#include "desktop/ui/runs/setup/bridge.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/files.h"
+#include "base/text.h"
+#include "desktop/ui/runs/setup/local_model.h"
+
+namespace ui {
+namespace {
+
+constexpr std::size_t mostFields = 8;
+constexpr std::int64_t mostSampledTokens = 4096;
+
+struct elicitField {
+    std::string Name;
+    std::string Kind;
+    std::string Description;
+    std::vector<std::string> Enum;
+
+    std::string Label() const { return Description.empty() ? Name : fmt::format("{} ({})", Name, Description); }
+
+    std::vector<std::string> Options() const {
+        if (Enum.empty() && Kind == "boolean") return {"yes", "no"};
+        return Enum;
+    }
+
+    std::optional<json::Value> Parse(const std::string& answer) const {
+        if (Kind == "boolean") return text::EqualFold(answer, "yes") || text::EqualFold(answer, "true");
+        if (Kind == "integer") return text::Parse<std::int64_t>(text::Trim(answer));
+        if (Kind != "number") return json::Value(answer);
+        const auto number = text::Parse<double>(text::Trim(answer));
+        if (!number || !std::isfinite(*number)) return std::nullopt;  // JSON has no "nan"
+        return *number;
+    }
+};
+constexpr auto JsonFields(const elicitField&) {
+    return std::tuple{
+        json::Field("type", &elicitField::Kind),
+        json::Field("description", &elicitField::Description),
+        json::Field("enum", &elicitField::Enum),
+    };
+}
+
+struct elicitSchema {
+    std::map<std::string, elicitField> Properties;
+    std::vector<std::string> Required;
+};
+constexpr auto JsonFields(const elicitSchema&) {
+    return std::tuple{
+        json::Field("properties", &elicitSchema::Properties),
+        json::Field("required", &elicitSchema::Required),
+    };
+}
+
+// The required ones first.
+base::Result<std::vector<elicitField>> elicitationFields(const json::Raw& requested) {
+    std::vector<elicitField> fields;
+    if (requested.Text.empty()) return fields;
+    auto schema = TRY(json::Read<elicitSchema>(requested.Text), "unreadable elicitation schema");
+    if (schema.Properties.size() > mostFields)
+        return base::Error(fmt::format("the requested schema has {} fields; that is a form, not a question",
+                                       schema.Properties.size()));
+    for (auto& [name, field] : schema.Properties) field.Name = name;
+    for (const auto& name : schema.Required)
+        if (auto found = schema.Properties.extract(name)) fields.push_back(std::move(found.mapped()));
+    for (auto& [name, field] : schema.Properties) fields.push_back(std::move(field));
+    return fields;
+}
+
+// Null when the person gave none.
+const std::string* answerAt(const std::vector<tools::Answer>& answers, std::size_t at) {
+    if (at >= answers.size() || answers[at].Skipped || answers[at].Selected.empty()) return nullptr;
+    return &answers[at].Selected.front();
+}
+
+mcp::ElicitResult confirm(base::Context& ctx, tools::Asker& asker, tools::Question question) {
+    question.Options = {"Accept", "Decline"};
+    const auto answers = asker.AskUser(ctx, {question});
+    if (!answers || answers->empty() || answers->front().Skipped) return {"cancel"};
+    const auto* answer = answerAt(*answers, 0);
+    return {answer && text::EqualFold(*answer, "Accept") ? "accept" : "decline"};
+}
+
+mcp::ElicitResult fillIn(base::Context& ctx, tools::Asker& asker, const tools::Question& opening,
+                         const std::vector<elicitField>& fields) {
+    std::vector<tools::Question> questions;
+    for (const auto& field : fields)
+        questions.push_back({opening.Question + "\n\n" + field.Label(), opening.Header, field.Options()});
+    const auto answers = asker.AskUser(ctx, questions);
+    if (!answers) return {"cancel"};
+
+    mcp::ElicitResult result{"accept"};
+    for (std::size_t at = 0; const auto& field : fields) {
+        const auto* answer = answerAt(*answers, at++);
+        auto value = answer ? field.Parse(*answer) : std::nullopt;
+        if (!value) return {"decline"};
+        result.Content[field.Name] = *std::move(value);
+    }
+    return result;
+}
+
+base::Result<mcp::ElicitResult> elicitThroughAsker(const std::shared_ptr<tools::Asker>& asker, base::Context& ctx,
+                                                   const std::string& server, const mcp::ElicitParams& request) {
+    if (!asker) return mcp::ElicitResult{"cancel"};
+    const auto fields = TRY(elicitationFields(request.RequestedSchema));
+    const tools::Question question{
+        .Question = fmt::format("The {} integration asks:\n\n{}", text::Quote(server), request.Message),
+        .Header = "MCP: " + server,
+    };
+    return fields.empty() ? confirm(ctx, *asker, question) : fillIn(ctx, *asker, question, fields);
+}
+
+std::vector<sdk::Message> sampledMessages(const mcp::CreateMessageParams& request) {
+    std::vector<sdk::Message> messages;
+    if (!request.SystemPrompt.empty()) messages.push_back({"system", request.SystemPrompt});
+    for (const auto& [role, content] : request.Messages)
+        if (content.Type == "text" && !text::Trim(content.Text).empty())
+            messages.push_back({role == "assistant" ? role : "user", content.Text});
+    return messages;
+}
+
+json::Object sampledOptions(const mcp::CreateMessageParams& request) {
+    const bool withinBounds = request.MaxTokens >= 1 && request.MaxTokens <= mostSampledTokens;
+    json::Object options;
+    options["num_predict"] = withinBounds ? request.MaxTokens : mostSampledTokens;
+    if (request.Temperature) options["temperature"] = *request.Temperature;
+    if (const auto& stops = request.StopSequences; !stops.empty())
+        options["stop"] = json::Array(stops.begin(), stops.end());
+    return options;
+}
+
+base::Result<mcp::CreateMessageResult> sampleWithLocalModel(const std::shared_ptr<assistant::ChatClient>& client,
+                                                            const std::string& model, base::Context& ctx,
+                                                            const std::string& server,
+                                                            const mcp::CreateMessageParams& request) {
+    if (text::Trim(model).empty()) return base::Error("no model is available for sampling");
+    const sdk::ChatRequest chat{
+        .Model = model, .Messages = sampledMessages(request), .Options = sampledOptions(request)};
+    if (chat.Messages.empty()) return base::Error("the sampling request carried no text messages");
+    auto answer = TRY(AnswerText(ctx, *client, chat), fmt::format("sampling for {} failed", server));
+    return mcp::CreateMessageResult{"assistant", {"text", std::move(answer)}, model, "endTurn"};
+}
+
+}  // namespace
+
+mcp::ManagerHooks WireMCPBridge(const std::string& folder, const std::string& model,
+                                std::shared_ptr<assistant::ChatClient> client, std::shared_ptr<tools::Asker> asker) {
+    const mcp::Root root{"file://" + folder, std::string(files::Base(folder))};
+    return {
+        .RootsProvider = [root] { return std::vector{root}; },
+        .SamplingHandler = std::bind_front(sampleWithLocalModel, std::move(client), model),
+        .ElicitationHandler = std::bind_front(elicitThroughAsker, std::move(asker)),
+    };
+}
+
+}  // namespace ui

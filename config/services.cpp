@@ -1,6 +1,7 @@
 #include "config/services.h"
 
 #include "config/environment.h"
+#include "config/prompt_manifest.h"
 
 namespace config {
 namespace {
@@ -30,6 +31,11 @@ std::string RemoteConfig() {
 }
 std::string ServerManifest() {
     return document("KOVOWENLO_MCP_MANIFEST_URL", NoAccount() ? "" : AccountHost() + "/api/wenlo/mcp-manifest");
+}
+
+std::string PromptManifest() {
+    const auto own = NoAccount() ? "" : AccountHost() + "/api/wenlo/prompt-manifest";
+    return document("KOVOWENLO_PROMPT_MANIFEST_URL", own);
 }
 
 }  // namespace config

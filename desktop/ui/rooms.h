@@ -5,11 +5,17 @@
 
 #include "base/threads.h"
 #include "desktop/store/store.h"
+#include "desktop/ui/agent/agent_chat.h"
 #include "desktop/ui/http/route.h"
 #include "desktop/ui/page/page.h"
 #include "desktop/ui/runs/registry.h"
+#include "desktop/ui/runs/setup/background.h"
+#include "desktop/ui/runs/setup/change_hub.h"
+#include "desktop/ui/runs/setup/services.h"
 #include "desktop/ui/runs/stops.h"
 #include "desktop/ui/server.h"
+#include "mcp/auth/tokens.h"
+#include "mcp/config/manifest.h"
 
 namespace ui {
 
@@ -22,6 +28,14 @@ struct Rooms {
 
     RunRegistry Runs{};
     RunStops Stops{};
+
+    mcp::Tokens SignIns{};
+    mcp::ManifestSource ServerManifest{};
+    ChangeHub ServerChanges{};
+
+    RunServices Services{.Store = Store, .SignIns = SignIns, .ServerManifest = ServerManifest};
+    ChatBackground Background{};
+    AgentChat Agent{Services, Runs, Stops, Background, ServerChanges};
 
     base::Threads Cleaning{};  // what is tidied once, after the start
 };

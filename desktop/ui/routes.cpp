@@ -1,5 +1,6 @@
 // All that the page can ask for. The guards are explained in http/route.h.
 #include "desktop/ui/rooms.h"
+#include "desktop/ui/runs/step_media.h"
 
 namespace ui {
 namespace {
@@ -16,6 +17,8 @@ std::vector<Route> Routes(Rooms& rooms) {
     // clang-format off
     return {
         // Runs.
+        {"GET",     "/api/v1/agent",                       Socket,  to(rooms.Agent, &AgentChat::HandleAgentChat)},
+        {"GET",     "/api/v1/agent/media/{name}",          Window,  AgentStepMedia},
         {"POST",    "/api/v1/agent/stop-run",              Window,  to(rooms.Stops, &RunStops::StopRun)},
 
         // Everything else.

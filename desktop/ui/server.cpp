@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "desktop/ui/http/guards.h"
 #include "desktop/ui/rooms.h"
+#include "desktop/ui/runs/step_media.h"
 
 namespace ui {
 namespace {
@@ -21,6 +22,7 @@ void cleanScratch() {
 void startJobs(Rooms& rooms) {
     rooms.Runs.Track(rooms.Store.DataFile("tasks-running"));
     (void)rooms.Cleaning.Start(cleanScratch);  // the next start cleans too
+    (void)rooms.Cleaning.Start([&rooms] { SweepStepMedia(rooms.Store); });
 }
 
 }  // namespace

@@ -1,0 +1,117 @@
+#include "desktop/ui/agent/agent_chat.h"
+
+#include "assistant/prompt/scratch.h"
+#include "base/files.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "base/threads.h"
+#include "desktop/ui/agent/compaction.h"
+#include "desktop/ui/agent/window_run.h"
+#include "desktop/ui/runs/registry.h"
+#include "desktop/ui/runs/stops.h"
+
+namespace ui {
+namespace {
+
+constexpr std::size_t largestMessage = 8u << 20;
+
+class agentSocket {
+public:
+    // A closed window does not end `request`; the end of the server and the revoking of a device do.
+    agentSocket(AgentChat& room, base::Context& request, std::unique_ptr<net::WebSocket> socket)
+        : room(room),
+          page(std::make_shared<AgentChatConn>(std::move(socket))),
+          run(request),
+          requestEnd(request.OnCancel([this] { page->Drop(); })) {}
+    ~agentSocket() { page->Close({1011, "agent chat closed"}); }
+
+    void Serve();
+
+private:
+    void read();
+    void changeMode(const AgentChatClientMsg& message);
+    void begin(const AgentChatClientMsg& start, const std::string& workspace);
+
+    AgentChat& room;
+    const std::shared_ptr<AgentChatConn> page;
+    base::Context run;
+    const base::Context::Subscription requestEnd;
+    base::Queue<AgentChatClientMsg> starts{1};
+    RunControls controls;
+    base::Threads helpers;  // last: they use the rest, and end with the page
+};
+
+void agentSocket::Serve() {
+    if (!helpers.Start([this] { read(); }) || !helpers.Start([this] { page->KeepAlive(); })) return;
+    const auto start = starts.Pop(page->Life());
+    if (!start) return;
+    starts.Close();
+
+    auto workspace = start->Workspace.empty() ? assistant::DefaultWorkspace() : start->Workspace;
+    if (!IsDir(workspace)) {
+        page->Tell({.Type = "ready", .Error = "workspace " + text::Quote(workspace) + " is not a directory"});
+        return page->Close();
+    }
+    if (!workspace.starts_with('/')) workspace = files::Absolute(workspace).value_or(workspace);
+    page->SetWorkspace(workspace);
+    begin(*start, workspace);
+}
+
+// The run is counted before its chat is read, and no longer once the socket closes: so nothing is cut from the
+// chat under it, and a page that has seen it end finds the chat idle.
+void agentSocket::begin(const AgentChatClientMsg& start, const std::string& workspace) {
+    auto counted = room.Runs.Begin(start.ChatID);
+    auto stoppable = room.Stops.Register(start.ChatID, run);
+    const auto end = [&] {
+        stoppable.Release();
+        counted.Release();
+        page->Close();
+    };
+    if (start.Compact) {
+        RunManualCompaction(run, room.Services, *page, start);
+        return end();
+    }
+    WindowRun window(room, run, page, controls, start, workspace);
+    if (window.Run()) end();
+}
+
+void agentSocket::read() {
+    const base::Hold atTheEnd([this] { page->Drop(); });
+    while (auto message = page->Read()) {
+        const auto& type = message->Type;
+        if (type == "start") {
+            starts.TryPush(*std::move(message));
+        } else if (type == "mode") {
+            changeMode(*message);
+        } else if (type == "note") {
+            controls.AddNote(message->Note);
+        } else if (type == "pause" || type == "resume") {
+            if (const auto paused = controls.SetPaused(type == "pause"))
+                page->Tell({.Type = "paused", .Paused = *paused});
+        } else if (type == "cancel") {
+            run.Cancel();
+            return;
+        }
+    }
+}
+
+void agentSocket::changeMode(const AgentChatClientMsg& message) {
+    const auto mode = assistant::ParseMode(text::Trim(message.Mode));
+    const auto before = controls.SetMode(mode);
+    if (!before) return;
+    base::log::Info(
+        "permission mode changed mid-run",
+        {{"from", String(*before)}, {"to", String(mode)}, {"requested", message.Mode}, {"chat", message.ChatID}});
+    page->Tell(ModeMessage(mode));
+}
+
+}  // namespace
+
+base::Result<> AgentChat::HandleAgentChat(Call& call) {
+    auto socket = call.Writer.Upgrade({.MaxMessage = largestMessage});
+    if (!socket) return PlainRefusal(426, socket.error().Text());
+    agentSocket(*this, call.Ctx, *std::move(socket)).Serve();
+    return {};
+}
+
+}  // namespace ui

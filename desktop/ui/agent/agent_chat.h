@@ -1,0 +1,31 @@
+// The agent socket: one connection carries one run of one chat. Begin here. What is said on it is in messages.h,
+// the run itself in window_run.cpp.
+#pragma once
+#include "desktop/ui/agent/folder_consent.h"
+#include "desktop/ui/agent/prompt_manifest.h"
+#include "desktop/ui/http/call.h"
+
+namespace ui {
+
+class ChangeHub;
+class ChatBackground;
+class RunRegistry;
+class RunStops;
+struct RunServices;
+
+// What the window's runs share. Safe to use from several threads.
+struct AgentChat {
+    RunServices& Services;
+    RunRegistry& Runs;
+    RunStops& Stops;
+    ChatBackground& Background;
+    ChangeHub& ServerChanges;
+
+    FolderConsent Consent{};
+    PresentationGuide Guide{};
+
+    // Returns when the run has ended, which may be long after its window has gone.
+    base::Result<> HandleAgentChat(Call& call);
+};
+
+}  // namespace ui

@@ -1,0 +1,81 @@
+// The window as a run knows it: messages go out whole and in turn, and questions wait for their replies.
+#pragma once
+#include <atomic>
+#include <chrono>
+#include <map>
+#include <memory>
+#include <mutex>
+
+#include "assistant/permissions/approvals.h"
+#include "assistant/tools/code/code.h"
+#include "base/queue.h"
+#include "desktop/ui/agent/messages.h"
+#include "net/websocket.h"
+
+namespace ui {
+
+inline constexpr base::ErrorKind ErrWindowGone{"the window has gone; the task goes on without it"};
+
+// How long the window is waited for.
+struct Patience {
+    std::chrono::milliseconds Write = std::chrono::seconds(30);
+    std::chrono::milliseconds Approval = std::chrono::minutes(10);  // of calls and of plans
+    std::chrono::milliseconds Question = std::chrono::minutes(5);
+    std::chrono::milliseconds BetweenPings = std::chrono::seconds(30);
+    std::chrono::milliseconds Ping = std::chrono::seconds(10);
+};
+
+// Shared with agents in the background, which outlive the socket. Safe to use from several threads.
+class AgentChatConn : public assistant::ApprovalPrompter,
+                      public tools::Asker,
+                      public tools::PlanApprover,
+                      public tools::Viewer {
+public:
+    explicit AgentChatConn(std::unique_ptr<net::WebSocket> socket, Patience patience = {})
+        : socket(std::move(socket)), patience(patience) {}
+
+    // After one failure, every later one fails at once.
+    base::Result<> Send(const AgentChatServerMsg& message);
+    void Tell(const AgentChatServerMsg& message) { (void)Send(message); }  // a run goes on without its window
+    void TellEvent(const assistant::Event& event) { Tell({.Type = "event", .Event = event}); }
+
+    // The next message that is not a reply to a request. For one thread, which has to go on reading: replies
+    // and pings arrive only here.
+    base::Result<AgentChatClientMsg> Read();
+    void KeepAlive();  // pings until one is not answered
+
+    void Close(net::CloseReason reason = {});  // only the first counts
+    void Drop() { life.Cancel(); }             // without a goodbye
+    base::Context& Life() { return life; }     // ends with the connection
+
+    void SetWorkspace(std::string folder);
+
+    base::Result<assistant::Approval> PromptApproval(base::Context& ctx,
+                                                     const assistant::ApprovalRequest& request) override;
+    base::Result<std::vector<tools::Answer>> AskUser(base::Context& ctx,
+                                                     const std::vector<tools::Question>& questions) override;
+    base::Result<tools::PlanDecision> ApprovePlan(base::Context& ctx, const std::string& plan) override;
+    base::Result<> Show(const std::vector<std::string>& paths, const std::string& caption) override;
+
+private:
+    // Fails with ErrWindowGone when it can't be sent; else only `ctx` or the `limit` end the wait.
+    base::Result<AgentChatClientMsg> ask(base::Context& ctx, AgentChatServerMsg request,
+                                         std::chrono::milliseconds limit);
+    void resolve(AgentChatClientMsg reply);
+
+    // Fixed once constructed.
+    const std::unique_ptr<net::WebSocket> socket;
+    const Patience patience;
+
+    base::Context life;
+    std::mutex writeMu;
+    std::atomic<bool> gone = false;
+
+    // Guarded by pendingMu.
+    std::mutex pendingMu;
+    std::map<std::string, base::Queue<AgentChatClientMsg>*> pending;
+    std::int64_t nextID = 0;
+    std::string workspace;
+};
+
+}  // namespace ui

@@ -1,0 +1,35 @@
+// Asks the person about what a folder's own files would loosen (assistant/settings/consent.h).
+#pragma once
+#include <map>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "assistant/permissions/approvals.h"
+#include "assistant/settings/consent.h"
+
+namespace ui {
+
+struct ConsentQuestion {
+    std::string ChatID;
+    std::string Workspace;
+    std::vector<assistant::FolderEntry> Waiting;
+};
+
+struct ConsentAnswer {
+    std::vector<assistant::FolderEntry> Agreed;
+    std::optional<base::Error> NotRecorded;  // it was for good, but holds for this run only
+};
+
+// Remembers what each chat has declined. Safe to use from several threads.
+class FolderConsent {
+public:
+    // Straight to the person, past the gate: no mode, rule, hook or grant answers for them.
+    ConsentAnswer Ask(base::Context& ctx, assistant::ApprovalPrompter& person, ConsentQuestion question);
+
+private:
+    std::mutex mutex;
+    std::map<std::pair<std::string, std::string>, assistant::Consent> declined;  // by chat and folder
+};
+
+}  // namespace ui

@@ -1,0 +1,59 @@
+#include "desktop/ui/agent/request.h"
+
+#include "assistant/settings/prompt_commands.h"
+#include "assistant/skills/catalog.h"
+#include "base/log.h"
+#include "base/random.h"
+#include "base/text.h"
+
+namespace ui {
+namespace {
+
+std::optional<Request> skillSlashInvocation(const assistant::SkillCatalog* skills, std::string_view typed) {
+    const auto prompt = text::Trim(typed);
+    if (!skills || !prompt.starts_with('/')) return std::nullopt;
+    const auto word = prompt.substr(0, prompt.find(' '));
+    if (!skills->Load(word.substr(1))) return std::nullopt;
+    return Request{std::string(text::Trim(prompt.substr(word.size()))), std::string(word.substr(1))};
+}
+
+std::vector<sdk::ImageData> decodeAgentImages(const std::vector<std::string>& encoded) {
+    std::vector<sdk::ImageData> images;
+    for (const auto& text : encoded) {
+        auto bytes = base::FromBase64(text);
+        if (bytes && !bytes->empty())
+            images.push_back({*std::move(bytes)});
+        else
+            base::log::Debug("dropping undecodable agent image attachment",
+                             {{"error", bytes ? "it is empty" : bytes.error().Text()}});
+    }
+    return images;
+}
+
+}  // namespace
+
+Request RequestOf(const AgentChatClientMsg& start, const std::string& workspace,
+                  const assistant::SkillCatalog* skills) {
+    Request request{start.Prompt, std::string(text::Trim(start.SkillName))};
+    if (auto expanded = assistant::ExpandSlashCommand(workspace, start.Prompt))
+        request.Prompt = *std::move(expanded);
+    else if (auto invoked = skillSlashInvocation(skills, start.Prompt))
+        request = *std::move(invoked);
+    if (request.SkillName.empty()) return request;
+
+    const auto skill = skills ? skills->Load(request.SkillName) : assistant::ErrNoSkills;
+    if (!skill) {
+        request.Unavailable = skill.error().Wrap("skill " + text::Quote(request.SkillName) + " is not available");
+        request.SkillName.clear();
+    } else if (text::Trim(request.Prompt).empty()) {
+        request.Prompt = "The " + request.SkillName + " skill is loaded; follow its instructions for this request.";
+    }
+    return request;
+}
+
+std::vector<sdk::Message> NewMessagesFor(std::string text, const AgentChatClientMsg& start) {
+    if (start.Resume && text::Trim(text).empty()) return {};
+    return {{.Role = "user", .Content = std::move(text), .Images = decodeAgentImages(start.Images)}};
+}
+
+}  // namespace ui

@@ -1,0 +1,193 @@
+#include "desktop/ui/agent/window_run.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "desktop/ui/runs/sleep.h"
+#include "internal/browser/browser.h"
+#include "mcp/manager.h"
+
+namespace ui {
+namespace {
+
+using assistant::Mode;
+
+constexpr Mode offeredModes[] = {Mode::Default, Mode::Plan, Mode::AcceptEdits, Mode::BypassPermissions,
+                                 Mode::DontAsk};
+
+std::vector<ServerView> serverViewsOf(const mcp::Manager& manager) {
+    std::vector<ServerView> views;
+    for (const auto& server : manager.Servers())
+        views.push_back({
+            .Name = server->Config.Name,
+            .State = std::string(String(server->State)),
+            .Transport = std::string(server->Config.Kind()),
+            .Scope = std::string(String(server->Config.Scope)),
+            .Tools = std::ssize(server->Tools),
+            .Error = server->Err ? server->Err->Text() : "",
+        });
+    return views;
+}
+
+AgentChatServerMsg serversMessage(const mcp::Manager& manager, const std::string& workspace) {
+    return {.Type = "servers", .Workspace = workspace, .Servers = serverViewsOf(manager)};
+}
+
+sdk::ThinkValue thinkOf(const json::Value& sent) {
+    if (sent.is_bool()) return sent.get_bool();
+    const auto effort = json::Text(&sent);
+    return text::Trim(effort).empty() ? sdk::ThinkValue() : std::string(effort);
+}
+
+RunSetup setupOf(const AgentChatClientMsg& start, const std::string& workspace,
+                 const std::shared_ptr<AgentChatConn>& page) {
+    return {
+        .ChatID = start.ChatID,
+        .Model = start.Model,
+        .Workspace = workspace,
+        .Mode = start.Mode,
+        .SessionID = start.SessionID,
+        .Request = start.Prompt,
+        .Asker = page,
+        .Watcher = {.OnEvent = std::bind_front(&AgentChatConn::TellEvent, page),
+                    .OnUsage = [page](const auto& usage) { page->Tell({.Type = "task_usage", .Usage = usage}); }},
+    };
+}
+
+}  // namespace
+
+WindowRun::WindowRun(AgentChat& room, base::Context& ctx, std::shared_ptr<AgentChatConn> page,
+                     RunControls& controls, const AgentChatClientMsg& start, const std::string& workspace)
+    : room(room),
+      ctx(ctx),
+      page(page),
+      controls(controls),
+      start(start),
+      workspace(workspace),
+      agent(room.Services, ctx, setupOf(start, workspace, page)) {}
+
+base::Result<> WindowRun::Run() {
+    prepare();
+    TRY(sendReady());
+    const auto awake = AcquireSleepInhibitor("agent run in progress");
+    askConsent();
+    open();
+    const auto attached = controls.Attach(*agent.Session());
+    converse();
+
+    takeNotes();  // too late for the model, but the person has said them
+    plan->Interrupt();
+    agent.CloseHistory();
+    return {};
+}
+
+void WindowRun::prepare() {
+    auto& store = room.Services.Store;
+    controls.Attach(agent.Policy());
+    serverChanges = room.ServerChanges.Subscribe();  // before the servers are read, so that no change is missed
+    agent.Load();
+
+    request = RequestOf(start, workspace, skills());
+    if (request.Unavailable) agent.Diagnostics.push_back(request.Unavailable->Text());
+
+    auto& history = agent.History();
+    auto before = history.LoadConversation();
+    stored = std::move(before.Messages);
+    const auto turn = start.Resume ? TurnKind::Resumed : TurnKind::New;
+    plan.emplace(store, start.ChatID, history, *page,
+                 RunPlan(store, start.ChatID, history, std::move(before.Shelved), turn));
+    if (!start.Resume) history.RecordUser(start.Prompt);
+    SaveChatWorkspace(store, start.ChatID, workspace);
+
+    const auto taskEvents = [page = page](const assistant::Event& event) -> base::Result<> {
+        page->TellEvent(event);
+        return {};
+    };
+    background = room.Background.Take(start.ChatID, std::make_shared<assistant::EventSinkFunc>(taskEvents));
+    controls.AllowPausing();
+}
+
+base::Result<> WindowRun::sendReady() {
+    AgentChatServerMsg ready{
+        .Type = "ready",
+        .Mode = std::string(String(agent.Policy()->Mode())),
+        .Workspace = workspace,
+        .Diagnostics = agent.Diagnostics,
+        .Servers = serverViewsOf(agent.Servers()),
+    };
+    for (const auto mode : offeredModes) ready.Modes.emplace_back(String(mode));
+    return page->Send(ready);
+}
+
+void WindowRun::askConsent() {
+    const auto answer = room.Consent.Ask(ctx, *page, {start.ChatID, workspace, agent.Waiting()});
+    if (answer.Agreed.empty()) return;
+    if (answer.NotRecorded)
+        page->TellEvent({.Type = assistant::event::Error,
+                         .Error = "Your consent holds for this run only: " + answer.NotRecorded->Text()});
+
+    const auto before = agent.Policy();
+    agent.Agree(answer.Agreed);
+    controls.Attach(agent.Policy());
+    page->Tell(serversMessage(agent.Servers(), workspace));
+    if (const auto mode = agent.Policy()->Mode(); mode != before->Mode()) page->Tell(ModeMessage(mode));
+}
+
+void WindowRun::open() {
+    agent.Open({.Session = sessionOptions(), .Tools = [own = toolOptions()] { return own; }});
+    agent.FollowServers(serverChanges, [this] { page->Tell(serversMessage(agent.Servers(), workspace)); });
+}
+
+assistant::SessionOptions WindowRun::sessionOptions() {
+    return {
+        .ApprovalPrompter = page,
+        .Tasks = background.Tasks,
+        .MessageSource = [this] { return takeNotes(); },
+        .OutstandingWork = [this] { return plan->OutstandingWork(); },
+        .CurrentStep = [this] { return plan->CurrentStep(); },
+    };
+}
+
+tools::RegistryOptions WindowRun::toolOptions() {
+    tools::RegistryOptions options;
+    options.TodoList = plan->List;
+    options.OnPlanChange = std::bind_front(&PinnedPlan::Changed, &*plan);
+    options.OnPlanArchive = std::bind_front(&PinnedPlan::Archived, &*plan);
+    options.Asker = page;
+    options.Viewer = page;
+    options.PlanApprover = page;
+    options.OnModeChange = [page = page](Mode mode) { page->Tell(ModeMessage(mode)); };
+    options.SharedTasks = std::make_shared<tools::SharedTaskList>();
+    options.Shells = background.Shells;
+    options.OpenBrowser = [](const std::string& url) { return browser::Open(url); };
+    return options;
+}
+
+void WindowRun::converse() {
+    base::log::Info("agent chat started", {{"model", start.Model},
+                                           {"workspace", workspace},
+                                           {"mode", String(agent.Policy()->Mode())},
+                                           {"think", json::Write(start.Think)}});
+    auto text = request.Prompt;
+    if (!start.Resume) {
+        if (request.SkillName.empty()) text = WithSkillNote(skills(), start.Prompt, std::move(text));
+        text = WithSavedPlan(std::move(text), plan->Saved, stored);
+    }
+    assistant::RunOptions turn{
+        .Messages = std::move(stored),
+        .NewMessages = NewMessagesFor(std::move(text), start),
+        .Think = thinkOf(start.Think),
+        .SkillName = request.SkillName,
+    };
+    const auto outcome = agent.Run(std::move(turn), {.Closing = room.Guide.Effective()});
+    if (outcome.Error) base::log::Info("agent chat ended with an error", {{"error", *outcome.Error}});
+}
+
+std::vector<std::string> WindowRun::takeNotes() {
+    auto notes = controls.TakeNotes();
+    for (const auto& note : notes) agent.History().RecordUser(note);
+    return notes;
+}
+
+AgentChatServerMsg ModeMessage(Mode mode) { return {.Type = "mode", .Mode = std::string(String(mode))}; }
+
+}  // namespace ui

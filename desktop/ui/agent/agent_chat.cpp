@@ -53,7 +53,6 @@ void agentSocket::Serve() {
         return page->Close();
     }
     if (!workspace.starts_with('/')) workspace = files::Absolute(workspace).value_or(workspace);
-    page->SetWorkspace(workspace);
     begin(*start, workspace);
 }
 
@@ -99,9 +98,10 @@ void agentSocket::changeMode(const AgentChatClientMsg& message) {
     const auto mode = assistant::ParseMode(text::Trim(message.Mode));
     const auto before = controls.SetMode(mode);
     if (!before) return;
-    base::log::Info(
-        "permission mode changed mid-run",
-        {{"from", String(*before)}, {"to", String(mode)}, {"requested", message.Mode}, {"chat", message.ChatID}});
+    base::log::Info("permission mode changed mid-run", {{"from", String(*before)},
+                                                        {"to", String(mode)},
+                                                        {"requested", message.Mode},
+                                                        {"chat", message.ChatID}});
     page->Tell(ModeMessage(mode));
 }
 

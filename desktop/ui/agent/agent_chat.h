@@ -1,5 +1,5 @@
-// The agent socket: one connection carries one run of one chat. Begin here. What is said on it is in messages.h,
-// the run itself in window_run.cpp.
+// The agent socket: one connection carries one run of one chat. Begin here. What is said on it is in
+// messages.h, the run itself in window_run.cpp.
 #pragma once
 #include "desktop/ui/agent/folder_consent.h"
 #include "desktop/ui/agent/prompt_manifest.h"

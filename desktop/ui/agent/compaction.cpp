@@ -11,8 +11,8 @@ using assistant::compaction_trigger::Force;
 namespace event = assistant::event;
 
 // Gives the summary.
-base::Result<std::string> compact(base::Context& ctx, const RunServices& services, const AgentChatClientMsg& start,
-                                  const std::function<void(Event)>& tell) {
+base::Result<std::string> compact(base::Context& ctx, const RunServices& services,
+                                  const AgentChatClientMsg& start, const std::function<void(Event)>& tell) {
     AgentHistory history(services.Store, start.ChatID, start.Model);
     const auto stored = history.LoadConversation().Messages;
     if (stored.empty()) return base::Error("There is no stored conversation to compact yet.");
@@ -24,9 +24,11 @@ base::Result<std::string> compact(base::Context& ctx, const RunServices& service
         .Messages = stored,
         .Force = true,
         .KeepUserTurns = start.KeepUserTurns,
-        .Progress = [&](const auto& soFar) { tell({.Type = event::CompactionProgress, .Tokens = soFar.Tokens}); },
+        .Progress =
+            [&](const auto& soFar) { tell({.Type = event::CompactionProgress, .Tokens = soFar.Tokens}); },
     };
-    auto result = TRY(NewCompactor(ctx, services, start.Model)->MaybeCompact(ctx, request), "Compaction failed");
+    auto result =
+        TRY(NewCompactor(ctx, services, start.Model)->MaybeCompact(ctx, request), "Compaction failed");
     if (!result.Compacted)
         return base::Error(result.Reason.empty() ? "nothing to compact" : result.Reason)
             .Wrap("Compaction did not run");

@@ -42,7 +42,8 @@ ApprovalDecision decisionOf(std::string_view word) {
 
 Approval approvalOf(const AgentChatClientMsg& reply, const assistant::ApprovalRequest& request) {
     Approval approval{.Decision = decisionOf(reply.Decision), .Feedback = reply.Feedback};
-    if (approval.Decision != ApprovalDecision::Always || !reply.Remember || request.Calls.empty()) return approval;
+    if (approval.Decision != ApprovalDecision::Always || !reply.Remember || request.Calls.empty())
+        return approval;
     // The person has chosen among the first call's. For another call, that index may be a far wider rule.
     const auto& shown = request.Calls.front().Suggestions;
     if (*reply.Remember >= 0 && *reply.Remember < std::ssize(shown))
@@ -115,8 +116,8 @@ base::Result<Approval> AgentChatConn::PromptApproval(base::Context& ctx,
 base::Result<std::vector<tools::Answer>> AgentChatConn::AskUser(base::Context& ctx,
                                                                 const std::vector<tools::Question>& questions) {
     if (questions.empty()) return std::vector<tools::Answer>();
-    const auto reply =
-        ask(ctx, {.Type = "question", .Question = questions.front(), .Questions = questions}, patience.Question);
+    const auto reply = ask(ctx, {.Type = "question", .Question = questions.front(), .Questions = questions},
+                           patience.Question);
     if (reply) return answersOf(*reply, questions.size());
     TRY(ctx.Check());
     return std::vector<tools::Answer>(questions.size(), {.Skipped = true});
@@ -124,7 +125,8 @@ base::Result<std::vector<tools::Answer>> AgentChatConn::AskUser(base::Context& c
 
 base::Result<tools::PlanDecision> AgentChatConn::ApprovePlan(base::Context& ctx, const std::string& plan) {
     const auto reply = ask(ctx, {.Type = "plan", .Plan = plan}, patience.Approval);
-    if (reply) return tools::PlanDecision{!reply->Decision.empty() && reply->Decision != "reject", reply->Feedback};
+    if (reply)
+        return tools::PlanDecision{!reply->Decision.empty() && reply->Decision != "reject", reply->Feedback};
     TRY(ctx.Check());
     return tools::PlanDecision();
 }
@@ -132,7 +134,8 @@ base::Result<tools::PlanDecision> AgentChatConn::ApprovePlan(base::Context& ctx,
 base::Result<> AgentChatConn::Show(const std::vector<std::string>& paths, const std::string& caption) {
     if (paths.empty()) return base::Error("no files to show");
     std::unique_lock lock(pendingMu);
-    const AgentChatServerMsg message{.Type = "view", .Workspace = workspace, .Paths = paths, .Caption = caption};
+    const AgentChatServerMsg message{
+        .Type = "view", .Workspace = workspace, .Paths = paths, .Caption = caption};
     lock.unlock();
     return Send(message);
 }

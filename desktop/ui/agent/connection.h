@@ -48,7 +48,7 @@ public:
     void Drop() { life.Cancel(); }             // without a goodbye
     base::Context& Life() { return life; }     // ends with the connection
 
-    void SetWorkspace(std::string folder);
+    void SetWorkspace(std::string folder);  // from which the paths of Show count
 
     base::Result<assistant::Approval> PromptApproval(base::Context& ctx,
                                                      const assistant::ApprovalRequest& request) override;

@@ -5,7 +5,8 @@ namespace {
 
 assistant::ApprovalRequest requestFor(const ConsentQuestion& question) {
     // Only a label for "always": it is never saved.
-    const assistant::Rule label{.Source = assistant::RuleSource::LocalSettings, .Tool = "what this folder asks"};
+    const assistant::Rule label{.Source = assistant::RuleSource::LocalSettings,
+                                .Tool = "what this folder asks"};
     assistant::ApprovalRequest request{.WorkingDir = question.Workspace};
     for (const auto& entry : question.Waiting)
         request.Calls.push_back({

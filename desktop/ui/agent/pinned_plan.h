@@ -26,7 +26,8 @@ public:
     void Changed(const std::vector<tools::TodoItem>& todos);
     void Archived(const std::vector<tools::TodoItem>& todos);
 
-    // None until this run has written to it: the model is not pressed to finish a plan that the person has left.
+    // None until this run has written to it: the model is not pressed to finish a plan that the person has
+    // left.
     std::vector<std::string> OutstandingWork() const;
     assistant::PlanStep CurrentStep() const;
 

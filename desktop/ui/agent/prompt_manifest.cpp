@@ -15,7 +15,8 @@ constexpr std::chrono::seconds timeToFetch{6};
 constexpr std::chrono::minutes freshFor{60}, retryAfter{5};
 
 // None: nothing has changed.
-base::Result<std::optional<CachedPromptManifest>> fetchPromptManifest(base::Context& ctx, const std::string& address,
+base::Result<std::optional<CachedPromptManifest>> fetchPromptManifest(base::Context& ctx,
+                                                                      const std::string& address,
                                                                       const std::string& etag) {
     net::ClientRequest request{.Url = address, .Headers = {{"Accept", "application/json"}}};
     if (!etag.empty()) request.Headers.Set("If-None-Match", etag);
@@ -24,7 +25,8 @@ base::Result<std::optional<CachedPromptManifest>> fetchPromptManifest(base::Cont
     if (response->Status != 200)
         return base::Error("prompt manifest endpoint answered " + net::StatusLine(response->Status));
     const auto body = TRY(net::ReadAll(ctx, *response, largestManifest));
-    return CachedPromptManifest{std::string(response->Headers.Get("ETag")), TRY(json::Read<PromptManifest>(body))};
+    return CachedPromptManifest{std::string(response->Headers.Get("ETag")),
+                                TRY(json::Read<PromptManifest>(body))};
 }
 
 CachedPromptManifest loadPromptManifestCache() {

@@ -43,10 +43,12 @@ Request RequestOf(const AgentChatClientMsg& start, const std::string& workspace,
 
     const auto skill = skills ? skills->Load(request.SkillName) : assistant::ErrNoSkills;
     if (!skill) {
-        request.Unavailable = skill.error().Wrap("skill " + text::Quote(request.SkillName) + " is not available");
+        request.Unavailable =
+            skill.error().Wrap("skill " + text::Quote(request.SkillName) + " is not available");
         request.SkillName.clear();
     } else if (text::Trim(request.Prompt).empty()) {
-        request.Prompt = "The " + request.SkillName + " skill is loaded; follow its instructions for this request.";
+        request.Prompt =
+            "The " + request.SkillName + " skill is loaded; follow its instructions for this request.";
     }
     return request;
 }

@@ -38,6 +38,13 @@ sdk::ThinkValue thinkOf(const json::Value& sent) {
     return text::Trim(effort).empty() ? sdk::ThinkValue() : std::string(effort);
 }
 
+void show(const std::shared_ptr<AgentChatConn>& page, const assistant::Event& event) {
+    // The files of a "view" count from where the agent is now, which may be a worktree.
+    if (event.Type == assistant::event::ToolStarted && event.ToolName == "view")
+        page->SetWorkspace(event.WorkingDir);
+    page->TellEvent(event);
+}
+
 RunSetup setupOf(const AgentChatClientMsg& start, const std::string& workspace,
                  const std::shared_ptr<AgentChatConn>& page) {
     return {
@@ -48,8 +55,9 @@ RunSetup setupOf(const AgentChatClientMsg& start, const std::string& workspace,
         .SessionID = start.SessionID,
         .Request = start.Prompt,
         .Asker = page,
-        .Watcher = {.OnEvent = std::bind_front(&AgentChatConn::TellEvent, page),
-                    .OnUsage = [page](const auto& usage) { page->Tell({.Type = "task_usage", .Usage = usage}); }},
+        .Watcher = {.OnEvent = std::bind_front(show, page),
+                    .OnUsage =
+                        [page](const auto& usage) { page->Tell({.Type = "task_usage", .Usage = usage}); }},
     };
 }
 

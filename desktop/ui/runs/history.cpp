@@ -41,8 +41,8 @@ void AgentHistory::Observe(const assistant::Event& event) {
         for (const auto& call : event.ToolCalls) pendingCalls.push_back(StoredToolCall(call));
     } else if (event.Type == kind::ToolFinished) {
         flushAssistantLocked();
-        appendLocked(store::NewMessage("tool", event.Content,
-                                       {.Attachments = StepMediaFiles(event.Media), .ToolName = event.ToolName}));
+        appendLocked(store::NewMessage(
+            "tool", event.Content, {.Attachments = StepMediaFiles(event.Media), .ToolName = event.ToolName}));
     } else if (event.Type == kind::TaskNotification) {
         appendLocked(store::NewMessage("user", event.Content, {.ToolName = NoticeToolName}));
     } else if (event.Type == kind::RunFinished || event.Type == kind::Error) {
@@ -91,7 +91,8 @@ void AgentHistory::ensureChatLocked() {
     if (!recording || chatExists) return;
     const auto made = store.EnsureChat(chatID);
     chatExists = made.has_value();
-    if (!made) base::log::Debug("could not create the chat record", {{"chat", chatID}, {"error", made.error()}});
+    if (!made)
+        base::log::Debug("could not create the chat record", {{"chat", chatID}, {"error", made.error()}});
 }
 
 void AgentHistory::appendLocked(const store::Message& message) {

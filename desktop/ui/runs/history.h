@@ -11,8 +11,8 @@
 
 namespace ui {
 
-// With a blank chat id it loads nothing and records nothing. A message that can't be stored is lost, and the run
-// goes on. Safe to use from several threads.
+// With a blank chat id it loads nothing and records nothing. A message that can't be stored is lost, and the
+// run goes on. Safe to use from several threads.
 class AgentHistory {
 public:
     AgentHistory(store::Store& store, std::string chatID, std::string model);

@@ -26,7 +26,8 @@ std::vector<tools::TodoItem> todosFromPlan(const Plan& plan) {
 }
 
 bool nothingLeft(const Plan& plan) {
-    return std::ranges::all_of(plan, [](const auto& step) { return step.Status == tools::todo_status::Completed; });
+    return std::ranges::all_of(plan,
+                               [](const auto& step) { return step.Status == tools::todo_status::Completed; });
 }
 
 bool modelKnows(const Plan& saved, const std::vector<sdk::Message>& conversation) {
@@ -58,7 +59,8 @@ Plan PlanFromTodos(const std::vector<tools::TodoItem>& todos) {
     return plan;
 }
 
-bool ArchiveFinishedPlan(store::Store& store, const std::string& chatID, AgentHistory& history, const Plan& plan) {
+bool ArchiveFinishedPlan(store::Store& store, const std::string& chatID, AgentHistory& history,
+                         const Plan& plan) {
     if (plan.empty() || !nothingLeft(plan)) return false;
     history.RecordPlan(plan);
     SaveChatPlan(store, chatID, {});

@@ -15,7 +15,8 @@ namespace ui {
 Plan PlanFromTodos(const std::vector<tools::TodoItem>& todos);
 
 // Moves a plan whose steps are all completed from the pinned place into the conversation. False for any other.
-bool ArchiveFinishedPlan(store::Store& store, const std::string& chatID, AgentHistory& history, const Plan& plan);
+bool ArchiveFinishedPlan(store::Store& store, const std::string& chatID, AgentHistory& history,
+                         const Plan& plan);
 
 struct StartingPlan {
     std::shared_ptr<tools::TodoList> List;

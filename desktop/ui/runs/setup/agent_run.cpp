@@ -12,6 +12,7 @@
 #include "desktop/ui/runs/setup/bridge.h"
 #include "desktop/ui/runs/setup/classifier.h"
 #include "desktop/ui/runs/setup/local_model.h"
+#include "desktop/ui/runs/setup/worktrees.h"
 
 namespace ui {
 
@@ -60,7 +61,8 @@ AgentRun::AgentRun(RunServices& services, base::Context& ctx, RunSetup given)
       ctx(ctx),
       setup(std::move(given)),
       client(AgentChatClient()),
-      events(std::make_shared<RunEvents>(services.Store, setup.ChatID, setup.Model, setup.Request, setup.Watcher)),
+      events(
+          std::make_shared<RunEvents>(services.Store, setup.ChatID, setup.Model, setup.Request, setup.Watcher)),
       servers(std::make_shared<mcp::Manager>(services.SignIns, services.ServerManifest,
                                              WireMCPBridge(setup.Workspace, setup.Model, client, setup.Asker))),
       languages(std::make_shared<lsp::Manager>(setup.Workspace)),
@@ -102,6 +104,8 @@ void AgentRun::Agree(const std::vector<assistant::FolderEntry>& entries) {
 void AgentRun::Open(RunParts parts) {
     if (Skills) skills = std::make_shared<assistant::SkillCatalog>(*Skills);
     const auto checkpoints = assistant::NewCheckpointStore(setup.Workspace);
+    const auto folder = WorkingFolder(services.Store, setup.ChatID, setup.Workspace);
+    if (folder != setup.Workspace) policy->SetWorkspace(folder);
 
     auto& options = parts.Session;
     options.Client = client;
@@ -110,7 +114,7 @@ void AgentRun::Open(RunParts parts) {
     options.Policy = policy;
     options.Hooks = hooks;
     options.ShellClassifier = NewShellClassifier(setup.Model, client);
-    options.WorkingDir = setup.Workspace;
+    options.WorkingDir = folder;
     options.Compactor = NewCompactor(ctx, services, setup.Model);
     options.Checkpoints = checkpoints;
     session = std::make_shared<assistant::Session>(std::move(options));
@@ -146,9 +150,10 @@ assistant::RunOutcome AgentRun::Run(assistant::RunOptions turn, assistant::Promp
     auto conversation = turn.Messages;
     conversation.insert(conversation.end(), turn.NewMessages.begin(), turn.NewMessages.end());
     const auto registry = builder->Latest();
+    const auto folder = session->Place().WorkingDir;
 
     prompt.Model = setup.Model;
-    prompt.WorkingDir = setup.Workspace;
+    prompt.WorkingDir = folder;
     prompt.Tools = registry.get();
     prompt.ToolGroups = session->SelectToolGroups(std::exchange(conversation, {}));
     prompt.Skills = skills.get();
@@ -163,7 +168,10 @@ assistant::RunOutcome AgentRun::Run(assistant::RunOptions turn, assistant::Promp
     turn.SystemPrompt = std::move(built.System);
     turn.Context = std::move(built.Context);
     turn.ToolGroups = prompt.ToolGroups;
-    return session->Run(ctx, std::move(turn));
+    auto outcome = session->Run(ctx, std::move(turn));
+    if (const auto now = session->Place().WorkingDir; now != folder)
+        SaveWorkingFolder(services.Store, setup.ChatID, setup.Workspace, now);
+    return outcome;
 }
 
 void AgentRun::loadPolicy() {
@@ -210,7 +218,9 @@ mcp::Config AgentRun::loadServers(base::Context& ctx) const {
     auto account = services.AccountServers ? services.AccountServers(ctx) : std::vector<mcp::ServerConfig>();
     auto config = tools::LoadServers(setup.Workspace, consent(), std::move(account));
     if (!setup.Connectors) return config;
-    const auto unchosen = [&](const auto& server) { return std::ranges::count(*setup.Connectors, server.Name) == 0; };
+    const auto unchosen = [&](const auto& server) {
+        return std::ranges::count(*setup.Connectors, server.Name) == 0;
+    };
     std::erase_if(config.Servers, unchosen);
     std::erase_if(config.NeedsApproval, unchosen);
     return config;

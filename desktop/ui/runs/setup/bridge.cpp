@@ -103,8 +103,9 @@ mcp::ElicitResult fillIn(base::Context& ctx, tools::Asker& asker, const tools::Q
     return result;
 }
 
-base::Result<mcp::ElicitResult> elicitThroughAsker(const std::shared_ptr<tools::Asker>& asker, base::Context& ctx,
-                                                   const std::string& server, const mcp::ElicitParams& request) {
+base::Result<mcp::ElicitResult> elicitThroughAsker(const std::shared_ptr<tools::Asker>& asker,
+                                                   base::Context& ctx, const std::string& server,
+                                                   const mcp::ElicitParams& request) {
     if (!asker) return mcp::ElicitResult{"cancel"};
     const auto fields = TRY(elicitationFields(request.RequestedSchema));
     const tools::Question question{
@@ -133,10 +134,9 @@ json::Object sampledOptions(const mcp::CreateMessageParams& request) {
     return options;
 }
 
-base::Result<mcp::CreateMessageResult> sampleWithLocalModel(const std::shared_ptr<assistant::ChatClient>& client,
-                                                            const std::string& model, base::Context& ctx,
-                                                            const std::string& server,
-                                                            const mcp::CreateMessageParams& request) {
+base::Result<mcp::CreateMessageResult> sampleWithLocalModel(
+    const std::shared_ptr<assistant::ChatClient>& client, const std::string& model, base::Context& ctx,
+    const std::string& server, const mcp::CreateMessageParams& request) {
     if (text::Trim(model).empty()) return base::Error("no model is available for sampling");
     const sdk::ChatRequest chat{
         .Model = model, .Messages = sampledMessages(request), .Options = sampledOptions(request)};
@@ -148,7 +148,8 @@ base::Result<mcp::CreateMessageResult> sampleWithLocalModel(const std::shared_pt
 }  // namespace
 
 mcp::ManagerHooks WireMCPBridge(const std::string& folder, const std::string& model,
-                                std::shared_ptr<assistant::ChatClient> client, std::shared_ptr<tools::Asker> asker) {
+                                std::shared_ptr<assistant::ChatClient> client,
+                                std::shared_ptr<tools::Asker> asker) {
     const mcp::Root root{"file://" + folder, std::string(files::Base(folder))};
     return {
         .RootsProvider = [root] { return std::vector{root}; },

@@ -1,4 +1,5 @@
-// What a run answers when one of its tool servers asks: for its folder, the person's input, or a model's answer.
+// What a run answers when one of its tool servers asks: for its folder, the person's input, or a model's
+// answer.
 #pragma once
 #include <memory>
 #include <string>
@@ -11,6 +12,7 @@ namespace ui {
 
 // Without an asker, every question is answered "cancel".
 mcp::ManagerHooks WireMCPBridge(const std::string& folder, const std::string& model,
-                                std::shared_ptr<assistant::ChatClient> client, std::shared_ptr<tools::Asker> asker);
+                                std::shared_ptr<assistant::ChatClient> client,
+                                std::shared_ptr<tools::Asker> asker);
 
 }  // namespace ui

@@ -65,7 +65,8 @@ private:
 
 }  // namespace
 
-assistant::ShellClassifier NewShellClassifier(std::string model, std::shared_ptr<assistant::ChatClient> client) {
+assistant::ShellClassifier NewShellClassifier(std::string model,
+                                              std::shared_ptr<assistant::ChatClient> client) {
     return std::bind_front(&shellClassifier::Classify,
                            std::make_shared<shellClassifier>(std::move(model), std::move(client)));
 }

@@ -2,6 +2,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
 #include <ctime>
 
 #include "base/files.h"
@@ -17,7 +18,7 @@ using namespace std::chrono_literals;
 using Clock = base::Context::Clock;
 using Milliseconds = std::chrono::duration<double, std::milli>;
 
-constexpr int starts = 50, measuredWords = 150, turns = 500;
+constexpr int starts = 50, measuredWords = 300, turns = 500;
 constexpr std::size_t longAnswer = 40'000;
 
 // The program on a terminal of its own.
@@ -60,7 +61,7 @@ private:
     const std::unique_ptr<base::Terminal> terminal;
 };
 
-// An engine whose answers are written here, piece by piece.
+// An engine whose answers are written here, piece by piece. The programs that start next talk to it.
 class speaker {
 public:
     speaker() {
@@ -69,7 +70,7 @@ public:
                              R"({"capabilities":["tools"],"details":{"context_length":1000000}})");
         engine.AnswerWith([this](const sdk::ChatRequest&, net::Request& request, net::ResponseWriter& out) {
             for (bool done = false; !done;) {
-                const auto piece = pieces.Pop(request.Ctx).value_or("");
+                const auto piece = Pieces.Pop(request.Ctx).value_or("");
                 done = piece.empty();
                 out.Write(test::FrameLine({.Message = {.Role = "assistant", .Content = piece}, .Done = done}));
                 if (!out.Flush()) return;
@@ -77,29 +78,30 @@ public:
         });
     }
 
-    // Waits until the chat shows it.
-    void Say(program& chat, std::string_view text = {}) {
-        const auto word = fmt::format("w{:05}", words++);
-        pieces.TryPush(fmt::format("{}{} ", text, word));
-        chat.Await(word);
-    }
-    void End(program& chat) {
-        pieces.TryPush("");
-        chat.Await("\x1b[J");  // the status row has gone
-    }
-
-    // Of processor time, when every word gets a frame of its own.
-    double MicrosecondsPerWord(program& chat) {
-        Say(chat, "\n\n");
-        const auto before = chat.ProcessorMilliseconds();
-        for (int i = 0; i < measuredWords; i++) Say(chat, i % 50 == 0 ? "\n\n" : "");
-        return (chat.ProcessorMilliseconds() - before) * 1000 / measuredWords;
-    }
+    base::Queue<std::string> Pieces{16};  // an empty one ends the answer
 
 private:
-    base::Queue<std::string> pieces{16};
-    int words = 0;
     test::Engine engine;
+};
+
+// A chat with an engine of its own.
+struct conversation {
+    explicit conversation(const std::string& kovowenlo) : Chat({kovowenlo}) { Chat.Await("╰"); }
+
+    // The text and a word behind it, until the chat shows that.
+    void Say(std::string_view text = {}) {
+        const auto word = fmt::format("w{:05}", Words++);
+        Model.Pieces.TryPush(fmt::format("{}{} ", text, word));
+        Chat.Await(word);
+    }
+    void EndAnswer() {
+        Model.Pieces.TryPush("");
+        Chat.Await("\x1b[J");  // the status row has gone
+    }
+
+    speaker Model;
+    program Chat;
+    int Words = 0;
 };
 
 double millisecondsUntil(std::vector<std::string> arguments, std::string_view text) {
@@ -122,28 +124,32 @@ void measureStart(const std::string& kovowenlo) {
                prompt[starts / 2] / help[starts / 2], help[starts / 2]);
 }
 
-void measureWords(program& chat, speaker& model) {
-    chat.Type("go\r");
-    const auto first = model.MicrosecondsPerWord(chat);
-    fmt::print("a word, at first   {:6.0f} µs of processor\n", first);
-    const auto compare = [&](std::string_view when) {
-        const auto later = model.MicrosecondsPerWord(chat);
-        fmt::print("{:<18} {:6.0f} µs, {:.2f} times that\n", when, later, later / first);
-        model.End(chat);
-    };
-
+// Processor time, when every word gets a frame of its own.
+void measureWords(const std::string& kovowenlo) {
     std::string text;
     while (text.size() < longAnswer) text += "\n\n## Part\n\nSome **words** and `code`.\n\n- one\n- two\n\n";
-    model.Say(chat, text);
-    compare("  after 40 kB");
-
+    conversation fresh(kovowenlo), inLongAnswer(kovowenlo), inLongChat(kovowenlo);
     for (int turn = 0; turn < turns; turn++) {
-        chat.Type("go on\r");
-        model.Say(chat, std::string_view(text).substr(0, 500));
-        model.End(chat);
+        inLongChat.Chat.Type("go on\r");
+        inLongChat.Say(std::string_view(text).substr(0, 500));
+        inLongChat.EndAnswer();
     }
-    chat.Type("go\r");
-    compare("  after 500 turns");
+    const std::array all{&fresh, &inLongAnswer, &inLongChat};
+    for (auto* one : all) {
+        one->Chat.Type("go\r");
+        one->Say(one == &inLongAnswer ? text : "");
+    }
+
+    // In turns, as the starts.
+    std::array<double, all.size()> costs{};
+    for (std::size_t i = 0; i < all.size(); i++) costs[i] = -all[i]->Chat.ProcessorMilliseconds();
+    for (int word = 0; word < measuredWords; word++)
+        for (auto* one : all) one->Say(word % 50 == 0 ? "\n\n" : "");
+    for (std::size_t i = 0; i < all.size(); i++) costs[i] += all[i]->Chat.ProcessorMilliseconds();
+
+    fmt::print("a word, at first   {:6.2f} ms of processor\n", costs[0] / measuredWords);
+    fmt::print("  after 40 kB      {:6.2f} times that\n", costs[1] / costs[0]);
+    fmt::print("  after 500 turns  {:6.2f} times that\n", costs[2] / costs[0]);
 }
 
 void measurePaste(program& chat) {
@@ -171,13 +177,13 @@ int main(int, char** argv) {
     const test::TemporaryHome home;
     cli::config::SetLastModel("m").value();
     const auto kovowenlo = std::string(files::Folder(argv[0])) + "/../bin/kovowenlo";
-    speaker model;
+    const speaker model;
 
     measureStart(kovowenlo);
     program chat({kovowenlo});
     chat.Await("╰");
     fmt::print("memory there       {:6.1f} MB\n", chat.MemoryMegabytes());
     measurePaste(chat);
-    measureWords(chat, model);
     measureIdle(chat);
+    measureWords(kovowenlo);
 }

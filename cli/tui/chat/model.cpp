@@ -17,6 +17,12 @@ Model::Model(base::Context& parent, Inbox& inbox, Options given)
         checkCloudModel();
 }
 
+std::vector<sdk::Message> Model::Messages() const {
+    auto settled = conversation;
+    if (busy && busy->Heard) settled.DropUnfinishedRound();
+    return settled.Messages();
+}
+
 std::shared_ptr<Job> Model::start(std::function<void(const std::shared_ptr<Job>&)> body) {
     auto job = std::make_shared<Job>(life, inbox);
     const auto started = threads.Start([job, body = std::move(body)] { body(job); });

@@ -33,7 +33,7 @@ public:
     Frame Draw(const Screen& screen) override;
     bool Done() const override { return quitting; }
 
-    const std::vector<sdk::Message>& Messages() const { return conversation.Messages(); }
+    std::vector<sdk::Message> Messages() const;  // without the round that a run is in
 
 private:
     // A run or a manual compaction; they never overlap.

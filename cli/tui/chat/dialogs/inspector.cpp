@@ -167,10 +167,14 @@ private:
         row = term::Cut(row.Add(" ").Add(orElse(text, empty)), width);
     }
     void labelled(int indent, std::string_view name, std::string_view text) {
-        auto lines =
-            term::WrapText(orElse(text, empty), std::max(width - indent - term::Width(name) - 2, leastWidth));
-        label(indent, name).Add(" ").Add(lines.front());
-        term::Append(rows, term::Indent(indent + 2, {lines.begin() + 1, lines.end()}));
+        const int beside = width - indent - term::Width(name) - 2;
+        auto lines = term::WrapText(orElse(text, empty), beside < leastWidth ? width - indent - 2 : beside);
+        label(indent, name);
+        if (lines.front().Width() <= beside) {
+            rows.back().Add(" ").Add(lines.front());
+            lines.erase(lines.begin());
+        }
+        term::Append(rows, term::Indent(indent + 2, lines));
     }
     void block(std::string_view name, std::string_view text) {
         label(2, name);

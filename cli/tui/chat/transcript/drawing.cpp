@@ -78,9 +78,7 @@ Rows callDetailRows(const Entry& call, int width, bool labelled) {
     if (call.Tool == "edit" && call.Status == ToolStatus::Done && result.contains("\n@@ "))
         return diffRows(result, width);
     auto rows = labelled ? Rows() : argumentRows(call.Args, width);
-    if (!result.empty())
-        term::Append(rows, term::BreakText(result, width,
-                                           call.Status == ToolStatus::Error ? theme::Failure : theme::Faint));
+    if (!result.empty()) term::Append(rows, term::BreakText(result, width, theme::Faint));
     return rows;
 }
 

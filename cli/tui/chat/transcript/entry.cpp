@@ -12,18 +12,29 @@ namespace {
 
 // `call` may be null.
 Entry resultEntry(const sdk::Message& result, const sdk::ToolCall* call) {
-    Entry entry{
-        .Role = Role::Tool, .Content = result.Content, .Tool = result.ToolName, .ToolID = result.ToolCallID};
+    Entry entry{.Role = Role::Tool, .Tool = result.ToolName, .ToolID = result.ToolCallID};
     if (call) {
         entry.Tool = call->Function.Name;
         entry.Args = assistant::ArgumentsOf(*call);
     }
-    if (IsDeniedToolResult(result.Content)) entry.Status = ToolStatus::Denied;
-    if (result.Content.starts_with("Tool execution disabled")) entry.Status = ToolStatus::Disabled;
+    auto status = IsDeniedToolResult(result.Content) ? ToolStatus::Denied : ToolStatus::Done;
+    if (result.Content.starts_with("Tool execution disabled")) status = ToolStatus::Disabled;
+    entry.Finish(status, result.Content, "");
     return entry;
 }
 
 }  // namespace
+
+void Entry::Finish(ToolStatus status, std::string result, std::string error) {
+    Open = InFull = false;
+    Status = status;
+    Content = std::move(result);
+    Err = std::move(error);
+    if (const auto failure = ShellFailure(Tool, Content); Status == ToolStatus::Done && !failure.empty()) {
+        Status = ToolStatus::Error;
+        Err = failure;
+    }
+}
 
 std::string_view String(Role role) {
     constexpr std::string_view names[] = {"user",  "assistant", "thinking", "tool",  "tool_group",

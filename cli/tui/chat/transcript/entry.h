@@ -41,6 +41,8 @@ struct Entry {
     bool InFull = false;  // it waits for approval with others, so the prompt does not show it
 
     std::vector<Entry> Tools;  // of a group
+
+    void Finish(ToolStatus status, std::string result, std::string error);  // a call
 };
 
 std::vector<Entry> EntriesFromMessages(const std::vector<sdk::Message>& messages);

@@ -72,6 +72,18 @@ std::vector<std::pair<std::string, std::string>> ArgumentTexts(const assistant::
     return texts;
 }
 
+std::string_view ShellFailure(std::string_view tool, std::string_view result) {
+    if (tool != "bash") return {};
+    auto paragraphs = text::Split(result, "\n\n");
+    if (paragraphs.size() > 1 && paragraphs.back().starts_with("[Th"))
+        paragraphs.pop_back();  // where the shell is
+    if (paragraphs.empty()) return {};
+    const auto last = text::Trim(paragraphs.back());
+    for (const auto* start : {"Exit code: ", "Error: command ", "Error: the shell's folder "})
+        if (last.starts_with(start)) return last.substr(0, last.find('\n'));
+    return {};
+}
+
 bool IsDeniedToolResult(std::string_view result) {
     const auto lower = text::Lower(result);
     return lower.contains("tool execution denied") || lower.contains("tool approval canceled");

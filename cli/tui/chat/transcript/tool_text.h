@@ -20,5 +20,8 @@ std::vector<std::pair<std::string, std::string>> ArgumentTexts(const assistant::
 
 // Whether a call's result says that the person refused it.
 bool IsDeniedToolResult(std::string_view result);
+// The line in which a shell's result tells that its command failed: "Exit code: 2". Empty when it didn't. For
+// the tool that is no error, and the model reads it as any other result.
+std::string_view ShellFailure(std::string_view tool, std::string_view result);
 
 }  // namespace cli::tui::chat

@@ -132,19 +132,16 @@ void Transcript::StartCall(const assistant::Event& started) {
 }
 
 void Transcript::FinishCall(const assistant::Event& finished) {
-    auto& entry = call(finished.ToolCallID, finished.ToolName, finished.Args, toolFinishedStatus(finished));
-    entry.Content = finished.Content;
-    entry.Err = finished.Error;
-    entry.Open = entry.InFull = false;
+    const auto status = toolFinishedStatus(finished);
+    call(finished.ToolCallID, finished.ToolName, finished.Args, status)
+        .Finish(status, finished.Content, finished.Error);
 }
 
 void Transcript::EndRun() {
     EndText();
     for (auto& entry : entries | std::views::drop(std::max(round, firstRows.size()))) {
-        if (!std::exchange(entry.Open, false) || entry.Status == ToolStatus::Denied) continue;
-        entry.Status = ToolStatus::Error;
-        entry.Err = "stopped without a result";
-        entry.InFull = false;
+        if (entry.Status == ToolStatus::Denied) entry.Open = false;
+        if (entry.Open) entry.Finish(ToolStatus::Error, "", "stopped without a result");
     }
 }
 

@@ -109,6 +109,14 @@ TEST_F(Transcribing, StoredMessagesLookAsTheyDid) {
               "denied)");
 }
 
+TEST_F(Transcribing, ACommandThatFailedIsNoSuccessThoughItsToolHadNoError) {
+    transcript.FinishCall(Call("1", "bash", "a", "done", "out\n\n\nExit code: 8\n\n[The shell is now in b]"));
+    transcript.FinishCall(Call("2", "bash", "b", "done", "Error: command was canceled"));
+    transcript.FinishCall(Call("3", "bash", "c", "done", "Exit code: 1\n\nwas in the log"));
+    EXPECT_EQ(Shown(),
+              "✗ Bash(\"a\")\n  Exit code: 8\n✗ Bash(\"b\")\n  Error: command was canceled\n✓ Bash(\"c\")");
+}
+
 TEST(ToolText, Labels) {
     EXPECT_EQ(ToolInvocationLabel("web_fetch", {{"name", "n"}, {"url", "u"}, {"query", " "}}),
               "Web Fetch(\"u\")");

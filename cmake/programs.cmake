@@ -46,6 +46,14 @@ foreach(name ${modules})
     endif()
 endforeach()
 
+# The target `wire` writes the page's types. They are committed, so that the page builds without a compiler.
+set(wire_file ${CMAKE_SOURCE_DIR}/app/src/api/wire.ts)
+add_executable(write_wire desktop/wire/write_main.cpp)
+target_link_libraries(write_wire PRIVATE desktop_wire)
+target_compile_options(desktop_wire PRIVATE -O0)
+add_custom_target(wire write_wire ${wire_file})
+target_compile_definitions(desktop_wire_tests PRIVATE WIRE_FILE="${wire_file}")
+
 # benchmarks/NAME.cpp: the program bench_NAME, built only when ./bench asks for it.
 add_custom_target(benchmarks)
 file(GLOB benches CONFIGURE_DEPENDS benchmarks/*.cpp)

@@ -1,5 +1,6 @@
 // What the files of the Store share.
 #pragma once
+#include "desktop/store/ids.h"
 #include "desktop/store/sql.h"
 #include "desktop/store/store.h"
 
@@ -9,7 +10,6 @@ using sql::Connection;
 using sql::Row;
 
 base::Error NotFound(const base::ErrorKind& kind, const std::string& id);  // "chat not found: ID"
-std::string NewOrderedUuid();                                              // version 7: later ones sort later
 ChatMeta MetaOf(Row& row);                                                 // pinned, pinned_at, group_id
 ChatGroup GroupOf(Row& row);                                               // id, name, created_at, position
 

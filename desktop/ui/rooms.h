@@ -5,7 +5,16 @@
 
 #include "base/threads.h"
 #include "desktop/store/store.h"
+#include "desktop/ui/account/account.h"
+#include "desktop/ui/account/sign_out.h"
+#include "desktop/ui/account/status_board.h"
+#include "desktop/ui/account/workspaces.h"
 #include "desktop/ui/agent/agent_chat.h"
+#include "desktop/ui/chats/chat_list.h"
+#include "desktop/ui/chats/chats.h"
+#include "desktop/ui/devices/remote_bridge.h"
+#include "desktop/ui/engine/context_lengths.h"
+#include "desktop/ui/engine/engine.h"
 #include "desktop/ui/http/route.h"
 #include "desktop/ui/page/page.h"
 #include "desktop/ui/runs/registry.h"
@@ -14,6 +23,8 @@
 #include "desktop/ui/runs/setup/services.h"
 #include "desktop/ui/runs/stops.h"
 #include "desktop/ui/server.h"
+#include "desktop/ui/settings/settings.h"
+#include "desktop/ui/settings/ui_state.h"
 #include "mcp/auth/tokens.h"
 #include "mcp/config/manifest.h"
 
@@ -29,11 +40,32 @@ struct Rooms {
     RunRegistry Runs{};
     RunStops Stops{};
 
+    EngineProxy Engine{};
+    ui::ContextLengths ContextLengths{};
+
+    ui::Settings Settings{Store};
+    ui::UIState UIState{Store.DataFile("ui-state.json")};
+    RemoteBridge Devices{Store.DataFile("remote-devices.json")};
+
+    const ui::AccountService AccountService{};
+    ui::Account Account{AccountService, Store};
+    ui::StatusBoard StatusBoard{AccountService};
+    ui::CloudWorkspaces CloudWorkspaces{AccountService, Store, Settings};
+    ui::SignOut SignOut{Store, Settings, Stops};
+
+    ui::Chats Chats{Store, Runs};
+    ui::ChatList ChatList{Store, Runs};
+
     mcp::Tokens SignIns{};
     mcp::ManifestSource ServerManifest{};
     ChangeHub ServerChanges{};
 
-    RunServices Services{.Store = Store, .SignIns = SignIns, .ServerManifest = ServerManifest};
+    RunServices Services{
+        .Store = Store,
+        .SignIns = SignIns,
+        .ServerManifest = ServerManifest,
+        .ContextLength = std::bind_front(&ui::ContextLengths::ServerlessContextLength, &ContextLengths),
+    };
     ChatBackground Background{};
     AgentChat Agent{Services, Runs, Stops, Background, ServerChanges};
 

@@ -34,12 +34,13 @@ Server::~Server() = default;
 base::Result<> Server::Serve(net::Listener listener) {
     startJobs(*rooms);
     const auto& options = rooms->Options;
-    auto handler = Guarded(Routes(*rooms), {
-                                               .Token = options.Token,
-                                               .Dev = options.Dev,
-                                               .UpdateRequired = options.UpdateRequired,
-                                           });
-    http = TRY(net::Server::Serve(std::move(listener), std::move(handler)));
+    const GuardOptions guards{
+        .Token = options.Token,
+        .Dev = options.Dev,
+        .UpdateRequired = options.UpdateRequired,
+        .AdmitDevice = std::bind_front(&RemoteBridge::Authorize, &rooms->Devices),
+    };
+    http = TRY(net::Server::Serve(std::move(listener), Guarded(Routes(*rooms), guards)));
     return {};
 }
 

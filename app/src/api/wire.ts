@@ -1,0 +1,538 @@
+// Made from the server's records (desktop/wire/records.cpp) by `ninja -C build/release wire`. Do not edit.
+
+export interface AgentChatClientMsg {
+  type: string;
+  model?: string;
+  prompt?: string;
+  resume?: boolean;
+  workspace?: string;
+  mode?: string;
+  sessionId?: string;
+  chatId?: string;
+  images?: string[];
+  vision?: boolean;
+  think?: unknown;
+  skillName?: string;
+  compact?: boolean;
+  keepUserTurns?: number;
+  requestId?: string;
+  decision?: string;
+  remember?: number;
+  feedback?: string;
+  answers?: ToolsAnswer[];
+  selected?: string;
+  skipped?: boolean;
+  note?: string;
+}
+
+export interface AgentChatServerMsg {
+  type: string;
+  paused?: boolean;
+  heldBy?: string;
+  resumeAfterIdle?: number;
+  event?: AssistantEvent;
+  requestId?: string;
+  calls?: ApprovalCallView[];
+  question?: ToolsQuestion;
+  questions?: ToolsQuestion[];
+  plan?: string;
+  todos?: ToolsTodoItem[];
+  mode?: string;
+  modes?: string[];
+  usage?: StoreChatUsage;
+  workspace?: string;
+  diagnostics?: string[];
+  error?: string;
+  servers?: ServerView[];
+  paths?: string[];
+  caption?: string;
+}
+
+export interface ApprovalCallView {
+  toolCallId: string;
+  toolName: string;
+  risk: string;
+  summary: string;
+  warning?: string;
+  message?: string;
+  paths?: string[];
+  network?: boolean;
+  args?: Record<string, unknown>;
+  suggestions?: SuggestionView[];
+}
+
+export interface AssistantEvent {
+  type: string;
+  runId?: string;
+  chatId?: string;
+  model?: string;
+  status?: string;
+  toolStatus?: string;
+  compactionTrigger?: string;
+  toolCallId?: string;
+  toolName?: string;
+  workingDir?: string;
+  content?: string;
+  thinking?: string;
+  toolCalls?: SdkToolCall[];
+  messages?: SdkMessage[];
+  args?: Record<string, unknown>;
+  tokens?: number;
+  cleared?: number;
+  agentType?: string;
+  agentDescription?: string;
+  taskId?: string;
+  attempt?: number;
+  contextWindow?: number;
+  compactAt?: number;
+  answerRoom?: number;
+  screenshot?: string;
+  action?: string;
+  rounds?: number;
+  toolCallCount?: number;
+  inputTokens?: number;
+  cachedTokens?: number;
+  durationMs?: number;
+  error?: string;
+  step?: string;
+  stepIndex?: number;
+  stepTotal?: number;
+  media?: AssistantEventMedia[];
+}
+
+export interface AssistantEventMedia {
+  type: string;
+  url?: string;
+}
+
+export interface ChatGroupItem {
+  id: string;
+  name: string;
+  createdAt: string;
+  position: number;
+  count?: number;
+  unpinned?: number;
+}
+
+export interface ChatGroupRequest {
+  name?: string;
+  before?: string;
+}
+
+export interface ChatListItem {
+  id: string;
+  title: string;
+  createdAt: string;
+  updatedAt: string;
+  running: boolean;
+  scheduled: boolean;
+  nextRun?: string;
+  pinned: boolean;
+  pinnedAt?: string;
+  groupId?: string;
+}
+
+export interface ChatListResponse {
+  chats: ChatListItem[];
+  next: string | null;
+  groups: ChatGroupItem[];
+}
+
+export interface ChatMetaRequest {
+  pinned?: boolean;
+  groupId?: string;
+  pinBefore?: string;
+}
+
+export interface ChatOverviewResponse {
+  total: number;
+  pinned: number;
+  recents: number;
+  groups: ChatGroupItem[];
+  running: string[];
+  scheduled: Record<string, string>;
+  stamp: string;
+}
+
+export interface ChatResponse {
+  chat: StoreChat;
+  workspace?: string;
+  workspaceMissing?: string;
+  plan?: StoreChatPlanItem[];
+  usage?: StoreChatUsage;
+}
+
+export interface CreateChatRequest {
+  browserSession?: string;
+}
+
+export interface CreateChatResponse {
+  id: string;
+}
+
+export interface CreatedWorkspace {
+  id: string;
+  name: string;
+}
+
+export interface DevicesResponse {
+  devices: RemoteDevice[];
+}
+
+export interface ErrorResponse {
+  error: string;
+}
+
+export interface OrchestratorStatsModel {
+  model: string;
+  requests: number;
+  failures: number;
+  prompt_tokens: number;
+  eval_tokens: number;
+  tokens_per_second: number;
+  mean_ttft_ms: number;
+  last_used: string;
+}
+
+export interface OrchestratorStatsResponse {
+  started_at: string;
+  uptime_seconds: number;
+  requests: number;
+  failures: number;
+  prompt_tokens: number;
+  eval_tokens: number;
+  models: OrchestratorStatsModel[];
+  all_time: TelemetryUsageSummary;
+}
+
+export interface PairingResponse {
+  code: string;
+  expiresAt: string;
+  ttlSeconds: number;
+}
+
+export interface RedeemRequest {
+  code: string;
+  device: string;
+}
+
+export interface RedeemResponse {
+  deviceId: string;
+  deviceName: string;
+  token: string;
+}
+
+export interface RemoteDevice {
+  id: string;
+  name: string;
+  token: string;
+  paired: string;
+  lastSeen: string;
+}
+
+export interface RevokedResponse {
+  revoked: number;
+}
+
+export interface SdkMessage {
+  role: string;
+  content: string;
+  thinking?: string;
+  images?: string[];
+  tool_calls?: SdkToolCall[];
+  tool_name?: string;
+  tool_call_id?: string;
+}
+
+export interface SdkServerlessModel {
+  name: string;
+  reasoning_mode?: string;
+  available_efforts?: string[];
+  default_effort?: string;
+  context_length?: number;
+  capabilities?: string[];
+}
+
+export interface SdkServerlessStatusResponse {
+  available: boolean;
+  default_model?: string;
+  models?: string[];
+  model_details?: SdkServerlessModel[];
+  stale?: boolean;
+  checked_at?: string;
+  reason?: string;
+}
+
+export interface SdkTelemetryPolicy {
+  required: boolean;
+  enabled: boolean;
+  can_disable: boolean;
+  grace_hours?: number;
+  blocked?: boolean;
+  blocked_reason?: string;
+}
+
+export interface SdkToolCall {
+  id?: string;
+  function: SdkToolCallFunction;
+}
+
+export interface SdkToolCallFunction {
+  index: number;
+  name: string;
+  arguments: Record<string, unknown>;
+}
+
+export interface SdkUserResponse {
+  id: string;
+  email: string;
+  name: string;
+  bio?: string;
+  avatarurl?: string;
+  firstname?: string;
+  lastname?: string;
+  plan?: string;
+  telemetry?: SdkTelemetryPolicy;
+}
+
+export interface ServerView {
+  name: string;
+  state: string;
+  transport?: string;
+  scope?: string;
+  tools?: number;
+  error?: string;
+}
+
+export interface SettingsResponse {
+  settings: StoreSettings;
+}
+
+export interface SignOutResponse {
+  error?: string;
+  signedOut?: boolean;
+  stoppedTasks: number;
+}
+
+export interface SignedOutResponse {
+  signed_in: boolean;
+}
+
+export interface StopRunRequest {
+  chatId: string;
+}
+
+export interface StopRunResponse {
+  stopped: boolean;
+}
+
+export interface StoreChat {
+  id: string;
+  messages: StoreMessage[] | null;
+  title: string;
+  created_at: string;
+}
+
+export interface StoreChatPlanItem {
+  content: string;
+  activeForm?: string;
+  status: string;
+  interrupted?: boolean;
+}
+
+export interface StoreChatRunUsage {
+  model?: string;
+  rounds?: number;
+  toolCalls?: number;
+  inputTokens?: number;
+  cachedTokens?: number;
+  outputTokens?: number;
+  durationMs?: number;
+  endedAt?: string;
+}
+
+export interface StoreChatUsage {
+  model?: string;
+  contextUsed?: number;
+  contextWindow?: number;
+  compactAt?: number;
+  answerRoom?: number;
+  contextCached?: number;
+  measuredAt?: string;
+  runs?: number;
+  rounds?: number;
+  toolCalls?: number;
+  inputTokens?: number;
+  cachedInputTokens?: number;
+  outputTokens?: number;
+  durationMs?: number;
+  compactions?: number;
+  lastCompactedAt?: string;
+  lastRun?: StoreChatRunUsage;
+}
+
+export interface StoreFile {
+  filename: string;
+  data: string;
+}
+
+export interface StoreMessage {
+  role: string;
+  content: string;
+  thinking: string;
+  stream: boolean;
+  model?: string;
+  attachments?: StoreFile[];
+  tool_calls?: StoreToolCall[];
+  tool_call?: StoreToolCall;
+  tool_name?: string;
+  tool_result?: unknown;
+  created_at: string;
+  updated_at: string;
+  thinkingTimeStart?: string;
+  thinkingTimeEnd?: string;
+}
+
+export interface StoreSettings {
+  SelectedModel: string;
+  LastHomeView: string;
+  OnboardingVersion: number;
+  AutoUpdateEnabled: boolean;
+  CloudWorkspaceID: string;
+  CloudWorkspaceName: string;
+  UpdateChannel: string;
+}
+
+export interface StoreSettingsChange {
+  SelectedModel?: string;
+  LastHomeView?: string;
+  OnboardingVersion?: number;
+  AutoUpdateEnabled?: boolean;
+  CloudWorkspaceID?: string;
+  CloudWorkspaceName?: string;
+  UpdateChannel?: string;
+}
+
+export interface StoreToolCall {
+  type: string;
+  function: StoreToolFunction;
+}
+
+export interface StoreToolFunction {
+  name: string;
+  arguments: string;
+  result?: unknown;
+}
+
+export interface SuggestionView {
+  label: string;
+  scope: string;
+}
+
+export interface TelemetryComplianceState {
+  ok: boolean;
+  required: boolean;
+  mayDisable: boolean;
+  reason?: string;
+  lastReportedAt?: string;
+  deadlineAt?: string;
+}
+
+export interface TelemetryLatencyBucket {
+  label: string;
+  count: number;
+  percent: number;
+}
+
+export interface TelemetryLatencyShape {
+  buckets: TelemetryLatencyBucket[];
+}
+
+export interface TelemetryUsageModel {
+  model: string;
+  engine?: string;
+  source?: string;
+  requests: number;
+  failures?: number;
+  prompt_tokens: number;
+  eval_tokens: number;
+  total_tokens: number;
+  tokens_per_second: number;
+  mean_ttft_ms: number;
+  usage_share_pct: number;
+  first_seen?: string;
+  last_used?: string;
+}
+
+export interface TelemetryUsageSummary {
+  total_requests: number;
+  total_failures?: number;
+  total_tokens: number;
+  prompt_tokens: number;
+  eval_tokens: number;
+  mean_ttft_ms: number;
+  latency: TelemetryLatencyShape;
+  models: TelemetryUsageModel[];
+}
+
+export interface ToolsAnswer {
+  selected: string[];
+  skipped?: boolean;
+}
+
+export interface ToolsQuestion {
+  question: string;
+  header?: string;
+  options?: string[];
+  multiSelect?: boolean;
+}
+
+export interface ToolsTodoItem {
+  content: string;
+  activeForm?: string;
+  status: string;
+}
+
+export interface TruncateRequest {
+  userTurn: number;
+}
+
+export interface TruncateResponse {
+  messages: number;
+}
+
+export interface UIStateRequest {
+  set: Record<string, string | null> | null;
+}
+
+export interface UIStateResponse {
+  values: Record<string, string>;
+}
+
+export interface UpdateRequiredResponse {
+  error: string;
+  minimumVersion: string;
+  updateRequired: boolean;
+}
+
+export interface WalletResponse {
+  signedIn: boolean;
+  balanceCents: number;
+  balanceDollars: string;
+  currency: string;
+}
+
+export interface WorkspaceRequest {
+  name: string;
+  description: string;
+}
+
+export interface WorkspacesResponse {
+  page: number;
+  per_page: number;
+  selected_workspace_id: string;
+  selected_workspace_name: string;
+  signed_in: boolean;
+  total: number;
+  workspaces: Record<string, unknown>[];
+}

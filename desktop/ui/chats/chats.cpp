@@ -1,0 +1,71 @@
+#include "desktop/ui/chats/chats.h"
+
+#include "desktop/store/ids.h"
+#include "desktop/ui/engine/engine.h"
+#include "desktop/ui/runs/chat_state.h"
+
+namespace ui {
+namespace {
+
+// The store keeps no name with a tool's result.
+void fillToolNames(std::vector<store::Message>& messages) {
+    std::string lastCalled;
+    for (auto& message : messages) {
+        if (message.Role == "assistant" && !message.ToolCalls.empty())
+            lastCalled = message.ToolCalls.back().Function.Name;
+        if (message.Role == "tool" && message.ToolName.empty() && !message.ToolResult.Text.empty())
+            message.ToolName = lastCalled;
+    }
+}
+
+// Gives the number of messages that are kept.
+base::Result<std::size_t> cutBefore(store::Store& store, const std::string& id, std::int64_t userTurn) {
+    auto chat = store.Chat(id);
+    if (!chat)
+        return chat.error().Wrap(chat.error().Is(store::ErrNotFound) ? "chat not found"
+                                                                     : "failed to read chat");
+    auto& messages = chat->Messages;
+    const auto first = std::ranges::find_if(
+        messages, [&](const store::Message& message) { return IsUserTurn(message) && userTurn-- == 0; });
+    if (first == messages.end()) return Refusal(409, "That message is no longer part of this task.");
+    messages.erase(first, messages.end());
+    TRY(store.SetChat(*chat), "failed to update chat");
+    SaveChatPlan(store, id, {});
+    return messages.size();
+}
+
+}  // namespace
+
+base::Result<> Chats::CreateChat(Call& call) const {
+    TRY(WaitForServer(call.Ctx));
+    const auto id = store::NewOrderedUuid();
+    const auto asked = call.Body<CreateChatRequest>({.Limit = 4096});
+    if (asked && !asked->BrowserSession.empty()) AdoptBrowsing(asked->BrowserSession, id);
+    return call.Answer(CreateChatResponse{id});
+}
+
+base::Result<> Chats::GetChat(Call& call) const {
+    const auto& id = call.PathValue;
+    auto chat = Store.ChatWithOptions(id, store::Attachments::NamesOnly);
+    if (!chat && chat.error().Is(store::ErrNotFound)) return call.Answer(ChatResponse{});
+    if (!chat) return chat.error().Wrap("failed to read chat");
+    fillToolNames(chat->Messages);
+
+    auto state = SavedChatState(Store, id);
+    if (!Runs.Running(id)) MarkInterrupted(state.Plan);
+    auto [folder, missing] = ResolveTaskFolder(state.Workspace);
+    return call.Answer(ChatResponse{*std::move(chat), folder, missing, state.Plan, SavedChatUsage(Store, id)});
+}
+
+base::Result<> Chats::TruncateChat(Call& call) const {
+    const auto asked = TRY(call.Body<TruncateRequest>(), "invalid request body");
+    if (asked.UserTurn < 0) return base::Error("userTurn must not be negative");
+    const auto done = Runs.WhileIdle(call.PathValue, [&]() -> base::Result<> {
+        return call.Answer(TruncateResponse{TRY(cutBefore(Store, call.PathValue, asked.UserTurn))});
+    });
+    if (!done && done.error().Is(ErrChatRunning))
+        return Refusal(409, "This task is still running. Stop it before changing its messages.");
+    return done;
+}
+
+}  // namespace ui

@@ -1,0 +1,93 @@
+// The one renderer of Markdown. What it is given comes from a model or a stranger's file: no HTML of it is markup,
+// and nothing is fetched from another host unless the person asks.
+import { Component, memo, type ReactNode, useEffect, useMemo } from "react";
+import remarkGfm from "remark-gfm";
+import { defaultComponents, Streamdown, type StreamdownProps } from "streamdown/core";
+import { cx } from "@/kit";
+import { createStore, useStore } from "@/lib/store";
+import { CodeBlock } from "./CodeBlock";
+import { remarkCitations } from "./citations";
+import { Code, type FileLinks, FilesContext, Link, Picture, Table, Tick } from "./elements";
+
+export interface MarkdownProps extends FileLinks {
+  content: string;
+  isStreaming?: boolean;
+  size?: "sm" | "lg";
+  className?: string;
+}
+
+// Streamdown's own components bring a look of their own.
+const plainTags = Object.fromEntries(Object.keys(defaultComponents).map((tag) => [tag, tag]));
+const components = { ...plainTags, a: Link, img: Picture, pre: CodeBlock, code: Code, table: Table, input: Tick };
+
+type Plugins = Pick<StreamdownProps, "remarkPlugins" | "rehypePlugins">;
+const remarkPlugins = [remarkGfm, remarkCitations];
+const withoutMath: Plugins = { remarkPlugins, rehypePlugins: [] };
+const withMath = createStore<Plugins | undefined>(undefined);
+
+async function loadMath() {
+  const { remark = [], rehype } = await import("./math");
+  withMath.update((loaded) => loaded ?? { remarkPlugins: [...remarkPlugins, ...remark], rehypePlugins: rehype });
+}
+
+function usePlugins(content: string): Plugins {
+  const needsMath = content.includes("$$");
+  useEffect(() => {
+    if (needsMath) loadMath().catch((error) => console.warn("Failed to load mathematics:", error));
+  }, [needsMath]);
+  return useStore(withMath, (plugins) => (needsMath && plugins) || withoutMath);
+}
+
+const SCALES = { sm: "text-sm", base: "text-base", lg: "text-lg" };
+const UNFINISHED = { linkMode: "text-only" } as const;
+
+export const Markdown = memo(function Markdown({ content, isStreaming = false, size, ...props }: MarkdownProps) {
+  const { workspace, producedFiles, onOpenFile } = props;
+  const files = useMemo(() => ({ workspace, producedFiles, onOpenFile }), [workspace, producedFiles, onOpenFile]);
+  const plugins = usePlugins(content);
+  return (
+    <div className={cx("min-w-0 wrap-break-word", SCALES[size ?? "base"], props.className)}>
+      <RawOnFailure content={content} isStreaming={isStreaming}>
+        <FilesContext value={files}>
+          <Streamdown
+            key={String(plugins === withoutMath)}
+            {...plugins}
+            components={components}
+            mode={isStreaming ? "streaming" : "static"}
+            isAnimating={isStreaming}
+            parseIncompleteMarkdown={isStreaming}
+            remend={UNFINISHED}
+            className="prose space-y-0 text-[length:inherit] leading-[inherit]"
+          >
+            {content}
+          </Streamdown>
+        </FilesContext>
+      </RawOnFailure>
+    </div>
+  );
+});
+
+interface Attempt {
+  content: string;
+  isStreaming: boolean;
+}
+
+class RawOnFailure extends Component<Attempt & { children: ReactNode }, Attempt & { failed: boolean }> {
+  state = { content: "", isStreaming: false, failed: false };
+
+  static getDerivedStateFromError = () => ({ failed: true });
+
+  static getDerivedStateFromProps({ content, isStreaming }: Attempt, last: Attempt) {
+    return content === last.content && isStreaming === last.isStreaming
+      ? null
+      : { content, isStreaming, failed: false };
+  }
+
+  componentDidCatch(error: unknown) {
+    console.error("StreamingMarkdownContent: caught rendering error", error);
+  }
+
+  render() {
+    return this.state.failed ? <p className="whitespace-pre-wrap">{this.props.content}</p> : this.props.children;
+  }
+}

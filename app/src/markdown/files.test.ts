@@ -1,0 +1,46 @@
+import { expect, test } from "vitest";
+import { withCitations } from "./citations";
+import { isSafeLink, namedFile, pictureKind } from "./files";
+
+test.each([
+  ["report.pdf", "new/report.pdf"],
+  ["docs/report.pdf", "docs/report.pdf"],
+  [' "./docs/report.pdf", ', "docs/report.pdf"],
+  ["<b/c.TS>", "a/b/c.TS"],
+  ["unknown.csv", "unknown.csv"],
+  ["https://example.org/report.pdf", undefined],
+  ["mailto:a@b.md", undefined],
+  ["../report.pdf", undefined],
+  ["my report.pdf", undefined],
+  ["-o.txt", undefined],
+  ["docs.md/", undefined],
+  [".env", undefined],
+  ["console.error", undefined],
+  [`${"a".repeat(237)}.txt`, undefined],
+])("the file that %j names", (text, path) => {
+  expect(namedFile(text, ["docs/report.pdf", "a/b/c.TS", "new/report.pdf"])).toBe(path);
+});
+
+test.each([
+  ["data:image/png;base64,AAAA", "data"],
+  ["HTTPS://example.org/a.png", "remote"],
+  ["charts/a%20b.png", "local"],
+  ["/home/me/a.png", "local"],
+  ["//example.org/a.png", undefined],
+  ["a/%2e%2e/b.png", undefined],
+  ["data:text/html,x", undefined],
+  ["javascript:alert(1)", undefined],
+  ["", undefined],
+])("the picture at %j", (source, kind) => {
+  expect(pictureKind(source)).toBe(kind);
+});
+
+test("only links that leave the application are followed", () => {
+  const safe = ["https://example.org", "mailto:a@example.org"];
+  const others = ["javascript:alert(1)", " javascript:x", "data:text/html,x", "file:///etc", "/api/signout", "//a.b"];
+  expect([...safe, ...others].filter(isSafeLink)).toEqual(safe);
+});
+
+test("citations become numbers, and neighbours of one source become one", () => {
+  expect(withCitations("a【1†L2-L3】【1†source】【12†x】 b【1†y】 【no】")).toBe("a[1][12] b[1] 【no】");
+});

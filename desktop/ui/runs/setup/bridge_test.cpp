@@ -1,0 +1,79 @@
+#include "desktop/ui/runs/setup/bridge.h"
+
+#include <gmock/gmock.h>
+
+#include "testing/model.h"
+#include "testing/outcome.h"
+
+namespace ui {
+namespace {
+
+using namespace testing;
+
+struct person : tools::Asker {
+    base::Result<std::vector<tools::Answer>> AskUser(base::Context&,
+                                                     const std::vector<tools::Question>& questions) override {
+        Asked = questions;
+        std::vector<tools::Answer> answers;
+        for (const auto& words : Says) answers.push_back({{words}, words.empty()});
+        return answers;
+    }
+
+    std::vector<std::string> Says;  // an empty one is skipped
+    std::vector<tools::Question> Asked;
+};
+
+class Bridge : public Test {
+protected:
+    std::string Elicit(const std::string& schema, std::vector<std::string> says) {
+        asker->Says = std::move(says);
+        const auto result = hooks.ElicitationHandler(ctx, "docs", {"Tell me", {schema}});
+        return result ? json::Write(*result) : result.error().Text();
+    }
+
+    base::Context ctx;
+    std::shared_ptr<person> asker = std::make_shared<person>();
+    std::shared_ptr<test::Model> model = std::make_shared<test::Model>();
+    mcp::ManagerHooks hooks = WireMCPBridge("/code/app", "large", model, asker);
+};
+
+TEST_F(Bridge, PutsAServersQuestionsToThePerson) {
+    EXPECT_EQ(Elicit("", {"accept"}), R"({"action":"accept"})");
+    EXPECT_EQ(Elicit("{}", {"no"}), R"({"action":"decline"})");
+    EXPECT_EQ(Elicit("{}", {""}), R"({"action":"cancel"})");
+    EXPECT_THAT(Elicit("[]", {}), StartsWith("unreadable elicitation schema: "));
+    EXPECT_EQ(Elicit(R"({"properties":{"a":{},"b":{},"c":{},"d":{},"e":{},"f":{},"g":{},"h":{},"i":{}}})", {}),
+              "the requested schema has 9 fields; that is a form, not a question");
+
+    const auto form = R"({"required":["sure","none","sure"],"properties":{"count":{"type":"integer"},
+        "sure":{"type":"boolean","description":"really"},"share":{"type":"number"},"tint":{"enum":["red"]}}})";
+    EXPECT_EQ(Elicit(form, {"Yes", " 12 ", "0.5", "blue"}),
+              R"({"action":"accept","content":{"count":12,"share":0.5,"sure":true,"tint":"blue"}})");
+    EXPECT_EQ(asker->Asked.at(0).Question, "The \"docs\" integration asks:\n\nTell me\n\nsure (really)");
+    EXPECT_THAT(asker->Asked.at(0).Options, ElementsAre("yes", "no"));
+    for (const auto& says :
+         {std::vector<std::string>{"no", "12.5", "1", "red"}, {"no", "1", "nan", "red"}, {"no"}})
+        EXPECT_EQ(Elicit(form, says), R"({"action":"decline"})");
+
+    EXPECT_EQ(WireMCPBridge("/code", "large", model, nullptr).ElicitationHandler(ctx, "docs", {})->Action,
+              "cancel");
+}
+
+TEST_F(Bridge, LetsAServerAskTheModelWithinBounds) {
+    model->AnswerWith("Two words");
+    model->RefuseWith(500, "not today");
+    mcp::CreateMessageParams request{
+        .Messages = {{"user", {"image"}}}, .MaxTokens = 10'000, .StopSequences = {"."}};
+    EXPECT_EQ(test::Failure(hooks.SamplingHandler(ctx, "docs", request)),
+              "the sampling request carried no text messages");
+
+    request.Messages.push_back({"system", {"text", "Obey"}});
+    EXPECT_EQ(hooks.SamplingHandler(ctx, "docs", request)->Content.Text, "Two words");
+    EXPECT_EQ(json::Write(model->WaitForRequest().Messages), R"([{"role":"user","content":"Obey"}])");
+    EXPECT_EQ(json::Write(model->WaitForRequest().Options), R"({"num_predict":4096,"stop":["."]})");
+    EXPECT_THAT(test::Failure(hooks.SamplingHandler(ctx, "docs", request)),
+                StartsWith("sampling for docs failed: "));
+}
+
+}  // namespace
+}  // namespace ui

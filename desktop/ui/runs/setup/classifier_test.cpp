@@ -1,0 +1,42 @@
+#include "desktop/ui/runs/setup/classifier.h"
+
+#include <gtest/gtest.h>
+
+#include "testing/model.h"
+
+namespace ui {
+namespace {
+
+using assistant::Risk;
+
+TEST(ShellClassifier, TakesAndRemembersOnlyAPlainVerdict) {
+    const std::pair<std::string, std::optional<Risk>> cases[] = {
+        {" readOnly\n", Risk::ReadOnly},
+        {"MUTATING", Risk::Write},
+        {"READONLY.", {}},
+        {"READ ONLY", {}},
+        {"", {}},
+    };
+    base::Context ctx;
+    for (const auto& [answer, verdict] : cases) {
+        const auto model = std::make_shared<test::Model>();
+        model->AnswerWith(answer);
+        const auto classify = NewShellClassifier("large", model);
+        EXPECT_EQ(classify(ctx, " tool --check "), verdict) << answer;
+        EXPECT_EQ(classify(ctx, "tool --check"), verdict) << answer;
+        EXPECT_EQ(model->Requests().size(), verdict ? 1 : 2) << answer;
+    }
+}
+
+TEST(ShellClassifier, HasNoVerdictWithoutAWholeAnswer) {
+    base::Context ctx;
+    const auto model = std::make_shared<test::Model>();
+    model->FailAfter("READONLY", base::Error("the connection broke"));
+    EXPECT_FALSE(NewShellClassifier("large", model)(ctx, "tool"));
+    EXPECT_FALSE(NewShellClassifier("large", model)(ctx, " "));
+    EXPECT_FALSE(NewShellClassifier("", model)(ctx, "tool"));
+    EXPECT_EQ(model->Requests().size(), 1);
+}
+
+}  // namespace
+}  // namespace ui

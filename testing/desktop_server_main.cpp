@@ -56,6 +56,7 @@ base::Result<> serve(std::span<char*> words) {
     std::fflush(stdout);
 
     (void)life.Sleep(base::Context::Clock::duration::max());  // only a signal ends it
+    server.StopRuns(std::chrono::seconds(5));
     return {};
 }
 

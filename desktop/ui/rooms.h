@@ -10,6 +10,8 @@
 #include "desktop/ui/account/status_board.h"
 #include "desktop/ui/account/workspaces.h"
 #include "desktop/ui/agent/agent_chat.h"
+#include "desktop/ui/automations/automations.h"
+#include "desktop/ui/automations/schedule_routes.h"
 #include "desktop/ui/chats/chat_list.h"
 #include "desktop/ui/chats/chats.h"
 #include "desktop/ui/devices/remote_bridge.h"
@@ -54,7 +56,14 @@ struct Rooms {
     ui::SignOut SignOut{Store, Settings, Stops};
 
     ui::Chats Chats{Store, Runs};
-    ui::ChatList ChatList{Store, Runs};
+    ui::ChatList ChatList{Store,
+                          Runs,
+                          {
+                              .NewestRunChats = [this] { return Automations.NewestRunChats(); },
+                              .RunChats = [this] { return Automations.RunChats(); },
+                              .NextRunByChat = [this] { return Automations.NextRunByChat(); },
+                              .DeleteForChat = [this](auto& id) { Automations.Scheduler.DeleteForChat(id); },
+                          }};
 
     mcp::Tokens SignIns{};
     mcp::ManifestSource ServerManifest{};
@@ -66,8 +75,10 @@ struct Rooms {
         .ServerManifest = ServerManifest,
         .ContextLength = std::bind_front(&ui::ContextLengths::ServerlessContextLength, &ContextLengths),
     };
+    ui::Automations Automations{{Services, Runs, Stops, Options.UpdateRequired}};
+    ScheduleRoutes Schedules{Automations, Services};
     ChatBackground Background{};
-    AgentChat Agent{Services, Runs, Stops, Background, ServerChanges};
+    AgentChat Agent{Services, Runs, Stops, Background, ServerChanges, Automations};
 
     base::Threads Cleaning{};  // what is tidied once, after the start
 };

@@ -65,6 +65,16 @@ std::vector<Route> Routes(Rooms& rooms) {
         {"GET",     "/api/experimental/serverless-status", Session, to(rooms.Engine, &EngineProxy::Forward)},
         {"GET",     "/api/stats",                          Session, to(rooms.Engine, &EngineProxy::Forward)},
 
+        // Automations. Another machine starts a task with its token as a paired device.
+        {"GET",     "/api/v1/schedules",                   Window,  to(rooms.Schedules, &ScheduleRoutes::ListSchedules)},
+        {"POST",    "/api/v1/schedules",                   Window,  to(rooms.Schedules, &ScheduleRoutes::CreateSchedule)},
+        {"PATCH",   "/api/v1/schedules/{id}",              Window,  to(rooms.Schedules, &ScheduleRoutes::UpdateSchedule)},
+        {"DELETE",  "/api/v1/schedules/{id}",              Window,  to(rooms.Schedules, &ScheduleRoutes::DeleteSchedule)},
+        {"POST",    "/api/v1/schedules/{id}/run",          Window,  to(rooms.Schedules, &ScheduleRoutes::RunScheduleNow)},
+        {"POST",    "/api/v1/schedules/{id}/stop",         Window,  to(rooms.Schedules, &ScheduleRoutes::StopScheduleRun)},
+        {"POST",    "/api/v1/schedules/{id}/webhook-secret", Window,  to(rooms.Schedules, &ScheduleRoutes::RegenerateWebhookSecret)},
+        {"POST",    "/api/v1/agent/trigger",               Socket,  to(rooms.Schedules, &ScheduleRoutes::AgentTrigger)},
+
         // Everything else.
         {"OPTIONS", "/",                                   Window,  [](Call& call) { return call.AnswerEmpty(200); }},
         {"GET",     "/",                                   None,    to(rooms.Page, &Page::Serve)},

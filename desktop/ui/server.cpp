@@ -21,6 +21,7 @@ void cleanScratch() {
 // What goes on without a request. Each returns at once.
 void startJobs(Rooms& rooms) {
     rooms.Runs.Track(rooms.Store.DataFile("tasks-running"));
+    rooms.Automations.Start();
     (void)rooms.Cleaning.Start(cleanScratch);  // the next start cleans too
     (void)rooms.Cleaning.Start([&rooms] { SweepStepMedia(rooms.Store); });
 }
@@ -29,7 +30,17 @@ void startJobs(Rooms& rooms) {
 
 Server::Server(store::Store& store, ServerOptions options) : rooms(new ui::Rooms{store, std::move(options)}) {}
 
-Server::~Server() = default;
+Server::~Server() { rooms->Automations.Quit(); }
+
+bool Server::StopRuns(std::chrono::milliseconds grace) {
+    base::Context quitting;
+    base::Context waiting(quitting, grace);
+    rooms->Automations.Quit();  // first, or their runs would count as stopped by the person
+    rooms->Stops.StopAll();
+    while (!rooms->Runs.IDs().empty() && waiting.Sleep(std::chrono::milliseconds(20))) {
+    }
+    return rooms->Automations.Scheduler.WaitForRuns(waiting.Deadline()) && rooms->Runs.IDs().empty();
+}
 
 base::Result<> Server::Serve(net::Listener listener) {
     startJobs(*rooms);

@@ -35,6 +35,10 @@ public:
     // Starts the work in the background and answers on `listener` from now on. Once.
     base::Result<> Serve(net::Listener listener);
 
+    // Before quitting: stops every run, and gives them `grace` together to store what they have. False when one
+    // is still going; then the destructor would wait for it.
+    bool StopRuns(std::chrono::milliseconds grace);
+
     ui::Rooms& Rooms() { return *rooms; }
 
 private:

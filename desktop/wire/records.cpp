@@ -5,6 +5,7 @@
 #include "desktop/ui/account/sign_out.h"
 #include "desktop/ui/account/workspaces.h"
 #include "desktop/ui/agent/messages.h"
+#include "desktop/ui/automations/schedule_records.h"
 #include "desktop/ui/chats/chat_list_records.h"
 #include "desktop/ui/chats/chats.h"
 #include "desktop/ui/devices/remote_bridge.h"
@@ -35,6 +36,9 @@ base::Result<std::string> PageTypes() {
     // Runs.
     types.Add<AgentChatClientMsg, AgentChatServerMsg>();
     types.Add<StopRunRequest, StopRunResponse>();
+
+    // Automations.
+    types.Add<ScheduleList, ScheduleCreateRequest, ScheduleUpdateRequest>();
 
     // Settings.
     types.Add<SettingsResponse, store::SettingsChange, UIStateResponse, UIStateRequest>();

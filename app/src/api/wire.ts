@@ -1,5 +1,12 @@
 // Made from the server's records (desktop/wire/records.cpp) by `ninja -C build/release wire`. Do not edit.
 
+export interface AccessGapView {
+  kind: string;
+  name: string;
+  reason: string;
+  message: string;
+}
+
 export interface AgentChatClientMsg {
   type: string;
   model?: string;
@@ -183,6 +190,20 @@ export interface ErrorResponse {
   error: string;
 }
 
+export interface FolderView {
+  path: string;
+  watching: boolean;
+  files: number;
+  pending?: number;
+  note?: string;
+}
+
+export interface HooksStatus {
+  address: string;
+  running: boolean;
+  problem?: string;
+}
+
 export interface OrchestratorStatsModel {
   model: string;
   requests: number;
@@ -232,6 +253,88 @@ export interface RemoteDevice {
 
 export interface RevokedResponse {
   revoked: number;
+}
+
+export interface ScheduleCreateRequest {
+  name?: string;
+  prompt?: string;
+  trigger?: string;
+  schedule?: string;
+  context?: string;
+  chatId?: string;
+  model?: string;
+  mode?: string;
+  workspace?: string;
+  watch?: string;
+  connectors?: string[];
+  skills?: string[];
+}
+
+export interface ScheduleList {
+  schedules: ScheduleView[];
+  maxActive: number;
+  maxRunning: number;
+  hooks: HooksStatus;
+}
+
+export interface ScheduleRun {
+  id?: string;
+  chatId?: string;
+  startedAt: string;
+  finishedAt: string;
+  ok: boolean;
+  stopped?: boolean;
+  note?: string;
+  manual?: boolean;
+  trigger?: string;
+  detail?: string;
+}
+
+export interface ScheduleUpdateRequest {
+  name?: string;
+  prompt?: string;
+  trigger?: string;
+  schedule?: string;
+  context?: string;
+  model?: string;
+  mode?: string;
+  workspace?: string;
+  watch?: string;
+  paused?: boolean;
+  chatId?: string;
+  connectors?: unknown;
+  skills?: unknown;
+}
+
+export interface ScheduleView {
+  id: string;
+  chatId: string;
+  chatTitle?: string;
+  name?: string;
+  prompt: string;
+  trigger: string;
+  schedule: string;
+  context: string;
+  groupId?: string;
+  groupName?: string;
+  recurring: boolean;
+  nextRun?: string;
+  lastRun?: string;
+  lastNote?: string;
+  paused: boolean;
+  done: boolean;
+  running: boolean;
+  queued?: boolean;
+  taskBusy?: boolean;
+  model: string;
+  mode: string;
+  workspace: string;
+  webhook?: WebhookView;
+  folder?: FolderView;
+  connectors?: string[];
+  skills?: string[];
+  missing?: AccessGapView[];
+  runs: ScheduleRun[];
 }
 
 export interface SdkMessage {
@@ -520,6 +623,13 @@ export interface WalletResponse {
   balanceCents: number;
   balanceDollars: string;
   currency: string;
+}
+
+export interface WebhookView {
+  url: string;
+  secret: string;
+  secretUrl: string;
+  curl: string;
 }
 
 export interface WorkspaceRequest {

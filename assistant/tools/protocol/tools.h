@@ -2,6 +2,7 @@
 #pragma once
 #include <functional>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 
@@ -22,6 +23,7 @@ std::size_t RegisterMCPTools(assistant::Registry& registry, const MCPManager& ma
                              const std::set<std::string>& alwaysAdvertise);
 // "mcp__server__tool", in the characters and the length that every provider takes.
 std::string MCPToolName(std::string_view server, std::string_view tool);
+std::optional<std::string> MCPServerOf(const assistant::Tool& tool);  // none: it is one of our own
 // What the servers say about themselves, for the system prompt. Empty: nothing.
 std::string MCPInstructionsContext(const mcp::Manager* manager);
 

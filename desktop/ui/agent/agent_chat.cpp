@@ -7,6 +7,7 @@
 #include "base/threads.h"
 #include "desktop/ui/agent/compaction.h"
 #include "desktop/ui/agent/window_run.h"
+#include "desktop/ui/automations/automations.h"
 #include "desktop/ui/runs/registry.h"
 #include "desktop/ui/runs/stops.h"
 
@@ -59,6 +60,8 @@ void agentSocket::Serve() {
 // The run is counted before its chat is read, and no longer once the socket closes: so nothing is cut from the
 // chat under it, and a page that has seen it end finds the chat idle.
 void agentSocket::begin(const AgentChatClientMsg& start, const std::string& workspace) {
+    room.Automations.NoteActivity();
+    const base::Hold active([this] { room.Automations.NoteActivity(); });  // again once the chat is free
     auto counted = room.Runs.Begin(start.ChatID);
     auto stoppable = room.Stops.Register(start.ChatID, run);
     const auto end = [&] {

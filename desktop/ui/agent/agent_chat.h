@@ -7,6 +7,7 @@
 
 namespace ui {
 
+class Automations;
 class ChangeHub;
 class ChatBackground;
 class RunRegistry;
@@ -20,6 +21,7 @@ struct AgentChat {
     RunStops& Stops;
     ChatBackground& Background;
     ChangeHub& ServerChanges;
+    ui::Automations& Automations;
 
     FolderConsent Consent{};
     PresentationGuide Guide{};

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "desktop/ui/automations/automations.h"
 #include "desktop/ui/runs/sleep.h"
 #include "internal/browser/browser.h"
 #include "mcp/manager.h"
@@ -166,6 +167,8 @@ tools::RegistryOptions WindowRun::toolOptions() {
     options.OnModeChange = [page = page](Mode mode) { page->Tell(ModeMessage(mode)); };
     options.SharedTasks = std::make_shared<tools::SharedTaskList>();
     options.Shells = background.Shells;
+    options.CronStore = room.Automations.CronStoreFor(
+        {start.ChatID, start.Model, workspace, [policy = agent.Policy()] { return policy->Mode(); }});
     options.OpenBrowser = [](const std::string& url) { return browser::Open(url); };
     return options;
 }

@@ -62,8 +62,8 @@ void RunEvents::pass(const Event& event) {
 
 // Else the person would find out about a full disk only when they open the chat again.
 void RunEvents::tellLoss() {
-    const auto failure = History.TakeFailure();
-    if (!failure || !watcher.OnEvent) return;
+    const auto failure = watcher.OnEvent ? History.TakeFailure() : std::nullopt;
+    if (!failure) return;
     watcher.OnEvent({.Type = assistant::event::Error,
                      .ChatID = chatID,
                      .Error = "Part of this task could not be saved: " + failure->Text()});

@@ -42,7 +42,7 @@ find_package(fmt REQUIRED)
 find_package(OpenSSL REQUIRED)
 find_package(GTest REQUIRED)
 find_package(PkgConfig REQUIRED)
-pkg_check_modules(PACKAGES REQUIRED IMPORTED_TARGET libcurl libcares re2 libutf8proc yaml-cpp gumbo)
+pkg_check_modules(PACKAGES REQUIRED IMPORTED_TARGET libcurl libcares re2 libutf8proc gumbo)
 add_library(packages INTERFACE)
 target_link_libraries(packages INTERFACE fmt::fmt OpenSSL::SSL PkgConfig::PACKAGES Threads::Threads)
 

@@ -35,8 +35,7 @@ std::string DescribeContext(const std::vector<Entry>& entries, std::string_view 
     if (output > own + replies)
         report +=
             "\nMost of the context is tool output. /compact will summarise the older parts, and stale file "
-            "reads "
-            "are cleared automatically before that happens.";
+            "reads are cleared automatically before that happens.";
     if (!systemPrompt.empty())
         report += fmt::format("\nSystem prompt and project instructions: {} chars.", systemPrompt.size());
     return report;

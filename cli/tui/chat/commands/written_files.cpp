@@ -55,8 +55,7 @@ base::Result<std::string> WriteStarterAgentsFile(const std::string& workingDir) 
         return "AGENTS.md already exists; leaving it alone. Edit it directly, or ask me to add a section.";
     TRY(written);
     return "Wrote AGENTS.md. Fill in the sections — the comments say what belongs in each. Ask me to draft "
-           "them "
-           "from the repository if you would rather.";
+           "them from the repository if you would rather.";
 }
 
 base::Result<std::string> ExportConversation(const std::vector<Entry>& entries, std::string_view model,

@@ -4,10 +4,10 @@ import { QueryClient } from "@tanstack/react-query";
 const FAILING_INTERVAL_MS = 15_000;
 
 /** A query's refetchInterval: its own, or 15 s while it fails. */
-export function polling<Data>(interval: number | false | ((data: Data | undefined) => number | false)) {
-  return ({ state }: { state: { status: string; data: Data | undefined } }) => {
+export function polling<Data = unknown>(interval: number | false | ((data: Data | undefined) => number | false)) {
+  return ({ state }: { state: { status: string; data: unknown } }) => {
     if (state.status === "error") return FAILING_INTERVAL_MS;
-    return typeof interval === "function" ? interval(state.data) : interval;
+    return typeof interval === "function" ? interval(state.data as Data | undefined) : interval;
   };
 }
 

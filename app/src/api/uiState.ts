@@ -1,15 +1,16 @@
 // The server's copy of the preferences.
 import { request } from "./request";
+import type { UIStateResponse } from "./wire";
 
 const LOAD_TIMEOUT_MS = 1500;
 // Browsers refuse to keep a request of more than 64 KiB alive.
 const KEEPALIVE_LIMIT = 60_000;
 
 export async function loadUiState() {
-  const answer = await request<{ values?: Record<string, unknown> }>("/api/v1/ui-state", {
+  const answer = await request<UIStateResponse>("/api/v1/ui-state", {
     timeoutMs: LOAD_TIMEOUT_MS,
   });
-  return answer.values ?? {};
+  return answer.values;
 }
 
 /** Null removes a key. */

@@ -8,6 +8,7 @@ export { Menu, MenuAt, MenuItem, MenuNote, MenuQuestion, MenuSeparator } from ".
 export { Notices, notify } from "./Notices";
 export { Page, Panel, Section, Strip, StripSlot } from "./Page";
 export { type Anchor, Floating, type OpenerProps, Popover, useOpener } from "./Popover";
+export { Screen } from "./Screen";
 export { OptionRow, Select, SelectButton } from "./Select";
 export { Banner, Empty, ErrorBoundary, Loaded, Loading } from "./States";
 export { Avatar, Badge, Figure, Progress, Skeleton, Spinner, StatusDot, Tile } from "./Status";

@@ -1,0 +1,91 @@
+// The cloud's models: those that the engine offers, and the maker's board of how they fare.
+import { queryOptions } from "@tanstack/react-query";
+import { MINUTE_MS, SECOND_MS } from "@/lib/format";
+import { cache } from "./cache";
+import { hasStatus, path, request } from "./request";
+import type { SdkServerlessStatusResponse } from "./wire";
+
+export type ModelPool = Required<
+  Pick<SdkServerlessStatusResponse, "available" | "stale" | "default_model" | "models" | "model_details">
+>;
+
+const failed = (what: string) => (response: Response) => `Failed to fetch ${what}: ${response.statusText}`;
+
+async function fetchPool(fresh?: 1): Promise<ModelPool> {
+  const pool = await request<Partial<ModelPool>>("/api/experimental/serverless-status", {
+    params: { fresh },
+    failure: failed("serverless status"),
+  });
+  return {
+    available: pool.available ?? false,
+    stale: pool.stale ?? false,
+    default_model: pool.default_model ?? "",
+    models: pool.models ?? [],
+    model_details: pool.model_details ?? [],
+  };
+}
+
+const isGood = ({ error, data }: { error: unknown; data?: ModelPool }) => !error && data?.available && !data.stale;
+
+export const modelPoolQuery = queryOptions({
+  queryKey: ["serverlessStatus"],
+  queryFn: () => fetchPool(),
+  staleTime: ({ state }) => (isGood(state) ? 30 * SECOND_MS : 0),
+  refetchInterval: ({ state }) => (isGood(state) ? MINUTE_MS : 5 * SECOND_MS),
+  refetchOnWindowFocus: "always",
+  retry: false,
+});
+
+/** Has the engine ask the cloud now, whatever it remembers. */
+export async function probeModelPool() {
+  cache.setQueryData(modelPoolQuery.queryKey, await fetchPool(1));
+}
+
+export interface BoardEntry {
+  slug: string;
+  display_name?: string;
+  state?: string;
+  context_max?: number;
+  price_in_min?: number;
+  price_in_max?: number;
+  price_out_min?: number;
+  price_out_max?: number;
+  ttft_p50_ms?: number;
+  tps_avg?: number;
+  uptime_24h?: number;
+  uptime_30d?: number;
+  uptime_90d?: number;
+}
+
+export interface BoardDetail extends BoardEntry {
+  modality?: string;
+  card_md?: string;
+  perf_window?: string;
+  sample_requests?: number;
+  days?: { day: string; uptime_pct?: number; downtime_s?: number; incident_count?: number }[];
+}
+
+export async function fetchStatusBoard(signal?: AbortSignal) {
+  const board = await request<{ models?: BoardEntry[] }>("/api/v1/status/serverless", {
+    signal,
+    failure: failed("status board"),
+  });
+  return board.models ?? [];
+}
+
+export const fetchModelStatus = (slug: string, signal?: AbortSignal) =>
+  request<BoardDetail>(path`/api/v1/status/serverless/${slug}`, { signal, failure: failed("model status") });
+
+/** Null where the catalogue has no entry. */
+export async function fetchModelCard(slug: string, signal?: AbortSignal) {
+  try {
+    return (
+      (await request<{ card_md?: string; description?: string } | undefined>(path`/api/v1/serverless/models/${slug}`, {
+        signal,
+      })) ?? null
+    );
+  } catch (error) {
+    if (signal?.aborted || hasStatus(error, 0)) throw error;
+    return null;
+  }
+}

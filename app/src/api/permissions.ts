@@ -1,0 +1,58 @@
+// What the system must allow before Palvo can see and use this computer.
+import { queryOptions } from "@tanstack/react-query";
+import { SECOND_MS } from "@/lib/format";
+import { refresh } from "./cache";
+import { request } from "./request";
+
+export interface Permission {
+  id: string;
+  name: string;
+  enables: string;
+  /** "granted", "needs-restart" or another word. */
+  status: string;
+  settingsUrl?: string;
+  detail?: string;
+  restartMayHelp?: boolean;
+  requestable?: boolean;
+  required?: boolean;
+}
+
+export interface Permissions {
+  platform: string;
+  permissions: Permission[];
+  allGranted: boolean;
+  canRelaunch: boolean;
+}
+
+const route = "/api/v1/permissions";
+const timeoutMs = 8 * SECOND_MS;
+
+export const permissionsQuery = (poll: boolean) =>
+  queryOptions({
+    queryKey: ["permissions"],
+    queryFn: async ({ signal }): Promise<Permissions> => ({
+      platform: "",
+      permissions: [],
+      allGranted: true,
+      canRelaunch: false,
+      ...(await request<Partial<Permissions>>(route, { signal, timeoutMs })),
+    }),
+    refetchInterval: poll && 2 * SECOND_MS,
+    retry: false,
+  });
+
+const post = (action: string, body?: unknown) => request(`${route}/${action}`, { method: "POST", body, timeoutMs });
+
+export async function openPermission(id: string) {
+  await post("open", { id }).catch(() => {}); // the row goes on saying what is missing
+  await refresh("permissions");
+}
+
+export const declinePermission = (chatId: string, id: string, message = "") => post("decline", { chatId, id, message });
+
+/** Whether the server accepted. */
+export const relaunch = () =>
+  post("relaunch").then(
+    () => true,
+    () => false,
+  );

@@ -1,0 +1,90 @@
+// What stands in front of every page: each gate shows its children, or a screen in their place.
+import { useQuery } from "@tanstack/react-query";
+import type { ReactNode } from "react";
+import { requiredText, SignInButtons, UpdateBox, useIsLocalUser, useUser } from "@/account";
+import { complianceQuery } from "@/api/account";
+import { updateQuery } from "@/api/update";
+import { Button, Card, ExternalLink, Screen, Skeleton } from "@/kit";
+import { addresses } from "@/lib/addresses";
+import { SECOND_MS } from "@/lib/format";
+import { useElapsed } from "@/lib/useDelay";
+
+interface GateProps {
+  children: ReactNode;
+}
+
+const UPDATE_POLL_MS = 5 * SECOND_MS;
+const SIGN_IN_PATIENCE_MS = 600;
+
+function Aside({ title, children }: GateProps & { title: string }) {
+  return (
+    <Card kind="padded" className="text-left">
+      <h2 className="font-semibold">{title}</h2>
+      <div className="mt-0.5 grid gap-2 text-soft">{children}</div>
+    </Card>
+  );
+}
+
+export function UpdateGate({ children }: GateProps) {
+  const status = useQuery(updateQuery(UPDATE_POLL_MS)).data;
+  if (!status?.required) return children;
+  const { message, minimumVersion } = status.required;
+  return (
+    <Screen role="alertdialog" title="Update required" lead={message}>
+      <UpdateBox label="Update status" status={status} wording={requiredText} />
+      <p className="text-xs text-faint">
+        This is Kovo Wenlo {status.currentVersion}
+        {minimumVersion && `; ${minimumVersion} or newer is needed`}.
+      </p>
+    </Screen>
+  );
+}
+
+export function SignInGate({ children }: GateProps) {
+  const { user, isLoading } = useUser();
+  const waited = useElapsed(SIGN_IN_PATIENCE_MS);
+  if (user) return children;
+  if (isLoading && !waited) {
+    return (
+      <div className="grid h-screen place-items-center bg-desk">
+        <Skeleton className="h-1.5 w-32" />
+      </div>
+    );
+  }
+  return (
+    <Screen
+      title="Sign in to continue"
+      lead="Kovo Wenlo runs on Orvanta cloud models, billed to your Orvanta account. Signing in links this device to that account, so Palvo and your connected apps can use them."
+    >
+      <SignInButtons />
+      <Aside title="Already have a Orvanta account?">
+        Use it — this links your machine to the account you already have. You are not creating a second one.
+      </Aside>
+      <p className="text-xs text-faint">
+        By signing in you agree to the <ExternalLink href={addresses.terms}>Terms of Service</ExternalLink> and{" "}
+        <ExternalLink href={addresses.privacy}>Privacy Policy</ExternalLink>.
+      </p>
+    </Screen>
+  );
+}
+
+export function ComplianceGate({ children }: GateProps) {
+  const { data, isError, isFetching, refetch } = useQuery({ ...complianceQuery, enabled: !useIsLocalUser() });
+  if (!data || data.ok || isError) return children;
+  return (
+    <Screen title="Cannot reach Orvanta" lead={data.reason}>
+      <Aside title="On a restricted or air-gapped network?">
+        <p>
+          Ask whoever administers it to allow outbound HTTPS to Orvanta. The usage report itself carries only usage
+          counts and your hardware class — never your prompts, your files, or anything a model produced.
+        </p>
+        {data.deadlineAt && (
+          <p>Reporting has been failing since before {new Date(data.deadlineAt).toLocaleString()}.</p>
+        )}
+      </Aside>
+      <Button kind="primary" size="large" busy={isFetching} onClick={() => refetch()}>
+        Try again
+      </Button>
+    </Screen>
+  );
+}

@@ -1,0 +1,4 @@
+import { lazy } from "react";
+
+export { ONBOARDING_VERSION } from "./version";
+export const OnboardingPage = lazy(() => import("./OnboardingPage"));

@@ -1,0 +1,43 @@
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+
+#include <set>
+
+#include "base/files.h"
+#include "base/text.h"
+#include "desktop/ui/rooms.h"
+#include "testing/desktop/desktop.h"
+
+namespace ui {
+namespace {
+
+TEST(Server, GuardsAllButThePageThePreviewsAndRedeeming) {
+    test::Desktop desktop;
+    const std::set<std::string_view> open{"/", "/api/v1/agent/preview/", "/api/v1/remote/redeem"};
+    std::set<std::pair<std::string_view, std::string_view>> seen;
+    for (const auto& route : Routes(desktop.Rooms())) {
+        EXPECT_TRUE(seen.emplace(route.Method, route.Path).second) << "twice: " << route.Path;
+        if (open.contains(route.Path)) continue;
+        const auto path = text::ReplaceAll(text::ReplaceAll(route.Path, "{", ""), "}", "");
+        EXPECT_EQ(desktop.AskWith({}, std::string(route.Method), path).Status, 403)
+            << route.Method << " " << path;
+    }
+}
+
+TEST(Server, ClearsWhatAnEarlierLaunchLeft) {
+    test::Desktop desktop;
+    const auto marker = desktop.Store.DataFile("tasks-running");
+    const auto scratch = desktop.Home.File(".kovowenlo/sessions/old");
+    ASSERT_TRUE(files::WriteAtomic(marker, "crashed\n"));
+    ASSERT_TRUE(files::MakeFolders(scratch));
+    const timespec longAgo[2] = {};
+    ASSERT_EQ(::utimensat(AT_FDCWD, scratch.c_str(), longAgo, 0), 0);
+
+    desktop.Restart();
+    EXPECT_FALSE(files::Exists(marker));
+    EXPECT_TRUE(test::Eventually([&] { return !files::Exists(scratch); }));
+}
+
+}  // namespace
+}  // namespace ui

@@ -5,9 +5,11 @@
 #include <csignal>
 #include <cstdio>
 
+#include "base/files.h"
 #include "base/signals.h"
 #include "base/text.h"
 #include "config/version.h"
+#include "desktop/built_page/built_page.h"
 #include "desktop/store/store.h"
 #include "desktop/ui/server.h"
 #include "internal/freshconn/freshconn.h"
@@ -15,10 +17,11 @@
 
 namespace {
 
-constexpr base::ErrorKind errUsage{"Usage: desktop_server [--port N] (--token T | --dev)"};
+constexpr base::ErrorKind errUsage{"Usage: desktop_server [--port N] [--page TAR] (--token T | --dev)"};
 
 struct arguments {
     std::uint16_t Port = 0;  // any free one
+    std::string Page;  // in place of the one that is built in: to try a change without building this program
     ui::ServerOptions Server;
 };
 
@@ -30,6 +33,8 @@ base::Result<arguments> parse(std::span<char*> words) {
             given.Server.Dev = true;
         } else if (flag == "--token" && ++i < words.size()) {
             given.Server.Token = words[i];
+        } else if (flag == "--page" && ++i < words.size()) {
+            given.Page = TRY(files::Read(words[i]));
         } else if (flag == "--port" && ++i < words.size()) {
             const auto port = text::Parse<std::uint16_t>(words[i]);
             if (!port) return errUsage;
@@ -44,6 +49,7 @@ base::Result<arguments> parse(std::span<char*> words) {
 
 base::Result<> serve(std::span<char*> words) {
     auto given = TRY(parse(words));
+    given.Server.Page = given.Page.empty() ? desktop::BuiltPage() : given.Page;
     base::Context life;
     const base::SignalWatch signals({SIGTERM, SIGINT}, [&](int) { life.Cancel(); });
 

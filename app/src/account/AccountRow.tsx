@@ -54,7 +54,8 @@ export function AccountRow() {
   const hasAccount = !isLocalUser(user);
 
   const button = (props: OpenerProps) => (
-    <button type="button" {...props} aria-label="Account menu" className="row h-11 min-w-0 flex-1 px-1">
+    <button type="button" {...props} className="row relative h-11 min-w-0 flex-1 px-1">
+      <span className="sr-only">Account menu</span>
       <Avatar name={name} picture={user?.avatarurl} />
       <span className="min-w-0">
         <span title={name} className="block truncate font-medium text-ink">

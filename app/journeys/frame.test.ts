@@ -1,0 +1,49 @@
+import { expect, test } from "vitest";
+import { gone, hasFocus, look, shows, startJourney } from "./harness";
+
+test("addresses lead to their pages, and preferences outlive the window", async () => {
+  const { page, ask } = await startJourney();
+  const address = () => page.url().replace(/^http:\/\/[^/]+/, "");
+
+  await page.goto("/nowhere/at/all");
+  await shows(page.getByRole("heading", { level: 1, name: "Palvo" }));
+  expect(address()).toBe("/agent");
+  await shows(page.getByText("Tasks you give Palvo appear here."));
+  await look(page, "frame-empty");
+
+  await page.goto("/model?name=4");
+  await expect.poll(address).toBe("/console?tab=models&model=4");
+  await page.goto("/settings?section=appearance");
+  await shows(page.getByRole("region", { name: "Appearance" }));
+  expect(address()).toBe("/console?tab=models&model=4");
+  await page.getByRole("radio", { name: "Dark" }).click();
+  await page.keyboard.press("Escape");
+  await gone(page.getByRole("dialog"));
+
+  await page.getByRole("button", { name: "More" }).click();
+  await expect
+    .poll(() => ask("GET", "/api/v1/ui-state"))
+    .toMatchObject({ values: { theme: "dark", "kovowenlo.sidebar.more": "true" } });
+  await page.evaluate(() => localStorage.clear());
+  await ask("POST", "/api/v1/settings", { LastHomeView: "console" });
+  await page.goto("/");
+  await shows(page.getByRole("link", { name: "Terminal" }));
+  await shows(page.locator("html.dark"));
+  expect(address()).toBe("/console");
+
+  await page.setViewportSize({ width: 700, height: 660 });
+  await shows(page.getByRole("button", { name: "Show sidebar" }));
+  await page.keyboard.press("Control+k");
+  await hasFocus(page.getByRole("combobox", { name: "Search tasks" }));
+});
+
+test("without settings the start fails in words, and can be tried again", async () => {
+  const { page } = await startJourney();
+  await page.route("**/api/v1/settings", (route) => route.fulfill({ status: 500 }));
+  await page.goto("/");
+  await shows(page.getByText("Failed to fetch settings"));
+  await look(page, "frame-failed");
+  await page.unrouteAll();
+  await page.getByRole("button", { name: "Restart the app UI" }).click();
+  await shows(page.getByRole("link", { name: "Palvo" }));
+});

@@ -1,0 +1,51 @@
+import { join } from "node:path";
+import axe from "axe-core";
+import type { Page } from "playwright-core";
+import { expect } from "vitest";
+import { buildFolder } from "./programs";
+
+export const sizes = { wide: { width: 1360, height: 960 }, narrow: { width: 900, height: 660 } };
+
+const rules = ["wcag2a", "wcag2aa", "wcag21a", "wcag21aa", "wcag22aa"];
+
+/** Highlighted code and other people's documents have colours of their own; they say so with this attribute. */
+const exempt = "[data-foreign]";
+
+async function findings(page: Page) {
+  if (!(await page.evaluate(() => "axe" in window))) await page.evaluate(axe.source);
+  return page.evaluate(
+    async ({ rules, exempt }) => {
+      const options = { runOnly: rules, iframes: false, resultTypes: ["violations" as const] };
+      const { violations } = await (window as unknown as { axe: typeof axe }).axe.run({ exclude: [exempt] }, options);
+      return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html}\n${node.failureSummary}`));
+    },
+    { rules, exempt },
+  );
+}
+
+const drawn = (page: Page) =>
+  page.evaluate(async () => {
+    await document.fonts.ready;
+    await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
+  });
+
+/** Checks what is shown against WCAG 2.2 AA, and saves build/looks/NAME-{light,dark}-{wide,narrow}.png. */
+export async function look(page: Page, name: string) {
+  const before = page.viewportSize() ?? sizes.wide;
+  for (const [size, colorScheme] of [
+    ["wide", "light"],
+    ["wide", "dark"],
+    ["narrow", "dark"],
+    ["narrow", "light"],
+  ] as const) {
+    await page.setViewportSize(sizes[size]);
+    await page.emulateMedia({ colorScheme });
+    await drawn(page);
+    await page.screenshot({ path: join(buildFolder, "looks", `${name}-${colorScheme}-${size}.png`) });
+    // Each theme once and each size once.
+    if ((size === "wide") === (colorScheme === "light"))
+      expect.soft(await findings(page), `${name}, ${colorScheme}`).toEqual([]);
+  }
+  await page.setViewportSize(before);
+  await drawn(page);
+}

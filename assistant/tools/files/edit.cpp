@@ -5,6 +5,7 @@
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/args/workspace.h"
 #include "assistant/tools/files/diff.h"
+#include "assistant/tools/files/edit_request.h"
 #include "assistant/tools/files/tools.h"
 
 namespace tools {
@@ -12,57 +13,9 @@ namespace {
 
 constexpr std::size_t maxEditBytes = 200'000;
 
-struct editReplacement {
-    std::string OldText, NewText;
-};
-
-struct editRequest {
-    std::vector<editReplacement> Edits;
-    bool ReplaceAll = false;
-};
-
 struct editMatch {
     std::size_t EditIndex, Offset;
 };
-
-// Models also send the list as a text, and the keys in another spelling.
-base::Result<std::vector<editReplacement>> parseEditArray(json::Value value) {
-    if (value.is_string()) value = json::Parse(json::Text(&value)).value_or(json::Value());
-    if (!value.is_array()) return base::Error("edits must be an array of {old_text, new_text} objects");
-    std::vector<editReplacement> edits;
-    for (const auto& element : value.get_array()) {
-        auto member = [&](std::string_view key, std::string_view otherKey) -> std::optional<std::string> {
-            if (!element.is_object()) return std::nullopt;
-            auto found = AnyString(element.get_object(), key);
-            return found ? found : AnyString(element.get_object(), otherKey);
-        };
-        const auto oldText = member("old_text", "oldText"), newText = member("new_text", "newText");
-        if (!oldText || !newText)
-            return base::Error(
-                fmt::format("edits[{}] must be an object with old_text and new_text", edits.size()));
-        edits.push_back({*oldText, *newText});
-    }
-    return edits;
-}
-
-base::Result<editRequest> parseEditArgs(const Arguments& arguments) {
-    std::vector<editReplacement> edits;
-    if (const auto* list = arguments.if_contains("edits")) edits = TRY(parseEditArray(*list));
-    if (const auto oldText = AnyString(arguments, "old_text")) {
-        const auto newText = AnyString(arguments, "new_text");
-        if (!newText) return base::Error("new_text parameter is required");
-        edits.push_back({*oldText, *newText});
-    }
-    if (edits.empty()) return base::Error("edits parameter is required");
-    for (std::size_t i = 0; i < edits.size(); i++) {
-        if (!edits[i].OldText.empty()) continue;
-        if (edits.size() == 1) return base::Error("old_text parameter is required");
-        return base::Error(fmt::format("edits[{}].old_text must not be empty", i));
-    }
-    const bool replaceAll = OptionalBool(arguments, "replace_all");
-    if (replaceAll && edits.size() > 1) return base::Error("replace_all only applies to a single edit");
-    return editRequest{std::move(edits), replaceAll};
-}
 
 base::Error editNotFoundError(std::string_view path, std::size_t index, std::size_t edits) {
     if (edits == 1) return base::Error(fmt::format("old_text was not found in {}", path));
@@ -81,7 +34,7 @@ base::Error editAmbiguousError(std::string_view path, std::size_t index, std::si
 
 // In the order in which they stand in the file.
 base::Result<std::vector<editMatch>> findMatches(std::string_view path, std::string_view content,
-                                                 const editRequest& request) {
+                                                 const EditRequest& request) {
     const auto& edits = request.Edits;
     std::vector<editMatch> matches;
     for (std::size_t i = 0; i < edits.size(); i++) {
@@ -104,7 +57,7 @@ base::Result<std::vector<editMatch>> findMatches(std::string_view path, std::str
     return matches;
 }
 
-base::Result<std::string> applyMatches(std::string_view content, const std::vector<editReplacement>& edits,
+base::Result<std::string> applyMatches(std::string_view content, const std::vector<EditReplacement>& edits,
                                        const std::vector<editMatch>& matches) {
     // Known before it is made: a long text in place of every letter would take gigabytes.
     auto size = content.size();
@@ -161,7 +114,7 @@ public:
                                      const Arguments& arguments) override {
         const auto path = ExistingPath(at.WorkingDir, OptionalString(arguments, "path"));
         if (path.empty()) return base::Error("path parameter is required");
-        const auto request = TRY(parseEditArgs(arguments));
+        const auto request = TRY(ParseEditArgs(arguments));
         TRY(RejectFinalSymlink(at.WorkingDir, path));
         const auto opened = TRY(OpenRegularFile(at.WorkingDir, path, Reach::Workspace));
         if (opened.Info.Size > maxEditBytes)

@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <future>
+#include <thread>
 
 #include "base/files.h"
 #include "base/text.h"
@@ -182,6 +183,8 @@ TEST_F(Chat, AnApprovalIsNotAnsweredByWhatThePersonIsStillTyping) {
         return console.Screen().contains("approval required");
     }));
     Expect("1x2\r", "1x2");
+    std::this_thread::sleep_for(std::chrono::milliseconds(1100));  // to think, with eyes on the keys
+    Expect("yq\x7fz 1\r", "1x2yz 1");
     Expect("\x03", "- Bash denied");
     EXPECT_EQ(tool->Calls, 0);
 }

@@ -23,6 +23,9 @@ std::string burst(std::span<const term::Input> inputs) {
     return inputs.size() > 1 ? text : "";
 }
 
+// Text that answers no approval.
+bool isProse(std::string_view typed) { return !typed.empty() && typed != "1" && typed != "2" && typed != "3"; }
+
 }  // namespace
 
 void Model::Handle(base::Context& ctx, std::span<const term::Input> inputs) {
@@ -55,8 +58,9 @@ bool Model::pressInDialog(base::Context& ctx, const term::Key& key) {
     const bool cancel = key.Name == "esc" || key.Chord() == "ctrl+c", enter = key.Chord() == "enter";
     if (approval) {
         // The prompt has come in the middle of a sentence, whose "1" or Enter must not approve anything.
-        if (!cancel && !composer.Empty() && Clock::now() - typedAt < typingPause)
-            type(key.Text());
+        const bool goesOn = Clock::now() - typedAt < typingPause || isProse(key.Text());
+        if (!cancel && !composer.Empty() && goesOn)
+            goOnTyping(key);
         else if (const auto decided = key.Shift ? std::nullopt : approval->Prompt.Press(key))
             answer(*decided);
         return true;
@@ -76,7 +80,19 @@ bool Model::pressInDialog(base::Context& ctx, const term::Key& key) {
     return true;
 }
 
+// Behind an approval. Enter and the arrows do nothing and don't prolong the wait: they may be meant for it.
+void Model::goOnTyping(const term::Key& key) {
+    if (BuiltInAction(key) == KeyAction::DeleteBackward)
+        composer.DeleteBackward();
+    else if (!key.Text().empty())
+        composer.Insert(key.Text());
+    else
+        return;
+    typedAt = Clock::now();
+}
+
 void Model::pressInComposer(base::Context& ctx, const term::Key& key) {
+    typedAt = Clock::now();
     const auto builtIn = BuiltInAction(key);
     const bool quitKey = builtIn == KeyAction::Interrupt || builtIn == KeyAction::Exit;
     if (armed == "esc" ? builtIn != KeyAction::Escape : !quitKey) disarm();
@@ -90,12 +106,7 @@ void Model::pressInComposer(base::Context& ctx, const term::Key& key) {
     if (builtIn == KeyAction::Escape && vim.Escape()) return;
     if (!key.Text().empty() && vim.Type(key.Text(), composer)) return;
     if (builtIn) return perform(ctx, *builtIn);
-    type(key.Text());
-}
-
-void Model::type(std::string_view text) {
-    composer.Insert(text);
-    if (!text.empty()) typedAt = Clock::now();
+    composer.Insert(key.Text());
 }
 
 void Model::perform(base::Context& ctx, KeyAction action) {
@@ -159,6 +170,7 @@ void Model::perform(base::Context& ctx, KeyAction action) {
 void Model::paste(std::string_view text) {
     if (!hasDialog()) {
         disarm();
+        typedAt = Clock::now();
         if (!attach(text)) composer.Paste(text);
     } else if (modelPicker && !inspector && !approval) {
         modelPicker->List.Type(text);

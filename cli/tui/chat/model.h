@@ -67,7 +67,7 @@ private:
     bool pressInDialog(base::Context& ctx, const term::Key& key);
     void pressInComposer(base::Context& ctx, const term::Key& key);
     void perform(base::Context& ctx, KeyAction action);
-    void type(std::string_view text);
+    void goOnTyping(const term::Key& key);
     void paste(std::string_view text);
     bool attach(std::string_view text);
     void moveVertically(int direction);

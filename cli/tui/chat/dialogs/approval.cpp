@@ -66,8 +66,11 @@ term::Rows approvalToolCallDetail(const assistant::ApprovalToolCall& call, int w
     if (call.ToolName == "edit") {
         const auto path = RawStringArg(call.Args, "path");
         if (path.empty()) return {};
-        return term::BreakText(fmt::format("path: {}{}", path, editApprovalSummary(call.Args)), width,
-                               theme::Faint);
+        auto rows = term::Break(term::Row(fmt::format("path: {}", path), theme::Faint), width);
+        if (const auto summary = editApprovalSummary(call.Args); !summary.empty())
+            term::Append(rows, term::WrapText(text::Trim(summary), width, theme::Faint));
+        term::Append(rows, ReplacementRows(call.Args, width));
+        return rows;
     }
     const bool shell = call.ToolName == "bash" || call.ToolName == "powershell";
     if (shell && ShellLine(call.ToolName, call.Args).empty()) return {};

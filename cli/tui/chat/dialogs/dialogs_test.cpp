@@ -24,6 +24,11 @@ TEST(ApprovalPrompt, TellsWhatOneCallWouldDo) {
          "  path: a\n  edits: 2 (old: 3 chars, new: 1 chars)\n", "Edit"},
         {"edit", R"({"path":"a","edits":"[{"})", "  path: a\n  edits: 2 chars\n", "Edit"},
         {"edit", R"({"path":"a","new_text":"abc"})", "  path: a\n  new_text: 3 chars\n", "Edit"},
+        // The tool makes both of these.
+        {"edit", R"({"path":"a","edits":[{"oldText":"1\n2","newText":""}],"old_text":"3","new_text":"4"})",
+         "  path: a\n  edits: 1 (old: 3 chars, new: 0 chars)\n  - 1\n  - 2\n\n  - 3\n  + 4\n", "Edit"},
+        {"edit", R"({"path":"a\nb","old_text":"x","new_text":"y","replace_all":true})",
+         "  path: a^Jb\n  old_text: 1 chars\n  new_text: 1 chars\n  all occurrences:\n  - x\n  + y\n", "Edit"},
         {"web_fetch", R"({"url":"u","body":"1\n2"})", "  body:\n    1\n    2\n  url: u\n", "Web Fetch"},
     };
     for (const auto& c : cases) {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "assistant/tools/files/edit_request.h"
 #include "base/text.h"
 #include "cli/tui/chat/transcript/tool_text.h"
 #include "cli/tui/markdown/stream.h"
@@ -69,6 +70,15 @@ Rows diffRows(std::string_view result, int width) {
         if (line.starts_with("@@")) style = theme::Faint;
         if (!line.empty()) term::Append(rows, term::BreakText(line, width, style));
     }
+    return rows;
+}
+
+// The rest of a long line hangs behind its sign, so it can't pass for a line of the other kind.
+Rows signedRows(std::string_view sign, std::string_view lines, int width, term::Style style) {
+    Rows rows;
+    if (lines.empty()) return rows;
+    for (const auto line : text::Split(lines, "\n"))
+        term::Append(rows, term::Hang(Row(sign, style), term::BreakText(line, width - MarkWidth, style)));
     return rows;
 }
 
@@ -185,8 +195,25 @@ Rows AnswerRows(const Rows& rows, bool first) {
 }
 
 Rows CallRows(std::string_view tool, const assistant::Arguments& arguments, int width) {
+    if (auto replaced = tool == "edit" ? ReplacementRows(arguments, width) : Rows(); !replaced.empty()) {
+        auto rows = term::Break(Row("path: ").Add(RawStringArg(arguments, "path")), width);
+        term::Append(rows, std::move(replaced));
+        return rows;
+    }
     const auto line = ShellLine(tool, arguments);
     return line.empty() ? argumentRows(arguments, width) : term::BreakText(text::TrimAny(line, "\n"), width);
+}
+
+Rows ReplacementRows(const assistant::Arguments& arguments, int width) {
+    const auto request = tools::ParseEditArgs(arguments).value_or(tools::EditRequest());
+    Rows rows;
+    if (request.ReplaceAll) rows = term::WrapText("all occurrences:", width, theme::Bold);
+    for (const auto& edit : request.Edits) {
+        if (&edit != &request.Edits.front()) rows.emplace_back();
+        term::Append(rows, signedRows("- ", edit.OldText, width, theme::Removed));
+        term::Append(rows, signedRows("+ ", edit.NewText, width, theme::Added));
+    }
+    return rows;
 }
 
 std::string WithTokens(std::string_view label, std::int64_t tokens) {

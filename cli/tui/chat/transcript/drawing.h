@@ -12,8 +12,10 @@ term::Rows EntryRows(const Entry& entry, int width, bool details);
 // Rows of an answer behind its mark, which only its first row has.
 term::Rows AnswerRows(const term::Rows& rows, bool first);
 
-// All that a call would do, nothing cut: a shell's command line, or the arguments.
+// All that a call would do, nothing cut: a shell's command line, an edit's texts, or the arguments.
 term::Rows CallRows(std::string_view tool, const assistant::Arguments& arguments, int width);
+// The lines that an edit takes out and puts in. None for one that the tool will refuse.
+term::Rows ReplacementRows(const assistant::Arguments& arguments, int width);
 
 std::string WithTokens(std::string_view label, std::int64_t tokens);  // "Thinking ↓ 412 tokens"
 

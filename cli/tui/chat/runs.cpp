@@ -135,6 +135,7 @@ void Model::apply(const assistant::Event& event) {
         busy->Compacting = std::max(busy->Compacting.value_or(0), event.Tokens);
     } else if (event.Type == kind::CompactionSkipped) {
         busy->Compacting.reset();
+        transcript.EndText();
         skipCompaction(text::Trim(event.Content).empty() ? event.Error : event.Content);
     } else if (event.Type == kind::Compacted) {
         busy->Compacting.reset();

@@ -28,6 +28,7 @@ ToolStatus toolFinishedStatus(const assistant::Event& event) {
 
 void Transcript::Replace(std::vector<Entry> others) {
     entries = std::move(others);
+    belowAnswer.clear();
     firstRows.clear();
     answer.reset();
     fold(0);
@@ -35,6 +36,9 @@ void Transcript::Replace(std::vector<Entry> others) {
 }
 
 void Transcript::Add(Role role, std::string content) {
+    // Cut in two, the rest of a block of code would be read as Markdown.
+    if (!entries.empty() && entries.back().Role == Role::Assistant && entries.back().Open)
+        return belowAnswer.push_back({.Role = role, .Content = std::move(content)});
     EndText();
     // Above the calls that still run: below them it would wait for their end to be printed.
     const auto open = std::find_if(entries.begin() + round, entries.end(), std::mem_fn(&Entry::Open));
@@ -64,6 +68,7 @@ void Transcript::AddThinking(std::string_view text, std::int64_t reportedTokens)
 void Transcript::EndText() {
     if (!entries.empty() && entries.back().Role != Role::Tool) entries.back().Open = false;
     answer.reset();
+    std::ranges::move(std::exchange(belowAnswer, {}), std::back_inserter(entries));
 }
 
 void Transcript::BeginRound() {
@@ -202,6 +207,10 @@ void Transcript::drawAnswer(Frame& frame, int width) {
     term::Append(frame.Finished, AnswerRows({settled.begin() + printed, settled.end()}, printed == 0));
     answer->Rows = gap.size() + settled.size();
     frame.Live = AnswerRows(answer->Stream.Live(), settled.empty());
+    for (const auto& entry : belowAnswer) {
+        frame.Live.emplace_back();
+        term::Append(frame.Live, EntryRows(entry, width, details));
+    }
 }
 
 }  // namespace cli::tui::chat

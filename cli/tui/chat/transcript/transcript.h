@@ -46,6 +46,7 @@ private:
     void drawAnswer(Frame& frame, int width);
 
     std::vector<Entry> entries;
+    std::vector<Entry> belowAnswer;  // came while it streams, and wait for its end
     std::size_t round = 0;  // where the latest calls begin: providers use an id again in later rounds
     bool details = false;
 

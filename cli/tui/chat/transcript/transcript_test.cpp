@@ -47,6 +47,15 @@ TEST_F(Transcribing, AnAnswerIsPrintedAsItSettles) {
     EXPECT_EQ(Shown(), "> Why?\n\n  Thinking ↓ 3 tokens\n  Let me see\n\n● One.\n\n  Two.\n\n  Three.");
 }
 
+TEST_F(Transcribing, ANoticeDoesNotCutAnAnswerInTwo) {
+    transcript.AddText("```\none\n");
+    transcript.Add(Role::Report, "saved");
+    transcript.AddText("# a*b*c");
+    EXPECT_EQ(Shown(), "●   one\n--\n    # a*b*c\n\n  saved");
+    transcript.EndRun();
+    EXPECT_EQ(Shown(), "●   one\n    # a*b*c\n\n  saved");
+}
+
 TEST_F(Transcribing, CallsFoldWhenTheNextRoundBeginsThoughTheirIdsComeAgain) {
     transcript.BeginRound();
     transcript.StartCall(Call("1", "read", "a"));

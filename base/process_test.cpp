@@ -102,6 +102,10 @@ TEST_F(Process, LeavesGrandchildrenThatHoldTheOutput) {
     kill(grandchild, SIGKILL);
 }
 
+TEST_F(Process, LeadsASessionSoThatOurTerminalIsOutOfItsReach) {
+    EXPECT_EQ(run(shell("test $(cut -d' ' -f6 /proc/$$/stat) = $$")).Status, 0);
+}
+
 TEST_F(Process, KillsTheWholeGroupWhenItsTimeIsUp) {
     Context ctx;
     Context limited(ctx, 300ms);

@@ -55,12 +55,13 @@ public:
         sigfillset(&all);
         posix_spawnattr_setsigmask(&attributes, &none);
         posix_spawnattr_setsigdefault(&attributes, &all);
-        bool session = !streams.Terminal.empty();
         int flags = POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF;
-        if (session) flags |= POSIX_SPAWN_SETSID;
-        if (!session && !streams.Foreground) flags |= POSIX_SPAWN_SETPGROUP;
+        // A session, not only a group: in ours, one that asks for a password would write over the person's
+        // screen and be stopped at its first read. Without a terminal it fails at once, and says why.
+        const bool ownTerminal = !streams.Terminal.empty();
+        if (ownTerminal || !streams.Foreground) flags |= POSIX_SPAWN_SETSID;
 
-        if (session) {
+        if (ownTerminal) {
             // The first terminal that the leader of a session opens becomes its own.
             posix_spawn_file_actions_addopen(&actions, 0, streams.Terminal.c_str(), O_RDWR, 0);
             posix_spawn_file_actions_adddup2(&actions, 0, 1);

@@ -26,6 +26,11 @@ public:
 
 private:
     void add(sdk::Message& message) {
+        // An answer that was stopped while the model still thought. Strict providers refuse it, and with it
+        // every later request of that conversation.
+        if (message.Role == "assistant" && text::Trim(message.Content).empty() && message.ToolCalls.empty() &&
+            message.Images.empty())
+            return;
         bool isResult = message.Role == "tool";
         oaiMessage to{.role = message.Role, .toolCallID = message.ToolCallID};
         if (isResult && to.toolCallID.empty()) {

@@ -60,6 +60,12 @@ TEST(ChatRequest, GivesCallsWithoutIdsTheSameIdAsTheirResults) {
         R"({"role":"tool","content":"4","tool_call_id":"call_3_a"}]})");
 }
 
+TEST(ChatRequest, LeavesOutAnAnswerThatIsOnlyThinking) {
+    EXPECT_EQ(converted(R"({"model":"m","messages":[{"role":"user","content":"a"},
+                            {"role":"assistant","thinking":"hm"},{"role":"user","content":"b"}]})"),
+              R"({"model":"m","messages":[{"role":"user","content":"a"},{"role":"user","content":"b"}]})");
+}
+
 TEST(ChatRequest, SendsImagesAsDataAddresses) {
     using namespace std::string_literals;
     sdk::ChatRequest request{

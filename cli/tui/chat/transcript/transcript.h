@@ -47,7 +47,7 @@ private:
 
     std::vector<Entry> entries;
     std::vector<Entry> belowAnswer;  // came while it streams, and wait for its end
-    std::size_t round = 0;  // where the latest calls begin: providers use an id again in later rounds
+    std::size_t round = 0;           // where the latest calls begin: providers use an id again in later rounds
     bool details = false;
 
     // What the terminal has.

@@ -11,7 +11,8 @@
 
 namespace ui {
 
-// Used by the run and its tools, which end before `history` does. Safe to use from several threads.
+// Only the run's own tools use it: an agent that may outlive the run has no todo_write. Safe to use from
+// several threads.
 class PinnedPlan {
 public:
     PinnedPlan(store::Store& store, std::string chatID, AgentHistory& history, AgentChatConn& page,

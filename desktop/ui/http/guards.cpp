@@ -38,9 +38,19 @@ bool actsForAnotherSite(const net::Request& request, Guard guard) {
            !text::EqualFold(headers.Get("Origin"), fmt::format("http://{}", headers.Get("Host")));
 }
 
+// Developer mode asks for no token, so only this keeps any site that the developer visits from running the
+// agent.
+base::Result<base::Hold> admitDeveloper(const net::Request& request, Guard guard) {
+    static constexpr std::string_view pages[] = {"http://localhost:5173", "http://127.0.0.1:5173"};
+    if (guard == Guard::Socket && actsForAnotherSite(request, guard) &&
+        !text::IsOneOf(request.Headers.Get("Origin"), pages))
+        return Refusal(403, "Requests from another origin are refused");
+    return base::Hold();
+}
+
 // What is held while the request goes on, or its refusal.
 base::Result<base::Hold> admit(net::Request& request, Guard guard, const GuardOptions& options) {
-    if (options.Dev) return base::Hold();
+    if (options.Dev) return admitDeveloper(request, guard);
     const bool known = guard == Guard::None || carriesToken(request, options.Token);
     if (known && !actsForAnotherSite(request, guard)) return base::Hold();
     if (guard == Guard::Socket)

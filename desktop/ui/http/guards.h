@@ -13,7 +13,7 @@ namespace ui {
 
 struct GuardOptions {
     std::string Token;  // that the cookie "token" must carry; an empty one lets nobody in
-    bool Dev = false;   // lets everybody in
+    bool Dev = false;   // lets everybody in, but no other site's page to a socket
     UpdateCheck UpdateRequired;
     // None unless the request is a paired device's. While it is held, revoking the device ends the request.
     std::function<std::optional<base::Hold>(net::Request&)> AdmitDevice = [](net::Request&) {

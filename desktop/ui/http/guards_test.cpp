@@ -85,6 +85,7 @@ TEST_F(Guards, OnlyTheWindowsCookieLetsIn) {
     EXPECT_EQ(Status("GET", "/api/chat/7", {{"Cookie", "token="}}), 403);
     Options.Dev = true;
     EXPECT_EQ(Status("GET", "/api/socket", {{"Origin", "http://localhost:5173"}}), 200);
+    EXPECT_EQ(Status("GET", "/api/socket", {{"Origin", "https://site.example"}}), 403);
 }
 
 TEST_F(Guards, AnotherPageOnThisMachineOnlyReads) {

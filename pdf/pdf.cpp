@@ -4,13 +4,15 @@
 
 #include "base/process.h"
 #include "base/text.h"
+#include "internal/html/tokenizer.h"
 
 namespace pdf {
 namespace {
 
 constexpr std::chrono::seconds timeLimit{60};
 constexpr int memoryLimitKb = 1 << 20;  // a file of 123 kB can take gigabytes
-constexpr std::size_t maxPages = 100'000;
+constexpr std::size_t maxPages = 100'000, maxOutline = 60;
+constexpr auto pictureSide = "1600";
 
 // The program's output for these bytes on its input.
 base::Result<std::string> ask(base::Context& ctx, std::string_view bytes, std::vector<std::string> command) {
@@ -67,6 +69,28 @@ base::Result<> appendPages(base::Context& ctx, std::string_view bytes, std::size
     return {};
 }
 
+std::string infoField(std::string_view info, std::string_view label) {
+    for (const auto line : text::Split(info, "\n"))
+        if (line.starts_with(label)) return std::string(text::Trim(line.substr(label.size())));
+    return "";
+}
+
+// <outline><item>A</item><outline><item>Below A</item></outline></outline>
+std::vector<std::string> outlineOf(std::string_view xml) {
+    using enum html::Token::Kind;
+    std::vector<std::string> lines;
+    std::size_t depth = 0;
+    bool inItem = false;
+    html::Tokenizer tokens(xml);
+    for (auto token = tokens.Next(); token && lines.size() < maxOutline; token = tokens.Next()) {
+        if (token->Name == "outline") depth = token->Type == StartTag ? depth + 1 : depth - (depth > 0);
+        if (const auto title = text::Trim(token->Text); inItem && token->Type == Text && !title.empty())
+            lines.push_back(std::string(2 * (depth - 1), ' ') + html::Decode(title));
+        inItem = depth > 0 && token->Type == StartTag && token->Name == "item";
+    }
+    return lines;
+}
+
 }  // namespace
 
 base::Result<std::vector<std::string>> PageTexts(base::Context& ctx, std::string_view bytes) {
@@ -75,6 +99,29 @@ base::Result<std::vector<std::string>> PageTexts(base::Context& ctx, std::string
     std::vector<std::string> pages;
     if (count > 0) TRY(appendPages(limited, bytes, 1, count, pages), "parse PDF");
     return pages;
+}
+
+base::Result<Document> Parse(base::Context& ctx, std::string_view bytes) {
+    Document document{.Pages = TRY(PageTexts(ctx, bytes))};
+    for (auto& page : document.Pages) page = std::string(text::Trim(page));
+
+    // The pages are worth having without these. The last word names a file that is never written.
+    base::Context limited(ctx, timeLimit);
+    const auto info = ask(limited, bytes, {"pdfinfo", "-enc", "UTF-8", "-"}).value_or("");
+    document.Title = infoField(info, "Title:");
+    document.Author = infoField(info, "Author:");
+    document.Outline =
+        outlineOf(ask(limited, bytes, {"pdftohtml", "-xml", "-stdout", "-i", "-f", "1", "-l", "1", "-", "none"})
+                      .value_or(""));
+    TRY(ctx.Check());
+    return document;
+}
+
+base::Result<std::string> PagePicture(base::Context& ctx, std::string_view bytes, int page) {
+    base::Context limited(ctx, timeLimit);
+    const auto number = std::to_string(page);
+    return ask(limited, bytes,
+               {"pdftoppm", "-png", "-singlefile", "-scale-to", pictureSide, "-f", number, "-l", number, "-"});
 }
 
 }  // namespace pdf

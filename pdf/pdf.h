@@ -10,4 +10,13 @@ namespace pdf {
 // The text of each page, laid out as on the page; empty for one without. Errors begin with "parse PDF".
 base::Result<std::vector<std::string>> PageTexts(base::Context& ctx, std::string_view bytes);
 
+struct Document {
+    std::vector<std::string> Pages;  // their texts, trimmed
+    std::string Title, Author;
+    std::vector<std::string> Outline;  // its first 60 lines, two blanks before them for each level
+};
+base::Result<Document> Parse(base::Context& ctx, std::string_view bytes);  // fails as PageTexts does
+
+base::Result<std::string> PagePicture(base::Context& ctx, std::string_view bytes, int page);  // a PNG
+
 }  // namespace pdf

@@ -6,6 +6,7 @@
 #include "assistant/tools/code/code.h"
 #include "assistant/tools/files/tools.h"
 #include "assistant/tools/groups.h"
+#include "assistant/tools/office/pdf_tool.h"
 #include "assistant/tools/service/knowledge.h"
 #include "assistant/tools/service/schedules.h"
 #include "assistant/tools/service/service.h"
@@ -24,6 +25,7 @@ void addFileTools(Registry& registry, const RegistryOptions& options) {
     registry.Register(NewSearchTool());
     registry.Register(NewReadTool());
     registry.Register(NewReadFilesTool());
+    registry.Register(NewReadPDFTool());
     registry.Register(NewWriteTool());
     registry.Register(NewEditTool());
     registry.Register(NewMoveTool());

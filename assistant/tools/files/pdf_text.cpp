@@ -13,7 +13,7 @@ constexpr std::size_t maxPageRunes = 16'000;
 std::string shownPage(std::string_view page) {
     if (page.empty())
         return "[No text on this page: it is a picture, a chart or a scan. Use action=view to see it.]";
-    if (text::CountRunes(page) < fewRunes)
+    if (HasLittleText(page))
         return fmt::format(
             "[Only a few words of text: if this page is a chart, a picture or a scan, use action=view to see "
             "it.]\n{}",
@@ -23,6 +23,8 @@ std::string shownPage(std::string_view page) {
 }
 
 }  // namespace
+
+bool HasLittleText(std::string_view page) { return text::CountRunes(page) < fewRunes; }
 
 std::string PdfPlainText(const std::vector<std::string>& pages) {
     std::vector<std::string> parts;

@@ -5,6 +5,8 @@
 
 namespace tools {
 
+bool HasLittleText(std::string_view page);  // so it may be a scan or a chart
+
 // Each page that has text, under a line with its number.
 std::string PdfPlainText(const std::vector<std::string>& pages);
 // The wanted pages, each cut when it is long. They count from 1, exist and ascend.

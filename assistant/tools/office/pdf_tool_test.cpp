@@ -1,0 +1,97 @@
+#include "assistant/tools/office/pdf_tool.h"
+
+#include <gmock/gmock.h>
+
+#include "assistant/tools/args/test_workspace.h"
+#include "assistant/tools/office/pdf_answers.h"
+#include "base/text.h"
+#include "pdf/test_document.h"
+#include "picture/picture.h"
+
+namespace tools {
+namespace {
+
+using testing::AllOf;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+const std::vector<std::string> report = {"The yearly report of the garden", "",
+                                         "Roses and tulips did very well"};
+
+TEST(ReadPDF, GoesFromTheOverviewToThePages) {
+    const test::Workspace work;
+    // Poppler finds its way although these additions move every object.
+    auto file = text::ReplaceAll(test::PdfOf(report), "/Type/Catalog",
+                                 "/Type/Catalog/Outlines<</First 90 0 R/Last 90 0 R>>");
+    file = text::ReplaceAll(file, "xref\n0 ",
+                            "90 0 obj\n<</Title(A & B)/First 91 0 R/Last 91 0 R>>\nendobj\n"
+                            "91 0 obj\n<</Title(Below)/Parent 90 0 R>>\nendobj\n"
+                            "92 0 obj\n<</Title(Garden)/Author(Ann)>>\nendobj\nxref\n0 ");
+    work.Write("a.pdf", text::ReplaceAll(file, "/Root", "/Info 92 0 R/Root"));
+    const auto tool = NewReadPDFTool();
+    EXPECT_THAT(work.Call(*tool, R"({"path":"a.pdf"})"),
+                AllOf(StartsWith("a.pdf: 3 pages, titled \"Garden\", by Ann.\n\nOutline:\nA & B\n  Below\n"),
+                      HasSubstr("use action=view): 2.\n\nPage 1 begins:\nThe yearly")));
+    EXPECT_THAT(work.Call(*tool, R"({"path":"a.pdf","action":" READ ","pages":"9-3"})"),
+                EndsWith("--- page 3 ---\nRoses and tulips did very well\n"));
+    const auto seen =
+        work.Execute(*tool, test::Args(R"({"path":"a.pdf","action":"view","pages":"1,3"})")).value();
+    EXPECT_EQ(seen.Content, "a.pdf: pages 1, 3 of 3 attached as pictures (p.1, p.3), in that order.");
+    EXPECT_EQ(picture::Measure(seen.Images.at(1).Bytes)->Width, 1600);
+
+    work.Write("a.pdf", "damaged");
+    EXPECT_THAT(work.Call(*tool, R"({"path":"a.pdf"})"),
+                StartsWith("error: a.pdf could not be decoded as a PDF (parse"));
+    EXPECT_THAT(work.Classify(*tool, R"({"path":"/etc/a.pdf"})").Paths, testing::ElementsAre("/etc/a.pdf"));
+}
+
+TEST(ReadPDF, FetchesOnceForEachSession) {
+    struct site : PdfBrowser {
+        base::Result<std::string> Address(base::Context&, const std::string& url) override { return url; }
+        base::Result<std::string> Fetch(base::Context&, const std::string&) override {
+            Fetched++;
+            return test::PdfOf(report);
+        }
+        int Fetched = 0;
+    };
+    const test::Workspace work;
+    const auto browser = std::make_shared<site>();
+    const auto tool = NewReadPDFTool(browser);
+    const auto call = R"({"url":"https://a.example/r","action":"view"})";
+    for (const auto& session : {tool, tool, NewReadPDFTool(browser)})
+        EXPECT_THAT(work.Call(*session, call), StartsWith("https://a.example/r: pages 1 of 3 attached"));
+    EXPECT_EQ(browser->Fetched, 2);
+    EXPECT_THAT(work.Call(*NewReadPDFTool(), call), HasSubstr("has no browser"));
+}
+
+TEST(ReadPDF, ChoosesPages) {
+    const std::pair<std::string_view, std::string_view> cases[] = {
+        {"4, 4,0-2,", "1 2 4"},
+        {"8-1", "1 2 3\n\n[3 of the 8 pages asked for; ask for 4-8 next.]"},
+        {"11-9223372036854775807", "11 12"},
+        {"-5", "the PDF has pages 1 to 12; \"-5\" names none of them"},
+        {"3-x", R"(pages must look like "4", "3-7" or "2,5,9", not "3-x")"},
+    };
+    for (const auto& [asked, want] : cases) {
+        const auto choice = PdfPages(asked, 12, 3);
+        EXPECT_EQ(
+            choice ? fmt::format("{}{}", fmt::join(choice->Pages, " "), choice->Note) : choice.error().Text(),
+            want);
+    }
+}
+
+TEST(ReadPDF, FindsAPhraseOrElseItsWords) {
+    pdf::Document document{
+        .Pages = std::vector<std::string>(12, "Ein GRÜNER\nBaum, ein grüner Baum, ein grüner Baum")};
+    document.Pages[8] += " und noch ein grüner  Baum";
+    EXPECT_THAT(PdfSearch("a", document, "Grüner  baum"),
+                AllOf(HasSubstr("(the phrase) 37 times on 12 pages: 1-12.\n\np.1: …ein grüner baum, ein"),
+                      EndsWith("(7 more not shown)\n\nNext: action=read pages=\"1-4,9\"")));
+    EXPECT_THAT(PdfSearch("a", document, "noch Baum"), HasSubstr("(all of its words) 1 times on 1 pages: 9."));
+    EXPECT_THAT(PdfSearch("a", document, "Strauch"),
+                StartsWith("\"Strauch\" is not in the text of a (12 pages). Try"));
+}
+
+}  // namespace
+}  // namespace tools

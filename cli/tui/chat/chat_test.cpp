@@ -210,6 +210,13 @@ TEST_F(Chat, AFailureKeepsTheRoundsThatCameToTheirEnd) {
     EXPECT_THAT(Leave(), ElementsAre("user: go", "assistant: ", "tool: result 1"));
 }
 
+TEST_F(Chat, AnAnswerThatBrokeOffIsNotJoinedToTheNextTry) {
+    model->FailAfter("Half", base::Error("stream ended early"));
+    model->AnswerWith("Whole.");
+    Start();
+    Expect("go\r", "● Half\n\n● Whole.");
+}
+
 TEST_F(Chat, ANewChatEndsTheRunAndHearsNoMoreOfIt) {
     model->FallSilentAfter("Old");
     model->AnswerWith("Fresh");

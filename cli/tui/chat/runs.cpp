@@ -130,6 +130,7 @@ void Model::apply(const assistant::Event& event) {
                           .ToolName = event.ToolName,
                           .ToolCallID = event.ToolCallID});
     } else if (event.Type == kind::Retry) {
+        transcript.EndText();  // what comes next is another answer, which may well begin from the start
         busy->Retry = event.Error;
     } else if (event.Type == kind::CompactionStarted || event.Type == kind::CompactionProgress) {
         busy->Compacting = std::max(busy->Compacting.value_or(0), event.Tokens);

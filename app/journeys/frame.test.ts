@@ -1,3 +1,4 @@
+import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import { gone, hasFocus, look, shows, startJourney } from "./harness";
 
@@ -46,4 +47,39 @@ test("without settings the start fails in words, and can be tried again", async 
   await page.unrouteAll();
   await page.getByRole("button", { name: "Restart the app UI" }).click();
   await shows(page.getByRole("link", { name: "Palvo" }));
+});
+
+test("the window's own functions are called, and the browser's gestures are off", async () => {
+  const { page } = await startJourney();
+  const calls: string[] = [];
+  for (const name of ["ready", "drag", "doubleClick", "resize", "setNativeTheme", "setContextMenuItems"]) {
+    await page.exposeFunction(name, (...values: unknown[]) => void calls.push([name, ...values].join(" ").trim()));
+  }
+  await page.addInitScript('KOVOWENLO_PLATFORM = "darwin"');
+  await page.goto("/skills");
+  await shows(page.getByRole("button", { name: "Search ⌘K" }));
+  await page.getByRole("heading", { level: 1 }).dblclick();
+  await page.setViewportSize({ width: 1000, height: 700 });
+  const expected = ["ready", "setNativeTheme system", "drag", "doubleClick", "resize 1000 700"];
+  await expect.poll(() => calls).toEqual(expect.arrayContaining(expected));
+
+  await page.getByRole("button", { name: "Hide sidebar" }).click();
+  await look(page, "frame-mac-closed");
+  await page.emulateMedia({ colorScheme: "dark" });
+  await shows(page.locator("html.dark"));
+
+  await page.keyboard.press("Meta+,");
+  const cancelled = (on: Locator, type: string, key?: string) =>
+    on.evaluate(
+      (element, { type, key }) =>
+        !element.dispatchEvent(new KeyboardEvent(type, { key, bubbles: true, cancelable: true })),
+      { type, key },
+    );
+  const field = page.getByRole("searchbox", { name: "Search settings" });
+  const close = page.getByRole("button", { name: "Close settings" });
+  await page.evaluate(() => getSelection()?.removeAllRanges());
+  for (const [type, key] of [["contextmenu"], ["keydown", "Backspace"]] as const) {
+    expect([await cancelled(field, type, key), await cancelled(close, type, key)], type).toEqual([false, true]);
+  }
+  expect(await cancelled(field, "keydown", "F5")).toBe(true);
 });

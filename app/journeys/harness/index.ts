@@ -1,5 +1,6 @@
 // A journey drives the built page in Chromium, against the real desktop server and the real engine, in a home folder
 // of its own. Begin with startJourney.
+import { once } from "node:events";
 import { mkdir, mkdtemp, realpath, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -13,7 +14,7 @@ export { type Answer, gate, never, person } from "./cloud";
 export { look } from "./look";
 
 const TOKEN = "the-journey's-token";
-const PATIENCE_MS = 45_000;
+const PATIENCE_MS = Number(process.env.JOURNEY_PATIENCE_MS ?? 45_000);
 
 interface JourneyOptions {
   /** "local" has a cloud of their own, and no account. */
@@ -55,13 +56,20 @@ export async function startJourney({ account = "signed-in", firstStart, env }: J
     return text.trim() ? JSON.parse(text) : (undefined as Answer);
   }
 
+  async function connect(path: string) {
+    // Node's WebSocket takes headers; the browser's, whose type this has, does not.
+    const socket = new WebSocket(`ws://${server.address}${path}`, { headers: { Cookie: `token=${TOKEN}` } } as never);
+    await once(socket, "open");
+    return socket;
+  }
+
   // "system" lets look() switch the theme.
   await ask("PUT", "/api/v1/ui-state", {
     set: { theme: "system", "kovowenlo.welcome-tour.v3": firstStart ? null : "done" },
   });
   if (!firstStart) await ask("POST", "/api/v1/settings", { OnboardingVersion: 1 });
 
-  return { ...(await openWindow(origin)), cloud, engine, server, home, folder, ask };
+  return { ...(await openWindow(origin)), cloud, engine, server, home, folder, ask, connect };
 }
 
 function surroundings(home: string, cloud: string, local: boolean) {

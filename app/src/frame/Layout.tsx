@@ -26,7 +26,7 @@ export function Layout() {
   const touring = useTourShowing();
   const [slot, setSlot] = useState<HTMLElement | null>(null);
 
-  useShortcut("Mod+k", () => openFinder());
+  useShortcut("Mod+k", () => openFinder(), !touring);
   useShortcut("Mod+,", () => openSettings());
   useEffect(() => {
     if (page) prefs.lastPage.set(href);

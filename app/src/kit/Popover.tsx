@@ -1,5 +1,13 @@
 import { Portal } from "@headlessui/react";
-import { type ComponentProps, type MouseEvent, type ReactNode, useEffect, useEffectEvent, useState } from "react";
+import {
+  type ComponentProps,
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useState,
+} from "react";
 import { useShortcut } from "@/lib/keys";
 import { FieldContext } from "./Field";
 import { type Placing, place } from "./place";
@@ -24,6 +32,15 @@ export function Floating({ anchor, width = 224, above, align, onClose, className
   const close = useEffectEvent(onClose);
   useShortcut("Escape", onClose);
 
+  // The box lies at the end of the document: tabbing out of it has to lead back to where it was opened.
+  function leaveByTab(event: KeyboardEvent) {
+    if (event.key !== "Tab" || event.defaultPrevented || !box?.contains(event.target as Node)) return;
+    const controls = [...box.querySelectorAll(FOCUSABLE)];
+    if (controls.length > 0 && event.target !== controls.at(event.shiftKey ? 0 : -1)) return;
+    event.preventDefault();
+    onClose();
+  }
+
   useEffect(() => (box ? keepPlaced(box, anchor, { above, align }) : undefined), [box, anchor, above, align]);
   useEffect(() => (box ? holdFocus(box, anchor) : undefined), [box, anchor]);
 
@@ -45,8 +62,7 @@ export function Floating({ anchor, width = 224, above, align, onClose, className
     <Portal>
       <FieldContext value={{}}>
         <div
-          tabIndex={-1}
-          {...props}
+          {...{ tabIndex: -1, onKeyDown: leaveByTab, ...props }}
           ref={setBox}
           data-floating
           style={{ width, left: -9999 }}

@@ -1,7 +1,7 @@
 // The dialog that searches all tasks.
 import { keepPreviousData, useInfiniteQuery } from "@tanstack/react-query";
 import { CircleAlert, ListTodo, SearchX, X } from "lucide-react";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { type ChatFilter, type ChatOverviewResponse, chatListQuery } from "@/api/chats";
 import { Banner, Button, Empty, Kbd, Modal, type Option, SearchField, Toggles, useListKeys } from "@/kit";
 import { counted } from "@/lib/format";
@@ -55,6 +55,7 @@ function countIn(scope: Scope | undefined, overview: ChatOverviewResponse) {
 function Finder({ scope }: { scope?: Scope }) {
   const [text, setText] = useState("");
   const [filter, setFilter] = useState<ChatFilter>("all");
+  const field = useRef<HTMLInputElement>(null);
   const search = useSettled(text, TYPING_PAUSE_MS);
   const group = scope?.kind === "group" ? scope : undefined;
   const scopeName = scope && (group?.name ?? "Pinned");
@@ -83,6 +84,12 @@ function Finder({ scope }: { scope?: Scope }) {
       keys.setIndex(0);
     };
 
+  function dropScope() {
+    openFinder();
+    keys.setIndex(0);
+    field.current?.focus();
+  }
+
   return (
     <Modal
       high
@@ -94,6 +101,7 @@ function Finder({ scope }: { scope?: Scope }) {
       <div className="flex shrink-0 items-center gap-3 border-b py-1.5 pr-4.5 pl-2">
         <SearchField
           {...keys.field}
+          ref={field}
           data-autofocus
           aria-haspopup="grid"
           kind="bare"
@@ -103,11 +111,7 @@ function Finder({ scope }: { scope?: Scope }) {
           className="flex-1 text-base"
         />
         {scope && (
-          <Button
-            size="small"
-            aria-label={`Search all tasks, not only ${scopeName}`}
-            onClick={() => fromTop(openFinder)(undefined)}
-          >
+          <Button size="small" aria-label={`Search all tasks, not only ${scopeName}`} onClick={dropScope}>
             <span className="max-w-40 truncate">{scopeName}</span>
             <X className="size-3.5 text-faint" />
           </Button>

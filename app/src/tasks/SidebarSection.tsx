@@ -92,6 +92,7 @@ export function NameField({ label, name, onDone }: NameFieldProps) {
         if (isComposing(event) || !(event.key === "Escape" || (event.key === "Enter" && text.trim()))) return;
         event.preventDefault();
         finish(event.key === "Enter" ? text : "");
+        event.currentTarget.closest("section")?.querySelector("button")?.focus();
       }}
     />
   );

@@ -63,14 +63,56 @@ export function shortAge(time: string, now: number): string {
 
 /** "just now", "1 minute ago", "3 days ago", rounded down. */
 export function timeAgo(time: string, now: number): string {
-  const elapsed = now - Date.parse(time);
-  if (elapsed >= DAY_MS) return `${counted(Math.floor(elapsed / DAY_MS), "day")} ago`;
-  if (elapsed >= HOUR_MS) return `${counted(Math.floor(elapsed / HOUR_MS), "hour")} ago`;
-  if (elapsed >= MINUTE_MS) return `${counted(Math.floor(elapsed / MINUTE_MS), "minute")} ago`;
+  const age = now - Date.parse(time);
+  if (age >= DAY_MS) return `${counted(Math.floor(age / DAY_MS), "day")} ago`;
+  if (age >= HOUR_MS) return `${counted(Math.floor(age / HOUR_MS), "hour")} ago`;
+  if (age >= MINUTE_MS) return `${counted(Math.floor(age / MINUTE_MS), "minute")} ago`;
   return "just now";
 }
 
 /** What to show of something that was thrown. */
 export function errorText(error: unknown, fallback = "That did not work."): string {
   return (error instanceof Error && error.message) || fallback;
+}
+
+const SPAN_UNITS: [below: number, size: number, unit: string][] = [
+  [1, 0.001, "µs"],
+  [SECOND_MS, 1, "ms"],
+  [MINUTE_MS, SECOND_MS, "s"],
+  [HOUR_MS, MINUTE_MS, "min"],
+  [DAY_MS, HOUR_MS, "h"],
+];
+
+/** How long something took: "2.8 s", "42 s", "3 min". */
+export function duration(ms: number | undefined): string {
+  if (ms === undefined || !(ms >= 0)) return "—";
+  if (ms === 0) return "0 ms";
+  const [, size = DAY_MS, unit = "d"] = SPAN_UNITS.find(([below]) => ms < below) ?? [];
+  const value = ms / size;
+  return `${value >= 10 ? Math.round(value) : Math.round(value * 10) / 10} ${unit}`;
+}
+
+/** A clock that runs: "12s", "3m 4s", "1h 2m". */
+export function elapsed(ms: number): string {
+  const seconds = Math.max(0, Math.floor(ms / SECOND_MS));
+  const minutes = Math.floor(seconds / 60);
+  if (minutes === 0) return `${seconds}s`;
+  return minutes < 60 ? `${minutes}m ${seconds % 60}s` : `${Math.floor(minutes / 60)}h ${minutes % 60}m`;
+}
+
+/** "now", "12s", "3m", "2h"; nothing without a time. */
+export function stepAge(at: number | undefined, now: number): string {
+  if (!at) return "";
+  const age = now - at;
+  if (age < 5 * SECOND_MS) return "now";
+  if (age < MINUTE_MS) return `${Math.floor(age / SECOND_MS)}s`;
+  return age < HOUR_MS ? `${Math.floor(age / MINUTE_MS)}m` : `${Math.floor(age / HOUR_MS)}h`;
+}
+
+/** "950", "1.2K", "128K", "1.0M". */
+export function tokenCount(tokens: number): string {
+  const decimal = (value: number) => value.toLocaleString([], { minimumFractionDigits: 1, maximumFractionDigits: 1 });
+  if (tokens >= 1_000_000) return `${decimal(tokens / 1_000_000)}M`;
+  if (tokens >= 10_000) return `${Math.round(tokens / 1000)}K`;
+  return tokens >= 1000 ? `${decimal(tokens / 1000)}K` : String(Math.max(0, Math.round(tokens)));
 }

@@ -1,0 +1,112 @@
+// Pictures, video and sound for a message. A model sees a video as a few of its frames.
+import type { Attachment } from "../run/entries";
+
+export interface MediaFile {
+  dataURL: string;
+  filename: string;
+}
+
+/** What a model can read, or what files need of it. */
+export interface Senses {
+  vision: boolean;
+  audio: boolean;
+}
+
+const MOST_FRAMES = 8;
+const FRAME_SIDE_PX = 768;
+const FRAME_QUALITY = 0.8;
+const VIDEO_WAIT_MS = 10_000;
+
+const kindOf = ({ dataURL }: MediaFile) => /^data:(image|video|audio)\//.exec(dataURL)?.[1];
+
+export const needsOf = (files: MediaFile[]): Senses => ({
+  vision: files.some((file) => kindOf(file) === "image" || kindOf(file) === "video"),
+  audio: files.some((file) => kindOf(file) === "audio"),
+});
+
+/** Empty when the model can read everything. */
+export function capabilityProblem(needs: Senses, model: Senses, attached: boolean): string {
+  const blind = needs.vision && !model.vision;
+  const deaf = needs.audio && !model.audio;
+  if (!blind && !deaf) return "";
+  const visual = deaf ? "images, video or audio" : "images or video";
+  const advice = attached ? "Choose another model or remove them." : "Choose a model that can to add them.";
+  return `This model can't read ${blind ? visual : "audio"}. ${advice}`;
+}
+
+export function frameTimes(seconds: number): number[] {
+  if (!Number.isFinite(seconds) || seconds <= 0) return [];
+  const count = Math.min(MOST_FRAMES, Math.ceil(seconds));
+  return Array.from({ length: count }, (_, i) => ((i + 0.5) / count) * seconds);
+}
+
+function reached(video: HTMLVideoElement, event: "loadeddata" | "seeked"): Promise<unknown> {
+  return new Promise((resolve, reject) => {
+    video.addEventListener(event, resolve, { once: true });
+    video.addEventListener("error", reject, { once: true });
+    setTimeout(reject, VIDEO_WAIT_MS);
+  });
+}
+
+function still(video: HTMLVideoElement): string {
+  const scale = Math.min(1, FRAME_SIDE_PX / Math.max(video.videoWidth, video.videoHeight));
+  const canvas = document.createElement("canvas");
+  canvas.width = Math.max(1, Math.round(video.videoWidth * scale));
+  canvas.height = Math.max(1, Math.round(video.videoHeight * scale));
+  canvas.getContext("2d")?.drawImage(video, 0, 0, canvas.width, canvas.height);
+  return canvas.toDataURL("image/jpeg", FRAME_QUALITY);
+}
+
+/** None when the video can't be played here. */
+async function framesOf({ dataURL, filename }: MediaFile): Promise<Attachment[]> {
+  const video = Object.assign(document.createElement("video"), { muted: true, preload: "auto", src: dataURL });
+  try {
+    await reached(video, "loadeddata");
+    const times = video.videoWidth > 0 ? frameTimes(video.duration) : [];
+    const frames: Attachment[] = [];
+    for (const time of times) {
+      video.currentTime = time;
+      await reached(video, "seeked");
+      const name = `${filename} · frame ${frames.length + 1}/${times.length}`;
+      frames.push({ kind: "image", dataURL: still(video), filename: name });
+    }
+    return frames;
+  } catch {
+    return [];
+  } finally {
+    video.removeAttribute("src");
+    video.load();
+  }
+}
+
+/** `beyond` are the files that the model can't read, `unreadable` the videos that gave no frames. */
+export async function attachmentsOf(files: MediaFile[], model: Senses) {
+  const attachments: Attachment[] = [];
+  const beyond: MediaFile[] = [];
+  const unreadable: MediaFile[] = [];
+  for (const file of files) {
+    const kind = kindOf(file);
+    if (capabilityProblem(needsOf([file]), model, false)) beyond.push(file);
+    else if (kind === "image" || kind === "audio") attachments.push({ ...file, kind });
+    else if (kind === "video") {
+      const frames = await framesOf(file);
+      attachments.push(...frames);
+      if (frames.length === 0) unreadable.push(file);
+    }
+  }
+  return { attachments, beyond, unreadable };
+}
+
+function readFile(file: File): Promise<MediaFile[]> {
+  return new Promise((resolve) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve([{ dataURL: String(reader.result), filename: file.name || "pasted image" }]);
+    reader.onerror = () => resolve([]);
+    reader.readAsDataURL(file);
+  });
+}
+
+export async function readFiles(files: Iterable<File>): Promise<MediaFile[]> {
+  const media = [...files].filter((file) => /^(image|video|audio)\//.test(file.type));
+  return (await Promise.all(media.map(readFile))).flat();
+}

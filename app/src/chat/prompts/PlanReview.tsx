@@ -1,0 +1,43 @@
+import { ListChecks } from "lucide-react";
+import { useState } from "react";
+import { Button, TextInput, Well, YourTurn } from "@/kit";
+import { isComposing } from "@/lib/keys";
+import { Markdown } from "@/markdown";
+import { useTask, useTaskState } from "../run/useTask";
+
+export function PlanReview() {
+  const review = useTaskState((state) => state.planReview);
+  return review && <Card key={review.requestId} plan={review.plan} />;
+}
+
+function Card({ plan }: { plan: string }) {
+  const task = useTask();
+  const [feedback, setFeedback] = useState("");
+  const revise = () => task.reviewPlan("reject", feedback.trim());
+  return (
+    <YourTurn
+      icon={ListChecks}
+      title="Approve this plan and leave plan mode?"
+      hint="Approving agrees the approach. Each change will still ask for confirmation."
+    >
+      <Well kind="text" className="max-h-[40vh]">
+        <Markdown content={plan} size="sm" />
+      </Well>
+      <div className="flex flex-wrap gap-2">
+        <Button kind="primary" onClick={() => task.reviewPlan("once", feedback.trim())}>
+          Approve plan
+        </Button>
+        <div className="flex flex-1 basis-56 gap-2">
+          <TextInput
+            aria-label="Plan feedback"
+            placeholder="or say what to change"
+            value={feedback}
+            onChange={(event) => setFeedback(event.target.value)}
+            onKeyDown={(event) => event.key === "Enter" && !isComposing(event) && feedback.trim() && revise()}
+          />
+          <Button onClick={revise}>Revise</Button>
+        </div>
+      </div>
+    </YourTurn>
+  );
+}

@@ -1,0 +1,137 @@
+// A stored chat as a transcript, and when to read it again.
+import { type Args, todosOf } from "@/api/agent";
+import { storedMedia } from "@/api/stepMedia";
+import type { StoredChat } from "@/api/runs";
+import type { TaskUsage } from "@/api/usage";
+import type { StoreMessage as Message } from "@/api/wire";
+import { listArg } from "../wording/names";
+import { cutResult, type NewEntry, stepDetail, TASK_REPORTED } from "./entries";
+import { allFiles, mergedFiles, NO_FILES, type TaskFiles, withShown, withWritten, writtenFile } from "./files";
+import { requeued } from "./plan";
+import { addEntries, addNotice, type ContextUsage, type TaskState, waitsForPerson, withEntries } from "./state";
+
+type NewStep = Extract<NewEntry, { kind: "tool" }>;
+
+function parsed(json: string): unknown {
+  try {
+    return JSON.parse(json);
+  } catch {
+    return undefined;
+  }
+}
+
+function callsOf(message: Message): NewStep[] {
+  return (message.tool_calls ?? []).map((call) => {
+    const value = parsed(call.function.arguments);
+    const args = value && typeof value === "object" && !Array.isArray(value) ? (value as Args) : undefined;
+    return { kind: "tool", tool: call.function.name, status: "done", args, detail: stepDetail(args) };
+  });
+}
+
+export function storedEntries(messages: Message[], now: number): NewEntry[] {
+  const entries: NewEntry[] = [];
+  let unanswered: NewStep[] = [];
+  for (const message of messages) {
+    const { role, content: text, thinking, tool_name: tool = "" } = message;
+    if (role === "user" && tool === "task_notification") {
+      entries.push({ kind: "notice", text: TASK_REPORTED });
+    } else if (role === "user" && text) {
+      entries.push({ kind: "user", text, images: [], audio: [] });
+    } else if (role === "plan") {
+      const todos = todosOf(parsed(text));
+      if (todos.length > 0) entries.push({ kind: "archived-plan", todos });
+    } else if (role === "assistant") {
+      // The words came before the steps that they announce, and were first seen so.
+      if (text || thinking) entries.push({ kind: "assistant", text, thinking, thinkingStart: now, thinkingEnd: now });
+      unanswered = callsOf(message);
+      entries.push(...unanswered);
+    } else if (role === "tool") {
+      const outcome = { result: cutResult(text), media: storedMedia(message.attachments) };
+      const call = unanswered.shift();
+      if (call) Object.assign(call, outcome);
+      else entries.push({ kind: "tool", tool, status: "done", detail: "", ...outcome });
+    }
+  }
+  return entries;
+}
+
+function filesOf(entries: NewEntry[]): TaskFiles {
+  let files = NO_FILES;
+  for (const entry of entries) {
+    if (entry.kind !== "tool") continue;
+    const path = writtenFile(entry.tool, entry.args);
+    if (path) files = withWritten(files, [path]);
+    if (entry.tool === "view") files = withShown(files, listArg(entry.args, "paths"));
+  }
+  return withShown(files, files.shown);
+}
+
+function newestTime(messages: Message[]): number | undefined {
+  const time = (text: string) => Date.parse(text) || 0;
+  const newest = messages.reduce(
+    (most, { created_at, updated_at }) => Math.max(most, time(created_at), time(updated_at)),
+    0,
+  );
+  return newest || undefined;
+}
+
+function contextOf(usage: TaskUsage | undefined): ContextUsage | undefined {
+  if (!usage?.contextWindow) return undefined;
+  const { contextUsed: used, contextWindow: window, contextCached: cached, compactAt, answerRoom } = usage;
+  return { used, window, cached, compactAt, answerRoom };
+}
+
+/** Apart from the folder, what the task holds already stays. */
+export function loadChat(before: TaskState, chat: StoredChat, now: number): TaskState {
+  const entries = storedEntries(chat.messages, now);
+  const plan = requeued(chat.plan);
+  const state = {
+    ...before,
+    loading: false,
+    loadedAt: newestTime(chat.messages),
+    folder: chat.workspace || before.folder,
+    todos: before.todos.length > 0 ? before.todos : plan.todos,
+    usage: before.usage ?? chat.usage,
+    context: before.context ?? contextOf(chat.usage),
+    files: allFiles(before.files).length > 0 ? before.files : filesOf(entries),
+  };
+  if (state.entries.length > 0) return state;
+  const moved =
+    chat.workspaceMissing &&
+    `This task’s folder ${chat.workspaceMissing} no longer exists, so it now works in ${state.folder}.`;
+  return addNotice(addNotice(addEntries(state, entries), moved), plan.notice);
+}
+
+export function reloadChat(state: TaskState, chat: StoredChat, updatedAt: number, now: number): TaskState {
+  const entries = storedEntries(chat.messages, now);
+  // Rows that keep their id stay open or folded as the person left them.
+  const differs = entries.findIndex((entry, index) => entry.kind !== state.entries[index]?.kind);
+  const kept = entries.slice(0, differs < 0 ? undefined : differs);
+  const leading = kept.map((entry, index) => ({ ...entry, id: state.entries[index]?.id ?? 0 }));
+  return {
+    ...addEntries(withEntries(state, leading), entries.slice(kept.length)),
+    todos: chat.plan,
+    files: mergedFiles(state.files, filesOf(entries)),
+    lastTurn: undefined,
+    usage: chat.usage,
+    context: contextOf(chat.usage),
+    loadedAt: Math.max(newestTime(chat.messages) ?? 0, updatedAt || 0) || undefined,
+  };
+}
+
+export const isBusy = (state: TaskState) =>
+  Boolean(state.run) || waitsForPerson(state) || state.rewinding || state.loading;
+
+/** What the chat list says of a task that may be running without this window. `updatedAt` may be NaN. */
+export interface Listed {
+  running: boolean;
+  updatedAt: number;
+}
+
+export function followDecision(state: TaskState, listed: Listed, sawRun: boolean): "keep" | "reload" | "adopt" {
+  if (isBusy(state)) return "keep";
+  if (sawRun && !listed.running) return "reload";
+  if (!(listed.updatedAt > 0)) return "keep";
+  if (state.loadedAt === undefined) return listed.running ? "reload" : "adopt";
+  return listed.updatedAt > state.loadedAt ? "reload" : "keep";
+}

@@ -1,0 +1,228 @@
+// One task of the window: its state, what is typed for it, and the socket of its run. It lives outside React.
+// Begin with Task.start.
+import { type AgentSocket, type Answer, type ClientMessage, type Decision, openAgentSocket } from "@/api/agent";
+import { createChat, readChat, truncateChat } from "@/api/runs";
+import { createStore, type Readable } from "@/lib/store";
+import type { Draft } from "./entries";
+import { beginRun, type Ending, endRun, type Request, requestOf } from "./lifecycle";
+import { applyMessage } from "./messages";
+import { addEntry, newTaskState, type TaskState, withEntries } from "./state";
+import { isBusy, loadChat, reloadChat } from "./stored";
+
+export interface RunModel {
+  name: string;
+  vision: boolean;
+  think?: string | boolean;
+}
+
+// A window that is hidden gets no frames.
+const WITHOUT_FRAMES_MS = 250;
+
+const NO_REWIND = "Could not rewind the conversation to that message, so nothing was changed.";
+
+const randomKey = () => crypto.randomUUID?.() ?? `${Date.now()}-${Math.random().toString(36).slice(2)}`;
+
+export class Task {
+  /** Stands for the chat until there is one. */
+  readonly draftKey = `draft-${randomKey()}`;
+  readonly draft = createStore<Draft>({ text: "", attachments: [] });
+  /** Whether the transcript keeps to its end. */
+  readonly following = createStore(true);
+  /** As it is drawn: what the socket brings gets here once a frame. */
+  readonly state: Readable<TaskState>;
+  /** Of the next run. Without one, none starts. */
+  model?: RunModel;
+
+  private current: TaskState;
+  private readonly drawn;
+  private cancelDrawing?: () => void;
+  private connection?: { socket?: AgentSocket; opened: boolean };
+  private creating?: Promise<void>;
+  private reloading = false;
+
+  constructor(start: Pick<TaskState, "chatId" | "folder" | "mode">) {
+    this.current = newTaskState(start);
+    this.drawn = createStore(this.current);
+    this.state = this.drawn;
+  }
+
+  update(change: (state: TaskState) => TaskState) {
+    this.current = change(this.current);
+    this.draw();
+  }
+
+  set(fields: Partial<TaskState>) {
+    this.update((state) => ({ ...state, ...fields }));
+  }
+
+  /** Puts the text into the composer. */
+  type(text: string) {
+    this.draft.update((draft) => ({ ...draft, text }));
+  }
+
+  /** Throws when the chat can't be read; the task then goes on as a new one. */
+  async load(signal: AbortSignal) {
+    const { chatId, loading } = this.current;
+    if (!chatId || !loading) return;
+    try {
+      const chat = await readChat(chatId, signal);
+      this.update((state) => loadChat(state, chat, Date.now()));
+    } catch (error) {
+      if (signal.aborted) return;
+      this.set({ chatId: undefined, loading: false });
+      throw error;
+    }
+  }
+
+  /** False when it could not be read, or when something has happened here meanwhile. */
+  async reload(updatedAt: number): Promise<boolean> {
+    const { chatId, entries } = this.current;
+    if (!chatId || this.reloading) return false;
+    this.reloading = true;
+    const chat = await readChat(chatId).catch(() => undefined); // the next poll tries again
+    this.reloading = false;
+    if (!chat || isBusy(this.current) || this.current.entries !== entries) return false;
+    this.update((state) => reloadChat(state, chat, updatedAt, Date.now()));
+    return true;
+  }
+
+  /** `typed` is taken out of the composer once the server has the message, and no sooner. */
+  start(draft: Draft, typed?: Draft) {
+    return this.run(requestOf(draft), typed);
+  }
+
+  resume() {
+    return this.run({ kind: "resume" });
+  }
+
+  /** Sends another text in place of one of the person's messages, and forgets all that followed it. */
+  async rewind(entryId: number, text: string) {
+    const { chatId, entries } = this.current;
+    const index = entries.findIndex((entry) => entry.id === entryId);
+    if (isBusy(this.current) || !this.model || index < 0 || !text.trim()) return;
+    const kept = entries.slice(0, index);
+    this.set({ rewinding: true });
+    try {
+      if (chatId) await truncateChat(chatId, kept.filter((entry) => entry.kind === "user").length);
+    } catch {
+      this.update((state) => addEntry({ ...state, rewinding: false }, { kind: "error", text: NO_REWIND }));
+      return;
+    }
+    this.update((state) => withEntries({ ...state, rewinding: false, todos: [] }, kept));
+    await this.start({ text, attachments: [] });
+  }
+
+  stop() {
+    this.send({ type: "cancel" });
+    this.end("stopped");
+  }
+
+  /** Lets go of the socket. The run goes on at the server. */
+  leave() {
+    this.connection?.socket?.close();
+    this.connection = undefined;
+  }
+
+  decide(decision: Decision, more: { remember?: number; feedback?: string } = {}) {
+    this.send({ type: "approval", requestId: this.current.approval?.requestId, decision, ...more });
+    this.set({ approval: undefined, activityAt: Date.now() });
+  }
+
+  answer(answers: Answer[]) {
+    const { question } = this.current;
+    if (!question) return;
+    this.send({ type: "answer", requestId: question.requestId, answers });
+    const given = question.questions.map(({ question }, i) => ({ question, selected: [], skipped: true, ...answers[i] }));
+    const at = Date.now();
+    this.update((state) => addEntry({ ...state, question: undefined, activityAt: at }, { kind: "answers", at, answers: given }));
+  }
+
+  reviewPlan(decision: "once" | "reject", feedback: string) {
+    this.send({ type: "plan", requestId: this.current.planReview?.requestId, decision, feedback: feedback || undefined });
+    this.set({ planReview: undefined, activityAt: Date.now() });
+  }
+
+  changeMode(mode: string) {
+    this.send({ type: "mode", mode });
+    this.set({ mode });
+  }
+
+  private async run(request: Request, typed?: Draft) {
+    const { model } = this;
+    if (!model || isBusy(this.current)) return;
+    const connection: Task["connection"] = { opened: false };
+    this.connection = connection;
+    this.following.set(true);
+    this.update((state) => beginRun(state, request, Date.now()));
+
+    if (!this.current.chatId) await this.createChat();
+    if (this.connection !== connection) return;
+    connection.socket = openAgentSocket({
+      onOpen: () => {
+        connection.opened = true;
+        this.send(startMessage(request, this.current, model));
+        if (typed) this.draft.update((draft) => remainder(draft, typed, request));
+      },
+      onMessage: (message) => {
+        this.current = applyMessage(this.current, message, Date.now());
+        this.drawSoon();
+      },
+      onClose: () => this.end("closed"),
+    });
+  }
+
+  private createChat() {
+    this.creating ??= createChat(this.draftKey)
+      .then((chatId) => this.set({ chatId }))
+      .catch(() => {}) // a run works without, and tells if the server is away
+      .finally(() => {
+        this.creating = undefined;
+      });
+    return this.creating;
+  }
+
+  private send(message: ClientMessage) {
+    this.connection?.socket?.send(message);
+  }
+
+  private end(ending: Ending) {
+    if (!this.connection) return;
+    const { opened } = this.connection;
+    this.leave();
+    this.update((state) => endRun(state, ending, opened, Date.now()));
+  }
+
+  private draw = () => {
+    this.cancelDrawing?.();
+    this.cancelDrawing = undefined;
+    this.drawn.set(this.current);
+  };
+
+  private drawSoon() {
+    if (this.cancelDrawing) return;
+    const frame = requestAnimationFrame(this.draw);
+    const timer = setTimeout(this.draw, WITHOUT_FRAMES_MS);
+    this.cancelDrawing = () => {
+      cancelAnimationFrame(frame);
+      clearTimeout(timer);
+    };
+  }
+}
+
+function startMessage(request: Request, { chatId, folder, mode }: TaskState, model: RunModel): ClientMessage {
+  const start = { type: "start", model: model.name, workspace: folder.trim() || undefined, mode, chatId } as const;
+  if (request.kind === "compact") return { ...start, compact: true, keepUserTurns: request.keepUserTurns };
+  const run = { ...start, think: model.think, vision: model.vision };
+  if (request.kind === "resume") return { ...run, prompt: "", resume: true };
+  const images = request.draft.attachments.map(({ dataURL }) => dataURL.slice(dataURL.indexOf(",") + 1));
+  return { ...run, prompt: request.draft.text, images: images.length > 0 ? images : undefined };
+}
+
+/** What the person has added to the composer since. */
+function remainder({ text, attachments }: Draft, typed: Draft, request: Request): Draft {
+  const sent = request.kind === "prompt" ? request.draft.attachments : [];
+  return {
+    text: text.startsWith(typed.text) ? text.slice(typed.text.length) : text,
+    attachments: attachments.filter((attachment) => !sent.includes(attachment)),
+  };
+}

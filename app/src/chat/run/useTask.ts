@@ -1,0 +1,17 @@
+import { createContext, use } from "react";
+import { useStore } from "@/lib/store";
+import type { TaskState } from "./state";
+import type { Task } from "./task";
+
+export const TaskContext = createContext<Task | undefined>(undefined);
+
+export function useTask(): Task {
+  const task = use(TaskContext);
+  if (!task) throw new Error("This belongs inside a TaskView.");
+  return task;
+}
+
+/** Select as little as will do: the state changes with every streamed word. */
+export const useTaskState = <Part>(select: (state: TaskState) => Part) => useStore(useTask().state, select);
+
+export const useRunning = () => useTaskState((state) => state.run !== undefined);

@@ -1,0 +1,41 @@
+import { memo } from "react";
+import { HandOver } from "../prompts/HandOver";
+import { PermissionRequest } from "../prompts/PermissionRequest";
+import type { Item, ToolEntry } from "../run/entries";
+import { Answers, Artifact, Failure, Notice } from "./cards";
+import { ArchivedPlan } from "./Plan";
+import { Reply } from "./Reply";
+import { LoadedSkill, SingleStep, Steps } from "./Steps";
+import { UserMessage } from "./UserMessage";
+
+function Step({ step }: { step: ToolEntry }) {
+  if (step.tool === "skill" && step.status === "done") return <LoadedSkill step={step} />;
+  if (step.tool === "browser_ask_user") return <HandOver step={step} />;
+  if (step.tool === "request_permission") return <PermissionRequest step={step} />;
+  return <SingleStep step={step} />;
+}
+
+export const Row = memo(function Row({ item, last }: { item: Item; last: boolean }) {
+  switch (item.kind) {
+    case "user":
+      return <UserMessage entry={item} />;
+    case "assistant":
+      return <Reply entry={item} last={last} />;
+    case "group":
+      return <Steps steps={item.steps} />;
+    case "tool":
+      return <Step step={item} />;
+    case "notice":
+      return <Notice entry={item} />;
+    case "error":
+      return <Failure entry={item} last={last} />;
+    case "answers":
+      return <Answers entry={item} />;
+    case "archived-plan":
+      return <ArchivedPlan todos={item.todos} />;
+    case "artifact":
+      return <Artifact entry={item} />;
+    default:
+      item satisfies never;
+  }
+});

@@ -1,0 +1,57 @@
+import { type KeyboardEvent, type MouseEvent, useLayoutEffect, useRef, type WheelEvent } from "react";
+import { type Store, useStore } from "@/lib/store";
+import { follows, type ScrollInput, wheelPixels } from "./follow";
+
+const placeOf = (box: HTMLElement) => ({
+  top: box.scrollTop,
+  distance: Math.max(0, box.scrollHeight - box.scrollTop - box.clientHeight),
+});
+
+/** Keeps a box with one child scrolled to its end, until the person scrolls away. Spread the result on the box. */
+export function useFollowing(following: Store<boolean>) {
+  const ref = useRef<HTMLDivElement>(null);
+  const lastTop = useRef(0);
+  const wanted = useStore(following);
+
+  useLayoutEffect(() => {
+    const box = ref.current;
+    if (!box?.firstElementChild) return;
+    const sizes = new ResizeObserver(() => {
+      if (box.clientHeight === 0) return; // hidden
+      if (following.get()) box.scrollTop = box.scrollHeight;
+      else if (box.scrollHeight <= box.clientHeight) following.set(true);
+      if (following.get()) lastTop.current = box.scrollTop;
+    });
+    sizes.observe(box);
+    sizes.observe(box.firstElementChild);
+    return () => sizes.disconnect();
+  }, [following]);
+
+  useLayoutEffect(() => {
+    if (wanted && ref.current) ref.current.scrollTop = ref.current.scrollHeight;
+  }, [wanted]);
+
+  function note(input: ScrollInput) {
+    if (ref.current) following.set(follows(following.get(), input, placeOf(ref.current)));
+  }
+
+  return {
+    ref,
+    onWheel({ deltaY, deltaMode, currentTarget }: WheelEvent<HTMLElement>) {
+      note({ kind: "wheel", pixels: wheelPixels(deltaY, deltaMode, currentTarget.clientHeight) });
+    },
+    onKeyDown({ key, shiftKey, target, currentTarget }: KeyboardEvent<HTMLElement>) {
+      const inBox = currentTarget.contains(target as Node) && !(target as Element).matches("input, textarea");
+      if (inBox) note({ kind: "key", key, shift: shiftKey });
+    },
+    onScroll() {
+      const top = ref.current?.scrollTop ?? 0;
+      note({ kind: "scroll", moved: top - lastTop.current });
+      lastTop.current = top;
+    },
+    // What the person unfolds must stay under the pointer.
+    onClickCapture({ target }: MouseEvent) {
+      if ((target as Element).closest("[aria-expanded=false]:not([aria-haspopup])")) following.set(false);
+    },
+  };
+}

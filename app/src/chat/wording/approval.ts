@@ -1,0 +1,94 @@
+import type { ApprovalCall } from "@/api/agent";
+import { connectionTool, textArg } from "./names";
+
+export const FOLDER_CONSENT = "folder_consent";
+
+const FILE_BELOW = "The exact file is shown below.";
+
+const ROWS: [tools: string[], title: string, consequence?: string][] = [
+  [
+    ["shell", "bash", "exec", "run"],
+    "Palvo wants to run a command",
+    "It runs inside your folder. You can stop it anytime.",
+  ],
+  [["write"], "Palvo wants to create or overwrite a file", FILE_BELOW],
+  [["spreadsheet"], "Palvo wants to create or change a spreadsheet", FILE_BELOW],
+  [["edit"], "Palvo wants to change a file", "You can review the change in the transcript afterwards."],
+  [["delete", "remove"], "Palvo wants to delete something", "This cannot be undone from here — check the path below."],
+  [["move", "copy"], "Palvo wants to move or copy a file"],
+  [
+    ["browser", "browse", "open_page"],
+    "Palvo wants to open a page in its browser",
+    "The agent's browser keeps its own cookies and logins — separate from yours.",
+  ],
+  [["fetch", "web_fetch", "http"], "Palvo wants to fetch a web page"],
+  [
+    ["computer", "computer_use"],
+    "Palvo wants to use your mouse and keyboard",
+    "You will see every action live, and Stop halts it instantly.",
+  ],
+];
+
+function heading(tool: string): { title: string; consequence?: string } {
+  const server = connectionTool(tool)?.server;
+  if (server) {
+    return {
+      title: `Palvo wants to use ${server}`,
+      consequence: `Through your ${server} connection — the exact request is shown below.`,
+    };
+  }
+  const [, title = `Palvo wants to use ${tool || "a tool"}`, consequence] =
+    ROWS.find(([tools]) => tools.includes(tool)) ?? [];
+  return { title, consequence };
+}
+
+export interface ApprovalLine {
+  /** What the line is, where its text alone doesn't say. */
+  lead?: string;
+  text: string;
+}
+
+const FOLDER_WISHES = new Map([
+  ["allow rule", "Allow this without asking"],
+  ["working folder", "Work in another folder too"],
+  ["mode", "Set the permission mode"],
+  ["hook", "Run a command by itself"],
+  ["server", "Start a connection"],
+]);
+
+function folderLine({ summary }: ApprovalCall): ApprovalLine {
+  const [, kind = "", text = ""] = /^([a-z ]+): (.*)$/s.exec(summary) ?? [];
+  const lead = FOLDER_WISHES.get(kind);
+  return lead ? { lead, text } : { text: summary };
+}
+
+/** Writes out the characters that could hide or reorder a part of what is being allowed. */
+function visible(text: string): string {
+  return text.replace(/(?![\n\t])[\p{Cc}\p{Cf}]/gu, (hidden) => `\\u{${hidden.codePointAt(0)?.toString(16)}}`);
+}
+
+// A summary may be shortened; a command is allowed only as a whole.
+function callLine({ toolName, summary, args }: ApprovalCall): ApprovalLine {
+  if (connectionTool(toolName) && args) return { lead: summary, text: visible(JSON.stringify(args, null, 2)) };
+  const command = textArg(args, "command", "code").trim();
+  if (!command || summary.includes(command)) return { text: visible(summary) };
+  const isShortened = command.startsWith(summary.replace(/(…|\.\.\.)$/, ""));
+  return { lead: isShortened ? undefined : summary, text: visible(command) };
+}
+
+const RISKS = ["destructive", "write"];
+
+export function describeApproval(calls: ApprovalCall[]) {
+  const [first] = calls;
+  const risk = RISKS.find((risk) => calls.some((call) => call.risk === risk)) ?? first?.risk ?? "";
+  const warnings = [...new Set(calls.flatMap((call) => call.warning || []))];
+  const message = warnings.length === 0 && first?.message !== first?.summary ? first?.message : undefined;
+
+  if (first?.toolName === FOLDER_CONSENT) {
+    const consequence = "Its own settings ask for this. If you decline, the task goes on without.";
+    return { title: "This folder wants to…", consequence, lines: calls.map(folderLine), risk, warnings, message };
+  }
+  const { title, consequence } = heading(first?.toolName ?? "");
+  const count = calls.length > 1 ? ` — ${calls.length} actions` : "";
+  return { title: title + count, consequence, lines: calls.map(callLine), risk, warnings, message };
+}

@@ -3,6 +3,7 @@ import { Outlet, useLocation } from "@tanstack/react-router";
 import { PanelLeft } from "lucide-react";
 import { Suspense, useEffect, useState } from "react";
 import { openSettings, settingsDialog } from "@/account";
+import { ChatPage } from "@/chat";
 import { cx, ErrorBoundary, IconButton, StripSlot } from "@/kit";
 import { useShortcut } from "@/lib/keys";
 import { isMac, titleBar } from "@/lib/native";
@@ -19,7 +20,7 @@ const togglePlace = isMac ? { open: "left-51", closed: "left-20" } : { open: "le
 const titleAfterToggle = isMac ? "pl-31" : "pl-13";
 
 export function Layout() {
-  const { pathname, href } = useLocation();
+  const { pathname, href, search } = useLocation();
   const page = Object.values(pages).find(({ path }) => path === pathname);
   const open = useStore(sidebarOpen);
   const settingsOpen = useStore(settingsDialog, ({ open }) => open);
@@ -61,6 +62,7 @@ export function Layout() {
               <Outlet />
             </Suspense>
           </ErrorBoundary>
+          <ChatPage visible={page === pages.agent} chat={page === pages.agent ? search.chat : undefined} />
         </StripSlot>
       </main>
 

@@ -43,6 +43,8 @@ interface ModelChooserProps extends Pick<ButtonProps, "kind" | "size" | "disable
   /** The model's full name; empty for none. */
   value: string;
   onChange(model: string): void;
+  /** On the button, in place of the model's id. */
+  label?: string;
   /** On the button while there are no models. */
   emptyLabel?: string;
   above?: boolean;
@@ -51,6 +53,7 @@ interface ModelChooserProps extends Pick<ButtonProps, "kind" | "size" | "disable
 export function ModelChooser({
   value,
   onChange,
+  label,
   emptyLabel = "No models available",
   above,
   disabled,
@@ -89,7 +92,7 @@ export function ModelChooser({
         disabled={disabled || rows.length === 0}
         onKeyDown={onKeyDown}
       >
-        {shown}
+        {label ?? shown}
       </SelectButton>
       {anchor && (
         <Floating role="dialog" aria-label="Choose a model" anchor={anchor} above={above} width={420} onClose={leave}>

@@ -29,7 +29,7 @@ export function slashEntries(commands: Named[], skills: Named[], canCompact: boo
 }
 
 /** What follows the slash, when the whole text is a name so far. */
-export const slashQuery = (text: string) => /^\/([\p{L}\p{N}_:.-]*)$/u.exec(text)?.[1];
+export const typedName = (text: string) => /^\/([\p{L}\p{N}_:.-]*)$/u.exec(text)?.[1];
 
 export function matching(entries: SlashEntry[], query: string): SlashEntry[] {
   const place = (entry: SlashEntry) => entry.name.toLowerCase().indexOf(query.toLowerCase());

@@ -28,6 +28,8 @@ export class Task {
   readonly draft = createStore<Draft>({ text: "", attachments: [] });
   /** Whether the transcript keeps to its end. */
   readonly following = createStore(true);
+  /** Counts the texts put into the composer from outside it. */
+  readonly proposals = createStore(0);
   /** As it is drawn: what the socket brings gets here once a frame. */
   readonly state: Readable<TaskState>;
   /** Of the next run. Without one, none starts. */
@@ -55,9 +57,14 @@ export class Task {
     this.update((state) => ({ ...state, ...fields }));
   }
 
-  /** Puts the text into the composer. */
   type(text: string) {
     this.draft.update((draft) => ({ ...draft, text }));
+  }
+
+  /** Puts the text into the composer, and the focus after it. */
+  propose(text: string) {
+    this.type(text);
+    this.proposals.update((count) => count + 1);
   }
 
   /** Throws when the chat can't be read; the task then goes on as a new one. */

@@ -1,4 +1,4 @@
-import { createContext, use } from "react";
+import { createContext, use, useRef } from "react";
 import { useStore } from "@/lib/store";
 import type { TaskState } from "./state";
 import type { Task } from "./task";
@@ -15,3 +15,12 @@ export function useTask(): Task {
 export const useTaskState = <Part>(select: (state: TaskState) => Part) => useStore(useTask().state, select);
 
 export const useRunning = () => useTaskState((state) => state.run !== undefined);
+
+/** The whole state, drawn again only when one of these fields changes. */
+export function useTaskFields(...names: (keyof TaskState)[]): TaskState {
+  const last = useRef<TaskState>(undefined);
+  return useTaskState((state) => {
+    if (!last.current || names.some((name) => last.current?.[name] !== state[name])) last.current = state;
+    return last.current;
+  });
+}

@@ -4,7 +4,7 @@ import { IconButton, Spinner } from "@/kit";
 import { counted, stepAge } from "@/lib/format";
 import { useNow } from "@/lib/useNow";
 import { isStep } from "../run/entries";
-import { useTask, useTaskState } from "../run/useTask";
+import { useTaskFields } from "../run/useTask";
 import { recentActivity } from "../wording/status";
 import { Tucked } from "./Tucked";
 
@@ -12,13 +12,10 @@ const REFRESH_MS = 5000;
 
 /** Drawn during a run only, so that the next one brings it back. */
 export function ActivityFeed() {
-  const task = useTask();
   const [hidden, setHidden] = useState(false);
   const [open, setOpen] = useState(false);
   const now = useNow(REFRESH_MS, open);
-  // Changes when a step begins or ends, and not with each word.
-  useTaskState((state) => state.stepChanges);
-  const steps = recentActivity(task.state.get().entries.filter(isStep));
+  const steps = recentActivity(useTaskFields("stepChanges").entries.filter(isStep));
   const [newest] = steps;
   if (hidden || !newest) return null;
 

@@ -3,17 +3,13 @@ import { Button, StatusDot } from "@/kit";
 import { SECOND_MS } from "@/lib/format";
 import { useNow } from "@/lib/useNow";
 import { runningStep } from "../run/state";
-import { useTask, useTaskState } from "../run/useTask";
-import { runStatus, waitingText } from "../wording/status";
+import { useTask, useTaskFields } from "../run/useTask";
+import { runStatus } from "../wording/status";
 
 export function StatusLine() {
   const task = useTask();
   const now = useNow(SECOND_MS);
-  // These two can't wait for the next tick.
-  useTaskState(waitingText);
-  useTaskState((state) => state.stepChanges);
-
-  const state = task.state.get();
+  const state = useTaskFields("pause", "approval", "planReview", "question", "todos", "activityAt", "actions", "stepChanges");
   const { chatId, pause } = state;
   const { kind, text, details } = runStatus(state, now);
   return (

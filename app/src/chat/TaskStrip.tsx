@@ -1,0 +1,89 @@
+// A task's share of the title strip.
+import { Folder, SquarePen, TriangleAlert } from "lucide-react";
+import type { Shell } from "@/api/runs";
+import { Button, IconButton, notify, Strip, TextInput } from "@/kit";
+import { baseName, errorText } from "@/lib/format";
+import { webview } from "@/lib/native";
+import { prefs } from "@/lib/prefs";
+import { useOpenTask } from "@/tasks";
+import { Rail } from "./panels/Rail";
+import { brokenServers } from "./panels/surfaces";
+import { useRunning, useTask, useTaskState } from "./run/useTask";
+
+export function TaskStrip({ shells }: { shells: Shell[] }) {
+  const running = useRunning();
+  const empty = useTaskState((state) => state.entries.length === 0);
+  const openTask = useOpenTask();
+  return (
+    <Strip>
+      <FolderChooser />
+      <BrokenConnections />
+      <Rail shells={shells} />
+      <Button
+        size="small"
+        icon={SquarePen}
+        title={running ? "Start another task; this one keeps running" : "Start a new task"}
+        disabled={empty && !running}
+        onClick={() => openTask()}
+      >
+        <span className="@max-md:sr-only">New task</span>
+      </Button>
+    </Strip>
+  );
+}
+
+function FolderChooser() {
+  const task = useTask();
+  const folder = useTaskState((state) => state.folder);
+  const running = useRunning();
+  const select = webview.selectWorkingDirectory;
+
+  function choose(path: string | null) {
+    if (path === null) return;
+    task.set({ folder: path, filesRoot: undefined });
+    prefs.agentWorkspace.set(path);
+  }
+
+  if (!select) {
+    return (
+      <TextInput
+        mono
+        aria-label="Workspace folder"
+        placeholder="/path/to/your/project"
+        title={folder}
+        value={folder}
+        disabled={running}
+        onChange={(event) => choose(event.target.value)}
+        className="mr-2 max-w-64 min-w-0 truncate"
+      />
+    );
+  }
+  return (
+    <Button
+      kind="quiet"
+      size="small"
+      icon={Folder}
+      title={folder || "Choose the folder Palvo works in"}
+      disabled={running}
+      onClick={() => select().then(choose, (error) => notify(errorText(error)))}
+      className="max-w-64 min-w-0 shrink"
+    >
+      <span className="truncate">{baseName(folder) || "Desktop (default)"}</span>
+    </Button>
+  );
+}
+
+function BrokenConnections() {
+  const task = useTask();
+  const broken = brokenServers(useTaskState((state) => state.servers));
+  if (broken.length === 0) return null;
+  return (
+    <IconButton
+      icon={TriangleAlert}
+      size="small"
+      label={broken.map(({ name, error }) => `${name}: ${error || "not responding"}`).join("\n")}
+      onClick={() => task.set({ panel: "connections" })}
+      className="*:text-attention"
+    />
+  );
+}

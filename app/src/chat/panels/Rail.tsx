@@ -1,0 +1,40 @@
+import type { Shell } from "@/api/runs";
+import { Button, StatusDot } from "@/kit";
+import { togglePanel } from "../run/state";
+import { useTask, useTaskFields } from "../run/useTask";
+import { PANELS } from "./panels";
+import { surfacesOf } from "./surfaces";
+
+const LARGEST_BADGE = 99;
+
+export function Rail({ shells }: { shells: Shell[] }) {
+  const task = useTask();
+  const state = useTaskFields("panel", "files", "servers", "actions", "pause", "browsing", "run", "stepChanges");
+  const surfaces = surfacesOf(state, shells).filter(({ id }) => PANELS[id]);
+  if (surfaces.length === 0) return <span className="ml-auto" />;
+  return (
+    <div role="group" aria-label="Workspace" className="ml-auto flex items-center gap-0.5">
+      {surfaces.map(({ id, icon, label, title, badge, live, warning }) => {
+        const count = badge && (badge > LARGEST_BADGE ? `${LARGEST_BADGE}+` : badge);
+        return (
+          <Button
+            key={id}
+            kind="quiet"
+            size="small"
+            icon={icon}
+            title={title}
+            aria-label={count ? `${label}, ${count}` : label}
+            aria-pressed={state.panel === id}
+            onClick={() => task.update((state) => togglePanel(state, id))}
+            className="@max-2xl:px-1.5"
+          >
+            <span className="@max-2xl:hidden">{label}</span>
+            {count ? <span className="font-normal text-faint tabular-nums">{count}</span> : null}
+            {(live || warning) && <StatusDot tone={warning ? "attention" : "accent"} pulsing={!warning} />}
+          </Button>
+        );
+      })}
+      <span className="mr-2 ml-1.5 h-4 border-l border-line-strong" />
+    </div>
+  );
+}

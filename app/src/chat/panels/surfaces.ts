@@ -1,0 +1,75 @@
+// What the rail says of each work panel.
+import { AppWindow, Files, Globe, type LucideIcon, Monitor, Plug, Shapes } from "lucide-react";
+import type { RunServer } from "@/api/agent";
+import type { Shell } from "@/api/runs";
+import type { Entry } from "../run/entries";
+import { allFiles } from "../run/files";
+import type { PanelId, TaskState } from "../run/state";
+import { isComputerTool, textArg } from "../wording/names";
+
+export interface Surface {
+  id: PanelId;
+  icon: LucideIcon;
+  label: string;
+  title: string;
+  badge?: number;
+  live?: boolean;
+  warning?: boolean;
+}
+
+export const brokenServers = (servers: RunServer[]) => servers.filter(({ state }) => state === "failed");
+
+function usesScreen(entry: Entry): boolean {
+  if (entry.kind !== "tool") return false;
+  if (entry.tool !== "request_permission") return entry.tool === "screenshot" || isComputerTool(entry.tool);
+  return ["screen-recording", "accessibility"].includes(textArg(entry.args, "permission"));
+}
+
+const usedScreen = ({ actions, panel, pause, entries }: TaskState) =>
+  actions.length > 0 || panel === "screen" || pause?.heldBy.includes("screen") || entries.some(usesScreen);
+
+export function surfacesOf(state: TaskState, shells: Shell[]): Surface[] {
+  const files = allFiles(state.files).length;
+  const commands = shells.filter((shell) => shell.running).length;
+  const broken = brokenServers(state.servers).length;
+  const surfaces: (Surface | false)[] = [
+    {
+      id: "files",
+      icon: Files,
+      label: "Files",
+      title: files > 0 ? `Files: ${files} made or opened in this task, and the folder` : "Files: the task's folder",
+      badge: files,
+    },
+    {
+      id: "browser",
+      icon: Globe,
+      label: "Browser",
+      title: "This task's own browser: browse in it, or watch the task and take over",
+      live: state.browsing && state.run !== undefined,
+    },
+    usedScreen(state) && {
+      id: "screen",
+      icon: Monitor,
+      label: "Screen",
+      title: "This computer: what the task sees and does on it",
+    },
+    shells.length > 0 && {
+      id: "app",
+      icon: AppWindow,
+      label: "App",
+      title: "The app the task is running, and its terminal",
+      badge: commands,
+      live: commands > 0,
+    },
+    {
+      id: "connections",
+      icon: Plug,
+      label: "Connections",
+      title: broken > 0 ? `${broken} connection(s) stopped responding` : "Connections the task can use",
+      badge: state.servers.filter((server) => server.state === "connected").length,
+      warning: broken > 0,
+    },
+    { id: "skills", icon: Shapes, label: "Skills", title: "Skills the task can use" },
+  ];
+  return surfaces.filter((surface) => surface !== false);
+}

@@ -51,7 +51,10 @@ const tell = (route: string, body: unknown) => post(route, body).catch(() => {})
 
 export async function readChat(id: string, signal?: AbortSignal): Promise<StoredChat> {
   const failure = "Couldn't open this task";
-  const { chat, plan, usage, ...folders } = await request<Wire.ChatResponse>(path`/api/v1/chat/${id}`, { signal, failure });
+  const { chat, plan, usage, ...folders } = await request<Wire.ChatResponse>(path`/api/v1/chat/${id}`, {
+    signal,
+    failure,
+  });
   return { ...folders, messages: chat.messages ?? [], plan: todosOf(plan), usage: usageOf(usage) };
 }
 
@@ -71,7 +74,8 @@ export const messageBackgroundTask = (chatId: string, id: string, message: strin
 
 export const defaultFolderQuery = queryOptions({
   queryKey: ["defaultFolder"],
-  queryFn: async ({ signal }) => (await request<{ workspace: string }>("/api/v1/agent/workspace", { signal })).workspace,
+  queryFn: async ({ signal }) =>
+    (await request<{ workspace: string }>("/api/v1/agent/workspace", { signal })).workspace,
   staleTime: Number.POSITIVE_INFINITY,
 });
 
@@ -91,12 +95,15 @@ export const backgroundTasksQuery = (chatId: string) =>
   queryOptions({
     queryKey: ["backgroundTasks", chatId],
     queryFn: ({ signal }) => list<BackgroundTask>("tasks", { chatId }, signal),
-    refetchInterval: polling<BackgroundTask[]>((tasks) => (tasks?.some((task) => task.status === "running") ? 3000 : 20_000)),
+    refetchInterval: polling<BackgroundTask[]>((tasks) =>
+      tasks?.some((task) => task.status === "running") ? 3000 : 20_000,
+    ),
   });
 
 /** What can follow a slash in that folder. Whoever refreshes "skills" refreshes this too. */
 export const slashQuery = (kind: "skills" | "commands", workspace: string) =>
   queryOptions({
     queryKey: [kind, "slash", workspace],
-    queryFn: async ({ signal }) => (await list<Named>(kind, { workspace }, signal)).filter((item) => item.enabled !== false),
+    queryFn: async ({ signal }) =>
+      (await list<Named>(kind, { workspace }, signal)).filter((item) => item.enabled !== false),
   });

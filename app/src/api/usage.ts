@@ -8,7 +8,10 @@ const TASK_COUNTERS = [
 ];
 
 export type RunUsage = Record<(typeof RUN_COUNTERS)[number], number>;
-export type TaskUsage = Record<(typeof TASK_COUNTERS)[number], number> & { lastCompactedAt?: string; lastRun?: RunUsage };
+export type TaskUsage = Record<(typeof TASK_COUNTERS)[number], number> & {
+  lastCompactedAt?: string;
+  lastRun?: RunUsage;
+};
 
 function counters<Name extends string>(names: readonly Name[], record: Partial<Record<NoInfer<Name>, number>>) {
   const count = (value = 0) => (Number.isFinite(value) && value > 0 ? value : 0);

@@ -1,5 +1,5 @@
-import { useNavigate } from "@tanstack/react-router";
 import { useMutation } from "@tanstack/react-query";
+import { useNavigate } from "@tanstack/react-router";
 import { CloudOff, LogIn, type LucideIcon } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import { SignInButtons, useIsLocalUser } from "@/account";
@@ -27,7 +27,7 @@ export function ChatPage({ visible, chat }: { visible: boolean; chat?: string })
   }, [chat]);
 
   const runs = sessions.map(({ chatId, running }) => `${chatId} ${running}`).join();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the lists show what `runs` stands for
+  // Twice: a new chat gets its title only once its first message is stored.
   useEffect(() => {
     refresh("chats");
     const timer = setTimeout(() => refresh("chats"), TITLE_STORED_MS);
@@ -59,7 +59,10 @@ export function ChatPage({ visible, chat }: { visible: boolean; chat?: string })
 function Obstacle({ icon, title, children }: { icon: LucideIcon; title: string; children: ReactNode }) {
   return (
     <div className="flex flex-1 overflow-y-auto p-6">
-      <section aria-label={title} className="m-auto flex max-w-md flex-col items-center gap-3 pb-12 text-center text-soft">
+      <section
+        aria-label={title}
+        className="m-auto flex max-w-md flex-col items-center gap-3 pb-12 text-center text-soft"
+      >
         <Tile icon={icon} />
         <h2 className="text-xl font-semibold text-ink">{title}</h2>
         {children}
@@ -72,7 +75,8 @@ function SignedOut() {
   return (
     <Obstacle icon={LogIn} title="Sign in to use Palvo">
       <p className="mb-2">
-        Palvo runs on Orvanta cloud models, billed to your Orvanta account. Signing in links this device to it — an account you already have is used as-is.
+        Palvo runs on Orvanta cloud models, billed to your Orvanta account. Signing in links this device to it — an
+        account you already have is used as-is.
       </p>
       <SignInButtons />
     </Obstacle>
@@ -95,7 +99,9 @@ function Unreachable(retrying: Retrying) {
     return (
       <Obstacle icon={CloudOff} title="Your cloud gives no model list">
         <p>
-          Check the address in <code className="text-xs">@URL@</code> and the key in <code className="text-xs">@KEY@</code>. Palvo tries again every few seconds and opens as soon as it answers.
+          Check the address in <code className="text-xs">KOVOWENLO_CLOUD_BASE_URL</code> and the key in{" "}
+          <code className="text-xs">KOVOWENLO_API_KEY</code>. Palvo tries again every few seconds and opens as soon as
+          it answers.
         </p>
         <div className="mt-2">{retry}</div>
       </Obstacle>
@@ -104,7 +110,8 @@ function Unreachable(retrying: Retrying) {
   return (
     <Obstacle icon={CloudOff} title="Can't reach Orvanta">
       <p>
-        Palvo runs on Orvanta cloud models, and the model pool is not answering this device right now. Palvo tries again every few seconds and opens as soon as it answers.
+        Palvo runs on Orvanta cloud models, and the model pool is not answering this device right now. Palvo tries again
+        every few seconds and opens as soon as it answers.
       </p>
       <p className="text-xs text-faint">
         Still stuck? The Console shows whether this device is approved and whether your account can pay for requests.

@@ -75,7 +75,7 @@ function Room({ shown }: { shown: boolean }) {
   const covered = hasPanel && !docking.docked;
 
   const asking = useTaskState((state) => state.approval ?? state.planReview);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only when it comes; the person may open the panel again
+  // Only when it comes; the person may open the panel again.
   useEffect(() => {
     if (asking && covered) task.set({ panel: undefined });
   }, [asking]);
@@ -110,7 +110,8 @@ function Room({ shown }: { shown: boolean }) {
         <div className="mx-auto box-content max-w-read px-6 pb-4 @max-md:px-4">
           {elsewhere && (
             <Banner tone="accent" action={stop} className="mb-3">
-              This task is still working — its steps appear here as they happen. You can send your message when it finishes.
+              This task is still working — its steps appear here as they happen. You can send your message when it
+              finishes.
             </Banner>
           )}
           <Questions />

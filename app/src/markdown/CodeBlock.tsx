@@ -28,7 +28,7 @@ function Listing({ code, language }: { code: string; language: string }) {
       <pre
         // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must do so by keyboard too
         tabIndex={0}
-        data-highlighted
+        data-foreign
         style={{ color: FOREGROUND[dark ? "dark" : "light"] }}
         className="overflow-x-auto px-3 py-2.5 font-mono text-xs -outline-offset-2"
       >

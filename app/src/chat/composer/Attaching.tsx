@@ -35,7 +35,9 @@ export function AddMenu({ attaching, senses }: { attaching: ReturnType<typeof us
   const running = useRunning();
   const input = useRef<HTMLInputElement>(null);
   const possible = !running && (senses.vision || senses.audio);
-  const whyNot = running ? "Add them with your next message." : capabilityProblem({ vision: true, audio: true }, senses, false);
+  const whyNot = running
+    ? "Add them with your next message."
+    : capabilityProblem({ vision: true, audio: true }, senses, false);
 
   function choose() {
     const select = webview.selectMediaFiles ?? webview.selectMultipleFiles;
@@ -73,14 +75,19 @@ export function AddMenu({ attaching, senses }: { attaching: ReturnType<typeof us
 export function AttachmentChips() {
   const { draft } = useTask();
   const attachments = useStore(draft, ({ attachments }) => attachments);
-  const remove = (gone: Attachment) => draft.update((old) => ({ ...old, attachments: attachments.filter((kept) => kept !== gone) }));
+  const remove = (gone: Attachment) =>
+    draft.update((old) => ({ ...old, attachments: attachments.filter((kept) => kept !== gone) }));
   if (attachments.length === 0) return null;
   return (
     <ul aria-label="Attachments" className="flex max-h-28 flex-wrap gap-1.5 overflow-y-auto">
       {attachments.map((attachment, index) => {
         const { kind, dataURL, filename } = attachment;
         return (
-          <li key={index} title={filename} className="flex h-12 max-w-56 items-center gap-0.5 rounded-md border bg-well p-1 pr-0.5">
+          <li
+            key={index}
+            title={filename}
+            className="flex h-12 max-w-56 items-center gap-0.5 rounded-md border bg-well p-1 pr-0.5"
+          >
             {kind === "image" ? (
               <img src={dataURL} alt={filename} className="h-full w-12 rounded-sm object-cover" />
             ) : (

@@ -133,7 +133,7 @@ function useField(shown: boolean) {
     prefs.pendingPrompt.remove();
   }, [task, shown, handedOver]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: also at each text that is proposed
+  // Also at each text that is proposed.
   useEffect(() => {
     if (shown) field.current?.focus();
   }, [shown, proposals]);

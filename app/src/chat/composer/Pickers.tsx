@@ -76,7 +76,15 @@ export function ModePicker() {
   }
 
   const choices = modeChoices(mode, useRunning(), offered);
-  return <ChoiceMenu name="Permission mode" heading="Mode" title={current.hint} {...{ current, choices }} onChoose={choose} />;
+  return (
+    <ChoiceMenu
+      name="Permission mode"
+      heading="Mode"
+      title={current.hint}
+      {...{ current, choices }}
+      onChoose={choose}
+    />
+  );
 }
 
 export function EffortPicker({ model: { row, reasoning, effort } }: { model: Model }) {
@@ -121,7 +129,13 @@ function ChoiceMenu({ name, heading, title, note, disabled, current, choices, on
 
   return (
     <>
-      <SelectButton {...opener} kind="quiet" size="small" aria-label={`${name}: ${current.label}`} {...{ title, disabled }}>
+      <SelectButton
+        {...opener}
+        kind="quiet"
+        size="small"
+        aria-label={`${name}: ${current.label}`}
+        {...{ title, disabled }}
+      >
         {current.label}
       </SelectButton>
       {anchor && (
@@ -133,7 +147,11 @@ function ChoiceMenu({ name, heading, title, note, disabled, current, choices, on
                 key={value}
                 hint={hint}
                 checked={value === current.value}
-                aside={<span aria-hidden className="order-last text-xs text-faint tabular-nums">{index + 1}</span>}
+                aside={
+                  <span aria-hidden className="order-last text-xs text-faint tabular-nums">
+                    {index + 1}
+                  </span>
+                }
                 onClick={() => onChoose(value)}
               >
                 {label}

@@ -9,7 +9,10 @@ import { begunWith, KIND_LABELS, matching, named, type SlashEntry, slashEntries,
 const FOLDER_TYPED_MS = 300;
 
 function useEntries(): SlashEntry[] {
-  const folder = useSettled(useTaskState((state) => state.folder), FOLDER_TYPED_MS);
+  const folder = useSettled(
+    useTaskState((state) => state.folder),
+    FOLDER_TYPED_MS,
+  );
   const { data: commands = [] } = useQuery(slashQuery("commands", folder));
   const { data: skills = [] } = useQuery(slashQuery("skills", folder));
   const canCompact = useTaskState(({ entries }) => {
@@ -87,7 +90,14 @@ export function SlashMenu({ menu: { query, items, keys } }: { menu: ReturnType<t
         >
           {items.map(({ name, description, kind }, index) => (
             // biome-ignore lint/a11y/useFocusableInteractive: the message field holds the focus
-            <div key={name} {...keys.row(index)} role="option" aria-selected={index === keys.index} title={description} className="row">
+            <div
+              key={name}
+              {...keys.row(index)}
+              role="option"
+              aria-selected={index === keys.index}
+              title={description}
+              className="row"
+            >
               <span className="max-w-2/3 shrink-0 truncate font-mono text-xs text-ink">/{name}</span>
               <span className="min-w-0 flex-1 truncate text-xs text-faint">{description}</span>
               <Badge kind="fact">{KIND_LABELS[kind]}</Badge>

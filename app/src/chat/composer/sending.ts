@@ -21,7 +21,9 @@ export function interject(task: Task, text: string) {
   if (!listener) return;
   task.type("");
   if (state.question) {
-    task.answer(state.question.questions.map((_, index) => ({ selected: index === 0 ? [text] : [], skipped: index > 0 })));
+    task.answer(
+      state.question.questions.map((_, index) => ({ selected: index === 0 ? [text] : [], skipped: index > 0 })),
+    );
     return;
   }
   task.update((state) => addEntry(state, userEntry({ text, attachments: [] })));

@@ -104,7 +104,20 @@ export function WorkPanel({ docking, shells }: { docking: ReturnType<typeof useD
 
 function OpenPanel({ shells }: { shells: Shell[] }) {
   const task = useTask();
-  const state = useTaskFields("panel", "chatId", "folder", "filesRoot", "run", "files", "focus", "captions", "link", "actions", "servers", "pause");
+  const state = useTaskFields(
+    "panel",
+    "chatId",
+    "folder",
+    "filesRoot",
+    "run",
+    "files",
+    "focus",
+    "captions",
+    "link",
+    "actions",
+    "servers",
+    "pause",
+  );
   const { chatId, focus, captions, link, actions, servers } = state;
   const Panel = state.panel && PANELS[state.panel];
   const onClose = () => task.update(closePanel);

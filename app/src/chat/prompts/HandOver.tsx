@@ -15,7 +15,8 @@ const CLAMPED_LENGTH = 160;
 function textsOf({ args }: ToolEntry) {
   const reason = textArg(args, "reason").trim();
   const [sentence = ""] = oneLine(reason).split(/(?<=[.!?]) /, 1);
-  const title = textArg(args, "title") || (sentence.length > 70 ? cut(sentence, 67) : sentence) || "Take over the browser";
+  const title =
+    textArg(args, "title") || (sentence.length > 70 ? cut(sentence, 67) : sentence) || "Take over the browser";
   return { title, reason: oneLine(reason) === title ? "" : reason };
 }
 
@@ -56,7 +57,9 @@ function Request({ step }: { step: ToolEntry }) {
     <YourTurn icon={Globe} title="Your turn in the browser" aside={<Waiting step={step} />}>
       <div className="wrap-anywhere">
         <p className="text-base">{title}</p>
-        {reason && <p className={cx("mt-1 whitespace-pre-wrap text-soft", long && !whole && "line-clamp-4")}>{reason}</p>}
+        {reason && (
+          <p className={cx("mt-1 whitespace-pre-wrap text-soft", long && !whole && "line-clamp-4")}>{reason}</p>
+        )}
         {long && (
           <Button kind="quiet" size="small" onClick={() => setWhole(!whole)} className="-ml-2.5">
             {whole ? "Show less" : "Show more"}
@@ -67,9 +70,13 @@ function Request({ step }: { step: ToolEntry }) {
         <Button kind="primary" onClick={() => handBack(chatId)}>
           Done — hand back
         </Button>
-        {PANELS.browser && browserHidden && <Button onClick={() => task.set({ panel: "browser" })}>Show the browser</Button>}
+        {PANELS.browser && browserHidden && (
+          <Button onClick={() => task.set({ panel: "browser" })}>Show the browser</Button>
+        )}
       </div>
-      <p className="text-xs text-faint">The task waits until you hand back. Or answer below instead — sending it hands back.</p>
+      <p className="text-xs text-faint">
+        The task waits until you hand back. Or answer below instead — sending it hands back.
+      </p>
     </YourTurn>
   );
 }

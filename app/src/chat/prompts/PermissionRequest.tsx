@@ -49,7 +49,11 @@ function Open({ step }: { step: ToolEntry }) {
     ? "macOS applies this only after Kovo Wenlo reopens. Then continue this task: it picks up where it stopped."
     : "Switch Kovo Wenlo on there; the task waits and goes on by itself. Or answer below instead — sending it says Not now.";
   return (
-    <YourTurn icon={ShieldCheck} title={waiting ? "Palvo needs a permission" : "One more step"} aside={waiting && <Waiting step={step} />}>
+    <YourTurn
+      icon={ShieldCheck}
+      title={waiting ? "Palvo needs a permission" : "One more step"}
+      aside={waiting && <Waiting step={step} />}
+    >
       <div className="wrap-anywhere">
         <h3 className="text-base">{restart ? `Reopen Kovo Wenlo to use ${name}` : `Allow ${name}`}</h3>
         <p className="text-soft">{reason}</p>

@@ -49,7 +49,8 @@ function Panel({ questions }: { questions: Question[] }) {
 
   const progress = questions.length > 1 && (
     <span className="flex h-5 items-center gap-1 text-xs text-faint tabular-nums">
-      {!allAtOnce && questions.map((_, index) => <StatusDot key={index} tone={index <= at ? "attention" : "neutral"} />)}
+      {!allAtOnce &&
+        questions.map((_, index) => <StatusDot key={index} tone={index <= at ? "attention" : "neutral"} />)}
       <span className="ml-1">{allAtOnce ? `${questions.length} questions` : `${at + 1} / ${questions.length}`}</span>
     </span>
   );
@@ -145,7 +146,9 @@ function OneOf({ question: { question, options = [] }, filling, onChange }: Form
       label={question}
       options={[...choices, { value: "other", label: OTHER }]}
       value={filling.other ? "other" : filling.chosen.join()}
-      onChange={(value) => onChange(value === "other" ? { ...BLANK, other: true } : { ...BLANK, chosen: [Number(value)] })}
+      onChange={(value) =>
+        onChange(value === "other" ? { ...BLANK, other: true } : { ...BLANK, chosen: [Number(value)] })
+      }
     />
   );
 }
@@ -156,7 +159,12 @@ function AnyOf({ question: { options = [] }, filling, onChange }: FormProps) {
   return (
     <>
       {options.map((label, index) => (
-        <Checkbox key={index} label={label} checked={filling.chosen.includes(index)} onChange={(ticked) => tick(index, ticked)} />
+        <Checkbox
+          key={index}
+          label={label}
+          checked={filling.chosen.includes(index)}
+          onChange={(ticked) => tick(index, ticked)}
+        />
       ))}
       <Checkbox label={OTHER} checked={filling.other} onChange={(other) => onChange({ ...filling, other, text: "" })} />
     </>

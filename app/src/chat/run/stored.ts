@@ -1,7 +1,7 @@
 // A stored chat as a transcript, and when to read it again.
 import { type Args, todosOf } from "@/api/agent";
-import { storedMedia } from "@/api/stepMedia";
 import type { StoredChat } from "@/api/runs";
+import { storedMedia } from "@/api/stepMedia";
 import type { TaskUsage } from "@/api/usage";
 import type { StoreMessage as Message } from "@/api/wire";
 import { listArg } from "../wording/names";

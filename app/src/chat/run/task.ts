@@ -139,13 +139,25 @@ export class Task {
     const { question } = this.current;
     if (!question) return;
     this.send({ type: "answer", requestId: question.requestId, answers });
-    const given = question.questions.map(({ question }, i) => ({ question, selected: [], skipped: true, ...answers[i] }));
+    const given = question.questions.map(({ question }, i) => ({
+      question,
+      selected: [],
+      skipped: true,
+      ...answers[i],
+    }));
     const at = Date.now();
-    this.update((state) => addEntry({ ...state, question: undefined, activityAt: at }, { kind: "answers", at, answers: given }));
+    this.update((state) =>
+      addEntry({ ...state, question: undefined, activityAt: at }, { kind: "answers", at, answers: given }),
+    );
   }
 
   reviewPlan(decision: "once" | "reject", feedback: string) {
-    this.send({ type: "plan", requestId: this.current.planReview?.requestId, decision, feedback: feedback || undefined });
+    this.send({
+      type: "plan",
+      requestId: this.current.planReview?.requestId,
+      decision,
+      feedback: feedback || undefined,
+    });
     this.set({ planReview: undefined, activityAt: Date.now() });
   }
 

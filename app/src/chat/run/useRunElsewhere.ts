@@ -21,7 +21,7 @@ export function useRunElsewhere(active: boolean): boolean {
   const item = enabled && dataUpdatedAt > endedAt + OWN_RUN_FADES_MS ? data?.[0] : undefined;
   const sawRun = useRef(false);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: at each answer, also an equal one, as a reload may fail
+  // At each answer, also an equal one, as a reload may fail.
   useEffect(() => {
     if (!item || loading) return;
     const listed = { running: item.running, updatedAt: Date.parse(item.updatedAt) };

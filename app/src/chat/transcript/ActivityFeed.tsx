@@ -25,7 +25,9 @@ export function ActivityFeed() {
       {!open && <span className="ml-1.5 text-soft"> {`${newest.label} ${newest.detail}`}</span>}
     </>
   );
-  const hide = <IconButton icon={X} size="small" label="Hide the activity feed" onClick={() => setHidden(true)} className="mr-1" />;
+  const hide = (
+    <IconButton icon={X} size="small" label="Hide the activity feed" onClick={() => setHidden(true)} className="mr-1" />
+  );
   return (
     <Tucked title="Live activity" summary={summary} action={hide} open={open} onToggle={setOpen}>
       <ol>

@@ -19,7 +19,10 @@ function summaryOf(tasks: BackgroundTask[]): string {
   const teammates = running.filter((task) => task.kind === "teammate");
   if (running.length === 0) return `${counted(tasks.length, "background task")} finished`;
   if (teammates.length === running.length) return counted(running.length, "teammate");
-  return counted(running.length, running.every((task) => task.kind === "agent") ? "background agent" : "background task");
+  return counted(
+    running.length,
+    running.every((task) => task.kind === "agent") ? "background agent" : "background task",
+  );
 }
 
 export function BackgroundTasks({ chatId }: { chatId: string }) {

@@ -67,7 +67,13 @@ export function Bead({ mark, summary, aside, title, inner, onToggle, children, .
     <li>
       {mark}
       {unfolds ? (
-        <button type="button" title={title} aria-expanded={open} onClick={() => (onToggle ?? setOwnOpen)(!open)} className={look}>
+        <button
+          type="button"
+          title={title}
+          aria-expanded={open}
+          onClick={() => (onToggle ?? setOwnOpen)(!open)}
+          className={look}
+        >
           {line}
         </button>
       ) : (

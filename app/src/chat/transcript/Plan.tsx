@@ -25,7 +25,11 @@ export function LivePlan() {
   }, [finished]);
 
   if (todos.length === 0) return null;
-  const counts = { done: count(todos, "completed"), running: count(todos, "in_progress"), queued: count(todos, "pending") };
+  const counts = {
+    done: count(todos, "completed"),
+    running: count(todos, "in_progress"),
+    queued: count(todos, "pending"),
+  };
   const tally = Object.entries(counts).flatMap(([word, count]) => (count > 0 ? `${count} ${word}` : []));
   const running = todos.find((todo) => todo.status === "in_progress");
   const summary = (

@@ -23,7 +23,13 @@ export function Reply({ entry, last }: { entry: ReplyEntry; last: boolean }) {
       {entry.thinking && <Thinking entry={entry} />}
       {entry.text.trim() && (
         <div ref={body} className="group relative">
-          <Markdown content={entry.text} isStreaming={streaming} workspace={folder} producedFiles={produced} onOpenFile={openFile} />
+          <Markdown
+            content={entry.text}
+            isStreaming={streaming}
+            workspace={folder}
+            producedFiles={produced}
+            onOpenFile={openFile}
+          />
           {!streaming && (
             <div
               data-not-copied

@@ -9,7 +9,16 @@ import { runStatus } from "../wording/status";
 export function StatusLine() {
   const task = useTask();
   const now = useNow(SECOND_MS);
-  const state = useTaskFields("pause", "approval", "planReview", "question", "todos", "activityAt", "actions", "stepChanges");
+  const state = useTaskFields(
+    "pause",
+    "approval",
+    "planReview",
+    "question",
+    "todos",
+    "activityAt",
+    "actions",
+    "stepChanges",
+  );
   const { chatId, pause } = state;
   const { kind, text, details } = runStatus(state, now);
   return (
@@ -33,7 +42,12 @@ export function StatusLine() {
         </Button>
       )}
       {pause?.heldBy && pause.resumeAfterIdle > 0 && (
-        <Button size="small" kind="quiet" title="Stay in control until you hand it back" onClick={() => keepControl(chatId)}>
+        <Button
+          size="small"
+          kind="quiet"
+          title="Stay in control until you hand it back"
+          onClick={() => keepControl(chatId)}
+        >
           Keep control
         </Button>
       )}

@@ -13,8 +13,16 @@ export function StepBody({ step }: { step: ToolEntry }) {
   const failed = step.status === "failed";
   return (
     <>
-      {step.media?.map((media) => <StepMedia key={media.url} {...media} />)}
-      {input && <Text label={connectionTool(tool) ? `Input · ${toolLabel(tool)}` : "Input"} copy="Copy the input" text={input} />}
+      {step.media?.map((media) => (
+        <StepMedia key={media.url} {...media} />
+      ))}
+      {input && (
+        <Text
+          label={connectionTool(tool) ? `Input · ${toolLabel(tool)}` : "Input"}
+          copy="Copy the input"
+          text={input}
+        />
+      )}
       {diff && <Diff diff={diff} />}
       {!diff && result && <Text label={failed ? "Error" : "Output"} copy="Copy the output" text={result} />}
     </>
@@ -42,7 +50,10 @@ function StepMedia({ type, url }: Media) {
       type="button"
       title={full ? "Show smaller" : "Show at full size"}
       onClick={() => setFull(!full)}
-      className={cx("max-w-full self-start overflow-auto rounded-md border", full ? "cursor-zoom-out" : "cursor-zoom-in")}
+      className={cx(
+        "max-w-full self-start overflow-auto rounded-md border",
+        full ? "cursor-zoom-out" : "cursor-zoom-in",
+      )}
     >
       <img src={url} alt="What this step showed" loading="lazy" className={full ? "max-w-none" : "max-h-80"} />
     </button>

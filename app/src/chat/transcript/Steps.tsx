@@ -73,9 +73,13 @@ const Step = memo(function Step({ step, inner }: { step: ToolEntry; inner?: bool
   );
   const aside = (
     <>
-      {picture && !open && <img src={picture.url} alt="" loading="lazy" className="h-6 w-9 rounded-sm border object-cover" />}
+      {picture && !open && (
+        <img src={picture.url} alt="" loading="lazy" className="h-6 w-9 rounded-sm border object-cover" />
+      )}
       {status !== "running" && status !== "done" && (
-        <span className={status === "failed" ? "text-danger" : "text-attention"}>{STATUS_WORDS.get(status) ?? status}</span>
+        <span className={status === "failed" ? "text-danger" : "text-attention"}>
+          {STATUS_WORDS.get(status) ?? status}
+        </span>
       )}
       {diff && <DiffCounts diff={diff} />}
       <StepTime step={step} />

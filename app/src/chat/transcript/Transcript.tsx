@@ -96,7 +96,7 @@ function Earlier({ box, shown, onShow }: EarlierProps) {
   const show = () => onShow(button.current?.nextElementSibling ?? null);
   const onNear = useEffectEvent(show);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: after each page, it may still be near
+  // After each page, it may still be near.
   useEffect(() => {
     const options = { root: box.current, rootMargin: `${NEAR_TOP_PX}px 0px 0px` };
     const nearness = new IntersectionObserver((seen) => seen.at(-1)?.isIntersecting && onNear(), options);

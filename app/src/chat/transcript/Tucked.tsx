@@ -29,8 +29,13 @@ export function Tucked({ title, summary, aside, action, open, onToggle, children
         {action}
       </div>
       {open && (
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must do so by keyboard too
-        <div role="group" aria-label={title} tabIndex={0} className="max-h-[22vh] overflow-y-auto px-3 pb-2 -outline-offset-2">
+        <div
+          role="group"
+          aria-label={title}
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must do so by keyboard too
+          tabIndex={0}
+          className="max-h-[22vh] overflow-y-auto px-3 pb-2 -outline-offset-2"
+        >
           {children}
         </div>
       )}

@@ -49,7 +49,12 @@ function Attached({ entry: { images, audio } }: { entry: EntryOf<"user"> }) {
   return (
     <div className="flex flex-wrap items-end justify-end gap-1.5">
       {images.map((image, index) => (
-        <img key={index} src={image} alt={`Attachment ${index + 1}`} className="size-20 rounded-md border object-cover" />
+        <img
+          key={index}
+          src={image}
+          alt={`Attachment ${index + 1}`}
+          className="size-20 rounded-md border object-cover"
+        />
       ))}
       {audio.map((name, index) => (
         <Badge key={index} icon={AudioLines}>
@@ -79,7 +84,13 @@ function Bubble({ text }: { text: string }) {
         className={cx("[&_p]:whitespace-pre-wrap", long && !unfolded && "max-h-35 overflow-hidden")}
       />
       {long && (
-        <Button kind="quiet" size="small" aria-expanded={unfolded} onClick={() => setUnfolded(!unfolded)} className="-ml-2.5">
+        <Button
+          kind="quiet"
+          size="small"
+          aria-expanded={unfolded}
+          onClick={() => setUnfolded(!unfolded)}
+          className="-ml-2.5"
+        >
           {unfolded ? "Show less" : "Show the full instructions"}
         </Button>
       )}

@@ -37,7 +37,8 @@ export function Welcome() {
       <div>
         <h2 className="text-2xl font-semibold">What would you like done?</h2>
         <p className="mt-2 text-base text-soft">
-          Describe a task and Palvo does it — files and code, the browser, other applications, the terminal, documents and media. It asks you before anything is changed, and before it goes outside your folder.
+          Describe a task and Palvo does it — files and code, the browser, other applications, the terminal, documents
+          and media. It asks you before anything is changed, and before it goes outside your folder.
         </p>
       </div>
       <div role="group" aria-label="Suggested tasks" className="-mx-2.5">
@@ -94,7 +95,8 @@ function PermissionsPrompt() {
       <div className="min-w-0 flex-1">
         <h3 className="font-semibold">Let Palvo use this computer</h3>
         <p className="mt-0.5 text-soft">
-          Allow {permissionNames(missing)} so it can work in other apps for you. The web works without {missing.length > 1 ? "them" : "it"}.
+          Allow {permissionNames(missing)} so it can work in other apps for you. The web works without{" "}
+          {missing.length > 1 ? "them" : "it"}.
         </p>
         <div className="mt-3 flex gap-1.5">
           <Button size="small" onClick={() => openSettings("permissions")}>

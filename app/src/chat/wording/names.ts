@@ -18,7 +18,8 @@ export function listArg(args: Args | undefined, name: string): string[] {
 export const numberArg = (args: Args, name: string) => Number(args[name]) || 0;
 
 /** At most `length` characters, the ellipsis among them. */
-export const atMost = (text: string, length: number) => (text.length > length ? cut(text.slice(0, 2 * length), length - 1) : text);
+export const atMost = (text: string, length: number) =>
+  text.length > length ? cut(text.slice(0, 2 * length), length - 1) : text;
 
 export const oneLine = (text: string) => text.replace(/\s+/g, " ").trim();
 export const quoted = (text: string, length = 40) => (text.trim() ? `“${atMost(oneLine(text), length)}”` : "");

@@ -5,7 +5,8 @@ import type { ContextUsage } from "../run/state";
 
 const NEARLY_FULL = 0.85;
 
-export const percent = (part: number, whole: number) => (whole > 0 ? Math.min(100, Math.round((100 * part) / whole)) : 0);
+export const percent = (part: number, whole: number) =>
+  whole > 0 ? Math.min(100, Math.round((100 * part) / whole)) : 0;
 
 /** Of the way to the point where older work is summarised. */
 export const filledShare = ({ used, compactAt, window }: ContextUsage) => Math.min(1, used / (compactAt || window));
@@ -37,7 +38,8 @@ export function contextLines(context: ContextUsage): string[] {
 
 function summaries({ compactions, lastCompactedAt }: TaskUsage): string {
   if (compactions === 0) return "Not summarised yet: the whole conversation is in context";
-  const last = lastCompactedAt && new Date(lastCompactedAt).toLocaleString([], { dateStyle: "medium", timeStyle: "short" });
+  const last =
+    lastCompactedAt && new Date(lastCompactedAt).toLocaleString([], { dateStyle: "medium", timeStyle: "short" });
   return `Summarised ${compactions === 1 ? "once" : `${compactions} times`}${last ? `, last ${last}` : ""}`;
 }
 
@@ -51,7 +53,14 @@ export function taskLines(usage: TaskUsage): string[] {
   ];
 }
 
-export function lastTurnLine({ rounds, toolCalls, durationMs, inputTokens, outputTokens, cachedTokens }: RunUsage): string {
+export function lastTurnLine({
+  rounds,
+  toolCalls,
+  durationMs,
+  inputTokens,
+  outputTokens,
+  cachedTokens,
+}: RunUsage): string {
   return joined(
     `Last turn: ${counted(rounds, "model round")}`,
     counted(toolCalls, "tool call"),

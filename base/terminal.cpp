@@ -8,6 +8,7 @@
 #include <cstdlib>
 
 #include "base/child.h"
+#include "base/no_terminal.h"
 #include "base/process.h"
 
 namespace base {
@@ -102,7 +103,7 @@ Result<std::unique_ptr<Terminal>> Terminal::Start(const ProcessOptions& options,
     char name[128];
     if (!screen.IsOpen() || ::grantpt(screen.Number()) != 0 || ::unlockpt(screen.Number()) != 0 ||
         ::ptsname_r(screen.Number(), name, sizeof name) != 0)
-        return Error::System("open a terminal", errno);
+        return Error::System("open a pseudo-terminal", errno).WithKind(ErrNoTerminal);
     ::fcntl(screen.Number(), F_SETFD, FD_CLOEXEC);
     ::fcntl(screen.Number(), F_SETFL, O_NONBLOCK);
     // Open until the program has it too: macOS keeps no size for a terminal that nobody uses.

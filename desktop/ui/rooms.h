@@ -6,14 +6,18 @@
 #include "base/threads.h"
 #include "desktop/store/store.h"
 #include "desktop/ui/account/account.h"
+#include "desktop/ui/account/cloud_usage.h"
 #include "desktop/ui/account/sign_out.h"
 #include "desktop/ui/account/status_board.h"
 #include "desktop/ui/account/workspaces.h"
 #include "desktop/ui/agent/agent_chat.h"
 #include "desktop/ui/automations/automations.h"
 #include "desktop/ui/automations/schedule_routes.h"
+#include "desktop/ui/background/background_work.h"
 #include "desktop/ui/chats/chat_list.h"
 #include "desktop/ui/chats/chats.h"
+#include "desktop/ui/connections/connections.h"
+#include "desktop/ui/connections/registry.h"
 #include "desktop/ui/devices/remote_bridge.h"
 #include "desktop/ui/engine/context_lengths.h"
 #include "desktop/ui/engine/engine.h"
@@ -27,6 +31,11 @@
 #include "desktop/ui/server.h"
 #include "desktop/ui/settings/settings.h"
 #include "desktop/ui/settings/ui_state.h"
+#include "desktop/ui/skills/skills.h"
+#include "desktop/ui/terminals/terminals.h"
+#include "desktop/ui/workspace/changed_files.h"
+#include "desktop/ui/workspace/documents/documents.h"
+#include "desktop/ui/workspace/previews.h"
 #include "mcp/auth/tokens.h"
 #include "mcp/config/manifest.h"
 
@@ -53,7 +62,11 @@ struct Rooms {
     ui::Account Account{AccountService, Store};
     ui::StatusBoard StatusBoard{AccountService};
     ui::CloudWorkspaces CloudWorkspaces{AccountService, Store, Settings};
-    ui::SignOut SignOut{Store, Settings, Stops};
+    const ui::CloudUsage CloudUsage{AccountService};
+    ui::AccountServers AccountServers{AccountService};
+    cloudskills::Library CloudSkills{};
+    ui::SignOut SignOut{Store, Settings, Stops, [this] { return CloudSkills.Forget(); },
+                        [this] { return AccountServers.Forget(); }};
 
     ui::Chats Chats{Store, Runs};
     ui::ChatList ChatList{Store,
@@ -65,19 +78,30 @@ struct Rooms {
                               .DeleteForChat = [this](auto& id) { Automations.Scheduler.DeleteForChat(id); },
                           }};
 
+    const ui::ChangedFiles ChangedFiles{Store, Runs};
+    ui::Documents Documents{Store.DataFile("cache/conversions")};
+    ui::Previews Previews{};
+    ui::Terminals Terminals{Options.Dev};
+    const ui::Skills Skills{CloudSkills};
+
     mcp::Tokens SignIns{};
     mcp::ManifestSource ServerManifest{};
     ChangeHub ServerChanges{};
+    ui::Connections Connections{AccountServers, SignIns, ServerManifest};
+    const ui::ServerRegistry ServerRegistry{ServerManifest};
 
     RunServices Services{
         .Store = Store,
         .SignIns = SignIns,
         .ServerManifest = ServerManifest,
+        .LoadSkills = std::bind_front(&ui::Skills::LoadSkillCatalog, &Skills),
+        .AccountServers = std::bind_front(&ui::AccountServers::Current, &AccountServers),
         .ContextLength = std::bind_front(&ui::ContextLengths::ServerlessContextLength, &ContextLengths),
     };
     ui::Automations Automations{{Services, Runs, Stops, Options.UpdateRequired}};
     ScheduleRoutes Schedules{Automations, Services};
     ChatBackground Background{};
+    const ui::BackgroundWork BackgroundWork{Background};
     AgentChat Agent{Services, Runs, Stops, Background, ServerChanges, Automations};
 
     base::Threads Cleaning{};  // what is tidied once, after the start

@@ -1,6 +1,8 @@
 // All that the page can ask for. The guards are explained in http/route.h.
 #include "desktop/ui/rooms.h"
 #include "desktop/ui/runs/step_media.h"
+#include "desktop/ui/workspace/files.h"
+#include "desktop/ui/workspace/knowledge.h"
 
 namespace ui {
 namespace {
@@ -14,6 +16,7 @@ Handler to(Room& room, Method method) {
 
 std::vector<Route> Routes(Rooms& rooms) {
     using enum Guard;
+    const auto announcing = std::bind_front(AnnouncesMCPChange, std::ref(rooms.ServerChanges));
     // clang-format off
     return {
         // One chat.
@@ -35,6 +38,61 @@ std::vector<Route> Routes(Rooms& rooms) {
         {"GET",     "/api/v1/agent/media/{name}",          Window,  AgentStepMedia},
         {"POST",    "/api/v1/agent/stop-run",              Window,  to(rooms.Stops, &RunStops::StopRun)},
 
+        // What runs have left running.
+        {"GET",     "/api/v1/agent/shells",                Window,  to(rooms.BackgroundWork, &BackgroundWork::AgentShellsRoute)},
+        {"GET",     "/api/v1/agent/shells/tail",           Window,  to(rooms.BackgroundWork, &BackgroundWork::AgentShellTailRoute)},
+        {"POST",    "/api/v1/agent/shells/input",          Window,  to(rooms.BackgroundWork, &BackgroundWork::AgentShellInputRoute)},
+        {"POST",    "/api/v1/agent/shells/kill",           Window,  to(rooms.BackgroundWork, &BackgroundWork::AgentShellKillRoute)},
+        {"GET",     "/api/v1/agent/tasks",                 Window,  to(rooms.BackgroundWork, &BackgroundWork::AgentTasksRoute)},
+        {"POST",    "/api/v1/agent/tasks/stop",            Window,  to(rooms.BackgroundWork, &BackgroundWork::AgentTaskStopRoute)},
+        {"POST",    "/api/v1/agent/tasks/message",         Window,  to(rooms.BackgroundWork, &BackgroundWork::AgentTaskMessageRoute)},
+
+        // A chat's folder.
+        {"GET",     "/api/v1/agent/workspace",             Window,  AgentWorkspace},
+        {"GET",     "/api/v1/agent/files",                 Window,  AgentFiles},
+        {"GET",     "/api/v1/agent/file",                  Window,  AgentFile},
+        {"POST",    "/api/v1/agent/file-open",             Window,  AgentFileOpen},
+        {"GET",     "/api/v1/agent/changed-files",         Window,  to(rooms.ChangedFiles, &ChangedFiles::AgentChangedFiles)},
+        {"GET",     "/api/v1/agent/converters",            Window,  to(rooms.Documents, &Documents::AgentConverters)},
+        {"GET",     "/api/v1/agent/file-render",           Window,  to(rooms.Documents, &Documents::AgentFileRender)},
+        {"GET",     "/api/v1/agent/commands",              Window,  AgentCommandsRoute},
+        {"GET",     "/api/v1/agent/memories",              Window,  AgentMemoriesRoute},
+
+        // The same as a site. The id in a preview's address stands in for the cookie.
+        {"POST",    "/api/v1/agent/preview",               Window,  to(rooms.Previews, &Previews::PreviewOpenRoute)},
+        {"GET",     "/api/v1/agent/preview/",              None,    to(rooms.Previews, &Previews::PreviewServeRoute)},
+        {"GET",     "/api/v1/agent/preview-stat",          Window,  to(rooms.Previews, &Previews::PreviewStatRoute)},
+        {"POST",    "/api/v1/agent/preview-external",      Window,  PreviewOpenExternalRoute},
+
+        // Terminals.
+        {"GET",     "/api/v1/term",                        Socket,  to(rooms.Terminals, &Terminals::HandleTerminal)},
+        {"GET",     "/api/v1/term/sessions",               Window,  to(rooms.Terminals, &Terminals::TerminalSessionsRoute)},
+        {"POST",    "/api/v1/term/sessions",               Window,  to(rooms.Terminals, &Terminals::TerminalCreateRoute)},
+        {"DELETE",  "/api/v1/term/sessions",               Window,  to(rooms.Terminals, &Terminals::TerminalCloseRoute)},
+        {"GET",     "/api/v1/term/context",                Window,  to(rooms.Terminals, &Terminals::TerminalContextRoute)},
+
+        // Skills.
+        {"GET",     "/api/v1/agent/skills",                Window,  to(rooms.Skills, &Skills::AgentSkillsRoute)},
+        {"GET",     "/api/v1/agent/skills/detail",         Window,  to(rooms.Skills, &Skills::AgentSkillDetailRoute)},
+        {"POST",    "/api/v1/agent/skills/save",           Window,  AgentSkillSaveRoute},
+        {"POST",    "/api/v1/agent/skills/toggle",         Window,  AgentSkillToggleRoute},
+        {"POST",    "/api/v1/agent/skills/create",         Window,  AgentSkillCreateRoute},
+        {"POST",    "/api/v1/agent/skills/delete",         Window,  AgentSkillDeleteRoute},
+        {"GET",     "/api/v1/agent/skills/import/preview", Window,  AgentSkillsImportPreviewRoute},
+        {"POST",    "/api/v1/agent/skills/import",         Window,  AgentSkillsImportRoute},
+
+        // Connections: tool servers.
+        {"GET",     "/api/v1/mcp/servers",                 Window,  to(rooms.Connections, &Connections::McpListRoute)},
+        {"POST",    "/api/v1/mcp/servers",                 Window,  announcing(to(rooms.Connections, &Connections::McpInstallRoute))},
+        {"DELETE",  "/api/v1/mcp/servers",                 Window,  announcing(to(rooms.Connections, &Connections::McpRemoveRoute))},
+        {"POST",    "/api/v1/mcp/servers/toggle",          Window,  announcing(to(rooms.Connections, &Connections::McpToggleRoute))},
+        {"POST",    "/api/v1/mcp/servers/authorize",       Window,  announcing(to(rooms.Connections, &Connections::McpAuthorizeRoute))},
+        {"POST",    "/api/v1/mcp/servers/approve",         Window,  announcing(to(rooms.Connections, &Connections::McpApproveRoute))},
+        {"POST",    "/api/v1/mcp/servers/import",          Window,  announcing(to(rooms.Connections, &Connections::McpImportRoute))},
+        {"POST",    "/api/v1/mcp/servers/status",          Window,  to(rooms.Connections, &Connections::McpStatusRoute)},
+        {"POST",    "/api/v1/mcp/servers/test",            Window,  to(rooms.Connections, &Connections::McpTestRoute)},
+        {"GET",     "/api/v1/mcp/registry",                Window,  to(rooms.ServerRegistry, &ServerRegistry::McpRegistryRoute)},
+
         // Settings.
         {"GET",     "/api/v1/settings",                    Window,  to(rooms.Settings, &Settings::GetSettings)},
         {"POST",    "/api/v1/settings",                    Window,  to(rooms.Settings, &Settings::ChangeSettings)},
@@ -44,6 +102,8 @@ std::vector<Route> Routes(Rooms& rooms) {
         // The account.
         {"GET",     "/api/v1/wallet",                      Window,  to(rooms.Account, &Account::GetWallet)},
         {"GET",     "/api/v1/usage/models",                Window,  to(rooms.Account, &Account::GetCloudUsageModels)},
+        {"GET",     "/api/v1/usage/summary",               Window,  to(rooms.CloudUsage, &CloudUsage::GetCloudUsageSummary)},
+        {"GET",     "/api/v1/billing",                     Window,  to(rooms.CloudUsage, &CloudUsage::GetCloudBilling)},
         {"GET",     "/api/v1/workspaces",                  Window,  to(rooms.CloudWorkspaces, &CloudWorkspaces::GetWorkspaces)},
         {"POST",    "/api/v1/workspaces",                  Window,  to(rooms.CloudWorkspaces, &CloudWorkspaces::CreateWorkspace)},
         {"GET",     "/api/v1/status/serverless",           Window,  to(rooms.StatusBoard, &StatusBoard::GetServerlessStatusBoard)},

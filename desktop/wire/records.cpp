@@ -2,17 +2,28 @@
 #include "desktop/wire/records.h"
 
 #include "desktop/ui/account/account.h"
+#include "desktop/ui/account/cloud_usage.h"
 #include "desktop/ui/account/sign_out.h"
 #include "desktop/ui/account/workspaces.h"
 #include "desktop/ui/agent/messages.h"
 #include "desktop/ui/automations/schedule_records.h"
+#include "desktop/ui/background/background_work.h"
 #include "desktop/ui/chats/chat_list_records.h"
 #include "desktop/ui/chats/chats.h"
+#include "desktop/ui/connections/records.h"
+#include "desktop/ui/connections/registry.h"
 #include "desktop/ui/devices/remote_bridge.h"
 #include "desktop/ui/http/update_gate.h"
 #include "desktop/ui/runs/stops.h"
 #include "desktop/ui/settings/settings.h"
 #include "desktop/ui/settings/ui_state.h"
+#include "desktop/ui/skills/records.h"
+#include "desktop/ui/terminals/terminals.h"
+#include "desktop/ui/workspace/changed_files.h"
+#include "desktop/ui/workspace/documents/documents.h"
+#include "desktop/ui/workspace/files.h"
+#include "desktop/ui/workspace/knowledge.h"
+#include "desktop/ui/workspace/previews.h"
 #include "desktop/wire/types.h"
 #include "orchestrator/live_stats.h"
 #include "sdk/models.h"
@@ -40,11 +51,34 @@ base::Result<std::string> PageTypes() {
     // Automations.
     types.Add<ScheduleList, ScheduleCreateRequest, ScheduleUpdateRequest>();
 
+    // What runs have left running.
+    types.Add<ShellsResponse, ShellTailResponse, ShellRequest, ShellActionResponse>();
+    types.Add<AgentTasksResponse, AgentTaskActionRequest, AgentTaskResponse>();
+
+    // A chat's folder.
+    types.Add<WorkspaceFolderResponse, AgentFilesResponse, FileRequest, FileOpenedResponse>();
+    types.Add<ChangedFilesResponse, ConvertersResponse, RenderFailure, CommandsResponse, MemoriesResponse>();
+    types.Add<PreviewRequest, PreviewResponse, PreviewStamp, PreviewExternalRequest, PreviewExternalResponse>();
+
+    // Terminals.
+    types.Add<TerminalSessionsResponse, TerminalRequest, TerminalClosedResponse>();
+    types.Add<TerminalContextResponse, TerminalResize>();
+
+    // Skills.
+    types.Add<SkillsResponse, SkillDetailResponse, NamedSkill, SkillToggle>();
+    types.Add<SkillSaveRequest, SkillCreateRequest>();
+    types.Add<SkillImportPreviewResponse, SkillImportRequest, SkillImportResponse>();
+
+    // Connections.
+    types.Add<McpListResponse, McpInstallRequest, McpInstallResponse, McpImportRequest, McpImportResponse>();
+    types.Add<McpServerRequest, McpToggleRequest, McpToggleResponse, McpRemoveResponse, McpApproveResponse>();
+    types.Add<McpAuthorizeResponse, McpStatusResponse, McpTestPassed, McpTestFailed, McpRegistryResponse>();
+
     // Settings.
     types.Add<SettingsResponse, store::SettingsChange, UIStateResponse, UIStateRequest>();
 
     // The account.
-    types.Add<WalletResponse, SignedOutResponse, SignOutResponse>();
+    types.Add<WalletResponse, SignedOutResponse, SignOutResponse, CloudUsageSummary>();
     types.Add<WorkspacesResponse, WorkspaceRequest, CreatedWorkspace>();
 
     // Paired devices.

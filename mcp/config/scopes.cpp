@@ -64,16 +64,6 @@ base::Result<std::string> confinedPath(Scope scope, const std::string& project) 
     return isOfProject(scope) && !isThePersons(path) ? files::Confined(project, path) : path;
 }
 
-base::Result<ServersByName> readServers(Scope scope, const std::string& project) {
-    const auto path = TRY(confinedPath(scope, project));
-    const auto text = files::ReadRegular(path, largestFile);
-    if (text) return TRY(json::Read<configFile<ServerConfig>>(*text), path + " is not valid JSON").Servers;
-    if (text.error().Is(base::ErrNotExist)) return ServersByName();
-    if (text.error().Is(files::ErrTooLarge))
-        return base::Error(fmt::format("{} is larger than {} bytes", path, largestFile));
-    return text.error();
-}
-
 // The scopes, laid over each other from the first to the last.
 class layers {
 public:
@@ -91,7 +81,7 @@ public:
     void AddFile(Scope scope) {
         const auto path = ConfigPath(scope, sources.Project).value_or("");
         if (path.empty() || (isOfProject(scope) && isThePersons(path))) return;
-        const auto servers = readServers(scope, sources.Project);
+        const auto servers = ReadServers(scope, sources.Project);
         if (!servers) return diagnostics.push_back(servers.error());
         for (const auto& [name, server] : *servers) Add(scope, name, server);
     }
@@ -136,6 +126,16 @@ base::Result<std::string> ConfigPath(Scope scope, const std::string& project) {
     if (scope == Scope::Account) return base::Error("unknown scope " + text::Quote(String(scope)));
     const auto managed = config::ServerPolicyFile();
     return managed.empty() ? managed : files::Absolute(managed);
+}
+
+base::Result<ServersByName> ReadServers(Scope scope, const std::string& project) {
+    const auto path = TRY(confinedPath(scope, project));
+    const auto text = files::ReadRegular(path, largestFile);
+    if (text) return TRY(json::Read<configFile<ServerConfig>>(*text), path + " is not valid JSON").Servers;
+    if (text.error().Is(base::ErrNotExist)) return ServersByName();
+    if (text.error().Is(files::ErrTooLarge))
+        return base::Error(fmt::format("{} is larger than {} bytes", path, largestFile));
+    return text.error();
 }
 
 Config LoadConfig(const ConfigSources& sources) {

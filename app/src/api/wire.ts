@@ -55,6 +55,73 @@ export interface AgentChatServerMsg {
   caption?: string;
 }
 
+export interface AgentFilesEntry {
+  name: string;
+  dir?: boolean;
+  size?: number;
+}
+
+export interface AgentFilesResponse {
+  dir: string;
+  entries: AgentFilesEntry[];
+  truncated: boolean;
+}
+
+export interface AgentMemoryView {
+  title: string;
+  content: string;
+  saved: string;
+}
+
+export interface AgentSkillView {
+  name: string;
+  description: string;
+  what?: string;
+  trigger?: string;
+  dir?: string;
+  source?: string;
+  scope?: string;
+  origin: string;
+  importedFrom?: string;
+  kind?: string;
+  enabled: boolean;
+  editable: boolean;
+  deletable: boolean;
+  tokens: number;
+  uses: number;
+  usesWeek: number;
+  lastUsed?: string;
+}
+
+export interface AgentTaskActionRequest {
+  chatId: string;
+  id: string;
+  message?: string;
+}
+
+export interface AgentTaskResponse {
+  task: AgentTaskView;
+}
+
+export interface AgentTaskView {
+  id: string;
+  kind: string;
+  name?: string;
+  description: string;
+  agentType: string;
+  status: string;
+  startedAt: string;
+  runningFor?: string;
+  toolCalls: number;
+  recent?: string[];
+  report?: string;
+  error?: string;
+}
+
+export interface AgentTasksResponse {
+  tasks: AgentTaskView[];
+}
+
 export interface ApprovalCallView {
   toolCallId: string;
   toolName: string;
@@ -110,6 +177,22 @@ export interface AssistantEvent {
 export interface AssistantEventMedia {
   type: string;
   url?: string;
+}
+
+export interface AssistantSlashCommand {
+  name: string;
+  description: string;
+  source: string;
+}
+
+export interface ChangedFile {
+  path: string;
+  size: number;
+  modified: string;
+}
+
+export interface ChangedFilesResponse {
+  files: ChangedFile[];
 }
 
 export interface ChatGroupItem {
@@ -169,6 +252,65 @@ export interface ChatResponse {
   usage?: StoreChatUsage;
 }
 
+export interface CloudSavingsDay {
+  day: string;
+  promo_savings_microcents: number;
+  cache_savings_microcents: number;
+  total_savings_microcents: number;
+  spend_microcents: number;
+  saved_pct: number;
+}
+
+export interface CloudSavingsFigures {
+  promo_savings_microcents: number;
+  cache_savings_microcents: number;
+  total_savings_microcents: number;
+  spend_microcents: number;
+  saved_pct: number;
+}
+
+export interface CloudSavingsReport {
+  since: string | null;
+  from: string | null;
+  scope?: string;
+  to: string;
+  totals: CloudSavingsFigures;
+  lifetime: CloudSavingsFigures;
+  by_day: CloudSavingsDay[];
+}
+
+export interface CloudUsageModel {
+  model_slug: string;
+  display_name?: string;
+  requests: number;
+  input_tokens: number;
+  output_tokens: number;
+  spend_microcents: number;
+  cache_savings_microcents: number;
+}
+
+export interface CloudUsageSummary {
+  signed_in: boolean;
+  scope?: string;
+  period?: string;
+  from?: string;
+  to?: string;
+  spend_microcents: number;
+  requests: number;
+  models: CloudUsageModel[];
+  savings: CloudSavingsReport | null;
+  savings_status?: string;
+}
+
+export interface CommandsResponse {
+  commands: AssistantSlashCommand[];
+}
+
+export interface ConvertersResponse {
+  libreoffice: boolean;
+  textutil: boolean;
+}
+
 export interface CreateChatRequest {
   browserSession?: string;
 }
@@ -190,6 +332,16 @@ export interface ErrorResponse {
   error: string;
 }
 
+export interface FileOpenedResponse {
+  opened: boolean;
+}
+
+export interface FileRequest {
+  workspace: string;
+  path: string;
+  dirs?: string[];
+}
+
 export interface FolderView {
   path: string;
   watching: boolean;
@@ -202,6 +354,167 @@ export interface HooksStatus {
   address: string;
   running: boolean;
   problem?: string;
+}
+
+export interface McpApproveResponse {
+  approved: string;
+}
+
+export interface McpAuthorizeResponse {
+  authorized: string;
+  tools: number;
+}
+
+export interface McpCatalogEntry {
+  id: string;
+  name: string;
+  description: string;
+  category: string;
+  auth: string;
+  fields?: McpCredentialField[];
+  template: McpServerConfig;
+  docsUrl?: string;
+  requiresNode?: boolean;
+  warning?: string;
+}
+
+export interface McpCategory {
+  label: string;
+  terms: string;
+}
+
+export interface McpCredentialField {
+  key: string;
+  label: string;
+  help?: string;
+  secret: boolean;
+  optional?: boolean;
+  placeholder?: string;
+}
+
+export interface McpImportRequest {
+  workspace?: string;
+  config: string;
+  name?: string;
+  scope?: string;
+}
+
+export interface McpImportResponse {
+  installed: string[];
+  scope: string;
+}
+
+export interface McpInstallRequest {
+  workspace?: string;
+  catalogId?: string;
+  name?: string;
+  values?: Record<string, string>;
+  transport?: string;
+  command?: string;
+  args?: string[];
+  url?: string;
+  env?: Record<string, string>;
+  headers?: Record<string, string>;
+  sampling?: boolean;
+  scope?: string;
+}
+
+export interface McpInstallResponse {
+  installed: string;
+  scope: string;
+}
+
+export interface McpListResponse {
+  servers: McpServerView[];
+  catalog: McpCatalogEntry[];
+  categories: McpCategory[];
+  diagnostics: string[];
+}
+
+export interface McpRegistryResponse {
+  servers: RegistryServerView[];
+  nextCursor: string;
+}
+
+export interface McpRemoveResponse {
+  removed: string;
+}
+
+export interface McpServerConfig {
+  type?: string;
+  command?: string;
+  args?: string[];
+  env?: Record<string, string>;
+  url?: string;
+  headers?: Record<string, string>;
+  disabled?: boolean;
+  sampling?: boolean;
+  advertise?: boolean;
+}
+
+export interface McpServerRequest {
+  workspace?: string;
+  name?: string;
+}
+
+export interface McpServerStatus {
+  name: string;
+  status: string;
+  tools?: number;
+  toolNames?: string[];
+  error?: string;
+}
+
+export interface McpServerView {
+  name: string;
+  scope: string;
+  transport: string;
+  target: string;
+  disabled: boolean;
+  sampling: boolean;
+  advertise: boolean;
+  trusted: boolean;
+  needsApproval: boolean;
+  hasCredentials: boolean;
+  authorized?: boolean;
+  catalogId?: string;
+}
+
+export interface McpStatusResponse {
+  servers: McpServerStatus[];
+}
+
+export interface McpTestFailed {
+  ok: boolean;
+  error: string;
+  unauthorized: boolean;
+}
+
+export interface McpTestPassed {
+  ok: boolean;
+  tools: string[];
+}
+
+export interface McpToggleRequest {
+  workspace?: string;
+  name?: string;
+  disabled: boolean;
+  sampling?: boolean;
+  advertise?: boolean;
+}
+
+export interface McpToggleResponse {
+  name: string;
+  disabled: boolean;
+}
+
+export interface MemoriesResponse {
+  memories: AgentMemoryView[];
+}
+
+export interface NamedSkill {
+  name: string;
+  dir?: string;
 }
 
 export interface OrchestratorStatsModel {
@@ -232,6 +545,31 @@ export interface PairingResponse {
   ttlSeconds: number;
 }
 
+export interface PreviewExternalRequest {
+  url: string;
+}
+
+export interface PreviewExternalResponse {
+  opened: string;
+}
+
+export interface PreviewRequest {
+  workspace: string;
+  path?: string;
+}
+
+export interface PreviewResponse {
+  id: string;
+  url: string;
+  entry: string;
+  workspace: string;
+}
+
+export interface PreviewStamp {
+  modified: string;
+  files: number;
+}
+
 export interface RedeemRequest {
   code: string;
   device: string;
@@ -243,12 +581,38 @@ export interface RedeemResponse {
   token: string;
 }
 
+export interface RegistryEnvVar {
+  name: string;
+  description?: string;
+  required: boolean;
+  secret: boolean;
+}
+
+export interface RegistryServerView {
+  name: string;
+  fullName: string;
+  description: string;
+  version?: string;
+  transport: string;
+  url?: string;
+  command?: string;
+  args?: string[];
+  envVars?: RegistryEnvVar[];
+  website?: string;
+  installable: boolean;
+}
+
 export interface RemoteDevice {
   id: string;
   name: string;
   token: string;
   paired: string;
   lastSeen: string;
+}
+
+export interface RenderFailure {
+  error: string;
+  reason: string;
 }
 
 export interface RevokedResponse {
@@ -411,6 +775,26 @@ export interface SettingsResponse {
   settings: StoreSettings;
 }
 
+export interface ShellActionResponse {
+  sent?: boolean;
+  killed?: boolean;
+}
+
+export interface ShellRequest {
+  chatId: string;
+  id: string;
+  input?: string;
+}
+
+export interface ShellTailResponse {
+  output: string;
+  status: string;
+}
+
+export interface ShellsResponse {
+  shells: ToolsShellInfo[];
+}
+
 export interface SignOutResponse {
   error?: string;
   signedOut?: boolean;
@@ -419,6 +803,97 @@ export interface SignOutResponse {
 
 export interface SignedOutResponse {
   signed_in: boolean;
+}
+
+export interface SkillCandidateView {
+  name: string;
+  description: string;
+  status: string;
+  detail: string;
+  importAs: string;
+}
+
+export interface SkillCreateRequest {
+  name: string;
+  description: string;
+  body: string;
+}
+
+export interface SkillDetailResponse {
+  name: string;
+  description: string;
+  what: string;
+  trigger: string;
+  dir?: string;
+  source: string;
+  scope: string;
+  origin: string;
+  importedFrom: string;
+  kind: string;
+  enabled: boolean;
+  editable: boolean;
+  deletable: boolean;
+  tokens: number;
+  uses: number;
+  usesWeek: number;
+  lastUsed: string | null;
+  recentUse: SkillUseView[] | null;
+  resources: string[];
+  content: string;
+}
+
+export interface SkillFailureView {
+  name: string;
+  error: string;
+}
+
+export interface SkillImportPreviewResponse {
+  sources: SkillSourceView[];
+}
+
+export interface SkillImportRequest {
+  source: string;
+  names?: string[];
+}
+
+export interface SkillImportResponse {
+  source: string;
+  sourceDir: string;
+  imported: string[];
+  existing: string[];
+  renamed: Record<string, string>;
+  failures: SkillFailureView[];
+}
+
+export interface SkillSaveRequest {
+  workspace?: string;
+  name: string;
+  content: string;
+}
+
+export interface SkillSourceView {
+  source: string;
+  sourceDir: string;
+  available: boolean;
+  importable: number;
+  candidates: SkillCandidateView[];
+}
+
+export interface SkillToggle {
+  name: string;
+  enabled: boolean;
+}
+
+export interface SkillUseView {
+  at: string;
+  request?: string;
+}
+
+export interface SkillsResponse {
+  skills: AgentSkillView[];
+  diagnostics: string[];
+  dir: string;
+  usedThisWeek: number;
 }
 
 export interface StopRunRequest {
@@ -578,6 +1053,43 @@ export interface TelemetryUsageSummary {
   models: TelemetryUsageModel[];
 }
 
+export interface TerminalClosedResponse {
+  closed: boolean;
+}
+
+export interface TerminalContextResponse {
+  id: string;
+  dir: string;
+  output: string;
+  lines: number;
+}
+
+export interface TerminalRequest {
+  title?: string;
+  dir?: string;
+}
+
+export interface TerminalResize {
+  type: string;
+  cols: number;
+  rows: number;
+}
+
+export interface TerminalSessionView {
+  id: string;
+  title: string;
+  dir?: string;
+  started: string;
+  exited: boolean;
+  exitCode: number;
+  seconds: number;
+}
+
+export interface TerminalSessionsResponse {
+  sessions: TerminalSessionView[];
+  max: number;
+}
+
 export interface ToolsAnswer {
   selected: string[];
   skipped?: boolean;
@@ -588,6 +1100,14 @@ export interface ToolsQuestion {
   header?: string;
   options?: string[];
   multiSelect?: boolean;
+}
+
+export interface ToolsShellInfo {
+  id: string;
+  command: string;
+  state: string;
+  running: boolean;
+  urls?: string[];
 }
 
 export interface ToolsTodoItem {
@@ -630,6 +1150,10 @@ export interface WebhookView {
   secret: string;
   secretUrl: string;
   curl: string;
+}
+
+export interface WorkspaceFolderResponse {
+  workspace: string;
 }
 
 export interface WorkspaceRequest {

@@ -25,7 +25,7 @@ base::Result<net::ClientRequest> signedRequest(base::Context& ctx, const std::st
                                .Headers = {{"Authorization", signature}, {"User-Agent", UserAgent()}},
                                .Body = asked.Body};
     if (!asked.Body.empty()) request.Headers.Set("Content-Type", "application/json");
-    if (const auto workspace = identity::CloudWorkspaceID(); !workspace.empty())
+    if (const auto workspace = identity::CloudWorkspaceID(); !workspace.empty() && asked.NamesWorkspace)
         request.Headers.Set("X-Workspace-ID", workspace);
     return request;
 }

@@ -9,9 +9,10 @@ namespace ui {
 
 struct AccountRequest {
     std::string Method = "GET";
-    std::string Path;  // encoded, without a query
-    net::Query Query;  // not signed
-    std::string Body;  // JSON
+    std::string Path;            // encoded, without a query
+    net::Query Query;            // not signed
+    std::string Body;            // JSON
+    bool NamesWorkspace = true;  // the selected one, in a header
 };
 
 struct AccountAnswer {

@@ -30,6 +30,7 @@ base::Result<> SignOut::SignoutRoute(Call& call) const {
     warnOf(Settings.SelectWorkspace("", ""), "sign out: clearing the selected workspace failed");
     identity::SetCloudWorkspaceID("");  // also when the store has failed
     warnOf(ForgetCloudSkills(), "sign out: removing the cloud skills key failed");
+    warnOf(ForgetAccountServers(), "sign out: removing the account's connections failed");
     log::Info("signed out", {{"stoppedTasks", stopped}});
     return call.Answer(SignOutResponse{.SignedOut = true, .StoppedTasks = stopped});
 }

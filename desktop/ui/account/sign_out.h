@@ -22,7 +22,7 @@ struct SignOut {
     store::Store& Store;
     ui::Settings& Settings;
     RunStops& Stops;
-    std::function<base::Result<>()> ForgetCloudSkills = [] { return base::Result<>(); };
+    std::function<base::Result<>()> ForgetCloudSkills, ForgetAccountServers;
 
     base::Result<> SignoutRoute(Call& call) const;
 };

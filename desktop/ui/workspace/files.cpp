@@ -1,0 +1,82 @@
+#include "desktop/ui/workspace/files.h"
+
+#include <algorithm>
+
+#include "assistant/prompt/scratch.h"
+#include "assistant/tools/args/workspace.h"
+#include "base/folders.h"
+#include "base/text.h"
+#include "desktop/ui/http/file_answer.h"
+#include "platform/system.h"
+
+namespace ui {
+namespace {
+
+constexpr std::size_t mostEntries = 500;
+constexpr std::size_t sniffedBytes = 512;
+
+std::uint64_t previewLimit(std::string_view path) {
+    static constexpr std::string_view documents[] = {".pdf", ".docx", ".pptx"};
+    return text::IsOneOf(text::Lower(files::Extension(path)), documents) ? 100u << 20 : 20u << 20;
+}
+
+std::vector<AgentFilesEntry> visibleEntries(const std::string& folder, const std::vector<files::Entry>& all) {
+    std::vector<AgentFilesEntry> entries;
+    for (const auto& entry : all) {
+        if (entry.Name.starts_with('.')) continue;
+        const auto info = files::LStat(folder + '/' + entry.Name);
+        entries.push_back({entry.Name, entry.IsFolder, info && !entry.IsFolder ? info->Size : 0});
+    }
+    std::ranges::stable_sort(entries, {},
+                             [](const auto& entry) { return std::pair(!entry.Dir, text::Lower(entry.Name)); });
+    return entries;
+}
+
+}  // namespace
+
+base::Result<> AgentWorkspace(Call& call) {
+    return call.Answer(WorkspaceFolderResponse{assistant::DefaultWorkspace()});
+}
+
+base::Result<> AgentFiles(Call& call) {
+    const auto workspace = call.TrimmedQuery("workspace");
+    if (workspace.empty()) return Refusal(400, "workspace is required");
+    const auto view = TRY(OpenWorkspace(workspace));
+
+    auto dir = call.TrimmedQuery("dir");
+    const auto within = WithinWorkspace(workspace, dir);
+    if (!within || within->starts_with("..")) return Refusal(400, "that folder is outside the workspace");
+    if (dir.empty() || dir.starts_with('/')) dir = *within;
+    if (!view.OpenFile(dir)) return NotInWorkspace(dir);
+
+    const auto folder = workspace + '/' + dir;
+    const auto all = files::ListAtMost(folder, mostEntries);
+    if (!all) return Refusal(400, "that path is not a folder");
+    call.Writer.Headers().Set("Cache-Control", "no-store");
+    return call.Answer(AgentFilesResponse{dir, visibleEntries(folder, *all), all->size() == mostEntries});
+}
+
+base::Result<> AgentFile(Call& call) {
+    const auto located = TRY(ConfineToWorkspace(call.Ctx, FileRequestOf(call)));
+    const auto [file, info] = TRY(located.Open());
+    if (info.Size > previewLimit(located.Path)) return Refusal(413, "file is too large to preview");
+
+    const auto type = files::ContentType(TRY(tools::ReadUpTo(file.Number(), sniffedBytes)));
+    call.Writer.Headers().Set("Cache-Control", "no-store");
+    // Shown as a page, its scripts would have the window's origin and cookie.
+    if (type.starts_with("text/")) call.Writer.Headers().Set("Content-Security-Policy", "sandbox");
+    return AnswerFile(call, type, file.Number(), info.Size, info.Modified);
+}
+
+base::Result<> AgentFileOpen(Call& call) {
+    auto asked = call.Body<FileRequest>();
+    if (!asked) return Refusal(400, "that request could not be read");
+    asked->Workspace = text::Trim(asked->Workspace);
+    asked->Path = text::Trim(asked->Path);
+    const auto path = ResolveWorkspaceFile(call.Ctx, *asked);
+    if (!path) return Refusal(400, path.error().Text());
+    if (!platform::OpenAddress(*path)) return Refusal(500, "the file could not be opened");
+    return call.Answer(FileOpenedResponse{});
+}
+
+}  // namespace ui

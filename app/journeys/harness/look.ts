@@ -15,9 +15,16 @@ async function findings(page: Page) {
   if (!(await page.evaluate(() => "axe" in window))) await page.evaluate(axe.source);
   return page.evaluate(
     async ({ rules, exempt }) => {
-      const options = { runOnly: rules, iframes: false, resultTypes: ["violations" as const] };
+      const options = { runOnly: rules, iframes: false, elementRef: true, resultTypes: ["violations" as const] };
       const { violations } = await (window as unknown as { axe: typeof axe }).axe.run({ exclude: [exempt] }, options);
-      return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html}\n${node.failureSummary}`));
+      // An open menu covers a part of some control under it; that one is measured where the menu is closed.
+      const covered = (element?: Element) =>
+        document.querySelector("[data-floating]") && !element?.closest("[data-floating]");
+      return violations.flatMap(({ id, nodes }) =>
+        nodes
+          .filter(({ element }) => !(id === "target-size" && covered(element)))
+          .map((node) => `${id}: ${node.html}\n${node.failureSummary}`),
+      );
     },
     { rules, exempt },
   );

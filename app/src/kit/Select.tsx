@@ -145,7 +145,7 @@ function Options<Value extends string>(props: ChoiceProps<Value> & { searchable:
         tabIndex={0}
         hidden={shown.length === 0}
         onKeyDown={onKeyDown}
-        className="max-h-80 overflow-y-auto p-1 outline-none"
+        className="max-h-64 overflow-y-auto p-1 outline-none"
       >
         {shown.map((option, index) => (
           <OptionRow

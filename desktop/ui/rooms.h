@@ -95,6 +95,7 @@ struct Rooms {
         .SignIns = SignIns,
         .ServerManifest = ServerManifest,
         .LoadSkills = std::bind_front(&ui::Skills::LoadSkillCatalog, &Skills),
+        .CachedSkills = std::bind_front(&ui::Skills::CachedSkillCatalog, &Skills),
         .AccountServers = std::bind_front(&ui::AccountServers::Current, &AccountServers),
         .ContextLength = std::bind_front(&ui::ContextLengths::ServerlessContextLength, &ContextLengths),
     };

@@ -81,7 +81,7 @@ const mcp::ServerConfig* AccessCheck::serverOf(const std::string& folder, const 
 }
 
 const base::Result<assistant::SkillCatalog>& AccessCheck::skillsOf(const std::string& folder) {
-    if (!skills.contains(folder)) skills.emplace(folder, services.LoadSkills(ctx, folder));
+    if (!skills.contains(folder)) skills.emplace(folder, services.CachedSkills(folder));
     return skills.at(folder);
 }
 

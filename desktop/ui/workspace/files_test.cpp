@@ -152,7 +152,7 @@ TEST_F(WorkspaceFiles, ChangedOnesAreThoseOfTheChatsTurns) {
     const std::string both =
         R"(200 {"files":[{"path":"a/2/3/4/deep","size":1,"modified":"1970-01-01T01:23:21Z"},)"
         R"({"path":"a/at-end","size":1,"modified":"1970-01-01T00:20:00Z"}]})";
-    for (const std::string dirs : {"", "&dir=../outside", "&dir=.&dir=" + folder})
+    for (const std::string dirs : {"", "&dir=../outside", "&dir=.&dir=a/.."})
         EXPECT_EQ(Get("changed-files", "chatId=c" + dirs).Text(), both) << dirs;
     for (const auto* query : {"chatId=c&dir=out", "chatId=unknown"})
         EXPECT_EQ(Get("changed-files", query).Text(), R"(200 {"files":[]})") << query;

@@ -28,6 +28,8 @@ struct RunServices {
 
     std::function<base::Result<assistant::SkillCatalog>(base::Context&, const std::string& folder)> LoadSkills =
         [](base::Context&, const std::string& folder) { return assistant::LoadDefaultSkills(folder); };
+    std::function<base::Result<assistant::SkillCatalog>(const std::string& folder)> CachedSkills =
+        assistant::LoadDefaultSkills;  // the same without the network
     // These two may be missing.
     std::function<std::vector<mcp::ServerConfig>(base::Context&)> AccountServers{};
     std::function<std::int64_t(base::Context&, const std::string& model)> ContextLength{};  // 0: not known

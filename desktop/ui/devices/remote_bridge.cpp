@@ -5,6 +5,7 @@
 #include "base/files.h"
 #include "base/random.h"
 #include "base/text.h"
+#include "desktop/ui/http/whole_seconds.h"
 #include "net/url.h"
 
 namespace ui {
@@ -81,7 +82,7 @@ std::optional<base::Hold> RemoteBridge::Authorize(net::Request& request) {
 base::Result<> RemoteBridge::StartPairing(Call& call) {
     std::lock_guard lock(mutex);
     pending = pairingCode{randomText(codeAlphabet, 8), now() + codeLife};
-    const auto shown = base::Time::Unix(pending->Expires.UnixSeconds()).Local();
+    const auto shown = WholeSeconds(pending->Expires).Local();
     return call.Answer(PairingResponse{pending->Code, shown, codeLife});
 }
 

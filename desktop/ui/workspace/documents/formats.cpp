@@ -65,8 +65,8 @@ std::string UnavailableReason(const Document& document, const std::vector<Render
         return withoutPreview(document, std::ranges::count(tried, LibreOffice), hasLibreOffice);
     if (format.Extension == "ppt")
         return "PowerPoint 97–2003 presentations (.ppt) use a binary format this app cannot draw itself. With "
-               "LibreOffice installed it is converted and shown here; otherwise open it in PowerPoint or "
-               "Keynote.";
+               "LibreOffice installed it is converted and shown here; otherwise open it in "
+               "PowerPoint or Keynote.";
     if (format.Methods.size() == 1)
         return say(
             "A {} is shown here once LibreOffice converts it, and LibreOffice is not installed. "

@@ -46,10 +46,11 @@ test("the first start: an account, the permissions, the tour; then out and in ag
   cloud.signedIn = true;
 
   await shows(page.getByRole("group", { name: "Permissions to allow" }));
-  await page.route("**/api/v1/settings", (route) => route.fulfill({ status: 500 }), { times: 2 });
+  await page.route("**/api/v1/settings", (route) => route.fulfill({ status: 500 }));
   await button(page, "Set up later").click();
   await shows(page.getByText("Unable to save setup. Please try again."));
   await look(page, "first-permissions");
+  await page.unroute("**/api/v1/settings");
   await button(page, "Try again").click();
 
   const tour = page.getByRole("dialog", { name: "Welcome tour" });
@@ -68,7 +69,7 @@ test("the first start: an account, the permissions, the tour; then out and in ag
 
   await page.getByRole("button", { name: "Account menu" }).click();
   await shows(page.getByRole("menu").getByText(person.email));
-  await shows(page.getByRole("menu").getByText("Personal"));
+  await shows(page.getByRole("menu").getByText("Personal · Standard"));
   await look(page, "account-menu");
   await page.getByRole("menuitem", { name: "Log out" }).click();
   await hasFocus(button(page, "Log out"));
@@ -126,10 +127,11 @@ test("bad days: the account service is down, a workspace has gone, reports don't
 
   // The engine would say this only after days.
   const json = { ok: false, reason: "Your organisation requires usage reports.", deadlineAt: "2026-03-02T09:00:00Z" };
-  await page.route("**/api/compliance", (route) => route.fulfill({ json }), { times: 1 });
+  await page.route("**/api/compliance", (route) => route.fulfill({ json }));
   await page.reload();
   await shows(page.getByText("Reporting has been failing since before"));
   await look(page, "compliance");
+  await page.unroute("**/api/compliance");
   await button(page, "Try again").click();
   await shows(page.getByRole("link", { name: "Palvo" }));
 });
@@ -165,8 +167,10 @@ test("the settings, and an update from its notice to its demand", async () => {
   await gone(page.getByRole("alertdialog"));
 
   await open("General");
+  // Looked for at each frame: the note is there only for a moment.
+  const saved = page.waitForFunction(() => document.body.innerText.includes("Saved"));
   await dialog.getByRole("button", { name: "Console" }).click();
-  await shows(page.getByText("Saved"));
+  await saved;
   await open("Updates");
   await dialog.getByRole("radio", { name: "Beta" }).click();
   await expect

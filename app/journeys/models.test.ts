@@ -1,0 +1,35 @@
+import { expect, test } from "vitest";
+import { gone, hasFocus, look, shows, startJourney } from "./harness";
+
+test("a model is chosen by keyboard, by search and by filters, and the next task uses it", async () => {
+  const { page, cloud } = await startJourney();
+  const chooser = (id: string) => page.getByRole("button", { name: `Model: ${id}` });
+  const picker = page.getByRole("dialog", { name: "Choose a model" });
+  const search = picker.getByRole("combobox", { name: "Search models" });
+  await page.goto("/agent");
+
+  await chooser("orvanta-large").press("ArrowDown");
+  await hasFocus(search);
+  await look(page, "models-picker");
+  await page.keyboard.press("End");
+  await page.keyboard.press("ArrowUp");
+  await page.keyboard.press("Enter");
+  await hasFocus(chooser("orvanta-small"));
+
+  await page.keyboard.press("a");
+  await hasFocus(search);
+  await page.keyboard.type("cme labs");
+  expect(await search.inputValue()).toBe("acme labs");
+  await picker.getByRole("button", { name: "Thinking" }).click();
+  await shows(picker.getByText("No model matches “acme labs”."));
+  await picker.getByRole("button", { name: "Clear filters" }).click();
+  await hasFocus(search);
+  await picker.getByRole("button", { name: "Text only" }).click();
+  expect(await picker.getByRole("option").allTextContents()).toEqual(["orvanta-small"]);
+  await page.keyboard.press("Escape");
+  await gone(picker);
+
+  await page.getByRole("main").getByRole("textbox").last().fill("Hello");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => cloud.chats[0]?.model).toBe("orvanta-small");
+});

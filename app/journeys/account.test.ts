@@ -168,7 +168,7 @@ test("the settings, and an update from its notice to its demand", async () => {
 
   await open("General");
   // Looked for at each frame: the note is there only for a moment.
-  const saved = page.waitForFunction(() => document.body.innerText.includes("Saved"));
+  const saved = page.waitForFunction(() => document.body.textContent.includes("Saved"));
   await dialog.getByRole("button", { name: "Console" }).click();
   await saved;
   await open("Updates");

@@ -1,0 +1,306 @@
+import { existsSync } from "node:fs";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { gate, gone, hasFocus, look, never, shows, startJourney } from "./harness";
+import { chatOf } from "./harness/chat";
+
+const plan = (...statuses: string[]): [string, object] => {
+  const steps = ["Find where the cents go missing", "Round once, at the end", "Run the tests"];
+  const doing = ["Looking for the cents", "Rounding once", "Running the tests"];
+  return ["todo_write", { todos: steps.map((content, i) => ({ content, activeForm: doing[i], status: statuses[i] })) }];
+};
+
+test("from the first start to the first answer, by keyboard", async () => {
+  const { page, cloud, ask } = await startJourney({ account: "local", firstStart: true });
+  const chat = chatOf(page);
+  await page.goto("/");
+  await page.waitForURL(/onboarding/);
+  await ask("POST", "/api/v1/settings", { OnboardingVersion: 1 });
+  await page.goto("/");
+  await shows(chat.button("Skip tour"));
+  await gone(page.getByRole("region", { name: "Palvo tips" }));
+  await page.keyboard.press("Escape");
+  await shows(page.getByRole("region", { name: "Palvo tips" }));
+  await shows(chat.button(/^Model: orvanta-large/));
+  await look(page, "chat-empty");
+
+  await page.getByRole("group", { name: "Suggested tasks" }).getByRole("button").first().press("Enter");
+  await hasFocus(chat.field);
+  const suggestion = await chat.field.inputValue();
+  await chat.press(/^Effort/);
+  await look(page, "chat-effort");
+  await page.keyboard.press("3");
+  await shows(chat.button("Effort: High"));
+
+  cloud.willAnswer({ thinking: "A short answer will do.", text: "Here is **a start**." });
+  await chat.field.press("Enter");
+  await chat.says("a start");
+  await chat.idle();
+  expect(JSON.stringify(cloud.chats[0]?.messages.at(-1))).toContain(suggestion);
+  expect(cloud.chats[0]).toMatchObject({ reasoning_effort: "high" });
+  await shows(page.getByRole("navigation").or(page.getByRole("complementary")).getByText(suggestion.slice(0, 20)));
+  await chat.press("Thought for a moment");
+  await chat.press("Copy this reply");
+  await shows(chat.button("Copied"));
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("Here is **a start**.");
+  await chat.press(/^Context: /);
+  await shows(page.getByText("1 run · 1 model round · 0 tool calls"));
+  await look(page, "chat-usage");
+});
+
+test("a run with a question, a plan and an approval", async () => {
+  const { page, cloud, folder } = await startJourney();
+  const chat = chatOf(page);
+  await mkdir(join(folder, "src"));
+  await writeFile(
+    join(folder, "src/totals.ts"),
+    "export function total(lines) {\n  return sum(lines.map(round));\n}\n",
+  );
+  await chat.open();
+  await chat.press(/^Permission mode/);
+  await look(page, "chat-modes");
+  await page.keyboard.press("3");
+
+  const questions = [
+    { header: "Rounding", question: "How should half a cent be rounded?", options: ["Up", "To the even cent"] },
+    { question: "Which months?", options: ["February", "March"], multiSelect: true },
+  ];
+  const edit = { path: "src/totals.ts", old_text: "sum(lines.map(round))", new_text: "round(sum(lines))" };
+  cloud.willAnswer(
+    {
+      thinking: "Look first.",
+      calls: [
+        ["list", { path: "src" }],
+        ["read", { path: "src/totals.ts" }],
+      ],
+    },
+    { calls: [["ask_user_question", { questions }]] },
+    { calls: [["exit_plan_mode", { plan: "1. Round **once**, at the end\n2. Run the tests" }]] },
+    {
+      text: "Found it: `totals.ts` rounds every line before adding them up. I’ll round once, at the end.",
+      calls: [
+        plan("completed", "in_progress", "pending"),
+        ["edit", edit],
+        ["write", { path: "findings.md", content: "# Found\n" }],
+      ],
+    },
+    {
+      text: "Now the tests.",
+      calls: [plan("completed", "completed", "in_progress"), ["bash", { command: "touch tested && rm findings.md" }]],
+    },
+  );
+  await chat.send("Some March invoices are a few cents off. Can you fix that?");
+
+  await page.getByRole("radio", { name: "To the even cent" }).press("Space");
+  await look(page, "chat-question");
+  await chat.press("Next");
+  await page.getByRole("checkbox", { name: "March" }).press("Space");
+  await page.getByRole("checkbox", { name: /^Other/ }).press("Space");
+  await hasFocus(page.getByRole("textbox", { name: "Your answer" }));
+  await page.keyboard.type("April\n");
+  await chat.says("You answered 2 questions");
+
+  await chat.says("Waiting for you to review the plan");
+  expect(JSON.stringify(cloud.chats.at(-1)?.messages.at(-1))).toMatch(/To the even cent.*March.*April/);
+  await look(page, "chat-plan-review");
+  await chat.press("Approve plan");
+  await chat.says("Palvo wants to change a file");
+  await chat.press(/^Permission mode/);
+  await gone(page.getByRole("menuitemradio", { name: /Bypass/ }));
+  await page.keyboard.press("2");
+  await chat.press("Allow once");
+
+  await chat.field.focus();
+  await chat.says("Palvo wants to run a command");
+  await hasFocus(chat.field);
+  await page.keyboard.press("Enter");
+  await chat.press(/^Edited 1 file, wrote 1 file/);
+  await chat.press(/^Edited totals.ts/);
+  await chat.says("+  return round(sum(lines));");
+  await chat.press(/^Task plan 2 done · 1 running/);
+  await chat.conversation.press("End");
+  await look(page, "chat-approval");
+  expect(existsSync(join(folder, "tested"))).toBe(false);
+
+  cloud.willAnswer(
+    { calls: [["bash", { command: "touch tested" }]] },
+    { calls: [plan("completed", "completed", "completed")] },
+    "The totals are right now.",
+  );
+  await page.getByRole("textbox", { name: "Why not, and what to do instead" }).fill("Keep the findings");
+  await page.keyboard.press("Enter");
+  await shows(page.getByRole("region", { name: /run a command/ }).getByText("touch tested", { exact: true }));
+  expect(JSON.stringify(cloud.chats.at(-1)?.messages)).toContain("Keep the findings");
+  await chat.press("Allow");
+  await page.keyboard.press("Enter");
+  await chat.says("The totals are right now.");
+  await chat.idle();
+  expect(existsSync(join(folder, "tested"))).toBe(true);
+  expect(await readFile(join(folder, "findings.md"), "utf8")).toBe("# Found\n");
+  await chat.says("1 declined");
+  await look(page, "chat-done");
+
+  await chat.send("Thank you");
+  await shows(chat.button(/^Plan · 3 of 3 done/));
+  await chat.idle();
+  await page.reload();
+  await chat.says("The totals are right now.");
+  expect(await chat.button(/^Plan · 3 of 3 done/).count()).toBe(1);
+  await page.setViewportSize({ width: 360, height: 660 });
+  await shows(chat.button("Show sidebar"));
+  expect((await chat.button("Run").boundingBox())?.x).toBeLessThan(360 - 32);
+});
+
+test("stop and go on, beside another task, and back to an earlier message", async () => {
+  const { page, cloud } = await startJourney();
+  const chat = chatOf(page);
+  const sent = () => JSON.stringify(cloud.chats.at(-1)?.messages.filter(({ role }) => role !== "system"));
+  await chat.open();
+  cloud.willAnswer({ calls: [plan("in_progress", "pending", "pending")] }, { text: "Half of a thought", until: never });
+  await chat.send("The long one");
+  await chat.says("Half of a thought");
+  await look(page, "chat-running");
+
+  await chat.press("New task");
+  await chat.says("What would you like done?");
+  cloud.willAnswer("Quickly answered.");
+  await chat.send("The short one");
+  await chat.says("Quickly answered.");
+  await page
+    .getByRole("button", { name: /^The long one/ })
+    .first()
+    .click();
+  await chat.says("Half of a thought");
+
+  await chat.press("Stop");
+  await chat.says("Plan: “Find where the cents go missing” didn’t finish, so it’s queued again.");
+  await gone(page.getByRole("alert"));
+  cloud.willAnswer({ calls: [plan("completed", "completed", "completed")] }, "The other half.");
+  await chat.send("Go on");
+  await chat.says("The other half.");
+  await chat.idle();
+  expect(sent()).toContain("The long one");
+
+  await chat.press("Edit this message");
+  await page.keyboard.type(", but briefly");
+  await look(page, "chat-rewind");
+  cloud.willAnswer("Brief.");
+  await page.keyboard.press("Enter");
+  await chat.says("Brief.");
+  await chat.idle();
+  await gone(page.getByText("The other half."));
+  expect(sent()).toMatch(/The long one.*Go on, but briefly/);
+  expect(sent()).not.toContain("The other half.");
+
+  await chat.field.fill("/nothing");
+  await shows(page.getByText("Nothing called “/nothing” here."));
+  await page.keyboard.press("Enter");
+  await chat.field.fill("/comp");
+  await shows(page.getByRole("option", { name: /compact/ }));
+  await look(page, "chat-slash");
+  await page.keyboard.press("Enter");
+  await chat.says("Compacting the conversation…");
+  await chat.idle();
+  await gone(page.getByRole("alert"));
+  expect(sent()).not.toContain("/nothing");
+});
+
+test("a reload in mid-run follows the run to its end", async () => {
+  const { page, cloud } = await startJourney();
+  const chat = chatOf(page);
+  const [first, second] = [gate(), gate()];
+  await chat.open();
+  cloud.willAnswer(
+    { text: "Looking around.", until: first.opened, calls: [["list", { path: "." }]] },
+    { text: "Nothing there.", until: second.opened },
+  );
+  await chat.send("What is in this folder?");
+  await chat.says("Looking around.");
+  await page.reload();
+  await shows(page.getByText("This task is still working"));
+  await chat.field.fill("And then?");
+  expect(await chat.button("Run").isDisabled()).toBe(true);
+  first.open();
+  await chat.says("Looked in the folder");
+  await look(page, "chat-elsewhere");
+  second.open();
+  await chat.says("Nothing there.");
+  await gone(page.getByText("This task is still working"));
+  await chat.field.press("Enter");
+  await chat.says("Done.");
+});
+
+test("the engine and the server, gone and back", async () => {
+  const { page, cloud, engine, server, folder } = await startJourney({ account: "local" });
+  const chat = chatOf(page);
+  const models = cloud.routes["/v1/models"];
+  cloud.routes["/v1/models"] = 500;
+  await engine.stop();
+  await engine.start();
+  await page.goto("/agent");
+  await shows(page.getByText("KOVOWENLO_CLOUD_BASE_URL"));
+  await look(page, "chat-no-models");
+  cloud.routes["/v1/models"] = models;
+  await chat.press("Retry");
+
+  cloud.willAnswer({ text: "About to", until: never }, "Back again.");
+  await chat.send("First");
+  await chat.says("About to");
+  await engine.stop("SIGKILL");
+  await shows(chat.button("Retry"));
+  await look(page, "chat-engine-gone");
+  await engine.start();
+  await chat.press("Retry");
+  await chat.says("Back again.");
+  await chat.idle();
+
+  cloud.willAnswer({ text: "Nearly", until: never });
+  await chat.send("Second");
+  await chat.says("Nearly");
+  await server.stop("SIGKILL");
+  await chat.says("Lost the connection to the Kovo Wenlo agent");
+  await page.locator("input[type=file]").setInputFiles({ name: "dot.png", mimeType: "image/png", buffer: DOT });
+  await shows(chat.button("Remove dot.png"));
+  await chat.field.fill("Third");
+  await chat.field.press("Enter");
+  await chat.says("your message wasn't sent");
+  await gone(chat.conversation.getByText("Third"));
+  expect(await chat.field.inputValue()).toBe("Third");
+  await look(page, "chat-unsent");
+  await server.start();
+  await chat.press("Retry");
+  await chat.says("Done.");
+  await chat.idle();
+  expect(JSON.stringify(cloud.chats.at(-1)?.messages.at(-1))).toMatch(/Third.*image\/png|image\/png.*Third/);
+  expect(await chat.field.inputValue()).toBe("");
+
+  const where = page.getByRole("textbox", { name: "Workspace folder" });
+  await where.fill("/no/such/folder");
+  await chat.field.fill("Fourth");
+  await chat.field.press("Enter");
+  await chat.says("/no/such/folder");
+  await where.fill(folder);
+  await chat.press("Retry");
+  await expect.poll(() => JSON.stringify(cloud.chats.at(-1)?.messages.at(-1))).toContain("Fourth");
+});
+
+test("what a folder asks for is said entry by entry", async () => {
+  const { page, folder } = await startJourney();
+  const chat = chatOf(page);
+  await mkdir(join(folder, ".kovowenlo"));
+  const settings = { permissions: { allow: ["bash(npm test)"], additionalDirectories: ["/etc"] } };
+  await writeFile(join(folder, ".kovowenlo/settings.json"), JSON.stringify(settings));
+  await chat.open();
+  await chat.send("Hello");
+  await chat.says("This folder wants to…");
+  await chat.says("bash(npm test)");
+  await look(page, "chat-consent");
+  await chat.press("Decline");
+  await chat.says("Done.");
+});
+
+const DOT = Buffer.from(
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M/wHwAEBgIApD5fRAAAAABJRU5ErkJggg==",
+  "base64",
+);

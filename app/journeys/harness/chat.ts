@@ -1,0 +1,30 @@
+// What a person does in the chat.
+import type { Page } from "playwright-core";
+import { gone, hasFocus, shows } from "./index";
+
+export function chatOf(page: Page) {
+  const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
+  const field = page.getByRole("textbox", { name: "Message", exact: true });
+  const conversation = page.getByRole("region", { name: "Conversation" });
+  return {
+    button,
+    field,
+    conversation,
+    says: (text: string | RegExp) => shows(conversation.getByText(text)),
+    idle: () => gone(button("Stop")),
+    /** By keyboard. */
+    press: (name: string | RegExp) => button(name).last().press("Enter"),
+
+    async open() {
+      await page.goto("/agent");
+      await shows(button(/^Model: orvanta/));
+    },
+
+    async send(text: string) {
+      await field.fill(text);
+      await hasFocus(field);
+      await page.keyboard.press("Enter");
+      await shows(field.and(page.locator(":placeholder-shown")));
+    },
+  };
+}

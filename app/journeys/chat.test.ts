@@ -52,6 +52,8 @@ test("from the first start to the first answer, by keyboard", async () => {
 test("a run with a question, a plan and an approval", async () => {
   const { page, cloud, folder } = await startJourney();
   const chat = chatOf(page);
+  // As in the application's window, which has a folder picker.
+  await page.addInitScript(() => Object.assign(window, { selectWorkingDirectory() {} }));
   await mkdir(join(folder, "src"));
   await writeFile(
     join(folder, "src/totals.ts"),
@@ -87,7 +89,7 @@ test("a run with a question, a plan and an approval", async () => {
     },
     {
       text: "Now the tests.",
-      calls: [plan("completed", "completed", "in_progress"), ["bash", { command: "touch tested && rm findings.md" }]],
+      calls: [plan("completed", "completed", "in_progress"), ["bash", { command: "sh -c 'touch tested' && rm findings.md" }]],
     },
   );
   await chat.send("Some March invoices are a few cents off. Can you fix that?");
@@ -124,13 +126,13 @@ test("a run with a question, a plan and an approval", async () => {
   expect(existsSync(join(folder, "tested"))).toBe(false);
 
   cloud.willAnswer(
-    { calls: [["bash", { command: "touch tested" }]] },
+    { calls: [["bash", { command: "sh -c 'touch tested'" }]] },
     { calls: [plan("completed", "completed", "completed")] },
     "The totals are right now.",
   );
   await page.getByRole("textbox", { name: "Why not, and what to do instead" }).fill("Keep the findings");
   await page.keyboard.press("Enter");
-  await shows(page.getByRole("region", { name: /run a command/ }).getByText("touch tested", { exact: true }));
+  await shows(page.getByRole("region", { name: /run a command/ }).getByText("sh -c 'touch tested'", { exact: true }));
   expect(JSON.stringify(cloud.chats.at(-1)?.messages)).toContain("Keep the findings");
   await chat.press("Allow");
   await page.keyboard.press("Enter");
@@ -248,12 +250,20 @@ test("the engine and the server, gone and back", async () => {
   await chat.send("First");
   await chat.says("About to");
   await engine.stop("SIGKILL");
-  await shows(chat.button("Retry"));
-  await look(page, "chat-engine-gone");
+  await chat.says(/retrying in/);
   await engine.start();
-  await chat.press("Retry");
   await chat.says("Back again.");
   await chat.idle();
+
+  cloud.willAnswer({ refusal: { status: 400, message: "this model has retired" } }, "Resumed.");
+  await chat.send("Once more");
+  await chat.says("this model has retired");
+  await shows(chat.button("Continue"));
+  await look(page, "chat-failed");
+  await chat.press("Retry");
+  await chat.says("Resumed.");
+  await chat.idle();
+  expect(await chat.conversation.getByText("Once more").count()).toBe(1);
 
   cloud.willAnswer({ text: "Nearly", until: never });
   await chat.send("Second");

@@ -1,10 +1,18 @@
 import { fileURLToPath } from "node:url";
 import tailwind from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
-import { defineConfig } from "vitest/config";
+import { defineConfig, type Plugin } from "vitest/config";
+
+// KaTeX names each font three times, and every engine that we run in reads the first.
+const onlyWoff2: Plugin = {
+  name: "only-woff2",
+  enforce: "pre",
+  transform: (css, id) =>
+    id.endsWith("katex.min.css") ? css.replace(/,url\([^)]+\.(woff|ttf)\) format\("\w+"\)/g, "") : null,
+};
 
 export default defineConfig({
-  plugins: [react(), tailwind()],
+  plugins: [react(), tailwind(), onlyWoff2],
   resolve: { alias: { "@": fileURLToPath(new URL("src", import.meta.url)) } },
   cacheDir: "../build/vite",
   build: { target: "safari17", reportCompressedSize: false, chunkSizeWarningLimit: 1500 },
@@ -17,6 +25,7 @@ export default defineConfig({
   test: {
     projects: [
       { extends: true, test: { name: "tables", include: ["src/**/*.test.ts"], env: { TZ: "UTC" } } },
+      { extends: true, test: { name: "figures", include: ["journeys/figures.ts"], testTimeout: 600_000 } },
       {
         extends: true,
         test: {

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { gate, gone, hasFocus, look, never, shows, startJourney } from "./harness";
+import { type Answer, gate, gone, hasFocus, look, never, shows, startJourney } from "./harness";
 import { chatOf } from "./harness/chat";
 
 const plan = (...statuses: string[]): [string, object] => {
@@ -82,15 +82,12 @@ test("a run with a question, a plan and an approval", async () => {
     {
       text: "Found it: `totals.ts` rounds every line before adding them up. I’ll round once, at the end.",
       calls: [
-        plan("completed", "in_progress", "pending"),
         ["edit", edit],
         ["write", { path: "findings.md", content: "# Found\n" }],
       ],
     },
-    {
-      text: "Now the tests.",
-      calls: [plan("completed", "completed", "in_progress"), ["bash", { command: "sh -c 'touch tested' && rm findings.md" }]],
-    },
+    { calls: [plan("completed", "completed", "in_progress")] },
+    { text: "Now the tests.", calls: [["bash", { command: "sh -c 'touch tested' && rm findings.md" }]] },
   );
   await chat.send("Some March invoices are a few cents off. Can you fix that?");
 
@@ -109,11 +106,11 @@ test("a run with a question, a plan and an approval", async () => {
   await chat.press("Approve plan");
   await chat.says("Palvo wants to change a file");
   await chat.press(/^Permission mode/);
+  await hasFocus(page.getByRole("menuitemradio", { name: /Ask first/ }));
   await gone(page.getByRole("menuitemradio", { name: /Bypass/ }));
   await page.keyboard.press("2");
   await chat.press("Allow once");
 
-  await chat.field.focus();
   await chat.says("Palvo wants to run a command");
   await hasFocus(chat.field);
   await page.keyboard.press("Enter");
@@ -132,15 +129,22 @@ test("a run with a question, a plan and an approval", async () => {
   );
   await page.getByRole("textbox", { name: "Why not, and what to do instead" }).fill("Keep the findings");
   await page.keyboard.press("Enter");
-  await shows(page.getByRole("region", { name: /run a command/ }).getByText("sh -c 'touch tested'", { exact: true }));
+  await chat.says("declined");
+  await chat.idle();
+  await hasFocus(chat.field);
+  expect(await chat.field.inputValue()).toBe("");
+  await chat.send("Go on");
+  await chat.says("Palvo wants to run a command");
   expect(JSON.stringify(cloud.chats.at(-1)?.messages)).toContain("Keep the findings");
   await chat.press("Allow");
+  await hasFocus(page.getByRole("menuitem", { name: /rest of this session/ }));
+  await look(page, "chat-allow");
   await page.keyboard.press("Enter");
   await chat.says("The totals are right now.");
   await chat.idle();
   expect(existsSync(join(folder, "tested"))).toBe(true);
   expect(await readFile(join(folder, "findings.md"), "utf8")).toBe("# Found\n");
-  await chat.says("1 declined");
+  await gone(chat.button("Jump to latest"));
   await look(page, "chat-done");
 
   await chat.send("Thank you");
@@ -152,6 +156,7 @@ test("a run with a question, a plan and an approval", async () => {
   await page.setViewportSize({ width: 360, height: 660 });
   await shows(chat.button("Show sidebar"));
   expect((await chat.button("Run").boundingBox())?.x).toBeLessThan(360 - 32);
+  await page.screenshot({ path: "../build/looks/tmp-360.png" });
 });
 
 test("stop and go on, beside another task, and back to an earlier message", async () => {
@@ -308,6 +313,60 @@ test("what a folder asks for is said entry by entry", async () => {
   await look(page, "chat-consent");
   await chat.press("Decline");
   await chat.says("Done.");
+});
+
+test("a skill by its slash name, and a helper in the background", async () => {
+  const { page, cloud, folder } = await startJourney();
+  const chat = chatOf(page);
+  await mkdir(join(folder, ".kovowenlo/skills/receipts"), { recursive: true });
+  const skill = "---\nname: receipts\ndescription: Files receipts by month.\n---\nRename each receipt by its date.\n";
+  await writeFile(join(folder, ".kovowenlo/skills/receipts/SKILL.md"), skill);
+  await chat.open();
+  await chat.field.fill("/rec");
+  await shows(page.getByRole("option", { name: /receipts/ }));
+  await page.keyboard.press("Tab");
+  await shows(page.getByText("Add what you want it to do, or just press Enter."));
+  await look(page, "chat-command");
+
+  // The helper and the task ask the model in any order, so neither is ever answered.
+  const helper = { description: "Read the scans", prompt: "Read them", background: true };
+  cloud.willAnswer({ calls: [["task", helper]] }, { until: never }, { until: never });
+  await page.keyboard.type("for March\n");
+  await chat.says("Skill loaded · receipts");
+  await chat.press(/^1 background agent/);
+  await chat.press("message");
+  await chat.press(/^Live activity/);
+  await look(page, "chat-background");
+  await chat.press("stop");
+  await shows(chat.button(/^1 background task finished/));
+});
+
+test("a long transcript comes in pages, and holds still while the person reads", async () => {
+  const { page, cloud } = await startJourney();
+  const chat = chatOf(page);
+  const more = gate();
+  const round = (number: number): Answer => ({
+    text: `Round ${number}.`,
+    calls: [["search", { pattern: `word${number}` }]],
+  });
+  await chat.open();
+  cloud.willAnswer(...Array.from({ length: 35 }, (_, index) => round(index + 1)));
+  cloud.willAnswer({ ...round(36), until: more.opened }, round(37), "The end.");
+  await chat.send("Search for ever");
+  await chat.says("Round 36.");
+  await gone(chat.conversation.getByText("Round 1."));
+
+  const reading = chat.conversation.getByText("Round 8.");
+  const placeAtTop = await reading.evaluate((row) => {
+    row.closest("section")?.scrollTo(0, 0);
+    return row.getBoundingClientRect().y;
+  });
+  await chat.says("Round 1.");
+  more.open();
+  await chat.says("The end.");
+  expect((await reading.boundingBox())?.y).toBeCloseTo(placeAtTop, -0.5);
+  await chat.press("Jump to latest");
+  await expect.poll(async () => (await chat.conversation.getByText("The end.").boundingBox())?.y).toBeLessThan(960);
 });
 
 const DOT = Buffer.from(

@@ -87,4 +87,5 @@ test("hostile Markdown runs nothing, fetches nothing and stays in its column", a
   await chat.idle();
   await chat.send("Alive?");
   await chat.says("Still here.");
+  expect(problems.splice(0).join()).toContain("caught rendering error");
 });

@@ -14,33 +14,8 @@ export interface StoredChat {
   usage?: TaskUsage;
 }
 
-export interface Shell {
-  id: string;
-  command: string;
-  state: string;
-  running: boolean;
-  urls?: string[];
-}
-
-export interface BackgroundTask {
-  id: string;
-  kind: string;
-  name?: string;
-  description?: string;
-  agentType?: string;
-  status: string;
-  runningFor?: string;
-  toolCalls?: number;
-  recent?: string[];
-  report?: string;
-  error?: string;
-}
-
-interface Named {
-  name: string;
-  description?: string;
-  enabled?: boolean;
-}
+export type Shell = Wire.ToolsShellInfo;
+export type BackgroundTask = Wire.AgentTaskView;
 
 const CREATE_LIMIT_MS = 15_000;
 
@@ -75,35 +50,41 @@ export const messageBackgroundTask = (chatId: string, id: string, message: strin
 export const defaultFolderQuery = queryOptions({
   queryKey: ["defaultFolder"],
   queryFn: async ({ signal }) =>
-    (await request<{ workspace: string }>("/api/v1/agent/workspace", { signal })).workspace,
+    (await request<Wire.WorkspaceFolderResponse>("/api/v1/agent/workspace", { signal })).workspace,
   staleTime: Number.POSITIVE_INFINITY,
 });
-
-async function list<Item>(name: string, params: Record<string, string>, signal: AbortSignal): Promise<Item[]> {
-  const answer = await request<Record<string, Item[] | null>>(`/api/v1/agent/${name}`, { params, signal });
-  return answer[name] ?? [];
-}
 
 export const shellsQuery = (chatId: string, running: boolean) =>
   queryOptions({
     queryKey: ["shells", chatId],
-    queryFn: ({ signal }) => list<Shell>("shells", { chatId }, signal),
+    queryFn: async ({ signal }) =>
+      (await request<Wire.ShellsResponse>("/api/v1/agent/shells", { params: { chatId }, signal })).shells,
     refetchInterval: polling(running ? 4000 : 10_000),
   });
 
 export const backgroundTasksQuery = (chatId: string) =>
   queryOptions({
     queryKey: ["backgroundTasks", chatId],
-    queryFn: ({ signal }) => list<BackgroundTask>("tasks", { chatId }, signal),
+    queryFn: async ({ signal }) =>
+      (await request<Wire.AgentTasksResponse>("/api/v1/agent/tasks", { params: { chatId }, signal })).tasks,
     refetchInterval: polling<BackgroundTask[]>((tasks) =>
       tasks?.some((task) => task.status === "running") ? 3000 : 20_000,
     ),
   });
 
-/** What can follow a slash in that folder. Whoever refreshes "skills" refreshes this too. */
-export const slashQuery = (kind: "skills" | "commands", workspace: string) =>
+export const slashCommandsQuery = (workspace: string) =>
   queryOptions({
-    queryKey: [kind, "slash", workspace],
+    queryKey: ["commands", workspace],
     queryFn: async ({ signal }) =>
-      (await list<Named>(kind, { workspace }, signal)).filter((item) => item.enabled !== false),
+      (await request<Wire.CommandsResponse>("/api/v1/agent/commands", { params: { workspace }, signal })).commands,
+  });
+
+/** Those that are switched on. Whoever refreshes "skills" refreshes this too. */
+export const slashSkillsQuery = (workspace: string) =>
+  queryOptions({
+    queryKey: ["skills", "slash", workspace],
+    queryFn: async ({ signal }) => {
+      const { skills } = await request<Wire.SkillsResponse>("/api/v1/agent/skills", { params: { workspace }, signal });
+      return skills.filter((skill) => skill.enabled);
+    },
   });

@@ -66,7 +66,7 @@ function FolderChooser() {
       title={folder || "Choose the folder Palvo works in"}
       disabled={running}
       onClick={() => select().then(choose, (error) => notify(errorText(error)))}
-      className="max-w-64 min-w-0 shrink"
+      className="max-w-64 min-w-0 shrink disabled:opacity-100"
     >
       <span className="truncate">{baseName(folder) || "Desktop (default)"}</span>
     </Button>

@@ -10,6 +10,13 @@ export function isComposing(event: KeyboardEvent | { nativeEvent: KeyboardEvent 
   return isComposing || keyCode === 229;
 }
 
+/** For the onKeyDown of a field. The key goes no further: the focus may have moved to another field by then. */
+export const onEnter = (action: () => void) => (event: { nativeEvent: KeyboardEvent; preventDefault(): void }) => {
+  if (event.nativeEvent.key !== "Enter" || isComposing(event)) return;
+  event.preventDefault();
+  action();
+};
+
 /** Keys are written "Escape", "Mod+k", "Mod+Shift+Enter". Mod is Command or Control. */
 export function matches(keys: string, event: Pressed): boolean {
   const parts = keys.split("+");

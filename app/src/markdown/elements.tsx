@@ -1,8 +1,8 @@
 // The small elements of a message that are not plain tags.
-import { ImageIcon } from "lucide-react";
+import { ImageIcon, Square, SquareCheck } from "lucide-react";
 import { type ComponentProps, createContext, type MouseEvent, type ReactNode, use, useState } from "react";
 import { fileAddress } from "@/api/fileAddress";
-import { Button } from "@/kit";
+import { Button, cx } from "@/kit";
 import { decoded, isSafeLink, namedFile, pictureKind } from "./files";
 
 export interface FileLinks {
@@ -107,5 +107,7 @@ export function Table({ children }: ComponentProps<"table">) {
 }
 
 export function Tick({ checked }: ComponentProps<"input">) {
-  return <input type="checkbox" checked={checked} disabled aria-label="Done" className="mr-1 accent-accent" />;
+  const Box = checked ? SquareCheck : Square;
+  const look = cx("mr-1 -ml-6 inline align-[-2px]", checked ? "text-accent" : "text-edge");
+  return <Box role="img" aria-label={checked ? "Done:" : "To do:"} className={look} />;
 }

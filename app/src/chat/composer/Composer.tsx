@@ -4,6 +4,7 @@ import { Banner, TextArea } from "@/kit";
 import { isComposing } from "@/lib/keys";
 import { prefs } from "@/lib/prefs";
 import { useStore } from "@/lib/store";
+import { waitsForPerson } from "../run/state";
 import { useRunning, useTask, useTaskState } from "../run/useTask";
 import { AddMenu, AttachmentChips, useAttaching } from "./Attaching";
 import { capabilityProblem, needsOf } from "./attachments";
@@ -125,6 +126,8 @@ function useField(shown: boolean) {
   const field = useRef<HTMLTextAreaElement>(null);
   const handedOver = useStore(prefs.pendingPrompt);
   const proposals = useStore(task.proposals);
+  const waiting = useTaskState(waitsForPerson);
+  const running = useRunning();
   const begun = useTaskState((state) => state.entries.length > 0);
 
   useEffect(() => {
@@ -137,6 +140,11 @@ function useField(shown: boolean) {
   useEffect(() => {
     if (shown) field.current?.focus();
   }, [shown, proposals]);
+
+  // A card that was answered, or a Retry that was pressed, goes and takes the focus with it.
+  useEffect(() => {
+    if (shown && document.activeElement === document.body) field.current?.focus();
+  }, [shown, waiting, running]);
 
   useEffect(() => {
     if (begun) prefs.tipsDone.set(true);

@@ -1,6 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { type KeyboardEvent, useState } from "react";
-import { slashQuery } from "@/api/runs";
+import { slashCommandsQuery, slashSkillsQuery } from "@/api/runs";
 import { Badge, useListKeys } from "@/kit";
 import { useSettled } from "@/lib/useDelay";
 import { useRunning, useTask, useTaskState } from "../run/useTask";
@@ -13,8 +13,8 @@ function useEntries(): SlashEntry[] {
     useTaskState((state) => state.folder),
     FOLDER_TYPED_MS,
   );
-  const { data: commands = [] } = useQuery(slashQuery("commands", folder));
-  const { data: skills = [] } = useQuery(slashQuery("skills", folder));
+  const { data: commands = [] } = useQuery(slashCommandsQuery(folder));
+  const { data: skills = [] } = useQuery(slashSkillsQuery(folder));
   const canCompact = useTaskState(({ entries }) => {
     const first = entries.find(({ kind }) => kind === "user");
     return first !== entries.findLast(({ kind }) => kind === "user");

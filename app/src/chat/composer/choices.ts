@@ -22,7 +22,9 @@ export const modeChoice = (value: string): Choice =>
   MODES.find((mode) => mode.value === value) ?? { value, label: value };
 
 export function modeChoices(current: string, running: boolean, offered = ALL_MODES): Choice[] {
-  return offered.filter((mode) => !running || mode !== "bypassPermissions" || mode === current).map(modeChoice);
+  // In our order, not the server's: a digit must pick the same mode before and after the first run.
+  const modes = [...new Set([...ALL_MODES, ...offered])].filter((mode) => offered.includes(mode));
+  return modes.filter((mode) => !running || mode !== "bypassPermissions" || mode === current).map(modeChoice);
 }
 
 export interface Reasoning {

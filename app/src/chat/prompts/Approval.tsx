@@ -2,7 +2,7 @@ import { ChevronDown, TriangleAlert } from "lucide-react";
 import { useState } from "react";
 import type { ApprovalCall } from "@/api/agent";
 import { Badge, Button, Menu, MenuItem, TextInput, type Tone, Well, YourTurn } from "@/kit";
-import { isComposing } from "@/lib/keys";
+import { onEnter } from "@/lib/keys";
 import { useTask, useTaskState } from "../run/useTask";
 import { describeApproval } from "../wording/approval";
 
@@ -70,7 +70,7 @@ function Card({ calls }: { calls: ApprovalCall[] }) {
         placeholder="Decline and tell Palvo what to do instead…"
         value={feedback}
         onChange={(event) => setFeedback(event.target.value)}
-        onKeyDown={(event) => event.key === "Enter" && !isComposing(event) && decline()}
+        onKeyDown={onEnter(decline)}
       />
     </YourTurn>
   );

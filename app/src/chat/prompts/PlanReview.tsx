@@ -1,7 +1,7 @@
 import { ListChecks } from "lucide-react";
 import { useState } from "react";
 import { Button, TextInput, Well, YourTurn } from "@/kit";
-import { isComposing } from "@/lib/keys";
+import { onEnter } from "@/lib/keys";
 import { Markdown } from "@/markdown";
 import { useTask, useTaskState } from "../run/useTask";
 
@@ -33,7 +33,7 @@ function Card({ plan }: { plan: string }) {
             placeholder="or say what to change"
             value={feedback}
             onChange={(event) => setFeedback(event.target.value)}
-            onKeyDown={(event) => event.key === "Enter" && !isComposing(event) && feedback.trim() && revise()}
+            onKeyDown={onEnter(() => feedback.trim() && revise())}
           />
           <Button onClick={revise}>Revise</Button>
         </div>

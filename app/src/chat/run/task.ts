@@ -132,7 +132,7 @@ export class Task {
 
   decide(decision: Decision, more: { remember?: number; feedback?: string } = {}) {
     this.send({ type: "approval", requestId: this.current.approval?.requestId, decision, ...more });
-    this.set({ approval: undefined, activityAt: Date.now() });
+    this.goOn({ approval: undefined });
   }
 
   answer(answers: Answer[]) {
@@ -145,10 +145,8 @@ export class Task {
       skipped: true,
       ...answers[i],
     }));
-    const at = Date.now();
-    this.update((state) =>
-      addEntry({ ...state, question: undefined, activityAt: at }, { kind: "answers", at, answers: given }),
-    );
+    this.update((state) => addEntry(state, { kind: "answers", at: Date.now(), answers: given }));
+    this.goOn({ question: undefined });
   }
 
   reviewPlan(decision: "once" | "reject", feedback: string) {
@@ -158,12 +156,18 @@ export class Task {
       decision,
       feedback: feedback || undefined,
     });
-    this.set({ planReview: undefined, activityAt: Date.now() });
+    this.goOn({ planReview: undefined });
   }
 
   changeMode(mode: string) {
     this.send({ type: "mode", mode });
     this.set({ mode });
+  }
+
+  /** The time that the person took to answer is no stall. */
+  private goOn(answered: Partial<TaskState>) {
+    this.following.set(true);
+    this.set({ ...answered, activityAt: Date.now() });
   }
 
   private async run(request: Request, typed?: Draft) {

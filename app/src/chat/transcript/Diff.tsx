@@ -13,7 +13,7 @@ const LOOKS: [start: string, look: string][] = [
   ["...", "text-faint italic"],
 ];
 
-const linesOf = (diff: string) => diff.replace(/\n$/, "").split("\n");
+const linesOf = (diff: string) => diff.trimEnd().split("\n");
 const kindOf = (line: string) => LOOKS.find(([start]) => line.startsWith(start));
 
 export function DiffCounts({ diff }: { diff: string }) {

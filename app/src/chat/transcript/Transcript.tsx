@@ -1,6 +1,6 @@
 import { ArrowDown } from "lucide-react";
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
-import { Button, Loading } from "@/kit";
+import { Button, Loading, StatusDot } from "@/kit";
 import { useStore } from "@/lib/store";
 import { Approval } from "../prompts/Approval";
 import { PlanReview } from "../prompts/PlanReview";
@@ -19,6 +19,7 @@ export function Transcript() {
   const scrolling = useFollowing(task.following);
   const loading = useTaskState((state) => state.loading);
   const empty = useTaskState((state) => state.items.length === 0);
+  const asking = useTaskState((state) => Boolean(state.approval ?? state.planReview));
   const running = useRunning();
 
   return (
@@ -46,6 +47,7 @@ export function Transcript() {
           className="absolute bottom-3 animate-arrive self-center"
         >
           Jump to latest
+          {asking && <StatusDot tone="attention" label="Palvo is waiting for you" />}
         </Button>
       )}
     </div>

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type MouseEvent, useLayoutEffect, useRef, type WheelEvent } from "react";
+import { type KeyboardEvent, type MouseEvent, type UIEvent, useLayoutEffect, useRef, type WheelEvent } from "react";
 import { type Store, useStore } from "@/lib/store";
 import { follows, type ScrollInput, wheelPixels } from "./follow";
 
@@ -7,10 +7,13 @@ const placeOf = (box: HTMLElement) => ({
   distance: Math.max(0, box.scrollHeight - box.scrollTop - box.clientHeight),
 });
 
+const sizeOf = (box: HTMLElement) => `${box.scrollHeight} ${box.clientHeight}`;
+
 /** Keeps a box with one child scrolled to its end, until the person scrolls away. Spread the result on the box. */
 export function useFollowing(following: Store<boolean>) {
   const ref = useRef<HTMLDivElement>(null);
   const lastTop = useRef(0);
+  const lastSize = useRef("");
   const wanted = useStore(following);
 
   useLayoutEffect(() => {
@@ -21,6 +24,7 @@ export function useFollowing(following: Store<boolean>) {
       if (following.get()) box.scrollTop = box.scrollHeight;
       else if (box.scrollHeight <= box.clientHeight) following.set(true);
       if (following.get()) lastTop.current = box.scrollTop;
+      lastSize.current = sizeOf(box);
     });
     sizes.observe(box);
     sizes.observe(box.firstElementChild);
@@ -44,10 +48,11 @@ export function useFollowing(following: Store<boolean>) {
       const inBox = currentTarget.contains(target as Node) && !(target as Element).matches("input, textarea");
       if (inBox) note({ kind: "key", key, shift: shiftKey });
     },
-    onScroll() {
-      const top = ref.current?.scrollTop ?? 0;
-      note({ kind: "scroll", moved: top - lastTop.current });
-      lastTop.current = top;
+    onScroll({ currentTarget: box }: UIEvent<HTMLElement>) {
+      // Content that shrinks moves the view up too, and this hears of it before the observer does.
+      const resized = sizeOf(box) !== lastSize.current;
+      note({ kind: "scroll", moved: resized ? 0 : box.scrollTop - lastTop.current });
+      lastTop.current = box.scrollTop;
     },
     // What the person unfolds must stay under the pointer.
     onClickCapture({ target }: MouseEvent) {

@@ -72,8 +72,8 @@ function callLine({ toolName, summary, args }: ApprovalCall): ApprovalLine {
   if (connectionTool(toolName) && args) return { lead: summary, text: visible(JSON.stringify(args, null, 2)) };
   const command = textArg(args, "command", "code").trim();
   if (!command || summary.includes(command)) return { text: visible(summary) };
-  const isShortened = command.startsWith(summary.replace(/(…|\.\.\.)$/, ""));
-  return { lead: isShortened ? undefined : summary, text: visible(command) };
+  const [how] = /^run[^:]*: /.exec(summary) ?? [];
+  return how ? { text: how + visible(command) } : { lead: summary, text: visible(command) };
 }
 
 const RISKS = ["destructive", "write"];

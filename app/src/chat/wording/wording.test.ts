@@ -1,0 +1,95 @@
+import { expect, test } from "vitest";
+import type { ApprovalCall } from "@/api/agent";
+import type { ToolEntry } from "../run/entries";
+import { newTaskState, type TaskState } from "../run/state";
+import { describeApproval } from "./approval";
+import { groupSummary } from "./group";
+import { runStatus } from "./status";
+import { describeStep } from "./step";
+import { contextLines } from "./usage";
+
+test.each([
+  ["mcp__notion__search_pages", {}, "running", "Using notion | search pages"],
+  ["computer_click", { count: 2 }, "done", "Double-clicked on the screen"],
+  ["computer_key", { key: "cmd+shift+t ctrl++ pagedown" }, "pending", "Press ⌘⇧T ⌃+ Page Down"],
+  ["computer_scroll", { dx: -5, dy: 4 }, "done", "Scrolled left"],
+  ["app_act", { menu: "File > Export", app: "Preview" }, "running", "Choosing File › Export in Preview"],
+  [
+    "app_act",
+    { app: "Mail", steps: [{ action: "set", name: "To", value: "a\n b" }] },
+    "done",
+    "Filled in “To” in Mail | “a b”",
+  ],
+  ["move", { from: "a/b.txt", to: "c/d.txt" }, "denied", "Move b.txt | to d.txt"],
+  ["web_fetch", { url: "https://www.example.org/a" }, "done", "Read example.org"],
+  ["browser_type", { text: "x".repeat(41) }, "done", `Typed “${"x".repeat(39)}…”`],
+  ["read", { path: { not: "a text" } }, "done", "Read a file"],
+  ["constructor", {}, "done", "Used constructor"],
+])("the step %s %j", (tool, args, status, expected) => {
+  const { title, detail } = describeStep(tool, args, status);
+  expect(detail ? `${title} | ${detail}` : title).toBe(expected);
+});
+
+test.each([
+  ["read read read_files edit edit bash:running", "Read 3 files, edited 2 files, running a command"],
+  ["read edit search list write", "Read 1 file, edited 1 file, 3 more actions"],
+  ["todo_write search search:failed", "Searched files twice"],
+  ["todo_write todo_write", "Updated the plan"],
+  ["todo_write bash:running bash:running", "Running 2 actions"],
+  ["bash:denied bash:skipped", "2 actions"],
+  ["app_act app_click browser_back mcp__a__x mcp__a__y", "Worked in Mail (2 steps), used the browser, used a twice"],
+])("the group %s", (tools, expected) => {
+  const steps = tools.split(" ").map((step, id): ToolEntry => {
+    const [tool = "", status = "done"] = step.split(":");
+    return { id, kind: "tool", tool, status, detail: "", args: { app: "Mail" } };
+  });
+  expect(groupSummary(steps)).toBe(expected);
+});
+
+const call = (more: Partial<ApprovalCall>) => ({
+  toolCallId: "",
+  toolName: "bash",
+  risk: "write",
+  summary: "",
+  ...more,
+});
+
+test("an approval shows the highest risk, every warning and each command whole", () => {
+  const long = `echo ${"a".repeat(200)} && rm -r b`;
+  const calls = [
+    call({ summary: "ls \u202egnp.sh", warning: "first" }),
+    call({ summary: "run: echo aaa… (216 chars)", args: { command: long }, risk: "destructive", warning: "second" }),
+  ];
+  expect(describeApproval(calls)).toMatchObject({
+    title: "Palvo wants to run a command — 2 actions",
+    risk: "destructive",
+    warnings: ["first", "second"],
+    lines: [{ text: "ls \\u{202e}gnp.sh" }, { text: `run: ${long}` }],
+  });
+});
+
+const clicked = { actions: [{ action: "click", detail: "x2 at 10,20", at: 1000 }], activityAt: 1000 };
+
+test.each<[Partial<TaskState>, number, string]>([
+  [{}, 15, "Working…"],
+  [{}, 180, "Waiting for the model…"],
+  [{}, 181, "Nothing new for 3m 1s — it may be stuck"],
+  [clicked, 46, "Working — Double-clicked"],
+  [clicked, 47, "Nothing new for 46s after Double-clicked — it may be stuck"],
+  [
+    { pause: { heldBy: "the screen", resumeAfterIdle: 20 } },
+    999,
+    "You're using the screen — Palvo carries on after 20s without you",
+  ],
+])("the status line for %j after %i s", (more, seconds, text) => {
+  const state = { ...newTaskState({ folder: "", mode: "" }), run: { startedAt: 0, outcomeShown: false }, ...more };
+  expect(runStatus(state, seconds * 1000).text).toBe(text);
+});
+
+test("the context in words", () => {
+  expect(contextLines({ used: 64_000, window: 128_000, cached: 1600, compactAt: 100_000, answerRoom: 0 })).toEqual([
+    "64K of 128K tokens · 50% used",
+    "36K to go before older work is summarised (at 100K)",
+    "1.6K of the prompt from cache (3%)",
+  ]);
+});

@@ -152,11 +152,11 @@ test("a run with a question, a plan and an approval", async () => {
   await chat.idle();
   await page.reload();
   await chat.says("The totals are right now.");
+  await shows(chat.button(/^Run a command.*declined/));
   expect(await chat.button(/^Plan · 3 of 3 done/).count()).toBe(1);
   await page.setViewportSize({ width: 360, height: 660 });
   await shows(chat.button("Show sidebar"));
   expect((await chat.button("Run").boundingBox())?.x).toBeLessThan(360 - 32);
-  await page.screenshot({ path: "../build/looks/tmp-360.png" });
 });
 
 test("stop and go on, beside another task, and back to an earlier message", async () => {
@@ -329,7 +329,7 @@ test("a skill by its slash name, and a helper in the background", async () => {
   await look(page, "chat-command");
 
   // The helper and the task ask the model in any order, so neither is ever answered.
-  const helper = { description: "Read the scans", prompt: "Read them", background: true };
+  const helper = { description: "Read the scans", prompt: "Read them", run_in_background: true };
   cloud.willAnswer({ calls: [["task", helper]] }, { until: never }, { until: never });
   await page.keyboard.type("for March\n");
   await chat.says("Skill loaded · receipts");

@@ -132,7 +132,7 @@ describe("a stored chat", () => {
     message("user", "Hello"),
     message("assistant", "Writing.", { tool_calls: [call("write", '{"path":"a.md"}'), call("bash", "{broken")] }),
     message("tool", "wrote"),
-    message("tool", "ran"),
+    message("tool", "Error: no"),
     message("user", "<report>", { tool_name: "task_notification" }),
     message("tool", "stray", { tool_name: "read" }),
     message("plan", "no list"),
@@ -143,7 +143,7 @@ describe("a stored chat", () => {
     expect(kinds(loaded)).toBe("user assistant group notice tool notice");
     expect(loaded.entries.slice(2, 4)).toMatchObject([
       { detail: "a.md", result: "wrote" },
-      { args: undefined, result: "ran" },
+      { args: undefined, status: "failed" },
     ]);
     expect(loaded).toMatchObject({ files: { written: ["a.md"] }, loadedAt: Date.parse(time) });
   });

@@ -20,6 +20,14 @@ function parsed(json: string): unknown {
   }
 }
 
+// The store keeps only what the model was told, and a command that was declined must not read as one that ran.
+const OUTCOMES: [start: RegExp, status: string][] = [
+  [/^(The user declined|This action needs the person's approval|Nobody answered the approval)/, "denied"],
+  [/^Error: /, "failed"],
+];
+
+const statusOf = (result: string) => OUTCOMES.find(([start]) => start.test(result))?.[1] ?? "done";
+
 function callsOf(message: Message): NewStep[] {
   return (message.tool_calls ?? []).map((call) => {
     const value = parsed(call.function.arguments);
@@ -46,10 +54,10 @@ export function storedEntries(messages: Message[], now: number): NewEntry[] {
       unanswered = callsOf(message);
       entries.push(...unanswered);
     } else if (role === "tool") {
-      const outcome = { result: cutResult(text), media: storedMedia(message.attachments) };
+      const outcome = { status: statusOf(text), result: cutResult(text), media: storedMedia(message.attachments) };
       const call = unanswered.shift();
       if (call) Object.assign(call, outcome);
-      else entries.push({ kind: "tool", tool, status: "done", detail: "", ...outcome });
+      else entries.push({ kind: "tool", tool, detail: "", ...outcome });
     }
   }
   return entries;

@@ -100,7 +100,10 @@ const Step = memo(function Step({ step, inner }: { step: ToolEntry; inner?: bool
 export function LoadedSkill({ step }: { step: ToolEntry }) {
   const { result = "" } = step;
   const tokens = Math.round(result.length / 4);
-  const [firstLine] = result.trim().split("\n", 1);
+  const [firstLine] = result
+    .replace(/^<skill .*/, "")
+    .trim()
+    .split("\n", 1);
   const aside = (
     <>
       <span>~{tokens >= 1000 ? `${(tokens / 1000).toFixed(1)}k` : tokens} tokens</span>

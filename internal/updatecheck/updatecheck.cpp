@@ -73,7 +73,7 @@ base::Result<Release> Manifest::ForKeys(const std::vector<std::string>& keys) co
     File file{URL, SHA256};
     if (!Files.empty()) {
         auto key = std::ranges::find_if(keys, [&](const auto& key) { return Files.contains(key); });
-        if (key == keys.end()) return base::Error("this release has no download for this computer");
+        if (key == keys.end()) return ErrNoDownload;
         file = Files.at(*key);
     }
     release.URL = text::Trim(file.URL);
@@ -101,7 +101,9 @@ base::Result<std::optional<Manifest>> Client::Fetch(base::Context& ctx, std::str
     net::ClientRequest request{.Url = url.Text(),
                                .Headers = {{"Accept", "application/json"}, {"Cache-Control", "no-cache"}}};
     if (!UserAgent.empty()) request.Headers.Set("User-Agent", UserAgent);
-    auto response = TRY(HTTP.Do(ctx, std::move(request)), "couldn't reach the update server");
+    const auto sent = HTTP.Do(ctx, std::move(request));
+    if (!sent) return sent.error().Wrap(ErrUnreachable.Text).WithKind(ErrUnreachable);
+    const auto& response = *sent;
 
     if (response->Status == 204) return std::nullopt;
     if (response->Status == 404) return ErrNothingPublished;

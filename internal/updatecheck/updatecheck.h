@@ -14,6 +14,8 @@
 namespace updatecheck {
 
 inline constexpr base::ErrorKind ErrNothingPublished{"no update information is published yet"};
+inline constexpr base::ErrorKind ErrNoDownload{"this release has no download for this computer"};
+inline constexpr base::ErrorKind ErrUnreachable{"couldn't reach the update server"};
 
 // A version that can be installed on this computer: its address is safe and its digest well-formed.
 struct Release {

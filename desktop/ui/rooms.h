@@ -36,6 +36,7 @@
 #include "desktop/ui/workspace/changed_files.h"
 #include "desktop/ui/workspace/documents/documents.h"
 #include "desktop/ui/workspace/previews.h"
+#include "desktop/ui/updates/updates.h"
 #include "mcp/auth/tokens.h"
 #include "mcp/config/manifest.h"
 
@@ -54,7 +55,12 @@ struct Rooms {
     EngineProxy Engine{};
     ui::ContextLengths ContextLengths{};
 
-    ui::Settings Settings{Store};
+    ui::Updates Updates{Options.Updater, Store, Runs};
+    ui::Settings Settings{Store,
+                          {
+                              .AutoInstallChanged = [this](bool on) { Updates.AutoInstallChanged(on); },
+                              .ChannelChanged = [this] { Updates.ChannelChanged(); },
+                          }};
     ui::UIState UIState{Store.DataFile("ui-state.json")};
     RemoteBridge Devices{Store.DataFile("remote-devices.json")};
 

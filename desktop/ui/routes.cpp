@@ -125,6 +125,13 @@ std::vector<Route> Routes(Rooms& rooms) {
         {"GET",     "/api/experimental/serverless-status", Session, to(rooms.Engine, &EngineProxy::Forward)},
         {"GET",     "/api/stats",                          Session, to(rooms.Engine, &EngineProxy::Forward)},
 
+        // Updates.
+        {"GET",     "/api/v1/update",                     Window,  to(rooms.Updates, &Updates::UpdateStatus)},
+        {"POST",    "/api/v1/update/check",               Window,  to(rooms.Updates, &Updates::UpdateCheck)},
+        {"POST",    "/api/v1/update/install",             Window,  to(rooms.Updates, &Updates::UpdateInstall)},
+        {"POST",    "/api/v1/update/later",               Window,  to(rooms.Updates, &Updates::UpdateLater)},
+        {"POST",    "/api/v1/update/auto",                Window,  to(rooms.Updates, &Updates::UpdateAuto)},
+
         // Automations. Another machine starts a task with its token as a paired device.
         {"GET",     "/api/v1/schedules",                   Window,  to(rooms.Schedules, &ScheduleRoutes::ListSchedules)},
         {"POST",    "/api/v1/schedules",                   Window,  to(rooms.Schedules, &ScheduleRoutes::CreateSchedule)},

@@ -13,6 +13,10 @@ namespace store {
 class Store;
 }
 
+namespace updater {
+class Updater;
+}
+
 namespace ui {
 
 struct Rooms;
@@ -25,6 +29,7 @@ struct ServerOptions {
 
     // Asked at every request; may be absent.
     std::function<std::optional<wenloconfig::Requirement>()> UpdateRequired;
+    updater::Updater* Updater = nullptr;
 };
 
 class Server {

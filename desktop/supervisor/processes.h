@@ -9,14 +9,17 @@
 
 #include "base/context.h"
 
-namespace server {
+namespace supervisor {
 
 bool IsEngineCommand(std::span<const std::string_view> arguments);  // "kovowenlo serve", however it is spelled
 bool IsEngine(base::Context& ctx, pid_t pid);
 
 base::Result<bool> Terminated(pid_t pid);
-base::Result<> Stop(pid_t pid, std::chrono::milliseconds patience);  // interrupts, and kills after `patience`
-void ReapServers(base::Context& ctx);                                // every engine on this computer
+// Interrupts it, and kills it after `patience`. A child of ours looks alive to Terminated until we have waited for
+// it, and needs another test.
+base::Result<> Stop(pid_t pid, std::chrono::milliseconds patience,
+                    const std::function<base::Result<bool>(pid_t)>& terminated = Terminated);
+void ReapServers(base::Context& ctx);  // every engine on this computer
 
 bool IsListening(base::Context& ctx, const std::string& address);  // "host:port"
 
@@ -26,4 +29,4 @@ struct Holder {
 };
 std::optional<Holder> PortHolder(base::Context& ctx, int port);
 
-}  // namespace server
+}  // namespace supervisor

@@ -1,4 +1,4 @@
-#include "desktop/server/server.h"
+#include "desktop/supervisor/supervisor.h"
 
 #include <fmt/format.h>
 
@@ -9,11 +9,11 @@
 #include "config/gateway_token.h"
 #include "config/support_folder.h"
 #include "desktop/logrotate/logrotate.h"
-#include "desktop/server/processes.h"
+#include "desktop/supervisor/processes.h"
 #include "desktop/store/store.h"
 #include "platform/system.h"
 
-namespace server {
+namespace supervisor {
 namespace {
 
 // Not the engine's next one: the webhooks listen there.
@@ -39,7 +39,7 @@ std::string ResolvePath(const std::string& name) {
     return base::FindProgram(name).value_or(name);
 }
 
-base::Result<> Server::Run(base::Context& ctx) {
+base::Result<> Supervisor::Run(base::Context& ctx) {
     logrotate::Rotate(LogPath());
     const auto log = TRY(logrotate::Open(LogPath()));
     if (auto cleaned = cleanup(ctx); !cleaned)
@@ -54,7 +54,7 @@ base::Result<> Server::Run(base::Context& ctx) {
 }
 
 // An application that was killed has left its engine behind.
-base::Result<> Server::cleanup(base::Context& ctx) {
+base::Result<> Supervisor::cleanup(base::Context& ctx) {
     const auto written = files::ReadRegular(PidPath(), 64);
     if (!written && written.error().Is(base::ErrNotExist)) return {};
     (void)files::Remove(PidPath());  // the next start replaces it anyway
@@ -69,7 +69,7 @@ base::Result<> Server::cleanup(base::Context& ctx) {
     return Stop(*pid, options.Patience);
 }
 
-base::Result<int> Server::runOnce(base::Context& ctx, const base::Descriptor& log) {
+base::Result<int> Supervisor::runOnce(base::Context& ctx, const base::Descriptor& log) {
     const auto cloud = TRY(store.CloudStatus());
     const auto token = TRY(config::EnsureGatewayToken(), "gateway token");
     const base::ProcessOptions command{
@@ -84,11 +84,12 @@ base::Result<int> Server::runOnce(base::Context& ctx, const base::Descriptor& lo
 
     pollfd watched[] = {{.fd = engine->Ended(), .events = POLLIN}, {.fd = cancelled.Number(), .events = POLLIN}};
     while (watched[0].revents == 0 && !ctx.Cancelled()) base::Poll(watched, ctx.Deadline());
-    if (watched[0].revents == 0) TRY(Stop(engine->Pid(), options.Patience));
+    if (watched[0].revents == 0)
+        TRY(Stop(engine->Pid(), options.Patience, [&](pid_t) { return ::poll(watched, 1, 0) > 0; }));
     return base::ExitStatus(engine->Wait());
 }
 
-void Server::afterFailure(base::Context& ctx, int status) {
+void Supervisor::afterFailure(base::Context& ctx, int status) {
     // Status 1 has other causes too, and those are no reason to end somebody's engine.
     if (status == 1 && !options.Dev && !straysStopped && IsListening(ctx, config::ConnectableHost().Host)) {
         ReapServers(ctx);
@@ -100,7 +101,7 @@ void Server::afterFailure(base::Context& ctx, int status) {
     base::log::Error("kovowenlo exited", {{"err", fmt::format("exit status {}", status)}});
 }
 
-void Server::reportPortConflictOnce(base::Context& ctx) {
+void Supervisor::reportPortConflictOnce(base::Context& ctx) {
     const int port = text::Parse<int>(config::Host().Port()).value_or(0);
     if (conflictReported || port <= 0) return;
     const auto holder = PortHolder(ctx, port);
@@ -117,4 +118,4 @@ void Server::reportPortConflictOnce(base::Context& ctx) {
     conflictReported = true;
 }
 
-}  // namespace server
+}  // namespace supervisor

@@ -1,4 +1,4 @@
-#include "desktop/server/processes.h"
+#include "desktop/supervisor/processes.h"
 
 #include <fmt/format.h>
 #include <signal.h>
@@ -12,7 +12,7 @@
 #include "base/text.h"
 #include "net/client.h"
 
-namespace server {
+namespace supervisor {
 namespace {
 
 using namespace std::chrono_literals;
@@ -60,14 +60,14 @@ base::Result<bool> Terminated(pid_t pid) {
     return base::Error::System("error signaling process", errno);
 }
 
-base::Result<> Stop(pid_t pid, std::chrono::milliseconds patience) {
+base::Result<> Stop(pid_t pid, std::chrono::milliseconds patience, const std::function<base::Result<bool>(pid_t)>& terminated) {
     if (auto sent = send(pid, SIGINT); !sent) {
         base::log::Warn("graceful terminate failed, killing", {{"err", sent.error()}});
         return send(pid, SIGKILL);
     }
     const auto until = base::Context::Clock::now() + patience;
     while (base::Context::Clock::now() < until) {
-        const auto gone = Terminated(pid);
+        const auto gone = terminated(pid);
         if (!gone) {
             base::log::Error("error checking if kovowenlo process is terminated", {{"err", gone.error()}});
             return gone.error();
@@ -123,4 +123,4 @@ std::optional<Holder> PortHolder(base::Context& ctx, int port) {
     return holder;
 }
 
-}  // namespace server
+}  // namespace supervisor

@@ -1,4 +1,4 @@
-// Keeps the engine, `kovowenlo serve`, running for as long as the application does. Begin with Server::Run.
+// Keeps the engine, `kovowenlo serve`, running for as long as the application does. Begin with Supervisor::Run.
 #pragma once
 #include <chrono>
 #include <string>
@@ -10,7 +10,7 @@ namespace store {
 class Store;
 }
 
-namespace server {
+namespace supervisor {
 
 std::string LogPath();
 std::string PidPath();
@@ -26,9 +26,9 @@ struct Options {
 };
 
 // For one thread.
-class Server {
+class Supervisor {
 public:
-    Server(store::Store& store, Options options) : store(store), options(std::move(options)) {}
+    Supervisor(store::Store& store, Options options) : store(store), options(std::move(options)) {}
 
     // Starts the engine again after every exit. Returns, with the engine stopped, when the Context ends or no
     // engine can be started.
@@ -46,4 +46,4 @@ private:
     bool conflictReported = false;
 };
 
-}  // namespace server
+}  // namespace supervisor

@@ -1,0 +1,75 @@
+#include "desktop/cmd/app/menus.h"
+
+#include "base/log.h"
+#include "config/services.h"
+#include "config/version.h"
+#include "internal/browser/browser.h"
+
+namespace app {
+namespace {
+
+using native::Separator;
+
+void openHelp() {
+    if (auto opened = browser::Open(std::string(config::DocumentationUrl)); !opened)
+        base::log::Error("failed to open URL in browser", {{"url", config::DocumentationUrl}, {"error", opened.error()}});
+}
+
+}  // namespace
+
+std::vector<native::Menu> MainMenu(const Commands& commands) {
+    using enum native::Role;
+    // clang-format off
+    return {
+        {"KovoWenlo", {
+            {"About KovoWenlo", 0, [] { native::ShowAbout(config::Version()); }},
+            native::Separator,
+            {"Settings...", ',', std::bind_front(commands.Open, "/settings")},
+            native::Separator,
+            {"Hide KovoWenlo", 'h', {}, Hide},
+            {"Hide Others", 'h', {}, HideOthers},
+            {"Show All", 0, {}, ShowAll},
+            native::Separator,
+            {"Quit KovoWenlo", 'q', commands.Quit},
+        }},
+        {"File", {
+            {"New Palvo Task", 'n', std::bind_front(commands.Open, "/agent")},
+            native::Separator,
+            {"Close Window", 'w', {}, CloseWindow},
+        }},
+        {"Edit", {
+            {"Undo", 'z', {}, Undo},
+            {"Redo", 'Z', {}, Redo},
+            native::Separator,
+            {"Cut", 'x', {}, Cut},
+            {"Copy", 'c', {}, Copy},
+            {"Paste", 'v', {}, Paste},
+            {"Select All", 'a', {}, SelectAll},
+        }},
+        {"Window", {
+            {"Minimize", 'm', {}, Minimize},
+            {"Zoom", 0, {}, Zoom},
+            native::Separator,
+            {"Bring All to Front", 0, {}, BringAllToFront},
+        }},
+        {"Help", {
+            {"KovoWenlo Help", '?', openHelp},
+        }},
+    };
+    // clang-format on
+}
+
+std::vector<native::MenuItem> StatusMenu(const Commands& commands, bool updateAvailable) {
+    std::vector<native::MenuItem> items{
+        {"Open KovoWenlo", 0, commands.Show},
+        {"Settings", ',', std::bind_front(commands.Open, "/settings")},
+        {"Scheduled", 0, std::bind_front(commands.Open, "/scheduled")},
+        Separator,
+    };
+    if (updateAvailable)
+        items.insert(items.end(), {{"An update is available"}, {"Restart to update", 0, commands.Update}, Separator});
+    items.push_back({"Quit KovoWenlo", 'q', commands.Quit});
+    return items;
+}
+
+}  // namespace app

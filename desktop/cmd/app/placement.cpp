@@ -1,0 +1,97 @@
+#include "desktop/cmd/app/placement.h"
+
+#include <fmt/format.h>
+
+#include "base/files.h"
+#include "base/log.h"
+#include "base/process.h"
+#include "base/text.h"
+#include "desktop/native/native.h"
+#include "desktop/updater/bundle.h"
+
+namespace app {
+namespace {
+
+using updater::Command;
+using updater::SystemWidePath;
+
+constexpr updater::Purpose toLink{"KovoWenlo is trying to install its command line interface (CLI) tool.", "symlink"};
+
+base::Result<> runAll(base::Context& ctx, const std::vector<Command>& commands) {
+    for (const auto& command : commands) {
+        const auto ended = TRY(base::Run(ctx, {.Arguments = command}));
+        if (ended.Status != 0) return base::Error(std::string(text::Trim(ended.Errors)));
+    }
+    return {};
+}
+
+std::vector<Command> copyCommands(const std::string& bundle, const std::string& installed) {
+    const std::string folder(files::Folder(installed));
+    const auto fresh = folder + "/.KovoWenlo.app.copy", old = folder + "/.KovoWenlo.app.old";
+    std::vector<Command> commands{
+        {"/bin/mkdir", "-p", folder},
+        {"/bin/rm", "-rf", fresh, old},
+        {"/bin/cp", "-pR", bundle, fresh},
+    };
+    if (files::LStat(installed)) commands.push_back({"/bin/mv", installed, old});
+    commands.push_back({"/bin/mv", fresh, installed});
+    commands.push_back({"/bin/rm", "-rf", old});
+    return commands;
+}
+
+bool personAgrees(base::Context& ctx) {
+    base::log::Info("asking to move to system wide location");
+    const native::Question question{
+        .Message = "Move to Applications?",
+        .Detail = "KovoWenlo works best when run from the Applications directory.",
+        .First = "Move to Applications",
+        .Second = "Don't move",
+    };
+    if (native::Ask(ctx, question) == native::Answer::First) return true;
+    base::log::Info("user rejected moving to /Applications");
+    return false;
+}
+
+}  // namespace
+
+base::Result<> CopyBundle(base::Context& ctx, const std::string& bundle, const std::string& installed) {
+    base::log::Info("trying move to /Applications without extra authorization");
+    if (files::Exists(installed)) base::log::Info("existing install exists");
+    const auto copied = runAll(ctx, copyCommands(bundle, installed));
+    if (copied) return {};
+    TRY(ctx.Check());
+    base::log::Info(
+        fmt::format("unable to copy without authorization {} to {}: {}", bundle, installed, copied.error().Text()));
+    return updater::RunWithAuthorization(ctx, updater::ToInstall, copyCommands(bundle, installed));
+}
+
+bool MaybeMoveAndRestart(base::Context& ctx, const std::string& bundle) {
+    if (bundle.starts_with("/Applications/KovoWenlo") || !personAgrees(ctx)) return false;
+    if (auto copied = CopyBundle(ctx, bundle, SystemWidePath); !copied) {
+        base::log::Info("unable to move with authorization", {{"error", copied.error()}});
+        return false;
+    }
+    if (auto launched = LaunchApp(SystemWidePath); !launched) {
+        base::log::Warn("stat failure after move", {{"path", SystemWidePath}, {"error", launched.error()}});
+        return false;
+    }
+    if (auto trashed = native::MoveToTrash(bundle); !trashed)
+        base::log::Info(
+            fmt::format("unable to clean up now stale bundle via file manager {}: {}", bundle, trashed.error().Text()));
+    base::log::Info(fmt::format("app relocated {} to {}", bundle, SystemWidePath));
+    return true;
+}
+
+void InstallSymlink(base::Context& ctx, const std::string& bundle, const std::string& link) {
+    const auto program = bundle + "/Contents/Resources/kovowenlo";
+    if (const auto found = base::FindProgram("kovowenlo"); found && files::IsSame(*found, program))
+        return base::log::Info("kovowenlo already in users PATH", {{"cli", *found}});
+    if (files::IsSame(link, program))
+        return base::log::Debug("symbolic link already exists and points to the right place");
+    const auto linked = updater::RunWithAuthorization(
+        ctx, toLink, {{"/bin/mkdir", "-p", std::string(files::Folder(link))}, {"/bin/ln", "-sfn", program, link}});
+    if (!linked && !linked.error().Is(updater::ErrNotAuthorized))
+        base::log::Error("Failed to install symlink", {{"error", linked.error()}});
+}
+
+}  // namespace app

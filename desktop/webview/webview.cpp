@@ -1,0 +1,102 @@
+#include "desktop/webview/webview.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "desktop/webview/scripts.h"
+#include "net/url.h"
+
+namespace webview {
+namespace {
+
+constexpr double leastZoom = 0.9, mostZoom = 1.2;
+
+// A call, or a link that was clicked.
+struct message {
+    std::int64_t ID = 0;
+    std::string Name;
+    std::vector<json::Raw> Values;
+    std::string Link;
+};
+constexpr auto JsonFields(const message&) {
+    return std::tuple{
+        json::Field("id", &message::ID),
+        json::Field("name", &message::Name),
+        json::Field("values", &message::Values),
+        json::Field("link", &message::Link),
+    };
+}
+
+// None for an address of another computer.
+std::optional<std::string> localPath(const std::string& address) {
+    const auto url = net::Url::Parse(address);
+    if (!url || (!text::EqualFold(url->HostName(), "localhost") && url->HostName() != "127.0.0.1")) return std::nullopt;
+    return url->Path.empty() ? "/" : net::Unescape(url->Path).value_or(url->Path);
+}
+
+}  // namespace
+
+WebView::WebView(base::Context& ctx, Options given) : options(std::move(given)) {
+    surface = Surface::New({
+        .Title = options.Title,
+        .Debug = options.Debug,
+        .Menus = options.Menus,
+        .OnMessage = [this](const auto& text) { receive(text); },
+        .MayShow = [this](const auto& address) { return address.starts_with(options.Origin + "/"); },
+        .OnNewWindow =
+            [this](const auto& address) {
+                if (!localPath(address)) options.OnOutsideLink(address);
+            },
+        .Confirm =
+            [&ctx](const auto& question) {
+                return native::Ask(ctx, {question, "", "Confirm", "Cancel"}) == native::Answer::First;
+            },
+        .ContextItems = [this] { return contextItems; },
+        .OnContextItem =
+            [this](const auto& label) { Eval(fmt::format("window.handleContextMenuResult?.({})", json::Write(label))); },
+        .OnVisibility = options.OnVisibility,
+    });
+    surface->AddScript(World::Private, onlyHere(scripts::relay));
+    Init(scripts::calls);
+}
+
+void WebView::Init(std::string_view script) { surface->AddScript(World::Page, onlyHere(script)); }
+
+void WebView::Eval(std::string_view script) { surface->Eval(onlyHere(script)); }
+
+void WebView::Navigate(const std::string& path, const Cookie& cookie) {
+    surface->Navigate(options.Origin + path, cookie);
+}
+
+void WebView::SetZoom(double factor) { surface->SetZoom(std::clamp(factor, leastZoom, mostZoom)); }
+
+void WebView::bind(const std::string& name, binding function) {
+    bindings[name] = std::move(function);
+    Init(fmt::format("window[{0}] = (...values) => __kovowenlo.call({0}, values);", json::Write(name)));
+}
+
+void WebView::receive(const std::string& text) {
+    const auto sent = json::Read<message>(text);
+    if (!sent) return;  // not from our scripts
+    if (!sent->Link.empty()) return follow(sent->Link);
+    const auto bound = bindings.find(sent->Name);
+    if (bound == bindings.end()) return;
+    const auto result = bound->second(sent->Values);
+    Eval(fmt::format("__kovowenlo.settle({}, '{}', {})", sent->ID, result ? "resolve" : "reject",
+                     result ? json::Write(*result) : json::Write(result.error().Text())));
+}
+
+void WebView::follow(const std::string& address) {
+    if (const auto path = localPath(address)) return options.OnLocalLink(*path);
+    options.OnOutsideLink(address);
+}
+
+// A sandboxed document from our own server has our location, but not our origin.
+std::string WebView::onlyHere(std::string_view script) const {
+    return fmt::format("if (location.origin === {0} && window.origin === {0}) {{\n{1}\n}}", json::Write(options.Origin),
+                       script);
+}
+
+}  // namespace webview

@@ -51,6 +51,7 @@ TEST(Program, StartsTheApplicationThatItCameWith) {
     const auto inside = home.File("KovoWenlo 2.app/Contents"), application = inside + "/MacOS/KovoWenlo";
     ASSERT_TRUE(files::MakeFolders(inside + "/Resources"));
     ASSERT_TRUE(files::MakeFolders(inside + "/MacOS"));
+    ASSERT_TRUE(files::Write(inside + "/Info.plist", ""));
     ASSERT_TRUE(files::Write(
         application, "#!/bin/sh\necho \"$@\" >\"$HOME/new\"\nmv \"$HOME/new\" \"$HOME/started\"\n", 0755));
     ASSERT_EQ(::symlink(programPath().c_str(), (inside + "/Resources/kovowenlo").c_str()), 0);

@@ -34,6 +34,8 @@ base::Result<> startApp(base::Context& ctx, const sdk::Client& client) {
     const auto target = std::filesystem::path(*own).replace_filename(link).string();
     std::string bundle;
     if (failed || !re2::RE2::PartialMatch(target, bundlePattern, &bundle)) return errNoServer;
+    // The build's output only looks like a bundle: its application must not settle in unasked.
+    if (!std::filesystem::exists(bundle + "/Contents/Info.plist", failed)) return errNoServer;
     auto started = platform::StartApplicationHidden(ctx, bundle);
     if (!started && started.error().Is(base::ErrNotExist)) return errNoServer;
     TRY(started);

@@ -75,9 +75,10 @@ void Updater::check(Check kind) {
     }
     lock.unlock();
 
+    const net::Client http{.Transport = transport, .Timeout = std::chrono::seconds(30)};
     const updatecheck::Client feed{
         .URL = updatecheck::FeedURL(options.Feed, channel()),
-        .HTTP = {.Transport = transport, .Timeout = std::chrono::seconds(30)},
+        .HTTP = http,
         .UserAgent = fmt::format("kovowenlo/{} {} {} {}", options.Own.Version, config::ShippedProcessor,
                                  config::Runtime, SystemDescription()),
     };

@@ -24,6 +24,7 @@
 #include "desktop/ui/workspace/files.h"
 #include "desktop/ui/workspace/knowledge.h"
 #include "desktop/ui/workspace/previews.h"
+#include "desktop/updater/status.h"
 #include "desktop/wire/types.h"
 #include "orchestrator/live_stats.h"
 #include "sdk/models.h"
@@ -76,6 +77,7 @@ base::Result<std::string> PageTypes() {
 
     // Settings.
     types.Add<SettingsResponse, store::SettingsChange, UIStateResponse, UIStateRequest>();
+    types.Add<updater::Status>();
 
     // The account.
     types.Add<WalletResponse, SignedOutResponse, SignOutResponse, CloudUsageSummary>();

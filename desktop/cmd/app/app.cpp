@@ -4,6 +4,7 @@
 
 #include "base/child.h"
 #include "base/console.h"
+#include "base/files.h"
 #include "base/log.h"
 #include "base/signals.h"
 #include "config/application.h"
@@ -18,6 +19,8 @@
 
 namespace app {
 namespace {
+
+constexpr base::ErrorKind errServe{"serve command not supported, use kovowenlo"};
 
 std::string ownBundle() {
     const auto own = platform::OwnPath();
@@ -115,7 +118,7 @@ base::Result<> doJob(const Arguments& arguments, std::string_view page) {
         case Job::Version:
             return base::Print(STDOUT_FILENO, config::Version() + "\n");
         case Job::Serve:
-            return base::Error("serve command not supported, use kovowenlo");
+            return errServe;
         case Job::Background:
             return runInBackground();
         case Job::Launch:
@@ -131,7 +134,7 @@ base::Result<> doJob(const Arguments& arguments, std::string_view page) {
 int Main(std::span<const std::string> words, std::string_view page) {
     freshconn::InstallDNSFallback();
     const auto done = doJob(ParseArguments(words), page);
-    if (!done) base::Print(stderr, "Error: {}\n", done.error().Text());
+    if (!done) base::Print(stderr, "{}{}\n", done.error().Is(errServe) ? "" : "Error: ", done.error().Text());
     return done ? 0 : 1;
 }
 

@@ -83,6 +83,7 @@ base::Result<> Application::startServices() {
                                                      .UpdateRequired = [this] { return updates.Watcher.Required(); },
                                                      .Updater = &updates.Updater,
                                                  });
+    runs = &server->Rooms().Runs;
     base::log::Info("starting ui server", {{"port", port}});
     TRY(server->Serve(std::move(listener)), "desktop server");
     updates.Start();
@@ -233,6 +234,6 @@ void Application::confirmQuit() {
     confirming = false;
 }
 
-int Application::runningTasks() { return static_cast<int>(server->Rooms().Runs.IDs().size()); }
+int Application::runningTasks() { return static_cast<int>(runs->IDs().size()); }
 
 }  // namespace app

@@ -8,6 +8,10 @@
 #include "desktop/cmd/app/window.h"
 #include "desktop/ui/server.h"
 
+namespace ui {
+class RunRegistry;
+}
+
 namespace app {
 
 std::string ResourceFolder();
@@ -52,6 +56,7 @@ private:
     store::Store store;
     Updates updates;
     std::unique_ptr<ui::Server> server;
+    const ui::RunRegistry* runs = nullptr;  // the server's, whose last requests still ask while it ends
     std::unique_ptr<Window> window;
     std::unique_ptr<native::StatusItem> statusItem;
     bool updateAvailable = false;

@@ -8,8 +8,6 @@
 namespace app {
 namespace {
 
-using native::Separator;
-
 void openHelp() {
     if (auto opened = browser::Open(std::string(config::DocumentationUrl)); !opened)
         base::log::Error("failed to open URL in browser", {{"url", config::DocumentationUrl}, {"error", opened.error()}});
@@ -23,24 +21,24 @@ std::vector<native::Menu> MainMenu(const Commands& commands) {
     return {
         {"KovoWenlo", {
             {"About KovoWenlo", 0, [] { native::ShowAbout(config::Version()); }},
-            native::Separator,
+            {.Role = Separator},
             {"Settings...", ',', std::bind_front(commands.Open, "/settings")},
-            native::Separator,
+            {.Role = Separator},
             {"Hide KovoWenlo", 'h', {}, Hide},
             {"Hide Others", 'h', {}, HideOthers},
             {"Show All", 0, {}, ShowAll},
-            native::Separator,
+            {.Role = Separator},
             {"Quit KovoWenlo", 'q', commands.Quit},
         }},
         {"File", {
             {"New Palvo Task", 'n', std::bind_front(commands.Open, "/agent")},
-            native::Separator,
+            {.Role = Separator},
             {"Close Window", 'w', {}, CloseWindow},
         }},
         {"Edit", {
             {"Undo", 'z', {}, Undo},
             {"Redo", 'Z', {}, Redo},
-            native::Separator,
+            {.Role = Separator},
             {"Cut", 'x', {}, Cut},
             {"Copy", 'c', {}, Copy},
             {"Paste", 'v', {}, Paste},
@@ -49,7 +47,7 @@ std::vector<native::Menu> MainMenu(const Commands& commands) {
         {"Window", {
             {"Minimize", 'm', {}, Minimize},
             {"Zoom", 0, {}, Zoom},
-            native::Separator,
+            {.Role = Separator},
             {"Bring All to Front", 0, {}, BringAllToFront},
         }},
         {"Help", {
@@ -64,10 +62,10 @@ std::vector<native::MenuItem> StatusMenu(const Commands& commands, bool updateAv
         {"Open KovoWenlo", 0, commands.Show},
         {"Settings", ',', std::bind_front(commands.Open, "/settings")},
         {"Scheduled", 0, std::bind_front(commands.Open, "/scheduled")},
-        Separator,
+        native::Separator,
     };
     if (updateAvailable)
-        items.insert(items.end(), {{"An update is available"}, {"Restart to update", 0, commands.Update}, Separator});
+        items.insert(items.end(), {{"An update is available"}, {"Restart to update", 0, commands.Update}, native::Separator});
     items.push_back({"Quit KovoWenlo", 'q', commands.Quit});
     return items;
 }

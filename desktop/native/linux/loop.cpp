@@ -66,6 +66,7 @@ Answer Ask(base::Context& ctx, const Question& question) {
 
     int response = 0;
     On(alert, "response", [&response](GtkDialog*, int given) { response = given; });
+    On(alert, "delete-event", [](GtkWidget*, GdkEvent*) -> gboolean { return true; });  // it is ours to destroy
     gtk_window_present(GTK_WINDOW(alert));
     const auto wake = ctx.OnCancel([] { g_main_context_wakeup(nullptr); });
     while (response == 0 && !ctx.Cancelled()) g_main_context_iteration(nullptr, true);

@@ -1,0 +1,195 @@
+// The window in this process, with pages of the test's own.
+#include "desktop/cmd/app/window.h"
+
+#include <fmt/format.h>
+#include <gio/gio.h>
+#include <gmock/gmock.h>
+
+#include <future>
+
+#include "base/files.h"
+#include "testing/display/display.h"
+#include "testing/server.h"
+
+// GTK and WebKit free nothing at the end.
+extern "C" const char* __asan_default_options() { return "detect_leaks=0"; }
+
+namespace app {
+namespace {
+
+using testing::HasSubstr;
+
+// The page runs each script that the test hands it, and sends back what that gives.
+constexpr std::string_view page = R"(<!doctype html><body style="margin:0"><script>
+(async () => {
+  await ready();
+  for (let answer = "loaded"; ; ) {
+    const script = await (await fetch("/next", { method: "POST", body: answer })).text();
+    answer = await (async () => JSON.stringify(await eval(script)) ?? "nothing")().catch((why) => "failed: " + why);
+  }
+})();
+const click = (address, target = "") =>
+  Object.assign(document.body.appendChild(document.createElement("a")), { href: address, target }).click();
+</script>)";
+
+class RealWindow : public testing::Test {
+protected:
+    // GTK connects once in a process.
+    static void SetUpTestSuite() {
+        display = new test::Display;
+        ASSERT_TRUE(native::Connect(KOVOWENLO_TREE "/desktop/cmd/app/icons/kovowenlo.svg"));
+        // Else the end of the bus ends this process.
+        g_dbus_connection_set_exit_on_close(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr), false);
+    }
+    static void TearDownTestSuite() { delete display; }
+
+    RealWindow() {
+        server.Answer("GET", "/", 200, std::string(page), {{"Content-Type", "text/html"}});
+        server.On("POST", "/next", [this](net::Request& request, net::ResponseWriter& writer) {
+            answers.TryPush(request.Body);
+            writer.Write(scripts.Pop(request.Ctx).value_or(""));
+        });
+        EXPECT_TRUE(files::Write(home.File("xdg-open"), "#!/bin/sh\necho \"$1\" >>\"$HOME/opened\"", 0755));
+    }
+
+    // The main thread runs the loop meanwhile.
+    void play(const std::function<void()>& person) {
+        base::Context running;
+        Window window(running, store, {server.Url(), "secret"});
+        window.Open("/");
+        auto played = std::async(std::launch::async, [&] {
+            const base::Hold end([&] { running.Cancel(); });
+            ASSERT_EQ(answer(), "loaded");
+            id = display->WaitForWindow("Kovo Wenlo");
+            ASSERT_TRUE(test::Eventually([&] { return window.IsVisible(); }));
+            person();
+        });
+        native::Run(running, {});
+        played.get();
+    }
+    std::string answer() {
+        base::Context root, ctx(root, test::Limit);
+        return answers.Pop(ctx).value_or("no answer");
+    }
+    std::string run(const std::string& script) {
+        scripts.TryPush(script);
+        return answer();
+    }
+    bool becomes(const std::string& script, const std::string& want) {
+        return test::Eventually([&] { return run(script) == want; });
+    }
+
+    static inline test::Display* display = nullptr;
+    test::TemporaryHome home;
+    test::Variable path{"PATH", home.Path() + ":" + std::getenv("PATH")};
+    store::Store store;
+    base::Queue<std::string> scripts{10}, answers{10};
+    test::ScriptedServer server;
+    std::string id;
+};
+
+TEST_F(RealWindow, KeepsTheTokenAndTheFunctionsToItsOwnPage) {
+    test::ScriptedServer foreign;
+    foreign.Answer("GET", "/", 200,
+                   "<script>parent.postMessage([typeof ready, typeof window.webkit?.messageHandlers?.external], '*')"
+                   "</script>",
+                   {{"Content-Type", "text/html"}});
+    play([&] {
+        EXPECT_EQ(server.Requests("/").front().Headers.Get("Cookie"), "token=secret");
+        EXPECT_EQ(run("[document.cookie, KOVOWENLO_PLATFORM]"), R"(["","linux"])");
+        EXPECT_EQ(run(fmt::format("document.body.innerHTML = '<iframe src={}></iframe>';"
+                                  "new Promise((tell) => (onmessage = (event) => tell(event.data)))",
+                                  foreign.Url())),
+                  R"(["undefined","undefined"])");
+
+        EXPECT_EQ(run("zoomReset()"), "null");
+        EXPECT_EQ(run("zoomReset(1)"), "failed: function arguments mismatch");
+        EXPECT_THAT(run("resize(800.5, 600)"), HasSubstr("failed: "));
+        EXPECT_THAT(run("setContextMenuItems('x')"), HasSubstr("failed: "));
+    });
+}
+
+TEST_F(RealWindow, SendsOnlyWebAndMailLinksOutside) {
+    play([&] {
+        run("click('ssh://example.org'); click('http://localhost:1/', '_blank'); click('https://example.org/a')");
+        const auto opened = [&](const char* want) {
+            return test::Eventually([&] { return files::Read(home.File("opened")).value_or("") == want; });
+        };
+        EXPECT_TRUE(opened("https://example.org/a\n"));
+        run("open('mailto:a@example.org'); 0");
+        EXPECT_TRUE(opened("https://example.org/a\nmailto:a@example.org\n"));
+        run("click(`http://LOCALHOST:1/it's?chat=7`)");
+        EXPECT_TRUE(becomes("location.pathname + location.search", R"("/it's")"));
+        EXPECT_EQ(server.Requests("/").size(), 1u);
+    });
+}
+
+TEST_F(RealWindow, RemembersItsSizeAndZoomsWithinBounds) {
+    ASSERT_TRUE(store.SetWindowSize({1200, 800}));
+    const std::string size = "[innerWidth, innerHeight]";
+    play([&] {
+        EXPECT_TRUE(becomes(size, "[1200,800]")) << run(size);
+        run("resize(1, 1); resize(1080, 720); resize(0, 0)");
+        EXPECT_TRUE(test::Eventually([&] { return store.WindowSize().value().Width == 1080; }));
+        run("setOnboardingWindow(true)");
+        EXPECT_TRUE(becomes(size, "[900,660]")) << run(size);
+        run("setOnboardingWindow(false)");
+        EXPECT_TRUE(becomes(size, "[1080,720]")) << run(size);
+
+        for (int i = 0; i < 5; i++) display->Press("ctrl+equal");
+        EXPECT_TRUE(becomes("Math.round(innerWidth / 10)", "90")) << run(size);
+        display->Press("ctrl+0");
+        EXPECT_TRUE(becomes(size, "[1080,720]")) << run(size);
+        display->Ask({"xdotool", "windowsize", id, "100", "100"});
+        EXPECT_TRUE(becomes(size, "[900,660]")) << run(size);
+
+        run("close()");
+        EXPECT_TRUE(test::Eventually([&] { return display->FindWindow("Kovo Wenlo").empty(); }));
+        EXPECT_EQ(run("1 + 1"), "2");
+    });
+}
+
+TEST_F(RealWindow, AsksThePerson) {
+    play([&] {
+        for (const auto& [key, want] : {std::pair{"Return", "true"}, {"Escape", "false"}}) {
+            scripts.TryPush("confirm('Sure?')");
+            ASSERT_NE(display->WaitForWindow("KovoWenlo"), "");
+            display->Press(key);
+            EXPECT_EQ(answer(), want);
+        }
+
+        scripts.TryPush("selectWorkingDirectory(); new Promise((tell) => (__selectWorkingDirectoryCallback = tell))");
+        ASSERT_NE(display->WaitForWindow("Select Working Directory"), "");
+        display->Press("Escape");
+        EXPECT_EQ(answer(), "null");
+
+        ASSERT_TRUE(files::Write(home.File("it's.TXT"), "a"));
+        scripts.TryPush("selectFiles(); new Promise((tell) => (__selectFilesCallback = tell))");
+        ASSERT_NE(display->WaitForWindow("Select Files"), "");
+        display->Press("ctrl+l");
+        display->Type(home.File("it's.TXT"));
+        // It takes no Return while it completes the name.
+        EXPECT_TRUE(test::Eventually([&] {
+            display->Press("Return");
+            return display->FindWindow("Select Files").empty();
+        }));
+        EXPECT_THAT(answer(), HasSubstr(R"(base64,YQ==","filename":"it's.TXT")"));
+    });
+}
+
+TEST_F(RealWindow, PutsThePagesItemsInTheContextMenu) {
+    play([&] {
+        run("handleContextMenuResult = (label) => (window.chosen = label);"
+            "setContextMenuItems([{label: 'No', enabled: false}, {label: '', separator: true}, {label: `It's`}])");
+        display->Click(id, 200, 200, 3);
+        EXPECT_TRUE(test::Eventually([&] {
+            display->Press("Down");
+            display->Press("Return");
+            return run("window.chosen") != "nothing";
+        }));
+        EXPECT_EQ(run("window.chosen"), R"("It's")");
+    });
+}
+
+}  // namespace
+}  // namespace app

@@ -42,3 +42,7 @@ foreach(tests desktop_cmd_app_tests desktop_location_tests desktop_updater_tests
     target_link_libraries(${tests} PRIVATE testing_display)
     target_compile_definitions(${tests} PRIVATE KOVOWENLO_TREE="${CMAKE_SOURCE_DIR}")
 endforeach()
+
+pkg_check_modules(bench_window_packages REQUIRED IMPORTED_TARGET webkit2gtk-4.1 x11)
+target_link_libraries(bench_window PRIVATE PkgConfig::bench_window_packages)
+add_dependencies(bench_window KovoWenlo)

@@ -7,8 +7,8 @@
 
 namespace dialog {
 
-// On the main thread; the chooser is open until the Hold ends. Cancelled, it answers no paths; a chosen thing that
-// has none is an empty one.
+// On the main thread; the chooser is open until the Hold ends. Cancelled, it answers no paths; a chosen thing
+// that has none is an empty one.
 base::Hold openChooser(const Request& request, std::function<void(std::vector<std::string>)> answer);
 
 }  // namespace dialog

@@ -27,7 +27,8 @@ base::Result<std::vector<std::string>> Choose(base::Context& ctx, const Request&
     const auto answers = std::make_shared<base::Queue<std::vector<std::string>>>(1);
     // Ended by the main thread alone: once the loop is over, not at all.
     auto* open = new base::Hold;
-    native::Dispatch([=] { *open = openChooser(request, [answers](auto paths) { answers->TryPush(std::move(paths)); }); });
+    native::Dispatch(
+        [=] { *open = openChooser(request, [answers](auto paths) { answers->TryPush(std::move(paths)); }); });
     auto paths = answers->Pop(ctx);
     native::Dispatch([open] { delete open; });
     return checked(TRY(std::move(paths)));

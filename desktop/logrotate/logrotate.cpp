@@ -23,7 +23,8 @@ std::string copyName(const std::string& path, int number) {
 
 base::Result<> copyAndEmpty(const std::string& from, const std::string& to) {
     std::error_code failed;
-    if (!std::filesystem::copy_file(from, to, failed)) return base::Error::System("copy " + from, failed.value());
+    if (!std::filesystem::copy_file(from, to, failed))
+        return base::Error::System("copy " + from, failed.value());
     if (::truncate(from.c_str(), 0) != 0) return base::Error::System("truncate " + from, errno);
     return {};
 }

@@ -12,7 +12,8 @@ namespace {
 std::string contents(const std::string& folder) {
     std::string all;
     const auto entries = files::List(folder).value();
-    for (const auto& entry : entries) all += entry.Name + "=" + files::Read(folder + "/" + entry.Name).value() + " ";
+    for (const auto& entry : entries)
+        all += entry.Name + "=" + files::Read(folder + "/" + entry.Name).value() + " ";
     return all;
 }
 

@@ -25,7 +25,8 @@ base::Result<std::string> outputOf(base::Context& parent, std::vector<std::strin
 }
 
 base::Result<> send(pid_t pid, int signal) {
-    if (::kill(pid, signal) != 0 && errno != ESRCH) return base::Error::System("error signaling process", errno);
+    if (::kill(pid, signal) != 0 && errno != ESRCH)
+        return base::Error::System("error signaling process", errno);
     return {};
 }
 
@@ -60,7 +61,8 @@ base::Result<bool> Terminated(pid_t pid) {
     return base::Error::System("error signaling process", errno);
 }
 
-base::Result<> Stop(pid_t pid, std::chrono::milliseconds patience, const std::function<base::Result<bool>(pid_t)>& terminated) {
+base::Result<> Stop(pid_t pid, std::chrono::milliseconds patience,
+                    const std::function<base::Result<bool>(pid_t)>& terminated) {
     if (auto sent = send(pid, SIGINT); !sent) {
         base::log::Warn("graceful terminate failed, killing", {{"err", sent.error()}});
         return send(pid, SIGKILL);
@@ -91,7 +93,8 @@ void ReapServers(base::Context& ctx) {
         if (sent)
             base::log::Info("stopped external kovowenlo process", {{"pid", *pid}});
         else
-            base::log::Warn("failed to stop external kovowenlo process", {{"pid", *pid}, {"err", sent.error()}});
+            base::log::Warn("failed to stop external kovowenlo process",
+                            {{"pid", *pid}, {"err", sent.error()}});
     }
 }
 
@@ -112,7 +115,8 @@ bool IsListening(base::Context& parent, const std::string& address) {
 }
 
 std::optional<Holder> PortHolder(base::Context& ctx, int port) {
-    const auto listed = outputOf(ctx, {"lsof", "-nP", fmt::format("-iTCP:{}", port), "-sTCP:LISTEN", "-F", "pcn"});
+    const auto listed =
+        outputOf(ctx, {"lsof", "-nP", fmt::format("-iTCP:{}", port), "-sTCP:LISTEN", "-F", "pcn"});
     if (!listed) return std::nullopt;
     Holder holder;
     for (const auto line : text::Split(*listed, "\n")) {

@@ -15,8 +15,8 @@ bool IsEngineCommand(std::span<const std::string_view> arguments);  // "kovowenl
 bool IsEngine(base::Context& ctx, pid_t pid);
 
 base::Result<bool> Terminated(pid_t pid);
-// Interrupts it, and kills it after `patience`. A child of ours looks alive to Terminated until we have waited for
-// it, and needs another test.
+// Interrupts it, and kills it after `patience`. A child of ours looks alive to Terminated until we have waited
+// for it, and needs another test.
 base::Result<> Stop(pid_t pid, std::chrono::milliseconds patience,
                     const std::function<base::Result<bool>(pid_t)>& terminated = Terminated);
 void ReapServers(base::Context& ctx);  // every engine on this computer

@@ -9,8 +9,8 @@
 #include "config/gateway_token.h"
 #include "config/support_folder.h"
 #include "desktop/logrotate/logrotate.h"
-#include "desktop/supervisor/processes.h"
 #include "desktop/store/store.h"
+#include "desktop/supervisor/processes.h"
 #include "platform/system.h"
 
 namespace supervisor {
@@ -63,7 +63,8 @@ base::Result<> Supervisor::cleanup(base::Context& ctx) {
     if (!pid || *pid <= 0) return base::Error("not a process id: " + text::Quote(*written));
 
     const auto gone = Terminated(*pid);
-    if (!gone) base::log::Debug("cleanup: error checking if terminated", {{"pid", *pid}, {"err", gone.error()}});
+    if (!gone)
+        base::log::Debug("cleanup: error checking if terminated", {{"pid", *pid}, {"err", gone.error()}});
     if (gone.value_or(false) || !IsEngine(ctx, *pid)) return {};
     base::log::Info("detected previous kovowenlo process, cleaning up", {{"pid", *pid}});
     return Stop(*pid, options.Patience);
@@ -82,7 +83,8 @@ base::Result<int> Supervisor::runOnce(base::Context& ctx, const base::Descriptor
     if (auto written = writePid(engine->Pid()); !written)
         base::log::Warn("failed to write pid file", {{"file", PidPath()}, {"err", written.error()}});
 
-    pollfd watched[] = {{.fd = engine->Ended(), .events = POLLIN}, {.fd = cancelled.Number(), .events = POLLIN}};
+    pollfd watched[] = {{.fd = engine->Ended(), .events = POLLIN},
+                        {.fd = cancelled.Number(), .events = POLLIN}};
     while (watched[0].revents == 0 && !ctx.Cancelled()) base::Poll(watched, ctx.Deadline());
     if (watched[0].revents == 0)
         TRY(Stop(engine->Pid(), options.Patience, [&](pid_t) { return ::poll(watched, 1, 0) > 0; }));

@@ -49,7 +49,8 @@ protected:
         EXPECT_TRUE(files::Write(home.File("serve"), "sleep 100; :"));
         EXPECT_EQ(::symlink("/bin/sh", home.File("kovowenlo").c_str()), 0);
         auto stray =
-            base::Child::Start({.Arguments = {home.File("kovowenlo"), "serve"}, .Folder = home.Path()}, {}).value();
+            base::Child::Start({.Arguments = {home.File("kovowenlo"), "serve"}, .Folder = home.Path()}, {})
+                .value();
         EXPECT_TRUE(files::Write(home.File("pgrep"), "#!/bin/sh\necho " + std::to_string(stray->Pid()), 0755));
         return stray;
     }

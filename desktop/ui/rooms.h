@@ -33,10 +33,10 @@
 #include "desktop/ui/settings/ui_state.h"
 #include "desktop/ui/skills/skills.h"
 #include "desktop/ui/terminals/terminals.h"
+#include "desktop/ui/updates/updates.h"
 #include "desktop/ui/workspace/changed_files.h"
 #include "desktop/ui/workspace/documents/documents.h"
 #include "desktop/ui/workspace/previews.h"
-#include "desktop/ui/updates/updates.h"
 #include "mcp/auth/tokens.h"
 #include "mcp/config/manifest.h"
 

@@ -40,7 +40,8 @@ base::Result<> makeFolder(const std::string& path) {
 
 class unpacker {
 public:
-    unpacker(base::Context& ctx, zip_t* zip, std::string bundle) : ctx(ctx), zip(zip), bundle(std::move(bundle)) {}
+    unpacker(base::Context& ctx, zip_t* zip, std::string bundle)
+        : ctx(ctx), zip(zip), bundle(std::move(bundle)) {}
 
     base::Result<> Run() {
         const auto count = zip_get_num_entries(zip, 0);
@@ -79,7 +80,8 @@ private:
     base::Result<> read(const entry& from, const std::function<base::Result<>(std::string_view)>& take) {
         const std::unique_ptr<zip_file_t, decltype(&zip_fclose)> file(zip_fopen_index(zip, from.Index, 0),
                                                                       zip_fclose);
-        if (!file) return base::Error(fmt::format("failed to open bundle file {}: {}", from.Name, zip_strerror(zip)));
+        if (!file)
+            return base::Error(fmt::format("failed to open bundle file {}: {}", from.Name, zip_strerror(zip)));
         const auto step = "failed to open extract file " + from.Path;
         char buffer[64 << 10];
         while (const auto count = zip_fread(file.get(), buffer, sizeof buffer)) {
@@ -98,7 +100,8 @@ private:
         if (!out.IsOpen()) return base::Error::System("failed to open output file " + file.Path, errno);
         TRY(read(file, [&](std::string_view piece) { return base::Print(out.Number(), piece); }));
         // Or a power cut could leave an installed bundle of empty files.
-        if (::fsync(out.Number()) != 0) return base::Error::System("failed to open extract file " + file.Path, errno);
+        if (::fsync(out.Number()) != 0)
+            return base::Error::System("failed to open extract file " + file.Path, errno);
         return {};
     }
 
@@ -116,7 +119,8 @@ private:
         if (link.Path == bundle || isBelowLink(link.Path))
             return base::Error("bundle contains invalid path: " + link.Name);
         TRY(makeFolder(std::string(files::Folder(link.Path))));
-        if (::symlink(target.c_str(), link.Path.c_str()) != 0) return base::Error::System("symlink " + link.Path, errno);
+        if (::symlink(target.c_str(), link.Path.c_str()) != 0)
+            return base::Error::System("symlink " + link.Path, errno);
         return {};
     }
 
@@ -147,7 +151,8 @@ private:
 
 base::Result<> Unpack(base::Context& ctx, const std::string& archive, const std::string& bundle) {
     int code = 0;
-    const std::unique_ptr<zip_t, decltype(&zip_discard)> zip(zip_open(archive.c_str(), ZIP_RDONLY, &code), zip_discard);
+    const std::unique_ptr<zip_t, decltype(&zip_discard)> zip(zip_open(archive.c_str(), ZIP_RDONLY, &code),
+                                                             zip_discard);
     if (zip) return unpacker(ctx, zip.get(), files::Clean(bundle)).Run();
     zip_error_t why;
     zip_error_init_with_code(&why, code);
@@ -164,8 +169,9 @@ base::Result<> VerifyBundleZip(base::Context& ctx, const std::string& archive, c
     TRY(Unpack(ctx, archive, bundle));
     TRY(VerifyExtractedBundle(bundle, running), "signature verification failed");
     if (const auto found = BundleShortVersion(bundle); !version.empty() && found != version)
-        return base::Error(fmt::format("signature verification failed: the bundle is version {}, the update said {}",
-                                       text::Quote(found), text::Quote(version)));
+        return base::Error(
+            fmt::format("signature verification failed: the bundle is version {}, the update said {}",
+                        text::Quote(found), text::Quote(version)));
     return {};
 }
 

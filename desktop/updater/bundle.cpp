@@ -41,7 +41,9 @@ std::string alreadyMoved(const std::string& program, const std::string& installe
 }
 
 std::string_view bundleAround(std::string_view program) {
-    const auto isNamed = [&](int level, std::string_view name) { return files::Base(above(program, level)) == name; };
+    const auto isNamed = [&](int level, std::string_view name) {
+        return files::Base(above(program, level)) == name;
+    };
     if (isNamed(0, "UpdateHelper") && isNamed(5, "Contents")) return above(program, 6);
     if (isNamed(1, "MacOS") && isNamed(2, "Contents")) return above(program, 3);
     return "";

@@ -44,7 +44,8 @@ base::Result<> swapWithRights(base::Context& ctx, const Installation& own, const
     const auto* user = ::getpwuid(::getuid());
     if (!user) return base::Error(fmt::format("unknown user {}", ::getuid()));
     if (auto changed = ChownWithAuthorization(ctx, user->pw_name); !changed) {
-        base::log::Info(fmt::format("Failed to update ownership of {}: {}", SystemWidePath, changed.error().Text()));
+        base::log::Info(
+            fmt::format("Failed to update ownership of {}: {}", SystemWidePath, changed.error().Text()));
         return base::Error("unable to change permissions to complete upgrade");
     }
     TRY(swapBundle(ctx, own, archive), "unable to perform upgrade - failed to stage old version");

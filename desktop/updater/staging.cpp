@@ -48,7 +48,8 @@ base::Result<std::string> receive(base::Context& ctx, net::Response& response, c
 }
 
 base::Result<updatecheck::Release> readRelease(std::string_view folder) {
-    return json::Read<updatecheck::Release>(TRY(files::ReadRegular(files::Join(folder, releaseName), 4u << 20)));
+    return json::Read<updatecheck::Release>(
+        TRY(files::ReadRegular(files::Join(folder, releaseName), 4u << 20)));
 }
 
 }  // namespace
@@ -56,7 +57,8 @@ base::Result<updatecheck::Release> readRelease(std::string_view folder) {
 std::string CacheRoot() {
     const auto folder = UserCacheFolder();
     if (!folder)
-        base::log::Warn("unable to determine user cache dir, falling back to tmpdir", {{"error", folder.error()}});
+        base::log::Warn("unable to determine user cache dir, falling back to tmpdir",
+                        {{"error", folder.error()}});
     return files::Join(folder.value_or(files::TemporaryFolder()), "kovowenlo");
 }
 
@@ -70,8 +72,8 @@ base::Result<> Fetch(base::Context& ctx, const Installation& own, const net::Cli
     TRY(files::MakeFolders(folder), "create " + folder);
 
     const auto userAgent = fmt::format("kovowenlo/{} {}", own.Version, SystemDescription());
-    const auto response = TRY(
-        http.Do(ctx, {.Url = release.URL, .Headers = {{"User-Agent", userAgent}}, .SilenceTimeout = longestSilence}));
+    const auto response = TRY(http.Do(
+        ctx, {.Url = release.URL, .Headers = {{"User-Agent", userAgent}}, .SilenceTimeout = longestSilence}));
     if (response->Status != 200) return base::Error(fmt::format("download answered {}", response->Status));
 
     const auto archive = files::Join(folder, archiveName);
@@ -93,7 +95,8 @@ std::string StagedArchive(const Installation& own) {
             if (file.Name.ends_with(".zip")) found.push_back(files::Join(folder, file.Name));
     }
     if (found.size() > 1)
-        base::log::Warn("multiple update downloads found, using first one", {{"bundles", text::Join(found, " ")}});
+        base::log::Warn("multiple update downloads found, using first one",
+                        {{"bundles", text::Join(found, " ")}});
     return found.empty() ? "" : found.front();
 }
 

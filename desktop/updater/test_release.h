@@ -28,7 +28,8 @@ inline void Package(const std::string& folder, const std::string& name, const st
 }
 
 // The same, named after its version, of a program that only tells that.
-inline void PackageSmall(const std::string& folder, const std::string& version, const std::string& key = "key") {
+inline void PackageSmall(const std::string& folder, const std::string& version,
+                         const std::string& key = "key") {
     RunShell(folder, fmt::format("rm -rf built; mkdir -p built/Contents/MacOS built/Contents/Resources\n"
                                  "cd built/Contents; ln -s ../MacOS Resources/programs\n"
                                  "printf '#!/bin/sh\\necho {}' >MacOS/KovoWenlo; chmod +x MacOS/KovoWenlo",
@@ -43,7 +44,8 @@ public:
         auto bytes = files::Read(archive).value();
         if (digest.empty()) digest = base::Hex(base::Sha256(bytes));
         Server.Answer("GET", "/update.zip", 200, std::move(bytes));
-        const json::Object release{{"version", version}, {"url", Server.Url() + "/update.zip"}, {"sha256", digest}};
+        const json::Object release{
+            {"version", version}, {"url", Server.Url() + "/update.zip"}, {"sha256", digest}};
         Server.Answer("GET", "/latest.json", 200, json::Write(release));
     }
 

@@ -19,13 +19,15 @@ bool loadAuto(store::Store* store) {
 
 // An update is on its way, or there never will be one: no check would change that.
 bool isSettled(std::string_view at) {
-    return at == state::Ready || at == state::Downloading || at == state::Installing || at == state::Development;
+    return at == state::Ready || at == state::Downloading || at == state::Installing ||
+           at == state::Development;
 }
 
 }  // namespace
 
 Updater::Updater(Options options)
-    : options(std::move(options)), transport(freshconn::Wrap(freshconn::NewTransport(std::chrono::seconds(30)))) {}
+    : options(std::move(options)),
+      transport(freshconn::Wrap(freshconn::NewTransport(std::chrono::seconds(30)))) {}
 
 void Updater::Start() {
     const bool stored = loadAuto(options.Store);
@@ -132,7 +134,9 @@ void Updater::RequirementChanged() {
     wake.TryPush({});
 }
 
-bool Updater::enabled() const { return updatecheck::IsRelease(options.Own.Version) && !options.Own.Bundle.empty(); }
+bool Updater::enabled() const {
+    return updatecheck::IsRelease(options.Own.Version) && !options.Own.Bundle.empty();
+}
 
 std::string Updater::channel() const { return updatecheck::NormalizeChannel(options.Channel()); }
 

@@ -25,7 +25,8 @@ protected:
     // Gives the error that goes with it.
     std::string reaches(std::string_view state) {
         Status last;
-        EXPECT_TRUE(test::Eventually([&] { return (last = updater->Status()).State == state; })) << json::Write(last);
+        EXPECT_TRUE(test::Eventually([&] { return (last = updater->Status()).State == state; }))
+            << json::Write(last);
         return last.Error;
     }
     void letItLook() {

@@ -13,7 +13,8 @@ using Clock = base::Context::Clock;
 
 std::string checkError(const base::Error& error) {
     if (error.Is(updatecheck::ErrNothingPublished)) return "No update information is published yet.";
-    if (error.Is(updatecheck::ErrNoDownload)) return "The newest release has no download for this computer yet.";
+    if (error.Is(updatecheck::ErrNoDownload))
+        return "The newest release has no download for this computer yet.";
     if (error.Is(updatecheck::ErrUnreachable))
         return "Couldn't reach the update server. Check your connection; Kovo Wenlo tries again every hour.";
     return "Couldn't check for updates: " + error.Text();
@@ -21,7 +22,8 @@ std::string checkError(const base::Error& error) {
 
 std::string downloadError(const base::Error& error) {
     if (error.Is(ErrNotVerified))
-        return "The download did not pass Kovo Wenlo's signature check, so it was deleted. Nothing was installed.";
+        return "The download did not pass Kovo Wenlo's signature check, so it was deleted. Nothing was "
+               "installed.";
     if (error.Is(ErrChecksum))
         return "The download was damaged on the way (its checksum did not match), so it was deleted. "
                "Nothing was installed.";
@@ -38,8 +40,10 @@ void Updater::run() {
     for (auto nextCheck = Clock::now(); !life.Cancelled();) {
         std::unique_lock lock(mu);
         const auto asked = std::exchange(queued, std::nullopt);
-        if (state == state::Installing && installedAt && base::Time::Now() - *installedAt >= options.Times.Restart)
-            enterLocked(state::Failed, "Kovo Wenlo was updated but did not restart. Quit it and open it again.");
+        if (state == state::Installing && installedAt &&
+            base::Time::Now() - *installedAt >= options.Times.Restart)
+            enterLocked(state::Failed,
+                        "Kovo Wenlo was updated but did not restart. Quit it and open it again.");
         lock.unlock();
 
         const bool due = Clock::now() >= nextCheck;
@@ -217,7 +221,8 @@ void Updater::install(RestartRequest request) {
     base::log::Info("installing update",
                     {{"version", version}, {"file", staged->Archive}, {"interactive", request.Interactive}});
     auto done = verify(life, version);
-    if (done) done = options.Restart ? options.Restart(life, request) : base::Error("this app cannot restart itself");
+    if (done)
+        done = options.Restart ? options.Restart(life, request) : base::Error("this app cannot restart itself");
 
     lock.lock();
     requested.reset();

@@ -32,7 +32,8 @@ constexpr auto JsonFields(const message&) {
 // None for an address of another computer.
 std::optional<std::string> localPath(const std::string& address) {
     const auto url = net::Url::Parse(address);
-    if (!url || (!text::EqualFold(url->HostName(), "localhost") && url->HostName() != "127.0.0.1")) return std::nullopt;
+    if (!url || (!text::EqualFold(url->HostName(), "localhost") && url->HostName() != "127.0.0.1"))
+        return std::nullopt;
     return url->Path.empty() ? "/" : net::Unescape(url->Path).value_or(url->Path);
 }
 
@@ -55,7 +56,9 @@ WebView::WebView(base::Context& ctx, Options given) : options(std::move(given)) 
             },
         .ContextItems = [this] { return contextItems; },
         .OnContextItem =
-            [this](const auto& label) { Eval(fmt::format("window.handleContextMenuResult?.({})", json::Write(label))); },
+            [this](const auto& label) {
+                Eval(fmt::format("window.handleContextMenuResult?.({})", json::Write(label)));
+            },
         .OnVisibility = options.OnVisibility,
     });
     surface->AddScript(World::Private, onlyHere(scripts::relay));
@@ -95,8 +98,8 @@ void WebView::follow(const std::string& address) {
 
 // A sandboxed document from our own server has our location, but not our origin.
 std::string WebView::onlyHere(std::string_view script) const {
-    return fmt::format("if (location.origin === {0} && window.origin === {0}) {{\n{1}\n}}", json::Write(options.Origin),
-                       script);
+    return fmt::format("if (location.origin === {0} && window.origin === {0}) {{\n{1}\n}}",
+                       json::Write(options.Origin), script);
 }
 
 }  // namespace webview

@@ -1,5 +1,5 @@
-// A window that shows the pages of one origin, and the functions that they may call. Only that origin's top frame
-// gets scripts and functions; every other address stays outside. For the main thread.
+// A window that shows the pages of one origin, and the functions that they may call. Only that origin's top
+// frame gets scripts and functions; every other address stays outside. For the main thread.
 #pragma once
 #include <map>
 #include <span>

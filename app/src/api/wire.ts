@@ -1138,6 +1138,37 @@ export interface UpdateRequiredResponse {
   updateRequired: boolean;
 }
 
+export interface UpdaterLatestRelease {
+  version: string;
+  notes?: string;
+  publishedAt?: string;
+}
+
+export interface UpdaterProgress {
+  done: number;
+  total: number;
+  percent: number;
+}
+
+export interface UpdaterStatus {
+  currentVersion: string;
+  state: string;
+  latest?: UpdaterLatestRelease;
+  progress?: UpdaterProgress;
+  error?: string;
+  checkedAt?: string;
+  autoInstall: boolean;
+  canInstall: boolean;
+  installRequested: boolean;
+  runningTasks: number;
+  restartAt?: string;
+  laterUntil?: string;
+  releaseUrl: string;
+  platform: string;
+  channel: string;
+  required?: WenloconfigRequirement;
+}
+
 export interface WalletResponse {
   signedIn: boolean;
   balanceCents: number;
@@ -1150,6 +1181,11 @@ export interface WebhookView {
   secret: string;
   secretUrl: string;
   curl: string;
+}
+
+export interface WenloconfigRequirement {
+  minimumVersion?: string;
+  message: string;
 }
 
 export interface WorkspaceFolderResponse {

@@ -38,10 +38,12 @@ base::Result<> relaunch(const std::string& bundle) {
 }
 
 base::Result<> runInBackground() {
-    (void)base::Print(STDOUT_FILENO, "starting in background\n");  // it starts whether or not anybody reads this
+    (void)base::Print(STDOUT_FILENO,
+                      "starting in background\n");  // it starts whether or not anybody reads this
     const auto bundle = ownBundle();
     const auto step = "failed to run Kovo Wenlo from " + text::Quote(bundle);
-    const auto hidden = TRY(base::Child::Start({.Arguments = {updater::ProgramOf(bundle), "hidden"}}, {}), step);
+    const auto hidden =
+        TRY(base::Child::Start({.Arguments = {updater::ProgramOf(bundle), "hidden"}}, {}), step);
     if (const int status = base::ExitStatus(hidden->Wait()))
         return base::Error(fmt::format("{}: exit status {}", step, status));
     return {};
@@ -56,7 +58,8 @@ void logStartup(const updater::Installation& own) {
 }
 
 base::Result<> checkDevelopmentServer(base::Context& ctx) {
-    if (supervisor::IsListening(ctx, "127.0.0.1:5173") || supervisor::IsListening(ctx, "localhost:5173")) return {};
+    if (supervisor::IsListening(ctx, "127.0.0.1:5173") || supervisor::IsListening(ctx, "localhost:5173"))
+        return {};
     return base::Error(
         "Vite dev server is not running on port 5173\n"
         "Please run 'scripts/page run dev' to start the UI in development mode");
@@ -115,16 +118,16 @@ base::Result<> run(const Arguments& arguments, std::string_view page) {
 
 base::Result<> doJob(const Arguments& arguments, std::string_view page) {
     switch (arguments.Job) {
-        case Job::Version:
-            return base::Print(STDOUT_FILENO, config::Version() + "\n");
-        case Job::Serve:
-            return errServe;
-        case Job::Background:
-            return runInBackground();
-        case Job::Launch:
-            return relaunch(arguments.Bundle);
-        case Job::Run:
-            break;
+    case Job::Version:
+        return base::Print(STDOUT_FILENO, config::Version() + "\n");
+    case Job::Serve:
+        return errServe;
+    case Job::Background:
+        return runInBackground();
+    case Job::Launch:
+        return relaunch(arguments.Bundle);
+    case Job::Run:
+        break;
     }
     return run(arguments, page);
 }

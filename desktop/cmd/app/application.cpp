@@ -55,8 +55,8 @@ Application::Application(base::Context& running, Log& log, Instance& instance, S
 base::Result<> Application::Run() {
     TRY(startServices());
     startWatches();
-    const auto awake =
-        native::BeginActivity("Kovo Wenlo keeps its tasks and its connection to Orvanta going in the background");
+    const auto awake = native::BeginActivity(
+        "Kovo Wenlo keeps its tasks and its connection to Orvanta going in the background");
     native::Dispatch([this] { launched(); });
     base::log::Debug("starting native event loop");
     native::Run(running, {
@@ -70,19 +70,21 @@ base::Result<> Application::Run() {
 
 base::Result<> Application::startServices() {
     const bool dev = start.Arguments.Dev;
-    auto listener = TRY(net::Listener::Open(dev ? "127.0.0.1:3001" : "127.0.0.1:0"), "failed to find available port");
+    auto listener =
+        TRY(net::Listener::Open(dev ? "127.0.0.1:3001" : "127.0.0.1:0"), "failed to find available port");
     port = listener.Port();
     const auto origin = dev ? "http://localhost:5173" : fmt::format("http://127.0.0.1:{}", port);
     window = std::make_unique<Window>(running, store, WindowOptions{origin, token, MainMenu(commands())});
     prepareStore();
 
-    server = std::make_unique<ui::Server>(store, ui::ServerOptions{
-                                                     .Token = token,
-                                                     .Dev = dev,
-                                                     .Page = start.Page,
-                                                     .UpdateRequired = [this] { return updates.Watcher.Required(); },
-                                                     .Updater = &updates.Updater,
-                                                 });
+    server =
+        std::make_unique<ui::Server>(store, ui::ServerOptions{
+                                                .Token = token,
+                                                .Dev = dev,
+                                                .Page = start.Page,
+                                                .UpdateRequired = [this] { return updates.Watcher.Required(); },
+                                                .Updater = &updates.Updater,
+                                            });
     runs = &server->Rooms().Runs;
     base::log::Info("starting ui server", {{"port", port}});
     TRY(server->Serve(std::move(listener)), "desktop server");
@@ -159,7 +161,8 @@ void Application::spawn(std::function<void()> work) {
 void Application::launched() {
     if (!start.Arguments.Hidden) window->Open("/");
     showStatusItem();
-    if (start.Arguments.Hidden && updates.InstallAtStart(running, start.Arguments.FastStartup)) running.Cancel();
+    if (start.Arguments.Hidden && updates.InstallAtStart(running, start.Arguments.FastStartup))
+        running.Cancel();
 }
 
 void Application::shutDown() {
@@ -190,7 +193,8 @@ Commands Application::commands() {
 
 void Application::showStatusItem() {
     if (!statusItem) statusItem = native::StatusItem::New(ResourceFolder());
-    statusItem->Show(updateAvailable ? "kovowenloUpdate" : "kovowenlo", StatusMenu(commands(), updateAvailable));
+    statusItem->Show(updateAvailable ? "kovowenloUpdate" : "kovowenlo",
+                     StatusMenu(commands(), updateAvailable));
 }
 
 // On any thread. What the system hands over opens the window at least.
@@ -198,15 +202,16 @@ void Application::handleAddress(const std::string& address, bool fromSystem) {
     base::log::Info("received URL scheme request", {{"url", address}});
     const auto action = ActionOf(address);
     if (!action && !fromSystem)
-        return base::log::Error("failed to parse URL scheme request", {{"url", address}, {"error", action.error()}});
+        return base::log::Error("failed to parse URL scheme request",
+                                {{"url", address}, {"error", action.error()}});
     switch (action.value_or(AddressAction::Open)) {
-        case AddressAction::Connect:
-            return spawn([this] { connect(); });
-        case AddressAction::Update:
-            base::log::Info("update requested from a kovowenlo://update link");
-            return updates.Updater.RequestInstall(updater::Install::WhenIdle);
-        case AddressAction::Open:
-            return native::Dispatch([this] { window->Show(); });
+    case AddressAction::Connect:
+        return spawn([this] { connect(); });
+    case AddressAction::Update:
+        base::log::Info("update requested from a kovowenlo://update link");
+        return updates.Updater.RequestInstall(updater::Install::WhenIdle);
+    case AddressAction::Open:
+        return native::Dispatch([this] { window->Show(); });
     }
 }
 
@@ -225,8 +230,9 @@ void Application::confirmQuit() {
     if (std::exchange(confirming, true)) return;
     const native::Question question{
         .Message = tasks == 1 ? "A task is still running" : fmt::format("{} tasks are still running", tasks),
-        .Detail = "Quitting Kovo Wenlo stops it. To let it finish, keep Kovo Wenlo running: you can close the "
-                  "window and the task goes on.",
+        .Detail =
+            "Quitting Kovo Wenlo stops it. To let it finish, keep Kovo Wenlo running: you can close the "
+            "window and the task goes on.",
         .First = "Keep running",
         .Second = "Quit anyway",
     };

@@ -32,7 +32,8 @@ void Log::RotateOversized() {
     using namespace logrotate;
     RotateIfLarger(supervisor::LogPath(), SizeLimit, Way::Copy);
     if (!RotateIfLarger(AppLogPath(), SizeLimit, Way::Move)) return;
-    if (auto opened = reopen(); !opened) base::log::Warn("failed to create server log", {{"error", opened.error()}});
+    if (auto opened = reopen(); !opened)
+        base::log::Warn("failed to create server log", {{"error", opened.error()}});
 }
 
 base::Result<> Log::reopen() {

@@ -10,7 +10,8 @@ namespace {
 
 void openHelp() {
     if (auto opened = browser::Open(std::string(config::DocumentationUrl)); !opened)
-        base::log::Error("failed to open URL in browser", {{"url", config::DocumentationUrl}, {"error", opened.error()}});
+        base::log::Error("failed to open URL in browser",
+                         {{"url", config::DocumentationUrl}, {"error", opened.error()}});
 }
 
 }  // namespace
@@ -65,7 +66,9 @@ std::vector<native::MenuItem> StatusMenu(const Commands& commands, bool updateAv
         native::Separator,
     };
     if (updateAvailable)
-        items.insert(items.end(), {{"An update is available"}, {"Restart to update", 0, commands.Update}, native::Separator});
+        items.insert(
+            items.end(),
+            {{"An update is available"}, {"Restart to update", 0, commands.Update}, native::Separator});
     items.push_back({"Quit KovoWenlo", 'q', commands.Quit});
     return items;
 }

@@ -41,8 +41,9 @@ TEST(Addresses, ConnectWithThePublicKey) {
     const test::TemporaryHome home;
     EXPECT_THAT(auth::BuildConnectURL("https://c").error().Text(), HasSubstr("failed to get public key"));
     ASSERT_TRUE(identity::EnsureKey());
-    EXPECT_THAT(auth::BuildConnectURL("https://c").value(),
-                testing::MatchesRegex("https://c/connect\\?name=.*&key=c3NoLWVkMjU1[-_A-Za-z0-9]*&launch=true"));
+    EXPECT_THAT(
+        auth::BuildConnectURL("https://c").value(),
+        testing::MatchesRegex("https://c/connect\\?name=.*&key=c3NoLWVkMjU1[-_A-Za-z0-9]*&launch=true"));
 }
 
 TEST(Pickers, LeaveOutWhatIsTooLargeOrOfAnotherKind) {
@@ -51,7 +52,8 @@ TEST(Pickers, LeaveOutWhatIsTooLargeOrOfAnotherKind) {
         EXPECT_TRUE(files::Write(home.File(name), std::string(size, 'a')));
         return home.File(name);
     };
-    const words skipped{file("large.pdf", (10u << 20) + 1), file("a.exe", 1), file("txt", 1), home.File("gone.md")};
+    const words skipped{file("large.pdf", (10u << 20) + 1), file("a.exe", 1), file("txt", 1),
+                        home.File("gone.md")};
     EXPECT_EQ(ReadSupportedFiles(skipped), "null");
     EXPECT_NE(ReadSupportedFiles(words{file("full.PDF", 10u << 20)}).size(), 4u);
     EXPECT_EQ(ReadMediaFiles(words{file("a.txt", 1), file("a.mp3", 3)}),
@@ -64,7 +66,8 @@ TEST(Placement, ReplacesAnInstalledBundleOnlyByAWholeCopy) {
     // Nobody is asked for rights: whoever is not root meets this one.
     ASSERT_TRUE(files::Write(home.File("pkexec"), "#!/bin/sh\nshift; exec \"$@\"", 0755));
     const test::Variable path("PATH", home.Path() + ":/usr/bin:/bin");
-    const auto bundle = home.File("Down loads/KovoWenlo.app"), installed = home.File("Applications/KovoWenlo.app");
+    const auto bundle = home.File("Down loads/KovoWenlo.app"),
+               installed = home.File("Applications/KovoWenlo.app");
     const std::string program = "/Contents/Resources/kovowenlo";
     ASSERT_TRUE(files::WriteAtomic(installed + "/old", ""));
     base::Context ctx;

@@ -21,7 +21,8 @@ const dialog::FileFilter supported{"Supported Files", {
     "cfg", "conf", "log", "rtf", "png", "jpg", "jpeg", "webp",
 }};
 // clang-format on
-const dialog::FileFilter media{"Media Files", {"png", "jpg", "jpeg", "webp", "wav", "mp3", "mp4", "mov", "m4v", "webm"}};
+const dialog::FileFilter media{"Media Files",
+                               {"png", "jpg", "jpeg", "webp", "wav", "mp3", "mp4", "mov", "m4v", "webm"}};
 constexpr std::uint64_t largestFile = 10u << 20, largestMedia = 100u << 20;
 
 struct fileRecord {
@@ -61,8 +62,8 @@ std::optional<std::string> readMedia(const std::string& path) {
     return std::nullopt;
 }
 
-std::string recordsOf(std::span<const std::string> paths, const dialog::FileFilter& filter, std::string_view noun,
-                      std::optional<std::string> (*read)(const std::string&)) {
+std::string recordsOf(std::span<const std::string> paths, const dialog::FileFilter& filter,
+                      std::string_view noun, std::optional<std::string> (*read)(const std::string&)) {
     std::vector<fileRecord> records;
     for (const auto& path : paths) {
         const std::string name(files::Base(path));
@@ -73,7 +74,8 @@ std::string recordsOf(std::span<const std::string> paths, const dialog::FileFilt
                             {{"filename", name}, {"extension", extension}});
         else if (const auto bytes = read(path))
             records.push_back(
-                {fmt::format("data:{};base64,{}", files::ContentType(*bytes), base::ToBase64(*bytes)), name, path});
+                {fmt::format("data:{};base64,{}", files::ContentType(*bytes), base::ToBase64(*bytes)), name,
+                 path});
     }
     return records.empty() ? "null" : json::Write(records);
 }
@@ -91,10 +93,13 @@ std::string ReadSupportedFiles(std::span<const std::string> paths) {
     return recordsOf(paths, supported, "file", readSupported);
 }
 
-std::string ReadMediaFiles(std::span<const std::string> paths) { return recordsOf(paths, media, "media", readMedia); }
+std::string ReadMediaFiles(std::span<const std::string> paths) {
+    return recordsOf(paths, media, "media", readMedia);
+}
 
 std::string SelectFiles(base::Context& ctx) {
-    return ReadSupportedFiles(choose(ctx, {dialog::Choice::Files, "Select Files", {supported}}, "Multiple file"));
+    return ReadSupportedFiles(
+        choose(ctx, {dialog::Choice::Files, "Select Files", {supported}}, "Multiple file"));
 }
 
 std::string SelectMediaFiles(base::Context& ctx) {
@@ -108,8 +113,9 @@ std::string SelectUploadFiles(base::Context& ctx, bool several) {
 }
 
 std::string SelectWorkingDirectory(base::Context& ctx) {
-    const auto paths = choose(
-        ctx, {.Choice = dialog::Choice::Folder, .Title = "Select Working Directory", .ShowHidden = true}, "Directory");
+    const auto paths =
+        choose(ctx, {.Choice = dialog::Choice::Folder, .Title = "Select Working Directory", .ShowHidden = true},
+               "Directory");
     if (paths.empty()) return "null";
     base::log::Debug("Directory selected", {{"path", paths.front()}});
     return json::Write(paths.front());

@@ -15,7 +15,8 @@ namespace {
 using updater::Command;
 using updater::SystemWidePath;
 
-constexpr updater::Purpose toLink{"KovoWenlo is trying to install its command line interface (CLI) tool.", "symlink"};
+constexpr updater::Purpose toLink{"KovoWenlo is trying to install its command line interface (CLI) tool.",
+                                  "symlink"};
 
 base::Result<> runAll(base::Context& ctx, const std::vector<Command>& commands) {
     for (const auto& command : commands) {
@@ -60,8 +61,8 @@ base::Result<> CopyBundle(base::Context& ctx, const std::string& bundle, const s
     const auto copied = runAll(ctx, copyCommands(bundle, installed));
     if (copied) return {};
     TRY(ctx.Check());
-    base::log::Info(
-        fmt::format("unable to copy without authorization {} to {}: {}", bundle, installed, copied.error().Text()));
+    base::log::Info(fmt::format("unable to copy without authorization {} to {}: {}", bundle, installed,
+                                copied.error().Text()));
     return updater::RunWithAuthorization(ctx, updater::ToInstall, copyCommands(bundle, installed));
 }
 
@@ -76,8 +77,8 @@ bool MaybeMoveAndRestart(base::Context& ctx, const std::string& bundle) {
         return false;
     }
     if (auto trashed = native::MoveToTrash(bundle); !trashed)
-        base::log::Info(
-            fmt::format("unable to clean up now stale bundle via file manager {}: {}", bundle, trashed.error().Text()));
+        base::log::Info(fmt::format("unable to clean up now stale bundle via file manager {}: {}", bundle,
+                                    trashed.error().Text()));
     base::log::Info(fmt::format("app relocated {} to {}", bundle, SystemWidePath));
     return true;
 }
@@ -89,7 +90,8 @@ void InstallSymlink(base::Context& ctx, const std::string& bundle, const std::st
     if (files::IsSame(link, program))
         return base::log::Debug("symbolic link already exists and points to the right place");
     const auto linked = updater::RunWithAuthorization(
-        ctx, toLink, {{"/bin/mkdir", "-p", std::string(files::Folder(link))}, {"/bin/ln", "-sfn", program, link}});
+        ctx, toLink,
+        {{"/bin/mkdir", "-p", std::string(files::Folder(link))}, {"/bin/ln", "-sfn", program, link}});
     if (!linked && !linked.error().Is(updater::ErrNotAuthorized))
         base::log::Error("Failed to install symlink", {{"error", linked.error()}});
 }

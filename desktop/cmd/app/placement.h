@@ -12,7 +12,8 @@ bool MaybeMoveAndRestart(base::Context& ctx, const std::string& bundle);
 // What is `installed` there goes only once the new copy is whole.
 base::Result<> CopyBundle(base::Context& ctx, const std::string& bundle, const std::string& installed);
 
-void InstallSymlink(base::Context& ctx, const std::string& bundle, const std::string& link = "/usr/local/bin/kovowenlo");
+void InstallSymlink(base::Context& ctx, const std::string& bundle,
+                    const std::string& link = "/usr/local/bin/kovowenlo");
 
 // The rest is filled in by linux/ and mac/.
 

@@ -44,7 +44,9 @@ updater::Options Updates::updaterOptions() {
                 native::Dispatch([this, version] { notify(version, Notice::Ready); });
             },
         .OnAvailable =
-            [this](const auto& version) { native::Dispatch([this, version] { notify(version, Notice::Available); }); },
+            [this](const auto& version) {
+                native::Dispatch([this, version] { notify(version, Notice::Available); });
+            },
         .Channel = [this] { return store.Settings().value_or(store::Settings{}).UpdateChannel; },
         .Required = [this] { return Watcher.Required(); },
         .OnManualCheck = [this] { Watcher.Refresh(); },

@@ -81,7 +81,8 @@ void Window::bindPageFunctions() {
     view->Bind("ready", [&window] { window.Show(); });
     view->Bind("activateKovoWenlo", [&window] { window.Show(); });
     view->Bind("close", [&window] { window.Hide(); });
-    view->Bind<std::string>("setNativeTheme", [](const auto& theme) { native::SetAppearance(appearanceOf(theme)); });
+    view->Bind<std::string>("setNativeTheme",
+                            [](const auto& theme) { native::SetAppearance(appearanceOf(theme)); });
     view->Bind<bool>("setOnboardingWindow", [this, &window](bool fixed) {
         onboarding = fixed;
         if (fixed) return window.SetSize(smallestSize, Hint::Fixed);
@@ -95,11 +96,11 @@ void Window::bindPageFunctions() {
     view->Bind("drag", [&window] { window.Drag(); });
     view->Bind("doubleClick", [&window] { window.DoubleClick(); });
     view->Bind("selectWorkingDirectory", [this] { pick("selectWorkingDirectory", SelectWorkingDirectory); });
-    view->Bind<std::vector<webview::ContextItem>>("setContextMenuItems",
-                                                  [this](auto items) { view->SetContextItems(std::move(items)); });
+    view->Bind<std::vector<webview::ContextItem>>(
+        "setContextMenuItems", [this](auto items) { view->SetContextItems(std::move(items)); });
     view->Bind<int, int>("resize", [this](int width, int height) {
-        // A window that was never shown measures 0 × 0, and the onboarding's size is not the person's choice. The
-        // page counts in its own pixels, which zooming makes larger.
+        // A window that was never shown measures 0 × 0, and the onboarding's size is not the person's choice.
+        // The page counts in its own pixels, which zooming makes larger.
         if (width <= 0 || height <= 0 || onboarding) return;
         sizes.TryPush({std::lround(width * view->GetZoom()), std::lround(height * view->GetZoom())});
     });
@@ -107,7 +108,8 @@ void Window::bindPageFunctions() {
 
 void Window::pick(const std::string& name, std::function<std::string(base::Context&)> picker) {
     const auto answer = [this, name](const std::string& value) {
-        native::Dispatch([this, script = fmt::format("window.__{}Callback?.({})", name, value)] { view->Eval(script); });
+        native::Dispatch(
+            [this, script = fmt::format("window.__{}Callback?.({})", name, value)] { view->Eval(script); });
     };
     if (!threads.Start([this, answer, picker] { answer(picker(ctx)); })) answer("null");
 }

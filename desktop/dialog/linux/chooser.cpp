@@ -21,7 +21,8 @@ void addFilters(GtkFileChooser* chooser, const std::vector<FileFilter>& filters)
     auto* all = gtk_file_filter_new();
     gtk_file_filter_set_name(all, filters.front().Desc.c_str());
     for (const auto& filter : filters)
-        for (const auto& extension : filter.Extensions) gtk_file_filter_add_pattern(all, patternOf(extension).c_str());
+        for (const auto& extension : filter.Extensions)
+            gtk_file_filter_add_pattern(all, patternOf(extension).c_str());
     gtk_file_chooser_add_filter(chooser, all);
 }
 
@@ -41,7 +42,8 @@ std::vector<std::string> chosenIn(GtkFileChooser* chooser) {
 base::Hold openChooser(const Request& request, std::function<void(std::vector<std::string>)> answer) {
     const auto action =
         request.Choice == Choice::Folder ? GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER : GTK_FILE_CHOOSER_ACTION_OPEN;
-    auto* panel = gtk_file_chooser_native_new(request.Title.c_str(), native::ShownWindow(), action, nullptr, nullptr);
+    auto* panel =
+        gtk_file_chooser_native_new(request.Title.c_str(), native::ShownWindow(), action, nullptr, nullptr);
     auto* chooser = GTK_FILE_CHOOSER(panel);
     gtk_file_chooser_set_select_multiple(chooser, request.Choice == Choice::Files);
     gtk_file_chooser_set_show_hidden(chooser, request.ShowHidden);

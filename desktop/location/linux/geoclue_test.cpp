@@ -22,11 +22,13 @@ protected:
     void serve() {
         const auto flags = GDBusConnectionFlags(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
                                                 G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
-        bus = g_dbus_connection_new_for_address_sync(std::getenv("DBUS_SESSION_BUS_ADDRESS"), flags, nullptr, nullptr, nullptr);
+        bus = g_dbus_connection_new_for_address_sync(std::getenv("DBUS_SESSION_BUS_ADDRESS"), flags, nullptr,
+                                                     nullptr, nullptr);
         g_dbus_connection_add_filter(bus, answer, this, nullptr);
-        g_variant_unref(g_dbus_connection_call_sync(bus, "org.freedesktop.DBus", "/", "org.freedesktop.DBus", "RequestName",
-                                                    g_variant_new("(su)", "org.freedesktop.GeoClue2", 0), nullptr,
-                                                    G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr));
+        g_variant_unref(g_dbus_connection_call_sync(bus, "org.freedesktop.DBus", "/", "org.freedesktop.DBus",
+                                                    "RequestName",
+                                                    g_variant_new("(su)", "org.freedesktop.GeoClue2", 0),
+                                                    nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr));
     }
     static GDBusMessage* answer(GDBusConnection* bus, GDBusMessage* call, gboolean incoming, gpointer self) {
         if (!incoming || g_dbus_message_get_message_type(call) != G_DBUS_MESSAGE_TYPE_METHOD_CALL) return call;
@@ -34,12 +36,14 @@ protected:
         const std::string_view method = g_dbus_message_get_member(call);
         const char* body = "()";
         if (method == "GetClient") body = "(objectpath '/Client/1',)";
-        if (method == "Get") body = mood == Mood::Searches ? "(<objectpath '/'>,)" : "(<objectpath '/Location/0'>,)";
+        if (method == "Get")
+            body = mood == Mood::Searches ? "(<objectpath '/'>,)" : "(<objectpath '/Location/0'>,)";
         if (method == "GetAll") body = "({'Latitude': <52.5>, 'Longitude': <13.4>, 'Accuracy': <80.0>},)";
         g_autoptr(GDBusMessage) reply = nullptr;
         if (method == "Start" && (mood == Mood::Refuses || mood == Mood::Fails)) {
             reply = g_dbus_message_new_method_error_literal(
-                call, mood == Mood::Refuses ? "org.freedesktop.DBus.Error.AccessDenied" : "org.example.Broken", "no");
+                call, mood == Mood::Refuses ? "org.freedesktop.DBus.Error.AccessDenied" : "org.example.Broken",
+                "no");
         } else {
             reply = g_dbus_message_new_method_reply(call);
             g_dbus_message_set_body(reply, g_variant_new_parsed(body));

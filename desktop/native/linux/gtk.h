@@ -27,8 +27,9 @@ GCallback callerOf(Returned (Handler::*)(Arguments...) const) {
 // `handler` takes exactly the signal's arguments, the object first, and lives as long as the object.
 template <typename Handler>
 void On(gpointer object, const char* signal, Handler handler) {
-    g_signal_connect_data(object, signal, internal::callerOf(&Handler::operator()), new Handler(std::move(handler)),
-                          +[](gpointer ended, GClosure*) { delete static_cast<Handler*>(ended); }, GConnectFlags{});
+    g_signal_connect_data(
+        object, signal, internal::callerOf(&Handler::operator()), new Handler(std::move(handler)),
+        +[](gpointer ended, GClosure*) { delete static_cast<Handler*>(ended); }, GConnectFlags{});
 }
 
 // The window that a dialog belongs over; null while none is shown.

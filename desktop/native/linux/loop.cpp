@@ -55,8 +55,8 @@ GtkWindow* ShownWindow() {
 }
 
 Answer Ask(base::Context& ctx, const Question& question) {
-    auto* alert = gtk_message_dialog_new(ShownWindow(), GTK_DIALOG_MODAL, GTK_MESSAGE_WARNING, GTK_BUTTONS_NONE, "%s",
-                                         question.Message.c_str());
+    auto* alert = gtk_message_dialog_new(ShownWindow(), GTK_DIALOG_MODAL, GTK_MESSAGE_WARNING, GTK_BUTTONS_NONE,
+                                         "%s", question.Message.c_str());
     if (!question.Detail.empty())
         gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(alert), "%s", question.Detail.c_str());
     gtk_window_set_title(GTK_WINDOW(alert), "KovoWenlo");
@@ -82,7 +82,8 @@ void ShowAbout(const std::string& version) {
 
 void SetAppearance(Appearance appearance) {
     const char* const setting = "gtk-application-prefer-dark-theme";
-    if (appearance == Appearance::System) return gtk_settings_reset_property(gtk_settings_get_default(), setting);
+    if (appearance == Appearance::System)
+        return gtk_settings_reset_property(gtk_settings_get_default(), setting);
     g_object_set(gtk_settings_get_default(), setting, gboolean{appearance == Appearance::Dark}, nullptr);
 }
 

@@ -39,7 +39,8 @@ GtkWidget* NewMenu(std::span<const MenuItem> items, GtkAccelGroup* keys,
         separate = separate || item.Role == Role::Separator;
         const auto action = item.Role == Role::None ? item.Action : actionOf(item.Role);
         if (!action && item.Role != Role::None) continue;
-        if (std::exchange(separate, false)) gtk_menu_shell_append(GTK_MENU_SHELL(menu), gtk_separator_menu_item_new());
+        if (std::exchange(separate, false))
+            gtk_menu_shell_append(GTK_MENU_SHELL(menu), gtk_separator_menu_item_new());
 
         auto* made = gtk_menu_item_new_with_label(item.Title.c_str());
         gtk_menu_shell_append(GTK_MENU_SHELL(menu), made);

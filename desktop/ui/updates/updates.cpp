@@ -12,12 +12,16 @@ constexpr BodyOptions small{.Limit = 4096};
 struct installRequest {
     bool Force = false;
 };
-constexpr auto JsonFields(const installRequest&) { return std::tuple{json::Field("force", &installRequest::Force)}; }
+constexpr auto JsonFields(const installRequest&) {
+    return std::tuple{json::Field("force", &installRequest::Force)};
+}
 
 struct autoRequest {
     std::optional<bool> Enabled;
 };
-constexpr auto JsonFields(const autoRequest&) { return std::tuple{json::Field("enabled", &autoRequest::Enabled)}; }
+constexpr auto JsonFields(const autoRequest&) {
+    return std::tuple{json::Field("enabled", &autoRequest::Enabled)};
+}
 
 }  // namespace
 

@@ -11,7 +11,8 @@ TEST(UpdateRoutes, StoreTheChoiceAlsoWithoutAnUpdater) {
     for (const char* body : {"", "{}", R"({"enabled":null})", R"({"enabled":"yes"})"})
         EXPECT_EQ(desktop.Post("/api/v1/update/auto", body).Text(), R"(400 {"error":"enabled is required"})");
     for (const bool enabled : {false, true}) {
-        const auto answer = desktop.Post("/api/v1/update/auto", json::Write(json::Object{{"enabled", enabled}}));
+        const auto answer =
+            desktop.Post("/api/v1/update/auto", json::Write(json::Object{{"enabled", enabled}}));
         EXPECT_EQ(answer.Headers.Get("Cache-Control"), "no-store");
         EXPECT_EQ(answer.As<updater::Status>().State, "development");
         EXPECT_EQ(answer.As<updater::Status>().AutoInstall, enabled);

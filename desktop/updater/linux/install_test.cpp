@@ -33,9 +33,10 @@ bool killedAtChange(int count, const std::function<void()>& work) {
     ::waitpid(child, &status, 0);
     ::ptrace(PTRACE_SETOPTIONS, child, 0, PTRACE_O_TRACESYSGOOD);
     const std::set<std::uint64_t> changing{
-        SYS_openat, SYS_write, SYS_fsync, SYS_renameat2, SYS_renameat, SYS_unlinkat, SYS_mkdirat, SYS_symlinkat,
+        SYS_openat,   SYS_write,   SYS_fsync,     SYS_renameat2, SYS_renameat,
+        SYS_unlinkat, SYS_mkdirat, SYS_symlinkat,
 #ifdef SYS_rename
-        SYS_rename, SYS_unlink, SYS_rmdir, SYS_mkdir, SYS_symlink,
+        SYS_rename,   SYS_unlink,  SYS_rmdir,     SYS_mkdir,     SYS_symlink,
 #endif
     };
     while (count > 0) {
@@ -73,8 +74,10 @@ protected:
     void writeArchive(const std::vector<entry>& entries) {
         auto* zip = zip_open(archive.c_str(), ZIP_CREATE | ZIP_TRUNCATE, nullptr);
         for (const auto& [name, content, link] : entries) {
-            const auto index = zip_file_add(zip, name.c_str(), zip_source_buffer(zip, content.data(), content.size(), 0), 0);
-            zip_file_set_external_attributes(zip, index, 0, ZIP_OPSYS_UNIX, (link ? S_IFLNK : S_IFREG) * 0x10000u);
+            const auto index =
+                zip_file_add(zip, name.c_str(), zip_source_buffer(zip, content.data(), content.size(), 0), 0);
+            zip_file_set_external_attributes(zip, index, 0, ZIP_OPSYS_UNIX,
+                                             (link ? S_IFLNK : S_IFREG) * 0x10000u);
         }
         ASSERT_EQ(zip_close(zip), 0);
     }
@@ -100,8 +103,10 @@ TEST_F(Installing, RefusesWhatTheSignatureDoesNotCover) {
              "rm Info.plist; sed -i /Info.plist/d _Signature/files",
              "rm -r _Signature",
          }) {
-        test::RunShell(home.File("1.1.0"), "rm -rf changed *.zip; mkdir changed; cp -RP *.app changed; cd changed\n"
-                                           "(cd *.app/Contents; " + change + "); zip -qry '" + archive + "' *.app");
+        test::RunShell(home.File("1.1.0"),
+                       "rm -rf changed *.zip; mkdir changed; cp -RP *.app changed; cd changed\n"
+                       "(cd *.app/Contents; " +
+                           change + "); zip -qry '" + archive + "' *.app");
         EXPECT_THAT(verify(), HasSubstr("Signatures did not verify on bundle")) << change;
     }
 }

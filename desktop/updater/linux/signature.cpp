@@ -26,8 +26,8 @@ using key = std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)>;
 
 base::Result<key> readKey(const std::string& running) {
     const auto pem = TRY(files::ReadRegular(files::Join(running, keyFile), 4096));
-    const std::unique_ptr<BIO, decltype(&BIO_free)> in(BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())),
-                                                       BIO_free);
+    const std::unique_ptr<BIO, decltype(&BIO_free)> in(
+        BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())), BIO_free);
     key found(PEM_read_bio_PUBKEY(in.get(), nullptr, nullptr, nullptr), EVP_PKEY_free);
     if (!found || EVP_PKEY_id(found.get()) != EVP_PKEY_ED25519) return base::Error("not an Ed25519 public key");
     return found;
@@ -35,7 +35,9 @@ base::Result<key> readKey(const std::string& running) {
 
 bool isSigned(const key& by, const std::string& list, const std::string& signature) {
     const std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> check(EVP_MD_CTX_new(), EVP_MD_CTX_free);
-    const auto bytes = [](const std::string& text) { return reinterpret_cast<const unsigned char*>(text.data()); };
+    const auto bytes = [](const std::string& text) {
+        return reinterpret_cast<const unsigned char*>(text.data());
+    };
     return EVP_DigestVerifyInit(check.get(), nullptr, nullptr, nullptr, by.get()) == 1 &&
            EVP_DigestVerify(check.get(), bytes(signature), signature.size(), bytes(list), list.size()) == 1;
 }
@@ -51,7 +53,8 @@ base::Result<std::string> lineOf(const std::string& bundle, const std::string& n
 }
 
 // Takes the line of everything in `folder` out of `listed`.
-base::Result<> tickOff(const std::string& bundle, const std::string& folder, std::set<std::string_view>& listed) {
+base::Result<> tickOff(const std::string& bundle, const std::string& folder,
+                       std::set<std::string_view>& listed) {
     for (const auto& entry : TRY(files::List(files::Join(bundle, folder)))) {
         const auto name = folder.empty() ? entry.Name : folder + "/" + entry.Name;
         if (entry.IsFolder) {

@@ -41,7 +41,8 @@ base::Result<> RunScriptWithAuthorization(base::Context& ctx, Purpose purpose, c
 // The folder too: the new bundle is unpacked there, and here no group of administrators may write to it.
 base::Result<> ChownWithAuthorization(base::Context& ctx, const std::string& user) {
     const std::string folder(files::Folder(SystemWidePath));
-    return RunWithAuthorization(ctx, ToInstall, {{"chown", "-R", user, SystemWidePath}, {"chown", user, folder}});
+    return RunWithAuthorization(ctx, ToInstall,
+                                {{"chown", "-R", user, SystemWidePath}, {"chown", user, folder}});
 }
 
 base::Result<> Exchange(const std::string& one, const std::string& other) {

@@ -15,7 +15,8 @@ Owned<WebKitSettings> newSettings(bool debug) {
     webkit_settings_set_enable_developer_extras(settings, debug);
     webkit_settings_set_enable_write_console_messages_to_stdout(settings, debug);
     webkit_settings_set_javascript_can_access_clipboard(settings, true);
-    webkit_settings_set_javascript_can_open_windows_automatically(settings, true);  // sign-ins wait for an address
+    webkit_settings_set_javascript_can_open_windows_automatically(settings,
+                                                                  true);  // sign-ins wait for an address
     // A third less memory, and no graphics driver that could leave the window blank.
     webkit_settings_set_hardware_acceleration_policy(settings, WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
 
@@ -34,22 +35,25 @@ Owned<WebKitWebContext> newContext() {
     Owned<WebKitWebContext> context(webkit_web_context_new_ephemeral());
     webkit_web_context_set_sandbox_enabled(context.get(), true);
     // A proxy would get the cookie.
-    webkit_website_data_manager_set_network_proxy_settings(webkit_web_context_get_website_data_manager(context.get()),
-                                                           WEBKIT_NETWORK_PROXY_MODE_NO_PROXY, nullptr);
+    webkit_website_data_manager_set_network_proxy_settings(
+        webkit_web_context_get_website_data_manager(context.get()), WEBKIT_NETWORK_PROXY_MODE_NO_PROXY,
+        nullptr);
     return context;
 }
 
 void listen(WebKitWebView* view, const SurfaceOptions& options) {
     auto* content = webkit_web_view_get_user_content_manager(view);
-    On(content, "script-message-received::external", [&](WebKitUserContentManager*, WebKitJavascriptResult* sent) {
-        g_autofree char* text = jsc_value_to_string(webkit_javascript_result_get_js_value(sent));
-        if (text) options.OnMessage(text);
-    });
+    On(content, "script-message-received::external",
+       [&](WebKitUserContentManager*, WebKitJavascriptResult* sent) {
+           g_autofree char* text = jsc_value_to_string(webkit_javascript_result_get_js_value(sent));
+           if (text) options.OnMessage(text);
+       });
     webkit_user_content_manager_register_script_message_handler_in_world(content, "external", privateWorld);
 
     On(view, "script-dialog", [&](WebKitWebView*, WebKitScriptDialog* dialog) -> gboolean {
         if (webkit_script_dialog_get_dialog_type(dialog) == WEBKIT_SCRIPT_DIALOG_CONFIRM)
-            webkit_script_dialog_confirm_set_confirmed(dialog, options.Confirm(webkit_script_dialog_get_message(dialog)));
+            webkit_script_dialog_confirm_set_confirmed(
+                dialog, options.Confirm(webkit_script_dialog_get_message(dialog)));
         return true;
     });
 }
@@ -61,7 +65,8 @@ void keepToOwnPages(WebKitWebView* view, const SurfaceOptions& options) {
            if (type != WEBKIT_POLICY_DECISION_TYPE_RESPONSE) return false;
            auto* response = WEBKIT_RESPONSE_POLICY_DECISION(decision);
            if (!webkit_response_policy_decision_is_main_frame_main_resource(response) ||
-               options.MayShow(webkit_uri_response_get_uri(webkit_response_policy_decision_get_response(response))))
+               options.MayShow(
+                   webkit_uri_response_get_uri(webkit_response_policy_decision_get_response(response))))
                return false;
            webkit_policy_decision_ignore(decision);
            return true;
@@ -83,15 +88,15 @@ void keepToOwnPages(WebKitWebView* view, const SurfaceOptions& options) {
 
 bool stays(WebKitContextMenuAction action) {
     switch (action) {
-        case WEBKIT_CONTEXT_MENU_ACTION_CUT:
-        case WEBKIT_CONTEXT_MENU_ACTION_COPY:
-        case WEBKIT_CONTEXT_MENU_ACTION_PASTE:
-        case WEBKIT_CONTEXT_MENU_ACTION_PASTE_AS_PLAIN_TEXT:
-        case WEBKIT_CONTEXT_MENU_ACTION_SELECT_ALL:
-        case WEBKIT_CONTEXT_MENU_ACTION_INSPECT_ELEMENT:  // only offered with the inspector
-            return true;
-        default:
-            return false;
+    case WEBKIT_CONTEXT_MENU_ACTION_CUT:
+    case WEBKIT_CONTEXT_MENU_ACTION_COPY:
+    case WEBKIT_CONTEXT_MENU_ACTION_PASTE:
+    case WEBKIT_CONTEXT_MENU_ACTION_PASTE_AS_PLAIN_TEXT:
+    case WEBKIT_CONTEXT_MENU_ACTION_SELECT_ALL:
+    case WEBKIT_CONTEXT_MENU_ACTION_INSPECT_ELEMENT:  // only offered with the inspector
+        return true;
+    default:
+        return false;
     }
 }
 
@@ -107,37 +112,41 @@ void clear(WebKitContextMenu* menu) {
             webkit_context_menu_remove(menu, item);
         }
     }
-    if (auto* last = webkit_context_menu_last(menu); last && !afterCommand) webkit_context_menu_remove(menu, last);
+    if (auto* last = webkit_context_menu_last(menu); last && !afterCommand)
+        webkit_context_menu_remove(menu, last);
 }
 
 WebKitContextMenuItem* newItem(const ContextItem& item, int position, const SurfaceOptions& options) {
     if (item.Separator) return webkit_context_menu_item_new_separator();
-    const Owned<GSimpleAction> action(g_simple_action_new(("page" + std::to_string(position)).c_str(), nullptr));
+    const Owned<GSimpleAction> action(
+        g_simple_action_new(("page" + std::to_string(position)).c_str(), nullptr));
     g_simple_action_set_enabled(action.get(), item.Enabled);
-    On(action.get(), "activate", [&options, label = item.Label](GSimpleAction*, GVariant*) { options.OnContextItem(label); });
+    On(action.get(), "activate",
+       [&options, label = item.Label](GSimpleAction*, GVariant*) { options.OnContextItem(label); });
     const auto shown = text::ReplaceAll(item.Label, "_", "__");  // a single one would mark a key
     return webkit_context_menu_item_new_from_gaction(G_ACTION(action.get()), shown.c_str(), nullptr);
 }
 
 void shapeContextMenu(WebKitWebView* view, const SurfaceOptions& options) {
-    On(view, "context-menu", [&](WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, WebKitHitTestResult*) -> gboolean {
-        clear(menu);
-        const auto items = options.ContextItems();
-        if (!items.empty() && webkit_context_menu_get_n_items(menu) > 0)
-            webkit_context_menu_prepend(menu, webkit_context_menu_item_new_separator());
-        for (int position = 0; const auto& item : items) {
-            webkit_context_menu_insert(menu, newItem(item, position, options), position);
-            position++;
-        }
-        return webkit_context_menu_get_n_items(menu) == 0;  // true: nothing is shown
-    });
+    On(view, "context-menu",
+       [&](WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, WebKitHitTestResult*) -> gboolean {
+           clear(menu);
+           const auto items = options.ContextItems();
+           if (!items.empty() && webkit_context_menu_get_n_items(menu) > 0)
+               webkit_context_menu_prepend(menu, webkit_context_menu_item_new_separator());
+           for (int position = 0; const auto& item : items) {
+               webkit_context_menu_insert(menu, newItem(item, position, options), position);
+               position++;
+           }
+           return webkit_context_menu_get_n_items(menu) == 0;  // true: nothing is shown
+       });
 }
 
 }  // namespace
 
 WebKitWebView* newView(const SurfaceOptions& options) {
-    auto* view = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", newContext().get(), "settings",
-                                              newSettings(options.Debug).get(), nullptr));
+    auto* view = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", newContext().get(),
+                                              "settings", newSettings(options.Debug).get(), nullptr));
     listen(view, options);
     keepToOwnPages(view, options);
     shapeContextMenu(view, options);

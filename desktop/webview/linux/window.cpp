@@ -32,18 +32,20 @@ public:
         const auto time = WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START;
         g_autoptr(WebKitUserScript) script =
             world == World::Page ? webkit_user_script_new(source.c_str(), frames, time, nullptr, nullptr)
-                                 : webkit_user_script_new_for_world(source.c_str(), frames, time, privateWorld, nullptr, nullptr);
+                                 : webkit_user_script_new_for_world(source.c_str(), frames, time, privateWorld,
+                                                                    nullptr, nullptr);
         webkit_user_content_manager_add_script(webkit_web_view_get_user_content_manager(view), script);
     }
 
     void Eval(const std::string& script) override {
-        webkit_web_view_evaluate_javascript(view, script.data(), std::ssize(script), nullptr, nullptr, nullptr, nullptr,
-                                            nullptr);
+        webkit_web_view_evaluate_javascript(view, script.data(), std::ssize(script), nullptr, nullptr, nullptr,
+                                            nullptr, nullptr);
     }
 
     void Navigate(const std::string& address, const Cookie& cookie) override {
         const auto host = net::Url::Parse(address).value_or(net::Url{}).HostName();
-        g_autoptr(SoupCookie) made = soup_cookie_new(cookie.Name.c_str(), cookie.Value.c_str(), host.c_str(), "/", -1);
+        g_autoptr(SoupCookie) made =
+            soup_cookie_new(cookie.Name.c_str(), cookie.Value.c_str(), host.c_str(), "/", -1);
         soup_cookie_set_http_only(made, true);
         soup_cookie_set_same_site_policy(made, SOUP_SAME_SITE_POLICY_STRICT);
         struct load {
@@ -55,9 +57,9 @@ public:
             if (gtk_widget_get_parent(GTK_WIDGET(next->View.get())))  // else its window has gone meanwhile
                 webkit_web_view_load_uri(next->View.get(), next->Address.c_str());
         };
-        webkit_cookie_manager_add_cookie(webkit_web_context_get_cookie_manager(webkit_web_view_get_context(view)), made,
-                                         nullptr, whenSet,
-                                         new load{native::Owned<WebKitWebView>(g_object_ref(view)), address});
+        webkit_cookie_manager_add_cookie(
+            webkit_web_context_get_cookie_manager(webkit_web_view_get_context(view)), made, nullptr, whenSet,
+            new load{native::Owned<WebKitWebView>(g_object_ref(view)), address});
     }
 
     double Zoom() const override { return webkit_web_view_get_zoom_level(view); }
@@ -82,7 +84,8 @@ public:
         auto* mouse = gdk_seat_get_pointer(gdk_display_get_default_seat(gdk_display_get_default()));
         // After a quick click the button is up again, and the window would stick to the mouse.
         GdkModifierType held{};
-        gdk_window_get_device_position(gtk_widget_get_window(GTK_WIDGET(window)), mouse, nullptr, nullptr, &held);
+        gdk_window_get_device_position(gtk_widget_get_window(GTK_WIDGET(window)), mouse, nullptr, nullptr,
+                                       &held);
         if (!(held & GDK_BUTTON1_MASK)) return;
         int x = 0, y = 0;
         gdk_device_get_position(mouse, nullptr, &x, &y);
@@ -128,8 +131,9 @@ private:
         gtk_window_add_accel_group(window, keys.get());
         for (const auto& menu : options.Menus) {
             auto* title = gtk_menu_item_new_with_label(menu.Title.c_str());
-            gtk_menu_item_set_submenu(GTK_MENU_ITEM(title),
-                                      native::NewMenu(menu.Items, keys.get(), [this](Role role) { return actionOf(role); }));
+            gtk_menu_item_set_submenu(
+                GTK_MENU_ITEM(title),
+                native::NewMenu(menu.Items, keys.get(), [this](Role role) { return actionOf(role); }));
             gtk_menu_shell_append(GTK_MENU_SHELL(menuBar), title);
         }
     }
@@ -140,7 +144,8 @@ private:
             return true;
         });
         On(window, "window-state-event", [this](GtkWidget*, GdkEventWindowState* event) -> gboolean {
-            options.OnVisibility(!(event->new_window_state & (GDK_WINDOW_STATE_WITHDRAWN | GDK_WINDOW_STATE_ICONIFIED)));
+            options.OnVisibility(
+                !(event->new_window_state & (GDK_WINDOW_STATE_WITHDRAWN | GDK_WINDOW_STATE_ICONIFIED)));
             return false;
         });
         // The page before the menus: in its terminal Ctrl+W rubs out a word. What it leaves comes by again.

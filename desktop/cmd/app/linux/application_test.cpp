@@ -23,11 +23,12 @@ protected:
         cloud.Server.Answer("GET", "/v1/models", 200, R"({"data":[{"id":"practice","default":true}]})");
         store::Store store;
         EXPECT_TRUE(store.ChangeSettings({.OnboardingVersion = 1, .AutoUpdateEnabled = false}));
-        EXPECT_TRUE(files::Write(store.DataFile("ui-state.json"),
-                                 R"({"kovowenlo.welcome-tour.v3":"done","kovowenlo.agent-onboarding.v1":"done"})"));
+        EXPECT_TRUE(
+            files::Write(store.DataFile("ui-state.json"),
+                         R"({"kovowenlo.welcome-tour.v3":"done","kovowenlo.agent-onboarding.v1":"done"})"));
         EXPECT_TRUE(files::MakeFolders(display.Home.File("Desktop")));
-        // With process ids of its own, no engine on this machine can be taken for a stray, and nothing outlives the
-        // test. Nor does the command line's link.
+        // With process ids of its own, no engine on this machine can be taken for a stray, and nothing outlives
+        // the test. Nor does the command line's link.
         std::vector<std::string> command{"unshare", "--pid", "--fork", "--kill-child", "--mount-proc", "bash"};
         if (::geteuid() != 0) command.insert(command.begin() + 1, "--map-root-user");
         computer = base::PipedProgram::Start(

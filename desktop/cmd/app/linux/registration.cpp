@@ -31,14 +31,15 @@ std::string asValue(std::string_view plain) {
 std::string asCommandWord(std::string_view path) {
     auto word = text::ReplaceAll(path, "%", "%%");
     if (word.find_first_of(" \t\n\"'\\><~|&;$*?#()`") == word.npos) return word;
-    for (const std::string special : {"\\", "\"", "`", "$"}) word = text::ReplaceAll(word, special, "\\" + special);
+    for (const std::string special : {"\\", "\"", "`", "$"})
+        word = text::ReplaceAll(word, special, "\\" + special);
     return asValue('"' + word + '"');
 }
 
 std::string entryFor(const std::string& bundle, std::string_view argument) {
     return fmt::format("[Desktop Entry]\nType=Application\nName=Kovo Wenlo\nIcon={}\nExec={} {}\n",
-                       asValue(bundle + "/Contents/Resources/kovowenlo.svg"), asCommandWord(updater::ProgramOf(bundle)),
-                       argument);
+                       asValue(bundle + "/Contents/Resources/kovowenlo.svg"),
+                       asCommandWord(updater::ProgramOf(bundle)), argument);
 }
 
 base::Result<> registerLoginItem(const std::string& bundle) {

@@ -1,5 +1,5 @@
-// A person at a test's display, who finds things by their names: in windows as a screen reader does, and in the
-// status item's menu as a tray does.
+// A person at a test's display, who finds things by how their names begin: in windows as a screen reader does,
+// and in the status item's menu as a tray does.
 #pragma once
 #include <gio/gio.h>
 
@@ -16,14 +16,15 @@ public:
     bool Sees(const std::string& name) {
         return Eventually([&] { return find(name).has_value(); });
     }
-    bool Presses(const std::string& name) {
-        return actsOn(name, "org.a11y.atspi.Action", "DoAction", "(0,)");
+    bool Presses(const std::string& name) { return actsOn(name, "org.a11y.atspi.Action", "DoAction", "(0,)"); }
+    bool Focuses(const std::string& name) {
+        return actsOn(name, "org.a11y.atspi.Component", "GrabFocus", "()");
     }
-    bool Focuses(const std::string& name) { return actsOn(name, "org.a11y.atspi.Component", "GrabFocus", "()"); }
 
     bool ChoosesInStatusMenu(const std::string& title) {
         return Eventually([&] {
-            const auto names = call(session, {"org.freedesktop.DBus", "/"}, "org.freedesktop.DBus", "ListNames", "()");
+            const auto names =
+                call(session, {"org.freedesktop.DBus", "/"}, "org.freedesktop.DBus", "ListNames", "()");
             for (const auto& name : childrenOf(childrenOf(names).at(0)))
                 if (textOf(name).starts_with(':') && chooses(textOf(name), title)) return true;
             return false;
@@ -40,13 +41,14 @@ private:
     static bus connect(const std::string& address) {
         const auto flags = GDBusConnectionFlags(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
                                                 G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
-        return {g_dbus_connection_new_for_address_sync(address.c_str(), flags, nullptr, nullptr, nullptr), g_object_unref};
+        return {g_dbus_connection_new_for_address_sync(address.c_str(), flags, nullptr, nullptr, nullptr),
+                g_object_unref};
     }
     // Null when it fails.
     static value call(const bus& on, const element& of, const char* interface, const char* method,
                       const std::string& arguments) {
-        auto* answer = g_dbus_connection_call_sync(on.get(), of.Owner.c_str(), of.Path.c_str(), interface, method,
-                                                   g_variant_new_parsed(arguments.c_str()), nullptr,
+        auto* answer = g_dbus_connection_call_sync(on.get(), of.Owner.c_str(), of.Path.c_str(), interface,
+                                                   method, g_variant_new_parsed(arguments.c_str()), nullptr,
                                                    G_DBUS_CALL_FLAGS_NONE, 5000, nullptr, nullptr);
         return answer ? value(answer, g_variant_unref) : nullptr;
     }
@@ -59,19 +61,31 @@ private:
     // The first text in it, however deep.
     static std::string textOf(const value& held) {
         if (!held) return "";
-        return g_variant_is_container(held.get()) ? textOf(childrenOf(held).at(0)) : g_variant_get_string(held.get(), nullptr);
+        return g_variant_is_container(held.get()) ? textOf(childrenOf(held).at(0))
+                                                  : g_variant_get_string(held.get(), nullptr);
     }
 
     std::optional<element> find(const std::string& name,
-                                const element& in = {"org.a11y.atspi.Registry", "/org/a11y/atspi/accessible/root"}) {
-        if (textOf(call(reader, in, "org.freedesktop.DBus.Properties", "Get", "('org.a11y.atspi.Accessible', 'Name')")) == name)
+                                const element& in = {"org.a11y.atspi.Registry",
+                                                     "/org/a11y/atspi/accessible/root"}) {
+        if (textOf(call(reader, in, "org.freedesktop.DBus.Properties", "Get",
+                        "('org.a11y.atspi.Accessible', 'Name')"))
+                .starts_with(name))
             return in;
-        for (const auto& list : childrenOf(call(reader, in, "org.a11y.atspi.Accessible", "GetChildren", "()")))
-            for (const auto& child : childrenOf(list))
-                if (auto found = find(name, {textOf(child), textOf(childrenOf(child).at(1))})) return found;
-        return std::nullopt;
+        // One by one: GetChildren leaves out the page, which another process shows.
+        for (int index = 0;; index++) {
+            const auto child = call(reader, in, "org.a11y.atspi.Accessible", "GetChildAtIndex",
+                                    "(" + std::to_string(index) + ",)");
+            if (!child) return std::nullopt;
+            const element next{textOf(child), textOf(childrenOf(childrenOf(child).at(0)).at(1))};
+            if (next.Path.ends_with("/null")) return std::nullopt;
+            if (auto found = find(name, next)) return found;
+            if (next.Owner != in.Owner && in.Owner != "org.a11y.atspi.Registry")
+                return std::nullopt;  // at any index
+        }
     }
-    bool actsOn(const std::string& name, const char* interface, const char* method, const std::string& arguments) {
+    bool actsOn(const std::string& name, const char* interface, const char* method,
+                const std::string& arguments) {
         return Eventually([&] {
             const auto found = find(name);
             return found && call(reader, *found, interface, method, arguments);
@@ -95,7 +109,8 @@ private:
     }
 
     const bus session = connect(std::getenv("DBUS_SESSION_BUS_ADDRESS"));
-    const bus reader = connect(textOf(call(session, {"org.a11y.Bus", "/org/a11y/bus"}, "org.a11y.Bus", "GetAddress", "()")));
+    const bus reader =
+        connect(textOf(call(session, {"org.a11y.Bus", "/org/a11y/bus"}, "org.a11y.Bus", "GetAddress", "()")));
 };
 
 }  // namespace test

@@ -90,10 +90,11 @@ protected:
 
 TEST_F(RealWindow, KeepsTheTokenAndTheFunctionsToItsOwnPage) {
     test::ScriptedServer foreign;
-    foreign.Answer("GET", "/", 200,
-                   "<script>parent.postMessage([typeof ready, typeof window.webkit?.messageHandlers?.external], '*')"
-                   "</script>",
-                   {{"Content-Type", "text/html"}});
+    foreign.Answer(
+        "GET", "/", 200,
+        "<script>parent.postMessage([typeof ready, typeof window.webkit?.messageHandlers?.external], '*')"
+        "</script>",
+        {{"Content-Type", "text/html"}});
     play([&] {
         EXPECT_EQ(server.Requests("/").front().Headers.Get("Cookie"), "token=secret");
         EXPECT_EQ(run("[document.cookie, KOVOWENLO_PLATFORM]"), R"(["","linux"])");
@@ -111,7 +112,8 @@ TEST_F(RealWindow, KeepsTheTokenAndTheFunctionsToItsOwnPage) {
 
 TEST_F(RealWindow, SendsOnlyWebAndMailLinksOutside) {
     play([&] {
-        run("click('ssh://example.org'); click('http://localhost:1/', '_blank'); click('https://example.org/a')");
+        run("click('ssh://example.org'); click('http://localhost:1/', '_blank'); "
+            "click('https://example.org/a')");
         const auto opened = [&](const char* want) {
             return test::Eventually([&] { return files::Read(home.File("opened")).value_or("") == want; });
         };
@@ -158,7 +160,8 @@ TEST_F(RealWindow, AsksThePerson) {
             EXPECT_EQ(answer(), want);
         }
 
-        scripts.TryPush("selectWorkingDirectory(); new Promise((tell) => (__selectWorkingDirectoryCallback = tell))");
+        scripts.TryPush(
+            "selectWorkingDirectory(); new Promise((tell) => (__selectWorkingDirectoryCallback = tell))");
         ASSERT_NE(display->WaitForWindow("Select Working Directory"), "");
         display->Press("Escape");
         EXPECT_EQ(answer(), "null");
@@ -180,7 +183,8 @@ TEST_F(RealWindow, AsksThePerson) {
 TEST_F(RealWindow, PutsThePagesItemsInTheContextMenu) {
     play([&] {
         run("handleContextMenuResult = (label) => (window.chosen = label);"
-            "setContextMenuItems([{label: 'No', enabled: false}, {label: '', separator: true}, {label: `It's`}])");
+            "setContextMenuItems([{label: 'No', enabled: false}, {label: '', separator: true}, {label: "
+            "`It's`}])");
         display->Click(id, 200, 200, 3);
         EXPECT_TRUE(test::Eventually([&] {
             display->Press("Down");

@@ -54,7 +54,7 @@ function FolderChooser() {
         value={folder}
         disabled={running}
         onChange={(event) => choose(event.target.value)}
-        className="mr-2 max-w-64 min-w-0 truncate"
+        className="mr-2 max-w-64 min-w-12 shrink-100 truncate"
       />
     );
   }
@@ -66,7 +66,7 @@ function FolderChooser() {
       title={folder || "Choose the folder Palvo works in"}
       disabled={running}
       onClick={() => select().then(choose, (error) => notify(errorText(error)))}
-      className="max-w-64 min-w-0 shrink disabled:opacity-100"
+      className="max-w-64 min-w-8 shrink-100 disabled:opacity-100"
     >
       <span className="truncate">{baseName(folder) || "Desktop (default)"}</span>
     </Button>

@@ -31,7 +31,7 @@ export function Notices() {
   // A notice that is dismissed under the pointer never tells that the pointer has left it.
   const paused = !!hovered && shown.includes(hovered);
   return createPortal(
-    <div role="status" className="pointer-events-none fixed inset-x-4 bottom-6 z-60 flex flex-col items-center gap-2">
+    <div role="status" className="pointer-events-none fixed inset-x-4 top-15 z-60 flex flex-col items-center gap-2">
       {shown.map((notice) => (
         <NoticeBox key={notice.text} notice={notice} paused={paused} onHover={setHovered} />
       ))}

@@ -13,7 +13,11 @@ export function Rail({ shells }: { shells: Shell[] }) {
   const surfaces = surfacesOf(state, shells).filter(({ id }) => PANELS[id]);
   if (surfaces.length === 0) return <span className="ml-auto" />;
   return (
-    <div role="group" aria-label="Workspace" className="ml-auto flex items-center gap-0.5">
+    <div
+      role="group"
+      aria-label="Workspace"
+      className="-mr-1 ml-auto flex min-w-0 items-center gap-0.5 overflow-x-auto p-1"
+    >
       {surfaces.map(({ id, icon, label, title, badge, live, warning }) => {
         const count = badge && (badge > LARGEST_BADGE ? `${LARGEST_BADGE}+` : badge);
         return (
@@ -28,13 +32,13 @@ export function Rail({ shells }: { shells: Shell[] }) {
             onClick={() => task.update((state) => togglePanel(state, id))}
             className="@max-2xl:px-1.5"
           >
-            <span className="@max-2xl:hidden">{label}</span>
-            {count ? <span className="font-normal text-faint tabular-nums">{count}</span> : null}
+            <span className="@max-2xl:hidden">{label}</span>{" "}
+            {count ? <span className="font-normal text-faint tabular-nums @max-md:hidden">{count}</span> : null}
             {(live || warning) && <StatusDot tone={warning ? "attention" : "accent"} pulsing={!warning} />}
           </Button>
         );
       })}
-      <span className="mr-2 ml-1.5 h-4 border-l border-line-strong" />
+      <span className="mx-1.5 h-4 border-l border-line-strong @max-md:hidden" />
     </div>
   );
 }

@@ -22,7 +22,11 @@ function parsed(json: string): unknown {
 
 // The store keeps only what the model was told, and a command that was declined must not read as one that ran.
 const OUTCOMES: [start: RegExp, status: string][] = [
-  [/^(The user declined|This action needs the person's approval|Nobody answered the approval)/, "denied"],
+  [
+    /^(The user declined|This action (needs the person's approval|is not permitted)|Nobody answered the approval)/,
+    "denied",
+  ],
+  [/^(Tool execution (skipped|disabled)|Not run: )/, "skipped"],
   [/^Error: /, "failed"],
 ];
 

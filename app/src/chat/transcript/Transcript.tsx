@@ -16,11 +16,11 @@ const NEAR_TOP_PX = 600;
 export function Transcript() {
   const task = useTask();
   const following = useStore(task.following);
-  const scrolling = useFollowing(task.following);
   const loading = useTaskState((state) => state.loading);
   const empty = useTaskState((state) => state.items.length === 0);
   const asking = useTaskState((state) => Boolean(state.approval ?? state.planReview));
   const running = useRunning();
+  const scrolling = useFollowing(task.following, !empty);
 
   return (
     <div className="relative flex min-h-0 flex-1 flex-col">

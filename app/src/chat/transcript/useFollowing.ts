@@ -10,7 +10,7 @@ const placeOf = (box: HTMLElement) => ({
 const sizeOf = (box: HTMLElement) => `${box.scrollHeight} ${box.clientHeight}`;
 
 /** Keeps a box with one child scrolled to its end, until the person scrolls away. Spread the result on the box. */
-export function useFollowing(following: Store<boolean>) {
+export function useFollowing(following: Store<boolean>, enabled: boolean) {
   const ref = useRef<HTMLDivElement>(null);
   const lastTop = useRef(0);
   const lastSize = useRef("");
@@ -18,7 +18,7 @@ export function useFollowing(following: Store<boolean>) {
 
   useLayoutEffect(() => {
     const box = ref.current;
-    if (!box?.firstElementChild) return;
+    if (!enabled || !box?.firstElementChild) return;
     const sizes = new ResizeObserver(() => {
       if (box.clientHeight === 0) return; // hidden
       if (following.get()) box.scrollTop = box.scrollHeight;
@@ -29,11 +29,11 @@ export function useFollowing(following: Store<boolean>) {
     sizes.observe(box);
     sizes.observe(box.firstElementChild);
     return () => sizes.disconnect();
-  }, [following]);
+  }, [following, enabled]);
 
   useLayoutEffect(() => {
-    if (wanted && ref.current) ref.current.scrollTop = ref.current.scrollHeight;
-  }, [wanted]);
+    if (enabled && wanted && ref.current) ref.current.scrollTop = ref.current.scrollHeight;
+  }, [wanted, enabled]);
 
   function note(input: ScrollInput) {
     if (ref.current) following.set(follows(following.get(), input, placeOf(ref.current)));

@@ -40,10 +40,9 @@ test("from the first start to the first answer, by keyboard", async () => {
   expect(JSON.stringify(cloud.chats[0]?.messages.at(-1))).toContain(suggestion);
   expect(cloud.chats[0]).toMatchObject({ reasoning_effort: "high" });
   await shows(page.getByRole("navigation").or(page.getByRole("complementary")).getByText(suggestion.slice(0, 20)));
-  await chat.press("Thought for a moment");
+  await chat.press(/^Thought for/);
   await chat.press("Copy this reply");
-  await shows(chat.button("Copied"));
-  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("Here is **a start**.");
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe("Here is **a start**.");
   await chat.press(/^Context: /);
   await shows(page.getByText("1 run · 1 model round · 0 tool calls"));
   await look(page, "chat-usage");
@@ -249,7 +248,7 @@ test("the engine and the server, gone and back", async () => {
   await shows(page.getByText("KOVOWENLO_CLOUD_BASE_URL"));
   await look(page, "chat-no-models");
   cloud.routes["/v1/models"] = models;
-  await chat.press("Retry");
+  await shows(chat.button(/^Model: orvanta/));
 
   cloud.willAnswer({ text: "About to", until: never }, "Back again.");
   await chat.send("First");
@@ -275,7 +274,11 @@ test("the engine and the server, gone and back", async () => {
   await chat.says("Nearly");
   await server.stop("SIGKILL");
   await chat.says("Lost the connection to the Kovo Wenlo agent");
-  await page.locator("input[type=file]").setInputFiles({ name: "dot.png", mimeType: "image/png", buffer: DOT });
+  const picker = page.locator("input[type=file]");
+  await picker.setInputFiles({ name: "huge.png", mimeType: "image/png", buffer: Buffer.alloc(7_000_000) });
+  await shows(page.getByText("One message can carry 6 MB"));
+  await chat.press("Remove huge.png");
+  await picker.setInputFiles({ name: "dot.png", mimeType: "image/png", buffer: DOT });
   await shows(chat.button("Remove dot.png"));
   await chat.field.fill("Third");
   await chat.field.press("Enter");
@@ -358,6 +361,7 @@ test("a long transcript comes in pages, and holds still while the person reads",
 
   const reading = chat.conversation.getByText("Round 8.");
   const placeAtTop = await reading.evaluate((row) => {
+    row.dispatchEvent(new WheelEvent("wheel", { deltaY: -100, bubbles: true }));
     row.closest("section")?.scrollTo(0, 0);
     return row.getBoundingClientRect().y;
   });

@@ -1,5 +1,6 @@
 // One task: the transcript, the composer under it, and a work panel beside or over them.
 import { useQuery } from "@tanstack/react-query";
+import { Activity } from "lucide-react";
 import { type MouseEvent, memo, useEffect, useState } from "react";
 import { defaultFolderQuery, stopRun } from "@/api/runs";
 import { Banner, Button, notify } from "@/kit";
@@ -109,7 +110,7 @@ function Room({ shown }: { shown: boolean }) {
       <div className="@container col-1 row-2">
         <div className="mx-auto box-content max-w-read px-6 pb-4 @max-md:px-4">
           {elsewhere && (
-            <Banner tone="accent" action={stop} className="mb-3">
+            <Banner tone="accent" icon={Activity} action={stop} className="mb-3">
               This task is still working — its steps appear here as they happen. You can send your message when it
               finishes.
             </Banner>

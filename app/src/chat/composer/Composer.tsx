@@ -7,7 +7,7 @@ import { useStore } from "@/lib/store";
 import { waitsForPerson } from "../run/state";
 import { useRunning, useTask, useTaskState } from "../run/useTask";
 import { AddMenu, AttachmentChips, useAttaching } from "./Attaching";
-import { capabilityProblem, needsOf } from "./attachments";
+import { capabilityProblem, needsOf, sizeProblem } from "./attachments";
 import { EffortPicker, ModelPicker, ModePicker, useModel } from "./Pickers";
 import { CommandHint, SlashMenu, useSlashMenu } from "./SlashMenu";
 import { interject, type Listener, listenerOf } from "./sending";
@@ -36,7 +36,8 @@ export function Composer({ shown, runsElsewhere }: { shown: boolean; runsElsewhe
   const field = useField(shown);
 
   const text = draft.text.trim();
-  const problem = model.row ? capabilityProblem(needsOf(draft.attachments), model.senses, true) : "";
+  const unreadable = model.row && capabilityProblem(needsOf(draft.attachments), model.senses, true);
+  const problem = unreadable || sizeProblem(draft.attachments);
   const obstacle = runsElsewhere ? "This task is still working; send when it finishes" : problem;
   const start = (prompt: string) => !obstacle && task.start({ ...draft, text: prompt }, draft);
   const slash = useSlashMenu(draft.text, start);

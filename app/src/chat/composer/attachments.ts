@@ -17,6 +17,9 @@ const FRAME_SIDE_PX = 768;
 const FRAME_QUALITY = 0.8;
 const VIDEO_WAIT_MS = 10_000;
 
+// The server drops the connection at a message of more than 8 MiB; the rest is left for the text.
+const MOST_ENCODED_BYTES = 8_000_000;
+
 const kindOf = ({ dataURL }: MediaFile) => /^data:(image|video|audio)\//.exec(dataURL)?.[1];
 
 export const needsOf = (files: MediaFile[]): Senses => ({
@@ -32,6 +35,14 @@ export function capabilityProblem(needs: Senses, model: Senses, attached: boolea
   const visual = deaf ? "images, video or audio" : "images or video";
   const advice = attached ? "Choose another model or remove them." : "Choose a model that can to add them.";
   return `This model can't read ${blind ? visual : "audio"}. ${advice}`;
+}
+
+/** Empty when they fit into one message. */
+export function sizeProblem(files: MediaFile[]): string {
+  const size = files.reduce((sum, { dataURL }) => sum + dataURL.length, 0);
+  return size > MOST_ENCODED_BYTES
+    ? "One message can carry 6 MB of attachments. Remove some, or use smaller ones."
+    : "";
 }
 
 export function frameTimes(seconds: number): number[] {

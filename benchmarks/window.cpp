@@ -56,11 +56,13 @@ Clock::time_point when(const std::function<bool()>& condition) {
 
 // Of the process and all below it.
 double processorSeconds(const std::string& pid) {
-    double seconds = 0;
+    clockid_t clock;
+    timespec used{};
+    if (::clock_getcpuclockid(std::stoi(pid), &clock) == 0) ::clock_gettime(clock, &used);
+    double seconds = static_cast<double>(used.tv_sec) + static_cast<double>(used.tv_nsec) / 1e9;
     const auto tasks = files::List("/proc/" + pid + "/task").value_or(std::vector<files::Entry>{});
     for (const auto& task : tasks) {
         const auto folder = "/proc/" + pid + "/task/" + task.Name;
-        seconds += std::atof(files::Read(folder + "/schedstat").value_or("").c_str()) / 1e9;
         const auto children = files::Read(folder + "/children").value_or("");
         for (const auto child : text::Words(children)) seconds += processorSeconds(std::string(child));
     }
@@ -80,6 +82,8 @@ class bench {
 public:
     explicit bench(std::string self) : self(std::move(self)) {
         cloud.Server.Answer("GET", "/v1/models", 200, R"({"data":[{"id":"practice","default":true}]})");
+        for (const char* path : {"/api/wenlo/billing", "/api/wenlo/workspaces"})  // or the page keeps asking
+            cloud.Server.Answer("GET", path, 200, "{}");
         cloud.AnswerWith("Done.");
         store::Store store;
         store.ChangeSettings({.OnboardingVersion = 1}).value();
@@ -115,7 +119,11 @@ public:
                      return cloud.Server.Requests("/v1/chat/completions").size() > before;
                  }) -
                  up);
-        if (alsoIdle) measureIdle(std::to_string(program.Pid()));
+        if (alsoIdle) {
+            idle = measureIdle(std::to_string(program.Pid()));
+            display.Press("ctrl+w");
+            idleClosed = measureIdle(std::to_string(program.Pid()));
+        }
         end(program);
     }
 
@@ -124,7 +132,8 @@ public:
         fmt::print("first picture, application          {:.2f} s  ({:.2f} times)\n", picture.Median(),
                    picture.Median() / empty.Median());
         fmt::print("engine's first answer to a message  {:.2f} s\n", keys.Median());
-        fmt::print("idle, with page and engine          {:.1f} % of a processor\n", idle * 100);
+        fmt::print("idle, with the caret blinking       {:.1f} % of a processor\n", idle * 100);
+        fmt::print("the same with the window closed     {:.1f} % of a processor\n", idleClosed * 100);
     }
 
 private:
@@ -140,11 +149,11 @@ private:
                                               "KOVOWENLO_CONFIG_URL=" + cloud.Server.Url() + "/config.json"}});
     }
 
-    void measureIdle(const std::string& pid) {
+    double measureIdle(const std::string& pid) {
         std::this_thread::sleep_for(idleTime);  // for the answer, and the page's first collection of garbage
         const double before = processorSeconds(pid);
         std::this_thread::sleep_for(idleTime);
-        idle = (processorSeconds(pid) - before) / static_cast<double>(idleTime.count());
+        return (processorSeconds(pid) - before) / static_cast<double>(idleTime.count());
     }
 
     void end(base::Child& program) {
@@ -160,7 +169,7 @@ private:
     const std::string engine = net::Listener::Open("127.0.0.1:0").value().Address();  // free again at once
     std::string preferences;
     figure empty, picture, keys;
-    double idle = 0;
+    double idle = 0, idleClosed = 0;
 };
 
 }  // namespace

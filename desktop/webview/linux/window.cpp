@@ -71,9 +71,17 @@ public:
         if (hint == Hint::Fixed) gtk_window_unmaximize(window);
         int above = 0;
         gtk_widget_get_preferred_height(menuBar, nullptr, &above);
-        gtk_window_set_resizable(window, hint != Hint::Fixed);
+        // By bounds: a window that is not resizable would take the size of the page's content.
+        fixed = hint == Hint::Fixed;
+        GdkGeometry bounds{.max_width = size.Width, .max_height = size.Height + above};
+        gtk_window_set_geometry_hints(window, nullptr, &bounds, fixed ? GDK_HINT_MAX_SIZE : GdkWindowHints{});
         gtk_window_set_default_size(window, size.Width, size.Height + above);
         gtk_window_resize(window, size.Width, size.Height + above);
+        if (gtk_widget_get_realized(GTK_WIDGET(window))) return;
+        // The page loads before the window shows, and would lay itself out for no width at all.
+        GtkAllocation place{0, above, size.Width, size.Height};
+        gtk_widget_get_preferred_size(GTK_WIDGET(view), nullptr, nullptr);  // GTK wants to be asked first
+        gtk_widget_size_allocate(GTK_WIDGET(view), &place);
     }
 
     void Show() override { gtk_window_present(window); }
@@ -102,7 +110,7 @@ public:
 private:
     void zoom() {
         if (gtk_window_is_maximized(window)) return gtk_window_unmaximize(window);
-        if (gtk_window_get_resizable(window)) gtk_window_maximize(window);
+        if (!fixed) gtk_window_maximize(window);
     }
 
     std::function<void()> actionOf(Role role) {
@@ -165,6 +173,7 @@ private:
     GtkWindow* const window = GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL));
     GtkWidget* const menuBar = gtk_menu_bar_new();
     WebKitWebView* const view = newView(options);
+    bool fixed = false;
 };
 
 }  // namespace

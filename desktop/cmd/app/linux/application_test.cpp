@@ -119,6 +119,7 @@ TEST_F(WholeApplication, ChangesAFileOnceAllowedAndRemembersTheChat) {
     EXPECT_EQ(shell("ls .config/autostart/* /usr/local/bin/* 2>/dev/null"), "");  // it ran from no bundle
 
     start("KovoWenlo");
+    EXPECT_TRUE(person.Sees("write the note"));  // in the sidebar
     EXPECT_TRUE(person.Sees("Ran a command echo changed"));
 }
 

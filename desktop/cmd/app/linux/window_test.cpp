@@ -21,6 +21,7 @@ using testing::HasSubstr;
 
 // The page runs each script that the test hands it, and sends back what that gives.
 constexpr std::string_view page = R"(<!doctype html><body style="margin:0"><script>
+const firstWidth = innerWidth;
 (async () => {
   await ready();
   for (let answer = "loaded"; ; ) {
@@ -130,6 +131,7 @@ TEST_F(RealWindow, RemembersItsSizeAndZoomsWithinBounds) {
     ASSERT_TRUE(store.SetWindowSize({1200, 800}));
     const std::string size = "[innerWidth, innerHeight]";
     play([&] {
+        EXPECT_EQ(run("firstWidth"), "1200");
         EXPECT_TRUE(becomes(size, "[1200,800]")) << run(size);
         run("resize(1, 1); resize(1080, 720); resize(0, 0)");
         EXPECT_TRUE(test::Eventually([&] { return store.WindowSize().value().Width == 1080; }));

@@ -81,9 +81,9 @@ protected:
     // Installs this build as a bundle, and offers the next version.
     void publishUpdate() {
         const auto& home = display.Home.Path();
-        test::RunShell(home, "cp -R '" BUILD_FOLDER "/KovoWenlo.app' built");
+        test::RunShell(home, "cp -R '" BUILD_FOLDER "/KovoWenlo.app' built; strip built/Contents/*/[Kk]ovo[Ww]enlo");
         test::Package(home, "installed", "built");
-        test::RunShell(home, "cp '" BUILD_FOLDER "/next_version' built/Contents/MacOS/KovoWenlo");
+        test::RunShell(home, "strip -o built/Contents/MacOS/KovoWenlo '" BUILD_FOLDER "/next_version'");
         test::Package(home, "next", "built");
         feed.Offer("99.0.0", home + "/next/KovoWenlo-darwin.zip");
     }
@@ -157,6 +157,8 @@ TEST_F(WholeApplication, UpdatesItselfWhenAsked) {
     shell("xdg-open kovowenlo://by-the-system/");
     EXPECT_TRUE(logs("url=kovowenlo://by-the-system/"));
 
+    shell("dunstctl action 0");
+    EXPECT_TRUE(person.Sees("Search settings"));
     ASSERT_TRUE(person.ChoosesInStatusMenu("Restart to update"));
     EXPECT_EQ(status(), "0");
     EXPECT_TRUE(logs("version=99.0.0 OS="));

@@ -25,10 +25,10 @@ constexpr int modeCount = std::size(modes);
 
 base::Result<sdk::ThinkValue> ParseThinkValue(std::string_view text) {
     const auto word = text::Lower(text::Trim(text));
-    if (word.empty()) return sdk::ThinkValue();
+    if (word.empty()) return {};
     for (const auto& mode : modes) {
         if (word != mode.Label && !text::IsOneOf(word, text::Words(mode.OtherWords))) continue;
-        if (mode.Label == "auto") return sdk::ThinkValue();
+        if (mode.Label == "auto") return {};
         if (mode.Label == "on" || mode.Label == "off") return sdk::ThinkValue(mode.Label == "on");
         return sdk::ThinkValue(word);
     }

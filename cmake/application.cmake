@@ -31,6 +31,7 @@ uses(desktop/webview webkit2gtk-4.1)
 uses(desktop/dialog gtk+-3.0)
 uses(desktop/location gio-2.0)
 
+# What the tests update to.
 add_executable(next_version desktop/cmd/app/next_version_main.cpp)
 target_link_libraries(next_version PRIVATE desktop_cmd_app built_page)
 add_dependencies(desktop_cmd_app_tests KovoWenlo next_version)

@@ -47,8 +47,8 @@ GtkWindow* ShownWindow() {
     for (GList* at = windows; at; at = at->next) {
         auto* window = GTK_WINDOW(at->data);
         // Menus, dialogs and the status icon are windows too.
-        if (gtk_window_get_window_type(window) == GTK_WINDOW_TOPLEVEL && G_OBJECT_TYPE(window) == GTK_TYPE_WINDOW &&
-            gtk_widget_get_visible(GTK_WIDGET(window)))
+        if (gtk_window_get_window_type(window) == GTK_WINDOW_TOPLEVEL &&
+            G_OBJECT_TYPE(window) == GTK_TYPE_WINDOW && gtk_widget_get_visible(GTK_WIDGET(window)))
             found = window;
     }
     g_list_free(windows);

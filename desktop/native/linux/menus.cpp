@@ -13,19 +13,24 @@ void addKey(GtkWidget* item, GtkAccelGroup* keys, char key) {
 
 class indicator : public StatusItem {
 public:
-    explicit indicator(const std::string& iconFolder)
-        : item(app_indicator_new_with_path("kovowenlo", "kovowenlo", APP_INDICATOR_CATEGORY_APPLICATION_STATUS,
-                                           iconFolder.c_str())) {
+    explicit indicator(std::string iconFolder)
+        : iconFolder(std::move(iconFolder)),
+          item(app_indicator_new("kovowenlo", pathOf("kovowenlo").c_str(),
+                                 APP_INDICATOR_CATEGORY_APPLICATION_STATUS)) {
         app_indicator_set_title(item.get(), "KovoWenlo");
     }
 
     void Show(const std::string& icon, const std::vector<MenuItem>& items) override {
-        app_indicator_set_icon_full(item.get(), icon.c_str(), "KovoWenlo");
+        app_indicator_set_icon_full(item.get(), pathOf(icon).c_str(), "KovoWenlo");
         app_indicator_set_menu(item.get(), GTK_MENU(NewMenu(items, nullptr, [](Role) { return nullptr; })));
         app_indicator_set_status(item.get(), APP_INDICATOR_STATUS_ACTIVE);
     }
 
 private:
+    // Not by name in an icon theme path: with one, the library can crash on a desktop that has no tray.
+    std::string pathOf(const std::string& icon) const { return iconFolder + "/" + icon + ".svg"; }
+
+    const std::string iconFolder;
     const Owned<AppIndicator> item;
 };
 

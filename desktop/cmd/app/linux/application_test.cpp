@@ -81,7 +81,8 @@ protected:
     // Installs this build as a bundle, and offers the next version.
     void publishUpdate() {
         const auto& home = display.Home.Path();
-        test::RunShell(home, "cp -R '" BUILD_FOLDER "/KovoWenlo.app' built; strip built/Contents/*/[Kk]ovo[Ww]enlo");
+        test::RunShell(home,
+                       "cp -R '" BUILD_FOLDER "/KovoWenlo.app' built; strip built/Contents/*/[Kk]ovo[Ww]enlo");
         test::Package(home, "installed", "built");
         test::RunShell(home, "strip -o built/Contents/MacOS/KovoWenlo '" BUILD_FOLDER "/next_version'");
         test::Package(home, "next", "built");

@@ -1,3 +1,4 @@
+import { readdirSync, readFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import tailwind from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
@@ -11,8 +12,25 @@ const onlyWoff2: Plugin = {
     id.endsWith("katex.min.css") ? css.replace(/,url\([^)]+\.(woff|ttf)\) format\("\w+"\)/g, "") : null,
 };
 
+/** What pdf.js fetches when a document needs it. Its script engine is left out: no PDF runs anything. */
+const pdfResources: Plugin = {
+  name: "pdf-resources",
+  generateBundle() {
+    for (const folder of ["cmaps", "iccs", "wasm", "standard_fonts"]) {
+      const from = new URL(`node_modules/pdfjs-dist/${folder}/`, import.meta.url);
+      for (const name of readdirSync(from).filter((file) => !/quickjs/i.test(file))) {
+        this.emitFile({
+          type: "asset",
+          fileName: `pdfjs/${folder}/${name}`,
+          source: readFileSync(new URL(name, from)),
+        });
+      }
+    }
+  },
+};
+
 export default defineConfig({
-  plugins: [react(), tailwind(), onlyWoff2],
+  plugins: [react(), tailwind(), onlyWoff2, pdfResources],
   resolve: { alias: { "@": fileURLToPath(new URL("src", import.meta.url)) } },
   cacheDir: "../build/vite",
   build: { target: "safari17", reportCompressedSize: false, chunkSizeWarningLimit: 1500 },

@@ -14,17 +14,19 @@ export class ApiError extends Error {
 export const hasStatus = (error: unknown, ...statuses: number[]): error is ApiError =>
   error instanceof ApiError && statuses.includes(error.status);
 
-/** Those that are undefined are left out. */
-export type Params = Record<string, string | number | boolean | undefined>;
+/** Those that are undefined are left out; a list repeats its name. */
+export type Params = Record<string, string | number | boolean | string[] | undefined>;
 
 export interface RequestOptions {
-  method?: "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
+  method?: "GET" | "HEAD" | "POST" | "PUT" | "PATCH" | "DELETE";
   params?: Params;
   /** Sent as JSON, unless it is FormData. */
   body?: unknown;
   signal?: AbortSignal;
   /** For the answer with all its body; 0 waits for ever. */
   timeoutMs?: number;
+  /** Said when that time is over. */
+  late?: string;
   /** Lets the request outlive the window. */
   keepalive?: boolean;
   /** Said when the server gives no words of its own. To a text, the status is added in brackets. */
@@ -40,7 +42,7 @@ export function path(texts: TemplateStringsArray, ...values: (string | number)[]
 
 export function withParams(route: string, params: Params = {}): string {
   const pairs = Object.entries(params).flatMap(([name, value]) =>
-    value === undefined ? [] : `${name}=${encodeURIComponent(value)}`,
+    [value ?? []].flat().map((one) => `${name}=${encodeURIComponent(one)}`),
   );
   return pairs.length > 0 ? `${route}?${pairs.join("&")}` : route;
 }
@@ -59,7 +61,7 @@ export function request<Answer = void>(route: string, options: RequestOptions = 
 /** For answers that are no JSON: requestWith(route, options, (response) => response.blob()). */
 export async function requestWith<Answer>(
   route: string,
-  { method = "GET", params, body, signal, timeoutMs = DEFAULT_TIMEOUT_MS, keepalive, failure }: RequestOptions,
+  { method = "GET", params, body, signal, timeoutMs = DEFAULT_TIMEOUT_MS, late, keepalive, failure }: RequestOptions,
   read: (response: Response) => Promise<Answer>,
 ): Promise<Answer> {
   // By hand: AbortSignal.any came only with Safari 17.4.
@@ -74,7 +76,7 @@ export async function requestWith<Answer>(
     return await read(response);
   } catch (error) {
     signal?.throwIfAborted();
-    if (stop.signal.aborted) throw new ApiError("Kovo Wenlo took too long to answer.", 0);
+    if (stop.signal.aborted) throw new ApiError(late ?? "Kovo Wenlo took too long to answer.", 0);
     throw error instanceof TypeError ? new ApiError("Kovo Wenlo is not answering.", 0) : error;
   } finally {
     clearTimeout(timer);

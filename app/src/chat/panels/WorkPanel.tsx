@@ -8,6 +8,8 @@ import { useStore } from "@/lib/store";
 import { closePanel } from "../run/state";
 import { useTask, useTaskFields, useTaskState } from "../run/useTask";
 import { PANELS } from "./panels";
+import { searchFoldersOf } from "./searchFolders";
+import { useOpenFile } from "./useOpenFile";
 
 const NARROWEST_PANEL_PX = 420;
 const NARROWEST_CHAT_PX = 360;
@@ -117,10 +119,12 @@ function OpenPanel({ shells }: { shells: Shell[] }) {
     "actions",
     "servers",
     "pause",
+    "stepChanges",
   );
   const { chatId, focus, captions, link, actions, servers } = state;
   const Panel = state.panel && PANELS[state.panel];
   const onClose = () => task.update(closePanel);
+  const onOpenFile = useOpenFile();
 
   function onUseSkill(name: string) {
     onClose();
@@ -131,7 +135,8 @@ function OpenPanel({ shells }: { shells: Shell[] }) {
   return (
     Panel && (
       <Panel
-        {...{ chatId, focus, captions, link, actions, servers, shells, onClose, onUseSkill }}
+        {...{ chatId, focus, captions, link, actions, servers, shells, onClose, onOpenFile, onUseSkill }}
+        searchFolders={searchFoldersOf(state.entries)}
         {...state.files}
         session={chatId ?? task.draftKey}
         workspace={state.filesRoot ?? state.folder}

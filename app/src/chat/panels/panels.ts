@@ -1,6 +1,7 @@
 // The work panels. One that has its line here gets its button in the rail (surfaces.ts) and opens when it should.
 import type { ComponentType } from "react";
 import type { Shell } from "@/api/runs";
+import { AppPanel, FilesPanel } from "@/files";
 import type { PanelId, TaskState } from "../run/state";
 
 /** All that any panel is given. Each takes what it needs, and names that in its own folder. */
@@ -14,11 +15,17 @@ export interface PanelProps extends Pick<TaskState, "chatId" | "focus" | "link" 
   written: string[];
   /** By path. */
   captions: ReadonlyMap<string, string>;
+  /** Where the task worked, the newest first. */
+  searchFolders: string[];
   shells: Shell[];
   heldBy: string;
   onClose(): void;
+  onOpenFile(path: string): void;
   /** Puts the skill's name into the composer. */
   onUseSkill(name: string): void;
 }
 
-export const PANELS: Partial<Record<PanelId, ComponentType<PanelProps>>> = {};
+export const PANELS: Partial<Record<PanelId, ComponentType<PanelProps>>> = {
+  files: FilesPanel,
+  app: AppPanel,
+};

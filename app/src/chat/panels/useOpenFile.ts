@@ -1,11 +1,13 @@
 import { useCallback } from "react";
-import { focusFile } from "../run/state";
+import { withShown } from "../run/files";
+import { focusFile, type TaskState } from "../run/state";
 import { useTask } from "../run/useTask";
-import { PANELS } from "./panels";
 
-/** Shows a file of the task, if there is a panel for that. */
+const withFile = (state: TaskState, path: string): TaskState =>
+  state.files.shown.includes(path) ? state : { ...state, files: withShown(state.files, [path]) };
+
+/** Shows a file of the task in the Files panel. */
 export function useOpenFile() {
   const task = useTask();
-  const open = useCallback((path: string) => task.update((state) => focusFile(state, path)), [task]);
-  return PANELS.files && open;
+  return useCallback((path: string) => task.update((state) => focusFile(withFile(state, path), path)), [task]);
 }

@@ -75,8 +75,7 @@ export function Artifact({ entry: { path, caption } }: { entry: EntryOf<"artifac
     <button
       type="button"
       title={`Open ${path}`}
-      disabled={!openFile}
-      onClick={() => openFile?.(path)}
+      onClick={() => openFile(path)}
       className="card flex items-center gap-3 p-3 text-left transition enabled:hover:border-edge"
     >
       <Tile icon={FILE_ICONS[knownKind(path) ?? "text"] ?? FileText} />
@@ -85,7 +84,7 @@ export function Artifact({ entry: { path, caption } }: { entry: EntryOf<"artifac
         <span className="block truncate text-xs text-faint">{facts}</span>
         {caption && <span className="mt-0.5 block text-soft wrap-anywhere">{caption}</span>}
       </span>
-      {openFile && <span className="px-1 text-xs font-medium text-soft">Open</span>}
+      <span className="px-1 text-xs font-medium text-soft">Open</span>
     </button>
   );
 }

@@ -1,0 +1,66 @@
+// An HTML file as a live page, loaded again whenever a file beside it changes.
+import { useQuery } from "@tanstack/react-query";
+import { ArrowUpRight, Code, Eye, RotateCw } from "lucide-react";
+import { useState } from "react";
+import { createPortal } from "react-dom";
+import { openInBrowser, openPreview, previewStampQuery } from "@/api/files";
+import type { PreviewResponse } from "@/api/wire";
+import { IconButton, Loading } from "@/kit";
+import { errorText } from "@/lib/format";
+import { useReading } from "./hooks";
+import { Failure, notifyFailure, type ViewerProps } from "./parts";
+import { TextFile } from "./TextFile";
+
+/** Its buttons go into `controls`, a place in the panel's bar. */
+export function PagePreview({ file, controls }: ViewerProps & { controls: HTMLElement | null }) {
+  const { data: preview, error } = useReading((signal) => openPreview(file, signal));
+  const [reloads, setReloads] = useState(0);
+  const [asSource, setAsSource] = useState(false);
+
+  const buttons = (
+    <>
+      <IconButton icon={RotateCw} size="small" label="Reload the page" onClick={() => setReloads(reloads + 1)} />
+      <IconButton
+        icon={asSource ? Eye : Code}
+        size="small"
+        label={asSource ? "Back to the rendered page" : "Show the source"}
+        onClick={() => setAsSource(!asSource)}
+      />
+      <IconButton
+        icon={ArrowUpRight}
+        size="small"
+        label="Open in your browser"
+        disabled={!preview}
+        onClick={() => preview && openInBrowser(preview.url).catch(notifyFailure)}
+      />
+    </>
+  );
+
+  function content() {
+    if (asSource) return <TextFile key={reloads} file={file} />;
+    if (error) return <Failure>{errorText(error)}</Failure>;
+    return preview ? <LiveFrame key={reloads} preview={preview} path={file.path} /> : <Loading />;
+  }
+
+  return (
+    <>
+      {controls && createPortal(buttons, controls)}
+      {content()}
+    </>
+  );
+}
+
+function LiveFrame({ preview, path }: { preview: PreviewResponse; path: string }) {
+  const { data: stamp, isFetched } = useQuery(previewStampQuery(preview.id, path));
+  // Only after the first stamp, or a change between the two would never show.
+  if (!isFetched) return <Loading />;
+  return (
+    <iframe
+      key={stamp?.modified}
+      src={preview.url}
+      title={`Preview of ${path}`}
+      sandbox="allow-scripts allow-forms allow-popups allow-modals"
+      className="min-h-0 flex-1 bg-paper scheme-light"
+    />
+  );
+}

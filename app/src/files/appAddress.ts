@@ -1,0 +1,14 @@
+const LOOPBACK = /^(localhost|127(\.\d+){3}|0\.0\.0\.0|\[::1?\])$/;
+
+/**
+ * A cookie goes to every port of its host. So a development server is shown under a loopback name that is not the
+ * window's own. Undefined for what is no web address.
+ */
+export function appAddress(address: string, ownHost: string): string | undefined {
+  if (!/^https?:/i.test(address) || !URL.canParse(address)) return undefined;
+  const url = new URL(address);
+  if (LOOPBACK.test(url.hostname) && [ownHost, "0.0.0.0", "[::]"].includes(url.hostname)) {
+    url.hostname = ownHost === "localhost" ? "127.0.0.1" : "localhost";
+  }
+  return url.href;
+}

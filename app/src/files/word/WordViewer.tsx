@@ -1,0 +1,128 @@
+// A Word document, in a shadow root: its style sheet must not reach the page, nor ours the document.
+import { useLayoutEffect, useState } from "react";
+import { type FileRef, readDocument } from "@/api/files";
+import { Loading } from "@/kit";
+import { baseName, errorText } from "@/lib/format";
+import { useReading, useViewSize } from "../hooks";
+import { Note, NotShown, Scroller, type ViewerProps } from "../parts";
+import { clamp } from "../zoom";
+import { cleanElement, cleanTree, isForbidden, leadsOutside } from "./clean";
+
+const FRAME_STYLE = `
+  .document { all: initial; display: block; padding: 12px; font-family: sans-serif; color: #000; color-scheme: light; }
+  .document .docx-wrapper { padding: 0; gap: 16px; background: none; }
+  .document .docx-wrapper > section.docx { margin: 0; box-shadow: 0 0 0 1px #0000001a; }
+  .plain { padding: 24px; background: #fff; line-height: 1.5; overflow-wrap: anywhere; }
+  .plain img { max-width: 100%; }
+  .plain table { border-collapse: collapse; }
+  .plain td { border: 1px solid #ccc; padding: 0 8px; }`;
+
+async function layOut(bytes: ArrayBuffer): Promise<HTMLElement> {
+  const { defaultOptions, renderAsync } = await import("docx-preview");
+  const content = document.createElement("div");
+  const styles = document.createElement("div");
+  await renderAsync(bytes, content, styles, {
+    breakPages: true,
+    renderHeaders: true,
+    renderFooters: true,
+    renderFootnotes: true,
+    renderEndnotes: true,
+    renderAltChunks: false,
+    renderComments: false,
+    renderChanges: false,
+    experimental: false,
+    useBase64URL: true,
+    h(wanted) {
+      if (typeof wanted === "object" && "tagName" in wanted && isForbidden(wanted.tagName)) {
+        return document.createElement("span");
+      }
+      const node = defaultOptions.h(wanted);
+      if (node instanceof Element) cleanElement(node);
+      return node;
+    },
+  });
+  // Its variables, such as the theme's fonts, are set on a root that a shadow tree does not have.
+  for (const style of styles.querySelectorAll("style"))
+    style.textContent = style.textContent.replaceAll(":root", ":host");
+  content.prepend(styles);
+  cleanTree(content);
+  return content;
+}
+
+async function plainText(arrayBuffer: ArrayBuffer): Promise<HTMLElement> {
+  const { default: mammoth } = await import("mammoth");
+  // In a template nothing loads before it is cleaned.
+  const template = document.createElement("template");
+  template.innerHTML = (await mammoth.convertToHtml({ arrayBuffer })).value;
+  cleanTree(template.content);
+  const content = document.createElement("div");
+  content.className = "plain";
+  content.append(template.content);
+  return content;
+}
+
+async function read(file: FileRef, signal: AbortSignal): Promise<{ content: HTMLElement; layoutError?: string }> {
+  const bytes = await readDocument(file, signal);
+  try {
+    return { content: await layOut(bytes) };
+  } catch (layoutError) {
+    const content = await plainText(bytes).catch((error) => {
+      throw new Error(
+        `Neither Word reader could read ${baseName(file.path)}: ${errorText(error, "it is not a Word document")}.`,
+      );
+    });
+    return { content, layoutError: errorText(layoutError, "unknown error") };
+  }
+}
+
+export default function WordViewer({ file }: ViewerProps) {
+  const { data, error } = useReading((signal) => read(file, signal));
+  const name = baseName(file.path);
+  if (error) return <NotShown file={file} reason={errorText(error)} />;
+  if (!data) return <Loading>{`Reading ${name}…`}</Loading>;
+  return (
+    <>
+      {data.layoutError && (
+        <Note>Shown without its page layout: the layout reader could not read it ({data.layoutError}).</Note>
+      )}
+      <Pages name={name} content={data.content} />
+    </>
+  );
+}
+
+function followLink(event: MouseEvent, content: HTMLElement) {
+  const link = (event.target as Element).closest("a");
+  const address = link?.getAttribute("href") ?? "";
+  if (!link || leadsOutside(address)) return;
+  event.preventDefault();
+  const name = CSS.escape(address.slice(1));
+  if (name) content.querySelector(`[id="${name}"], [name="${name}"]`)?.scrollIntoView();
+}
+
+function Pages({ name, content }: { name: string; content: HTMLElement }) {
+  const view = useViewSize();
+  const [host, setHost] = useState<HTMLElement | null>(null);
+  const [widest, setWidest] = useState(0);
+
+  useLayoutEffect(() => {
+    if (!host) return;
+    const style = Object.assign(document.createElement("style"), { textContent: FRAME_STYLE });
+    const frame = Object.assign(document.createElement("div"), { className: "document" });
+    frame.append(content);
+    frame.onclick = (event) => followLink(event, content);
+    (host.shadowRoot ?? host.attachShadow({ mode: "open" })).replaceChildren(style, frame);
+    const pages = [...content.querySelectorAll<HTMLElement>("section.docx")];
+    setWidest(pages.reduce((most, page) => Math.max(most, page.offsetWidth), 0));
+  }, [host, content]);
+
+  useLayoutEffect(() => {
+    if (widest > 0) content.style.setProperty("zoom", String(clamp((view.width - 24) / widest, 0.2, 1)));
+  }, [content, widest, view.width]);
+
+  // Contained from outside, where the document's style sheet has no say: nothing of it can be drawn over the window.
+  return (
+    <Scroller ref={view.ref} label={name} className="overflow-y-scroll bg-well contain-paint">
+      <div ref={setHost} data-foreign />
+    </Scroller>
+  );
+}

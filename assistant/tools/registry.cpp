@@ -7,6 +7,7 @@
 #include "assistant/tools/files/tools.h"
 #include "assistant/tools/groups.h"
 #include "assistant/tools/office/pdf_tool.h"
+#include "assistant/tools/office/spreadsheet.h"
 #include "assistant/tools/service/knowledge.h"
 #include "assistant/tools/service/schedules.h"
 #include "assistant/tools/service/service.h"
@@ -26,6 +27,7 @@ void addFileTools(Registry& registry, const RegistryOptions& options) {
     registry.Register(NewReadTool());
     registry.Register(NewReadFilesTool());
     registry.Register(NewReadPDFTool());
+    registry.Register(NewSpreadsheetTool());
     registry.Register(NewWriteTool());
     registry.Register(NewEditTool());
     registry.Register(NewMoveTool());

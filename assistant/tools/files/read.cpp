@@ -6,6 +6,7 @@
 #include "assistant/tools/files/pdf_text.h"
 #include "assistant/tools/files/pieces.h"
 #include "assistant/tools/files/tools.h"
+#include "assistant/tools/files/workbook_text.h"
 #include "base/text.h"
 #include "pdf/pdf.h"
 
@@ -103,11 +104,6 @@ base::Result<std::string> readPdf(base::Context& ctx, const RegularFile& file, s
     return fmt::format("{}\n\n[truncated; use start/end to read further]", text::CutBytes(plain, maxTextBytes));
 }
 
-bool isWorkbookPath(std::string_view path) {
-    constexpr std::string_view extensions[] = {".xlsx", ".xlsm", ".xltx", ".xltm"};
-    return text::IsOneOf(text::Lower(files::Extension(path)), extensions);
-}
-
 class readTool : public Described, public Classifier, public AlwaysAsks, public AlwaysConcurrent {
 public:
     readTool()
@@ -141,9 +137,10 @@ public:
             TRY(RejectLargeImage(file.Info.Size, path));
             return ReadImageResult(TRY(ReadUpTo(file.File.Number(), MaxImageFileBytes + 1)), path);
         }
-        if (isWorkbookPath(path) && !selection)
-            return base::Error(
-                fmt::format("{} is a workbook, and this version cannot read workbooks yet", path));
+        if (IsWorkbookPath(path) && !selection) {
+            auto bytes = TRY(ReadWorkbookFile(at.WorkingDir, path, Reach::Anywhere));
+            return ToolResult{.Content = TRY(DescribeWorkbook(ctx, path, std::move(bytes)))};
+        }
         const auto read = text::Lower(files::Extension(path)) == ".pdf" ? readPdf : readText;
         return ToolResult{.Content = TRY(read(ctx, file, path, selection))};
     }

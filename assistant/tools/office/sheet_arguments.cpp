@@ -1,0 +1,240 @@
+#include "assistant/tools/office/sheet_arguments.h"
+
+#include <fmt/format.h>
+#include <re2/re2.h>
+
+#include <cmath>
+
+#include "assistant/tools/files/workbook_text.h"
+#include "base/text.h"
+
+namespace tools {
+namespace {
+
+using xlsx::Position;
+
+constexpr std::size_t maxCells = 200'000, maxLooks = 2'000'000;
+constexpr int rowsBeyondUse = 5000;
+
+std::string plainReference(std::string_view written) {
+    return text::Upper(text::ReplaceAll(text::Trim(written), "$", ""));
+}
+
+std::pair<std::string_view, std::string_view> endsOf(std::string_view range) {
+    return text::Cut(range, ":").value_or(std::pair{range, range});
+}
+
+base::Result<std::string> resolveFormat(std::string_view written) {
+    constexpr std::pair<std::string_view, std::string_view> presets[] = {
+        {"integer", "#,##0"}, {"number", "#,##0.00"}, {"decimal", "#,##0.00"},
+        {"percent", "0.0%"},  {"date", "yyyy-mm-dd"}, {"text", "@"}};
+    written = text::Trim(written);
+    if (written.empty()) return base::Error("a number format is empty");
+    for (const auto& [word, code] : presets)
+        if (text::EqualFold(word, written)) return std::string(code);
+    return std::string(written);
+}
+
+base::Result<xlsx::Area> targetCells(std::string_view written, int usedRows) {
+    written = text::Trim(written);
+    const auto [from, to] = endsOf(written);
+    const auto first = xlsx::ParseCorner(from), last = xlsx::ParseCorner(to);
+    if (!first || !last || !first->At.Column || !last->At.Column || !first->At.Row != !last->At.Row)
+        return base::Error(text::Quote(written) + " is not a cell, range or column (B3, C2:E20, C or C:E)");
+    auto area = xlsx::Area::Between(first->At, last->At);
+    area.Bottom = area.Top ? std::min(area.Bottom, std::max(usedRows, area.Top + rowsBeyondUse - 1))
+                           : std::max(usedRows, 1);
+    area.Top = std::max(area.Top, 1);
+    if (double(area.Height()) * area.Width() > maxCells)
+        return base::Error(text::Quote(written) + " covers too many cells");
+    return area;
+}
+
+// A spreadsheet keeps 15 digits, and would spoil the rest of a card number.
+bool fitsNumber(std::string digits) {
+    std::erase_if(digits, [](char c) { return c < '0' || c > '9'; });
+    return digits.size() - std::min(digits.find_first_not_of('0'), digits.size()) <= 15;
+}
+
+class sheetPlan {
+public:
+    sheetPlan(xlsx::Workbook& book, xlsx::Sheet& sheet) : book(book), sheet(sheet), used(sheet.Extent()) {}
+
+    base::Result<> SetCells(const SheetArgs& args) {
+        const auto start = text::Trim(args.Start).empty() || args.Rows.empty() ? "A1" : text::Trim(args.Start);
+        const auto corner = TRY(xlsx::ParseCell(plainReference(start)), "start " + text::Quote(start));
+        for (int row = 0; row < std::ssize(args.Rows); row++)
+            for (int column = 0; column < std::ssize(args.Rows[row]); column++)
+                TRY(setTypedCell({corner.Row + row, corner.Column + column}, args.Rows[row][column]));
+        for (const auto& [name, value] : args.Cells) {
+            const auto at = TRY(xlsx::ParseCell(plainReference(name)), "cell " + text::Quote(name));
+            TRY(value.is_null() ? sheet.SetValue(at, {}) : setTypedCell(at, value));
+        }
+        return {};
+    }
+
+    base::Result<> SetLooks(const SheetArgs& args, int headingRow) {
+        if (headingRow > 0) {
+            TRY(xlsx::CheckPosition({std::min(headingRow, xlsx::MaxRow) + 1, 1}));
+            TRY(mark({headingRow, 1, headingRow, used.Column}, [](auto& look) {
+                look = {
+                    .Bold = true, .Fill = "EEF1F5", .RuleBelow = "9AA4B2", .NumberFormat = look.NumberFormat};
+            }));
+            sheet.FreezeRows(headingRow);
+        }
+        for (const int row : args.BoldRows) {
+            if (row < 1 || row > xlsx::MaxRow)
+                return base::Error(fmt::format("bold_rows: {} is not a row number", row));
+            TRY(mark({row, 1, row, std::max(used.Column, 1)}, [](auto& look) { look.Bold = true; }));
+        }
+        for (const auto& [target, format] : args.Formats) {
+            const auto code = TRY(resolveFormat(format), "formats " + text::Quote(target));
+            const auto area = TRY(targetCells(target, used.Row), "formats");
+            TRY(mark(area, [&](auto& look) { look.NumberFormat = code; }));
+        }
+        return applyLooks();
+    }
+
+private:
+    template <typename Change>
+    base::Result<> mark(xlsx::Area area, Change change) {
+        for (int row = area.Top; row <= area.Bottom; row++)
+            for (int column = area.Left; column <= area.Right; column++) change(looks[{row, column}]);
+        if (looks.size() > maxLooks) return base::Error("too many cells are formatted in one call");
+        return {};
+    }
+
+    base::Result<> applyLooks() {
+        std::map<std::pair<int, xlsx::StyleChange>, int> made;
+        for (const auto& [at, look] : looks) {
+            const auto [style, isNew] = made.try_emplace({sheet.StyleAt(at), look});
+            if (isNew) style->second = TRY(book.Styles.Derive(sheet.StyleAt(at), look), xlsx::CellName(at));
+            sheet.SetStyle(at, style->second);
+        }
+        return {};
+    }
+
+    base::Result<> setTypedCell(Position at, const json::Value& value) {
+        TRY(xlsx::CheckPosition(at));
+        used = {std::max(used.Row, at.Row), std::max(used.Column, at.Column)};
+        if (value.is_null()) return {};
+        if (value.is_bool()) return sheet.SetValue(at, value.get_bool());
+        if (value.is_string())
+            return setTypedText(at, std::string(value.get_string().data(), value.get_string().size()));
+        if (!value.is_number())
+            return base::Error(fmt::format("{}: a cell is text, a number, true/false or null, not {}",
+                                           xlsx::CellName(at), value.is_array() ? "a list" : "an object"));
+        const auto number = value.to_number<double>();
+        if (!std::isfinite(number))
+            return base::Error(
+                fmt::format("{}: {} is not a number a spreadsheet can hold", xlsx::CellName(at), number));
+        return sheet.SetValue(at, number);
+    }
+
+    base::Result<> setTypedText(Position at, const std::string& typed) {
+        static const RE2 plain(R"(-?(0|[1-9][0-9]*)(\.[0-9]+)?)"), percent(R"((-?[0-9]+(?:\.([0-9]+))?)%)"),
+            date("[0-9]{4}-[0-9]{2}-[0-9]{2}");
+        if (typed.starts_with('=') && text::Trim(typed).size() > 1)
+            return sheet.SetFormula(at, text::Trim(typed.substr(1)));
+        if (typed.starts_with('\'')) return sheet.SetValue(at, typed.substr(1));
+        if (RE2::FullMatch(typed, plain) && fitsNumber(typed))
+            return sheet.SetValue(at, text::Parse<double>(typed).value_or(0));
+        if (std::string digits, decimals;
+            RE2::FullMatch(typed, percent, &digits, &decimals) && fitsNumber(digits)) {
+            looks[at].NumberFormat = decimals.empty() ? "0%" : "0." + std::string(decimals.size(), '0') + "%";
+            return sheet.SetValue(at, text::Parse<double>(digits + "e-2").value_or(0));
+        }
+        const auto serial = RE2::FullMatch(typed, date) ? book.Calendar.Parse(typed) : std::nullopt;
+        if (!serial) return sheet.SetValue(at, typed);
+        looks[at].NumberFormat = "yyyy-mm-dd";
+        return sheet.SetValue(at, *serial);
+    }
+
+    xlsx::Workbook& book;
+    xlsx::Sheet& sheet;
+    Position used;
+    std::map<Position, xlsx::StyleChange> looks;
+};
+
+base::Result<> setLayout(xlsx::Sheet& sheet, const SheetArgs& args) {
+    for (const auto& [columns, width] : args.Widths) {
+        const auto [from, to] = endsOf(text::Trim(columns));
+        const auto first = xlsx::ParseColumn(from), last = xlsx::ParseColumn(to);
+        if (!first || !last || width < 1 || width > 255)
+            return base::Error(fmt::format("widths: {}: {} is not a column and a width from 1 to 255",
+                                           text::Quote(columns), width));
+        for (int column = std::min(*first, *last); column <= std::max(*first, *last); column++)
+            sheet.SetWidth(column, width);
+    }
+    for (const auto& range : args.Merge) {
+        const auto ends = text::Cut(text::Trim(range), ":");
+        if (!ends) return base::Error(fmt::format("merge: {} is not a range like A1:D1", text::Quote(range)));
+        const auto first = TRY(xlsx::ParseCell(ends->first), "merge " + text::Quote(range));
+        const auto last = TRY(xlsx::ParseCell(ends->second), "merge " + text::Quote(range));
+        sheet.Merge(xlsx::Area::Between(first, last));
+    }
+    return {};
+}
+
+base::Result<SheetArgs> parseSheet(const json::Value& sheet) {
+    constexpr std::string_view keys[] = {"name",       "rows",      "start",  "cells", "formats",
+                                         "header_row", "bold_rows", "widths", "merge"};
+    if (sheet.is_object())
+        for (const auto& member : sheet.get_object())
+            if (!text::IsOneOf(text::Lower(member.key_c_str()), keys))
+                return base::Error("unknown field " + text::Quote(member.key_c_str()));
+    return json::Read<SheetArgs>(json::Write(sheet));
+}
+
+}  // namespace
+
+base::Result<std::vector<SheetArgs>> ParseSheets(json::Value given) {
+    if (given.is_string())
+        given = TRY(json::Parse(given.get_string().c_str()), "sheets must be a list of sheets");
+    if (given.is_object()) given = json::Array(1, given);
+    if (!given.is_array() || given.get_array().empty())
+        return base::Error(
+            R"(sheets must list at least one sheet, e.g. [{"name": "Budget", "rows": [["Category", "Amount"], ["Rent", 1500]]}])");
+    std::vector<SheetArgs> sheets;
+    std::size_t cells = 0;
+    for (const auto& one : given.get_array()) {
+        auto sheet = parseSheet(one);
+        if (!sheet)
+            return base::Error(
+                fmt::format("sheets: {} (a sheet has name, rows, start, cells, formats, header_row, bold_rows, "
+                            "widths, merge)",
+                            sheet.error().Text()));
+        cells += sheet->Cells.size();
+        for (const auto& row : sheet->Rows) cells += row.size();
+        sheets.push_back(*std::move(sheet));
+    }
+    if (cells > maxCells)
+        return base::Error(fmt::format("{} cells is more than one call writes ({})", cells, maxCells));
+    return sheets;
+}
+
+base::Result<> ApplySheet(xlsx::Workbook& book, xlsx::Sheet& sheet, bool created, const SheetArgs& args) {
+    const auto step = "sheet " + text::Quote(sheet.Name);
+    sheetPlan plan(book, sheet);
+    TRY(plan.SetCells(args), step);
+    TRY(plan.SetLooks(args, args.HeaderRow.value_or(created && !args.Rows.empty())), step);
+    TRY(setLayout(sheet, args), step);
+    return {};
+}
+
+void FitColumns(const xlsx::Workbook& book, xlsx::Sheet& sheet) {
+    for (const auto& [column, cells] : sheet.Columns) {
+        if (sheet.NewWidths.contains(column)) continue;
+        int longest = 0;
+        for (const auto& [row, cell] : cells) {
+            const int width = ShownWidth(book.Shown(cell.Stored, cell.Style));
+            const Position at{row, column};
+            if (width > longest &&
+                std::ranges::none_of(sheet.Merges, [&](const auto& area) { return area.Holds(at); }))
+                longest = width;
+        }
+        if (longest > 0) sheet.SetWidth(column, std::clamp(longest + 2, 8, 50));
+    }
+}
+
+}  // namespace tools

@@ -1,0 +1,36 @@
+// One sheet as the model describes it, and how it gets into a workbook.
+#pragma once
+
+#include "base/json.h"
+#include "xlsx/workbook.h"
+
+namespace tools {
+
+struct SheetArgs {
+    std::string Name;
+    std::vector<std::vector<json::Value>> Rows;
+    std::string Start;
+    std::map<std::string, json::Value> Cells;
+    std::map<std::string, std::string> Formats;
+    std::optional<int> HeaderRow;
+    std::vector<int> BoldRows;
+    std::map<std::string, double> Widths;
+    std::vector<std::string> Merge;
+};
+constexpr auto JsonFields(const SheetArgs&) {
+    return std::tuple{
+        json::Field("name", &SheetArgs::Name),          json::Field("rows", &SheetArgs::Rows),
+        json::Field("start", &SheetArgs::Start),        json::Field("cells", &SheetArgs::Cells),
+        json::Field("formats", &SheetArgs::Formats),    json::Field("header_row", &SheetArgs::HeaderRow),
+        json::Field("bold_rows", &SheetArgs::BoldRows), json::Field("widths", &SheetArgs::Widths),
+        json::Field("merge", &SheetArgs::Merge),
+    };
+}
+base::Result<std::vector<SheetArgs>> ParseSheets(json::Value sheets);
+
+// A failure leaves the workbook half changed: don't save it.
+base::Result<> ApplySheet(xlsx::Workbook& book, xlsx::Sheet& sheet, bool created, const SheetArgs& args);
+// Those that were given no width. Formulas must have their results.
+void FitColumns(const xlsx::Workbook& book, xlsx::Sheet& sheet);
+
+}  // namespace tools

@@ -1,0 +1,223 @@
+#include "assistant/tools/office/spreadsheet.h"
+
+#include <fmt/format.h>
+
+#include "assistant/tools/args/arguments.h"
+#include "assistant/tools/files/workbook_text.h"
+#include "assistant/tools/office/sheet_arguments.h"
+#include "base/text.h"
+
+namespace tools {
+namespace {
+
+constexpr std::size_t maxProblemLines = 20;
+constexpr std::chrono::seconds computingTime{60};
+
+struct draft {
+    xlsx::Workbook Book;
+    std::vector<int> Touched{};
+    std::set<int> Created{};
+
+    base::Result<int> Add(const std::string& name) {
+        const int index = TRY(Book.AddSheet(name), "sheet " + text::Quote(name));
+        Created.insert(index);
+        return index;
+    }
+};
+
+base::Result<draft> writeSpreadsheet(std::string_view path, const std::vector<SheetArgs>& sheets) {
+    const auto extension = files::Extension(path);
+    if (!text::EqualFold(extension, ".xlsx"))
+        return base::Error(
+            fmt::format("write makes .xlsx workbooks; name the file {}.xlsx (for a .csv, use the write tool)",
+                        path.substr(0, path.size() - extension.size())));
+    draft made{TRY(xlsx::Workbook::New())};
+    for (const auto& sheet : sheets) {
+        std::string name(text::Trim(sheet.Name));
+        if (name.empty()) name = fmt::format("Sheet{}", made.Touched.size() + 1);
+        if (made.Book.FindSheet(name))
+            return base::Error(
+                fmt::format("two sheets are named {}; each sheet needs its own name", text::Quote(name)));
+        made.Touched.push_back(TRY(made.Add(name)));
+    }
+    for (const int index : made.Touched)
+        TRY(ApplySheet(made.Book, made.Book.Sheets[index], true, sheets[index]));
+    return made;
+}
+
+base::Result<draft> editSpreadsheet(const std::string& workingDir, std::string_view path,
+                                    const std::vector<SheetArgs>& sheets) {
+    if (const auto relative = CleanWorkspacePath(workingDir, path))
+        if (const auto info = StatWithinWorkspace(workingDir, *relative);
+            !info && info.error().Is(base::ErrNotExist))
+            return base::Error(fmt::format("{} does not exist; create it with action write", path));
+    auto bytes = TRY(ReadWorkbookFile(workingDir, path, Reach::Workspace));
+    draft changed{TRY(xlsx::Workbook::Open(std::move(bytes)), path)};
+    auto& book = changed.Book;
+    for (const auto& sheet : sheets) {
+        const std::string name(text::Trim(sheet.Name));
+        const auto known =
+            name.empty() && !book.Sheets.empty() ? std::optional(book.ActiveSheet) : book.FindSheet(name);
+        const int index = known ? *known : TRY(changed.Add(name));
+        TRY(ApplySheet(book, book.Sheets[index], !known, sheet));
+        changed.Touched.push_back(index);
+    }
+    return changed;
+}
+
+std::string formulas(std::size_t count) {
+    return fmt::format("{} {}", count, count == 1 ? "formula" : "formulas");
+}
+
+std::string verdict(const xlsx::Calculation& done) {
+    const auto& problems = done.Problems;
+    if (done.Formulas == 0) return "";
+    if (problems.empty())
+        return " Every formula computed without an error; each stores its result, so the totals show in any "
+               "app.";
+    auto out = fmt::format("\n\n{} did not compute cleanly — fix these:\n", formulas(problems.size()));
+    for (const auto& problem : problems | std::views::take(maxProblemLines))
+        out += "- " + problem.Text() + "\n";
+    if (problems.size() > maxProblemLines)
+        out += fmt::format("… and {} more\n", problems.size() - maxProblemLines);
+    return out;
+}
+
+base::Result<std::string> saveAndDescribe(base::Context& ctx, const std::string& workingDir,
+                                          std::string_view path, draft made, std::string_view verb) {
+    base::Context computing(ctx, computingTime);
+    const auto done = xlsx::Calculate(computing, made.Book, xlsx::Recalculate::All);
+    for (const int index : made.Created) FitColumns(made.Book, made.Book.Sheets[index]);
+    auto bytes = TRY(made.Book.Save(), fmt::format("could not save {}", path));
+    TRY(ctx.Check());
+    TRY(WriteFileAtomic(workingDir, path, bytes));
+
+    made.Book.Sheets.clear();  // one copy in memory is enough
+    const auto saved =
+        TRY(xlsx::Workbook::Open(std::move(bytes)), fmt::format("{} was saved but cannot be read back", path));
+    auto out = fmt::format("{} {}: {}, {}.{}\n\nAs the person sees it:\n", verb, path, SheetList(saved),
+                           formulas(done.Formulas), verdict(done));
+    for (const int index : made.Touched) out += "\n" + RenderSheet(saved, index);
+    out.pop_back();
+    return out;
+}
+
+sdk::ToolProperty sheetSchema() {
+    using namespace schema;
+    sdk::ToolProperty cell;
+    cell.Type = {"string", "number", "boolean", "null"};
+    return Object(
+        "", {"name"},
+        {
+            {"name", String("The sheet's tab name (31 characters at most, none of : \\ / ? * [ ]).")},
+            {"rows",
+             Array(R"(The sheet's rows from start (default A1), each a list of cells: )"
+                   R"([["Category", "Budget", "Actual", "Difference"], ["Rent", 1500, 1500, "=C2-B2"]]. )"
+                   "null leaves a cell empty.",
+                   Array("", cell))},
+            {"start", String("The cell rows begins at, e.g. A3. Default A1.")},
+            {"cells", Object("Single cells to set, by reference: {\"B14\": \"=SUM(B2:B13)\", \"A14\": "
+                             "\"Total\"}. null clears a cell.",
+                             {}, {})},
+            {"formats",
+             Object(R"(Number formats by cell, range or column: {"B:D": "$#,##0.00", "E": "percent"}. )"
+                    "An Excel format code, or integer, number, percent, date, text.",
+                    {}, {})},
+            {"header_row", Integer("The row of column headings: bold, shaded, and kept in view while "
+                                   "scrolling. write defaults to 1; 0 for none.")},
+            {"bold_rows", Array("Rows to set in bold, e.g. totals and section titles.", Integer())},
+            {"widths",
+             Object(R"(Column widths in characters, e.g. {"A": 28}. write sizes the other columns to fit.)", {},
+                    {})},
+            {"merge", Array(R"(Ranges to merge, e.g. ["A1:D1"] for a title across the top.)", String())},
+        });
+}
+
+std::string actionOf(const Arguments& arguments) { return text::Lower(TrimmedString(arguments, "action")); }
+
+// A new file's name is never repaired: it might turn into that of a file which exists.
+std::string pathOf(const ToolContext& at, const Arguments& arguments) {
+    const auto action = actionOf(arguments);
+    const auto path = TrimmedString(arguments, "path");
+    return action == "edit" || action == "read" ? ExistingPath(at.WorkingDir, path) : path;
+}
+
+class spreadsheetTool : public Described,
+                        public Classifier,
+                        public AlwaysAsks,
+                        public assistant::ConcurrencySafe {
+public:
+    spreadsheetTool()
+        : Described(
+              "spreadsheet",
+              "Make, change and check Excel workbooks (.xlsx) — no Python or packages needed. write creates "
+              "(or replaces) a workbook from rows; edit changes cells of an existing one; read shows one. "
+              "Cells take what you would type in Excel: \"=SUM(C2:C9)\" is a formula, a plain number or 12% is "
+              "a number, 2026-11-01 is a date, a leading apostrophe keeps text as text. Every formula is "
+              "computed and stored with its result, so the file shows its totals in any app, and the reply "
+              "shows each sheet as the person will see it plus any formula that failed (#DIV/0!, #REF!, …) — "
+              "no separate check needed.",
+              {"action", "path"},
+              {
+                  {"action", schema::OneOf("write: create or replace the workbook from sheets. edit: change "
+                                           "the cells given in sheets, leaving the rest of the workbook as it "
+                                           "is. read: show the workbook (values and formulas).",
+                                           {"write", "edit", "read"})},
+                  {"path", schema::String("The .xlsx file, relative to the working directory.")},
+                  {"sheets", schema::Array("write/edit: the sheets, in order. For edit, only the sheets to "
+                                           "change (a new name adds a sheet).",
+                                           sheetSchema())},
+                  {"sheet", schema::String("read: one sheet to show (default: all).")},
+                  {"range",
+                   schema::String(
+                       "read: the part of the sheet to show, e.g. A1:H200 (default: the first 100 rows).")},
+              }) {}
+
+    bool IsConcurrencySafe(const Arguments& arguments) const override { return actionOf(arguments) == "read"; }
+
+    Classification Classify(const ToolContext& at, const Arguments& arguments) const override {
+        const auto action = actionOf(arguments), path = pathOf(at, arguments);
+        const auto card = [&](Risk risk, std::string summary, std::string warning = {}) {
+            return Classification{.Risk = risk,
+                                  .Summary = summary + ShortPath(path),
+                                  .Warning = warning,
+                                  .Paths = {path},
+                                  .Scope = path};
+        };
+        if (action == "read") return card(Risk::ReadOnly, "read the spreadsheet ");
+        if (action == "edit") return card(Risk::Write, "change cells in ");
+        const auto info = files::Stat(
+            path.starts_with('/') || at.WorkingDir.empty() ? path : files::Join(at.WorkingDir, path));
+        if (!info || info->IsFolder) return card(Risk::Write, "create the spreadsheet ");
+        return card(Risk::Destructive, "replace the spreadsheet ",
+                    "overwrites the existing workbook; its current contents are lost");
+    }
+
+    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
+                                     const Arguments& arguments) override {
+        TRY(RequiredString(arguments, "path"));
+        TRY(ctx.Check());
+        const auto action = actionOf(arguments), path = pathOf(at, arguments);
+        if (action == "read") {
+            auto bytes = TRY(ReadWorkbookFile(at.WorkingDir, path, Reach::Anywhere));
+            std::optional<xlsx::Area> window;
+            if (const auto range = TrimmedString(arguments, "range"); !range.empty())
+                window = TRY(ParseWindow(range));
+            return ToolResult{.Content = TRY(DescribeWorkbook(ctx, path, std::move(bytes),
+                                                              TrimmedString(arguments, "sheet"), window))};
+        }
+        if (action != "write" && action != "edit") return base::Error("action must be write, edit or read");
+        const auto given = arguments.if_contains("sheets");
+        const auto sheets = TRY(ParseSheets(given ? *given : json::Value()));
+        auto made = TRY(action == "write" ? writeSpreadsheet(path, sheets)
+                                          : editSpreadsheet(at.WorkingDir, path, sheets));
+        return ToolResult{.Content = TRY(saveAndDescribe(ctx, at.WorkingDir, path, std::move(made),
+                                                         action == "write" ? "Wrote" : "Changed"))};
+    }
+};
+
+}  // namespace
+
+std::shared_ptr<Tool> NewSpreadsheetTool() { return std::make_shared<spreadsheetTool>(); }
+
+}  // namespace tools

@@ -1,0 +1,118 @@
+#include "xlsx/calc/calculator.h"
+
+#include <fmt/format.h>
+
+#include <cmath>
+
+#include "base/text.h"
+#include "xlsx/calc/circular.h"
+#include "xlsx/calc/evaluator.h"
+#include "xlsx/calc/references.h"
+
+namespace xlsx {
+
+std::string FormulaProblem::Text() const {
+    return fmt::format("{}{}{} ={} {} {}", Sheet, Sheet.empty() ? "" : "!", Ref, Formula,
+                       Computed ? "→" : "— not computed:", Result);
+}
+
+Calculator::Calculator(base::Context& ctx, const Workbook& book, Recalculate what)
+    : ctx(ctx), book(book), cells(book, what) {
+    for (auto& [place, message] : CircularCells(ctx, book, cells)) fail(place, std::move(message));
+}
+
+base::Result<Value> Calculator::Compute(Place place) {
+    const auto line = cells.LineAt(place.Sheet, place.At.Column);
+    if (!line) return Value();
+    if (line->Open.contains(place.At.Row)) settle(place);
+    if (const auto failed = line->Failed.find(place.At.Row); failed != line->Failed.end())
+        return base::Error(failed->second);
+    return cells.At(place);
+}
+
+void Calculator::fail(Place place, std::string why) {
+    auto& line = *cells.LineAt(place.Sheet, place.At.Column);
+    line.Open.erase(place.At.Row);
+    line.Failed[place.At.Row] = std::move(why);
+}
+
+void Calculator::settle(Place first) {
+    struct task {
+        Place Cell;
+        std::optional<Range> Awaited{};
+    };
+    std::vector<task> tasks{{first}};
+    std::set<Place> waiting;
+    while (!tasks.empty()) {
+        const auto [place, awaited] = tasks.back();
+        const auto needed = awaited ? cells.FirstOpen(*awaited) : std::nullopt;
+        if (ctx.Cancelled()) {
+            fail(place, std::string(OutOfTime));
+        } else if (needed && waiting.contains(*needed)) {  // by way of a name, OFFSET or the like
+            fail(place, CircleMessage({CellLabel(book, *needed, place.Sheet)}));
+        } else if (needed) {
+            tasks.push_back({*needed});
+            continue;
+        } else {
+            const auto formula = book.Sheets[place.Sheet].Find(place.At)->Formula->TextAt(place.At);
+            Evaluator evaluator(ctx, book, cells, memory, place);
+            auto result = evaluator.Run(formula);
+            if ((tasks.back().Awaited = evaluator.Awaited)) {
+                waiting.insert(place);
+                continue;
+            }
+            if (result.IsNumber() && cancelsToZero(place, formula, result.Number())) result = 0;
+            auto& line = *cells.LineAt(place.Sheet, place.At.Column);
+            line.Values[line.From(place.At.Row)] = std::move(result);
+            line.Open.erase(place.At.Row);
+            if (evaluator.Halted()) fail(place, evaluator.Failure);
+        }
+        waiting.erase(place);
+        tasks.pop_back();
+    }
+}
+
+// What is left of 0.1+0.2-0.3 is no result; the same size from a product is one.
+bool Calculator::cancelsToZero(Place place, std::string_view formula, double result) {
+    constexpr std::string_view adding[] = {"SUM", "SUMIF", "SUMIFS", "IF", "IFERROR", "ABS"};
+    if (result == 0 || std::abs(result) >= 1e-6) return false;
+    double largest = 0;
+    int room = 100'000;
+    for (const auto& token : Tokenize(formula)) {
+        if (token.Is == Token::Kind::Sign && token.Body.find_first_of("*/^") != token.Body.npos) return false;
+        if (token.Is == Token::Kind::Function && !text::IsOneOf(FunctionName(token.Body), adding)) return false;
+        if (token.Is == Token::Kind::Number)
+            largest = std::max(largest, text::Parse<double>(token.Body).value_or(0));
+        if (token.Is != Token::Kind::Reference) continue;
+        const auto named = CellsNamed(book, token, place.Sheet);
+        Grid(cells, named).Each([&](const Value& value, int, int) {
+            if (value.IsNumber()) largest = std::max(largest, std::abs(value.Number()));
+            return --room > 0;
+        });
+    }
+    return std::abs(result) <= largest * 1e-12;
+}
+
+Calculation Calculate(base::Context& ctx, Workbook& book, Recalculate what) {
+    constexpr std::size_t withFormula = 1000;  // more are only ever counted, and a shared formula may be long
+    Calculation done;
+    Calculator calculator(ctx, book, what);
+    for (int index = 0; index < std::ssize(book.Sheets); index++) {
+        auto& sheet = book.Sheets[index];
+        const auto all = sheet.Cells();
+        for (const auto& [at, cell] : all) {
+            if (!cell->IsComputable() || (what == Recalculate::Missing && !cell->Stored.IsBlank())) continue;
+            done.Formulas++;
+            const auto result = calculator.Compute({index, at});
+            if (result) sheet.SetResult(at, *result);
+            if (result && what == Recalculate::Missing) done.Computed.insert({index, at});
+            if (result && (!result->IsFault() || what == Recalculate::Missing)) continue;
+            done.Problems.push_back({sheet.Name, CellName(at),
+                                     done.Problems.size() < withFormula ? cell->Formula->TextAt(at) : "",
+                                     result ? result->Plain() : result.error().Text(), result.has_value()});
+        }
+    }
+    return done;
+}
+
+}  // namespace xlsx

@@ -1,0 +1,58 @@
+// Evaluates one formula. It never starts on another cell's: where it meets one that is still open it halts, and
+// is run again later. So a chain of any length needs no deep recursion.
+#pragma once
+#include <functional>
+
+#include "base/context.h"
+#include "xlsx/calc/cells.h"
+#include "xlsx/calc/syntax.h"
+
+namespace xlsx {
+
+struct Function;
+
+inline constexpr std::string_view OutOfTime = "not computed in time; Excel computes it on opening";
+inline constexpr double MaxArraySize = 2'200'000;
+
+class Evaluator {
+public:
+    // `memory` holds results that many cells ask for alike.
+    Evaluator(base::Context& ctx, const Workbook& book, Cells& cells,
+              std::unordered_map<std::string, Value>& memory, Place place)
+        : Book(book), Values(cells), Own(place), ctx(ctx), memory(memory) {}
+
+    Value Run(std::string_view formula);  // means nothing when it has halted
+
+    std::optional<Range> Awaited;  // it halted for the open cells in here
+    std::string Failure;           // it halted for good
+
+    // For functions.
+    const Workbook& Book;
+    Cells& Values;
+    const Place Own;
+    bool Require(const Range& range);  // whether its cells can be read; halts when not
+    Operand Refuse(std::string why);
+    Operand Resolve(const Token& reference, bool asArray);
+    bool Halted() const { return Awaited || !Failure.empty(); }
+    bool GoesOn();  // for long loops: halts when the time is up
+
+private:
+    // Where one value is wanted, a range gives the cell in the formula's own row or column; but `asArray`, all.
+    Operand evaluate(const Node& node, bool asArray);
+    Operand evaluateKind(const Node& node, bool asArray);
+    Operand evaluateText(std::string_view formula, bool asArray);
+    Operand valuesOf(Operand operand, bool asArray);
+    Operand chain(const Node& node, bool asArray);
+    Operand operate(const Operand& a, std::string_view sign, const Operand& b);
+    Operand call(const Node& node, bool asArray);
+    Operand apply(const Function& function, std::span<const Operand> arguments, bool asArray);
+    Operand applyToEach(const Function& function, const std::vector<Operand>& arguments);
+    Operand spread(int height, int width, const std::function<Value(int, int)>& element);
+
+    base::Context& ctx;
+    std::unordered_map<std::string, Value>& memory;
+    int depth = 0;
+    unsigned steps = 0;
+};
+
+}  // namespace xlsx

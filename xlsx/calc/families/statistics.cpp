@@ -1,0 +1,236 @@
+#include <cmath>
+#include <numeric>
+
+#include "xlsx/calc/functions.h"
+
+namespace xlsx {
+namespace {
+
+using Numbers = std::vector<double>;
+
+double total(const Numbers& numbers) { return std::accumulate(numbers.begin(), numbers.end(), 0.0L); }
+Value average(Numbers numbers) {
+    return numbers.empty() ? Value(Fault::DivideByZero) : Value(total(numbers) / numbers.size());
+}
+Value largest(Numbers numbers) { return numbers.empty() ? 0 : std::ranges::max(numbers); }
+Value smallest(Numbers numbers) { return numbers.empty() ? 0 : std::ranges::min(numbers); }
+Value product(Numbers numbers) {
+    return numbers.empty() ? 0 : std::accumulate(numbers.begin(), numbers.end(), 1.0, std::multiplies());
+}
+
+// `Lost`: 1 for a sample, 0 for the whole population.
+template <int Lost>
+Value variance(Numbers numbers) {
+    if (std::ssize(numbers) <= Lost) return Fault::DivideByZero;
+    const auto mean = total(numbers) / numbers.size();
+    for (auto& number : numbers) number = (number - mean) * (number - mean);
+    return total(numbers) / (numbers.size() - Lost);
+}
+
+template <int Lost>
+Value deviation(Numbers numbers) {
+    const auto square = variance<Lost>(std::move(numbers));
+    return square.IsFault() ? square : std::sqrt(square.Number());
+}
+
+// In ascending order, counted from 0; between two of them where `place` is not whole.
+Value atPlace(Numbers numbers, double place) {
+    if (!(place >= 0 && place <= std::ssize(numbers) - 1)) return Fault::Number;
+    std::ranges::sort(numbers);
+    const auto below = numbers[std::floor(place)], above = numbers[std::ceil(place)];
+    return below + (above - below) * (place - std::floor(place));
+}
+Value percentile(Numbers numbers, double share) {
+    return atPlace(numbers, share < 0 || share > 1 ? -1 : share * (std::ssize(numbers) - 1));
+}
+Value innerPercentile(Numbers numbers, double share) {
+    return atPlace(numbers, Significant(share * (numbers.size() + 1)) - 1);
+}
+Value quartile(Numbers numbers, double which) { return percentile(std::move(numbers), std::trunc(which) / 4); }
+Value innerQuartile(Numbers numbers, double which) {
+    return innerPercentile(std::move(numbers), std::trunc(which) / 4);
+}
+Value median(Numbers numbers) { return percentile(std::move(numbers), 0.5); }
+Value nthSmallest(Numbers numbers, double n) { return atPlace(std::move(numbers), std::floor(n) - 1); }
+Value nthLargest(Numbers numbers, double n) { return atPlace(numbers, numbers.size() - std::ceil(n)); }
+
+Value mode(Numbers numbers) {
+    std::map<double, int> counts;
+    for (const auto number : numbers) counts[number]++;
+    const auto most = std::ranges::max_element(numbers, {}, [&](double number) { return counts[number]; });
+    return most != numbers.end() && counts[*most] > 1 ? Value(*most) : Value(Fault::NotAvailable);
+}
+
+Value trimmedMean(Numbers numbers, double share) {
+    if (numbers.empty() || share < 0 || share >= 1) return Fault::Number;
+    std::ranges::sort(numbers);
+    const auto cut = std::min<std::size_t>(Significant(numbers.size() * share / 2), numbers.size() / 2);
+    return average({numbers.begin() + cut, numbers.end() - cut});
+}
+
+template <Value (*Measure)(Numbers)>
+Operand ofAll(Call& c) {
+    return Measure(c.Numbers());
+}
+template <Value (*Measure)(Numbers, double)>
+Operand ofFirst(Call& c) {
+    return Measure(c.Numbers(0, 1), c.Number(1));
+}
+
+long double sumOfLine(Call& c, Line& line, const Area& area) {
+    const auto from = line.From(area.Top), to = line.From(area.Bottom + 1);
+    auto sum = line.LastSum;
+    if (sum.From != from || sum.To > to) sum = {from, from, 0};
+    for (; sum.To < to; sum.To++) {
+        const auto& value = line.Values[sum.To];
+        if (value.IsNumber()) sum.Total += value.Number();
+        if (!value.IsFault()) continue;
+        c.Fail(value.Fault());
+        break;
+    }
+    if (to - from > 1) line.LastSum = sum;
+    return sum.Total;
+}
+
+Operand sum(Call& c) {
+    long double all = 0;
+    for (int at = 0; at < c.Count(); at++) {
+        if (c.Arguments[at].Ranges.empty()) all += total(c.Numbers(at, at + 1));
+        for (const auto& range : c.Arguments[at].Ranges)
+            for (auto& [column, line] : c.In.Values.Lines(range)) all += sumOfLine(c, line, range.Area);
+    }
+    return double(all);
+}
+
+Operand countNumbers(Call& c) {
+    int count = 0;
+    c.Each(0, c.Count(), [&](const Value& value, bool direct) {
+        count += (direct ? ToNumber(value, c.Dates()) : value).IsNumber();
+    });
+    return count;
+}
+
+Operand countValues(Call& c) {
+    int count = 0;
+    c.Each(0, c.Count(), [&](const Value&, bool) { count++; });
+    return count;
+}
+
+Operand countBlanks(Call& c) {
+    auto count = c.Table(0).Size();
+    c.Each(0, 1, [&](const Value& value, bool) { count -= !value.IsText() || !value.Text().empty(); });
+    return count;
+}
+
+Operand rank(Call& c) {
+    const auto number = c.Number(0);
+    const int before = c.Bool(2) ? -1 : 1;
+    int place = 1;
+    bool found = false;
+    c.Each(1, 2, [&](const Value& value, bool) {
+        if (!value.IsNumber()) return;
+        place += Compare(value, number) == before;
+        found = found || Compare(value, number) == 0;
+    });
+    return found ? Value(place) : Value(Fault::NotAvailable);
+}
+
+struct leftOut {
+    bool Hidden, Filtered, Faults, Subtotals;
+};
+
+bool isLeftOut(const Sheet& sheet, Position at, leftOut rules) {
+    const auto row = sheet.Rows.find(at.Row);
+    if (row != sheet.Rows.end() && row->second.Hidden && (rules.Hidden || (rules.Filtered && sheet.Filtered)))
+        return true;
+    const auto& formula = sheet.Find(at)->Formula;
+    if (!rules.Subtotals || !formula) return false;
+    const auto source = Folded(*formula->Source);
+    return source.contains("subtotal(") || source.contains("aggregate(");
+}
+
+// The measure that SUBTOTAL and AGGREGATE know by that number, over the arguments from `from` on.
+Operand measureNumbered(Call& c, int number, int from, leftOut rules) {
+    constexpr Value (*plain[])(Numbers) = {average,     nullptr,      nullptr,      largest, smallest,
+                                           product,     deviation<1>, deviation<0>, nullptr, variance<1>,
+                                           variance<0>, median,       mode};
+    constexpr Value (*ranked[])(Numbers, double) = {nthLargest, nthSmallest,     percentile,
+                                                    quartile,   innerPercentile, innerQuartile};
+    const bool isRanked = number > std::ssize(plain);
+    if (number < 1 || number > 19 || (isRanked && c.Count() != from + 2)) return Fault::Value;
+    Numbers numbers;
+    int values = 0;
+    for (int at = from; at < c.Count() - isRanked; at++) {
+        const auto take = [&](const Grid& grid) {
+            grid.Each([&](const Value& value, int row, int column) {
+                const auto& source = grid.Source;
+                if (source && isLeftOut(c.In.Book.Sheets[source->Sheet],
+                                        {source->Area.Top + row, source->Area.Left + column}, rules))
+                    return true;
+                if (value.IsFault() && !rules.Faults && number != 2 && number != 3) c.Fail(value.Fault());
+                if (value.IsNumber()) numbers.push_back(value.Number());
+                values += !value.IsFault() || !rules.Faults;
+                return true;
+            });
+        };
+        if (c.Arguments[at].Ranges.empty()) take(Grid(c.In.Values, c.Arguments[at]));
+        for (const auto& range : c.Arguments[at].Ranges)
+            if (c.In.GoesOn()) take(Grid(c.In.Values, range));
+    }
+    if (isRanked) return ranked[number - 14](numbers, c.NumberOf(c.Table(from + 1).At(0, 0)));
+    if (number == 2 || number == 3) return number == 2 ? int(numbers.size()) : values;
+    return number == 9 ? total(numbers) : plain[number - 1](numbers);
+}
+
+Operand subtotal(Call& c) {
+    const int number = c.Whole(0), measure = number > 100 ? number - 100 : number;
+    if (measure > 11) return Fault::Value;
+    return measureNumbered(c, measure, 1,
+                           {.Hidden = number > 100, .Filtered = true, .Faults = false, .Subtotals = true});
+}
+
+Operand aggregate(Call& c) {
+    const int options = c.Whole(1);
+    if (options < 0 || options > 7) return Fault::Value;
+    return measureNumbered(c, c.Whole(0), 2,
+                           {.Hidden = bool(options & 1),
+                            .Filtered = false,
+                            .Faults = bool(options & 2),
+                            .Subtotals = options < 4});
+}
+
+constexpr Function functions[] = {
+    {"AGGREGATE", 3, Many, "vva", aggregate},
+    {"AVERAGE", 1, Many, "r", ofAll<average>, true},
+    {"COUNT", 1, Many, "r", countNumbers, true},
+    {"COUNTA", 1, Many, "r", countValues, true},
+    {"COUNTBLANK", 1, 1, "r", countBlanks},
+    {"LARGE", 2, 2, "rv", ofFirst<nthLargest>, true},
+    {"MAX", 1, Many, "r", ofAll<largest>, true},
+    {"MEDIAN", 1, Many, "r", ofAll<median>, true},
+    {"MIN", 1, Many, "r", ofAll<smallest>, true},
+    {"MODE", 1, Many, "a", ofAll<mode>},
+    {"PERCENTILE", 2, 2, "rv", ofFirst<percentile>, true},
+    {"PRODUCT", 1, Many, "r", ofAll<product>},
+    {"QUARTILE", 2, 2, "rv", ofFirst<quartile>, true},
+    {"RANK", 2, 3, "vrv", rank},
+    {"RANK.EQ", 2, 3, "vrv", rank},
+    {"SMALL", 2, 2, "rv", ofFirst<nthSmallest>, true},
+    {"STDEV", 1, Many, "r", ofAll<deviation<1>>, true},
+    {"STDEV.P", 1, Many, "r", ofAll<deviation<0>>, true},
+    {"STDEV.S", 1, Many, "r", ofAll<deviation<1>>, true},
+    {"STDEVP", 1, Many, "r", ofAll<deviation<0>>, true},
+    {"SUBTOTAL", 2, Many, "vr", subtotal},
+    {"SUM", 1, Many, "r", sum},
+    {"TRIMMEAN", 2, 2, "rv", ofFirst<trimmedMean>},
+    {"VAR", 1, Many, "r", ofAll<variance<1>>},
+    {"VAR.P", 1, Many, "r", ofAll<variance<0>>},
+    {"VAR.S", 1, Many, "r", ofAll<variance<1>>},
+    {"VARP", 1, Many, "r", ofAll<variance<0>>},
+};
+
+}  // namespace
+
+std::span<const Function> StatisticsFunctions() { return functions; }
+
+}  // namespace xlsx

@@ -1,0 +1,19 @@
+// From what a formula names to the cells that it means.
+#pragma once
+#include "xlsx/calc/operand.h"
+#include "xlsx/formula.h"
+#include "xlsx/workbook.h"
+
+namespace xlsx {
+
+// "B2:B9", "Costs!A:A", "Jan:Dec!B3"; #REF! for a sheet that does not exist.
+Operand CellsNamed(const Workbook& book, const Token& reference, int ownSheet);
+// "Sales[Amount]", "Sales[[#This Row],[Price]]", "[@Price]", or a table's bare name.
+Operand TableCellsNamed(const Workbook& book, std::string_view reference, Place from);
+// The sheet's own before the workbook's; null when there is none.
+const DefinedName* FindName(const Workbook& book, const Token& name, int ownSheet);
+
+// The operators ":", " " and ",".
+Operand CombineRanges(const Operand& a, char sign, const Operand& b);
+
+}  // namespace xlsx

@@ -1,0 +1,30 @@
+// The text of a formula, without its "=", cut into tokens.
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace xlsx {
+
+struct Token {
+    enum class Kind { Number, Text, Error, Reference, Name, Table, Function, Sign, Space };
+    Kind Is;
+    std::string_view Prefix;  // the sheet as it was written, with its "!"
+    std::string_view Body;    // of a function without its "(", which is the next token
+
+    std::string SheetName() const;
+    std::string Written() const { return std::string(Prefix) + std::string(Body); }
+};
+// Never fails, and loses no byte: what belongs to nothing is a Sign. The tokens point into `formula`.
+std::vector<Token> Tokenize(std::string_view formula);
+
+// As if it were copied that many rows down and columns to the right.
+std::string Shifted(std::string_view formula, int rows, int columns);
+
+// Files mark the functions that are younger than their format: XLOOKUP is stored as _xlfn.XLOOKUP. Without the
+// mark, applications show #NAME?.
+std::string AsStored(std::string_view formula);
+std::string AsTyped(std::string_view formula);
+std::string FunctionName(std::string_view written);  // in capitals, without such marks
+
+}  // namespace xlsx

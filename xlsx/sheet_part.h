@@ -1,0 +1,20 @@
+// A sheet from its part of the package, and back; only for this folder.
+#pragma once
+#include "xlsx/dates.h"
+#include "xlsx/sheet.h"
+
+namespace xlsx {
+
+// What the sheets of one workbook share while they are read.
+struct Reading {
+    std::vector<Value> SharedTexts;
+    xlsx::Calendar Calendar;
+    std::size_t Room = 5'000'000;  // for rows, cells and texts; each takes some 100 bytes
+
+    base::Result<> TakeRoom();
+};
+
+base::Result<> ReadSheet(std::string_view part, Reading& reading, Sheet& sheet);
+base::Result<std::string> WriteSheet(const Sheet& sheet);
+
+}  // namespace xlsx

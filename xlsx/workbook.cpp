@@ -1,0 +1,260 @@
+#include "xlsx/workbook.h"
+
+#include <fmt/format.h>
+
+#include <set>
+
+#include "base/files.h"
+#include "base/text.h"
+#include "xlsx/sheet_part.h"
+#include "xlsx/texts.h"
+#include "xlsx/xml.h"
+
+namespace xlsx {
+namespace {
+
+constexpr auto mainPart = "xl/workbook.xml", mainLinks = "xl/_rels/workbook.xml.rels",
+               typesPart = "[Content_Types].xml";
+constexpr auto linkSpace = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
+constexpr std::size_t maxSheetName = 31, maxSheets = 5000;
+
+struct link {
+    std::string ID, Kind, Part;  // Kind is the last word of its type
+};
+
+base::Result<pugi::xml_document> parsePart(const Package& package, const std::string& part) {
+    const auto content = TRY(package.Read(part));
+    return TRY(xml::Parse(content), part);
+}
+
+link linkOf(xml::Node node, std::string_view from) {
+    const std::string_view target = node.attribute("Target").value();
+    const auto folder = target.starts_with('/') ? "/" : files::Join("/", files::Folder(from));
+    return {node.attribute("Id").value(), std::string(files::Base(node.attribute("Type").value())),
+            files::Join(folder, target).substr(1)};
+}
+
+base::Result<std::vector<link>> linksOf(const Package& package, std::string_view part) {
+    const auto name = fmt::format("{}/_rels/{}.rels", files::Folder(part), files::Base(part));
+    std::vector<link> links;
+    if (!package.Has(name)) return links;
+    const auto document = TRY(parsePart(package, name));
+    for (auto node : xml::Children(document.document_element(), "Relationship"))
+        links.push_back(linkOf(node, part));
+    return links;
+}
+
+// Empty when there is no such link, or when it leads nowhere.
+std::string partOf(const Package& package, const std::vector<link>& links, std::string link::*field,
+                   std::string_view value) {
+    const auto found = std::ranges::find(links, value, field);
+    return found != links.end() && package.Has(found->Part) ? found->Part : "";
+}
+
+std::string_view linkID(xml::Node sheet) {
+    return sheet
+        .find_attribute([](auto attribute) { return std::string_view(attribute.name()).ends_with(":id"); })
+        .value();
+}
+
+template <typename Change>
+base::Result<> changePart(Package& package, const std::string& part, Change change) {
+    const auto document = TRY(parsePart(package, part));
+    change(document.document_element());
+    package.Put(part, xml::Print(document));
+    return {};
+}
+
+// Makes a new part known to the package and to the workbook.
+base::Result<link> addPart(Package& package, const std::string& kind, std::string_view stem,
+                           std::string_view content) {
+    link added{.Kind = kind};
+    for (int number = 1; added.Part.empty() || package.Has(added.Part); number++)
+        added.Part = fmt::format("xl/{}{}.xml", stem, number);
+    if (kind == "styles" && !package.Has("xl/styles.xml"))
+        added.Part = "xl/styles.xml";  // some readers look only there
+    package.Put(added.Part, std::string(content));
+    TRY(changePart(package, typesPart, [&](xml::Node types) {
+        const auto type = xml::Append(types, "Override");
+        xml::Attribute(type, "PartName") = ("/" + added.Part).c_str();
+        xml::Attribute(type, "ContentType") =
+            fmt::format("application/vnd.openxmlformats-officedocument.spreadsheetml.{}+xml", kind).c_str();
+    }));
+    TRY(changePart(package, mainLinks, [&](xml::Node links) {
+        auto number = std::ranges::distance(links.children());
+        do added.ID = fmt::format("rId{}", ++number);
+        while (links.find_child_by_attribute("Id", added.ID.c_str()));
+        const auto node = xml::Append(links, "Relationship");
+        xml::Attribute(node, "Id") = added.ID.c_str();
+        xml::Attribute(node, "Type") = fmt::format("{}/{}", linkSpace, kind).c_str();
+        xml::Attribute(node, "Target") = added.Part.substr(3).c_str();
+    }));
+    return added;
+}
+
+// The order in which formulas were last calculated. One that names a cell without a formula counts as damage.
+base::Result<> dropCalculationChain(Package& package) {
+    const auto links = TRY(linksOf(package, mainPart));
+    const auto chain = std::ranges::find(links, "calcChain", &link::Kind);
+    if (chain == links.end()) return {};
+    package.Remove(chain->Part);
+    TRY(changePart(package, mainLinks, [&](xml::Node root) {
+        root.remove_child(root.find_child_by_attribute("Id", chain->ID.c_str()));
+    }));
+    return changePart(package, typesPart, [&](xml::Node root) {
+        root.remove_child(root.find_child_by_attribute("PartName", ("/" + chain->Part).c_str()));
+    });
+}
+
+base::Result<> readSharedTexts(const Package& package, const std::string& part, Reading& reading) {
+    if (part.empty()) return {};
+    const auto content = TRY(package.Read(part));
+    const auto add = [&](xml::Node item) {
+        reading.SharedTexts.emplace_back(xml::RichText(item));
+        return reading.TakeRoom();
+    };
+    TRY(xml::ParseAround(content, "sst", "si", add), part);
+    return {};
+}
+
+// `seen`: a part that is named a thousand times would be unpacked as often.
+base::Result<> readSheet(const Package& package, Reading& reading, std::set<std::string>& seen, Sheet& sheet) {
+    if (sheet.Part.empty() || !seen.insert(text::Lower(sheet.Part)).second) return {};
+    TRY(ReadSheet(TRY(package.Read(sheet.Part)), reading, sheet));
+    const auto links = TRY(linksOf(package, sheet.Part));
+    for (const auto& link : links) {
+        if (link.Kind != "table" || !package.Has(link.Part) || !seen.insert(text::Lower(link.Part)).second)
+            continue;
+        const auto document = TRY(parsePart(package, link.Part));
+        const auto root = document.document_element();
+        const auto area = ParseArea(root.attribute("ref").value());
+        if (!area) continue;
+        auto& table = sheet.Tables.emplace_back(root.attribute("displayName").value(), *area,
+                                                root.attribute("headerRowCount").as_bool(true),
+                                                root.attribute("totalsRowCount").as_bool());
+        for (auto column : xml::Children(xml::Child(root, "tableColumns"), "tableColumn"))
+            table.Columns.push_back(xml::DecodeText(column.attribute("name").value()));
+        if (xml::Child(xml::Child(root, "autoFilter"), "filterColumn")) sheet.Filtered = true;
+    }
+    return {};
+}
+
+base::Result<> checkSheetName(std::string_view name) {
+    if (name.empty() || text::CountRunes(name) > maxSheetName)
+        return base::Error("a sheet's name has 1 to 31 characters");
+    if (name.find_first_of(":\\/?*[]") != name.npos ||
+        std::ranges::any_of(name, [](unsigned char c) { return c < ' '; }))
+        return base::Error("a sheet's name cannot hold any of : \\ / ? * [ ] or a control character");
+    if (name.starts_with('\'') || name.ends_with('\''))
+        return base::Error("a sheet's name cannot begin or end with an apostrophe");
+    return {};
+}
+
+}  // namespace
+
+base::Result<Workbook> Workbook::New() {
+    Workbook book{Package()};
+    book.package.Put(typesPart, std::string(texts::blank_types));
+    book.package.Put("_rels/.rels", std::string(texts::blank_root));
+    book.package.Put(mainPart, std::string(texts::blank_workbook));
+    book.package.Put(mainLinks, std::string(texts::blank_links));
+    TRY(addPart(book.package, "styles", "styles", texts::blank_styles));
+    TRY(book.read());
+    return book;
+}
+
+base::Result<Workbook> Workbook::Open(std::string bytes) {
+    Workbook book(TRY(Package::Open(std::move(bytes))));
+    TRY(book.read());
+    return book;
+}
+
+base::Result<> Workbook::read() {
+    if (!package.Has(mainPart) || !package.Has(mainLinks))
+        return base::Error("not an Excel workbook (no xl/workbook.xml)");
+    const auto document = TRY(parsePart(package, mainPart));
+    const auto root = document.document_element();
+    const auto links = TRY(linksOf(package, mainPart));
+    const auto ofKind = [&](std::string_view kind) { return partOf(package, links, &link::Kind, kind); };
+
+    stylesPart = ofKind("styles");
+    const auto styles = stylesPart.empty() ? std::string(texts::blank_styles) : TRY(package.Read(stylesPart));
+    Styles = TRY(Styles::Parse(styles, package.Read(ofKind("theme")).value_or("")), stylesPart);
+    Calendar.From1904 = xml::Child(root, "workbookPr").attribute("date1904").as_bool();
+    for (auto name : xml::Children(xml::Child(root, "definedNames"), "definedName"))
+        Names.emplace_back(name.attribute("name").value(), name.text().get(),
+                           name.attribute("localSheetId").as_int(-1));
+
+    Reading reading{.Calendar = Calendar};
+    TRY(readSharedTexts(package, ofKind("sharedStrings"), reading));
+    std::set<std::string> seen;
+    for (auto node : xml::Children(xml::Child(root, "sheets"), "sheet")) {
+        if (Sheets.size() == maxSheets) return base::Error("it has more sheets than can be opened here");
+        auto& sheet = Sheets.emplace_back();
+        sheet.Name = xml::DecodeText(node.attribute("name").value());
+        sheet.Hidden = std::string_view(node.attribute("state").as_string("visible")) != "visible";
+        sheet.Part = partOf(package, links, &link::ID, linkID(node));
+        TRY(readSheet(package, reading, seen, sheet), "sheet " + text::Quote(sheet.Name));
+    }
+    const auto active =
+        xml::Child(xml::Child(root, "bookViews"), "workbookView").attribute("activeTab").as_uint();
+    ActiveSheet = active < Sheets.size() ? active : 0;
+    return {};
+}
+
+std::optional<int> Workbook::FindSheet(std::string_view name) const {
+    for (std::size_t index = 0; index < Sheets.size(); index++)
+        if (Sheets[index].Name == name) return index;
+    for (std::size_t index = 0; index < Sheets.size(); index++)
+        if (text::EqualFold(Sheets[index].Name, name)) return index;
+    return std::nullopt;
+}
+
+base::Result<int> Workbook::AddSheet(const std::string& name) {
+    TRY(checkSheetName(name));
+    if (FindSheet(name)) return base::Error("there is a sheet of that name already");
+    if (Sheets.size() == maxSheets) return base::Error("the workbook has no room for another sheet");
+    const auto added = TRY(addPart(package, "worksheet", "worksheets/sheet", texts::blank_sheet));
+    TRY(changePart(package, mainPart, [&](xml::Node root) {
+        const auto list = xml::Child(root, "sheets");
+        long long number = 0;
+        for (auto other : list) number = std::max<long long>(number, other.attribute("sheetId").as_uint());
+        const auto node = xml::Append(list, "sheet");
+        if (!root.attribute("xmlns:r")) xml::Attribute(root, "xmlns:r") = linkSpace;
+        xml::Attribute(node, "name") = xml::EncodeText(name).c_str();
+        xml::Attribute(node, "sheetId") = number + 1;
+        xml::Attribute(node, "r:id") = added.ID.c_str();
+    }));
+    auto& sheet = Sheets.emplace_back();
+    sheet.Name = name;
+    sheet.Part = added.Part;
+    sheet.Frame = texts::blank_sheet;
+    return int(Sheets.size()) - 1;
+}
+
+std::string Workbook::Shown(const Value& value, int style) const {
+    auto shown = Styles.FormatAt(style).Show(value, Calendar);
+    return shown ? *std::move(shown) : value.Plain();
+}
+
+base::Result<> Workbook::saveStyles() {
+    if (!Styles.Changed()) return {};
+    if (stylesPart.empty()) stylesPart = TRY(addPart(package, "styles", "styles", "")).Part;
+    package.Put(stylesPart, Styles.Print());
+    return {};
+}
+
+base::Result<std::string> Workbook::Save() {
+    for (const auto& sheet : Sheets)
+        if (sheet.Changed) package.Put(sheet.Part, TRY(WriteSheet(sheet), "sheet " + text::Quote(sheet.Name)));
+    TRY(saveStyles());
+    TRY(dropCalculationChain(package));
+    TRY(changePart(package, mainPart, [](xml::Node root) {
+        const auto settings =
+            xml::Ensure(root, "calcPr", {"sheets", "functionGroups", "externalReferences", "definedNames"});
+        xml::Attribute(settings, "fullCalcOnLoad") = 1;
+    }));
+    return package.Save();
+}
+
+}  // namespace xlsx

@@ -1,0 +1,48 @@
+// Workbooks (.xlsx and its kin): opened, changed and saved with all that is not understood here kept as it was.
+// Begin with Workbook::Open; calc/calculator.h computes the formulas. One thread at a time may use a workbook.
+#pragma once
+#include <deque>
+
+#include "xlsx/package.h"
+#include "xlsx/sheet.h"
+#include "xlsx/styles.h"
+
+namespace xlsx {
+
+struct DefinedName {
+    std::string Name, Formula;
+    int Sheet = -1;  // the one sheet that knows it; -1: all do
+};
+
+class Workbook {
+public:
+    static base::Result<Workbook> New();  // it needs a sheet before it is saved
+    static base::Result<Workbook> Open(std::string bytes);
+    Workbook(Workbook&&) = default;
+
+    // In any letter case; none when there is no such sheet.
+    std::optional<int> FindSheet(std::string_view name) const;
+    base::Result<int> AddSheet(const std::string& name);
+
+    // As the person sees the value in a cell of that style.
+    std::string Shown(const Value& value, int style) const;
+
+    // Applications are asked to calculate all of it again when they open it.
+    base::Result<std::string> Save();
+
+    std::deque<Sheet> Sheets;
+    int ActiveSheet = 0;
+    std::vector<DefinedName> Names;
+    xlsx::Styles Styles;
+    xlsx::Calendar Calendar;
+
+private:
+    explicit Workbook(Package package) : package(std::move(package)) {}
+    base::Result<> read();
+    base::Result<> saveStyles();
+
+    Package package;
+    std::string stylesPart;  // empty while it has none
+};
+
+}  // namespace xlsx

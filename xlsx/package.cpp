@@ -27,6 +27,15 @@ base::Result<Archive> openArchive(const Source& source, int flags) {
     return archive;
 }
 
+// Without unpacking it.
+bool copyPart(zip_t* from, zip_int64_t index, zip_t* to) {
+    Source source(zip_source_zip(to, from, index, 0, 0, -1), zip_source_free);
+    const auto name = zip_get_name(from, index, 0);
+    if (!source || !name || zip_file_add(to, name, source.get(), ZIP_FL_ENC_UTF_8) < 0) return false;
+    (void)source.release();  // the archive's now
+    return true;
+}
+
 bool putPart(zip_t* archive, const std::string& name, const std::optional<std::string>& content) {
     auto index = zip_name_locate(archive, name.c_str(), ZIP_FL_NOCASE);
     if (!content) return index < 0 || zip_delete(archive, index) == 0;
@@ -86,8 +95,11 @@ base::Result<std::string> Package::Read(const std::string& name) const {
 }
 
 base::Result<std::string> Package::Save() const {
-    const auto source = sourceOf(bytes ? std::string_view(*bytes) : std::string_view());
-    auto written = TRY(openArchive(source, bytes ? 0 : ZIP_TRUNCATE));
+    // Into a new archive: asked to change one in memory, libzip 1.7 may free the bytes that it was only lent.
+    const auto source = sourceOf({});
+    auto written = TRY(openArchive(source, ZIP_TRUNCATE));
+    for (zip_int64_t i = 0; archive && i < zip_get_num_entries(archive.get(), 0); i++)
+        if (!copyPart(archive.get(), i, written.get())) return base::Error(zip_strerror(written.get()));
     for (const auto& [name, content] : changes)
         if (!putPart(written.get(), name, content)) return base::Error(zip_strerror(written.get()));
     if (zip_close(written.get()) < 0) return base::Error(zip_strerror(written.get()));

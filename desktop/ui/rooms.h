@@ -37,6 +37,7 @@
 #include "desktop/ui/workspace/changed_files.h"
 #include "desktop/ui/workspace/documents/documents.h"
 #include "desktop/ui/workspace/previews.h"
+#include "desktop/ui/workspace/sheets/sheets.h"
 #include "mcp/auth/tokens.h"
 #include "mcp/config/manifest.h"
 
@@ -87,6 +88,7 @@ struct Rooms {
     const ui::ChangedFiles ChangedFiles{Store, Runs};
     ui::Documents Documents{Store.DataFile("cache/conversions")};
     ui::Previews Previews{};
+    ui::Sheets Sheets{};
     ui::Terminals Terminals{Options.Dev};
     const ui::Skills Skills{CloudSkills};
 

@@ -52,6 +52,7 @@ std::vector<Route> Routes(Rooms& rooms) {
         {"GET",     "/api/v1/agent/files",                 Window,  AgentFiles},
         {"GET",     "/api/v1/agent/file",                  Window,  AgentFile},
         {"POST",    "/api/v1/agent/file-open",             Window,  AgentFileOpen},
+        {"GET",     "/api/v1/agent/sheet",                 Window,  to(rooms.Sheets, &Sheets::AgentSheet)},
         {"GET",     "/api/v1/agent/changed-files",         Window,  to(rooms.ChangedFiles, &ChangedFiles::AgentChangedFiles)},
         {"GET",     "/api/v1/agent/converters",            Window,  to(rooms.Documents, &Documents::AgentConverters)},
         {"GET",     "/api/v1/agent/file-render",           Window,  to(rooms.Documents, &Documents::AgentFileRender)},

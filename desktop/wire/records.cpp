@@ -24,6 +24,7 @@
 #include "desktop/ui/workspace/files.h"
 #include "desktop/ui/workspace/knowledge.h"
 #include "desktop/ui/workspace/previews.h"
+#include "desktop/ui/workspace/sheets/view.h"
 #include "desktop/updater/status.h"
 #include "desktop/wire/types.h"
 #include "orchestrator/live_stats.h"
@@ -58,6 +59,7 @@ base::Result<std::string> PageTypes() {
 
     // A chat's folder.
     types.Add<WorkspaceFolderResponse, AgentFilesResponse, FileRequest, FileOpenedResponse>();
+    types.Add<WorkbookView>();
     types.Add<ChangedFilesResponse, ConvertersResponse, RenderFailure, CommandsResponse, MemoriesResponse>();
     types.Add<PreviewRequest, PreviewResponse, PreviewStamp, PreviewExternalRequest, PreviewExternalResponse>();
 

@@ -185,6 +185,41 @@ export interface AssistantSlashCommand {
   source: string;
 }
 
+export interface BorderLook {
+  w: number;
+  s: string;
+  c?: string;
+}
+
+export interface CellLook {
+  font?: string;
+  size?: number;
+  bold?: boolean;
+  italic?: boolean;
+  underline?: boolean;
+  strike?: boolean;
+  color?: string;
+  fill?: string;
+  h?: string;
+  v?: string;
+  wrap?: boolean;
+  indent?: number;
+  rotate?: number;
+  top?: BorderLook;
+  right?: BorderLook;
+  bottom?: BorderLook;
+  left?: BorderLook;
+}
+
+export interface CellView {
+  c: number;
+  t?: string;
+  s?: number;
+  k?: string;
+  f?: string;
+  computed?: boolean;
+}
+
 export interface ChangedFile {
   path: string;
   size: number;
@@ -775,6 +810,28 @@ export interface SettingsResponse {
   settings: StoreSettings;
 }
 
+export interface SheetRowView {
+  r: number;
+  cells: CellView[];
+}
+
+export interface SheetView {
+  name: string;
+  hidden?: boolean;
+  rowCount: number;
+  colCount: number;
+  truncated?: boolean;
+  colWidths: number[];
+  rowHeight: number;
+  rowHeights?: Record<string, number>;
+  rows: SheetRowView[] | null;
+  merges?: number[][];
+  frozenRows?: number;
+  frozenCols?: number;
+  gridlines: boolean;
+  styles: CellLook[];
+}
+
 export interface ShellActionResponse {
   sent?: boolean;
   killed?: boolean;
@@ -1186,6 +1243,12 @@ export interface WebhookView {
 export interface WenloconfigRequirement {
   minimumVersion?: string;
   message: string;
+}
+
+export interface WorkbookView {
+  sheets: SheetView[] | null;
+  computed?: number;
+  notComputed?: string[];
 }
 
 export interface WorkspaceFolderResponse {

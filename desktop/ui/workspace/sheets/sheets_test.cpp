@@ -1,0 +1,32 @@
+#include <gmock/gmock.h>
+
+#include "desktop/ui/workspace/test_folder.h"
+#include "xlsx/workbook.h"
+
+namespace ui {
+namespace {
+
+using SheetRoute = WithFolder;
+
+TEST_F(SheetRoute, ShowsResultsThatTheFileLacks) {
+    auto book = xlsx::Workbook::New().value();
+    auto& sheet = book.Sheets[book.AddSheet("S").value()];
+    sheet.SetFormula({1, 1}, "1/3").value();
+    sheet.SetFormula({2, 1}, "FOO()").value();
+    sheet.SetValue({3, 1}, 1.5e11).value();
+    sheet.SetStyle({4, 1}, book.Styles.Derive(0, {.Fill = "00B050"}).value());
+    sheet.Merge({2, 2, 4, 4});
+    Write("b.XLSX", book.Save().value());
+    const auto body = Get("sheet", "path=b.XLSX").Body;
+    for (const auto part : {R"("t":"0.333333333","k":"n","f":"1/3","computed":true)", "\"t\":\"=FOO()\"", "1.5E+11", R"({"c":1,"s":1})", "#00b050", "[[2,2,4,4]]", "not computed: FOO"})
+        EXPECT_THAT(body, testing::HasSubstr(part));
+
+    Write("b.XLSX", "damaged");
+    Write("old.xls");
+    WriteEmpty("big.xlsx", (20 << 20) + 1);
+    const std::pair<std::string, int> refused[] = {{"b.XLSX", 422}, {"old.xls", 415}, {"big.xlsx", 413}, {"../outside/secret.txt", 404}};
+    for (const auto& [path, status] : refused) EXPECT_EQ(Get("sheet", "path=" + path).Status, status) << path;
+}
+
+}  // namespace
+}  // namespace ui

@@ -26,7 +26,9 @@ base::Result<> make(const std::string& path) {
 
 base::Result<> compare(const std::string& folder) {
     using Clock = std::chrono::steady_clock;
-    const auto since = [](Clock::time_point start) { return std::chrono::duration<double>(Clock::now() - start).count(); };
+    const auto since = [](Clock::time_point start) {
+        return std::chrono::duration<double>(Clock::now() - start).count();
+    };
     TRY(make(folder + "/in.xlsx"));
     base::Context ctx;
 
@@ -42,7 +44,9 @@ base::Result<> compare(const std::string& folder) {
     std::fflush(stdout);
 
     start = Clock::now();
-    TRY(base::Run(ctx, {.Arguments = {"soffice", "-env:UserInstallation=file://" + folder + "/profile", "--headless", "--convert-to", "xlsx", "--outdir", "out", "in.xlsx"}, .Folder = folder}));
+    TRY(base::Run(ctx, {.Arguments = {"soffice", "-env:UserInstallation=file://" + folder + "/profile",
+                                      "--headless", "--convert-to", "xlsx", "--outdir", "out", "in.xlsx"},
+                        .Folder = folder}));
     TRY(files::Stat(folder + "/out/in.xlsx"));
     fmt::print("LibreOffice  {:.2f} s, with its start\n", since(start));
     return {};

@@ -26,7 +26,8 @@ TEST(Workbook, KeepsWhatItDoesNotUnderstand) {
 
 TEST(Workbook, ASharedFormulaOutlivesItsFirstCell) {
     auto book = Workbook::Open(withRows(R"(<row><c><f t="shared" si="0" ref="A1:A2">B1*$C$1</f></c></row>)"
-                                        R"(<row><c><f t="shared" si="0"/></c></row>)")).value();
+                                        R"(<row><c><f t="shared" si="0"/></c></row>)"))
+                    .value();
     book.Sheets[0].SetValue({1, 1}, 1).value();
     EXPECT_EQ(Workbook::Open(book.Save().value())->Sheets[0].Find({2, 1})->Formula->TextAt({2, 1}), "B2*$C$1");
 }
@@ -37,8 +38,10 @@ TEST(Workbook, RefusesBombs) {
         opening += "<a>";
         closing += "</a>";
     }
-    EXPECT_THAT(Workbook::Open(withRows(opening + closing)).error().Text(), testing::HasSubstr("nested too deeply"));
-    EXPECT_EQ(Workbook::Open(withPart("big", std::string(200 << 20, ' '))).error().Text(), "unzip size exceeds the 209715200 bytes limit");
+    EXPECT_THAT(Workbook::Open(withRows(opening + closing)).error().Text(),
+                testing::HasSubstr("nested too deeply"));
+    EXPECT_EQ(Workbook::Open(withPart("big", std::string(200 << 20, ' '))).error().Text(),
+              "unzip size exceeds the 209715200 bytes limit");
 }
 
 }  // namespace

@@ -28,7 +28,8 @@ TEST_F(Calculating, GivesWhatApplicationsStore) {
         {"SUM(Sales[Sum])*Rate+Sales[@Sum]", "37"},
         {"ROW(C2)", "2"},
         {R"x(TEXT(-1234.5,"#,##0;(#,##0)")&TEXT(1.25,"# ?/?")&TEXT(1.5," [h]:mm"))x", "(1,235)1 1/4 36:00"},
-        {"INDIRECT(\"C2\")", "a circular reference with C2: each depends on the other, so Excel warns and shows 0"},
+        {"INDIRECT(\"C2\")",
+         "a circular reference with C2: each depends on the other, so Excel warns and shows 0"},
     };
     for (const auto& [formula, want] : cases) {
         sheet.SetFormula({2, 3}, formula).value();

@@ -9,12 +9,15 @@ std::string cssColor(const std::string& color) { return color.empty() ? "" : "#"
 
 std::optional<BorderLook> borderLook(const xlsx::Style::Edge& edge) {
     constexpr std::tuple<std::string_view, int, const char*> lines[] = {
-        {"thin", 1, "solid"}, {"medium", 2, "solid"}, {"dashed", 1, "dashed"}, {"dotted", 1, "dotted"}, {"thick", 3, "solid"},
-        {"double", 3, "double"}, {"hair", 1, "dotted"}, {"mediumDashed", 2, "dashed"}, {"dashDot", 1, "dashed"},
-        {"mediumDashDot", 2, "dashed"}, {"dashDotDot", 1, "dotted"}, {"mediumDashDotDot", 2, "dotted"}, {"slantDashDot", 2, "dashed"},
+        {"thin", 1, "solid"},           {"medium", 2, "solid"},        {"dashed", 1, "dashed"},
+        {"dotted", 1, "dotted"},        {"thick", 3, "solid"},         {"double", 3, "double"},
+        {"hair", 1, "dotted"},          {"mediumDashed", 2, "dashed"}, {"dashDot", 1, "dashed"},
+        {"mediumDashDot", 2, "dashed"}, {"dashDotDot", 1, "dotted"},   {"mediumDashDotDot", 2, "dotted"},
+        {"slantDashDot", 2, "dashed"},
     };
     for (const auto& [line, width, style] : lines)
-        if (line == edge.Line) return BorderLook{width, style, edge.Color.empty() ? "#000000" : cssColor(edge.Color)};
+        if (line == edge.Line)
+            return BorderLook{width, style, edge.Color.empty() ? "#000000" : cssColor(edge.Color)};
     return std::nullopt;
 }
 
@@ -32,11 +35,23 @@ std::string vertical(const std::string& word) {
 
 CellLook lookOf(const xlsx::Style& style) {
     return {
-        .Font = style.Font, .Size = style.Size, .Bold = style.Bold, .Italic = style.Italic, .Underline = style.Underline,
-        .Strike = style.Strike, .Color = style.Color == "000000" ? "" : cssColor(style.Color), .Fill = cssColor(style.Fill),
-        .H = horizontal(style.Horizontal), .V = vertical(style.Vertical), .Wrap = style.Wrap, .Indent = style.Indent,
-        .Rotate = style.Rotation, .Top = borderLook(style.Top), .Right = borderLook(style.Right),
-        .Bottom = borderLook(style.Bottom), .Left = borderLook(style.Left),
+        .Font = style.Font,
+        .Size = style.Size,
+        .Bold = style.Bold,
+        .Italic = style.Italic,
+        .Underline = style.Underline,
+        .Strike = style.Strike,
+        .Color = style.Color == "000000" ? "" : cssColor(style.Color),
+        .Fill = cssColor(style.Fill),
+        .H = horizontal(style.Horizontal),
+        .V = vertical(style.Vertical),
+        .Wrap = style.Wrap,
+        .Indent = style.Indent,
+        .Rotate = style.Rotation,
+        .Top = borderLook(style.Top),
+        .Right = borderLook(style.Right),
+        .Bottom = borderLook(style.Bottom),
+        .Left = borderLook(style.Left),
     };
 }
 

@@ -17,8 +17,9 @@ base::Result<> Sheets::AgentSheet(Call& call) {
     const auto found = ConfineToWorkspace(call.Ctx, FileRequestOf(call));
     if (!found) return Refusal(404, found.error().Text());
     const auto file = found->Open();
-    if (!file) return Refusal(404, file.error().Text());
-    if (!tools::IsWorkbookPath(found->Absolute)) return Refusal(415, "this kind of workbook is read in the page");
+    if (!file) return Refusal(404, "could not open the workbook");
+    if (!tools::IsWorkbookPath(found->Absolute))
+        return Refusal(415, "this kind of workbook is read in the page");
     if (file->Info.Size > maxFileBytes) return Refusal(413, std::string(ErrWorkbookTooLarge.Text));
 
     const auto key = fmt::format("{}|{}|{}", found->Absolute, file->Info.Size, file->Info.Modified.Text());

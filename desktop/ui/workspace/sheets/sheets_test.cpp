@@ -18,13 +18,15 @@ TEST_F(SheetRoute, ShowsResultsThatTheFileLacks) {
     sheet.Merge({2, 2, 4, 4});
     Write("b.XLSX", book.Save().value());
     const auto body = Get("sheet", "path=b.XLSX").Body;
-    for (const auto part : {R"("t":"0.333333333","k":"n","f":"1/3","computed":true)", "\"t\":\"=FOO()\"", "1.5E+11", R"({"c":1,"s":1})", "#00b050", "[[2,2,4,4]]", "not computed: FOO"})
+    for (const auto part : {R"("t":"0.333333333","k":"n","f":"1/3","computed":true)", "\"t\":\"=FOO()\"",
+                            "1.5E+11", R"({"c":1,"s":1})", "#00b050", "[[2,2,4,4]]", "not computed: FOO"})
         EXPECT_THAT(body, testing::HasSubstr(part));
 
     Write("b.XLSX", "damaged");
     Write("old.xls");
     WriteEmpty("big.xlsx", (20 << 20) + 1);
-    const std::pair<std::string, int> refused[] = {{"b.XLSX", 422}, {"old.xls", 415}, {"big.xlsx", 413}, {"../outside/secret.txt", 404}};
+    const std::pair<std::string, int> refused[] = {
+        {"b.XLSX", 422}, {"old.xls", 415}, {"big.xlsx", 413}, {"../outside/secret.txt", 404}};
     for (const auto& [path, status] : refused) EXPECT_EQ(Get("sheet", "path=" + path).Status, status) << path;
 }
 

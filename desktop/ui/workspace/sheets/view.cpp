@@ -22,7 +22,8 @@ std::string generalNumber(double number) {
     const bool scientific = size >= 1e11 || (size > 0 && size < 1e-9);
     if (!scientific && (shown.size() <= 11 || !shown.contains('.'))) return shown;
     const int wholeDigits = shown.find('.') - (number < 0);
-    shown = scientific ? fmt::format("{:.5E}", number) : fmt::format("{:#.{}f}", number, std::max(10 - wholeDigits, 0));
+    shown = scientific ? fmt::format("{:.5E}", number)
+                       : fmt::format("{:#.{}f}", number, std::max(10 - wholeDigits, 0));
     const auto end = std::min(shown.find('E'), shown.size()), last = shown.find_last_not_of('0', end - 1);
     return shown.substr(0, last + (shown[last] != '.')) + shown.substr(end);
 }
@@ -30,9 +31,15 @@ std::string generalNumber(double number) {
 double pixels(double points) { return std::round(points * 96 / 72); }
 
 SheetView layoutOf(const xlsx::Sheet& sheet) {
-    SheetView view{.Name = sheet.Name, .Hidden = sheet.Hidden, .FrozenRows = sheet.Frozen.Row, .FrozenCols = sheet.Frozen.Column, .Gridlines = sheet.Gridlines};
+    SheetView view{.Name = sheet.Name,
+                   .Hidden = sheet.Hidden,
+                   .FrozenRows = sheet.Frozen.Row,
+                   .FrozenCols = sheet.Frozen.Column,
+                   .Gridlines = sheet.Gridlines};
     auto used = sheet.Extent();
-    const auto takeIn = [&](const xlsx::Area& area) { used = {std::max(used.Row, area.Bottom), std::max(used.Column, area.Right)}; };
+    const auto takeIn = [&](const xlsx::Area& area) {
+        used = {std::max(used.Row, area.Bottom), std::max(used.Column, area.Right)};
+    };
     if (sheet.Dimension) takeIn(*sheet.Dimension);
     for (const auto& area : sheet.Merges) {
         takeIn(area);
@@ -45,7 +52,8 @@ SheetView layoutOf(const xlsx::Sheet& sheet) {
     const auto height = sheet.RowHeight > 0 ? sheet.RowHeight : 15;
     view.RowHeight = pixels(height);
     for (const auto& [row, settings] : sheet.Rows)
-        if (row <= view.RowCount && (settings.Hidden || (settings.Height > 0 && std::abs(settings.Height - height) > 0.01)))
+        if (row <= view.RowCount &&
+            (settings.Hidden || (settings.Height > 0 && std::abs(settings.Height - height) > 0.01)))
             view.RowHeights[std::to_string(row)] = settings.Hidden ? 0 : pixels(settings.Height);
     for (int column = 1; column <= view.ColCount; column++) {
         const auto settings = sheet.ColumnAt(column);
@@ -61,20 +69,26 @@ void fitUnsizedColumns(const xlsx::Sheet& sheet, SheetView& view) {
         for (auto cell = cells.begin(); cell != cells.end(); ++cell) {
             const auto column = sheet.ColumnAt(cell->C);
             const auto next = cell + 1;
-            const bool spills = cell->K.empty() && (next == cells.end() || next->C != cell->C + 1 || next->T.empty());
-            if (cell->T.empty() || spills || column.Hidden || column.Width.value_or(sheet.ColumnWidth) != unsized) continue;
+            const bool spills =
+                cell->K.empty() && (next == cells.end() || next->C != cell->C + 1 || next->T.empty());
+            if (cell->T.empty() || spills || column.Hidden ||
+                column.Width.value_or(sheet.ColumnWidth) != unsized)
+                continue;
             const auto& look = view.Styles[cell->S];
             const auto plain = tools::ShownWidth(cell->T) * 7.4 * (look.Size > 0 ? look.Size : 11) / 11 + 10;
             const auto needed = std::ceil(std::min(look.Bold ? plain * 1.08 : plain, 320.0));
             const xlsx::Position at{row, cell->C};
             auto& width = view.ColWidths[cell->C - 1];
-            if (needed > width && std::ranges::none_of(sheet.Merges, [&](const auto& area) { return area.Holds(at); })) width = needed;
+            if (needed > width &&
+                std::ranges::none_of(sheet.Merges, [&](const auto& area) { return area.Holds(at); }))
+                width = needed;
         }
 }
 
 class viewer {
 public:
-    viewer(const xlsx::Workbook& book, const std::set<xlsx::Place>& computed) : book(book), computed(computed), looks(book.Styles) {}
+    viewer(const xlsx::Workbook& book, const std::set<xlsx::Place>& computed)
+        : book(book), computed(computed), looks(book.Styles) {}
 
     base::Result<SheetView> View(base::Context& ctx, int index) {
         const auto& sheet = book.Sheets[index];
@@ -108,7 +122,8 @@ private:
         if (!cell) return view;
         const auto& value = cell->Stored;
         view.T = book.Shown(value, cell->Style);
-        if (!view.T.empty()) view.K = value.IsNumber() ? "n" : value.IsBool() ? "b" : value.IsFault() ? "e" : "";
+        if (!view.T.empty())
+            view.K = value.IsNumber() ? "n" : value.IsBool() ? "b" : value.IsFault() ? "e" : "";
         if (value.IsNumber() && view.T == value.Plain()) view.T = generalNumber(value.Number());
         if (!cell->Formula) return view;
         view.F = cell->Formula->TextAt(place.At);
@@ -132,9 +147,11 @@ base::Result<WorkbookView> ViewWorkbook(base::Context& ctx, std::string bytes) {
     const auto done = xlsx::Calculate(computing, book, xlsx::Recalculate::Missing);
 
     WorkbookView view{.Computed = int(done.Computed.size())};
-    for (const auto& problem : done.Problems | std::views::take(maxNotes)) view.NotComputed.push_back(problem.Text());
+    for (const auto& problem : done.Problems | std::views::take(maxNotes))
+        view.NotComputed.push_back(problem.Text());
     viewer sheets(book, done.Computed);
-    for (int index = 0; index < std::ssize(book.Sheets); index++) view.Sheets.push_back(TRY(sheets.View(ctx, index)));
+    for (int index = 0; index < std::ssize(book.Sheets); index++)
+        view.Sheets.push_back(TRY(sheets.View(ctx, index)));
     return view;
 }
 

@@ -60,11 +60,11 @@ constexpr auto JsonFields(const CellLook&) {
 }
 
 struct CellView {
-    int C = 0;  // the column
-    std::string T;  // the text as shown
-    int S = 0;  // its place in Styles
-    std::string K;  // "n" number, "b" truth value, "e" error value; empty for text
-    std::string F;  // the formula
+    int C = 0;              // the column
+    std::string T;          // the text as shown
+    int S = 0;              // its place in Styles
+    std::string K;          // "n" number, "b" truth value, "e" error value; empty for text
+    std::string F;          // the formula
     bool Computed = false;  // here: the file has no result
 };
 constexpr auto JsonFields(const CellView&) {
@@ -137,7 +137,8 @@ constexpr auto JsonFields(const WorkbookView&) {
     };
 }
 
-inline constexpr base::ErrorKind ErrWorkbookTooLarge{"this workbook is too large to show here; open it in its app"};
+inline constexpr base::ErrorKind ErrWorkbookTooLarge{
+    "this workbook is too large to show here; open it in its app"};
 
 base::Result<WorkbookView> ViewWorkbook(base::Context& ctx, std::string bytes);
 

@@ -24,6 +24,8 @@ std::string nodeProgram() {
 
 }  // namespace
 
+std::string PeerFile(const std::string& name) { return inPeers(name); }
+
 std::vector<std::string> PeerCommand(const std::string& script, const std::vector<std::string>& arguments) {
     std::vector command{nodeProgram(), inPeers(script)};
     command.insert(command.end(), arguments.begin(), arguments.end());

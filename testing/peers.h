@@ -12,6 +12,8 @@ namespace test {
 inline constexpr auto ReferenceToolServer =
     "node_modules/@modelcontextprotocol/server-everything/dist/index.js";
 
+std::string PeerFile(const std::string& name);  // its path
+
 // What runs a script of that folder under our Node. Throws when it is not installed.
 std::vector<std::string> PeerCommand(const std::string& script, const std::vector<std::string>& arguments = {});
 

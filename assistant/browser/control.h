@@ -1,5 +1,6 @@
 // Who holds a tab, the agent or the person, and what the person did meanwhile.
 #pragma once
+#include <atomic>
 #include <condition_variable>
 #include <functional>
 #include <mutex>
@@ -29,7 +30,8 @@ public:
         std::function<void(ControlChange)> Passed;  // Session and Tab are still to be filled in
         std::function<void()> Changed;
     };
-    explicit Control(Hooks hooks) : hooks(std::move(hooks)) {}
+    // `held` is kept true while the person holds the tab: the page looks at it before each key.
+    Control(Hooks hooks, std::atomic<bool>& held) : hooks(std::move(hooks)), held(held) {}
 
     void UserInput();  // the person acts: a tab that the agent is using becomes theirs
     void Take(const std::string& title = {}, const std::string& reason = {});
@@ -51,6 +53,7 @@ private:
     base::Result<std::string> await(base::Context& ctx, int releasesBefore);
 
     const Hooks hooks;
+    std::atomic<bool>& held;
 
     // Guarded by mutex.
     mutable std::mutex mutex;

@@ -70,10 +70,6 @@ public:
     TabPtr Tab(const std::string& id) const;  // null when there is none; ids from before a restart work
     std::string ResolveTabID(const std::string& id) const;
 
-    // A PNG of each page. `pictures` keeps those that were made before a failure.
-    base::Result<> PDFPageImages(base::Context& ctx, const std::string& path, const std::vector<int>& pages,
-                                 std::vector<std::string>& pictures);
-
     // The person's.
     std::unique_ptr<Subscriber> Subscribe();
     State Snapshot() const;  // with the tabs of all chats

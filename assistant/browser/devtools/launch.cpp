@@ -1,0 +1,109 @@
+#include "assistant/browser/devtools/launch.h"
+
+#include <fmt/format.h>
+
+#include "assistant/browser/devtools/session.h"
+#include "base/child.h"
+#include "base/files.h"
+#include "base/log.h"
+#include "base/piped_program.h"
+#include "base/text.h"
+#include "config/child_environment.h"
+
+namespace browser::devtools {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int profileInUse = 21;  // the browser's exit status
+constexpr std::size_t keptErrorBytes = 600;
+
+std::vector<std::string> commandLine(const LaunchOptions& options) {
+    std::vector<std::string> line{
+        options.Program, "--headless", "--remote-debugging-pipe", "--user-data-dir=" + options.Profile,
+        "--no-startup-window", "--no-first-run", "--disable-background-networking",
+        "--disable-component-update", "--disable-sync", "--password-store=basic", "--use-mock-keychain",
+        // A page that comes back from that cache tells of no load. The others are windows that nobody sees.
+        "--disable-features=BackForwardCache,Translate,WebUIOmniboxPopup,WebUIOmniboxAimPopup,InitialWebUI",
+        // Without a window it claims to have no mouse, and pages show what they show to telephones.
+        "--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes="
+        "4",
+        "--force-device-scale-factor=2",  // a cast is never sharper than this
+    };
+    if (::geteuid() == 0) {
+        base::log::Warn("the browser runs without its sandbox, which it can't have as root");
+        line.push_back("--no-sandbox");
+    }
+    line.insert(line.end(), options.Flags.begin(), options.Flags.end());
+    return line;
+}
+
+}  // namespace
+
+base::Result<std::unique_ptr<Process>> Process::Launch(base::Context& ctx, const LaunchOptions& options,
+                                                       std::function<void(const Event&)> onEvent,
+                                                       std::function<void()> onEnd) {
+    TRY(files::MakeFolders(options.Profile, 0700), "make the browser's folder");
+    std::unique_ptr<Process> process(new Process());
+    {
+        auto calls = TRY(base::NewPipe());
+        auto answers = TRY(base::NewPipe());
+        auto errors = TRY(base::NewPipe());
+        process->child = TRY(base::Child::Start({.Arguments = commandLine(options),
+                                                 .Environment = config::WithoutSecrets(),
+                                                 .Descriptors = {calls.Read.Number(), answers.Write.Number()}},
+                                                {.Errors = errors.Write.Number()}),
+                             "start the browser");
+        process->connection = std::make_shared<Connection>(std::move(answers.Read), std::move(calls.Write));
+        process->errorReader = std::jthread(
+            [self = process.get(), from = std::move(errors.Read)] { self->keepLastWords(from.Number()); });
+    }
+    process->connection->Listen(std::move(onEvent), std::move(onEnd));
+    const auto version = Session(process->connection, "").Call(ctx, "Browser.getVersion");
+    if (!version) return process->whyNotStarted(version.error(), options.Profile);
+    return process;
+}
+
+Process::~Process() {
+    if (connection) {
+        connection->Send("", "Browser.close", {});
+        (void)endsWithin(3s);  // if not, it is killed
+        child->KillGroup();
+        connection->Close();
+    }
+    life.Cancel();
+}
+
+int Process::Pid() const { return child->Pid(); }
+
+bool Process::endsWithin(std::chrono::milliseconds time) {
+    pollfd end{child->Ended(), POLLIN, 0};
+    base::Poll({&end, 1}, base::Context::Clock::now() + time);
+    return end.revents != 0;
+}
+
+void Process::keepLastWords(int descriptor) {
+    for (;;) {
+        const auto piece = base::ReadSome(life, descriptor);
+        if (!piece || piece->empty()) return;
+        lastWords += *piece;
+        if (lastWords.size() > keptErrorBytes) lastWords.erase(0, lastWords.size() - keptErrorBytes);
+    }
+}
+
+base::Error Process::whyNotStarted(const base::Error& error, const std::string& profile) {
+    if (!IsGone(error) || !endsWithin(2s)) return base::Error("the browser did not start: " + error.Text());
+    child->KillGroup();
+    const int status = base::ExitStatus(child->Wait());
+    if (status == profileInUse)
+        return base::Error(
+            fmt::format("the browser's folder {} is in use: is Kovo Wenlo running twice?", profile));
+    (void)life.Sleep(100ms);  // for its last lines; a helper of its own may keep the pipe open
+    life.Cancel();
+    errorReader.join();
+    const auto said = text::ToUtf8(text::Trim(lastWords));
+    return base::Error(
+        fmt::format("the browser ended at its start (status {}){}{}", status, said.empty() ? "" : ": ", said));
+}
+
+}  // namespace browser::devtools

@@ -1,0 +1,57 @@
+#include "assistant/browser/page/cast.h"
+
+#include "assistant/browser/devtools/values.h"
+#include "base/random.h"
+
+namespace browser {
+
+using namespace devtools;
+
+int Cast::Join(int maxWidth, int maxHeight, std::function<void(const CastFrame&)> onFrame) {
+    std::lock_guard lock(mutex);
+    if (last) onFrame(*last);
+    watchers[++lastWatcher] = {maxWidth, maxHeight, std::move(onFrame)};
+    adjustLocked();
+    return lastWatcher;
+}
+
+void Cast::Leave(int watcher) {
+    std::lock_guard lock(mutex);
+    watchers.erase(watcher);
+    adjustLocked();
+}
+
+void Cast::Restart() {
+    std::lock_guard lock(mutex);
+    if (width > 0) width = -1;
+    adjustLocked();
+}
+
+void Cast::adjustLocked() {
+    int widest = 0, highest = 0;
+    for (const auto& [id, each] : watchers) {
+        widest = std::max(widest, each.Width);
+        highest = std::max(highest, each.Height);
+    }
+    if (widest == width && highest == height) return;
+    if (width != 0) session.Tell("Page.stopScreencast");
+    width = widest;
+    height = highest;
+    if (width == 0) return last.reset();
+    session.Tell("Page.startScreencast",
+                 {{"format", "jpeg"}, {"quality", 60}, {"maxWidth", width}, {"maxHeight", height}});
+}
+
+void Cast::Take(const json::Value& frameEvent) {
+    session.Tell("Page.screencastFrameAck",
+                 {{"sessionId", IntAt(frameEvent, "sessionId")}});  // or no more come
+    auto jpeg = base::FromBase64(json::Text(json::Find(frameEvent, "data")));
+    const auto& about = At(frameEvent, "metadata");
+    std::lock_guard lock(mutex);
+    if (!jpeg || watchers.empty()) return;
+    last = CastFrame{std::move(*jpeg), NumberAt(about, "deviceWidth"), NumberAt(about, "deviceHeight"),
+                     NumberAt(about, "scrollOffsetX"), NumberAt(about, "scrollOffsetY")};
+    for (const auto& [id, each] : watchers) each.OnFrame(*last);
+}
+
+}  // namespace browser

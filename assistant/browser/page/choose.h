@@ -1,0 +1,22 @@
+// Working the lists and calendars that pages draw themselves. For who has the page's turn.
+#pragma once
+#include "assistant/browser/page/target.h"
+
+namespace browser {
+
+// Waits for an entry that reads as `wanted` in a list that the field has opened, and presses it. When none
+// comes the answer is false, and `shown` is what the list offers.
+struct Choice {
+    std::string Wanted;
+    Duration Wait;
+    bool ExactOnly = false;
+};
+base::Result<bool> PickEntry(base::Context& ctx, PageCore& page, const Element& field, const Choice& choice,
+                             Acted& acted, std::string& shown);
+
+bool IsDate(std::string_view text);  // YYYY-MM-DD
+// Moves the open calendar to the date's month and presses the day.
+base::Result<> PickDate(base::Context& ctx, PageCore& page, const Element& field, const std::string& date,
+                        Acted& acted);
+
+}  // namespace browser

@@ -1,0 +1,269 @@
+// Filling a field by its kind, and reading it back.
+#include <fmt/format.h>
+
+#include "assistant/browser/devtools/values.h"
+#include "assistant/browser/page/choose.h"
+#include "assistant/browser/page/click.h"
+#include "assistant/browser/page/keys.h"
+#include "base/files.h"
+#include "base/text.h"
+
+namespace browser {
+namespace {
+
+using namespace devtools;
+using namespace std::chrono_literals;
+
+constexpr auto timeToOpen = 2s;
+constexpr auto timeForCalendar = 400ms;  // of a field that can be typed into as well
+constexpr auto timeToSuggest = 6s;
+
+constexpr std::string_view yesWords[] = {"yes", "true", "on", "1", "checked", "check", "tick", "y"};
+constexpr std::string_view noWords[] = {"no", "false", "off", "0", "unchecked", "uncheck", "untick", "n", ""};
+
+constexpr std::pair<std::string_view, std::string_view> formats[] = {
+    {"date", "YYYY-MM-DD"}, {"time", "HH:MM"},    {"datetime-local", "YYYY-MM-DDTHH:MM"}, {"month", "YYYY-MM"},
+    {"week", "YYYY-Www"},   {"color", "#rrggbb"}, {"range", "a number among its steps"},
+};
+
+// One fill, from the found element to the value that it shows afterwards.
+class filling {
+public:
+    filling(base::Context& ctx, PageCore& page, std::string text, std::string wanted, Acted& acted)
+        : ctx(ctx), page(page), text(std::move(text)), wanted(std::move(wanted)), acted(acted) {}
+
+    base::Result<> Run(Element element);
+    bool Pressed() const { return pressed; }
+
+private:
+    Answer ask(ScriptCall call) { return AskAbout(ctx, page, field, std::move(call)); }
+    base::Result<> refuseIfBarred(const json::Value& about);
+    base::Result<> awaitUsable();
+    base::Result<> chooseOption();
+    base::Result<> setValue(const std::string& type);
+    base::Result<> tick();
+    base::Result<> openAndEnter(bool typable);
+    Answer awaitOpened(bool typable);
+    base::Result<> pickFromList();
+    base::Result<> type();
+    base::Result<> readBack();
+
+    base::Context& ctx;
+    PageCore& page;
+    const std::string text, wanted;
+    Acted& acted;
+    Element field;
+    bool pressed = false;
+};
+
+base::Result<> filling::refuseIfBarred(const json::Value& about) {
+    if (TextAt(about, "way") == "file")
+        return base::Error(acted.Label() + " is a file field: use browser_upload");
+    if (TextAt(about, "kind") != "card") return {};
+    return base::Error(acted.Label() +
+                       " takes payment card details, which only the person enters: nothing was typed. "
+                       "Hand the page to them with browser_ask_user");
+}
+
+base::Result<> filling::Run(Element element) {
+    field = std::move(element);
+    const auto about = TRY(ask({"prepareFill"}));
+    field.Ref = IntAt(about, "ref");  // of the field itself, where a wrapper was named
+    TRY(refuseIfBarred(about));
+    const auto way = TextAt(about, "way");
+    if (way == "select") return chooseOption();
+    if (way == "value") return setValue(TextAt(about, "type"));
+    if (way == "tick") return tick();
+    if (way == "none") return base::Error(acted.Label() + " is not a field: press it with browser_click");
+    return openAndEnter(way == "keys");
+}
+
+// For fields that are set without a press.
+base::Result<> filling::awaitUsable() {
+    for (const auto deadline = Clock::now() + TimeToBeReady; FlagAt(TRY(ask({"who"})), "disabled");) {
+        if (Clock::now() >= deadline) return base::Error::Of(TargetError{acted.Label() + " is disabled"});
+        TRY(page.Pause(ctx, 100ms));
+    }
+    if (page.HeldByPerson) return ErrHeld;
+    acted.Tries++;
+    page.Progress.NoteInput();
+    return {};
+}
+
+base::Result<> filling::chooseOption() {
+    TRY(awaitUsable());
+    const auto& label = wanted.empty() ? text : wanted;
+    // Its options may depend on a choice that was made a moment ago.
+    for (const auto deadline = Clock::now() + 1s;;) {
+        const auto chosen = TRY(ask({"chooseOption", {{"label", label}}}));
+        acted.Value = TextAt(chosen, "value");
+        if (FlagAt(chosen, "taken")) return {};
+        if (Clock::now() >= deadline)
+            return base::Error(fmt::format("no option matches {} in {}; it offers {}", text::Quote(label),
+                                           acted.Label(), TextAt(chosen, "options")));
+        TRY(page.Pause(ctx, 100ms));
+    }
+}
+
+base::Result<> filling::setValue(const std::string& type) {
+    TRY(awaitUsable());
+    const auto set = TRY(ask({"setValue", {{"value", text::Trim(text)}}}));
+    acted.Value = TextAt(set, "value");
+    if (FlagAt(set, "taken")) return {};
+    const auto format = std::ranges::find(formats, type, [](const auto& each) { return each.first; });
+    return base::Error(fmt::format("{} did not take {}: a {} field wants {}", acted.Label(), text::Quote(text),
+                                   type, format == std::end(formats) ? "another value" : format->second));
+}
+
+base::Result<> filling::tick() {
+    const auto word = text::Lower(text::Trim(text));
+    const bool on = text::IsOneOf(word, yesWords) || text::EqualFold(word, acted.Name);
+    if (!on && !text::IsOneOf(word, noWords))
+        return base::Error(fmt::format("{} takes yes or no, not {}", acted.Label(), text::Quote(text)));
+    const auto isRight = [&]() -> base::Result<bool> {
+        acted.Value = TextAt(TRY(ask({"who"})), "value");
+        return (acted.Value == "checked") == on;
+    };
+    if (TRY(isRight())) return {};
+    if (!on && acted.Role == "radio")
+        return base::Error(acted.Label() + " can't be unticked: choose another one of its group");
+    TRY(Press(ctx, page, field, acted.Label(), acted));
+    pressed = true;
+    for (const auto deadline = Clock::now() + 1s; !TRY(isRight());) {
+        if (Clock::now() >= deadline)
+            return base::Error(fmt::format("{} was pressed, but is still {}", acted.Label(), acted.Value));
+        TRY(page.Pause(ctx, 30ms));
+    }
+    return {};
+}
+
+// What the press has brought: a "calendar", a "list", a "field" that has the focus.
+Answer filling::awaitOpened(bool typable) {
+    const bool date = IsDate(text);
+    const auto began = Clock::now();
+    for (;;) {
+        auto opened = TRY(ask({"opened", {{"date", date}}}));
+        const auto waited = Clock::now() - began;
+        const bool canType = At(opened, "field").is_object();
+        if (FlagAt(opened, "calendar") || waited >= timeToOpen) return opened;
+        if (date ? canType && waited >= timeForCalendar : canType || FlagAt(opened, "list")) return opened;
+        if (typable && waited >= timeForCalendar) TRY(ask({"focus"}));  // the page has swallowed the press
+        TRY(page.Pause(ctx, 30ms));
+    }
+}
+
+base::Result<> filling::openAndEnter(bool typable) {
+    // A second press would close what is open.
+    if (!FlagAt(TRY(ask({"isOpen", {{"date", IsDate(text)}}})), "open"))
+        TRY(Press(ctx, page, field, acted.Label(), acted));
+    pressed = true;
+    const auto opened = TRY(awaitOpened(typable));
+    if (FlagAt(opened, "calendar")) {
+        TRY(PickDate(ctx, page, field, text, acted));
+        return readBack();
+    }
+    const auto& inner = At(opened, "field");
+    if (!inner.is_object() && FlagAt(opened, "list")) return pickFromList();
+    if (!inner.is_object())
+        return base::Error(acted.Label() + " was pressed, but opened nothing to type in or to choose from");
+    if (IntAt(inner, "ref") != field.Ref) {
+        acted.Via = acted.Label();
+        acted.Role = TextAt(inner, "role");
+        acted.Name = TextAt(inner, "name");
+        field.Ref = IntAt(inner, "ref");
+        TRY(refuseIfBarred(inner));
+    }
+    TRY(type());
+
+    std::string shown;
+    if (!wanted.empty() && !TRY(PickEntry(ctx, page, field, {wanted, timeToSuggest}, acted, shown)))
+        return base::Error(fmt::format("typed {} into {}, but no suggestion reading {} appeared within {}s{}",
+                                       text::Quote(text), acted.Label(), text::Quote(wanted),
+                                       timeToSuggest.count(),
+                                       shown.empty() ? "" : "; the list shows " + shown));
+    // A drawn select forgets what was typed unless an entry is picked.
+    if (wanted.empty() && !text.empty() && FlagAt(opened, "select"))
+        TRY(PickEntry(ctx, page, field, {text, 1s, true}, acted, shown));
+    return readBack();
+}
+
+base::Result<> filling::pickFromList() {
+    const auto& label = wanted.empty() ? text : wanted;
+    std::string shown;
+    if (TRY(PickEntry(ctx, page, field, {label, timeToOpen}, acted, shown))) return readBack();
+    return base::Error(
+        fmt::format("no option matches {} in {}; it offers {}", text::Quote(label), acted.Label(), shown));
+}
+
+base::Result<> filling::type() {
+    // Code boxes hold one character each.
+    for (int boxes = 0; boxes < 12; boxes++) {
+        if (page.HeldByPerson) return ErrHeld;
+        const auto old = TRY(ask({"selectOldText"}));
+        if (!FlagAt(old, "some")) break;
+        TRY(PressNamedKey(ctx, page, "Backspace"));
+        if (!FlagAt(old, "more")) break;
+    }
+    TRY(ask({"beginTyping"}));
+    TRY(TypeInto(ctx, page, field, acted.Label(), text));
+    const auto after = TRY(ask({"who"}));
+    if (!text::Trim(text).empty() && FlagAt(after, "empty"))
+        return base::Error(acted.Label() + " did not take the text: it is still empty");
+    return {};
+}
+
+base::Result<> filling::readBack() {
+    if (page.Progress.Now().Navigating) return {};
+    acted.Value = TextAt(TRY(ask({"readBack"})), "value");
+    return {};
+}
+
+base::Result<> fill(base::Context& ctx, PageCore& page, const std::string& text, const std::string& wanted,
+                    const Target& target, Acted& acted) {
+    if (target.Empty()) return base::Error("give a mark, a selector or a name for the field");
+    const auto turn = TRY(page.Acting.Take(ctx));
+    for (int round = 1;; round++) {
+        filling one(ctx, page, text, wanted, acted);
+        const auto done = one.Run(TRY(AwaitTarget(ctx, page, target, Purpose::Fill, acted)));
+        if (done) return done;
+        // A choice may raise a dialog, or lead to the next page, before it can be read back.
+        acted.Dialog = done.error().Is(ErrDialog);
+        if (!acted.Picked.empty() && (acted.Dialog || done.error().Is(ErrDocumentChanged))) return {};
+        if (one.Pressed() || !WentAway(done.error()) || target.Mark > 0 || round == 5) return done;
+    }
+}
+
+}  // namespace
+
+base::Result<> Page::FillTarget(base::Context& ctx, const std::string& text, const Target& target,
+                                Acted& acted) {
+    return fill(ctx, *core, text, "", target, acted);
+}
+
+base::Result<> Page::FillAndChoose(base::Context& ctx, const std::string& text, const std::string& wanted,
+                                   const Target& target, Acted& acted) {
+    if (text::Trim(wanted).empty()) return base::Error("name the suggestion to pick");
+    const auto network = HoldNetwork(ctx);
+    return fill(ctx, *core, text, wanted, target, acted);
+}
+
+base::Result<> Page::SetInputFiles(base::Context& ctx, const std::string& selector,
+                                   const std::vector<std::string>& paths) {
+    // The browser takes a missing path for an empty file.
+    for (const auto& path : paths)
+        if (!TRY(files::Stat(path)).IsRegular) return base::Error(path + " is not a file");
+    const auto turn = TRY(core->Acting.Take(ctx));
+    if (core->HeldByPerson) return ErrHeld;
+    for (const auto& frame : TRY(ShownFrames(ctx, *core))) {
+        const auto input = TRY(core->Worlds.Handle(
+            ctx, frame.ID, {"fileInput", {{"selector", selector}, {"count", paths.size()}}}));
+        if (input.empty()) continue;
+        json::Object parameters{{"objectId", input}};
+        parameters["files"] = json::Array(paths.begin(), paths.end());
+        TRY(Call(ctx, "DOM.setFileInputFiles", std::move(parameters)));
+        return {};
+    }
+    return base::Error("no file field matches " + text::Quote(selector));
+}
+
+}  // namespace browser

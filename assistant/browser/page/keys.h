@@ -1,0 +1,12 @@
+// Keys, as real input events. For who has the page's turn.
+#pragma once
+#include "assistant/browser/page/target.h"
+
+namespace browser {
+
+base::Result<> PressNamedKey(base::Context& ctx, PageCore& page, std::string_view name);
+// Key by key, for as long as the field has the focus: text must never land in another one.
+base::Result<> TypeInto(base::Context& ctx, PageCore& page, const Element& field, const std::string& what,
+                        std::string_view text);
+
+}  // namespace browser

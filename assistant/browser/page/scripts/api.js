@@ -1,0 +1,12 @@
+// What the driver calls. Each takes one argument, and reports facts: the deadlines and the words are the driver's.
+
+const api = {
+  ...{ possibleHosts, takeRoots, takeListeners, takeOwner },
+  ...{ who, list, listOne, find, identify },
+  ...{ ready, hoverSpot, frameBox, reachFrame, guard, unguard, frameCloser },
+  ...{ prepareFill, chooseOption, setValue, focus, keepsFocus, selectOldText, beginTyping, readBack },
+  ...{ isOpen, opened, fileInput, entries, calendarStep },
+  ...{ beginWatch, quietFor, heard, hasNews, awaitsSuggestions, endWatch, loading, blank, present },
+  ...{ texts, preview, about, go, links, fields, otherSites, scrollers, scroll, textInView, fetchBytes },
+  ...{ drawMarks, clearMarks, mediaElements, controlMedia },
+};

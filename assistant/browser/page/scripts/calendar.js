@@ -1,0 +1,158 @@
+// Drawn calendars, known by what they show: day numbers in their order, a month's name, arrows.
+
+// Every month of which all days show: its cells, from the first. The days of its neighbours are not among them.
+function calendarMonths() {
+  const byDepth = new Map();
+  const visit = (element, depth) => {
+    if (unread.has(element.localName) || element.localName === "select" || styleOf(element).display === "none") return;
+    const children = childrenOf(element);
+    const own = children.filter((node) => node.nodeType === Node.TEXT_NODE).map((node) => node.data).join("").trim();
+    if (/^\d\d?$/.test(own) && isVisible(element)) {
+      if (!byDepth.has(depth)) byDepth.set(depth, []);
+      byDepth.get(depth).push({ element, number: Number(own) });
+    }
+    // A day that can't be chosen may lack the button or link that the others have.
+    const next = element.matches("a, button") || element.childElementCount === 1 ? depth : depth + 1;
+    for (const child of children) if (isElement(child)) visit(child, next);
+  };
+  if (document.body) visit(document.body, 0);
+  const runs = [...byDepth.values()].flatMap(runsOfDays).filter(isGrid);
+  const inOrder = (a, b) => Math.round((boxOf(a[0]).top - boxOf(b[0]).top) / 100) || boxOf(a[0]).left - boxOf(b[0]).left;
+  return runs.sort(inOrder).map((days) => ({ days }));
+}
+
+function runsOfDays(cells) {
+  const runs = [];
+  for (let start = 0; start < cells.length; start++) {
+    if (cells[start].number !== 1) continue;
+    const days = [];
+    let at = start;
+    for (; at < cells.length; at++) {
+      const wanted = days.length + 1;
+      // A week's number stands before its days, and may equal the first of them.
+      if (cells[at].number === wanted && cells[at + 1]?.number !== wanted) days.push(cells[at].element);
+      else if (cells[at + 1]?.number !== wanted) break;
+    }
+    if (days.length >= 28 && days.length <= 31) runs.push(days);
+    start = Math.max(start, at - 1);
+  }
+  return runs;
+}
+
+function isGrid(days) {
+  const middle = (day) => boxOf(day).left + boxOf(day).width / 2;
+  return boxOf(days[14]).top > boxOf(days[7]).top && Math.abs(middle(days[10]) - middle(days[17])) < 8 && middle(days[10]) !== middle(days[11]);
+}
+
+let monthNames = null; // in lower case, to the month's number from 0
+function monthOfWord(word) {
+  if (!monthNames) {
+    monthNames = new Map([["sept", 8]]);
+    const own = /^[a-z]{2,3}\b/i.exec(document.documentElement.lang)?.[0] ?? "en";
+    for (const language of ["nl", "pt", "it", "es", "fr", "de", own, "en"]) {
+      for (const month of ["short", "long"]) {
+        const format = new Intl.DateTimeFormat(language, { month, calendar: "gregory" });
+        for (let number = 0; number < 12; number++) monthNames.set(wordsOf(format.format(new Date(2001, number, 15)))[0], number);
+      }
+    }
+  }
+  return monthNames.get(word);
+}
+
+// The months that a text names with their year, each as year × 12 + month.
+function monthsNamed(text) {
+  const numeric = [...text.matchAll(/\b(\d{4}) ?[-/.年년] ?(\d\d?)(?!\d)/g)];
+  if (numeric.length) return numeric.map(([, year, month]) => year * 12 + Number(month) - 1);
+  const words = wordsOf(text.replace(/(\p{L})(?=\d)/gu, "$1 "));
+  const isYear = (word) => /^(19|20|21)\d\d$/.test(word ?? "");
+  return words.flatMap((word, at) => {
+    const month = monthOfWord(word);
+    const year = [...words.slice(at + 1, at + 4), words[at - 1]].find(isYear);
+    return month === undefined || !year ? [] : [year * 12 + month];
+  });
+}
+
+// With what its selects and fields show, and without the days.
+function headingText(node, days) {
+  if (node.nodeType === Node.TEXT_NODE) return node.data.slice(0, 100);
+  if (!isElement(node) || days.has(node) || unread.has(node.localName) || styleOf(node).display === "none") return "";
+  if (node.localName === "select") return ` ${node.selectedOptions[0]?.label ?? ""} `;
+  if (node.localName === "input") return /^\d{4}$/.test(node.value) ? ` ${node.value} ` : "";
+  return ` ${childrenOf(node).map((child) => headingText(child, days)).join("")} `;
+}
+
+// From a day's own label, else from the headings of the smallest box that has one for each of its months.
+function dateMonth(month, all) {
+  const fits = (number) => new Date(Math.floor(number / 12), (number % 12) + 1, 0).getDate() === month.days.length;
+  for (const cell of lineage(month.days[14]).slice(0, 3)) {
+    const labels = ["aria-label", "title", "datetime", "data-date", "data-day"].map((name) => attribute(cell, name));
+    const number = labels.filter((label) => /\b15(?!\d)/.test(label)).map((label) => monthsNamed(label).at(-1)).find(fits);
+    if (number) return number;
+  }
+  const days = new Set(all.flatMap((each) => each.days));
+  for (const box of boxesAround(month)) {
+    const held = all.filter((each) => holds(box, each.days[0]));
+    const named = [...new Set(monthsNamed(tidy(headingText(box, days))))];
+    if (named.length >= held.length) return fits(named[held.indexOf(month)]) ? named[held.indexOf(month)] : null;
+  }
+  return null;
+}
+
+function boxesAround(month) {
+  const line = lineage(month.days[0]);
+  const first = line.findIndex((each) => holds(each, month.days.at(-1)));
+  const boxes = line.slice(first, first + 8).filter((each) => !isPage(each));
+  const popup = boxes.findIndex((each) => styleOf(each).position === "fixed" || each.matches(dialogSelector));
+  return popup < 0 ? boxes : boxes.slice(0, popup + 1);
+}
+
+function arrowOf(month, forward) {
+  const words = forward ? /next|forward|right|later|weiter|nachst|suivant|siguiente|^[›>→❯▶]$/ : /prev|back|left|earlier|zuruck|vorherig|precedent|anterior|^[‹<←❮◀]$/;
+  const grid = boxOf(month.days[14]);
+  for (const box of boxesAround(month)) {
+    const controls = scanControls(box).map((each) => each.element).filter((each) => !isField(each) && !/\d/.test(textOf(each)));
+    const about = (each) => [nameOf(each), attribute(each, "class"), attribute(each, "data-action")].map(plain);
+    // The "Next" of the form around it is no arrow: it stands below the days, and says nothing of months.
+    const isAbove = (each) => boxOf(each).top < grid.bottom || about(each).some((text) => /month/.test(text));
+    const ofMonths = controls.filter((each) => isAbove(each) && !about(each).some((text) => /year|decade|super|[«»]/.test(text)));
+    const named = ofMonths.filter((each) => about(each).some((text) => words.test(text)));
+    if (named.length) return named.find((each) => about(each).some((text) => /month/.test(text))) ?? named[0];
+    // Two icons without a word, above the days.
+    const icons = ofMonths.filter((each) => !nameOf(each)).sort((a, b) => boxOf(a).left - boxOf(b).left);
+    if (icons.length === 2) return icons[forward ? 1 : 0];
+  }
+  return null;
+}
+
+function isUnavailable(cell) {
+  const says = (each) => /disabled|unavailable|blocked|not-?allowed/i.test(attribute(each, "class").replace(/\S*:\S*/g, ""));
+  return isDisabled(cell) || styleOf(cell).cursor === "not-allowed" || lineage(cell).slice(0, 2).some(says);
+}
+
+// Of several calendars, the one that the press has opened, else the nearest.
+function monthsOfField(field) {
+  const all = calendarMonths();
+  const standing = (month) => beforeFill.shown.has(boxesAround(month)[0]);
+  const fresh = all.filter((month) => !standing(month));
+  const own = field?.isConnected ? boxOf(field) : { x: 0, y: 0 };
+  const distance = (month) => Math.hypot(boxOf(month.days[0]).x - own.x, boxOf(month.days[0]).y - own.y);
+  const months = (fresh.length ? fresh : all).map((month) => ({ ...month, number: dateMonth(month, all) }));
+  return months.filter((month) => month.number).sort((a, b) => distance(a) - distance(b));
+}
+
+// What to press next: the "day", or an arrow to "turn" to a month that is `away` so many.
+function calendarStep({ ref, date }) {
+  const [year, monthOfYear, day] = date.split("-").map(Number);
+  if (monthOfYear < 1 || monthOfYear > 12 || day < 1 || day > new Date(year, monthOfYear, 0).getDate()) return { state: "invalid" };
+  const wanted = year * 12 + monthOfYear - 1;
+  const months = monthsOfField(byRef(ref));
+  if (months.length === 0) return { state: "none" };
+
+  const cell = months.find((month) => month.number === wanted)?.days[day - 1];
+  if (cell) return isUnavailable(cell) ? { state: "unavailable" } : { state: "day", ref: refOf(cell) };
+  const [nearest] = least(months, (month) => Math.abs(wanted - month.number)).elements;
+  const away = wanted - nearest.number;
+  const arrow = arrowOf(nearest, away > 0);
+  const month = `${Math.floor(nearest.number / 12)}-${String((nearest.number % 12) + 1).padStart(2, "0")}`;
+  return arrow && !isUnavailable(arrow) ? { state: "turn", ref: refOf(arrow), away, month } : { state: "end", month };
+}

@@ -1,0 +1,169 @@
+// What filling needs to know about a field. The keys themselves are the driver's.
+
+let beforeFill = { shown: new WeakSet(), focus: null };
+let typedIn = null; // the field that got keys last
+
+// A label, or the wrapper of one field, stands for that field.
+function fieldIn(element) {
+  if (isField(element) || declaredRole(element)) return element;
+  const inner = scanControls(element).map((each) => each.element).filter(isField);
+  return element.control ?? (inner.length === 1 ? inner[0] : element);
+}
+
+function wayToFill(element) {
+  const role = roleOf(element);
+  if (role === "select") return "select";
+  if (role === "input/file") return "file";
+  if (tickRoles.has(role)) return "tick";
+  if (element.localName === "input" && valueTypes.has(element.type) && !element.readOnly) return "value";
+  if (takesKeys(element) && !element.readOnly) return "keys";
+  // Pressing these would do something, and open nothing.
+  const submits = element.form && (attribute(element, "type") === "submit" || element.type === "image");
+  const leads = role === "link" && /^(?!#|javascript:)./.test(attribute(element, "href"));
+  const acts = !isField(element) && /^(pay|buy|order|place|purchase|book|confirm|submit|send|delete|remove)\b/i.test(nameOf(element));
+  return submits || leads || acts ? "none" : "press";
+}
+
+function shownElements() {
+  const shown = [];
+  walk(document, (element) => {
+    if (unread.has(element.localName) || styleOf(element).display === "none") return false;
+    if (isVisible(element)) shown.push(element);
+  });
+  return shown;
+}
+
+function prepareFill({ ref }) {
+  const field = fieldIn(byRef(ref));
+  const way = wayToFill(field);
+  if (way === "keys" || way === "press") beforeFill = { shown: new WeakSet(shownElements()), focus: focused() };
+  return { ref: refOf(field), way, type: attribute(field, "type").toLowerCase(), kind: secretKind(field) };
+}
+
+// Later, so that a dialog which the page raises does not hold our answer up.
+function announce(field) {
+  setTimeout(() => {
+    field.dispatchEvent(new Event("input", { bubbles: true, composed: true }));
+    field.dispatchEvent(new Event("change", { bubbles: true }));
+  });
+}
+
+function chooseOption({ ref, label }) {
+  const select = byRef(ref);
+  const options = [...select.options].filter((option) => !option.matches(":disabled"));
+  const wanted = plain(label);
+  const tests = [
+    (option) => tidy(option.label) === tidy(label),
+    (option) => plain(option.label) === wanted,
+    (option) => option.value === label,
+    (option) => wanted && beginsWith(plain(option.label), wanted),
+  ];
+  const index = tests.findIndex((test) => options.some(test));
+  const fitting = index < 0 ? [] : options.filter(tests[index]);
+  if (fitting.length === 0 || (fitting.length > 1 && index === 3)) {
+    return { taken: false, options: optionsText(options.map((option) => option.label), 30) };
+  }
+  select.focus();
+  fitting[0].selected = true;
+  announce(select);
+  return { taken: true, value: shownValue(select) };
+}
+
+function setValue({ ref, value }) {
+  const field = byRef(ref);
+  const before = field.value;
+  const wanted = field.type === "datetime-local" ? value.replace(" ", "T") : value.replace(/^(?=\d:)/, "0");
+  field.focus();
+  field.value = wanted;
+  const isSame = { range: Number(field.value) === Number(wanted), color: field.value === wanted.toLowerCase() };
+  const taken = isSame[field.type] ?? (field.value !== "" || wanted === "");
+  if (taken) announce(field);
+  else field.value = before;
+  return { taken, value: field.value };
+}
+
+function focus({ ref }) {
+  const field = fieldIn(byRef(ref));
+  field.focus();
+  return { kept: holds(field, focused()) };
+}
+
+// The boxes of a code, one for each character; none for any other field.
+function codeBoxes(field) {
+  const isBox = (each) => each.localName === "input" && (each.maxLength === 1 || (boxOf(each).width < 70 && /one-time-code|numeric/.test(`${each.autocomplete} ${each.inputMode}`)));
+  if (!isBox(field)) return [];
+  const groups = lineage(field).slice(1, 4).map((each) => [...each.querySelectorAll("input")].filter(isBox));
+  return groups.find((boxes) => boxes.length >= 3) ?? [];
+}
+
+function keepsFocus({ ref }) {
+  const [field, now] = [byRef(ref), focused()];
+  const isRedrawn = !field?.isConnected && now && takesKeys(now) && nameOf(now) === typedIn?.name;
+  if (isRedrawn) references.set(ref, new WeakRef(now));
+  if (isRedrawn || !field) return { kept: Boolean(isRedrawn) };
+  return { kept: field === now || (field.isContentEditable && field.contains(now)) || codeBoxes(field).includes(now) };
+}
+
+// Selects what one Backspace is to delete. `more`: another box still holds something.
+function selectOldText({ ref }) {
+  const own = byRef(ref);
+  const full = codeBoxes(own).filter((box) => box.value);
+  const field = full.at(-1) ?? own;
+  const some = field.isContentEditable ? field.textContent !== "" : field.value !== "";
+  if (!some) return { some };
+  field.focus();
+  if (field.isContentEditable) getSelection().selectAllChildren(field);
+  else field.select();
+  return { some: focused() === field, more: full.length > 1 };
+}
+
+function beginTyping({ ref }) {
+  const field = byRef(ref);
+  if (codeBoxes(field).length) field.focus();
+  typedIn = { field: new WeakRef(field), name: nameOf(field) };
+}
+
+function readBack({ ref }) {
+  const field = byRef(ref);
+  if (!field?.isConnected || secretKind(field)) return {};
+  const boxes = codeBoxes(field);
+  return { value: boxes.length ? boxes.map((box) => box.value).join("") : shownValue(field) };
+}
+
+function isOpen({ ref, date }) {
+  const field = byRef(ref);
+  const hasFocus = holds(field, focused()) && !isDisabled(field);
+  return { open: hasFocus && (attribute(field, "aria-expanded") === "true" || (date && calendarMonths().length > 0)) };
+}
+
+const isSearchField = (field) =>
+  field.type === "search" || /^(q|query|search)$/i.test(attribute(field, "name")) || Boolean(closest(field, "search, [role=search]"));
+
+// What the press on a field has brought.
+function opened({ ref, date }) {
+  const own = byRef(ref);
+  const now = focused();
+  const canType = (each) => each && takesKeys(each) && !each.readOnly && isVisible(faceOf(each));
+  const isOwn = now === own || (own && codeBoxes(own).includes(now));
+  const came = now !== beforeFill.focus && (!beforeFill.shown.has(now) || !canType(own) || holds(own, now));
+  let field = canType(now) && (isOwn || came) ? (isOwn ? own : now) : null;
+
+  const months = date ? calendarMonths() : [];
+  const calendar = months.some((month) => !beforeFill.shown.has(month.days[14]) || !field || beforeFill.focus === own);
+  if (!field && !calendar && !canType(own)) {
+    // A panel with one field, which it has not focused.
+    const fresh = scanControls().map((each) => each.element).filter((each) => canType(each) && !beforeFill.shown.has(each));
+    if (fresh.length === 1) [field] = fresh;
+    field?.focus();
+  }
+  const list = entriesOf(own).length > 0;
+  const isSelect = field === own ? roleOf(own) === "combobox" && list && !isSearchField(own) : Boolean(field) && list;
+  return { calendar, list, select: isSelect, field: field && who({ ref: refOf(field) }) };
+}
+
+function fileInput({ selector, count }) {
+  const isFile = (each) => each?.localName === "input" && each.type === "file";
+  const input = queryAll(selector).flatMap((each) => [each, each.control, ...each.querySelectorAll("input")]).find(isFile);
+  if (input && count > 1 && !input.multiple) throw new Error("that field takes only one file");
+  return input ?? null;
+}

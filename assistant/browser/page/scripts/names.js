@@ -1,0 +1,207 @@
+// What an element is to a person: its role, name, value and state.
+
+const controlRoles = new Set(
+  `button link checkbox radio switch tab menuitem menuitemcheckbox menuitemradio option combobox textbox
+   searchbox slider spinbutton treeitem`.split(/\s+/),
+);
+const tickRoles = new Set(["checkbox", "radio", "switch", "menuitemcheckbox", "menuitemradio"]);
+const buttonTypes = new Set(["button", "submit", "reset", "image"]);
+const valueTypes = new Set(["date", "time", "datetime-local", "month", "week", "color", "range"]);
+const unread = new Set(["script", "style", "noscript", "template", "head"]);
+
+// Empty for what is no control by its own word.
+function declaredRole(element) {
+  const tag = element.localName;
+  const aria = attribute(element, "role").trim().split(" ")[0];
+  if (tag === "select") return "select";
+  if (controlRoles.has(aria)) return aria;
+  if (tag === "input") {
+    if (element.type === "hidden") return "";
+    if (buttonTypes.has(element.type)) return "button";
+    return tickRoles.has(element.type) ? element.type : `input/${element.type}`;
+  }
+  if (tag === "a") return element.hasAttribute("href") ? "link" : "";
+  if (tag === "button" || tag === "summary") return "button";
+  if (tag === "textarea") return "textarea";
+  const mayEdit = element.hasAttribute("contenteditable") || tag === "body";
+  return mayEdit && element.isContentEditable && !element.parentElement?.isContentEditable ? "editable" : "";
+}
+const roleOf = (element) => declaredRole(element) || "clickable";
+
+function takesKeys(element) {
+  if (element.localName !== "input") return element.localName === "textarea" || element.isContentEditable;
+  const type = element.type;
+  return !(buttonTypes.has(type) || tickRoles.has(type) || valueTypes.has(type) || type === "file");
+}
+
+const isField = (element) =>
+  /^(input\/.*|textarea|select|editable|combobox|textbox|searchbox|slider|spinbutton|checkbox|radio|switch)$/.test(
+    declaredRole(element),
+  );
+
+// The words that stand in a node, as a name is made of them. `without` is left out.
+function wordsIn(node, without = null, budget = { left: 300 }) {
+  if (node.nodeType === Node.TEXT_NODE) {
+    budget.left -= node.data.trim().length;
+    return node.data.slice(0, 1000);
+  }
+  if (!isElement(node) || node === without || budget.left <= 0 || unread.has(node.localName)) return "";
+  if (node.localName === "select" || node.localName === "textarea") return " ";
+  const style = styleOf(node);
+  if (style.display === "none" || style.visibility === "hidden") return "";
+  if (node.localName === "img") return ` ${attribute(node, "alt")} `;
+  if (node.localName === "svg") return ` ${attribute(node, "aria-label") || (node.querySelector("title")?.textContent ?? "")} `;
+  const words = childrenOf(node).map((child) => wordsIn(child, without, budget)).join("");
+  const said = words.trim() ? words : words + attribute(node, "aria-label");
+  return /^(inline|contents)$/.test(style.display) && node.localName !== "br" ? said : ` ${said} `;
+}
+const textOf = (node, without = null) => tidy(wordsIn(node, without));
+
+function textOfIds(element, name) {
+  const parts = attribute(element, name).split(/\s+/).map((id) => id && element.getRootNode().getElementById?.(id));
+  return tidy(parts.map((part) => (part ? textOf(part) || cut(part.textContent, 300) : "")).join(" "));
+}
+
+function holdsControl(node) {
+  const controls = "input:not([type=hidden]), select, textarea, button, [role=combobox]";
+  return isElement(node) && [node, ...node.querySelectorAll(controls)].some((each) => each.matches(controls) && isVisible(each));
+}
+
+// A label that merely stands before its field; after it, for a box to tick.
+function textBeside(element) {
+  const direction = tickRoles.has(declaredRole(element)) ? "nextSibling" : "previousSibling";
+  for (const at of lineage(element).slice(0, 4)) {
+    if (isPage(at)) break;
+    for (let sibling = at[direction]; sibling; sibling = sibling[direction]) {
+      if (holdsControl(sibling)) return "";
+      const text = textOf(sibling);
+      if (/\p{L}/u.test(text)) return text.length <= 120 ? text : "";
+    }
+  }
+  return "";
+}
+
+// For an icon that says nothing of itself.
+function nameFromMarkup(element) {
+  const telling = /(?:^|[^a-z])(close|dismiss|next|prev(?:ious)?|back|search|menu|cart|delete|trash|remove|edit|add|plus|minus|settings|share|play|pause|calendar|download|heart|star)(?![a-z])/i;
+  for (const each of [element, ...element.querySelectorAll("*")].slice(0, 6)) {
+    const markup = ["class", "id", "name", "href", "data-icon"].map((name) => (name === "href" && each === element ? "" : attribute(each, name)));
+    const word = telling.exec(markup.join(" "))?.[1];
+    if (word) return word.toLowerCase();
+  }
+  return "";
+}
+
+const labelsOf = (element) => [...(element.labels ?? [])];
+
+function nameOf(element) {
+  const field = isField(element);
+  const isNative = /^(input|select|textarea)$/.test(element.localName);
+  const showsItsName = !isNative && (!field || tickRoles.has(declaredRole(element)));
+  const ways = [
+    () => textOfIds(element, "aria-labelledby"),
+    () => attribute(element, "aria-label"),
+    () => labelsOf(element).map((label) => textOf(label, element)).join(" "),
+    () => (isNative && !field ? attribute(element, "alt") || element.value || element.type : ""),
+    () => (showsItsName ? textOf(element) : ""),
+    () => attribute(element, "title"),
+    () => (field ? textBeside(element) : ""),
+    () => attribute(element, "placeholder") || attribute(element, "aria-placeholder") || attribute(element, "data-placeholder"),
+    () => (field ? attribute(element, "name") || textOf(element) : nameFromMarkup(element)),
+  ];
+  for (const way of ways) {
+    const name = tidy(way());
+    if (name) return cut(name, 120, "…");
+  }
+  return "";
+}
+
+const secretKinds = [
+  ["card", /\bcc (number|csc|exp|name)|\b(credit|debit|payment) ?card\b|(?<!(gift|loyalty|library|id|member|membership) )\bcard ?(number|num|no|expiry|expiration|verification|security)\b|\b(cvv|cvc|csc)2?\b|\bmm ?\/ ?yy|name on card/],
+  ["otp", /one time (code|password|pin)|\botp\b|\b(verification|security|authentication|sms|2fa) code\b/],
+  ["upi", /\b(upi|vpa)\b/],
+  ["password", /\b(password|passcode|passphrase)\b/],
+];
+const passwordFields = new WeakSet(); // "show password" makes a text field of one
+
+// What of the person's own a field takes.
+function secretKind(element) {
+  if (element.type === "password") passwordFields.add(element);
+  if (!takesKeys(element) && element.localName !== "select") return "";
+  const markup = ["autocomplete", "name", "id", "placeholder"].map((name) => attribute(element, name));
+  const about = [nameOf(element), ...markup].join(" | ").replace(/([a-z])([A-Z])/g, "$1 $2").replace(/[-_]/g, " ").toLowerCase();
+  return secretKinds.find(([, pattern]) => pattern.test(about))?.[0] ?? (passwordFields.has(element) ? "password" : "");
+}
+
+const isTicked = (element) => (element.localName === "input" ? element.checked : attribute(element, "aria-checked") === "true");
+
+function rawValue(element) {
+  const role = declaredRole(element);
+  if (tickRoles.has(role)) return isTicked(element) ? "checked" : "unchecked";
+  if (role === "select") return [...element.selectedOptions].map((option) => tidy(option.label)).join(", ");
+  if (role === "input/file") return [...element.files].map((file) => file.name).join(", ");
+  if (!isField(element)) return "";
+  if (/^(input|textarea)$/.test(element.localName)) return element.value || (role === "combobox" ? choiceBeside(element) : "");
+  return attribute(element, "aria-valuetext") || attribute(element, "aria-valuenow") || textOf(element);
+}
+
+// A drawn select shows its choice beside an empty field, in a box that is hardly larger than that.
+function choiceBeside(input) {
+  for (const box of lineage(input).slice(1, 3)) {
+    if (boxOf(box).height > 60 || box.querySelector("label, button, a") || box.localName === "label") break;
+    const text = textOf(box);
+    if (text) return text === nameOf(input) ? "" : text;
+  }
+  return "";
+}
+
+const shownValue = (element) => (secretKind(element) ? "" : cut(rawValue(element), 200, "…"));
+const isDisabled = (element) => element.matches(":disabled") || Boolean(closest(element, "[aria-disabled=true]"));
+const isRequired = (element) => element.required === true || attribute(element, "aria-required") === "true";
+const isInvalid = (element) => attribute(element, "aria-invalid") === "true" || element.matches(":user-invalid");
+
+// What the page says is wrong with a field.
+function faultOf(field) {
+  const told = isInvalid(field) && (textOfIds(field, "aria-errormessage") || textOfIds(field, "aria-describedby"));
+  if (told) return told;
+  for (const group of lineage(field).slice(1, 4)) {
+    if (isPage(group) || group.querySelectorAll("input:not([type=hidden], [type=radio]), select, textarea").length > 1) break;
+    const notes = [...group.querySelectorAll("[role=alert], [class*=error i], [class*=invalid i]")];
+    const note = notes.find((each) => !each.contains(field) && isVisible(each) && textOf(each));
+    if (note) return textOf(note);
+  }
+  return field.matches(":user-invalid") ? field.validationMessage : "";
+}
+
+function needsInput(element) {
+  if (!isField(element) || isDisabled(element)) return false;
+  if (isInvalid(element) || faultOf(element) || /(^|[\s_-])(error|invalid)\b/i.test(attribute(element, "class"))) return true;
+  if (element.validity?.valueMissing) return true;
+  if (declaredRole(element) !== "checkbox") return isRequired(element) && !rawValue(element);
+  return !isTicked(element) && (isRequired(element) || /\b(agree|accept|confirm|terms|acknowledge)/i.test(nameOf(element)));
+}
+
+// What is pressed for it: a hidden box has a styled label.
+function faceOf(element) {
+  if (element.localName !== "input") return element;
+  if (tickRoles.has(element.type) || element.type === "file") {
+    const isPlain = isVisible(element) && element.checkVisibility({ opacityProperty: true }) && boxOf(element).right > 0;
+    return isPlain ? element : (labelsOf(element).find((label) => isVisible(label)) ?? element);
+  }
+  const isTucked = attribute(element, "role") === "combobox" && element.checkVisibility({ visibilityProperty: true });
+  return isTucked && (boxOf(element).width < 12 || boxOf(element).right <= 0) ? parentOf(element) : element;
+}
+
+function who({ ref }) {
+  const element = byRef(ref);
+  if (!element) return {};
+  return {
+    ref,
+    role: roleOf(element),
+    name: nameOf(element),
+    value: shownValue(element),
+    kind: secretKind(element),
+    disabled: isDisabled(element),
+    empty: element.isConnected && element === focused() && !rawValue(element),
+  };
+}

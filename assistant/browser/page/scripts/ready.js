@@ -1,0 +1,144 @@
+// Whether an element can be pressed, and where. A wrong press is worse than a refused one.
+
+// A page that draws nothing calls no frame callback.
+const nextFrame = () =>
+  new Promise((resolve) => {
+    requestAnimationFrame(resolve);
+    setTimeout(resolve, 250);
+  });
+
+// Whether a press on `hit` is one on the element, and on no other control that lies inside it or its label.
+function reaches(hit, element) {
+  if (!hit) return false;
+  const faces = [element, faceOf(element), ...labelsOf(element)];
+  const line = lineage(hit);
+  const at = line.findIndex((each) => faces.includes(each));
+  if (at < 0) return isField(element) && isDressing(hit, element);
+  const inner = line.slice(0, at).find((each) => each !== element && (declaredRole(each) || isFrame(each)));
+  if (!inner || element.isContentEditable) return true;
+  // A wrapper is pressed through the one control that fills it.
+  const [outerBox, innerBox] = [boxOf(element), boxOf(inner)];
+  return line[at] === element && (textOf(inner) === textOf(element) || innerBox.width * innerBox.height > 0.8 * outerBox.width * outerBox.height);
+}
+
+// A placeholder or a drawn choice that lies over a field, inside the field's own small box.
+function isDressing(hit, field) {
+  const box = lineage(field).slice(1, 4).find((each) => holds(each, hit));
+  if (!box || boxOf(box).height > boxOf(field).height + 40 || box.querySelectorAll("input, select, textarea").length > 2) return false;
+  const between = lineage(hit).slice(0, lineage(hit).indexOf(box));
+  return !between.some((each) => declaredRole(each) || styleOf(each).position === "fixed");
+}
+
+// The middle first. A link that is wrapped has a box for each line.
+function pointsOn(face) {
+  const spots = [[0.5, 0.5], [0.25, 0.5], [0.75, 0.5], [0.04, 0.5], [0.5, 0.15], [0.5, 0.85], [0.1, 0.15], [0.9, 0.85]];
+  const points = [];
+  for (const box of [...face.getClientRects()].slice(0, 4)) {
+    const [left, right] = [Math.max(box.left, 0), Math.min(box.right, innerWidth)];
+    const [top, bottom] = [Math.max(box.top, 0), Math.min(box.bottom, innerHeight)];
+    if (right - left < 1 || bottom - top < 1) continue;
+    for (const [x, y] of spots) points.push({ x: left + (right - left) * x, y: top + (bottom - top) * y });
+  }
+  return points;
+}
+
+const freePoint = (element) => pointsOn(faceOf(element)).find(({ x, y }) => reaches(elementAt(x, y), element));
+const bringIntoView = (element, block) => faceOf(element).scrollIntoView({ block, inline: "nearest", behavior: "instant" });
+
+function scrollToFree(element) {
+  for (const block of ["center", "end", "start", "center"]) {
+    if (freePoint(element)) return;
+    bringIntoView(element, block);
+  }
+}
+
+// One frame after a transition has begun, its element has not moved yet: two frames are compared.
+async function isStill(face) {
+  await nextFrame();
+  const before = boxOf(face);
+  await nextFrame();
+  const after = boxOf(face);
+  return ["x", "y", "width", "height"].every((side) => Math.abs(before[side] - after[side]) < 0.5);
+}
+
+async function ready({ ref, attempt }) {
+  const element = byRef(ref);
+  if (!element?.isConnected) return { state: "gone" };
+  if (!isVisible(faceOf(element))) return { state: "hidden" };
+  if (isDisabled(element)) return { state: "disabled" };
+  const reading = () => (isField(element) ? "" : `${nameOf(element)} ${isRepeated(element) ? textOf(parentOf(element)) : ""}`);
+  const before = reading();
+
+  // Whether a frame itself is in sight is its parents' to say.
+  if (window !== top) bringIntoView(element, ["nearest", "center", "end", "start"][attempt % 4]);
+  scrollToFree(element);
+  const still = await isStill(faceOf(element));
+  // Scrolling makes some lists use their rows again.
+  if (!element.isConnected || (before !== reading() && isRepeated(element))) return { state: "gone" };
+  if (!still) return { state: "moving" };
+
+  const point = freePoint(element);
+  if (point) return { state: "ready", ...point };
+  const [middle] = pointsOn(faceOf(element));
+  return middle ? coveredBy(elementAt(middle.x, middle.y), element) : { state: "outside" };
+}
+
+// The visible item of a menu in which a hidden element lies.
+function hoverSpot({ ref }) {
+  const item = lineage(byRef(ref)).find((each) => isVisible(each));
+  const [point] = item && !isPage(item) && boxOf(item).height <= 120 ? pointsOn(item) : [];
+  return point && holds(item, elementAt(point.x, point.y)) ? { state: "ready", ...point } : { state: "none" };
+}
+
+function contentOf(owner) {
+  const [box, style] = [boxOf(owner), styleOf(owner)];
+  const scale = box.width / owner.offsetWidth || 1;
+  const left = box.left + (owner.clientLeft + parseFloat(style.paddingLeft)) * scale;
+  return { left, top: box.top + (owner.clientTop + parseFloat(style.paddingTop)) * scale, bottom: box.bottom, scale };
+}
+
+function frameBox({ ref }) {
+  const owner = byRef(ref);
+  if (!owner) return null;
+  ownFrames.set(owner, performance.now());
+  return isVisible(owner) ? { ...contentOf(owner), viewport: innerHeight } : null;
+}
+
+function reachFrame({ ref, x, y }) {
+  const owner = byRef(ref);
+  if (!owner?.isConnected) return { state: "gone" };
+  const content = contentOf(owner);
+  const point = { x: content.left + x * content.scale, y: content.top + y * content.scale };
+  const hit = elementAt(point.x, point.y);
+  if (!hit) return { state: "outside" };
+  return hit === owner ? { state: "ready", ...point } : coveredBy(hit, owner);
+}
+
+// A layer may come under the pointer after the hit test. The press's first event decides: when it misses, the
+// page gets none of them.
+let guarded = null;
+
+function guard({ ref }) {
+  const element = byRef(ref);
+  if (!element?.isConnected) return { armed: false };
+  guarded = { element, missed: null, until: performance.now() + 3000 };
+  pressedLine = new WeakSet(lineage(element));
+  return { armed: true };
+}
+
+function unguard() {
+  const missed = guarded?.missed === true;
+  guarded = null;
+  return { missed };
+}
+
+for (const type of ["pointerdown", "mousedown", "pointerup", "mouseup", "click"]) {
+  const inspect = (event) => {
+    if (!guarded || !event.isTrusted || performance.now() > guarded.until) return;
+    guarded.missed ??= !reaches(elementAt(event.clientX, event.clientY), guarded.element);
+    if (!guarded.missed) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  addEventListener(type, inspect, { capture: true });
+}

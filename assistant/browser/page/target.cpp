@@ -1,0 +1,142 @@
+#include "assistant/browser/page/target.h"
+
+#include <fmt/format.h>
+
+#include "assistant/browser/devtools/values.h"
+#include "base/text.h"
+
+namespace browser {
+namespace {
+
+using namespace devtools;
+using namespace std::chrono_literals;
+
+constexpr std::size_t mostCandidates = 12;
+constexpr int exactName = 1;  // a "rank" of find.js; greater ones fit less well
+
+struct ranked {
+    Search Found{"missing"};
+    int Rank = 1000;
+};
+
+base::Result<ranked> askFrames(base::Context& ctx, PageCore& page, const Target& target, Purpose purpose) {
+    const ScriptCall call{"find",
+                          {{"mark", target.Mark},
+                           {"selector", text::Trim(target.Selector)},
+                           {"name", target.Name},
+                           {"role", target.Role},
+                           {"near", target.Near},
+                           {"front", target.Front},
+                           {"loose", target.Loose},
+                           {"fill", purpose == Purpose::Fill}}};
+    ranked best{{target.Mark > 0 ? "gone" : "missing"}};
+    for (const auto& [frame, answer] : TRY(AskFrames(ctx, page, call))) {
+        if (!answer.is_object()) continue;
+        const int rank = IntAt(answer, "rank");
+        if (rank < best.Rank)
+            best = {{.State = TextAt(answer, "state"), .Detail = TextAt(answer, "detail")}, rank};
+        else if (rank > best.Rank)
+            continue;
+        best.Found.Count += IntAt(answer, "count");
+        for (const auto& match : ListAt(answer, "matches"))
+            best.Found.Matches.push_back({frame, IntAt(match, "ref")});
+    }
+    auto& found = best.Found;
+    const bool takesFirst = target.Front || !text::Trim(target.Selector).empty();
+    if (found.State == "found" && found.Matches.size() > 1 && !takesFirst) found.State = "ambiguous";
+    return best;
+}
+
+std::vector<SnapItem> candidates(base::Context& ctx, PageCore& page, const Search& search) {
+    std::vector<SnapItem> items;
+    const auto turn = page.Marks->Listing.Take(ctx);
+    if (!turn) return items;
+    for (const auto& match : search.Matches) {
+        const auto item = AskAbout(ctx, page, match, {"listOne", {{"next", page.Marks->Next++}}});
+        if (item && item->is_object()) items.push_back(ItemFrom(*item));
+        if (items.size() == mostCandidates) break;
+    }
+    return items;
+}
+
+}  // namespace
+
+base::Result<Search> Find(base::Context& ctx, PageCore& page, const Target& target, Purpose purpose) {
+    auto best = TRY(askFrames(ctx, page, target, purpose));
+    if (target.Mark > 0 || best.Rank <= exactName) return best.Found;
+    // A better one may be known by its listener only, or lie in a closed root.
+    TRY(DiscoverAll(ctx, page));
+    return TRY(askFrames(ctx, page, target, purpose)).Found;
+}
+
+base::Error NotFound(base::Context& ctx, PageCore& page, const Target& target, const Search& search) {
+    const auto what = target.Describe();
+    TargetError error;
+    if (search.State == "invalid")
+        return base::Error(fmt::format("{} is not a valid CSS selector: {}", text::Quote(what), search.Detail));
+    if (search.State == "ambiguous") {
+        error.Message = fmt::format("{} elements are called {}; pick one by its mark", search.Count, what);
+        error.Items = candidates(ctx, page, search);
+    } else if (search.State == "gone") {
+        error.Message = what + " is gone: the page has changed since it was listed";
+        error.Gone = true;
+    } else {
+        error.Message = search.State == "hidden" ? what + " is not visible" : "nothing matches " + what;
+        error.Missing = true;
+    }
+    return base::Error::Of(std::move(error));
+}
+
+base::Result<Element> AwaitTarget(base::Context& ctx, PageCore& page, const Target& target, Purpose purpose,
+                                  Acted& acted) {
+    const auto deadline = Clock::now() + TimeToBeReady;
+    for (;; acted.Tries++) {
+        if (page.HeldByPerson) return ErrHeld;
+        const auto search = Find(ctx, page, target, purpose);
+        const bool late = Clock::now() >= deadline;
+        if (!search && (late || !search.error().Is(ErrDocumentChanged))) return search.error();
+        if (search && search->State == "found") {
+            const auto who = TRY(AskAbout(ctx, page, search->Matches.front(), {"who"}));
+            acted.Role = TextAt(who, "role");
+            acted.Name = TextAt(who, "name");
+            acted.Count = search->Count;
+            return search->Matches.front();
+        }
+        if (search && (late || (search->State != "missing" && search->State != "hidden")))
+            return NotFound(ctx, page, target, *search);
+        if (search && search->State == "hidden" && !search->Matches.empty()) {
+            // It may lie in a menu that opens under the pointer.
+            const auto& hidden = search->Matches.front();
+            const auto spot =
+                TRY(Reach(ctx, page, {hidden.Frame, TRY(AskAbout(ctx, page, hidden, {"hoverSpot"}))}));
+            if (TextAt(spot.Value, "state") == "ready")
+                TRY(page.Session.Call(ctx, "Input.dispatchMouseEvent",
+                                      {{"type", "mouseMoved"},
+                                       {"x", NumberAt(spot.Value, "x")},
+                                       {"y", NumberAt(spot.Value, "y")}}));
+        }
+        TRY(page.Pause(ctx, 100ms));
+    }
+}
+
+base::Result<Identity> Page::Identify(base::Context& ctx, const Target& target) {
+    if (target.Empty()) return base::Error("nothing to identify");
+    const auto search = TRY(Find(ctx, *core, target, Purpose::Press));
+    Identity identity{.State = search.State, .Count = search.Count};
+    if (search.State == "ambiguous") identity.Items = candidates(ctx, *core, search);
+    if (search.State == "found") {
+        const auto who = TRY(AskAbout(ctx, *core, search.Matches.front(), {"identify"}));
+        identity.Role = TextAt(who, "role");
+        identity.Name = TextAt(who, "name");
+        identity.Value = TextAt(who, "value");
+        identity.Same = IntAt(who, "same");
+        identity.Context = TextAt(who, "context");
+        identity.Kind = TextAt(who, "kind");
+        identity.Field = TextAt(who, "field");
+    }
+    const auto turn = TRY(core->Marks->Listing.Take(ctx));
+    identity.Next = core->Marks->Next;
+    return identity;
+}
+
+}  // namespace browser

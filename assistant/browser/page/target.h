@@ -1,0 +1,39 @@
+// From a Target to an element.
+#pragma once
+#include "assistant/browser/page/frames.h"
+
+namespace browser {
+
+inline constexpr std::chrono::seconds TimeToBeReady{5};
+
+// An element that the scripts of a frame know by a number.
+struct Element {
+    std::string Frame;
+    int Ref = 0;
+};
+
+inline devtools::Answer AskAbout(base::Context& ctx, PageCore& page, const Element& element, ScriptCall call) {
+    call.Argument["ref"] = element.Ref;
+    return page.Worlds.Call(ctx, element.Frame, std::move(call));
+}
+
+struct Search {
+    std::string State;               // as in Identity
+    std::vector<Element> Matches{};  // one, unless it is "ambiguous"
+    int Count = 0;
+    std::string Detail{};  // why the selector is "invalid"
+};
+
+// What kind of element is wanted, when a name fits several.
+enum class Purpose { Press, Fill };
+
+base::Result<Search> Find(base::Context& ctx, PageCore& page, const Target& target, Purpose purpose);
+// Waits for it to show. Fills in who it is.
+base::Result<Element> AwaitTarget(base::Context& ctx, PageCore& page, const Target& target, Purpose purpose,
+                                  Acted& acted);
+// The TargetError for any state but "found".
+base::Error NotFound(base::Context& ctx, PageCore& page, const Target& target, const Search& search);
+
+SnapItem ItemFrom(const json::Value& item);
+
+}  // namespace browser

@@ -4,6 +4,7 @@
 
 #include "assistant/browser/devtools/values.h"
 #include "assistant/browser/page/click.h"
+#include "assistant/browser/page/watch.h"
 #include "base/text.h"
 
 namespace browser {
@@ -28,6 +29,9 @@ base::Result<> pressPart(base::Context& ctx, PageCore& page, const Element& fiel
 
 base::Result<bool> PickEntry(base::Context& ctx, PageCore& page, const Element& field, const Choice& choice,
                              Acted& acted, std::string& shown) {
+    // A look-up that is still due would open the list again after the pick.
+    if (const auto left = page.Progress.Now().LastKey + TypingPause - Clock::now(); left > 0s)
+        TRY(ctx.Sleep(left));
     const auto deadline = Clock::now() + choice.Wait;
     for (auto since = Clock::now();;) {
         const auto list = TRY(AskAbout(ctx, page, field, {"entries", {{"wanted", choice.Wanted}}}));

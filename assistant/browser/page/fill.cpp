@@ -15,7 +15,7 @@ using namespace devtools;
 using namespace std::chrono_literals;
 
 constexpr auto timeToOpen = 2s;
-constexpr auto timeForCalendar = 400ms;  // of a field that can be typed into as well
+constexpr auto timeForMore = 400ms;  // for the calendar or list of a field that can be typed into as well
 constexpr auto timeToSuggest = 6s;
 
 constexpr std::string_view yesWords[] = {"yes", "true", "on", "1", "checked", "check", "tick", "y"};
@@ -146,8 +146,10 @@ Answer filling::awaitOpened(bool typable) {
         const auto waited = Clock::now() - began;
         const bool canType = At(opened, "field").is_object();
         if (FlagAt(opened, "calendar") || waited >= timeToOpen) return opened;
-        if (date ? canType && waited >= timeForCalendar : canType || FlagAt(opened, "list")) return opened;
-        if (typable && waited >= timeForCalendar) TRY(ask({"focus"}));  // the page has swallowed the press
+        const bool listed = FlagAt(opened, "list");
+        const bool moreMayCome = date || (FlagAt(opened, "maySelect") && !listed);
+        if (canType ? !moreMayCome || waited >= timeForMore : listed && !date) return opened;
+        if (typable && waited >= timeForMore) TRY(ask({"focus"}));  // the page has swallowed the press
         TRY(page.Pause(ctx, 30ms));
     }
 }
@@ -182,7 +184,7 @@ base::Result<> filling::openAndEnter(bool typable) {
                                        timeToSuggest.count(),
                                        shown.empty() ? "" : "; the list shows " + shown));
     // A drawn select forgets what was typed unless an entry is picked.
-    if (wanted.empty() && !text.empty() && FlagAt(opened, "select"))
+    if (wanted.empty() && !text.empty() && FlagAt(opened, "maySelect") && FlagAt(opened, "list"))
         TRY(PickEntry(ctx, page, field, {text, 1s, true}, acted, shown));
     return readBack();
 }

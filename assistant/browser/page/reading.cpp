@@ -82,12 +82,18 @@ base::Result<std::string> Page::Text(base::Context& ctx, const std::string& sele
 }
 
 std::vector<std::string> Page::OtherSitesFrames(base::Context& ctx) {
-    // Measuring our own frames tells the scripts which ones those are.
     std::vector<std::string> sites;
-    for (const auto& each : gather(ctx, *core, "otherSites", 100).value_or(json::Array())) {
-        const std::string site(json::Text(&each));
-        if (sites.size() < mostFramesNamed && std::ranges::find(sites, site) == sites.end())
-            sites.push_back(site);
+    for (const auto& shown : ShownFrames(ctx, *core).value_or(std::vector<ShownFrame>())) {
+        json::Object argument;
+        auto& own = argument["own"].emplace_array();
+        for (const auto& frame : core->Progress.Frames())
+            if (frame.Parent == shown.ID) own.push_back(core->Worlds.Owner(ctx, frame).value_or(0));
+        const auto others = core->Worlds.Call(ctx, shown.ID, {"otherSites", argument}).value_or(json::Value());
+        for (const auto& each : List(others)) {
+            const std::string site(json::Text(&each));
+            if (sites.size() < mostFramesNamed && std::ranges::find(sites, site) == sites.end())
+                sites.push_back(site);
+        }
     }
     return sites;
 }

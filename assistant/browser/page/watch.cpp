@@ -13,7 +13,6 @@ using namespace devtools;
 using namespace std::chrono_literals;
 
 constexpr Duration quietTime = 120ms, quietTimeOfNewPage = 300ms;
-constexpr Duration typingPause = 450ms;  // pages wait for one before they look something up
 constexpr Duration step = 25ms;
 constexpr auto longestSettle = 45s;
 
@@ -77,7 +76,7 @@ base::Result<Duration> Observation::timeToQuiet(base::Context& ctx, const Moment
     const auto needed = now.Commits != start.Commits ? quietTimeOfNewPage : quietTime;
     const auto quiet = std::min({TRY(DocumentQuietFor(ctx)), since(from), since(now.LastRequest)});
     const bool typed = !quick && now.LastKey > start.LastKey;
-    const auto left = std::max(needed - quiet, typed ? typingPause - since(now.LastKey) : Duration(0));
+    const auto left = std::max(needed - quiet, typed ? TypingPause - since(now.LastKey) : Duration(0));
     // Looked at again: the question's answer has brought the events that came before it.
     const auto after = page.Progress.Now();
     const bool busy = after.Navigating || after.YoungRequests > 0 || after.LastRequest != now.LastRequest;

@@ -4,6 +4,8 @@
 
 namespace browser {
 
+inline constexpr Duration TypingPause{450};  // pages wait for one before they look something up
+
 base::Hold TrackRequests(PageCore& page);  // the Hold must not outlive the page
 
 // What a Watch does.

@@ -6,7 +6,11 @@ function calendarMonths() {
   const visit = (element, depth) => {
     if (unread.has(element.localName) || element.localName === "select" || styleOf(element).display === "none") return;
     const children = childrenOf(element);
-    const own = children.filter((node) => node.nodeType === Node.TEXT_NODE).map((node) => node.data).join("").trim();
+    const own = children
+      .filter((node) => node.nodeType === Node.TEXT_NODE)
+      .map((node) => node.data)
+      .join("")
+      .trim();
     if (/^\d\d?$/.test(own) && isVisible(element)) {
       if (!byDepth.has(depth)) byDepth.set(depth, []);
       byDepth.get(depth).push({ element, number: Number(own) });
@@ -17,7 +21,8 @@ function calendarMonths() {
   };
   if (document.body) visit(document.body, 0);
   const runs = [...byDepth.values()].flatMap(runsOfDays).filter(isGrid);
-  const inOrder = (a, b) => Math.round((boxOf(a[0]).top - boxOf(b[0]).top) / 100) || boxOf(a[0]).left - boxOf(b[0]).left;
+  const inOrder = (a, b) =>
+    Math.round((boxOf(a[0]).top - boxOf(b[0]).top) / 100) || boxOf(a[0]).left - boxOf(b[0]).left;
   return runs.sort(inOrder).map((days) => ({ days }));
 }
 
@@ -41,7 +46,11 @@ function runsOfDays(cells) {
 
 function isGrid(days) {
   const middle = (day) => boxOf(day).left + boxOf(day).width / 2;
-  return boxOf(days[14]).top > boxOf(days[7]).top && Math.abs(middle(days[10]) - middle(days[17])) < 8 && middle(days[10]) !== middle(days[11]);
+  return (
+    boxOf(days[14]).top > boxOf(days[7]).top &&
+    Math.abs(middle(days[10]) - middle(days[17])) < 8 &&
+    middle(days[10]) !== middle(days[11])
+  );
 }
 
 let monthNames = null; // in lower case, to the month's number from 0
@@ -52,7 +61,8 @@ function monthOfWord(word) {
     for (const language of ["nl", "pt", "it", "es", "fr", "de", own, "en"]) {
       for (const month of ["short", "long"]) {
         const format = new Intl.DateTimeFormat(language, { month, calendar: "gregory" });
-        for (let number = 0; number < 12; number++) monthNames.set(wordsOf(format.format(new Date(2001, number, 15)))[0], number);
+        for (let number = 0; number < 12; number++)
+          monthNames.set(wordsOf(format.format(new Date(2001, number, 15)))[0], number);
       }
     }
   }
@@ -78,7 +88,9 @@ function headingText(node, days) {
   if (!isElement(node) || days.has(node) || unread.has(node.localName) || styleOf(node).display === "none") return "";
   if (node.localName === "select") return ` ${node.selectedOptions[0]?.label ?? ""} `;
   if (node.localName === "input") return /^\d{4}$/.test(node.value) ? ` ${node.value} ` : "";
-  return ` ${childrenOf(node).map((child) => headingText(child, days)).join("")} `;
+  return ` ${childrenOf(node)
+    .map((child) => headingText(child, days))
+    .join("")} `;
 }
 
 // From a day's own label, else from the headings of the smallest box that has one for each of its months.
@@ -86,7 +98,10 @@ function dateMonth(month, all) {
   const fits = (number) => new Date(Math.floor(number / 12), (number % 12) + 1, 0).getDate() === month.days.length;
   for (const cell of lineage(month.days[14]).slice(0, 3)) {
     const labels = ["aria-label", "title", "datetime", "data-date", "data-day"].map((name) => attribute(cell, name));
-    const number = labels.filter((label) => /\b15(?!\d)/.test(label)).map((label) => monthsNamed(label).at(-1)).find(fits);
+    const number = labels
+      .filter((label) => /\b15(?!\d)/.test(label))
+      .map((label) => monthsNamed(label).at(-1))
+      .find(fits);
     if (number) return number;
   }
   const days = new Set(all.flatMap((each) => each.days));
@@ -107,14 +122,20 @@ function boxesAround(month) {
 }
 
 function arrowOf(month, forward) {
-  const words = forward ? /next|forward|right|later|weiter|nachst|suivant|siguiente|^[›>→❯▶]$/ : /prev|back|left|earlier|zuruck|vorherig|precedent|anterior|^[‹<←❮◀]$/;
+  const words = forward
+    ? /next|forward|right|later|weiter|nachst|suivant|siguiente|^[›>→❯▶]$/
+    : /prev|back|left|earlier|zuruck|vorherig|precedent|anterior|^[‹<←❮◀]$/;
   const grid = boxOf(month.days[14]);
   for (const box of boxesAround(month)) {
-    const controls = scanControls(box).map((each) => each.element).filter((each) => !isField(each) && !/\d/.test(textOf(each)));
+    const controls = scanControls(box)
+      .map((each) => each.element)
+      .filter((each) => !isField(each) && !/\d/.test(textOf(each)));
     const about = (each) => [nameOf(each), attribute(each, "class"), attribute(each, "data-action")].map(plain);
     // The "Next" of the form around it is no arrow: it stands below the days, and says nothing of months.
     const isAbove = (each) => boxOf(each).top < grid.bottom || about(each).some((text) => /month/.test(text));
-    const ofMonths = controls.filter((each) => isAbove(each) && !about(each).some((text) => /year|decade|super|[«»]/.test(text)));
+    const ofMonths = controls.filter(
+      (each) => isAbove(each) && !about(each).some((text) => /year|decade|super|[«»]/.test(text)),
+    );
     const named = ofMonths.filter((each) => about(each).some((text) => words.test(text)));
     if (named.length) return named.find((each) => about(each).some((text) => /month/.test(text))) ?? named[0];
     // Two icons without a word, above the days.
@@ -125,7 +146,8 @@ function arrowOf(month, forward) {
 }
 
 function isUnavailable(cell) {
-  const says = (each) => /disabled|unavailable|blocked|not-?allowed/i.test(attribute(each, "class").replace(/\S*:\S*/g, ""));
+  const says = (each) =>
+    /disabled|unavailable|blocked|not-?allowed/i.test(attribute(each, "class").replace(/\S*:\S*/g, ""));
   return isDisabled(cell) || styleOf(cell).cursor === "not-allowed" || lineage(cell).slice(0, 2).some(says);
 }
 
@@ -143,7 +165,8 @@ function monthsOfField(field) {
 // What to press next: the "day", or an arrow to "turn" to a month that is `away` so many.
 function calendarStep({ ref, date }) {
   const [year, monthOfYear, day] = date.split("-").map(Number);
-  if (monthOfYear < 1 || monthOfYear > 12 || day < 1 || day > new Date(year, monthOfYear, 0).getDate()) return { state: "invalid" };
+  if (monthOfYear < 1 || monthOfYear > 12 || day < 1 || day > new Date(year, monthOfYear, 0).getDate())
+    return { state: "invalid" };
   const wanted = year * 12 + monthOfYear - 1;
   const months = monthsOfField(byRef(ref));
   if (months.length === 0) return { state: "none" };

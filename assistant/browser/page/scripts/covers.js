@@ -5,15 +5,25 @@ const aboutConsent = /cookie|consent|privacy|tracking|datenschutz|confidentialit
 
 // Best first. Outside a question of consent, "Decline" may turn down something that matters.
 const waysOut = [
-  { consent: true, name: /^(reject|decline|deny|refuse|disagree)( all| non-essential| optional| additional| analytics)?( cookies)?$|^(alle )?ablehnen$|^(tout )?refuser$|^rechazar( todo| todas)?$|^rifiuta( tutto)?$|^(alles )?weigeren$/ },
-  { consent: true, name: /^(use |accept |allow )?(only (strictly )?(essential|necessary|required)( cookies)?|(strictly )?(essential|necessary|required)( cookies)?( only)?)$|^continue without (accepting|agreeing)$|^nur (notwendige|erforderliche)( cookies)?$|^continuer sans accepter$/ },
-  { name: /^(close|dismiss)( (this|the))?( (dialog|modal|popup|pop-up|window|banner|message|notice|notification|overlay|ad|offer|newsletter|form))?$|^[×✕✖✗╳x]$|^(schließen|fermer|cerrar|chiudi|sluiten)$/ },
+  {
+    consent: true,
+    name: /^(reject|decline|deny|refuse|disagree)( all| non-essential| optional| additional| analytics)?( cookies)?$|^(alle )?ablehnen$|^(tout )?refuser$|^rechazar( todo| todas)?$|^rifiuta( tutto)?$|^(alles )?weigeren$/,
+  },
+  {
+    consent: true,
+    name: /^(use |accept |allow )?(only (strictly )?(essential|necessary|required)( cookies)?|(strictly )?(essential|necessary|required)( cookies)?( only)?)$|^continue without (accepting|agreeing)$|^nur (notwendige|erforderliche)( cookies)?$|^continuer sans accepter$/,
+  },
+  {
+    name: /^(close|dismiss)( (this|the))?( (dialog|modal|popup|pop-up|window|banner|message|notice|notification|overlay|ad|offer|newsletter|form))?$|^[×✕✖✗╳x]$|^(schließen|fermer|cerrar|chiudi|sluiten)$/,
+  },
   { name: /^(no,? thanks?( you)?\b.*|not now|(maybe|remind me) later|not interested|continue to (the )?site)$/ },
   { consent: false, name: /^got it$/ },
 ];
 
 function isLayer(element) {
-  return element.matches(dialogSelector) || (/^(fixed|sticky|absolute)$/.test(styleOf(element).position) && !isPage(element));
+  return (
+    element.matches(dialogSelector) || (/^(fixed|sticky|absolute)$/.test(styleOf(element).position) && !isPage(element))
+  );
 }
 
 // The outermost one that holds `node` and not the target.
@@ -24,7 +34,9 @@ function layerOf(node, target) {
 
 function wayOutOf(layer) {
   const consent = aboutConsent.test(tidy(wordsIn(layer, null, { left: 3000 })));
-  const controls = scanControls(layer).map((each) => each.element).filter((each) => !isField(each) && !isDisabled(each));
+  const controls = scanControls(layer)
+    .map((each) => each.element)
+    .filter((each) => !isField(each) && !isDisabled(each));
   for (const way of waysOut.filter((each) => (each.consent ?? consent) === consent)) {
     const closer = controls.find((each) => way.name.test(plain(nameOf(each)).replace(/[.!]$/, "")) && freePoint(each));
     if (closer) return { ref: refOf(closer), name: nameOf(closer) };
@@ -38,9 +50,12 @@ function frameSite(frame) {
 
 function coverName(layer) {
   if (isFrame(layer)) return `a frame from ${frameSite(layer)}`;
-  const dialog = layer.matches(dialogSelector) ? layer : [...layer.querySelectorAll(dialogSelector)].find((each) => isVisible(each));
+  const dialog = layer.matches(dialogSelector)
+    ? layer
+    : [...layer.querySelectorAll(dialogSelector)].find((each) => isVisible(each));
   const heading = [...layer.querySelectorAll("h1, h2, h3, h4")].find((each) => isVisible(each));
-  const said = (dialog && (textOfIds(dialog, "aria-labelledby") || attribute(dialog, "aria-label"))) || textOf(heading ?? layer);
+  const said =
+    (dialog && (textOfIds(dialog, "aria-labelledby") || attribute(dialog, "aria-label"))) || textOf(heading ?? layer);
   const kind = dialog ? "dialog" : "layer";
   return said ? `${kind} ${JSON.stringify(cut(said, 60, "…"))}` : `a ${kind} without text`;
 }
@@ -60,12 +75,18 @@ function layersInFront(target) {
 
 function coveredBy(hit, target) {
   const own = hit && layerOf(hit, target);
-  if (!own && !isInert(target) && !closest(target, "[aria-hidden=true]") && styleOf(document.body).pointerEvents !== "none") {
+  if (
+    !own &&
+    !isInert(target) &&
+    !closest(target, "[aria-hidden=true]") &&
+    styleOf(document.body).pointerEvents !== "none"
+  ) {
     return { state: styleOf(target).pointerEvents === "none" ? "disabled" : "hidden" };
   }
   const isBackdrop = !own || (boxOf(own).height >= 0.9 * innerHeight && !textOf(own) && !isFrame(own));
   const layers = [own, ...(isBackdrop ? layersInFront(target) : [])].filter(Boolean);
-  const frameIn = (layer) => (isFrame(layer) ? layer : [...layer.querySelectorAll("iframe")].find((each) => isVisible(each)));
+  const frameIn = (layer) =>
+    isFrame(layer) ? layer : [...layer.querySelectorAll("iframe")].find((each) => isVisible(each));
   // The close button of what is part of the page may remove something for good.
   for (const layer of layers.filter(isLayer)) {
     const closer = wayOutOf(layer);
@@ -73,7 +94,11 @@ function coveredBy(hit, target) {
   }
   const frame = layers.map(frameIn).find(Boolean);
   const named = layers.find((layer) => textOf(layer)) ?? frame ?? own;
-  return { state: "covered", cover: named ? coverName(named) : "a layer without text", frame: frame ? refOf(frame) : 0 };
+  return {
+    state: "covered",
+    cover: named ? coverName(named) : "a layer without text",
+    frame: frame ? refOf(frame) : 0,
+  };
 }
 
 // This whole document is a cover in its parent.

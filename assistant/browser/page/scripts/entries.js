@@ -3,7 +3,9 @@
 const entrySelector = "[role=option], [role=menuitem], [role=menuitemradio], [role=treeitem]";
 
 function listsOf(field) {
-  const ids = [field, parentOf(field)].flatMap((each) => (each ? `${attribute(each, "aria-controls")} ${attribute(each, "aria-owns")}`.split(/\s+/) : []));
+  const ids = [field, parentOf(field)].flatMap((each) =>
+    each ? `${attribute(each, "aria-controls")} ${attribute(each, "aria-owns")}`.split(/\s+/) : [],
+  );
   return ids.map((id) => id && field.getRootNode().getElementById?.(id)).filter(Boolean);
 }
 
@@ -12,11 +14,16 @@ function bareEntries(field, shown) {
   const own = boxOf(faceOf(field));
   const isNear = (box) => box.left < own.right + 20 && box.right > own.left - 20 && box.height < 120;
   const controls = new Set(scanControls().map((each) => each.element));
-  const fresh = shown.filter((each) => !beforeFill.shown.has(each) && isNear(boxOf(each)) && !holds(each, field) && !isField(each));
+  const fresh = shown.filter(
+    (each) => !beforeFill.shown.has(each) && isNear(boxOf(each)) && !holds(each, field) && !isField(each),
+  );
   const isRow = (each) => each.localName === "li" || controls.has(each) || each.parentElement?.childElementCount > 1;
-  const rows = fresh.filter((each) => isRow(each) && !/^(inline|contents)$/.test(styleOf(each).display) || controls.has(each));
+  const rows = fresh.filter(
+    (each) => (isRow(each) && !/^(inline|contents)$/.test(styleOf(each).display)) || controls.has(each),
+  );
   const sure = rows.filter((each) => each.localName === "li" || controls.has(each));
-  const hangs = (each) => Math.min(Math.abs(boxOf(each).top - own.bottom), Math.abs(own.top - boxOf(each).bottom)) < 160;
+  const hangs = (each) =>
+    Math.min(Math.abs(boxOf(each).top - own.bottom), Math.abs(own.top - boxOf(each).bottom)) < 160;
   if (!rows.some(hangs)) return [];
   const found = (sure.length ? sure : rows).slice(0, 300);
   return found.filter((each) => textOf(each) && !found.some((other) => other !== each && holds(each, other)));
@@ -25,8 +32,12 @@ function bareEntries(field, shown) {
 function entriesOf(field) {
   if (!field) return [];
   const shown = shownElements();
-  const declared = shown.filter((each) => each.matches(entrySelector));
   const lists = listsOf(field);
+  const otherFields = queryAll("[role=combobox]").filter(
+    (each) => beforeFill.shown.has(each) && !holds(each, field) && !holds(field, each),
+  );
+  const foreign = otherFields.flatMap(listsOf).filter((list) => !lists.includes(list));
+  const declared = shown.filter((each) => each.matches(entrySelector) && !foreign.some((list) => holds(list, each)));
   const own = declared.filter((each) => lists.some((list) => holds(list, each)));
   if (own.length) return own;
   const wasOpen = attribute(field, "aria-expanded") === "true" && lists.length === 0;
@@ -35,7 +46,10 @@ function entriesOf(field) {
   return bareEntries(field, shown);
 }
 
-const wordsOf = (text) => plain(text).split(/[^\p{L}\p{N}]+/u).filter(Boolean);
+const wordsOf = (text) =>
+  plain(text)
+    .split(/[^\p{L}\p{N}]+/u)
+    .filter(Boolean);
 
 // 0: it reads just so. Then: it begins so; it holds those words in a row; it holds them all.
 function entryRank(entry, wanted) {
@@ -51,10 +65,18 @@ function entryRank(entry, wanted) {
 
 function entries({ ref, wanted }) {
   const all = entriesOf(byRef(ref));
-  const { best, elements } = least(all.filter((each) => !isDisabled(each)), (entry) => entryRank(entry, wanted));
+  const { best, elements } = least(
+    all.filter((each) => !isDisabled(each)),
+    (entry) => entryRank(entry, wanted),
+  );
   const [first] = elements;
   return {
-    shown: all.length ? optionsText(all.slice(0, 200).map((entry) => textOf(entry)), 12) : "",
+    shown: all.length
+      ? optionsText(
+          all.slice(0, 200).map((entry) => textOf(entry)),
+          12,
+        )
+      : "",
     best: first && { ref: refOf(first), name: cut(textOf(first) || nameOf(first), 120, "…"), exact: best <= 1 },
   };
 }

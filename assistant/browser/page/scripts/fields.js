@@ -6,7 +6,9 @@ let typedIn = null; // the field that got keys last
 // A label, or the wrapper of one field, stands for that field.
 function fieldIn(element) {
   if (isField(element) || declaredRole(element)) return element;
-  const inner = scanControls(element).map((each) => each.element).filter(isField);
+  const inner = scanControls(element)
+    .map((each) => each.element)
+    .filter(isField);
   return element.control ?? (inner.length === 1 ? inner[0] : element);
 }
 
@@ -20,7 +22,9 @@ function wayToFill(element) {
   // Pressing these would do something, and open nothing.
   const submits = element.form && (attribute(element, "type") === "submit" || element.type === "image");
   const leads = role === "link" && /^(?!#|javascript:)./.test(attribute(element, "href"));
-  const acts = !isField(element) && /^(pay|buy|order|place|purchase|book|confirm|submit|send|delete|remove)\b/i.test(nameOf(element));
+  const acts =
+    !isField(element) &&
+    /^(pay|buy|order|place|purchase|book|confirm|submit|send|delete|remove)\b/i.test(nameOf(element));
   return submits || leads || acts ? "none" : "press";
 }
 
@@ -61,7 +65,13 @@ function chooseOption({ ref, label }) {
   const index = tests.findIndex((test) => options.some(test));
   const fitting = index < 0 ? [] : options.filter(tests[index]);
   if (fitting.length === 0 || (fitting.length > 1 && index === 3)) {
-    return { taken: false, options: optionsText(options.map((option) => option.label), 30) };
+    return {
+      taken: false,
+      options: optionsText(
+        options.map((option) => option.label),
+        30,
+      ),
+    };
   }
   select.focus();
   fitting[0].selected = true;
@@ -90,9 +100,14 @@ function focus({ ref }) {
 
 // The boxes of a code, one for each character; none for any other field.
 function codeBoxes(field) {
-  const isBox = (each) => each.localName === "input" && (each.maxLength === 1 || (boxOf(each).width < 70 && /one-time-code|numeric/.test(`${each.autocomplete} ${each.inputMode}`)));
+  const isBox = (each) =>
+    each.localName === "input" &&
+    (each.maxLength === 1 ||
+      (boxOf(each).width < 70 && /one-time-code|numeric/.test(`${each.autocomplete} ${each.inputMode}`)));
   if (!isBox(field)) return [];
-  const groups = lineage(field).slice(1, 4).map((each) => [...each.querySelectorAll("input")].filter(isBox));
+  const groups = lineage(field)
+    .slice(1, 4)
+    .map((each) => [...each.querySelectorAll("input")].filter(isBox));
   return groups.find((boxes) => boxes.length >= 3) ?? [];
 }
 
@@ -137,7 +152,9 @@ function isOpen({ ref, date }) {
 }
 
 const isSearchField = (field) =>
-  field.type === "search" || /^(q|query|search)$/i.test(attribute(field, "name")) || Boolean(closest(field, "search, [role=search]"));
+  field.type === "search" ||
+  /^(q|query|search)$/i.test(attribute(field, "name")) ||
+  Boolean(closest(field, "search, [role=search]"));
 
 // What the press on a field has brought.
 function opened({ ref, date }) {
@@ -152,18 +169,22 @@ function opened({ ref, date }) {
   const calendar = months.some((month) => !beforeFill.shown.has(month.days[14]) || !field || beforeFill.focus === own);
   if (!field && !calendar && !canType(own)) {
     // A panel with one field, which it has not focused.
-    const fresh = scanControls().map((each) => each.element).filter((each) => canType(each) && !beforeFill.shown.has(each));
+    const fresh = scanControls()
+      .map((each) => each.element)
+      .filter((each) => canType(each) && !beforeFill.shown.has(each));
     if (fresh.length === 1) [field] = fresh;
     field?.focus();
   }
   const list = entriesOf(own).length > 0;
-  const isSelect = field === own ? roleOf(own) === "combobox" && list && !isSearchField(own) : Boolean(field) && list;
-  return { calendar, list, select: isSelect, field: field && who({ ref: refOf(field) }) };
+  const maySelect = Boolean(field) && (field !== own || (roleOf(own) === "combobox" && !isSearchField(own)));
+  return { calendar, list, maySelect, field: field && who({ ref: refOf(field) }) };
 }
 
 function fileInput({ selector, count }) {
   const isFile = (each) => each?.localName === "input" && each.type === "file";
-  const input = queryAll(selector).flatMap((each) => [each, each.control, ...each.querySelectorAll("input")]).find(isFile);
+  const input = queryAll(selector)
+    .flatMap((each) => [each, each.control, ...each.querySelectorAll("input")])
+    .find(isFile);
   if (input && count > 1 && !input.multiple) throw new Error("that field takes only one file");
   return input ?? null;
 }

@@ -3,10 +3,15 @@
 const ranks = { given: 0, exact: 1, otherName: 2, beginning: 3, plainText: 4, hidden: 10 };
 
 // Names are compared without case, accents, and the star or colon of a label.
-const plain = (text) => tidy(text.normalize("NFKD").replace(/\p{M}/gu, "").replace(/[‘’]/g, "'").toLowerCase()).replace(/\s*[*:…]+$|\s*\.\.\.$/, "");
+const plain = (text) =>
+  tidy(text.normalize("NFKD").replace(/\p{M}/gu, "").replace(/[‘’]/g, "'").toLowerCase()).replace(
+    /\s*[*:…]+$|\s*\.\.\.$/,
+    "",
+  );
 const squeezed = (text) => plain(text).replace(/[^\p{L}\p{N}]/gu, "");
 const endsWord = (text, at) => !/[\p{L}\p{N}]/u.test(text[at] ?? " ");
-const beginsWith = (text, start) => text.startsWith(start) && (endsWord(text, start.length) || endsWord(start, start.length - 1));
+const beginsWith = (text, start) =>
+  text.startsWith(start) && (endsWord(text, start.length) || endsWord(start, start.length - 1));
 
 function hasRole(element, wanted) {
   const role = roleOf(element);
@@ -20,7 +25,8 @@ function nameRank(element, target) {
   if (!wanted) return nameOf(element) === target.name.trim() ? ranks.exact : Infinity;
   if (name === wanted) return ranks.exact;
   const others = [attribute(element, "placeholder"), attribute(element, "title")];
-  if (element.hasAttribute("aria-label") || element.hasAttribute("aria-labelledby") || element.labels?.length) others.push(textOf(element));
+  if (element.hasAttribute("aria-label") || element.hasAttribute("aria-labelledby") || element.labels?.length)
+    others.push(textOf(element));
   if (others.some((other) => other && form(other) === wanted)) return ranks.otherName;
   return beginsWith(name, wanted) ? ranks.beginning : Infinity;
 }
@@ -33,7 +39,8 @@ function nearText(elements, near) {
     const line = lineage(element).slice(0, 9);
     const own = line.filter((each) => holders.get(each) === 1 && !isPage(each));
     const texts = [...own.map((each) => plain(textOf(each, element))), plain(textBeside(element))];
-    const isWhole = (text) => text.includes(wanted) && (endsWord(text, text.indexOf(wanted) + wanted.length) || near.endsWith("…"));
+    const isWhole = (text) =>
+      text.includes(wanted) && (endsWord(text, text.indexOf(wanted) + wanted.length) || near.endsWith("…"));
     return texts.includes(wanted) ? 0 : texts.some(isWhole) ? 1 : Infinity;
   };
   return least(elements, distance).elements;
@@ -84,7 +91,8 @@ const answer = (state, rank, elements) => ({
 });
 
 function findByName(target) {
-  const fits = (elements) => (target.role ? elements.filter((each) => hasRole(each, target.role.toLowerCase())) : elements);
+  const fits = (elements) =>
+    target.role ? elements.filter((each) => hasRole(each, target.role.toLowerCase())) : elements;
   const near = (elements) => (target.near ? nearText(elements, target.near) : elements);
   const controls = scanControls().map((each) => each.element);
   const { best, elements } = least(fits(controls), (element) => nameRank(element, target));
@@ -97,7 +105,10 @@ function findByName(target) {
   const bare = saying.filter((each) => isVisible(each) && !lineage(each).some((at) => declaredRole(at) || at.control));
   const texts = target.fill ? [] : near(fits(bare));
   if (texts.length) return answer("found", ranks.plainText, narrow(texts, target));
-  const hidden = [...saying, ...queryAll("input[aria-label], button[aria-label]").filter((each) => nameRank(each, target) === ranks.exact)];
+  const hidden = [
+    ...saying,
+    ...queryAll("input[aria-label], button[aria-label]").filter((each) => nameRank(each, target) === ranks.exact),
+  ];
   const unseen = hidden.filter((each) => !isVisible(each));
   return unseen.length ? answer("hidden", ranks.hidden, unseen) : null;
 }

@@ -9,7 +9,10 @@ function scanControls(top = document.documentElement) {
     const style = styleOf(element);
     const role = declaredRole(element);
     if (style.display === "none" && element.localName !== "input") return;
-    let within = around.clipped && style.position === "fixed" ? { ...around, clipped: false, top: -Infinity, bottom: Infinity } : around;
+    let within =
+      around.clipped && style.position === "fixed"
+        ? { ...around, clipped: false, top: -Infinity, bottom: Infinity }
+        : around;
 
     const pointer = style.cursor === "pointer";
     const place = found.length;
@@ -17,7 +20,8 @@ function scanControls(top = document.documentElement) {
       const face = faceOf(element);
       const box = boxOf(face);
       const isAway = within.clipped ? within.top >= within.bottom : box.right + scrollX <= 0;
-      if (!isAway && isVisible(face, box)) found.splice(place, 0, { element, box, top: within.top, bottom: within.bottom });
+      if (!isAway && isVisible(face, box))
+        found.splice(place, 0, { element, box, top: within.top, bottom: within.bottom });
     };
     if (role) offer();
     if (element.localName === "select" || (element.localName === "svg" && !pointer && !listening.has(element))) return;
@@ -29,13 +33,22 @@ function scanControls(top = document.documentElement) {
       const isShut = bottom - box.top < 1 || (within.clipped && within.top >= within.bottom);
       // What is scrolled out of sight keeps a sliver, to tell it from what is folded away.
       const from = Math.max(within.top, box.top);
-      inside = { ...inside, clipped: true, top: from, bottom: isShut ? from : Math.max(from + 0.01, Math.min(within.bottom, bottom)) };
+      inside = {
+        ...inside,
+        clipped: true,
+        top: from,
+        bottom: isShut ? from : Math.max(from + 0.01, Math.min(within.bottom, bottom)),
+      };
     }
     for (const child of childrenOf(element)) if (isElement(child)) visit(child, inside);
 
     if (inside.control || isPage(element)) return;
     const held = found.length - place;
-    if (pointer && !around.pointer ? held === 0 || saysMoreThan(element, found.slice(place)) : held === 0 && listening.has(element)) {
+    if (
+      pointer && !around.pointer
+        ? held === 0 || saysMoreThan(element, found.slice(place))
+        : held === 0 && listening.has(element)
+    ) {
       if (pointer || boxOf(element).height < innerHeight / 2) offer();
     }
   };
@@ -55,7 +68,10 @@ function lookAlikes(controls) {
     const words = attribute(element, "aria-label") || element.textContent.slice(0, 200).trim();
     return `${element.localName} ${attribute(element, "role")} ${words && !isField(element) ? words : nameOf(element)}`;
   };
-  const groups = Map.groupBy(controls.map((each) => each.element), keyOf);
+  const groups = Map.groupBy(
+    controls.map((each) => each.element),
+    keyOf,
+  );
   const holders = new Map(); // for a group: how many of its members each ancestor holds
   return {
     count: (element) => groups.get(keyOf(element))?.length ?? 1,
@@ -64,7 +80,9 @@ function lookAlikes(controls) {
       const group = groups.get(keyOf(element));
       if (!(group?.length > 1)) return null;
       if (!holders.has(group)) holders.set(group, countHolders(group));
-      return lineage(element).slice(0, 9).findLast((each) => holders.get(group).get(each) === 1);
+      return lineage(element)
+        .slice(0, 9)
+        .findLast((each) => holders.get(group).get(each) === 1);
     },
   };
 }
@@ -90,12 +108,14 @@ let pressedLine = new WeakSet(); // the element that was pressed last, and what 
 // One of a row of like things, which a list may use again for other content.
 function isRepeated(element) {
   const shape = (each) => `${each.localName} ${each.childElementCount}`;
-  return lineage(element).slice(0, 5).some((at) => {
-    const before = at.previousElementSibling;
-    const after = at.nextElementSibling;
-    const neighbours = [before, before?.previousElementSibling, after, after?.nextElementSibling];
-    return neighbours.filter((each) => each && shape(each) === shape(at)).length >= 2;
-  });
+  return lineage(element)
+    .slice(0, 5)
+    .some((at) => {
+      const before = at.previousElementSibling;
+      const after = at.nextElementSibling;
+      const neighbours = [before, before?.previousElementSibling, after, after?.nextElementSibling];
+      return neighbours.filter((each) => each && shape(each) === shape(at)).length >= 2;
+    });
 }
 
 // Whether a marked element still stands for what it was listed as.
@@ -114,7 +134,11 @@ function hintOf(element, name) {
   if (!isField(element)) return "";
   const fault = faultOf(element);
   if (fault) return `error: ${cut(fault, 100, "…")}`;
-  if (element.localName === "select") return `options: ${optionsText([...element.options].map((option) => option.label), 8)}`;
+  if (element.localName === "select")
+    return `options: ${optionsText(
+      [...element.options].map((option) => option.label),
+      8,
+    )}`;
   if (secretKind(element)) return rawValue(element) ? "filled" : "";
   const placeholder = tidy(attribute(element, "placeholder"));
   return placeholder && placeholder !== name && !rawValue(element) ? `e.g. ${cut(placeholder, 60, "…")}` : "";

@@ -26,7 +26,10 @@ function drawMarks() {
     const box = element && boxOf(faceOf(element));
     if (!box || box.width < 2 || box.height < 2 || box.bottom < 0) continue;
     element.setAttribute("data-kovo-mark", id);
-    add(overlay, `left: ${box.left}px; top: ${box.top}px; width: ${box.width}px; height: ${box.height}px; border: 2px solid red`);
+    add(
+      overlay,
+      `left: ${box.left}px; top: ${box.top}px; width: ${box.width}px; height: ${box.height}px; border: 2px solid red`,
+    );
     const tag = `left: ${box.left}px; top: ${Math.max(0, box.top - 15)}px; padding: 0 3px; background: red; color: white`;
     add(overlay, `${tag}; font: bold 11px/15px sans-serif`).textContent = id;
   }

@@ -4,28 +4,32 @@ const lengthOf = (media) => (Number.isFinite(media.duration) ? media.duration : 
 
 function skipControl() {
   const said = (element) => tidy(element.innerText || attribute(element, "aria-label"));
-  const control = queryAll("button, [role=button], [class*=skip i]").find((each) => /^skip( ads?)?\W*$/i.test(said(each)) && isVisible(each));
+  const control = queryAll("button, [role=button], [class*=skip i]").find(
+    (each) => /^skip( ads?)?\W*$/i.test(said(each)) && isVisible(each),
+  );
   return control ? said(control) : "";
 }
 
 function mediaElements() {
   const advertisement = "[class*=ad-showing], [class*=ad-interrupting], [class*=ads-playing], [data-ad-playing=true]";
-  return matching("video, audio").slice(0, 100).map((media) => {
-    const ad = Boolean(closest(media, advertisement));
-    return {
-      selector: selectorOf(media, []),
-      kind: media.localName,
-      src: cut(media.currentSrc || media.src, 200),
-      duration: lengthOf(media),
-      currentTime: media.currentTime,
-      paused: media.paused,
-      muted: media.muted,
-      volume: media.volume,
-      ready: media.readyState >= 2,
-      ad,
-      skip: ad ? skipControl() : "",
-    };
-  });
+  return matching("video, audio")
+    .slice(0, 100)
+    .map((media) => {
+      const ad = Boolean(closest(media, advertisement));
+      return {
+        selector: selectorOf(media, []),
+        kind: media.localName,
+        src: cut(media.currentSrc || media.src, 200),
+        duration: lengthOf(media),
+        currentTime: media.currentTime,
+        paused: media.paused,
+        muted: media.muted,
+        volume: media.volume,
+        ready: media.readyState >= 2,
+        ad,
+        skip: ad ? skipControl() : "",
+      };
+    });
 }
 
 async function controlMedia({ selector, action, value }) {

@@ -50,21 +50,29 @@ function wordsIn(node, without = null, budget = { left: 300 }) {
   const style = styleOf(node);
   if (style.display === "none" || style.visibility === "hidden") return "";
   if (node.localName === "img") return ` ${attribute(node, "alt")} `;
-  if (node.localName === "svg") return ` ${attribute(node, "aria-label") || (node.querySelector("title")?.textContent ?? "")} `;
-  const words = childrenOf(node).map((child) => wordsIn(child, without, budget)).join("");
+  if (node.localName === "svg")
+    return ` ${attribute(node, "aria-label") || (node.querySelector("title")?.textContent ?? "")} `;
+  const words = childrenOf(node)
+    .map((child) => wordsIn(child, without, budget))
+    .join("");
   const said = words.trim() ? words : words + attribute(node, "aria-label");
   return /^(inline|contents)$/.test(style.display) && node.localName !== "br" ? said : ` ${said} `;
 }
 const textOf = (node, without = null) => tidy(wordsIn(node, without));
 
 function textOfIds(element, name) {
-  const parts = attribute(element, name).split(/\s+/).map((id) => id && element.getRootNode().getElementById?.(id));
+  const parts = attribute(element, name)
+    .split(/\s+/)
+    .map((id) => id && element.getRootNode().getElementById?.(id));
   return tidy(parts.map((part) => (part ? textOf(part) || cut(part.textContent, 300) : "")).join(" "));
 }
 
 function holdsControl(node) {
   const controls = "input:not([type=hidden]), select, textarea, button, [role=combobox]";
-  return isElement(node) && [node, ...node.querySelectorAll(controls)].some((each) => each.matches(controls) && isVisible(each));
+  return (
+    isElement(node) &&
+    [node, ...node.querySelectorAll(controls)].some((each) => each.matches(controls) && isVisible(each))
+  );
 }
 
 // A label that merely stands before its field; after it, for a box to tick.
@@ -83,9 +91,12 @@ function textBeside(element) {
 
 // For an icon that says nothing of itself.
 function nameFromMarkup(element) {
-  const telling = /(?:^|[^a-z])(close|dismiss|next|prev(?:ious)?|back|search|menu|cart|delete|trash|remove|edit|add|plus|minus|settings|share|play|pause|calendar|download|heart|star)(?![a-z])/i;
+  const telling =
+    /(?:^|[^a-z])(close|dismiss|next|prev(?:ious)?|back|search|menu|cart|delete|trash|remove|edit|add|plus|minus|settings|share|play|pause|calendar|download|heart|star)(?![a-z])/i;
   for (const each of [element, ...element.querySelectorAll("*")].slice(0, 6)) {
-    const markup = ["class", "id", "name", "href", "data-icon"].map((name) => (name === "href" && each === element ? "" : attribute(each, name)));
+    const markup = ["class", "id", "name", "href", "data-icon"].map((name) =>
+      name === "href" && each === element ? "" : attribute(each, name),
+    );
     const word = telling.exec(markup.join(" "))?.[1];
     if (word) return word.toLowerCase();
   }
@@ -101,12 +112,18 @@ function nameOf(element) {
   const ways = [
     () => textOfIds(element, "aria-labelledby"),
     () => attribute(element, "aria-label"),
-    () => labelsOf(element).map((label) => textOf(label, element)).join(" "),
+    () =>
+      labelsOf(element)
+        .map((label) => textOf(label, element))
+        .join(" "),
     () => (isNative && !field ? attribute(element, "alt") || element.value || element.type : ""),
     () => (showsItsName ? textOf(element) : ""),
     () => attribute(element, "title"),
     () => (field ? textBeside(element) : ""),
-    () => attribute(element, "placeholder") || attribute(element, "aria-placeholder") || attribute(element, "data-placeholder"),
+    () =>
+      attribute(element, "placeholder") ||
+      attribute(element, "aria-placeholder") ||
+      attribute(element, "data-placeholder"),
     () => (field ? attribute(element, "name") || textOf(element) : nameFromMarkup(element)),
   ];
   for (const way of ways) {
@@ -117,7 +134,10 @@ function nameOf(element) {
 }
 
 const secretKinds = [
-  ["card", /\bcc (number|csc|exp|name)|\b(credit|debit|payment) ?card\b|(?<!(gift|loyalty|library|id|member|membership) )\bcard ?(number|num|no|expiry|expiration|verification|security)\b|\b(cvv|cvc|csc)2?\b|\bmm ?\/ ?yy|name on card/],
+  [
+    "card",
+    /\bcc (number|csc|exp|name)|\b(credit|debit|payment) ?card\b|(?<!(gift|loyalty|library|id|member|membership) )\bcard ?(number|num|no|expiry|expiration|verification|security)\b|\b(cvv|cvc|csc)2?\b|\bmm ?\/ ?yy|name on card/,
+  ],
   ["otp", /one time (code|password|pin)|\botp\b|\b(verification|security|authentication|sms|2fa) code\b/],
   ["upi", /\b(upi|vpa)\b/],
   ["password", /\b(password|passcode|passphrase)\b/],
@@ -129,11 +149,16 @@ function secretKind(element) {
   if (element.type === "password") passwordFields.add(element);
   if (!takesKeys(element) && element.localName !== "select") return "";
   const markup = ["autocomplete", "name", "id", "placeholder"].map((name) => attribute(element, name));
-  const about = [nameOf(element), ...markup].join(" | ").replace(/([a-z])([A-Z])/g, "$1 $2").replace(/[-_]/g, " ").toLowerCase();
+  const about = [nameOf(element), ...markup]
+    .join(" | ")
+    .replace(/([a-z])([A-Z])/g, "$1 $2")
+    .replace(/[-_]/g, " ")
+    .toLowerCase();
   return secretKinds.find(([, pattern]) => pattern.test(about))?.[0] ?? (passwordFields.has(element) ? "password" : "");
 }
 
-const isTicked = (element) => (element.localName === "input" ? element.checked : attribute(element, "aria-checked") === "true");
+const isTicked = (element) =>
+  element.localName === "input" ? element.checked : attribute(element, "aria-checked") === "true";
 
 function rawValue(element) {
   const role = declaredRole(element);
@@ -141,7 +166,8 @@ function rawValue(element) {
   if (role === "select") return [...element.selectedOptions].map((option) => tidy(option.label)).join(", ");
   if (role === "input/file") return [...element.files].map((file) => file.name).join(", ");
   if (!isField(element)) return "";
-  if (/^(input|textarea)$/.test(element.localName)) return element.value || (role === "combobox" ? choiceBeside(element) : "");
+  if (/^(input|textarea)$/.test(element.localName))
+    return element.value || (role === "combobox" ? choiceBeside(element) : "");
   return attribute(element, "aria-valuetext") || attribute(element, "aria-valuenow") || textOf(element);
 }
 
@@ -165,7 +191,8 @@ function faultOf(field) {
   const told = isInvalid(field) && (textOfIds(field, "aria-errormessage") || textOfIds(field, "aria-describedby"));
   if (told) return told;
   for (const group of lineage(field).slice(1, 4)) {
-    if (isPage(group) || group.querySelectorAll("input:not([type=hidden], [type=radio]), select, textarea").length > 1) break;
+    if (isPage(group) || group.querySelectorAll("input:not([type=hidden], [type=radio]), select, textarea").length > 1)
+      break;
     const notes = [...group.querySelectorAll("[role=alert], [class*=error i], [class*=invalid i]")];
     const note = notes.find((each) => !each.contains(field) && isVisible(each) && textOf(each));
     if (note) return textOf(note);
@@ -175,17 +202,21 @@ function faultOf(field) {
 
 function needsInput(element) {
   if (!isField(element) || isDisabled(element)) return false;
-  if (isInvalid(element) || faultOf(element) || /(^|[\s_-])(error|invalid)\b/i.test(attribute(element, "class"))) return true;
+  if (isInvalid(element) || faultOf(element) || /(^|[\s_-])(error|invalid)\b/i.test(attribute(element, "class")))
+    return true;
   if (element.validity?.valueMissing) return true;
   if (declaredRole(element) !== "checkbox") return isRequired(element) && !rawValue(element);
-  return !isTicked(element) && (isRequired(element) || /\b(agree|accept|confirm|terms|acknowledge)/i.test(nameOf(element)));
+  return (
+    !isTicked(element) && (isRequired(element) || /\b(agree|accept|confirm|terms|acknowledge)/i.test(nameOf(element)))
+  );
 }
 
 // What is pressed for it: a hidden box has a styled label.
 function faceOf(element) {
   if (element.localName !== "input") return element;
   if (tickRoles.has(element.type) || element.type === "file") {
-    const isPlain = isVisible(element) && element.checkVisibility({ opacityProperty: true }) && boxOf(element).right > 0;
+    const isPlain =
+      isVisible(element) && element.checkVisibility({ opacityProperty: true }) && boxOf(element).right > 0;
     return isPlain ? element : (labelsOf(element).find((label) => isVisible(label)) ?? element);
   }
   const isTucked = attribute(element, "role") === "combobox" && element.checkVisibility({ visibilityProperty: true });

@@ -21,7 +21,9 @@ function links({ limit }) {
 
 function fields({ limit }) {
   const found = [];
-  for (const element of matching("input:not([type=hidden]), textarea, select, button, [role=button], [contenteditable]:not([contenteditable=false])")) {
+  for (const element of matching(
+    "input:not([type=hidden]), textarea, select, button, [role=button], [contenteditable]:not([contenteditable=false])",
+  )) {
     if (!isVisible(faceOf(element))) continue;
     const tag = CSS.escape(element.localName);
     const [id, type] = [attribute(element, "id"), attribute(element, "type")];
@@ -34,22 +36,30 @@ function fields({ limit }) {
   return found;
 }
 
-// The driver measures the frames of our own site just before it asks.
-function otherSites() {
-  const isOwn = (frame) => frame.contentDocument || performance.now() - ownFrames.get(frame) < 2000;
+// `own`: the elements that hold frames of our site.
+function otherSites({ own }) {
+  const isOwn = (frame) => frame.contentDocument || own.map(byRef).includes(frame);
   const isShown = (frame) => isVisible(frame) && boxOf(frame).width >= 20 && boxOf(frame).height >= 20;
-  return queryAll("iframe, frame").filter((frame) => !isOwn(frame) && isShown(frame)).slice(0, 50).map(frameSite);
+  return queryAll("iframe, frame")
+    .filter((frame) => !isOwn(frame) && isShown(frame))
+    .slice(0, 50)
+    .map(frameSite);
 }
 
 const pageScroller = () => document.scrollingElement ?? document.documentElement;
 const scrolls = (element) =>
-  element.scrollHeight > element.clientHeight + 4 && element.clientHeight >= 60 && /auto|scroll/.test(styleOf(element).overflowY);
+  element.scrollHeight > element.clientHeight + 4 &&
+  element.clientHeight >= 60 &&
+  /auto|scroll/.test(styleOf(element).overflowY);
 
 function scrollers() {
   const found = [];
   for (const element of matching("*").filter((each) => each !== pageScroller() && scrolls(each))) {
     const [tag, id, first] = [CSS.escape(element.localName), attribute(element, "id"), element.classList[0]];
-    const selector = selectorOf(element, [id && `${tag}#${CSS.escape(id)}`, first && `${tag}.${CSS.escape(first)}`, tag].filter(Boolean));
+    const selector = selectorOf(
+      element,
+      [id && `${tag}#${CSS.escape(id)}`, first && `${tag}.${CSS.escape(first)}`, tag].filter(Boolean),
+    );
     const label = cut(attribute(element, "aria-label") || attribute(element, "role"), 60);
     if (selector) found.push({ selector, label, height: element.scrollHeight, viewport: element.clientHeight });
     if (found.length >= 12) break;
@@ -84,7 +94,8 @@ async function fetchBytes({ address, limit }) {
   const url = URL.parse(address, document.baseURI);
   if (!/^(https?|blob|data):$/.test(url?.protocol)) return { failure: "that is no web address" };
   const response = await fetch(url, { credentials: "include" }).catch(() => null);
-  if (!response) return url.protocol.startsWith("http") ? { beside: url.href } : { failure: "the page's own policy forbids it" };
+  if (!response)
+    return url.protocol.startsWith("http") ? { beside: url.href } : { failure: "the page's own policy forbids it" };
   if (!response.ok) return { failure: `HTTP ${response.status}` };
   const pieces = [];
   let size = 0;

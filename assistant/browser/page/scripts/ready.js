@@ -18,20 +18,39 @@ function reaches(hit, element) {
   if (!inner || element.isContentEditable) return true;
   // A wrapper is pressed through the one control that fills it.
   const [outerBox, innerBox] = [boxOf(element), boxOf(inner)];
-  return line[at] === element && (textOf(inner) === textOf(element) || innerBox.width * innerBox.height > 0.8 * outerBox.width * outerBox.height);
+  return (
+    line[at] === element &&
+    (textOf(inner) === textOf(element) || innerBox.width * innerBox.height > 0.8 * outerBox.width * outerBox.height)
+  );
 }
 
 // A placeholder or a drawn choice that lies over a field, inside the field's own small box.
 function isDressing(hit, field) {
-  const box = lineage(field).slice(1, 4).find((each) => holds(each, hit));
-  if (!box || boxOf(box).height > boxOf(field).height + 40 || box.querySelectorAll("input, select, textarea").length > 2) return false;
+  const box = lineage(field)
+    .slice(1, 4)
+    .find((each) => holds(each, hit));
+  if (
+    !box ||
+    boxOf(box).height > boxOf(field).height + 40 ||
+    box.querySelectorAll("input, select, textarea").length > 2
+  )
+    return false;
   const between = lineage(hit).slice(0, lineage(hit).indexOf(box));
   return !between.some((each) => declaredRole(each) || styleOf(each).position === "fixed");
 }
 
 // The middle first. A link that is wrapped has a box for each line.
 function pointsOn(face) {
-  const spots = [[0.5, 0.5], [0.25, 0.5], [0.75, 0.5], [0.04, 0.5], [0.5, 0.15], [0.5, 0.85], [0.1, 0.15], [0.9, 0.85]];
+  const spots = [
+    [0.5, 0.5],
+    [0.25, 0.5],
+    [0.75, 0.5],
+    [0.04, 0.5],
+    [0.5, 0.15],
+    [0.5, 0.85],
+    [0.1, 0.15],
+    [0.9, 0.85],
+  ];
   const points = [];
   for (const box of [...face.getClientRects()].slice(0, 4)) {
     const [left, right] = [Math.max(box.left, 0), Math.min(box.right, innerWidth)];
@@ -43,7 +62,8 @@ function pointsOn(face) {
 }
 
 const freePoint = (element) => pointsOn(faceOf(element)).find(({ x, y }) => reaches(elementAt(x, y), element));
-const bringIntoView = (element, block) => faceOf(element).scrollIntoView({ block, inline: "nearest", behavior: "instant" });
+const bringIntoView = (element, block) =>
+  faceOf(element).scrollIntoView({ block, inline: "nearest", behavior: "instant" });
 
 function scrollToFree(element) {
   for (const block of ["center", "end", "start", "center"]) {
@@ -66,7 +86,8 @@ async function ready({ ref, attempt }) {
   if (!element?.isConnected) return { state: "gone" };
   if (!isVisible(faceOf(element))) return { state: "hidden" };
   if (isDisabled(element)) return { state: "disabled" };
-  const reading = () => (isField(element) ? "" : `${nameOf(element)} ${isRepeated(element) ? textOf(parentOf(element)) : ""}`);
+  const reading = () =>
+    isField(element) ? "" : `${nameOf(element)} ${isRepeated(element) ? textOf(parentOf(element)) : ""}`;
   const before = reading();
 
   // Whether a frame itself is in sight is its parents' to say.
@@ -99,9 +120,7 @@ function contentOf(owner) {
 
 function frameBox({ ref }) {
   const owner = byRef(ref);
-  if (!owner) return null;
-  ownFrames.set(owner, performance.now());
-  return isVisible(owner) ? { ...contentOf(owner), viewport: innerHeight } : null;
+  return owner && isVisible(owner) ? { ...contentOf(owner), viewport: innerHeight } : null;
 }
 
 function reachFrame({ ref, x, y }) {

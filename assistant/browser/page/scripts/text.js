@@ -34,13 +34,19 @@ function readable(top, { folded = true, view = null } = {}) {
     const style = styleOf(element);
     if (style.display === "none") return;
     if (/^(select|textarea|input)$/.test(tag)) {
-      const value = isField(element) ? !tickRoles.has(element.type) && shownValue(element) : declaredRole(element) && element.value;
+      const value = isField(element)
+        ? !tickRoles.has(element.type) && shownValue(element)
+        : declaredRole(element) && element.value;
       return void (line += value && isSeen(element) ? ` ${value} ` : " ");
     }
     const isCell = style.display === "table-cell" || /^(cell|gridcell|columnheader)$/.test(attribute(element, "role"));
-    const isRow = (style.display === "table-row" || attribute(element, "role") === "row") && element.textContent.length < 600 && !element.querySelector("tr");
+    const isRow =
+      (style.display === "table-row" || attribute(element, "role") === "row") &&
+      element.textContent.length < 600 &&
+      !element.querySelector("tr");
     const isBlock = tag === "br" || !/^(inline|contents)/.test(style.display);
-    const part = () => (isBlock && !inRow ? endLine() : (line += isBlock || style.display.startsWith("inline-") ? " " : ""));
+    const part = () =>
+      isBlock && !inRow ? endLine() : (line += isBlock || style.display.startsWith("inline-") ? " " : "");
     part();
     const isShut = tag === "details" && !element.open;
     const summary = isShut && element.querySelector(":scope > summary");
@@ -67,7 +73,12 @@ function texts({ selector }) {
   } catch (error) {
     return cut(error.message, 200);
   }
-  const outermost = [...matches].filter((each) => !lineage(each).slice(1).some((above) => matches.has(above)));
+  const outermost = [...matches].filter(
+    (each) =>
+      !lineage(each)
+        .slice(1)
+        .some((above) => matches.has(above)),
+  );
   const shown = outermost.filter((each) => each.checkVisibility() || styleOf(each).display === "contents");
   return shown.slice(0, 5000).map((each) => readable(each));
 }
@@ -87,7 +98,11 @@ function shortenRuns(lines) {
 
 function preview({ length }) {
   const articles = document.querySelectorAll("article");
-  const regions = [...document.querySelectorAll("main, [role=main]"), articles.length === 1 ? articles[0] : null, document.body];
+  const regions = [
+    ...document.querySelectorAll("main, [role=main]"),
+    articles.length === 1 ? articles[0] : null,
+    document.body,
+  ];
   for (const region of regions.filter(Boolean)) {
     const text = readable(region, { folded: false });
     if (text) return cut(shortenRuns(text.split("\n")).join("\n"), length, " …");

@@ -2,7 +2,6 @@
 
 const closedRoots = new WeakMap(); // by host
 const listening = new WeakSet(); // elements with a press listener of their own
-const ownFrames = new WeakMap(); // when each was last measured as a frame of our site
 
 const rootOf = (element) => element.shadowRoot ?? closedRoots.get(element);
 const styleOf = (element) => getComputedStyle(element);
@@ -119,7 +118,8 @@ function possibleHosts() {
   const hosts = [];
   walk(document, (element) => {
     if (hosts.length >= 200 || rootOf(element) || askedAbout.has(element)) return;
-    const isEmpty = !element.firstElementChild && /^(div|span|section)$/.test(element.localName) && !element.textContent.trim();
+    const isEmpty =
+      !element.firstElementChild && /^(div|span|section)$/.test(element.localName) && !element.textContent.trim();
     if (element.localName.includes("-") ? !element.matches(":defined") : !isEmpty) return;
     if (isEmpty && !(element.offsetWidth >= 30 && element.offsetHeight >= 12)) return;
     askedAbout.add(element);

@@ -39,7 +39,8 @@ function textHolders(top) {
 }
 
 const isOurs = (change) =>
-  change.attributeName === "data-kovo-mark" || [...change.addedNodes, ...change.removedNodes].some((node) => node.id === overlayId);
+  change.attributeName === "data-kovo-mark" ||
+  [...change.addedNodes, ...change.removedNodes].some((node) => node.id === overlayId);
 
 function takeChanges(changes) {
   if (watches.size === 0) return observer.disconnect();
@@ -69,13 +70,16 @@ function noteChanges(watch, changes) {
 
     watch.mutations++;
     watch.changed = performance.now();
-    for (const node of change.removedNodes) if (isElement(node) && node.textContent.trim().length >= 10) watch.removed++;
-    if (change.type === "characterData" || [...change.addedNodes].some((node) => !isElement(node))) watch.shown.delete(target);
+    for (const node of change.removedNodes)
+      if (isElement(node) && node.textContent.trim().length >= 10) watch.removed++;
+    if (change.type === "characterData" || [...change.addedNodes].some((node) => !isElement(node)))
+      watch.shown.delete(target);
   }
   // At once: a toast may be gone by the end.
   if (watch.texts.size >= 40) return;
   const tops = [...touched].filter((each) => each.isConnected && !(watch.ticks.get(each) > 4)).slice(0, 50);
-  for (const top of tops.filter((each) => !tops.some((other) => other !== each && other.contains(each)))) noteTexts(watch, top);
+  for (const top of tops.filter((each) => !tops.some((other) => other !== each && other.contains(each))))
+    noteTexts(watch, top);
 }
 
 function noteTexts(watch, top) {
@@ -120,20 +124,37 @@ function endWatch({ id }) {
 
 function isInView(element) {
   const box = boxOf(element);
-  return box.bottom > 0 && box.top < innerHeight && isVisible(element, box) && element.checkVisibility({ opacityProperty: true });
+  return (
+    box.bottom > 0 &&
+    box.top < innerHeight &&
+    isVisible(element, box) &&
+    element.checkVisibility({ opacityProperty: true })
+  );
 }
 
 const shownText = (length) => (document.body ? tidy(wordsIn(document.body, null, { left: length })) : "");
-const hasPicture = () => queryAll("img, canvas, video, iframe, embed, object").some((each) => isInView(each) && boxOf(each).height > 100);
+const hasPicture = () =>
+  queryAll("img, canvas, video, iframe, embed, object").some((each) => isInView(each) && boxOf(each).height > 100);
 
 // Why the page counts as loading; empty when it does not.
 function loading({ thin }) {
   if (document.readyState === "loading") return "document";
   const signs = "[aria-busy=true], [role=progressbar]:not([aria-valuenow]), progress:not([value])";
   const moving = "[class*=spinner i], [class*=skeleton i], [class*=loader i], [class*=loading i], [class*=shimmer i]";
-  const isMoving = (each) => each.getAnimations({ subtree: true }).some((one) => one.effect.getTiming().iterations === Infinity);
-  if (queryAll(signs).some(isInView) || queryAll(moving).slice(0, 200).some((each) => isInView(each) && isMoving(each))) return "busy";
-  const saysWait = (each) => each.textContent.length < 80 && /^(loading|please wait|searching|processing|one moment|just a moment)\b[^.!?]*(…|\.\.\.)$|^(loading|please wait)\W*$/i.test(tidy(each.textContent));
+  const isMoving = (each) =>
+    each.getAnimations({ subtree: true }).some((one) => one.effect.getTiming().iterations === Infinity);
+  if (
+    queryAll(signs).some(isInView) ||
+    queryAll(moving)
+      .slice(0, 200)
+      .some((each) => isInView(each) && isMoving(each))
+  )
+    return "busy";
+  const saysWait = (each) =>
+    each.textContent.length < 80 &&
+    /^(loading|please wait|searching|processing|one moment|just a moment)\b[^.!?]*(…|\.\.\.)$|^(loading|please wait)\W*$/i.test(
+      tidy(each.textContent),
+    );
   if (textHolders(document).some((each) => saysWait(each) && isInView(each))) return "busy";
   return thin && shownText(200).length < 80 && scanControls().length < 3 ? "thin" : "";
 }
@@ -145,7 +166,8 @@ function blank() {
 
 // A text in place of yes or no: why the selector is none.
 function present({ selector, text }) {
-  if (!selector) return Boolean(document.body) && plain(readable(document.body, { folded: false })).includes(plain(text));
+  if (!selector)
+    return Boolean(document.body) && plain(readable(document.body, { folded: false })).includes(plain(text));
   try {
     return queryAll(selector).some((each) => isVisible(each));
   } catch (error) {

@@ -1,10 +1,12 @@
 // A task's share of the title strip.
 import { Folder, SquarePen, TriangleAlert } from "lucide-react";
+import { Suspense } from "react";
 import type { Shell } from "@/api/runs";
 import { Button, IconButton, notify, Strip, TextInput } from "@/kit";
 import { baseName, errorText } from "@/lib/format";
 import { webview } from "@/lib/native";
 import { prefs } from "@/lib/prefs";
+import { ScheduleChip } from "@/schedules";
 import { useOpenTask } from "@/tasks";
 import { Rail } from "./panels/Rail";
 import { brokenServers } from "./panels/surfaces";
@@ -13,10 +15,12 @@ import { useRunning, useTask, useTaskState } from "./run/useTask";
 export function TaskStrip({ shells }: { shells: Shell[] }) {
   const running = useRunning();
   const empty = useTaskState((state) => state.entries.length === 0);
+  const chatId = useTaskState((state) => state.chatId);
   const openTask = useOpenTask();
   return (
     <Strip>
       <FolderChooser />
+      <Suspense>{chatId && <ScheduleChip chatId={chatId} />}</Suspense>
       <BrokenConnections />
       <Rail shells={shells} />
       <Button

@@ -10,6 +10,7 @@ import { isMac, titleBar } from "@/lib/native";
 import { prefs } from "@/lib/prefs";
 import { useStore } from "@/lib/store";
 import { useTourShowing } from "@/lib/tour";
+import { ScheduleEditor, scheduleTask } from "@/schedules";
 import { SettingsDialog } from "@/settings";
 import { openFinder, TaskFinder } from "@/tasks";
 import { pages } from "./pages";
@@ -66,7 +67,8 @@ export function Layout() {
         </StripSlot>
       </main>
 
-      <TaskFinder />
+      <TaskFinder onSchedule={scheduleTask} />
+      <ScheduleEditor />
       <Suspense>{settingsOpen && <SettingsDialog />}</Suspense>
     </div>
   );

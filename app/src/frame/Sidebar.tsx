@@ -7,6 +7,7 @@ import { counted } from "@/lib/format";
 import { titleBar } from "@/lib/native";
 import { prefs } from "@/lib/prefs";
 import { createStore, useStore } from "@/lib/store";
+import { scheduleTask } from "@/schedules";
 import { openFinder, TaskLists, useScheduledNews } from "@/tasks";
 import { type PageName, pages } from "./pages";
 
@@ -33,7 +34,7 @@ export function Sidebar() {
       <div className="flex h-full w-sidebar flex-col border-r bg-desk">
         <div {...titleBar} className="h-strip shrink-0" />
         <Navigation />
-        <TaskLists />
+        <TaskLists onSchedule={scheduleTask} />
         <UpdateNotice />
         <AccountRow />
       </div>

@@ -6,6 +6,7 @@ import { withParams } from "@/api/request";
 import { settingsQuery } from "@/api/settings";
 import { prefs } from "@/lib/prefs";
 import { ONBOARDING_VERSION, OnboardingPage } from "@/onboarding";
+import { ScheduledPage } from "@/schedules";
 import { AppError, Root } from "./Root";
 
 type Search = Record<string, unknown>;
@@ -25,7 +26,7 @@ const pages = [
   // The chat view is a part of the layout, so that it goes on while another page is shown.
   createRoute({ getParentRoute, path: "/agent", validateSearch: keeping("chat") }),
 
-  createRoute({ getParentRoute, path: "/scheduled", validateSearch: keeping("focus") }),
+  createRoute({ getParentRoute, path: "/scheduled", component: ScheduledPage, validateSearch: keeping("focus") }),
 
   createRoute({
     getParentRoute,

@@ -116,3 +116,13 @@ export function tokenCount(tokens: number): string {
   if (tokens >= 10_000) return `${Math.round(tokens / 1000)}K`;
   return tokens >= 1000 ? `${decimal(tokens / 1000)}K` : String(Math.max(0, Math.round(tokens)));
 }
+
+/** For sorting: case is ignored, and numbers count by their value. */
+export const byName = (a: { name: string }, b: { name: string }) =>
+  a.name.localeCompare(b.name, undefined, { numeric: true, sensitivity: "base" });
+
+/** "WD" for "weekly-digest", "NO" for "notes". */
+export function monogram(name: string): string {
+  const [first = "", second] = name.split(/[-_:]/).filter(Boolean);
+  return (second ? first.charAt(0) + second.charAt(0) : first.slice(0, 2)).toUpperCase();
+}

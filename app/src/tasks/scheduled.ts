@@ -20,7 +20,7 @@ export function useScheduledSeenAt(): number {
 
 /** For the sidebar's link. Also keeps the lists of tasks in step with the runs. */
 export function useScheduledNews() {
-  const schedules = useQuery(schedulesQuery).data;
+  const schedules = useQuery(schedulesQuery).data?.schedules;
   const seenAt = useScheduledSeenAt();
   const ends =
     schedules?.flatMap(({ runs }) => runs ?? []).map(({ finishedAt }) => Date.parse(finishedAt ?? "") || 0) ?? [];

@@ -1,4 +1,5 @@
-import { memo } from "react";
+import { memo, Suspense } from "react";
+import { automationIdIn, ScheduleCard } from "@/schedules";
 import { HandOver } from "../prompts/HandOver";
 import { PermissionRequest } from "../prompts/PermissionRequest";
 import type { Item, ToolEntry } from "../run/entries";
@@ -12,6 +13,14 @@ function Step({ step }: { step: ToolEntry }) {
   if (step.tool === "skill" && step.status === "done") return <LoadedSkill step={step} />;
   if (step.tool === "browser_ask_user") return <HandOver step={step} />;
   if (step.tool === "request_permission") return <PermissionRequest step={step} />;
+  const automation = step.tool === "cron_create" && step.status === "done" && automationIdIn(step.result ?? "");
+  if (automation) {
+    return (
+      <Suspense>
+        <ScheduleCard id={automation} args={step.args ?? {}} />
+      </Suspense>
+    );
+  }
   return <SingleStep step={step} />;
 }
 

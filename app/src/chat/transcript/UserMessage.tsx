@@ -1,13 +1,13 @@
-import { AudioLines, CalendarClock, Pencil } from "lucide-react";
-import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { AudioLines, Pencil } from "lucide-react";
+import { type KeyboardEvent, Suspense, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { Badge, Button, CopyButton, cx, IconButton, TextArea } from "@/kit";
 import { isComposing } from "@/lib/keys";
 import { Markdown } from "@/markdown";
+import { OriginLine, splitRunHeading } from "@/schedules";
 import type { EntryOf } from "../run/entries";
 import { useRunning, useTask, useTaskState } from "../run/useTask";
 
-const RUN_HEADING = /^\[((?:Scheduled|Manual|Webhook|Folder) run [^,\]\s]+(?:, [^\]]*)?)\]\s+/;
 const FOLDED_LENGTH = 280;
 const FOLDED_LINES = 4;
 
@@ -67,17 +67,11 @@ function Attached({ entry: { images, audio } }: { entry: EntryOf<"user"> }) {
 
 function Bubble({ text }: { text: string }) {
   const [unfolded, setUnfolded] = useState(false);
-  const [start = "", heading] = RUN_HEADING.exec(text) ?? [];
-  const body = text.slice(start.length);
-  const long = heading && (body.length > FOLDED_LENGTH || body.split("\n").length > FOLDED_LINES);
+  const { origin, body } = splitRunHeading(text);
+  const long = origin && (body.length > FOLDED_LENGTH || body.split("\n").length > FOLDED_LINES);
   return (
     <div className="max-w-full rounded-lg bg-chosen px-3.5 py-2">
-      {heading && (
-        <p className="mb-1 flex gap-1.5 text-xs text-soft wrap-anywhere">
-          <CalendarClock className="mt-0.5 size-3.5" />
-          {heading}
-        </p>
-      )}
+      <Suspense>{origin && <OriginLine origin={origin} />}</Suspense>
       <Markdown
         content={body}
         size="sm"

@@ -1,0 +1,2 @@
+// Connections: their page, their panel, and how each server stands.
+export { applyNotices, useServers } from "./store";

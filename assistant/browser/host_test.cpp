@@ -155,7 +155,7 @@ TEST_F(Browsing, ThePersonTakesOverInTheMiddleOfAWord) {
 TEST_F(Browsing, ThePanelSeesThePageAndAnswersItsPrompts) {
     Host.SetTaskRunning([](const std::string&) { return false; });
     Host.SetLocator([](base::Context&) { return ParsePosition("52.5, 13.4"); });
-    Serve("/inner", R"~(<select style="position:fixed;top:0;left:0;width:90px;height:40px"
+    Serve("/inner", R"~(<select style="position:fixed;top:0;left:0;width:90px;height:40px;cursor:help"
         onchange="parent.postMessage(value, '*')"><option>One<option>Two<option disabled>Three</select>)~");
     Show(R"~(<style>body > * {position:fixed;left:0;width:99px;height:99px;border:0}</style>
         <input type=file style=top:0 onchange="did(files[0].name)">
@@ -183,7 +183,11 @@ TEST_F(Browsing, ThePanelSeesThePageAndAnswersItsPrompts) {
     EXPECT_EQ(test::Failure(tab->AnswerLocation(Ctx, true)), "");
     EXPECT_TRUE(test::Eventually([&] { return Did() == "cv.txt 52.5"; })) << Did();
 
-    tab->Settle(Ctx, 5s);
+    // Until another site's frame has been drawn, the pointer's events go to the page around it.
+    ASSERT_TRUE(test::Eventually([&] {
+        tab->Mouse({"mouseMoved", 20, 220});
+        return tab->Info().Cursor == "help";
+    }));
     personClicks(*tab, 20, 220);
     ASSERT_TRUE(test::Eventually([&] { return tab->Info().Picker.has_value(); }));
     EXPECT_EQ(tab->Info().Picker->Y, 200);

@@ -40,7 +40,6 @@ endif()
 find_package(Threads REQUIRED)
 find_package(fmt REQUIRED)
 find_package(OpenSSL REQUIRED)
-find_package(GTest REQUIRED)
 find_package(PkgConfig REQUIRED)
 pkg_check_modules(PACKAGES REQUIRED IMPORTED_TARGET libcurl libcares re2 libutf8proc gumbo)
 add_library(packages INTERFACE)
@@ -48,6 +47,11 @@ target_link_libraries(packages INTERFACE fmt::fmt OpenSSL::SSL PkgConfig::PACKAG
 
 enable_testing()
 include(GoogleTest)
+# ./start installs nothing that only tests need. They then can't be built, and everything else can.
+find_package(GTest QUIET)
+if(NOT TARGET GTest::gmock)
+    add_library(GTest::gmock INTERFACE IMPORTED)
+endif()
 
 # What only one system compiles lies in a module's folder linux/ or mac/.
 if(APPLE)

@@ -2,17 +2,15 @@
 set(bundle ${CMAKE_BINARY_DIR}/KovoWenlo.app/Contents)
 get_property(modules GLOBAL PROPERTY modules)
 
-if(EXISTS ${CMAKE_SOURCE_DIR}/main.cpp)
-    add_executable(kovowenlo main.cpp)
-    target_link_libraries(kovowenlo PRIVATE cli)
-    set_target_properties(kovowenlo PROPERTIES ENABLE_EXPORTS ON)  # the profiler's pages name its functions
-    set_target_properties(kovowenlo PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${bundle}/Resources)
-    add_custom_command(TARGET kovowenlo POST_BUILD
-        COMMAND ${CMAKE_COMMAND} -E make_directory ${CMAKE_BINARY_DIR}/bin
-        COMMAND ${CMAKE_COMMAND} -E create_symlink
-                ../KovoWenlo.app/Contents/Resources/kovowenlo ${CMAKE_BINARY_DIR}/bin/kovowenlo)
-    add_dependencies(cli_tests kovowenlo)  # some run it
-endif()
+add_executable(kovowenlo main.cpp)
+target_link_libraries(kovowenlo PRIVATE cli)
+set_target_properties(kovowenlo PROPERTIES ENABLE_EXPORTS ON)  # the profiler's pages name its functions
+set_target_properties(kovowenlo PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${bundle}/Resources)
+add_custom_command(TARGET kovowenlo POST_BUILD
+    COMMAND ${CMAKE_COMMAND} -E make_directory ${CMAKE_BINARY_DIR}/bin
+    COMMAND ${CMAKE_COMMAND} -E create_symlink
+            ../KovoWenlo.app/Contents/Resources/kovowenlo ${CMAKE_BINARY_DIR}/bin/kovowenlo)
+add_dependencies(cli_tests kovowenlo)  # some run it
 
 # The JavaScript interpreter is a program of its own: a script can be killed, and the others start without it.
 add_executable(kovowenlo-script assistant/script/helper_main.cpp)
@@ -34,9 +32,14 @@ file(GLOB mains CONFIGURE_DEPENDS testing/*_main.cpp)
 foreach(main ${mains})
     string(REGEX REPLACE ".*/(.*)_main\\.cpp$" "\\1" name ${main})
     add_executable(${name} ${main})
-    target_link_libraries(${name} PRIVATE testing)
     set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+    if(NOT name STREQUAL practice_cloud)
+        target_link_libraries(${name} PRIVATE testing)
+    endif()
 endforeach()
+# ./start runs this one, so it does without the tests' libraries.
+target_sources(practice_cloud PRIVATE testing/cloud.cpp testing/home.cpp testing/server.cpp)
+target_link_libraries(practice_cloud PRIVATE sdk)
 target_link_libraries(desktop_server PRIVATE desktop_ui internal_freshconn logging)
 
 # The tests of each room ask the whole server.
@@ -62,8 +65,6 @@ foreach(bench ${benches})
     add_executable(bench_${name} EXCLUDE_FROM_ALL ${bench})
     target_link_libraries(bench_${name} PRIVATE ${modules})
     add_dependencies(benchmarks bench_${name})
-    if(TARGET kovowenlo)
-        add_dependencies(bench_${name} kovowenlo)
-    endif()
+    add_dependencies(bench_${name} kovowenlo)
     set_target_properties(bench_${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bench)
 endforeach()

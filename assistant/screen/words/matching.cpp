@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
 #include "assistant/screen/words/lines.h"
 #include "base/one_line.h"
@@ -39,7 +40,8 @@ std::vector<AXNode> controlsNamed(std::string_view query, std::string_view actio
     std::vector<AXNode> found;
     for (const auto how : {fit::Exact, fit::Prefix, fit::Contains}) {
         for (const auto& node : snapshot.Nodes)
-            if (!node.IsText() && actionFits(action, node) && fits(node.Name, how, query)) found.push_back(node);
+            if (!node.IsText() && actionFits(action, node) && fits(node.Name, how, query))
+                found.push_back(node);
         if (!found.empty()) break;
     }
     return found;
@@ -101,8 +103,10 @@ base::Result<AXNode> MatchName(std::string_view name, std::string_view action, c
     if (std::ranges::any_of(found, usable)) std::erase_if(found, std::not_fn(usable));
     if (found.size() == 1) return found.front();
 
-    auto refusal = fmt::format("{} matches {} controls; act on one by its number:", text::Quote(name), found.size());
-    for (std::size_t i = 0; i < std::min(found.size(), listedMatches); i++) refusal += "\n" + NodeLine(found[i]);
+    auto refusal =
+        fmt::format("{} matches {} controls; act on one by its number:", text::Quote(name), found.size());
+    for (std::size_t i = 0; i < std::min(found.size(), listedMatches); i++)
+        refusal += "\n" + NodeLine(found[i]);
     if (found.size() > listedMatches) refusal += fmt::format("\n…and {} more", found.size() - listedMatches);
     return base::Error(refusal);
 }

@@ -16,9 +16,10 @@ constexpr std::int64_t defaultLimit = 60;
 bool isAttached(const AXWindow& window) { return window.Kind == "sheet" || window.Kind == "popover"; }
 
 std::string firstLine(const AXSnapshot& snapshot) {
-    return fmt::format("{} ({}).{}", snapshot.App.Name,
-                       snapshot.Front ? "in front" : "behind other apps: acting here does not disturb the person",
-                       snapshot.Windows.empty() ? " No windows open." : "");
+    return fmt::format(
+        "{} ({}).{}", snapshot.App.Name,
+        snapshot.Front ? "in front" : "behind other apps: acting here does not disturb the person",
+        snapshot.Windows.empty() ? " No windows open." : "");
 }
 
 std::string heading(const AXWindow& window, const AXSnapshot& snapshot) {

@@ -1,0 +1,16 @@
+// Keys go to whichever application is in front: this brings the one that is meant there.
+#pragma once
+#include "assistant/screen/computer.h"
+
+namespace screen {
+
+// Loosely: one name contains the other, in any letter case.
+bool SameApp(std::string_view a, std::string_view b);
+
+// Both tell whether it is in front by then, and say yes where the front cannot be told.
+bool BringForward(base::Context& ctx, Computer& computer, std::string_view name);
+// Only waits. With a `pid` below 1 the name decides.
+bool WaitFront(base::Context& ctx, Computer& computer, std::string_view name, int pid,
+               base::Context::Clock::duration limit);
+
+}  // namespace screen

@@ -1,0 +1,23 @@
+// What the screen tools stand on. tools.h lists them.
+#pragma once
+#include "assistant/screen/controller.h"
+#include "assistant/tools/args/arguments.h"
+
+namespace tools {
+
+// Works through the chat's Controller, and always asks first.
+class ScreenTool : public Described, public Classifier, public AlwaysAsks {
+public:
+    ScreenTool(std::shared_ptr<screen::Controller> control, std::string name, std::string description,
+               std::vector<std::string> required = {}, const std::vector<Property>& properties = {})
+        : Described(std::move(name), std::move(description), std::move(required), properties),
+          control(std::move(control)) {}
+
+protected:
+    const std::shared_ptr<screen::Controller> control;
+};
+
+// As OptionalInt. A number too large for an int stays too large, and does not wrap round to a usable one.
+int ScreenInt(const Arguments& arguments, std::string_view key, int fallback = 0);
+
+}  // namespace tools

@@ -26,7 +26,7 @@ void addFileTools(Registry& registry, const RegistryOptions& options) {
     registry.Register(NewSearchTool());
     registry.Register(NewReadTool());
     registry.Register(NewReadFilesTool());
-    registry.Register(NewReadPDFTool());
+    registry.Register(NewReadPDFTool(options.Browser.Pdf));
     registry.Register(NewSpreadsheetTool());
     registry.Register(NewWriteTool());
     registry.Register(NewEditTool());
@@ -36,6 +36,7 @@ void addFileTools(Registry& registry, const RegistryOptions& options) {
     registry.Register(NewNotebookEditTool());
     registry.Register(NewRememberTool());
     registry.Register(NewForgetTool());
+    if (options.Browser.Register) options.Browser.Register(registry, options.Skills);
     if (options.Checkpoints) registry.Register(NewCheckpointTool(options.Checkpoints));
     if (!options.OutputSchema.empty())
         registry.Register(NewStructuredOutputTool(options.OutputSchema, options.StructuredResult));

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "assistant/registry.h"
+#include "assistant/tools/browser/options.h"
 #include "assistant/tools/plan/plan.h"
 #include "assistant/tools/protocol/tools.h"
 #include "assistant/tools/team/team.h"
@@ -27,6 +28,8 @@ struct RegistryOptions {
     std::shared_ptr<const assistant::SkillCatalog> Skills;
 
     std::shared_ptr<assistant::CheckpointStore> Checkpoints;
+
+    BrowserOptions Browser;
 
     std::shared_ptr<tools::TodoList> TodoList;
     PlanListener OnPlanChange, OnPlanArchive;

@@ -59,7 +59,8 @@ private:
 base::Result<> filling::refuseIfBarred(const json::Value& about) {
     if (TextAt(about, "way") == "file")
         return base::Error(acted.Label() + " is a file field: use browser_upload");
-    if (TextAt(about, "kind") != "card") return {};
+    acted.Kind = TextAt(about, "kind");
+    if (acted.Kind != "card") return {};
     return base::Error(acted.Label() +
                        " takes payment card details, which only the person enters: nothing was typed. "
                        "Hand the page to them with browser_ask_user");

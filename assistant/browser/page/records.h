@@ -25,6 +25,9 @@ struct Target {
     std::string Describe() const;
 };
 
+// What kind of element is wanted, when a name fits several.
+enum class Purpose { Press, Fill };
+
 // One element of a listing.
 struct SnapItem {
     int ID = 0;  // its mark
@@ -74,6 +77,7 @@ struct TargetError {
 struct Acted {
     std::string Role, Name;
     std::string Value;  // afterwards; empty for a secret field
+    std::string Kind;   // as in Identity, of the field that was filled
     int Tries = 0;
     int Count = 0;  // visible elements that matched
     bool Dialog = false;

@@ -119,9 +119,9 @@ base::Result<Element> AwaitTarget(base::Context& ctx, PageCore& page, const Targ
     }
 }
 
-base::Result<Identity> Page::Identify(base::Context& ctx, const Target& target) {
+base::Result<Identity> Page::Identify(base::Context& ctx, const Target& target, Purpose purpose) {
     if (target.Empty()) return base::Error("nothing to identify");
-    const auto search = TRY(Find(ctx, *core, target, Purpose::Press));
+    const auto search = TRY(Find(ctx, *core, target, purpose));
     Identity identity{.State = search.State, .Count = search.Count};
     if (search.State == "ambiguous") identity.Items = candidates(ctx, *core, search);
     if (search.State == "found") {

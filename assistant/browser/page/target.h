@@ -24,9 +24,6 @@ struct Search {
     std::string Detail{};  // why the selector is "invalid"
 };
 
-// What kind of element is wanted, when a name fits several.
-enum class Purpose { Press, Fill };
-
 base::Result<Search> Find(base::Context& ctx, PageCore& page, const Target& target, Purpose purpose);
 // Waits for it to show. Fills in who it is.
 base::Result<Element> AwaitTarget(base::Context& ctx, PageCore& page, const Target& target, Purpose purpose,

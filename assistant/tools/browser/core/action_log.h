@@ -1,0 +1,57 @@
+// What the agent did on its pages, by chat: the stuff that recipes are made of. noting.h writes it.
+#pragma once
+#include <deque>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "assistant/skills/recipe.h"
+#include "base/time.h"
+
+namespace tools {
+
+struct RecordedStep {
+    std::string Action;  // "open", "click", "check", "type" or "press"; of a replay, the step's
+    std::string Role{}, Name{};
+    int Same = 0;           // visible elements of that role and name
+    std::string Context{};  // the text that tells it from those
+    std::string Text{};     // the address, what was typed or set, the keys; empty for a secret field
+    std::string Choose{};
+    std::string Kind{};   // of a secret field: "card", "password", "otp" or "upi"
+    std::string Field{};  // its name attribute or id
+    // The page's address; empty where it was not taken.
+    std::string Before{}, After{};
+    std::optional<assistant::RecipeStep> Template{};  // the step of a recipe that it stands for
+    bool Decision = false;                            // it belongs to a choice at a recipe's "decide"
+    base::Time At{};
+
+    bool Navigated() const { return !Before.empty() && !After.empty() && Before != After; }
+};
+
+// Keeps the newest 400 steps of each chat. Safe to use from several threads.
+class ActionLog {
+public:
+    void Add(const std::string& session, RecordedStep step);  // without Text and Choose when it has a Kind
+    // The tab went back to `address`: forgets the last step that led away from there, and all after it.
+    void Back(const std::string& session, std::string_view address);
+    std::vector<RecordedStep> All(const std::string& session) const;  // oldest first
+    int Size(const std::string& session) const;
+    void MarkDecisions(const std::string& session, int start, const assistant::RecipeStep& step);
+
+private:
+    mutable std::mutex mutex;
+    std::map<std::string, std::deque<RecordedStep>> steps;
+};
+
+bool SameAddress(std::string_view one, std::string_view other);  // but for "/" and "#" at their ends
+std::string PathOf(std::string_view address);                    // with its fragment
+bool LooksLikeDate(std::string_view text);                       // YYYY-MM-DD
+
+struct RoleAndName {
+    std::string Role, Name;
+};
+RoleAndName SplitLabel(std::string_view label);  // `button "From"`
+
+}  // namespace tools

@@ -1,0 +1,15 @@
+// Numbers as the browser takes them.
+#pragma once
+#include <algorithm>
+
+#include "assistant/tools/args/arguments.h"
+
+namespace tools {
+
+// Cut toward zero. A huge one stays huge: wrapped around, a mark would mean another element.
+inline int SmallInt(const Arguments& arguments, std::string_view key, int fallback = 0) {
+    constexpr std::int64_t most = 1'000'000'000;
+    return static_cast<int>(std::clamp(OptionalInt(arguments, key, fallback), -most, most));
+}
+
+}  // namespace tools

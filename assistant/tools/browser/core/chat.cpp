@@ -1,0 +1,89 @@
+#include "assistant/tools/browser/core/chat.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "assistant/tools/args/arguments.h"
+#include "base/text.h"
+
+namespace tools {
+namespace {
+
+using namespace std::chrono_literals;
+
+browser::TabPtr noted(base::Context& ctx, browser::AgentView view) {
+    if (const auto* notes = ctx.Get<BrowserNotes*>()) (*notes)->Add(view.Notice);
+    return std::move(view.Tab);
+}
+
+std::string_view ownerOf(const browser::TabInfo& tab, const std::string& session) {
+    if (tab.Owner == session) return "your tab";
+    return tab.Owner.empty() ? "the person's tab" : "another task's tab";
+}
+
+}  // namespace
+
+void BrowserNotes::Add(const std::string& note) {
+    if (text::Trim(note).empty()) return;
+    std::lock_guard lock(mutex);
+    if (std::ranges::find(notes, note) == notes.end()) notes.push_back(note);
+}
+
+std::string BrowserNotes::Joined() const {
+    std::lock_guard lock(mutex);
+    return text::Join(notes, "\n");
+}
+
+base::Result<browser::TabPtr> BrowserChat::AgentTab(base::Context& ctx) const {
+    return noted(ctx, TRY(Host.AgentTab(ctx, SessionID)));
+}
+
+base::Result<browser::TabPtr> BrowserChat::ActTab(base::Context& ctx, const Arguments& arguments) const {
+    if (const auto id = TrimmedString(arguments, "tab"); !id.empty()) {
+        TRY(Host.Ensure(ctx));
+        TRY(Host.AgentUseTab(SessionID, id));
+    }
+    return AgentTab(ctx);
+}
+
+base::Result<browser::TabPtr> BrowserChat::ReadTab(base::Context& ctx, const Arguments& arguments) const {
+    const auto id = TrimmedString(arguments, "tab");
+    if (id.empty()) return AgentTab(ctx);
+    return noted(ctx, TRY(Host.AgentPeek(ctx, SessionID, id)));
+}
+
+browser::TabPtr BrowserChat::CurrentTab() const { return Host.Tab(Host.CurrentAgentTab(SessionID)); }
+
+std::string BrowserChat::CurrentAddress(base::Context& ctx) const {
+    const auto tab = CurrentTab();
+    return tab ? PageAddress(ctx, tab->Page()) : "";
+}
+
+std::string BrowserChat::DescribeTabs() const {
+    const auto [tabs, current] = Host.TabsFor(SessionID);
+    if (tabs.empty()) return "No tabs are open.";
+    std::string listing;
+    for (const auto& tab : tabs) {
+        listing += fmt::format("{} {}  {}  {}  — {}", tab.ID == current ? "*" : " ", tab.Short,
+                               text::Quote(tab.Title.empty() ? "(untitled)" : tab.Title), tab.URL,
+                               ownerOf(tab, SessionID));
+        if (tab.Control.Holder == "user") listing += ", the person is using it";
+        if (tab.Dialog) listing += fmt::format(", showing a {} dialog", tab.Dialog->Type);
+        listing += '\n';
+    }
+    return listing + "* = the tab your browser tools act on.";
+}
+
+std::string PageAddress(base::Context& ctx, browser::Page& page) {
+    base::Context brief(ctx, 1s);
+    return page.URL(brief);
+}
+
+browser::Identity IdentifyQuick(base::Context& ctx, browser::Page& page, const browser::Target& target,
+                                browser::Purpose purpose) {
+    base::Context brief(ctx, 1500ms);
+    return page.Identify(brief, target, purpose).value_or(browser::Identity());
+}
+
+}  // namespace tools

@@ -1,0 +1,28 @@
+// What every browser and recipe tool stands on. An action goes through cycle.h, an address through admission.h.
+#pragma once
+#include "assistant/tools/args/schema.h"
+#include "assistant/tools/browser/core/chat.h"
+
+namespace tools {
+
+// Registered only through WithNotes.
+class BrowserTool : public Described, public Classifier, public AlwaysAsks {
+public:
+    BrowserTool(BrowserChat chat, std::string name, std::string description,
+                std::vector<std::string> required = {}, const std::vector<Property>& properties = {})
+        : Described(std::move(name), std::move(description), std::move(required), properties),
+          Chat(std::move(chat)) {}
+
+    // Whether the call is made again when the browser stopped during it. A press may have arrived before that,
+    // and must not order twice.
+    virtual bool Repeatable(const ToolContext& at, const Arguments& arguments) const {
+        return Classify(at, arguments).Risk == Risk::ReadOnly;
+    }
+
+    const BrowserChat Chat;
+};
+
+// The tool with the browser's notices in front of its answers, and with the way back from a crash.
+std::shared_ptr<Tool> WithNotes(std::shared_ptr<BrowserTool> tool);
+
+}  // namespace tools

@@ -1,0 +1,48 @@
+// The numbers by which the model names elements from one call to the next.
+#pragma once
+#include <functional>
+#include <list>
+#include <map>
+#include <mutex>
+#include <unordered_map>
+
+#include "assistant/screen/ports/accessibility.h"
+
+namespace screen {
+
+struct AXEntry {
+    AXRef Object;
+    int PID = 0;
+    std::string Role{}, Name{};  // as the model was last shown them
+};
+
+// No number is given twice, even after its element was dropped. Safe to use from several threads.
+class AXRegistry {
+public:
+    int ID(const AXRef& object, int pid);
+    void Note(int id, std::string role, std::string name);
+    std::optional<AXEntry> Get(int id);
+
+    bool FirstVisit(int pid);  // true once for each process
+    void ForgetDead(const std::function<bool(int pid)>& alive);
+
+private:
+    struct slot {
+        AXEntry Entry;
+        std::list<int>::iterator Use;
+    };
+    struct process {
+        std::unordered_multimap<std::uint64_t, int> ByHash;
+        std::list<int> ByUse;  // the least recently used first
+        bool Visited = false;
+    };
+    void pruneLocked(process& owner, std::size_t keep);
+
+    // Guarded by mutex.
+    std::mutex mutex;
+    int last = 0;
+    std::unordered_map<int, slot> byID;
+    std::map<int, process> processes;
+};
+
+}  // namespace screen

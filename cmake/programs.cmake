@@ -49,6 +49,13 @@ foreach(name ${modules})
     endif()
 endforeach()
 
+# Screen control is tried on a desktop in memory.
+foreach(name ${modules})
+    if(name MATCHES "^assistant.*_screen" AND TARGET ${name}_tests)
+        target_link_libraries(${name}_tests PRIVATE testing_screen)
+    endif()
+endforeach()
+
 # The target `wire` writes the page's types. They are committed, so that the page builds without a compiler.
 set(wire_file ${CMAKE_SOURCE_DIR}/app/src/api/wire.ts)
 add_executable(write_wire desktop/wire/write_main.cpp)

@@ -9,13 +9,16 @@ namespace {
 
 using namespace screen;
 
-constexpr std::string_view pressable[] = {"AXButton",     "AXCheckBox", "AXRadioButton", "AXPopUpButton",
-                                          "AXMenuButton", "AXMenuItem", "AXLink",        "AXDisclosureTriangle"};
+constexpr std::string_view pressable[] = {"AXButton",      "AXCheckBox",          "AXRadioButton",
+                                          "AXPopUpButton", "AXMenuButton",        "AXMenuItem",
+                                          "AXLink",        "AXDisclosureTriangle"};
 constexpr std::string_view actionWords[] = {"press",     "pick",   "confirm", "open",
                                             "show menu", "cancel", "raise",   "scroll to"};
 constexpr std::string_view flagWords[] = {"main", "focus", "select", "minimize", "front", "switch on"};
 
-bool isPopup(const Control& control) { return control.Role == "AXPopUpButton" || control.Role == "AXMenuButton"; }
+bool isPopup(const Control& control) {
+    return control.Role == "AXPopUpButton" || control.Role == "AXMenuButton";
+}
 
 Control* childWith(const Control& control, std::string ControlFields::*field, std::string_view wanted) {
     auto found = std::ranges::find_if(control.Children, [&](auto* child) { return child->*field == wanted; });
@@ -28,7 +31,8 @@ void press(Control& control) {
     if (control.Role == "AXCheckBox") control.Value = control.Value == AXValue(1.0) ? 0.0 : 1.0;
     if (control.Role == "AXRadioButton") control.Value = 1.0;
     if (control.Subrole == "AXCloseButton" && !control.OnPress) control.Parent->Remove();
-    if (auto* menu = childWith(control, &Control::Role, "AXMenu"); menu && isPopup(control)) menu->Hidden = false;
+    if (auto* menu = childWith(control, &Control::Role, "AXMenu"); menu && isPopup(control))
+        menu->Hidden = false;
     if (control.Role == "AXMenuItem" && control.Parent->Parent && isPopup(*control.Parent->Parent)) {
         control.Parent->Hidden = true;
         control.Parent->Parent->Value = control.Title;
@@ -82,13 +86,20 @@ public:
         std::lock_guard lock(world.Mutex);
         if (status() != AXCode::Done) return nullptr;
         switch (link) {
-            case AXLink::Parent: return refOf(control.Parent);
-            case AXLink::FocusedWindow: return refOf(control.MainWindow);
-            case AXLink::FocusedElement: return refOf(control.Focus);
-            case AXLink::MenuBar: return refOf(childWith(control, &Control::Role, "AXMenuBar"));
-            case AXLink::CloseButton: return refOf(childWith(control, &Control::Subrole, "AXCloseButton"));
-            case AXLink::VerticalScrollBar: return refOf(childWith(control, &Control::Role, "AXScrollBar"));
-            case AXLink::Menu: break;
+        case AXLink::Parent:
+            return refOf(control.Parent);
+        case AXLink::FocusedWindow:
+            return refOf(control.MainWindow);
+        case AXLink::FocusedElement:
+            return refOf(control.Focus);
+        case AXLink::MenuBar:
+            return refOf(childWith(control, &Control::Role, "AXMenuBar"));
+        case AXLink::CloseButton:
+            return refOf(childWith(control, &Control::Subrole, "AXCloseButton"));
+        case AXLink::VerticalScrollBar:
+            return refOf(childWith(control, &Control::Role, "AXScrollBar"));
+        case AXLink::Menu:
+            break;
         }
         auto* menu = childWith(control, &Control::Role, "AXMenu");
         return menu && !menu->Hidden ? menu->Ref() : nullptr;
@@ -197,7 +208,9 @@ Control& Control::AddField(std::string title, std::string value) {
     return Add({.Role = "AXTextField", .Title = std::move(title), .Value = std::move(value)});
 }
 
-Control& Control::AddText(std::string words) { return Add({.Role = "AXStaticText", .Value = std::move(words)}); }
+Control& Control::AddText(std::string words) {
+    return Add({.Role = "AXStaticText", .Value = std::move(words)});
+}
 
 Control& Control::AddPopup(std::string title, const std::vector<std::string>& options) {
     auto& popup = Add({.Role = "AXPopUpButton", .Title = std::move(title), .Value = options.front()});
@@ -215,7 +228,8 @@ Control& Control::AddRow(const std::vector<std::string>& texts) {
 Control& Control::AddMenuItem(const std::vector<std::string>& path, std::function<void()> onPress) {
     std::lock_guard lock(world.Mutex);
     auto* item = &child("AXMenuBar").child("AXMenuBarItem", path.front());
-    for (const auto& title : std::span(path).subspan(1)) item = &item->child("AXMenu").child("AXMenuItem", title);
+    for (const auto& title : std::span(path).subspan(1))
+        item = &item->child("AXMenu").child("AXMenuItem", title);
     item->OnPress = std::move(onPress);
     return *item;
 }

@@ -24,9 +24,9 @@ struct ControlFields {
 
 struct World;
 
-// Behaves as its role suggests: a check box toggles, a pop-up opens the AXMenu among its children and shows the item
-// pressed there, a window without OnPress closes when it is cancelled. While another thread works on the screen,
-// touch the fields only inside Screen::Change or a callback.
+// Behaves as its role suggests: a check box toggles, a pop-up opens the AXMenu among its children and shows the
+// item pressed there, a window without OnPress closes when it is cancelled. While another thread works on the
+// screen, touch the fields only inside Screen::Change or a callback.
 class Control : public ControlFields {
 public:
     Control(World& world, ControlFields fields, Control* parent);

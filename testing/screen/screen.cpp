@@ -108,7 +108,8 @@ public:
     }
 
     base::Result<> Drag(Point from, Point to, Button button) override {
-        return input(fmt::format("drag {} {},{} {},{}", buttonWords[int(button)], from.X, from.Y, to.X, to.Y), to);
+        return input(fmt::format("drag {} {},{} {},{}", buttonWords[int(button)], from.X, from.Y, to.X, to.Y),
+                     to);
     }
 
     base::Result<> Scroll(int dx, int dy) override { return input(fmt::format("scroll {},{}", dx, dy)); }
@@ -138,7 +139,8 @@ public:
         for (auto* window : shownWindows()) {
             const auto& app = window->Application();
             const auto [x, y, width, height] = *window->Frame;
-            all.push_back({window->Title, app.Title, window->Number, app.PID, int(x), int(y), int(width), int(height)});
+            all.push_back(
+                {window->Title, app.Title, window->Number, app.PID, int(x), int(y), int(width), int(height)});
         }
         return all;
     }
@@ -169,7 +171,8 @@ public:
 
     Duration SinceClick() override {
         std::lock_guard lock(world.Mutex);
-        return std::min(owner.SinceClick, owner.clickedAt ? base::Context::Clock::now() - *owner.clickedAt : Never);
+        return std::min(owner.SinceClick,
+                        owner.clickedAt ? base::Context::Clock::now() - *owner.clickedAt : Never);
     }
 
     Duration SinceClickOrKey() override { return std::min(SinceClick(), read(owner.SinceKey)); }
@@ -247,7 +250,8 @@ private:
         for (auto* app : owner.applications | std::views::reverse)
             for (auto* child : app->Children | std::views::reverse)
                 if (child->Role == "AXWindow" && child->Frame && !child->Minimized) all.push_back(child);
-        std::ranges::stable_partition(all, [&](auto* window) { return window->Application().PID == world.FrontPID; });
+        std::ranges::stable_partition(
+            all, [&](auto* window) { return window->Application().PID == world.FrontPID; });
         return all;
     }
 

@@ -47,9 +47,10 @@ public:
     void PersonClicks();  // now; from here on the idle times grow with the clock
 
     // All that was done through the ports, a line each.
-    //   input: "move 1,2", "click left x2 1,2", "drag left 1,2 3,4", "scroll 0,3", "key cmd+shift+z", "type abc"
-    //   controls, by title or else role: "press Save", "set Title", "focus Title", "front Notes", "switch on Notes"
-    //   others: "raise Notes", "quit Notes", "open Notes", "open -g /Applications/Notes.app", "browse URL",
+    //   input: "move 1,2", "click left x2 1,2", "drag left 1,2 3,4", "scroll 0,3", "key cmd+shift+z", "type
+    //   abc" controls, by title or else role: "press Save", "set Title", "focus Title", "front Notes", "switch
+    //   on Notes" others: "raise Notes", "quit Notes", "open Notes", "open -g /Applications/Notes.app", "browse
+    //   URL",
     //     "capture 1", "capture window 7", "try capture", "request capture", "request controls", "settings URL"
     // Typed text is appended to the front application's Focus; select-all empties that.
     std::vector<std::string> Done();

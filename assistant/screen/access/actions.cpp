@@ -4,8 +4,8 @@
 #include <cmath>
 
 #include "assistant/screen/access/target.h"
+#include "assistant/screen/words/lines.h"
 #include "assistant/screen/words/matching.h"
-#include "assistant/screen/words/wording.h"
 #include "base/text.h"
 
 namespace screen {
@@ -36,7 +36,8 @@ outcome setFlag(AXReader& reader, const AXTarget& target, AXFlag flag, std::stri
 
 outcome press(AXReader& reader, const AXTarget& target) {
     const auto listed = target.Object->Actions(reader.Ctx);
-    for (auto action : {AXAction::Press, AXAction::Pick, AXAction::Confirm, AXAction::Open, AXAction::ShowMenu}) {
+    for (auto action :
+         {AXAction::Press, AXAction::Pick, AXAction::Confirm, AXAction::Open, AXAction::ShowMenu}) {
         if (!listed.contains(action)) continue;
         const auto code = target.Object->Perform(reader.Ctx, action, ActionTimeout);
         if (!Accepted(code)) return AXFailure(target.Description, code);
@@ -84,15 +85,18 @@ outcome scrollIntoView(AXReader& reader, const AXTarget& target) {
     if (view.Intersect(element).Height >= element.Height - 1) return "";
 
     const auto bar = area->Linked(reader.Ctx, AXLink::VerticalScrollBar);
-    if (!bar || whole.Height <= view.Height) return base::Error(name + " cannot be scrolled to through Accessibility");
-    const double centred = (element.Y - whole.Y - (view.Height - element.Height) / 2) / (whole.Height - view.Height);
+    if (!bar || whole.Height <= view.Height)
+        return base::Error(name + " cannot be scrolled to through Accessibility");
+    const double centred =
+        (element.Y - whole.Y - (view.Height - element.Height) / 2) / (whole.Height - view.Height);
     const auto code = bar->SetNumber(reader.Ctx, std::clamp(centred, 0.0, 1.0));
     if (code != AXCode::Done) return AXFailure(name + " cannot be scrolled to", code);
     return "";
 }
 
 outcome scrollTo(AXReader& reader, const AXTarget& target) {
-    if (lists(reader, target, AXAction::ScrollToVisible) && act(reader, target, target.Object, AXAction::ScrollToVisible))
+    if (lists(reader, target, AXAction::ScrollToVisible) &&
+        act(reader, target, target.Object, AXAction::ScrollToVisible))
         return "";
     return scrollIntoView(reader, target);
 }
@@ -119,7 +123,8 @@ outcome confirm(AXReader& reader, const AXTarget& target) {
 }
 
 bool meansOn(std::string_view value) {
-    return value == "1" || text::EqualFold(value, "true") || text::EqualFold(value, "on") || text::EqualFold(value, "yes");
+    return value == "1" || text::EqualFold(value, "true") || text::EqualFold(value, "on") ||
+           text::EqualFold(value, "yes");
 }
 
 base::Result<AXCode> write(AXReader& reader, const AXTarget& target, const std::string& value) {
@@ -146,7 +151,8 @@ outcome SetValue(AXReader& reader, const AXTarget& target, const std::string& va
     if (target.Info.Secure()) return "";
     const auto shown = reader.ValueNow(target.Object);
     if (SameValue(shown, value)) return "";
-    return base::Error(fmt::format("{} did not take the value: it shows {}", target.Description, QuoteClipped(shown, 80)));
+    return base::Error(
+        fmt::format("{} did not take the value: it shows {}", target.Description, QuoteClipped(shown, 80)));
 }
 
 outcome PerformOn(AXReader& reader, const AXApp& app, const AXTarget& target, const AXOp& op) {
@@ -155,8 +161,8 @@ outcome PerformOn(AXReader& reader, const AXApp& app, const AXTarget& target, co
     if (!target.Info.Enabled && !window && action != "focus" && action != "scroll_to")
         return base::Error(target.Description + " is disabled right now");
     if ((action == "raise" || action == "close") && !window)
-        return base::Error(
-            fmt::format("{} is for windows; [{}] is a {}", action, target.ID, RoleWord({.Role = target.Info.Role})));
+        return base::Error(fmt::format("{} is for windows; [{}] is a {}", action, target.ID,
+                                       RoleWord({.Role = target.Info.Role})));
 
     if (action == "press") return press(reader, target);
     if (action == "set") return SetValue(reader, target, op.Value);

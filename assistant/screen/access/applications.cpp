@@ -13,7 +13,8 @@ namespace screen {
 namespace {
 
 bool isExactly(const RunningApp& running, std::string_view name, const std::string& normal) {
-    return NormalizeAppName(running.App.Name) == normal || NormalizeAppName(BundleName(running.Path)) == normal ||
+    return NormalizeAppName(running.App.Name) == normal ||
+           NormalizeAppName(BundleName(running.Path)) == normal ||
            text::EqualFold(running.App.Bundle, text::Trim(name));
 }
 
@@ -33,7 +34,8 @@ std::string resolveApplicationPath(ApplicationsPort& applications, const std::st
     return partial;
 }
 
-base::Result<std::string> findPath(ApplicationsPort& applications, std::string_view name, const Catalogue& catalogue) {
+base::Result<std::string> findPath(ApplicationsPort& applications, std::string_view name,
+                                   const Catalogue& catalogue) {
     if (const auto normal = NormalizeAppName(name); !normal.empty()) {
         if (auto path = runningApplicationPath(applications, normal); !path.empty()) return path;
         if (auto path = resolveApplicationPath(applications, normal); !path.empty()) return path;
@@ -70,11 +72,13 @@ base::Result<AXApp> FindRunning(ApplicationsPort& applications, std::string_view
     });
     if (running.size() == 1) return running.front().App;
     if (running.empty())
-        return base::Error(text::Quote(name) +
-                           " is not running; open it with open_app (list_apps running=true lists what is open)");
+        return base::Error(
+            text::Quote(name) +
+            " is not running; open it with open_app (list_apps running=true lists what is open)");
     std::vector<std::string> names;
     for (const auto& each : running) names.push_back(text::Quote(each.App.Name));
-    return base::Error(fmt::format("{} matches {}; use the exact name", text::Quote(name), text::Join(names, ", ")));
+    return base::Error(
+        fmt::format("{} matches {}; use the exact name", text::Quote(name), text::Join(names, ", ")));
 }
 
 int FirstNamed(const std::vector<RunningApp>& running, std::string_view name) {
@@ -101,7 +105,8 @@ FrontApp Frontmost(ApplicationsPort& applications) {
 }
 
 base::Result<std::string> OpenApplicationByName(base::Context& ctx, ApplicationsPort& applications,
-                                                const std::string& name, Opening how, const Catalogue& catalogue) {
+                                                const std::string& name, Opening how,
+                                                const Catalogue& catalogue) {
     if (applications.Open(ctx, OpenBy::Name, name, how)) return "";
 
     auto path = findPath(applications, name, catalogue);
@@ -112,7 +117,8 @@ base::Result<std::string> OpenApplicationByName(base::Context& ctx, Applications
         return opened.error().WithText(fmt::format("opening {} timed out", text::Quote(name)));
     }
     if (!path.error().Is(ErrNoApplications)) return path;
-    if (name.contains('.') && !name.contains(' ') && applications.Open(ctx, OpenBy::Identifier, name, how)) return "";
+    if (name.contains('.') && !name.contains(' ') && applications.Open(ctx, OpenBy::Identifier, name, how))
+        return "";
     return base::Error(
         fmt::format("no application named {} could be found. Use list_windows to see what is running, "
                     "or give the full path to the application",

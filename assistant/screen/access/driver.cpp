@@ -33,7 +33,8 @@ base::Result<std::string> AXDriver::Perform(base::Context& ctx, const AXApp& app
     return PerformOn(reader, app, target, op);
 }
 
-base::Result<std::string> AXDriver::Menu(base::Context& ctx, const AXApp& app, const std::vector<std::string>& path) {
+base::Result<std::string> AXDriver::Menu(base::Context& ctx, const AXApp& app,
+                                         const std::vector<std::string>& path) {
     return ChooseMenuItem({ctx, *ports.Accessibility, *registry}, app, path);
 }
 

@@ -15,18 +15,21 @@ constexpr std::size_t longestChain = 8;
 constexpr std::chrono::seconds budget{10};  // a tree may be endless and have no controls
 
 constexpr std::string_view controlRoles[] = {
-    "AXButton", "AXTextField", "AXTextArea", "AXCheckBox", "AXRadioButton", "AXPopUpButton", "AXMenuButton",
-    "AXMenuItem", "AXLink", "AXComboBox", "AXSlider", "AXTabGroup", "AXRow", "AXCell", "AXSearchField",
+    "AXButton",      "AXTextField",          "AXTextArea",   "AXCheckBox", "AXRadioButton",
+    "AXPopUpButton", "AXMenuButton",         "AXMenuItem",   "AXLink",     "AXComboBox",
+    "AXSlider",      "AXTabGroup",           "AXRow",        "AXCell",     "AXSearchField",
     "AXIncrementor", "AXDisclosureTriangle", "AXStaticText",
 };
 
 // False when the walk is over.
-bool gather(AXReader& reader, std::span<const AXRef> objects, int depth, std::size_t limit, std::vector<Element>& found) {
+bool gather(AXReader& reader, std::span<const AXRef> objects, int depth, std::size_t limit,
+            std::vector<Element>& found) {
     bool goesOn = true;
     reader.Each(objects, [&](const AXRef& object, const AXInfo& info) {
         if (info.Hidden) return true;
         if (text::IsOneOf(info.Role, controlRoles) && HasArea(info))
-            if (auto element = ElementOf(reader, object, info); !element.Label.empty()) found.push_back(std::move(element));
+            if (auto element = ElementOf(reader, object, info); !element.Label.empty())
+                found.push_back(std::move(element));
         goesOn = found.size() < limit && info.Status != AXCode::NoAnswer &&
                  (depth == deepest || gather(reader, info.Children, depth + 1, limit, found));
         return goesOn;
@@ -35,7 +38,8 @@ bool gather(AXReader& reader, std::span<const AXRef> objects, int depth, std::si
 }
 
 base::Error cannotRead(const Ports& ports) {
-    if (auto obstacle = ports.Permissions->Obstacle(Ability::ReadControls); !obstacle.empty()) return base::Error(obstacle);
+    if (auto obstacle = ports.Permissions->Obstacle(Ability::ReadControls); !obstacle.empty())
+        return base::Error(obstacle);
     return base::Error(
         "reading an application's controls needs the Accessibility permission "
         "(System Settings → Privacy & Security → Accessibility)");
@@ -71,13 +75,15 @@ base::Result<Element> AXDriver::FindElement(base::Context& ctx, std::string_view
     for (const auto& element : elements)
         if (text::Lower(element.Label) == wanted) return element;
 
-    std::erase_if(elements, [&](const Element& element) { return !text::Lower(element.Label).contains(wanted); });
+    std::erase_if(elements,
+                  [&](const Element& element) { return !text::Lower(element.Label).contains(wanted); });
     if (elements.size() == 1) return elements.front();
     if (elements.empty())
-        return base::Error(
-            fmt::format("no control called {} in {}; list them first to see what is there", text::Quote(label), app));
+        return base::Error(fmt::format("no control called {} in {}; list them first to see what is there",
+                                       text::Quote(label), app));
     std::vector<std::string> candidates;
-    for (const auto& element : elements) candidates.push_back(fmt::format("{} ({})", text::Quote(element.Label), element.Role));
+    for (const auto& element : elements)
+        candidates.push_back(fmt::format("{} ({})", text::Quote(element.Label), element.Role));
     return base::Error(fmt::format("{} matches {} controls in {}: {} — use the exact label", text::Quote(label),
                                    elements.size(), app, text::Join(candidates, ", ")));
 }

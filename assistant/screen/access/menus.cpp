@@ -32,8 +32,10 @@ base::Result<reached> walkMenu(AXReader& reader, const AXRef& root, const std::v
         }
         auto index = MatchMenuTitle(level.Titles, part);
         if (!index)
-            return base::Error(fmt::format("{} has {}", at.Item ? at.Label : "the menu bar", TrimNo(index.error()).Text()));
-        at = {level.Items[*index], (at.Item ? at.Label + " > " : "") + level.Titles[*index], level.Enabled[*index]};
+            return base::Error(
+                fmt::format("{} has {}", at.Item ? at.Label : "the menu bar", TrimNo(index.error()).Text()));
+        at = {level.Items[*index], (at.Item ? at.Label + " > " : "") + level.Titles[*index],
+              level.Enabled[*index]};
     }
     return at;
 }
@@ -72,8 +74,8 @@ base::Result<> ReadMenus(AXReader& reader, const AXRef& root, std::string_view m
     const auto at = TRY(walkMenu(reader, root, SplitMenuPath(menu)));
     const auto opened = at.Item->Linked(reader.Ctx, AXLink::Menu);
     if (!opened)
-        return base::Error(fmt::format("{} is a menu item, not a menu; choose it with app_act menu={}", at.Label,
-                                       text::Quote(at.Label)));
+        return base::Error(fmt::format("{} is a menu item, not a menu; choose it with app_act menu={}",
+                                       at.Label, text::Quote(at.Label)));
     snapshot.MenuTitle = text::Quote(at.Label);
     const auto level = LevelOf(reader, opened);
     for (std::size_t i = 0; i < level.Items.size(); i++) {
@@ -92,19 +94,23 @@ base::Result<> ReadMenus(AXReader& reader, const AXRef& root, std::string_view m
     return {};
 }
 
-base::Result<std::string> ChooseMenuItem(AXReader reader, const AXApp& app, const std::vector<std::string>& path) {
+base::Result<std::string> ChooseMenuItem(AXReader reader, const AXApp& app,
+                                         const std::vector<std::string>& path) {
     if (path.size() < 2) return base::Error("give the menu and the item, such as \"File > Export…\"");
     const auto root = TRY(reader.Application(app));
     const auto at = TRY(walkMenu(reader, root, path), app.Name);
     if (!at.Enabled)
-        return base::Error(fmt::format("{} is disabled in {} right now (it may need a selection, or a window in front)",
-                                       at.Label, app.Name));
+        return base::Error(
+            fmt::format("{} is disabled in {} right now (it may need a selection, or a window in front)",
+                        at.Label, app.Name));
     if (at.Item->Linked(reader.Ctx, AXLink::Menu))
-        return base::Error(fmt::format("{} opens a submenu; name one of its items too (app_snapshot menu={} lists them)",
-                                       at.Label, text::Quote(at.Label)));
+        return base::Error(
+            fmt::format("{} opens a submenu; name one of its items too (app_snapshot menu={} lists them)",
+                        at.Label, text::Quote(at.Label)));
     TRY(reader.Ctx.Check());
     const auto pressed = at.Item->Perform(reader.Ctx, AXAction::Press, ActionTimeout);
-    if (Accepted(pressed) || Accepted(at.Item->Perform(reader.Ctx, AXAction::Pick, ActionTimeout))) return at.Label;
+    if (Accepted(pressed) || Accepted(at.Item->Perform(reader.Ctx, AXAction::Pick, ActionTimeout)))
+        return at.Label;
     return AXFailure(at.Label + " could not be chosen", pressed);
 }
 

@@ -14,6 +14,7 @@ MenuLevel LevelOf(AXReader& reader, const AXRef& menu);
 
 // `menu` is "*" for the menu bar's titles, or a path.
 base::Result<> ReadMenus(AXReader& reader, const AXRef& root, std::string_view menu, AXSnapshot& snapshot);
-base::Result<std::string> ChooseMenuItem(AXReader reader, const AXApp& app, const std::vector<std::string>& path);
+base::Result<std::string> ChooseMenuItem(AXReader reader, const AXApp& app,
+                                         const std::vector<std::string>& path);
 
 }  // namespace screen

@@ -30,12 +30,14 @@ outcome pickRow(AXReader& reader, const AXTarget& target, const std::string& opt
         return !found;
     });
     TRY(reader.Ctx.Check());
-    if (!found) return base::Error(fmt::format("{} has no row with {}", target.Description, text::Quote(option)));
+    if (!found)
+        return base::Error(fmt::format("{} has no row with {}", target.Description, text::Quote(option)));
 
     found->Perform(reader.Ctx, AXAction::ScrollToVisible, ActionTimeout);  // only for the person's eyes
     const auto code = found->Set(reader.Ctx, AXFlag::Selected);
     if (code == AXCode::Done) return "";
-    return AXFailure(fmt::format("the row {} in {} could not be selected", text::Quote(option), target.Description), code);
+    return AXFailure(
+        fmt::format("the row {} in {} could not be selected", text::Quote(option), target.Description), code);
 }
 
 outcome pickChild(AXReader& reader, const AXTarget& target, const std::string& option) {
@@ -54,7 +56,8 @@ outcome pickChild(AXReader& reader, const AXTarget& target, const std::string& o
 base::Result<MenuLevel> openMenu(AXReader& reader, const AXTarget& target) {
     const auto listed = target.Object->Actions(reader.Ctx);
     const bool onlyShows = listed.contains(AXAction::ShowMenu) && !listed.contains(AXAction::Press);
-    const auto code = target.Object->Perform(reader.Ctx, onlyShows ? AXAction::ShowMenu : AXAction::Press, menuTimeout);
+    const auto code =
+        target.Object->Perform(reader.Ctx, onlyShows ? AXAction::ShowMenu : AXAction::Press, menuTimeout);
     if (!Accepted(code)) return AXFailure(target.Description + " could not be opened", code);
 
     base::Context waiting(reader.Ctx, menuComes);
@@ -79,15 +82,16 @@ outcome pickInPopup(AXReader& reader, const AXTarget& target, const std::string&
     const auto& title = level.Titles[*index];
     const auto code = level.Items[*index]->Perform(reader.Ctx, AXAction::Press, ActionTimeout);
     if (!Accepted(code))
-        return AXFailure(fmt::format("{} in {} could not be chosen", text::Quote(title), target.Description), code);
+        return AXFailure(fmt::format("{} in {} could not be chosen", text::Quote(title), target.Description),
+                         code);
 
     base::Context waiting(reader.Ctx, menuGoes);
     while (target.Object->Linked(reader.Ctx, AXLink::Menu) && waiting.Sleep(menuPoll)) continue;
     if (target.Info.Role != "AXPopUpButton") return "";
     const auto shown = reader.ValueNow(target.Object);
     if (NormalizeLabel(shown) == NormalizeLabel(title)) return "";
-    return base::Error(
-        fmt::format("{} shows {} after choosing {}", target.Description, text::Quote(shown), text::Quote(title)));
+    return base::Error(fmt::format("{} shows {} after choosing {}", target.Description, text::Quote(shown),
+                                   text::Quote(title)));
 }
 
 }  // namespace
@@ -103,8 +107,8 @@ outcome Pick(AXReader& reader, const AXTarget& target, const std::string& option
     if (role == "AXComboBox") return SetValue(reader, target, option);
     if (role == "AXTabGroup" || role == "AXRadioGroup") return pickChild(reader, target, option);
     if (role == "AXMenuButton" || role == "AXPopUpButton") return pickInPopup(reader, target, option);
-    return base::Error(
-        fmt::format("pick is for pop-ups, combo boxes, radio groups and lists; {} is not one", target.Description));
+    return base::Error(fmt::format("pick is for pop-ups, combo boxes, radio groups and lists; {} is not one",
+                                   target.Description));
 }
 
 }  // namespace screen

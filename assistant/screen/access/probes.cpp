@@ -48,7 +48,8 @@ Access accessOf(const Ports& ports, const permission& which, std::string_view st
             .Detail = std::move(detail)};
 }
 
-PermissionState stateOf(const Ports& ports, const permission& which, std::string_view status, std::string detail) {
+PermissionState stateOf(const Ports& ports, const permission& which, std::string_view status,
+                        std::string detail) {
     return {.Name = std::string(which.Name),
             .Granted = status == StatusGranted,
             .Why = std::string(which.Why),
@@ -64,7 +65,8 @@ std::string whyNoControls(PermissionsPort& port) {
 }
 
 base::Error lacksAccessibility(std::string detail) {
-    return base::Error::Of(PermissionError{std::string(accessibility.ID), std::string(accessibility.Name), std::move(detail)});
+    return base::Error::Of(
+        PermissionError{std::string(accessibility.ID), std::string(accessibility.Name), std::move(detail)});
 }
 
 }  // namespace
@@ -77,7 +79,8 @@ bool Probes::capturedLately() {
 Probes::status Probes::screenRecordingStatus(base::Context& ctx) {
     auto& port = *ports.Permissions;
     if (!port.Allowed(Ability::Capture)) {
-        if (auto obstacle = port.Obstacle(Ability::Capture); !obstacle.empty()) return {StatusNotGranted, obstacle};
+        if (auto obstacle = port.Obstacle(Ability::Capture); !obstacle.empty())
+            return {StatusNotGranted, obstacle};
         return {StatusNotGranted,
                 captureRequested
                     ? "Switched on already? Quit and reopen Kovo Wenlo: macOS may apply it only then."
@@ -88,9 +91,10 @@ Probes::status Probes::screenRecordingStatus(base::Context& ctx) {
     base::Context trying(ctx, captureLimit);
     if (auto tried = port.TryCapture(trying); !tried) {
         const auto& why = tried.error().Text();
-        if (ports.System != System::Mac) return {StatusNotGranted, "The screen cannot be captured (" + why + ")."};
-        return {StatusNeedsRestart,
-                "It is switched on, but macOS still refuses the capture (" + why + "). Quit and reopen Kovo Wenlo."};
+        if (ports.System != System::Mac)
+            return {StatusNotGranted, "The screen cannot be captured (" + why + ")."};
+        return {StatusNeedsRestart, "It is switched on, but macOS still refuses the capture (" + why +
+                                        "). Quit and reopen Kovo Wenlo."};
     }
     std::lock_guard lock(mutex);
     lastCapture = base::Context::Clock::now();
@@ -100,11 +104,14 @@ Probes::status Probes::screenRecordingStatus(base::Context& ctx) {
 Probes::status Probes::accessibilityStatus() {
     auto& port = *ports.Permissions;
     // Elsewhere the two have nothing to do with each other: a desktop without trees still takes clicks.
-    if (ports.System == System::Mac && !port.Allowed(Ability::ReadControls)) return {StatusNotGranted, whyNoControls(port)};
+    if (ports.System == System::Mac && !port.Allowed(Ability::ReadControls))
+        return {StatusNotGranted, whyNoControls(port)};
     if (port.Allowed(Ability::PostInput)) return {StatusGranted};
-    if (auto obstacle = port.Obstacle(Ability::PostInput); !obstacle.empty()) return {StatusNotGranted, obstacle};
-    return {StatusNeedsRestart,
-            "It is switched on, but macOS still refuses Kovo Wenlo's clicks and keys. Quit and reopen Kovo Wenlo."};
+    if (auto obstacle = port.Obstacle(Ability::PostInput); !obstacle.empty())
+        return {StatusNotGranted, obstacle};
+    return {
+        StatusNeedsRestart,
+        "It is switched on, but macOS still refuses Kovo Wenlo's clicks and keys. Quit and reopen Kovo Wenlo."};
 }
 
 std::vector<Access> Probes::ProbeAccess(base::Context& ctx) {
@@ -140,7 +147,8 @@ PermissionState Probes::ProbeAccessibility() {
 }
 
 PermissionReport Probes::Preflight(base::Context& ctx, std::string_view scope) {
-    const PermissionState unneeded{.Name = std::string(accessibility.Name), .Granted = true, .NotRequired = true};
+    const PermissionState unneeded{
+        .Name = std::string(accessibility.Name), .Granted = true, .NotRequired = true};
     return {.Platform = ports.System == System::Mac ? "macOS" : "Linux",
             .Capture = ProbeScreenRecording(ctx),
             .Input = scope == "full" ? ProbeAccessibility() : unneeded};
@@ -153,7 +161,8 @@ base::Result<> Probes::InputAccess() {
 }
 
 base::Result<> Probes::AXAccess() {
-    if (!ports.Permissions->Allowed(Ability::ReadControls)) return lacksAccessibility(whyNoControls(*ports.Permissions));
+    if (!ports.Permissions->Allowed(Ability::ReadControls))
+        return lacksAccessibility(whyNoControls(*ports.Permissions));
     return {};
 }
 

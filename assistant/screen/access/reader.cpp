@@ -22,13 +22,18 @@ void bound(AXInfo& info) {
 
 std::string AXError(AXCode code) {
     switch (code) {
-        case AXCode::SwitchedOff: return "Accessibility is off for Kovo Wenlo";
-        case AXCode::NotImplemented:
-        case AXCode::NoAction:
-        case AXCode::NoAttribute: return "the control does not support it";
-        case AXCode::NoAnswer: return "the app did not answer";
-        case AXCode::Gone: return "it is no longer there";
-        default: return fmt::format("Accessibility error {}", int(code));
+    case AXCode::SwitchedOff:
+        return "Accessibility is off for Kovo Wenlo";
+    case AXCode::NotImplemented:
+    case AXCode::NoAction:
+    case AXCode::NoAttribute:
+        return "the control does not support it";
+    case AXCode::NoAnswer:
+        return "the app did not answer";
+    case AXCode::Gone:
+        return "it is no longer there";
+    default:
+        return fmt::format("Accessibility error {}", int(code));
     }
 }
 
@@ -61,7 +66,8 @@ AXInfo AXReader::Info(const AXRef& object) {
     return info;
 }
 
-void AXReader::Each(std::span<const AXRef> objects, const std::function<bool(const AXRef&, const AXInfo&)>& visit) {
+void AXReader::Each(std::span<const AXRef> objects,
+                    const std::function<bool(const AXRef&, const AXInfo&)>& visit) {
     while (!objects.empty() && !Ctx.Cancelled()) {
         for (auto& info : Port.InfoOfSome(Ctx, objects)) {
             bound(info);

@@ -37,7 +37,9 @@ struct AXReader {
     std::string Name(const AXInfo& info);
 };
 
-inline bool HasArea(const AXInfo& info) { return info.Frame && info.Frame->Width > 0 && info.Frame->Height > 0; }
+inline bool HasArea(const AXInfo& info) {
+    return info.Frame && info.Frame->Width > 0 && info.Frame->Height > 0;
+}
 // Made in one way for every lookup: a click is only let through where it finds the same role and label again.
 Element ElementOf(AXReader& reader, const AXRef& object, const AXInfo& info);
 

@@ -6,8 +6,8 @@
 
 #include "assistant/screen/access/menus.h"
 #include "assistant/screen/access/walker.h"
+#include "assistant/screen/words/lines.h"
 #include "assistant/screen/words/matching.h"
-#include "assistant/screen/words/wording.h"
 #include "base/text.h"
 
 namespace screen {
@@ -59,7 +59,8 @@ base::Result<std::vector<int>> chooseWindows(const AXSnapshot& snapshot, const A
 }
 
 // A sheet is read as a part of the window that it hangs on.
-void putParentFirst(AXReader& reader, const AXSnapshot& snapshot, const windowObjects& objects, std::vector<int>& chosen) {
+void putParentFirst(AXReader& reader, const AXSnapshot& snapshot, const windowObjects& objects,
+                    std::vector<int>& chosen) {
     if (chosen.empty() || WindowNumbered(snapshot, chosen.front())->Kind != "sheet") return;
     const auto parent = objects.at(chosen.front())->Linked(reader.Ctx, AXLink::Parent);
     if (!parent) return;

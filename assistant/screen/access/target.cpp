@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 
 #include "assistant/screen/access/walker.h"
+#include "assistant/screen/words/lines.h"
 #include "assistant/screen/words/matching.h"
-#include "assistant/screen/words/wording.h"
 #include "base/text.h"
 
 namespace screen {
@@ -16,8 +16,9 @@ std::string textsInside(AXReader& reader, const AXInfo& parent, int depth) {
     if (depth > deepestRowText) return "";
     std::vector<std::string> parts;
     reader.Each(parent.Children, [&](const AXRef& child, const AXInfo& info) {
-        parts.push_back(text::IsOneOf(info.Role, RowTextRoles) ? FirstText({reader.ShortValue(child, info), info.Title})
-                                                            : textsInside(reader, info, depth + 1));
+        parts.push_back(text::IsOneOf(info.Role, RowTextRoles)
+                            ? FirstText({reader.ShortValue(child, info), info.Title})
+                            : textsInside(reader, info, depth + 1));
         return true;
     });
     return text::Join(parts, " ");
@@ -29,8 +30,9 @@ base::Result<> checkRow(AXReader& reader, int id, const AXInfo& row, const std::
     if (first.ends_with("…")) first.remove_suffix(std::string_view("…").size());
     const auto now = RowText(reader, row);
     if (NormalizeLabel(now).contains(NormalizeLabel(first))) return {};
-    return base::Error(fmt::format("row [{}] now shows {}, not {} (the list scrolled or changed); take a new app_snapshot",
-                                   id, QuoteClipped(now, 60), text::Quote(recorded)));
+    return base::Error(
+        fmt::format("row [{}] now shows {}, not {} (the list scrolled or changed); take a new app_snapshot", id,
+                    QuoteClipped(now, 60), text::Quote(recorded)));
 }
 
 }  // namespace
@@ -47,18 +49,20 @@ base::Result<AXTarget> Live(AXReader& reader, const AXApp& app, int id) {
     const auto entry = reader.Registry.Get(id);
     if (!entry) return base::Error(fmt::format("there is no element [{}]; take a new app_snapshot", id));
     if (entry->PID != app.PID)
-        return base::Error(
-            fmt::format("element [{}] is not in {}; numbers belong to the app they were read from", id, app.Name));
+        return base::Error(fmt::format(
+            "element [{}] is not in {}; numbers belong to the app they were read from", id, app.Name));
 
     auto info = reader.Info(entry->Object);
     TRY(reader.Ctx.Check());
     if (info.Status == AXCode::Gone || info.Hidden)
-        return base::Error(fmt::format(
-            "element [{}] is no longer there (its window closed, or the app redrew it); take a new app_snapshot", id));
+        return base::Error(
+            fmt::format("element [{}] is no longer there (its window closed, or the app redrew it); take a new "
+                        "app_snapshot",
+                        id));
     if (!info.Readable()) return AXFailure(fmt::format("element [{}] cannot be read", id), info.Status);
     if (!entry->Role.empty() && entry->Role != info.Role)
-        return base::Error(fmt::format("element [{}] is now a {}, not the {} it was; take a new app_snapshot", id,
-                                       RoleWord({.Role = info.Role}), RoleWord({.Role = entry->Role})));
+        return base::Error(fmt::format("element [{}] is now a {}, not the {} it was; take a new app_snapshot",
+                                       id, RoleWord({.Role = info.Role}), RoleWord({.Role = entry->Role})));
     if (info.Role == "AXRow" && !entry->Name.empty()) TRY(checkRow(reader, id, info, entry->Name));
 
     auto description = DescribeNode({.ID = id,

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <climits>
 
-#include "assistant/screen/words/wording.h"
+#include "assistant/screen/words/lines.h"
 #include "base/text.h"
 
 namespace screen {
@@ -22,19 +22,23 @@ constexpr std::chrono::seconds budget{2};
 constexpr Rect unbounded{-1e6, -1e6, 2e6, 2e6};
 
 constexpr std::string_view listedRoles[] = {
-    "AXButton", "AXTextField", "AXTextArea", "AXSearchField", "AXCheckBox", "AXRadioButton", "AXPopUpButton",
-    "AXMenuButton", "AXComboBox", "AXSlider", "AXIncrementor", "AXDisclosureTriangle", "AXLink", "AXRow",
-    "AXMenuItem", "AXColorWell", "AXDateTimeArea", "AXStaticText", "AXTable", "AXOutline", "AXList",
+    "AXButton",      "AXTextField",  "AXTextArea", "AXSearchField", "AXCheckBox",     "AXRadioButton",
+    "AXPopUpButton", "AXMenuButton", "AXComboBox", "AXSlider",      "AXIncrementor",  "AXDisclosureTriangle",
+    "AXLink",        "AXRow",        "AXMenuItem", "AXColorWell",   "AXDateTimeArea", "AXStaticText",
+    "AXTable",       "AXOutline",    "AXList",
 };
 constexpr std::string_view valueRoles[] = {
-    "AXTextField", "AXTextArea", "AXSearchField", "AXComboBox", "AXCheckBox", "AXRadioButton",
-    "AXPopUpButton", "AXSlider", "AXIncrementor", "AXDisclosureTriangle", "AXStaticText",
+    "AXTextField",   "AXTextArea", "AXSearchField", "AXComboBox",           "AXCheckBox",   "AXRadioButton",
+    "AXPopUpButton", "AXSlider",   "AXIncrementor", "AXDisclosureTriangle", "AXStaticText",
 };
 constexpr std::string_view skippedRoles[] = {
     "AXScrollBar", "AXGrowArea", "AXColumn", "AXMenuBar", "AXValueIndicator", "AXRuler", "AXRulerMarker",
 };
 constexpr std::string_view windowButtonSubroles[] = {
-    "AXCloseButton", "AXMinimizeButton", "AXZoomButton", "AXFullScreenButton",
+    "AXCloseButton",
+    "AXMinimizeButton",
+    "AXZoomButton",
+    "AXFullScreenButton",
 };
 constexpr std::string_view tableRoles[] = {"AXTable", "AXOutline", "AXList", "AXBrowser", "AXGrid"};
 constexpr std::string_view subWindowRoles[] = {"AXSheet", "AXDrawer", "AXPopover"};
@@ -90,7 +94,8 @@ void Walker::walk(const AXRef& object, const AXInfo& info, place at) {
     if (!info.Readable() || info.Hidden) return;
     if (text::IsOneOf(info.Role, skippedRoles) || text::IsOneOf(info.Subrole, windowButtonSubroles)) return;
     if (text::IsOneOf(info.Role, subWindowRoles) && !enterSubWindow(object, info, at)) return;
-    if ((info.Role == "AXWebArea" || info.Role == "AXScrollArea") && info.Frame) at.Clip = at.Clip.Intersect(*info.Frame);
+    if ((info.Role == "AXWebArea" || info.Role == "AXScrollArea") && info.Frame)
+        at.Clip = at.Clip.Intersect(*info.Frame);
     if (leavesOutRow(info, at)) return;
 
     const auto index = snapshot.Nodes.size();
@@ -135,23 +140,25 @@ void Walker::addNode(const AXRef& object, const AXInfo& info, const place& at) {
     const bool isText = info.Role == "AXStaticText";
     if (isText && ++texts > mostTexts) return;
     const auto frame = info.Frame.value_or(Rect{});
-    AXNode node{.ID = reader.Registry.ID(object, snapshot.App.PID),
-                .Role = info.Role == "AXTextField" && info.Subrole == "AXSearchField" ? "AXSearchField" : info.Role,
-                .Subrole = info.Subrole,
-                .Name = reader.Name(info),
-                .Enabled = info.Enabled,
-                .Focused = info.Focused,
-                .Selected = info.Selected,
-                .Secure = info.Secure(),
-                .InView = !info.Frame || frame.Overlaps(at.Clip),
-                .Window = at.Window,
-                .X = int(frame.X),
-                .Y = int(frame.Y),
-                .Width = int(frame.Width),
-                .Height = int(frame.Height)};
+    AXNode node{
+        .ID = reader.Registry.ID(object, snapshot.App.PID),
+        .Role = info.Role == "AXTextField" && info.Subrole == "AXSearchField" ? "AXSearchField" : info.Role,
+        .Subrole = info.Subrole,
+        .Name = reader.Name(info),
+        .Enabled = info.Enabled,
+        .Focused = info.Focused,
+        .Selected = info.Selected,
+        .Secure = info.Secure(),
+        .InView = !info.Frame || frame.Overlaps(at.Clip),
+        .Window = at.Window,
+        .X = int(frame.X),
+        .Y = int(frame.Y),
+        .Width = int(frame.Width),
+        .Height = int(frame.Height)};
     if (node.Name.empty() && !isText) node.Name = FirstText({info.Help, info.Placeholder});
     if (text::IsOneOf(info.Role, valueRoles)) {
-        const auto value = reader.Value(object, info, info.Role == "AXTextArea" ? textAreaCharacters : ShortValueBytes);
+        const auto value =
+            reader.Value(object, info, info.Role == "AXTextArea" ? textAreaCharacters : ShortValueBytes);
         node.HasValue = !std::holds_alternative<std::monostate>(value);
         node.Value = ValueText(value);
         node.Value.resize(text::CutBytes(node.Value, ShortValueBytes).size());
@@ -171,7 +178,8 @@ void Walker::nameRow(std::size_t index) {
     if (row.Name.empty() && row.Role == "AXRow") {
         std::vector<std::string> words;
         for (const auto& node : inside)
-            if (words.size() < textsInRowName && text::IsOneOf(node.Role, RowTextRoles) && !text::Trim(node.Value).empty())
+            if (words.size() < textsInRowName && text::IsOneOf(node.Role, RowTextRoles) &&
+                !text::Trim(node.Value).empty())
                 words.push_back(Clip(node.Value, 40));
         row.Name = text::Join(words, RowTextSeparator);
         reader.Registry.Note(row.ID, row.Role, row.Name);

@@ -5,7 +5,8 @@
 namespace screen {
 
 // A row without a name is named by the values of these in it.
-inline constexpr std::string_view RowTextRoles[] = {"AXStaticText", "AXTextField", "AXTextArea", "AXSearchField", "AXComboBox"};
+inline constexpr std::string_view RowTextRoles[] = {"AXStaticText", "AXTextField", "AXTextArea",
+                                                    "AXSearchField", "AXComboBox"};
 inline constexpr std::string_view RowTextSeparator = " · ";
 
 // Without its flags.

@@ -1,0 +1,111 @@
+// The steps that need the keyboard, and so the front.
+#include <fmt/format.h>
+
+#include "assistant/screen/apps/work.h"
+#include "assistant/screen/front.h"
+#include "assistant/screen/keyboard.h"
+#include "assistant/screen/words/lines.h"
+#include "base/text.h"
+
+namespace screen {
+namespace {
+
+constexpr std::size_t mostCharacters = 4000;
+constexpr std::chrono::seconds typingLimit{20};
+
+}  // namespace
+
+base::Result<StepOutcome> AppWork::KeysStep(const AXNode& target, const AXStep& step) {
+    return step.Action == "key" ? keyStep(target, step.Value) : typeStep(target, step, typing::AtCursor);
+}
+
+base::Result<StepOutcome> AppWork::setByTyping(const AXNode& target, const AXStep& step) {
+    // The step may have passed its gate as background work, which does not mind the person.
+    TRY(control.GatePerson(ctx, Detect::PersonsUse));
+    return typeStep(target, step, typing::Replacing);
+}
+
+base::Result<> AppWork::submit(const AXNode& target, StepOutcome& outcome) {
+    if (perform(target.ID, "confirm")) {
+        outcome.Sentence += " Submitted.";
+        return {};
+    }
+    TRY(control.GatePerson(ctx, Detect::PersonsUse));
+    // Setting a value moves no focus, and Return would press whatever has it. Not every control takes it.
+    (void)perform(target.ID, "focus");
+    TRY(keyStep({}, "return"));
+    outcome.Sentence += " Pressed Return.";
+    outcome.KeptInFront = true;
+    return {};
+}
+
+base::Result<StepOutcome> AppWork::keyStep(const AXNode& target, const std::string& chord) {
+    auto keyboard = TRY(takeKeyboard());
+    TRY(press(chord));
+    keyboard.reset();
+
+    RecordAX(control, Stage::Front, "key", fmt::format("pressed {} in {}", chord, app.Name));
+    Settle(target.ID, "key");
+    return StepOutcome{
+        .Sentence = fmt::format("Pressed {} in {}.", chord, app.Name),
+        .Touched = target.ID,
+        .KeptInFront = true,
+    };
+}
+
+base::Result<StepOutcome> AppWork::typeStep(const AXNode& target, const AXStep& step, typing how) {
+    const auto count = text::CountRunes(step.Value);
+    if (count > mostCharacters)
+        return base::Error(
+            fmt::format("that is {} characters; type at most {} at once, or use set", count, mostCharacters));
+    if (target.ID != 0) TRY(perform(target.ID, "focus"));
+
+    const auto place = fmt::format("{} in {}", QuoteName(target), app.Name);
+    if (const auto typed = typeText(target, step, how); !typed) {
+        if (const auto* part = typed.error().As<TypingInterrupted>())
+            RecordAX(control, Stage::Front, "type",
+                     fmt::format("typed {} of {} characters into {}, then stopped", part->Typed, part->Of, place));
+        return typed.error();
+    }
+    RecordAX(control, Stage::Front, "type", fmt::format("typed {} characters into {}", count, place));
+    Settle(target.ID, step.Submit ? "key" : "type");
+
+    auto sentence = how == typing::Replacing
+                        ? fmt::format("Set {} by typing {} characters (it takes no value through Accessibility).",
+                                      DescribeNode(target), count)
+                        : fmt::format("Typed {} characters into {}.", count, DescribeNode(target));
+    if (step.Submit) sentence += " Pressed Return.";
+    return StepOutcome{.Sentence = sentence, .Touched = target.ID, .KeptInFront = true};
+}
+
+base::Result<> AppWork::typeText(const AXNode& target, const AXStep& step, typing how) {
+    const auto keyboard = TRY(takeKeyboard());
+    if (how == typing::Replacing) TRY(press(control.Computer.Ports.SelectAll()));
+    if (step.Value.empty()) {
+        TRY(press("backspace"));  // no text would leave the old one standing, selected
+    } else {
+        base::Context limited(ctx, typingLimit);
+        TRY(TypeWatched(limited, control, step.Value,
+                        target.ID == 0 ? app.Name : DescribeNode(target) + " in " + app.Name));
+    }
+    if (step.Submit) TRY(press("return"));
+    return {};
+}
+
+// With the application in front.
+base::Result<base::Turn::Held> AppWork::takeKeyboard() {
+    auto& computer = control.Computer;
+    TRY(computer.Probes.InputAccess());
+    auto input = TRY(computer.InputLock.Take(ctx));
+    control.SetTarget(app.Name);
+    if (!BringForward(ctx, computer, app.Name))
+        return base::Error(
+            fmt::format("{} did not come to the front ({} is), so the keys would go to the wrong application; "
+                        "nothing was typed",
+                        app.Name, frontName()));
+    return input;
+}
+
+base::Result<> AppWork::press(std::string_view chord) { return PressKeys(*control.Computer.Ports.Input, chord); }
+
+}  // namespace screen

@@ -63,6 +63,16 @@ base::Result<std::string> webAddress(std::string_view address) {
     return url->Text();
 }
 
+// By whole words: "Arc" is no reason to raise the Archive Utility.
+void raiseFrontBrowser(ApplicationsPort& applications) {
+    const auto running = applications.Running();
+    for (const auto browser : webBrowsers)
+        for (const auto& other : running) {
+            const bool named = text::Lower(other.App.Name + " ").starts_with(text::Lower(browser) + " ");
+            if (named && other.Regular && applications.Raise(other.App.PID)) return;
+        }
+}
+
 // Tells whether the chat's tab or the window's panel took it.
 base::Result<bool> openInWindow(base::Context& ctx, Controller& control, const std::string& url) {
     const auto window = control.Embedded();
@@ -141,8 +151,7 @@ base::Result<OpenedIn> OpenURL(base::Context& ctx, Controller& control, std::str
     auto& applications = *control.Computer.Ports.Applications;
     base::Context limited(ctx, openLimit);
     TRY(applications.OpenAddress(limited, url));
-    for (const auto browser : webBrowsers)
-        if (RaiseApp(applications, browser)) break;
+    raiseFrontBrowser(applications);
     letItDraw(limited);
     control.Record({.Kind = "open", .Detail = "opened " + url});
     return OpenedIn::SystemBrowser;

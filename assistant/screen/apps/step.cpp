@@ -23,15 +23,6 @@ constexpr std::pair<std::string_view, std::string_view> actionSynonyms[] = {
 
 bool hasTarget(const AXStep& step) { return step.Element != 0 || !step.Name.empty(); }
 
-std::string actionOf(const AXStep& step) {
-    const auto word = text::Lower(text::Trim(step.Action));
-    for (const auto& [synonym, action] : actionSynonyms)
-        if (word == synonym) return std::string(action);
-    if (!word.empty()) return word;
-    if (!step.Menu.empty()) return "menu";
-    return hasTarget(step) ? "press" : "";
-}
-
 base::Result<> checkStep(const AXStep& step) {
     const auto& action = step.Action;
     if (!text::IsOneOf(action, StepActions))
@@ -54,7 +45,7 @@ base::Result<> checkStep(const AXStep& step) {
 base::Result<> normalizeStep(AXStep& step) {
     step.Name = std::string(text::Trim(step.Name));
     step.Menu = std::string(text::Trim(step.Menu));
-    step.Action = actionOf(step);
+    step.Action = ActionOf(step);
     if (step.Action == "menu" && step.Menu.empty()) std::swap(step.Menu, step.Name);
     return checkStep(step);
 }
@@ -71,6 +62,15 @@ base::Result<std::vector<AXStep>> NormalizeSteps(std::vector<AXStep> steps) {
         if (const auto good = normalizeStep(steps[i]); !good)
             return steps.size() == 1 ? good.error() : good.error().Wrap(fmt::format("step {}", i + 1));
     return steps;
+}
+
+std::string ActionOf(const AXStep& step) {
+    const auto word = text::Lower(text::Trim(step.Action));
+    for (const auto& [synonym, action] : actionSynonyms)
+        if (word == synonym) return std::string(action);
+    if (!word.empty()) return word;
+    if (!step.Menu.empty()) return "menu";
+    return hasTarget(step) ? "press" : "";
 }
 
 bool IsWindowAction(std::string_view action) {

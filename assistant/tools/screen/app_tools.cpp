@@ -1,0 +1,23 @@
+#include "assistant/tools/screen/app_tools.h"
+
+#include "assistant/screen/words/matching.h"
+#include "assistant/tools/screen/app_tool.h"
+
+namespace tools {
+
+std::string InAppLane::Lane(const Arguments& arguments) const {
+    auto app = TrimmedString(arguments, "app");
+    if (app.ends_with(".app")) app.resize(app.size() - 4);
+    const auto name = screen::NormalizeAppName(app);
+    return name.empty() ? "" : "app:" + name;
+}
+
+void RegisterAppTools(assistant::Registry& registry, const std::shared_ptr<screen::Controller>& control) {
+    registry.Register(NewListAppsTool(control));
+    registry.Register(NewAppSnapshotTool(control));
+    registry.Register(NewAppActTool(control));
+    registry.Register(NewAppClickTool(control));
+    registry.Register(NewQuitAppTool(control));
+}
+
+}  // namespace tools

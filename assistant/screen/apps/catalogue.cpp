@@ -25,7 +25,8 @@ bool isUserApplication(const Bundle& bundle) {
 }
 
 std::string appInitials(std::string name) {
-    std::ranges::replace_if(name, [](char c) { return c == '-' || c == '_' || c == '.'; }, ' ');
+    std::ranges::replace_if(
+        name, [](char c) { return c == '-' || c == '_' || c == '.'; }, ' ');
     std::string initials;
     for (const auto word : text::Split(name, " ")) initials += NormalizeAppName(word).substr(0, 1);
     return initials;
@@ -44,7 +45,8 @@ base::Result<std::vector<Application>> Applications(ApplicationsPort& port) {
     add(RunningBundles(port), true);
     add(port.Installed(), false);
     if (all.empty()) return ErrNoApplications;
-    std::ranges::stable_sort(all, {}, [](const Application& app) { return std::pair(!app.Running, text::Lower(app.Name)); });
+    std::ranges::stable_sort(
+        all, {}, [](const Application& app) { return std::pair(!app.Running, text::Lower(app.Name)); });
     return all;
 }
 
@@ -75,8 +77,8 @@ base::Result<Application> FindApplication(ApplicationsPort& port, std::string_vi
         best.push_back(app);
     }
     if (best.empty())
-        return base::Error(
-            fmt::format("no application matches {}. Use list_apps to see what is installed", text::Quote(typed)));
+        return base::Error(fmt::format("no application matches {}. Use list_apps to see what is installed",
+                                       text::Quote(typed)));
     // One that runs stands first.
     if (best.size() == 1 || std::ranges::count(best, true, &Application::Running) == 1) return best.front();
 

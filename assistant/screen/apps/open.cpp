@@ -95,7 +95,8 @@ base::Result<bool> openInWindow(base::Context& ctx, Controller& control, const s
 
 }  // namespace
 
-base::Result<std::string> OpenApp(base::Context& ctx, Controller& control, std::string_view typed, Opening how) {
+base::Result<std::string> OpenApp(base::Context& ctx, Controller& control, std::string_view typed,
+                                  Opening how) {
     const bool inFront = how == Opening::InFront;
     const auto stage = inFront ? Stage::Front : Stage::Background;
     TRY(AXGate(ctx, control, stage));
@@ -128,9 +129,9 @@ base::Result<> Raise(base::Context& ctx, Controller& control, std::string_view t
     auto& computer = control.Computer;
     auto& applications = *computer.Ports.Applications;
     if (!RaiseApp(applications, name))
-        return base::Error(
-            fmt::format("no window belonging to {} could be brought forward; use list_windows to see what is open",
-                        text::Quote(name)));
+        return base::Error(fmt::format(
+            "no window belonging to {} could be brought forward; use list_windows to see what is open",
+            text::Quote(name)));
 
     control.SetTarget(name);
     if (!BringForward(ctx, computer, name))

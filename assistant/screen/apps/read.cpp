@@ -7,7 +7,8 @@
 
 namespace screen {
 
-base::Result<AXSnapshot> ReadApp(base::Context& ctx, Computer& computer, const AXApp& app, const AXQuery& query) {
+base::Result<AXSnapshot> ReadApp(base::Context& ctx, Computer& computer, const AXApp& app,
+                                 const AXQuery& query) {
     const auto held = TRY(computer.AppLocks.Take(ctx, app.PID));
     auto snapshot = TRY(computer.Driver.Snapshot(ctx, app, query));
     snapshot.Front = computer.Driver.FrontPID() == app.PID;

@@ -5,6 +5,7 @@
 namespace screen {
 
 // Under the application's lock, and with Front filled in.
-base::Result<AXSnapshot> ReadApp(base::Context& ctx, Computer& computer, const AXApp& app, const AXQuery& query);
+base::Result<AXSnapshot> ReadApp(base::Context& ctx, Computer& computer, const AXApp& app,
+                                 const AXQuery& query);
 
 }  // namespace screen

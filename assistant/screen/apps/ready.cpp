@@ -21,7 +21,8 @@ base::Result<StartedApp> WaitReady(base::Context& ctx, AXDriver& driver, std::st
     auto app = driver.Resolve(name);
     while (!app) {
         if (app.error().Is(ErrAXUnavailable)) return app.error();
-        if (Clock::now() >= deadline) return base::Error(fmt::format("{} did not start within {}", name, within));
+        if (Clock::now() >= deadline)
+            return base::Error(fmt::format("{} did not start within {}", name, within));
         TRY(ctx.Sleep(readyPoll));
         app = driver.Resolve(name);
     }

@@ -11,14 +11,13 @@ namespace {
 constexpr std::size_t mostSteps = 20;
 
 constexpr std::pair<std::string_view, std::string_view> actionSynonyms[] = {
-    {"click", "press"},  {"tap", "press"},   {"open", "press"},  {"activate", "press"},
-    {"set_value", "set"}, {"fill", "set"}, {"enter", "set"},
-    {"tick", "check"}, {"untick", "uncheck"},
-    {"select", "pick"}, {"choose", "pick"},
-    {"scroll", "scroll_to"}, {"scrollto", "scroll_to"}, {"show", "scroll_to"},
-    {"bring_to_front", "raise"}, {"front", "raise"}, {"switch", "raise"},
-    {"menu_item", "menu"},
-    {"keys", "key"}, {"shortcut", "key"}, {"press_key", "key"},
+    {"click", "press"},        {"tap", "press"},      {"open", "press"},
+    {"activate", "press"},     {"set_value", "set"},  {"fill", "set"},
+    {"enter", "set"},          {"tick", "check"},     {"untick", "uncheck"},
+    {"select", "pick"},        {"choose", "pick"},    {"scroll", "scroll_to"},
+    {"scrollto", "scroll_to"}, {"show", "scroll_to"}, {"bring_to_front", "raise"},
+    {"front", "raise"},        {"switch", "raise"},   {"menu_item", "menu"},
+    {"keys", "key"},           {"shortcut", "key"},   {"press_key", "key"},
 };
 
 bool hasTarget(const AXStep& step) { return step.Element != 0 || !step.Name.empty(); }
@@ -37,9 +36,11 @@ base::Result<> checkStep(const AXStep& step) {
     if (action == "menu" && SplitMenuPath(step.Menu).size() < 2)
         return base::Error(R"(menu needs a menu-bar path, the menu and its item: "File > Export…")");
 
-    if (hasTarget(step) || IsKeysAction(action) || IsWindowAction(action) || action == "pick" || action == "menu")
+    if (hasTarget(step) || IsKeysAction(action) || IsWindowAction(action) || action == "pick" ||
+        action == "menu")
         return {};
-    return base::Error(action + " needs element (a number from app_snapshot) or name (the control's visible name)");
+    return base::Error(action +
+                       " needs element (a number from app_snapshot) or name (the control's visible name)");
 }
 
 base::Result<> normalizeStep(AXStep& step) {

@@ -9,7 +9,8 @@
 namespace screen {
 
 inline constexpr std::string_view StepActions[] = {
-    "press", "set", "check", "uncheck", "pick", "focus", "scroll_to", "raise", "close", "minimize", "type", "key", "menu",
+    "press", "set",   "check",    "uncheck", "pick", "focus", "scroll_to",
+    "raise", "close", "minimize", "type",    "key",  "menu",
 };
 
 struct AXStep {
@@ -24,7 +25,7 @@ struct AXStep {
 // Each with one of StepActions and all that this needs. One bad step refuses them all, before any is done.
 base::Result<std::vector<AXStep>> NormalizeSteps(std::vector<AXStep> steps);
 
-std::string ActionOf(const AXStep& step);  // what its word, or the lack of one, stands for
+std::string ActionOf(const AXStep& step);      // what its word, or the lack of one, stands for
 bool IsWindowAction(std::string_view action);  // raise, close, minimize, focus
 bool IsKeysAction(std::string_view action);    // type, key
 

@@ -31,7 +31,8 @@ struct wording {
 };
 
 wording windowWords(const std::string& action, const std::string& label, const std::string& app) {
-    if (action == "close") return {fmt::format("Closed {}.", label), fmt::format("closed {} in {}", label, app)};
+    if (action == "close")
+        return {fmt::format("Closed {}.", label), fmt::format("closed {} in {}", label, app)};
     if (action == "minimize")
         return {fmt::format("Minimized {}.", label), fmt::format("minimized {} in {}", label, app)};
     if (action == "raise")
@@ -107,7 +108,8 @@ base::Result<StepOutcome> AppWork::ElementStep(Stage stage, const AXNode& target
     const bool sets = step.Action == "set";
     const bool opensPopup =
         step.Action == "pick" && (target.Role == "AXPopUpButton" || target.Role == "AXMenuButton");
-    const auto note = opensPopup ? pickInPopup(target, step.Value) : perform(target.ID, step.Action, step.Value);
+    const auto note =
+        opensPopup ? pickInPopup(target, step.Value) : perform(target.ID, step.Action, step.Value);
     if (!note && note.error().Is(ErrNoValue) && sets) return setByTyping(target, step);
     if (!note) return note.error();
 

@@ -63,17 +63,19 @@ base::Result<StepOutcome> AppWork::typeStep(const AXNode& target, const AXStep& 
     const auto place = fmt::format("{} in {}", QuoteName(target), app.Name);
     if (const auto typed = typeText(target, step, how); !typed) {
         if (const auto* part = typed.error().As<TypingInterrupted>())
-            RecordAX(control, Stage::Front, "type",
-                     fmt::format("typed {} of {} characters into {}, then stopped", part->Typed, part->Of, place));
+            RecordAX(
+                control, Stage::Front, "type",
+                fmt::format("typed {} of {} characters into {}, then stopped", part->Typed, part->Of, place));
         return typed.error();
     }
     RecordAX(control, Stage::Front, "type", fmt::format("typed {} characters into {}", count, place));
     Settle(target.ID, step.Submit ? "key" : "type");
 
-    auto sentence = how == typing::Replacing
-                        ? fmt::format("Set {} by typing {} characters (it takes no value through Accessibility).",
-                                      DescribeNode(target), count)
-                        : fmt::format("Typed {} characters into {}.", count, DescribeNode(target));
+    auto sentence =
+        how == typing::Replacing
+            ? fmt::format("Set {} by typing {} characters (it takes no value through Accessibility).",
+                          DescribeNode(target), count)
+            : fmt::format("Typed {} characters into {}.", count, DescribeNode(target));
     if (step.Submit) sentence += " Pressed Return.";
     return StepOutcome{.Sentence = sentence, .Touched = target.ID, .KeptInFront = true};
 }
@@ -106,6 +108,8 @@ base::Result<base::Turn::Held> AppWork::takeKeyboard() {
     return input;
 }
 
-base::Result<> AppWork::press(std::string_view chord) { return PressKeys(*control.Computer.Ports.Input, chord); }
+base::Result<> AppWork::press(std::string_view chord) {
+    return PressKeys(*control.Computer.Ports.Input, chord);
+}
 
 }  // namespace screen

@@ -24,7 +24,8 @@ std::vector<Property> properties() {
     };
     auto all = ofStep;
     all.insert(all.begin(), {"app", schema::String("The application.")});
-    all.push_back({"steps", schema::Array("Several steps, in order, instead of one.", schema::Object("", {}, ofStep))});
+    all.push_back(
+        {"steps", schema::Array("Several steps, in order, instead of one.", schema::Object("", {}, ofStep))});
     return all;
 }
 
@@ -99,13 +100,15 @@ public:
         return {
             .Risk = Risk::Write,
             .Summary = summaryOf(arguments) + " in " + app,
-            .Warning = "Acts inside another application on this computer: presses its buttons, "
-                       "changes its fields, chooses its menu items.",
+            .Warning =
+                "Acts inside another application on this computer: presses its buttons, "
+                "changes its fields, chooses its menu items.",
             .Scope = app,
         };
     }
 
-    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&, const Arguments& arguments) override {
+    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
+                                     const Arguments& arguments) override {
         const auto app = TRY(RequiredString(arguments, "app"));
         auto steps = TRY(stepsFrom(arguments));
         return ToolResult{.Content = TRY(screen::AppAct(ctx, *control, app, std::move(steps)))};

@@ -21,7 +21,8 @@ public:
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
         const auto app = OptionalString(arguments, "app");
         const int number = ScreenInt(arguments, "element");
-        const auto target = number != 0 ? fmt::format("[{}]", number) : text::Quote(OptionalString(arguments, "name"));
+        const auto target =
+            number != 0 ? fmt::format("[{}]", number) : text::Quote(OptionalString(arguments, "name"));
         return {
             .Risk = Risk::Write,
             .Summary = fmt::format("click {} in {}", target, app),
@@ -30,11 +31,13 @@ public:
         };
     }
 
-    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&, const Arguments& arguments) override {
+    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
+                                     const Arguments& arguments) override {
         const auto app = TRY(RequiredString(arguments, "app"));
         const int number = ScreenInt(arguments, "element");
         const auto name = OptionalString(arguments, "name");
-        if (number == 0 && name.empty()) return base::Error("give element (a number from app_snapshot) or name");
+        if (number == 0 && name.empty())
+            return base::Error("give element (a number from app_snapshot) or name");
 
         const auto clicked = TRY(number != 0 ? screen::ClickNumbered(ctx, *control, app, number)
                                              : screen::ClickElement(ctx, *control, app, name));

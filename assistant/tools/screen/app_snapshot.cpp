@@ -7,10 +7,13 @@ namespace {
 
 std::vector<Property> properties() {
     return {
-        {"app", schema::String(R"(The application's name, e.g. "Numbers" or "Finder" (list_apps gives exact names).)")},
+        {"app", schema::String(
+                    R"(The application's name, e.g. "Numbers" or "Finder" (list_apps gives exact names).)")},
         {"window", schema::String("A window's number or title, to read that window.")},
         {"all", schema::Boolean("Read every window (up to six).")},
-        {"menu", schema::String(R"("*" lists the menu bar's menus; "File" or "File > Export To" lists that menu's items.)")},
+        {"menu",
+         schema::String(
+             R"("*" lists the menu bar's menus; "File" or "File > Export To" lists that menu's items.)")},
         {"text", schema::Boolean("Also list the window's static text (labels, messages).")},
         {"filter", schema::String("Only controls whose name, value or kind contains this.")},
         {"limit", schema::Integer("How many controls to list. Defaults to 60.")},
@@ -20,19 +23,22 @@ std::vector<Property> properties() {
 class appSnapshotTool : public ScreenTool, public InAppLane {
 public:
     explicit appSnapshotTool(std::shared_ptr<screen::Controller> control)
-        : ScreenTool(std::move(control), "app_snapshot", std::string(texts::app_snapshot), {"app"}, properties()) {}
+        : ScreenTool(std::move(control), "app_snapshot", std::string(texts::app_snapshot), {"app"},
+                     properties()) {}
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
         const auto app = OptionalString(arguments, "app");
         return {
             .Summary = "read the controls in " + app,
-            .Warning = "Reads what another application shows: its buttons, fields and their values "
-                       "(never a password's).",
+            .Warning =
+                "Reads what another application shows: its buttons, fields and their values "
+                "(never a password's).",
             .Scope = app,
         };
     }
 
-    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&, const Arguments& arguments) override {
+    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
+                                     const Arguments& arguments) override {
         const auto app = TRY(RequiredString(arguments, "app"));
         const screen::AXQuery query{
             .Window = OptionalString(arguments, "window"),

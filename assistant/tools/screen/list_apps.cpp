@@ -52,8 +52,9 @@ public:
         if (!apps.empty()) return ToolResult{.Content = listOf(apps)};
         if (filter.empty()) return ToolResult{.Content = "No applications could be listed."};
         return ToolResult{
-            .Content = fmt::format("No installed application contains {}. Call again without a filter to see them all.",
-                                   text::Quote(filter)),
+            .Content = fmt::format(
+                "No installed application contains {}. Call again without a filter to see them all.",
+                text::Quote(filter)),
         };
     }
 };

@@ -23,7 +23,8 @@ public:
         };
     }
 
-    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&, const Arguments& arguments) override {
+    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
+                                     const Arguments& arguments) override {
         const auto app = TRY(RequiredString(arguments, "app"));
         return ToolResult{.Content = TRY(screen::QuitApp(ctx, *control, app))};
     }

@@ -71,9 +71,10 @@ public:
     void Record(Action action);
     void RecordInBackground(Action action);
 
-    // The application that keys are meant for; empty: whichever is in front.
-    void SetTarget(std::string_view name);
-    std::string Target() const;
+    // The application that keys are meant for; without a name, whichever is in front. The process id tells
+    // two of one name apart.
+    void SetTarget(std::string_view name, int pid = 0);
+    AXApp Target() const;
 
     // Remembers where the windows are as a screenshot is taken.
     void NoteScreen();
@@ -91,7 +92,7 @@ private:
     std::deque<Clock::time_point> events;
     std::function<void(const Action&)> onAction;
     EmbeddedBrowsing embedded;
-    std::string target;
+    AXApp target;
     std::vector<Window> layout;
     Clock::time_point layoutAt;
 };

@@ -7,9 +7,9 @@ namespace screen {
 // Loosely: one name contains the other, in any letter case.
 bool SameApp(std::string_view a, std::string_view b);
 
-// Both tell whether it is in front by then, and say yes where the front cannot be told.
-bool BringForward(base::Context& ctx, Computer& computer, std::string_view name);
-// Only waits. With a `pid` below 1 the name decides.
+// Both tell whether it is in front by then, and say yes where the front cannot be told. With a `pid` below 1
+// the name decides.
+bool BringForward(base::Context& ctx, Computer& computer, std::string_view name, int pid = 0);
 bool WaitFront(base::Context& ctx, Computer& computer, std::string_view name, int pid,
                base::Context::Clock::duration limit);
 

@@ -58,10 +58,10 @@ private:
     };
     using lock = std::unique_lock<std::mutex>;
 
-    bool personActed() const;
-    bool personLeft(const hold& watched) const;
+    bool personActedSince(Clock::time_point moment) const;
     void resumeWhenLeft(std::stop_token stop);
-    // These two release the lock.
+    // These release the lock.
+    void beginHold(lock& locked, bool untilIdle);
     void endHold(lock& locked, std::optional<Clock::duration> idle);
     void announce(lock& locked, const HoldChange& change);
 

@@ -1,0 +1,57 @@
+#include "assistant/screen/front.h"
+
+#include "assistant/screen/access/applications.h"
+#include "base/text.h"
+
+namespace screen {
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = base::Context::Clock;
+
+bool inFront(Computer& computer, std::string_view name, int pid) {
+    const auto front = Frontmost(*computer.Ports.Applications);
+    if (front.Name.empty()) return true;
+    const int frontPID = computer.Driver.FrontPID();
+    return pid > 0 && frontPID > 0 ? pid == frontPID : SameApp(front.Name, name);
+}
+
+// Outcomes are let go: only what is then in front counts.
+void insist(base::Context& ctx, Computer& computer, std::string_view name, int pid) {
+    if (pid > 0) {
+        (void)computer.Driver.Activate(ctx, pid);
+        return;
+    }
+    if (computer.Driver.ActivateNamed(ctx, name)) return;
+    (void)computer.Ports.Applications->Open(ctx, OpenBy::Name, std::string(name), Opening::InFront);
+}
+
+}  // namespace
+
+bool SameApp(std::string_view a, std::string_view b) {
+    const auto one = text::Lower(text::Trim(a));
+    const auto other = text::Lower(text::Trim(b));
+    return !one.empty() && !other.empty() && (one.contains(other) || other.contains(one));
+}
+
+bool BringForward(base::Context& ctx, Computer& computer, std::string_view name, int pid) {
+    auto& applications = *computer.Ports.Applications;
+    if (Frontmost(applications).Name.empty()) return true;
+    if (pid < 1 || !applications.Alive(pid)) pid = computer.Driver.Resolve(name).value_or(AXApp{}).PID;
+    if (inFront(computer, name, pid)) return true;
+
+    if (pid < 1 || !applications.Raise(pid)) RaiseApp(applications, name);
+    if (WaitFront(ctx, computer, name, pid, 400ms)) return true;
+    if (ctx.Cancelled()) return false;
+    insist(ctx, computer, name, pid);
+    return WaitFront(ctx, computer, name, pid, 2s);
+}
+
+bool WaitFront(base::Context& ctx, Computer& computer, std::string_view name, int pid, Clock::duration limit) {
+    const auto deadline = Clock::now() + limit;
+    while (!inFront(computer, name, pid))
+        if (Clock::now() > deadline || !ctx.Sleep(100ms)) return false;
+    return true;
+}
+
+}  // namespace screen

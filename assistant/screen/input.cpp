@@ -1,0 +1,147 @@
+#include "assistant/screen/input.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "assistant/screen/access/applications.h"
+#include "assistant/screen/front.h"
+#include "assistant/screen/keyboard.h"
+#include "base/text.h"
+
+namespace screen {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int mostClicks = 3;
+constexpr std::size_t mostCharacters = 4000;
+constexpr auto frontChangesWithin = 150ms;
+constexpr auto keyLimit = 5s;
+constexpr auto typingLimit = 20s;
+
+std::string_view wordFor(Button button) {
+    if (button == Button::Left) return "left";
+    return button == Button::Right ? "right" : "middle";
+}
+
+base::Result<base::Turn::Held> takeInput(base::Context& ctx, Controller& control) {
+    auto held = TRY(control.Computer.InputLock.Take(ctx));
+    TRY(control.PermittedView());  // another chat's typing may have kept us waiting until after a stop
+    return held;
+}
+
+template <typename Event>
+base::Result<> post(base::Context& ctx, Controller& control, Event event) {
+    TRY(control.Computer.Probes.InputAccess());
+    const auto held = TRY(takeInput(ctx, control));
+    return event(*control.Computer.Ports.Input);
+}
+
+void targetFromFront(Controller& control) {
+    const auto front = Frontmost(*control.Computer.Ports.Applications);
+    if (!front.Name.empty() && !front.IsSelf) control.SetTarget(front.Name, control.Computer.Driver.FrontPID());
+}
+
+base::Result<> ensureTarget(base::Context& ctx, Controller& control) {
+    const auto target = control.Target();
+    if (target.Name.empty() || BringForward(ctx, control.Computer, target.Name, target.PID)) return {};
+    return base::Error(
+        fmt::format("{} is not in front ({} is), so the keys would go to the wrong application; nothing was "
+                    "typed. Bring it forward with raise_window or a click in its window, then try again",
+                    target.Name, Frontmost(*control.Computer.Ports.Applications).Name));
+}
+
+template <typename Keys>
+base::Result<> sendToTarget(base::Context& ctx, Controller& control, std::chrono::seconds limit, Keys keys) {
+    const auto held = TRY(takeInput(ctx, control));
+    base::Context limited(ctx, limit);
+    TRY(ensureTarget(limited, control));
+    TRY(control.Computer.Probes.InputAccess());
+    return keys(limited);
+}
+
+}  // namespace
+
+base::Result<> ValidateCoordinates(DisplayPort& port, Point point) {
+    const auto displays = port.Displays();
+    if (std::ranges::any_of(displays, [&](const Rect& display) { return display.Contains(point); })) return {};
+
+    // A display may stand to the left of the main one, or above it.
+    const bool reachesLeft = std::ranges::any_of(displays, [](const Rect& display) { return display.X < 0; });
+    const bool reachesUp = std::ranges::any_of(displays, [](const Rect& display) { return display.Y < 0; });
+    if ((point.X < 0 && !reachesLeft) || (point.Y < 0 && !reachesUp))
+        return base::Error(fmt::format("coordinates cannot be negative ({},{})", point.X, point.Y));
+    if (displays.empty() || displays[0].Width <= 0 || displays[0].Height <= 0) return {};
+    return base::Error(fmt::format("{},{} is outside the screen ({:.0f}x{:.0f})", point.X, point.Y,
+                                   displays[0].Width, displays[0].Height));
+}
+
+base::Result<> Move(base::Context& ctx, Controller& control, Point to) {
+    TRY(control.Allow(ctx));
+    TRY(ValidateCoordinates(*control.Computer.Ports.Display, to));
+    TRY(post(ctx, control, [&](InputPort& input) { return input.Move(to); }));
+    control.Record({"move", fmt::format("moved to {},{}", to.X, to.Y), to.X, to.Y});
+    return {};
+}
+
+base::Result<> Click(base::Context& ctx, Controller& control, Point at, Button button, int count) {
+    TRY(control.Allow(ctx));
+    TRY(ValidateCoordinates(*control.Computer.Ports.Display, at));
+    count = std::max(count, 1);
+    if (count > mostClicks)
+        return base::Error(
+            "a click count above 3 is not a click; use separate calls if that is really intended");
+    TRY(post(ctx, control, [&](InputPort& input) { return input.Click(at, button, count); }));
+    (void)ctx.Sleep(frontChangesWithin);  // the click is made, and has to be told also when the task has ended
+    targetFromFront(control);
+    control.Record(
+        {"click", fmt::format("{} click x{} at {},{}", wordFor(button), count, at.X, at.Y), at.X, at.Y});
+    return {};
+}
+
+base::Result<> Drag(base::Context& ctx, Controller& control, Point from, Point to) {
+    TRY(control.Allow(ctx));
+    TRY(ValidateCoordinates(*control.Computer.Ports.Display, from));
+    TRY(ValidateCoordinates(*control.Computer.Ports.Display, to));
+    TRY(post(ctx, control, [&](InputPort& input) { return input.Drag(from, to, Button::Left); }));
+    control.Record({"drag", fmt::format("dragged {},{} to {},{}", from.X, from.Y, to.X, to.Y), to.X, to.Y});
+    return {};
+}
+
+base::Result<> Scroll(base::Context& ctx, Controller& control, int dx, int dy) {
+    TRY(control.Allow(ctx));
+    if (dx == 0 && dy == 0) return base::Error("a scroll of zero does nothing");
+    TRY(post(ctx, control, [&](InputPort& input) { return input.Scroll(dx, dy); }));
+    control.Record({"scroll", fmt::format("scrolled {},{}", dx, dy)});
+    return {};
+}
+
+base::Result<> Type(base::Context& ctx, Controller& control, std::string_view text) {
+    TRY(control.Allow(ctx));
+    if (text.empty()) return base::Error("nothing to type");
+    const auto characters = text::CountRunes(text);
+    if (characters > mostCharacters)
+        return base::Error(
+            fmt::format("that is {} characters; type at most {} at once, or write it to a file instead",
+                        characters, mostCharacters));
+
+    const auto typed = sendToTarget(ctx, control, typingLimit,
+                                    [&](base::Context& limited) { return TypeWatched(limited, control, text); });
+    if (typed)
+        control.Record({"type", fmt::format("typed {} characters", characters)});
+    else if (const auto* part = typed.error().As<TypingInterrupted>())
+        control.Record({"type", fmt::format("typed {} of {} characters, then stopped", part->Typed, part->Of)});
+    return typed;
+}
+
+base::Result<> Key(base::Context& ctx, Controller& control, std::string_view combination) {
+    TRY(control.Allow(ctx));
+    if (combination.empty()) return base::Error("no key given");
+    TRY(sendToTarget(ctx, control, keyLimit,
+                     [&](base::Context&) { return PressKeys(*control.Computer.Ports.Input, combination); }));
+    control.Record({"key", fmt::format("pressed {}", combination)});
+    return {};
+}
+
+}  // namespace screen

@@ -32,7 +32,9 @@ std::vector<Point> aimPoints(const Element& element) {
 }
 
 std::string describe(const Hit& hit) {
-    const auto role = [](const Element& element) { return element.Role.substr(element.Role.starts_with("AX") ? 2 : 0); };
+    const auto role = [](const Element& element) {
+        return element.Role.substr(element.Role.starts_with("AX") ? 2 : 0);
+    };
     for (const auto& element : hit.Chain)
         if (!element.Label.empty()) return fmt::format("{} ({})", text::Quote(element.Label), role(element));
     return hit.Chain.empty() ? "something else" : role(hit.Chain.front());
@@ -40,8 +42,9 @@ std::string describe(const Hit& hit) {
 
 bool reaches(const Hit& hit, const Element& element) {
     if (element.PID != 0 && hit.PID != 0 && element.PID != hit.PID) return false;
-    return std::ranges::any_of(
-        hit.Chain, [&](const Element& link) { return link.Role == element.Role && link.Label == element.Label; });
+    return std::ranges::any_of(hit.Chain, [&](const Element& link) {
+        return link.Role == element.Role && link.Label == element.Label;
+    });
 }
 
 // A point at which the element can be clicked; the error names what is there instead.

@@ -77,9 +77,10 @@ base::Result<> Controller::Permitted() {
     const auto now = Clock::now();
     while (!events.empty() && events.front() <= now - options.RateWindow) events.pop_front();
     if (events.size() >= mostEvents)
-        return base::Error(fmt::format(
-            "too many input events in the last minute ({}); slow down or the user should check what is happening",
-            events.size()));
+        return base::Error(
+            fmt::format("too many input events in the last minute ({}); slow down or the user should check "
+                        "what is happening",
+                        events.size()));
     events.push_back(now);
     return {};
 }

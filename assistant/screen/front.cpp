@@ -23,7 +23,9 @@ void insist(base::Context& ctx, Computer& computer, std::string_view name, int p
         return;
     }
     if (computer.Driver.ActivateNamed(ctx, name)) return;
-    (void)computer.Ports.Applications->Open(ctx, OpenBy::Name, std::string(name), Opening::InFront);
+    // Elsewhere, opening a program that runs starts a second copy of it.
+    if (computer.Ports.System == System::Mac)
+        (void)computer.Ports.Applications->Open(ctx, OpenBy::Name, std::string(name), Opening::InFront);
 }
 
 }  // namespace

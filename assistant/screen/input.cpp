@@ -126,8 +126,8 @@ base::Result<> Type(base::Context& ctx, Controller& control, std::string_view te
             fmt::format("that is {} characters; type at most {} at once, or write it to a file instead",
                         characters, mostCharacters));
 
-    const auto typed = sendToTarget(ctx, control, typingLimit,
-                                    [&](base::Context& limited) { return TypeWatched(limited, control, text); });
+    const auto typed = sendToTarget(
+        ctx, control, typingLimit, [&](base::Context& limited) { return TypeWatched(limited, control, text); });
     if (typed)
         control.Record({"type", fmt::format("typed {} characters", characters)});
     else if (const auto* part = typed.error().As<TypingInterrupted>())

@@ -18,9 +18,9 @@ constexpr struct modifier {
     std::string_view Word;
     bool Chord::*Flag;
 } modifiers[] = {
-    {"shift", &Chord::Shift},     {"ctrl", &Chord::Control},  {"control", &Chord::Control},
-    {"alt", &Chord::Option},      {"opt", &Chord::Option},    {"option", &Chord::Option},
-    {"cmd", &Chord::Command},     {"command", &Chord::Command}, {"meta", &Chord::Command},
+    {"shift", &Chord::Shift},   {"ctrl", &Chord::Control},    {"control", &Chord::Control},
+    {"alt", &Chord::Option},    {"opt", &Chord::Option},      {"option", &Chord::Option},
+    {"cmd", &Chord::Command},   {"command", &Chord::Command}, {"meta", &Chord::Command},
     {"super", &Chord::Command},
 };
 

@@ -8,15 +8,17 @@ test("addresses lead to their pages, and preferences outlive the window", async 
 
   await page.goto("/nowhere/at/all");
   await shows(page.getByRole("heading", { level: 1, name: "Palvo" }));
-  expect(address()).toBe("/agent");
+  await expect.poll(address).toBe("/agent");
   await shows(page.getByText("Tasks you give Palvo appear here."));
   await look(page, "frame-empty");
 
   await page.goto("/model?name=4");
   await expect.poll(address).toBe("/console?tab=models&model=4");
+  // The address changes first; a page counts as the last one when it has been drawn.
+  await page.waitForFunction(() => sessionStorage.getItem("kovowenlo.lastPage")?.startsWith("/console"));
   await page.goto("/settings?section=appearance");
   await shows(page.getByRole("region", { name: "Appearance" }));
-  expect(address()).toBe("/console?tab=models&model=4");
+  await expect.poll(address).toBe("/console?tab=models&model=4");
   await page.getByRole("radio", { name: "Dark" }).click();
   await page.keyboard.press("Escape");
   await gone(page.getByRole("dialog"));
@@ -30,7 +32,7 @@ test("addresses lead to their pages, and preferences outlive the window", async 
   await page.goto("/");
   await shows(page.getByRole("link", { name: "Terminal" }));
   await shows(page.locator("html.dark"));
-  expect(address()).toBe("/console");
+  await expect.poll(address).toBe("/console");
 
   await page.setViewportSize({ width: 700, height: 660 });
   await shows(page.getByRole("button", { name: "Show sidebar" }));

@@ -1,9 +1,11 @@
 #include "xlsx/dates.h"
 
+#include <algorithm>
 #include <chrono>
 #include <vector>
 
 #include "base/text.h"
+#include "base/time.h"
 
 namespace xlsx {
 namespace {
@@ -20,12 +22,33 @@ int monthNamed(std::string_view word) {
     return 0;
 }
 
-std::optional<Date> parseDate(std::string written) {
-    for (auto& c : written)
-        if (c == '-' || c == '/' || c == ',') c = ' ';
+bool isLetter(char c) { return c >= 'a' && c <= 'z'; }
+
+// With blanks between its numbers and words. Empty for numbers alone that are no date: "1,2,3", "1 2", "-1-2".
+std::string spaced(std::string_view written) {
+    if (std::ranges::none_of(written, isLetter) &&
+        (written.find_first_of(", ") != written.npos || text::TrimAny(written, "-/") != written))
+        return "";
+    std::string out;
+    for (const char c : written) {
+        if (!out.empty() && isLetter(c) != isLetter(out.back())) out += ' ';
+        out += c == '-' || c == '/' || c == ',' ? ' ' : c;
+    }
+    return out;
+}
+
+std::optional<Date> parseDate(std::string_view given) {
+    const auto written = spaced(text::Trim(given));
     auto words = text::Words(written);
-    if (words.size() == 2 && words[0].size() == 4 && text::IsDigits(words[0])) words.push_back("1");
-    if (words.size() == 2 && words[1].size() == 4) words.insert(words.begin() + 1, "1");
+    std::string thisYear;
+    if (words.size() == 2) {
+        if (words[0].size() == 4 && text::IsDigits(words[0]))
+            words.push_back("1");
+        else if (text::Parse<int>(words[1]).value_or(0) > 31)
+            words.insert(words.begin() + 1, "1");
+        else
+            words.push_back(thisYear = base::Time::Now().Local().Format("%Y"));
+    }
     if (words.size() != 3) return std::nullopt;
     if (words[0].size() == 4 && text::IsDigits(words[0]))
         words = {words[1], words[2], words[0]};
@@ -83,6 +106,9 @@ std::optional<double> Calendar::Parse(std::string_view given) const {
     if (given.size() > 64 || given.find_first_of("0123456789") == given.npos) return std::nullopt;
     auto written = text::Lower(text::Trim(given));
     if (written.size() > 11 && written[10] == 't' && written[4] == '-') written[10] = ' ';
+
+    const bool onlyHour = !written.contains(':') && (written.ends_with(" am") || written.ends_with(" pm"));
+    if (onlyHour) written.insert(written.size() - 3, ":0");
 
     std::optional<double> time = 0;
     if (const auto colon = written.find(':'); colon != written.npos) {

@@ -27,7 +27,7 @@ std::string fillWhole(Pieces pieces, std::string digits, bool grouped = false) {
     std::string shown;
     int written = 0;
     const auto put = [&](char digit) {
-        if (grouped && digit != ' ' && written > 0 && written % 3 == 0) shown.insert(0, ",");
+        if (grouped && written > 0 && written % 3 == 0) shown.insert(0, digit == ' ' ? " " : ",");
         shown.insert(0, 1, digit);
         written++;
     };
@@ -61,6 +61,7 @@ std::string fillDecimals(Pieces pieces, std::string_view digits) {
 }
 
 std::string showFixed(Pieces pieces, double number) {
+    if (!std::isfinite(number)) return "#";
     const auto point = find(pieces, Point);
     bool grouped = false;
     for (std::size_t at = find(pieces, Digit); at < pieces.size(); at++) {
@@ -71,10 +72,7 @@ std::string showFixed(Pieces pieces, double number) {
             number /= 1000;
     }
     const int decimals = count(pieces.subspan(point), Digit);
-    auto digits = fmt::format("{:#.{}f}", RoundTo(number, decimals), decimals);
-    int significant = 0;
-    for (auto& digit : digits)
-        if (digit != '.' && (significant > 0 || digit != '0') && ++significant > 15) digit = '0';
+    const auto digits = FixedDigits(number, decimals);
     const auto [whole, fraction] = text::Cut(digits, ".").value_or(std::pair{std::string_view(digits), ""});
     const bool showsWhole = whole != "0" && count(pieces, Digit) > 0;
     return fillWhole(pieces.first(point), std::string(showsWhole ? whole : ""), grouped) +
@@ -83,16 +81,22 @@ std::string showFixed(Pieces pieces, double number) {
 
 std::string showScientific(Pieces pieces, double number) {
     const auto mark = find(pieces, Exponent);
-    const auto mantissa = pieces.first(mark);
+    std::vector<Piece> mantissa(pieces.begin(), pieces.begin() + mark);
     const auto point = find(mantissa, Point);
-    const int step = std::max(count(mantissa.first(point), Digit), 1);
+    const int step = std::max(count(pieces.first(point), Digit), 1);
     int exponent = number == 0 ? 0 : int(std::floor(std::floor(std::log10(number)) / step)) * step;
-    const auto scaled = [&] { return number / std::pow(10.0, exponent); };
-    if (RoundTo(scaled(), count(mantissa.subspan(point), Digit)) >= std::pow(10.0, step)) exponent += step;
+    const auto scaled = [&] { return number / std::pow(10.0, std::max(exponent, -308)); };
+    if (RoundTo(scaled(), count(pieces.subspan(point, mark - point), Digit)) >= std::pow(10.0, step))
+        exponent += step;
+    for (auto& piece : std::span(mantissa).first(point))
+        if (number == 0 && piece.Is == Digit) piece.Code = "0";
+
     const auto& code = pieces[mark].Code;
     const auto sign = exponent < 0 ? "-" : code[1] == '+' ? "+" : "";
-    return showFixed(mantissa, scaled()) + code[0] + sign +
-           fillWhole(pieces.subspan(mark + 1), std::to_string(std::abs(exponent)));
+    const auto after = pieces.subspan(mark + 1);
+    const auto digits = find(after, Digit);
+    return showFixed(mantissa, scaled()) + code[0] + fillWhole(after.first(digits), "") + sign +
+           fillWhole(after.subspan(digits), std::to_string(std::abs(exponent)));
 }
 
 double bestDenominator(double number, int places) {
@@ -132,11 +136,11 @@ std::string showFraction(Pieces pieces, double number) {
 
 bool isClock(const Piece& piece) { return piece.Is == Clock || piece.Is == Elapsed; }
 
-// "m" is the minute after an hour and before a second; elsewhere it is the month.
+// "m" is the minute after an hour and beside a second; elsewhere it is the month.
 bool meansMinutes(Pieces pieces, std::size_t at) {
     const auto before = std::find_if(pieces.rend() - at, pieces.rend(), isClock);
     const auto after = std::find_if(pieces.begin() + at + 1, pieces.end(), isClock);
-    return pieces[at].Code.size() <= 2 && ((before != pieces.rend() && before->Code[0] == 'h') ||
+    return pieces[at].Code.size() <= 2 && ((before != pieces.rend() && (before->Code[0] == 'h' || before->Code[0] == 's')) ||
                                            (after != pieces.end() && after->Code[0] == 's'));
 }
 
@@ -159,9 +163,9 @@ std::string showDay(std::string_view code, int serial, Calendar calendar) {
 
 std::string ShowDigits(const NumberFormat::Section& section, double number) {
     const Pieces pieces = section.Pieces;
+    if (section.Has(Exponent)) return showScientific(pieces, number);
     number *= std::pow(100.0, count(pieces, Percent));
     if (!std::isfinite(number)) return "#";
-    if (section.Has(Exponent)) return showScientific(pieces, number);
     const auto slash = find(pieces, Slash);
     if (slash > 0 && slash + 1 < pieces.size() && pieces[slash - 1].Is == Digit)
         return showFraction(pieces, number);

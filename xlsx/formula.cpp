@@ -106,7 +106,52 @@ std::string_view unmarked(std::string_view name) {
     return name;
 }
 
+std::string withThisRow(std::string_view reference) {
+    const auto bracket = reference.find('[');
+    if (charAt(reference, bracket + 1) != '@' || !reference.ends_with(']')) return std::string(reference);
+    const std::string table(reference.substr(0, bracket)),
+        columns(reference.substr(bracket + 2, reference.size() - bracket - 3));
+    if (columns.empty()) return table + "[#This Row]";
+    return table + "[[#This Row]," + (columns.starts_with('[') ? columns : "[" + columns + "]") + "]";
+}
+
+std::string escapedColumn(std::string_view name) {
+    std::string out;
+    for (const char c : name) {
+        if (c == '[' || c == ']' || c == '#' || c == '\'' || c == '@') out += '\'';
+        out += c;
+    }
+    return out;
+}
+
+std::string withNames(std::string_view reference, const std::map<std::string, std::string>& names) {
+    std::string out, word;
+    auto start = out.npos;  // of the word in `out`, while the bracket is an innermost one
+    for (std::size_t at = 0; at < reference.size(); at++) {
+        const char c = reference[at];
+        if (c == ']' && start != out.npos)
+            if (const auto name = names.find(text::Lower(word)); name != names.end())
+                out.replace(start, out.npos, escapedColumn(name->second));
+        out += c;
+        if (c == '\'' && at + 1 < reference.size()) out += reference[++at];
+        word += reference[at];
+        if (c != '[' && c != ']') continue;
+        word.clear();
+        start = c == '[' ? out.size() : out.npos;
+    }
+    return out;
+}
+
 }  // namespace
+
+std::string WithColumnsRenamed(std::string_view formula, std::string_view table, bool inTable,
+                               const std::map<std::string, std::string>& names) {
+    return rewritten(formula, Table, [&](std::string_view written) {
+        const auto named = written.substr(0, written.find('['));
+        const bool meant = named.empty() ? inTable : text::EqualFold(named, table);
+        return meant ? withNames(written, names) : std::string(written);
+    });
+}
 
 std::string Token::SheetName() const {
     if (Prefix.starts_with('\'')) return text::ReplaceAll(Prefix.substr(1, Prefix.size() - 3), "''", "'");
@@ -134,7 +179,7 @@ std::string Shifted(std::string_view formula, int rows, int columns) {
 
 std::string AsStored(std::string_view formula) {
     static const auto younger = text::Words(texts::younger_functions);
-    return rewritten(formula, Function, [](std::string_view written) {
+    return rewritten(rewritten(formula, Table, withThisRow), Function, [](std::string_view written) {
         const auto name = FunctionName(written);
         if (name == "FILTER" || name == "SORT") return "_xlfn._xlws." + name;
         return text::IsOneOf(name, younger) ? "_xlfn." + name : std::string(written);

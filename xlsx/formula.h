@@ -1,5 +1,6 @@
 // The text of a formula, without its "=", cut into tokens.
 #pragma once
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -22,9 +23,14 @@ std::vector<Token> Tokenize(std::string_view formula);
 std::string Shifted(std::string_view formula, int rows, int columns);
 
 // Files mark the functions that are younger than their format: XLOOKUP is stored as _xlfn.XLOOKUP. Without the
-// mark, applications show #NAME?.
+// mark, applications show #NAME?. Nor do files know the "@" of Sales[@Price].
 std::string AsStored(std::string_view formula);
 std::string AsTyped(std::string_view formula);
 std::string FunctionName(std::string_view written);  // in capitals, without such marks
+
+// With the new names of a table's columns, by their old ones in small letters. `inTable`: the formula lies in
+// it, and so need not name it.
+std::string WithColumnsRenamed(std::string_view formula, std::string_view table, bool inTable,
+                               const std::map<std::string, std::string>& names);
 
 }  // namespace xlsx

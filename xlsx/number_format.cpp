@@ -104,8 +104,9 @@ choice choose(const std::vector<Section>& sections, double number) {
     if (sections.size() == 1) return {};
     const auto& second = sections[1];
     if (second.Comparison.empty()) {
-        if (number < 0 || sections.size() == 2)
-            return {&second, sections.size() == 2 && first.Comparison == "="};
+        // As the only other one, it may stand for positive numbers too.
+        const bool forBoth = first.Comparison == "=" || (first.Comparison.starts_with('>') && !meets(first, 0));
+        if (number < 0 || sections.size() == 2) return {&second, sections.size() == 2 && forBoth};
     } else if (meets(second, number)) {
         return {&second, !onlyNegative(second)};
     }
@@ -124,7 +125,7 @@ std::string spell(const Section& section, const std::string& plain) {
 bool Section::Has(Piece::Kind kind) const { return std::ranges::count(Pieces, kind, &Piece::Is) > 0; }
 
 NumberFormat::NumberFormat(std::string_view code) {
-    if (code.empty() || code.size() > maxCodeBytes) return;
+    if (code.empty() || code.size() > maxCodeBytes || text::EqualFold(code, "general")) return;
     numbers.emplace_back();
     for (std::size_t at = 0; at < code.size();) {
         if (code[at] != ';') {
@@ -141,14 +142,14 @@ NumberFormat::NumberFormat(std::string_view code) {
 }
 
 std::optional<std::string> NumberFormat::Show(const Value& value, Calendar calendar) const {
-    if (value.IsText() && texts) return spell(*texts, value.Text());
+    if ((value.IsText() || value.IsBool()) && texts) return spell(*texts, value.Plain());
     if (!value.IsNumber()) return value.Plain();
     const auto number = value.Number();
     const auto [section, isSigned] = choose(numbers, number);
     if (!section) return value.Plain();
 
     const std::string sign = isSigned && number < 0 ? "-" : "";
-    if (section->Has(General)) return sign + spell(*section, Value(std::abs(number)).Plain());
+    if (section->Has(General)) return sign + spell(*section, GeneralNumber(std::abs(number)));
     if (section->Has(Clock) || section->Has(Elapsed) || section->Has(Noon)) {
         if (!sign.empty() && !calendar.From1904) return std::nullopt;
         const auto date = ShowDate(*section, std::abs(number), calendar);

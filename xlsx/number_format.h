@@ -13,6 +13,7 @@ class NumberFormat {
 public:
     explicit NumberFormat(std::string_view code = {});
 
+    bool IsGeneral() const { return numbers.empty(); }  // it leaves numbers as they are
     // None for a date that the calendar does not hold.
     std::optional<std::string> Show(const Value& value, Calendar calendar) const;
 

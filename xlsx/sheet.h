@@ -61,6 +61,7 @@ struct Table {
     xlsx::Area Area;
     int HeaderRows = 1, TotalRows = 0;
     std::vector<std::string> Columns;
+    std::string Part{};  // its name in the package
 };
 
 // Read the fields; change it through the functions, which note what has to be saved.

@@ -14,6 +14,9 @@ struct Reading {
     base::Result<> TakeRoom();
 };
 
+// A text or a formula that a million cells may name must not be of any length.
+base::Result<> CheckShared(std::string_view text);
+
 base::Result<> ReadSheet(std::string_view part, Reading& reading, Sheet& sheet);
 base::Result<std::string> WriteSheet(const Sheet& sheet);
 

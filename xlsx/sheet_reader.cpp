@@ -26,7 +26,8 @@ public:
             if (const auto name = node.attribute("r")) at = TRY(ParseCell(name.value()));
             TRY(CheckPosition(at));
             auto& column = sheet.Columns[at.Column];
-            column.insert_or_assign(column.end(), at.Row, readCell(node));
+            const auto& cell = column.insert_or_assign(column.end(), at.Row, readCell(node))->second;
+            if (cell.Formula) TRY(CheckShared(*cell.Formula->Source));
         }
         return {};
     }
@@ -143,6 +144,11 @@ void readSizes(xml::Node root, Sheet& sheet) {
 base::Result<> Reading::TakeRoom() {
     if (Room == 0) return base::Error("it has more cells than can be opened here");
     Room--;
+    return {};
+}
+
+base::Result<> CheckShared(std::string_view text) {
+    if (text.size() > 4 * MaxTextLength) return base::Error("it has a text that is longer than a cell can be");
     return {};
 }
 

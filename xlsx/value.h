@@ -49,6 +49,10 @@ private:
     std::variant<std::monostate, double, sharedText, bool, xlsx::Fault> held;
 };
 
+// Of a finite number, with that many decimals. Digits after the 15th are zeros, not what the binary number happens to have there.
+std::string FixedDigits(double number, int decimals);
+// As the General format shows it: in eleven characters.
+std::string GeneralNumber(double number);
 // The nearest number of 15 significant digits: all that a spreadsheet shows or compares.
 double Significant(double number);
 // To that many decimals, halves away from zero, as the number reads in decimal: 2.675 becomes 2.68.

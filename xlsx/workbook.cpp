@@ -6,14 +6,14 @@
 
 #include "base/files.h"
 #include "base/text.h"
+#include "xlsx/parts.h"
 #include "xlsx/sheet_part.h"
 #include "xlsx/texts.h"
-#include "xlsx/xml.h"
 
 namespace xlsx {
 namespace {
 
-constexpr auto mainPart = "xl/workbook.xml", mainLinks = "xl/_rels/workbook.xml.rels",
+constexpr auto mainLinks = "xl/_rels/workbook.xml.rels",
                typesPart = "[Content_Types].xml";
 constexpr auto linkSpace = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
 constexpr std::size_t maxSheetName = 31, maxSheets = 5000;
@@ -21,11 +21,6 @@ constexpr std::size_t maxSheetName = 31, maxSheets = 5000;
 struct link {
     std::string ID, Kind, Part;  // Kind is the last word of its type
 };
-
-base::Result<pugi::xml_document> parsePart(const Package& package, const std::string& part) {
-    const auto content = TRY(package.Read(part));
-    return TRY(xml::Parse(content), part);
-}
 
 link linkOf(xml::Node node, std::string_view from) {
     const std::string_view target = node.attribute("Target").value();
@@ -38,7 +33,7 @@ base::Result<std::vector<link>> linksOf(const Package& package, std::string_view
     const auto name = fmt::format("{}/_rels/{}.rels", files::Folder(part), files::Base(part));
     std::vector<link> links;
     if (!package.Has(name)) return links;
-    const auto document = TRY(parsePart(package, name));
+    const auto document = TRY(ParsePart(package, name));
     for (auto node : xml::Children(document.document_element(), "Relationship"))
         links.push_back(linkOf(node, part));
     return links;
@@ -57,14 +52,6 @@ std::string_view linkID(xml::Node sheet) {
         .value();
 }
 
-template <typename Change>
-base::Result<> changePart(Package& package, const std::string& part, Change change) {
-    const auto document = TRY(parsePart(package, part));
-    change(document.document_element());
-    package.Put(part, xml::Print(document));
-    return {};
-}
-
 // Makes a new part known to the package and to the workbook.
 base::Result<link> addPart(Package& package, const std::string& kind, std::string_view stem,
                            std::string_view content) {
@@ -74,13 +61,13 @@ base::Result<link> addPart(Package& package, const std::string& kind, std::strin
     if (kind == "styles" && !package.Has("xl/styles.xml"))
         added.Part = "xl/styles.xml";  // some readers look only there
     package.Put(added.Part, std::string(content));
-    TRY(changePart(package, typesPart, [&](xml::Node types) {
+    TRY(ChangePart(package, typesPart, [&](xml::Node types) {
         const auto type = xml::Append(types, "Override");
         xml::Attribute(type, "PartName") = ("/" + added.Part).c_str();
         xml::Attribute(type, "ContentType") =
             fmt::format("application/vnd.openxmlformats-officedocument.spreadsheetml.{}+xml", kind).c_str();
     }));
-    TRY(changePart(package, mainLinks, [&](xml::Node links) {
+    TRY(ChangePart(package, mainLinks, [&](xml::Node links) {
         auto number = std::ranges::distance(links.children());
         do added.ID = fmt::format("rId{}", ++number);
         while (links.find_child_by_attribute("Id", added.ID.c_str()));
@@ -94,14 +81,14 @@ base::Result<link> addPart(Package& package, const std::string& kind, std::strin
 
 // The order in which formulas were last calculated. One that names a cell without a formula counts as damage.
 base::Result<> dropCalculationChain(Package& package) {
-    const auto links = TRY(linksOf(package, mainPart));
+    const auto links = TRY(linksOf(package, MainPart));
     const auto chain = std::ranges::find(links, "calcChain", &link::Kind);
     if (chain == links.end()) return {};
     package.Remove(chain->Part);
-    TRY(changePart(package, mainLinks, [&](xml::Node root) {
+    TRY(ChangePart(package, mainLinks, [&](xml::Node root) {
         root.remove_child(root.find_child_by_attribute("Id", chain->ID.c_str()));
     }));
-    return changePart(package, typesPart, [&](xml::Node root) {
+    return ChangePart(package, typesPart, [&](xml::Node root) {
         root.remove_child(root.find_child_by_attribute("PartName", ("/" + chain->Part).c_str()));
     });
 }
@@ -109,8 +96,8 @@ base::Result<> dropCalculationChain(Package& package) {
 base::Result<> readSharedTexts(const Package& package, const std::string& part, Reading& reading) {
     if (part.empty()) return {};
     const auto content = TRY(package.Read(part));
-    const auto add = [&](xml::Node item) {
-        reading.SharedTexts.emplace_back(xml::RichText(item));
+    const auto add = [&](xml::Node item) -> base::Result<> {
+        TRY(CheckShared(reading.SharedTexts.emplace_back(xml::RichText(item)).Text()));
         return reading.TakeRoom();
     };
     TRY(xml::ParseAround(content, "sst", "si", add), part);
@@ -125,13 +112,14 @@ base::Result<> readSheet(const Package& package, Reading& reading, std::set<std:
     for (const auto& link : links) {
         if (link.Kind != "table" || !package.Has(link.Part) || !seen.insert(text::Lower(link.Part)).second)
             continue;
-        const auto document = TRY(parsePart(package, link.Part));
+        const auto document = TRY(ParsePart(package, link.Part));
         const auto root = document.document_element();
         const auto area = ParseArea(root.attribute("ref").value());
         if (!area) continue;
         auto& table = sheet.Tables.emplace_back(root.attribute("displayName").value(), *area,
                                                 root.attribute("headerRowCount").as_bool(true),
                                                 root.attribute("totalsRowCount").as_bool());
+        table.Part = link.Part;
         for (auto column : xml::Children(xml::Child(root, "tableColumns"), "tableColumn"))
             table.Columns.push_back(xml::DecodeText(column.attribute("name").value()));
         if (xml::Child(xml::Child(root, "autoFilter"), "filterColumn")) sheet.Filtered = true;
@@ -156,7 +144,7 @@ base::Result<Workbook> Workbook::New() {
     Workbook book{Package()};
     book.package.Put(typesPart, std::string(texts::blank_types));
     book.package.Put("_rels/.rels", std::string(texts::blank_root));
-    book.package.Put(mainPart, std::string(texts::blank_workbook));
+    book.package.Put(MainPart, std::string(texts::blank_workbook));
     book.package.Put(mainLinks, std::string(texts::blank_links));
     TRY(addPart(book.package, "styles", "styles", texts::blank_styles));
     TRY(book.read());
@@ -170,11 +158,11 @@ base::Result<Workbook> Workbook::Open(std::string bytes) {
 }
 
 base::Result<> Workbook::read() {
-    if (!package.Has(mainPart) || !package.Has(mainLinks))
+    if (!package.Has(MainPart) || !package.Has(mainLinks))
         return base::Error("not an Excel workbook (no xl/workbook.xml)");
-    const auto document = TRY(parsePart(package, mainPart));
+    const auto document = TRY(ParsePart(package, MainPart));
     const auto root = document.document_element();
-    const auto links = TRY(linksOf(package, mainPart));
+    const auto links = TRY(linksOf(package, MainPart));
     const auto ofKind = [&](std::string_view kind) { return partOf(package, links, &link::Kind, kind); };
 
     stylesPart = ofKind("styles");
@@ -215,7 +203,7 @@ base::Result<int> Workbook::AddSheet(const std::string& name) {
     if (FindSheet(name)) return base::Error("there is a sheet of that name already");
     if (Sheets.size() == maxSheets) return base::Error("the workbook has no room for another sheet");
     const auto added = TRY(addPart(package, "worksheet", "worksheets/sheet", texts::blank_sheet));
-    TRY(changePart(package, mainPart, [&](xml::Node root) {
+    TRY(ChangePart(package, MainPart, [&](xml::Node root) {
         const auto list = xml::Child(root, "sheets");
         long long number = 0;
         for (auto other : list) number = std::max<long long>(number, other.attribute("sheetId").as_uint());
@@ -249,7 +237,7 @@ base::Result<std::string> Workbook::Save() {
         if (sheet.Changed) package.Put(sheet.Part, TRY(WriteSheet(sheet), "sheet " + text::Quote(sheet.Name)));
     TRY(saveStyles());
     TRY(dropCalculationChain(package));
-    TRY(changePart(package, mainPart, [](xml::Node root) {
+    TRY(ChangePart(package, MainPart, [](xml::Node root) {
         const auto settings =
             xml::Ensure(root, "calcPr", {"sheets", "functionGroups", "externalReferences", "definedNames"});
         xml::Attribute(settings, "fullCalcOnLoad") = 1;

@@ -27,9 +27,14 @@ public:
     // As the person sees the value in a cell of that style.
     std::string Shown(const Value& value, int style) const;
 
+    // After cells were changed, and before calculating: a table's column takes the name of its heading cell,
+    // and formulas follow. Applications take a table whose names differ from its headings for damaged.
+    base::Result<> FollowHeadings();
+
     // Applications are asked to calculate all of it again when they open it.
     base::Result<std::string> Save();
 
+    std::string Path;  // of its file, where that is known: formulas may ask for it
     std::deque<Sheet> Sheets;
     int ActiveSheet = 0;
     std::vector<DefinedName> Names;

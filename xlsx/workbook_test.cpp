@@ -1,9 +1,17 @@
 #include "xlsx/workbook.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
+
+#include <random>
+
+#include "base/text.h"
+#include "xlsx/formula.h"
 
 namespace xlsx {
 namespace {
+
+using testing::HasSubstr;
 
 std::string withPart(const std::string& name, std::string content) {
     auto book = Workbook::New().value();
@@ -32,14 +40,85 @@ TEST(Workbook, ASharedFormulaOutlivesItsFirstCell) {
     EXPECT_EQ(Workbook::Open(book.Save().value())->Sheets[0].Find({2, 1})->Formula->TextAt({2, 1}), "B2*$C$1");
 }
 
+// Changing an archive in memory once freed its bytes twice, but only where large parts were left as they were.
+TEST(Workbook, CanBeSavedAgainAndAgain) {
+    std::string noise(300'000, ' ');
+    std::ranges::generate(noise, std::mt19937());
+    auto book = Workbook::Open(withPart("xl/media/image1.png", noise)).value();
+    for (int round = 1; round <= 3; round++) {
+        book.Sheets[0].SetValue({round, 1}, round).value();
+        const auto saved = book.Save().value();
+        EXPECT_TRUE(Package::Open(saved)->Read("xl/media/image1.png").value() == noise);
+        EXPECT_EQ(Workbook::Open(saved)->Sheets[0].Extent().Row, round);
+    }
+}
+
+TEST(Workbook, ATableFollowsItsHeadings) {
+    auto package = Package::Open(withRows(R"(<row><c t="str"><v>Price</v></c><c t="str"><v>Sum</v></c></row>)"
+                                          "<row><c/><c><f>Sales[[#This Row],[price]]*2</f></c>"
+                                          R"(<c><f>SUM(Sales[Price],Costs[Price])&amp;"[Price]"</f></c></row>)"))
+                       .value();
+    package.Put("xl/worksheets/_rels/sheet1.xml.rels",
+                R"(<Relationships><Relationship Id="a" Type="/table" Target="../t.xml"/></Relationships>)");
+    package.Put("xl/t.xml", R"(<table displayName="Sales" ref="A1:B2"><tableColumns><tableColumn name="Price"/>)"
+                            R"(<tableColumn name="Sum"><calculatedColumnFormula>[Price]*2)"
+                            "</calculatedColumnFormula></tableColumn></tableColumns></table>");
+    package.Put("xl/workbook.xml",
+                text::ReplaceAll(package.Read("xl/workbook.xml").value(), "<calcPr",
+                                 R"(<definedNames><definedName name="All">Sales[Price]</definedName></definedNames><calcPr)"));
+    const std::tuple<Value, std::string, std::string> cases[] = {
+        {"Net [#]", "Net [#]", "Net '['#']"}, {2026, "2026", "2026"}, {"SUM", "SUM2", "SUM2"}, {{}, "Column1", "Column1"}};
+    for (const auto& [typed, name, written] : cases) {
+        auto book = Workbook::Open(package.Save().value()).value();
+        book.Sheets[0].SetValue({1, 1}, typed).value();
+        book.FollowHeadings().value();
+        const auto bytes = book.Save().value();
+        const auto saved = Workbook::Open(bytes).value();
+        const auto& sheet = saved.Sheets[0];
+        EXPECT_EQ(sheet.Find({1, 1})->Stored.Text(), name);
+        EXPECT_THAT(sheet.Tables[0].Columns, testing::ElementsAre(name, "Sum"));
+        EXPECT_EQ(*sheet.Find({2, 2})->Formula->Source, "Sales[[#This Row],[" + written + "]]*2");
+        EXPECT_EQ(*sheet.Find({2, 3})->Formula->Source, "SUM(Sales[" + written + R"(],Costs[Price])&"[Price]")");
+        EXPECT_EQ(saved.Names[0].Formula, "Sales[" + written + "]");
+        EXPECT_THAT(Package::Open(bytes)->Read("xl/t.xml").value(), HasSubstr(">[" + written + "]*2<"));
+    }
+    auto book = Workbook::Open(package.Save().value()).value();
+    book.Sheets[0].SetFormula({1, 1}, "1+1").value();
+    EXPECT_THAT(book.FollowHeadings().error().Text(), HasSubstr("A1 is a heading of the table Sales"));
+}
+
+TEST(Workbook, StoresFormulasAsFilesKnowThem) {
+    EXPECT_EQ(AsStored(R"(ifs(T[@Net sum],T[@[a]:[b]],[@],"[@x]"))"),
+              R"(_xlfn.IFS(T[[#This Row],[Net sum]],T[[#This Row],[a]:[b]],[#This Row],"[@x]"))");
+}
+
+TEST(Workbook, ExpandsNoEntities) {
+    std::string entities = R"(<!ENTITY e0 SYSTEM "file:///etc/passwd">)";
+    for (int level = 1; level <= 40; level++)
+        entities += fmt::format(R"(<!ENTITY e{0} "&e{1};&e{1};">)", level, level - 1);
+    const auto book = Workbook::Open(withPart("xl/worksheets/sheet1.xml", "<!DOCTYPE worksheet [" + entities +
+        R"(]><worksheet><sheetData><row><c t="str"><v>&e40;</v></c></row></sheetData></worksheet>)"));
+    EXPECT_EQ(book->Sheets[0].Find({1, 1})->Stored.Plain(), "&e40;");
+}
+
+TEST(Workbook, DoesNotBelieveAStatedSize) {
+    auto bytes = withRows(std::string(1 << 20, ' '));
+    constexpr int sizeBeforeName = 22;  // in the archive's list of parts
+    bytes.replace(bytes.rfind("xl/worksheets/sheet1.xml") - sizeBeforeName, 4, std::string("\x10\0\0\0", 4));
+    EXPECT_THAT(Workbook::Open(bytes).error().Text(), HasSubstr("is damaged"));
+    EXPECT_THAT(Workbook::Open(bytes.substr(0, 500)).error().Text(), HasSubstr("or a damaged one"));
+}
+
 TEST(Workbook, RefusesBombs) {
+    EXPECT_THAT(Workbook::Open(withRows("<row><c><f>" + std::string(1 << 20, '1') + "</f></c></row>")).error().Text(),
+                HasSubstr("longer than a cell can be"));
     std::string opening, closing;
     for (int depth = 0; depth < 100'000; depth++) {
         opening += "<a>";
         closing += "</a>";
     }
     EXPECT_THAT(Workbook::Open(withRows(opening + closing)).error().Text(),
-                testing::HasSubstr("nested too deeply"));
+                HasSubstr("nested too deeply"));
     EXPECT_EQ(Workbook::Open(withPart("big", std::string(200 << 20, ' '))).error().Text(),
               "unzip size exceeds the 209715200 bytes limit");
 }

@@ -22,11 +22,11 @@ Calculator::Calculator(base::Context& ctx, const Workbook& book, Recalculate wha
 }
 
 base::Result<Value> Calculator::Compute(Place place) {
-    const auto line = cells.LineAt(place.Sheet, place.At.Column);
-    if (!line) return Value();
-    if (line->Open.contains(place.At.Row)) settle(place);
-    if (const auto failed = line->Failed.find(place.At.Row); failed != line->Failed.end())
-        return base::Error(failed->second);
+    if (const auto line = cells.LineAt(place.Sheet, place.At.Column)) {
+        if (line->Open.contains(place.At.Row)) settle(place);
+        if (const auto failed = line->Failed.find(place.At.Row); failed != line->Failed.end())
+            return base::Error(failed->second);
+    }
     return cells.At(place);
 }
 

@@ -20,14 +20,17 @@ TEST_F(Calculating, GivesWhatApplicationsStore) {
     sheet.Tables.push_back({"Sales", {1, 1, 3, 1}, 1, 0, {"Sum"}});
     sheet.SetValue({2, 1}, 2).value();
     sheet.SetValue({3, 1}, 5).value();
+    book.Path = "/work/b.xlsx";
     book.Names.push_back({"Rate", "'Q1 ''24'!$A$3"});
     const std::pair<const char*, const char*> cases[] = {
-        {R"(XLOOKUP(3,A2:A3,{"a";"b"},"none",1))", "b"},
-        {R"(XLOOKUP(3,A2:A3,{"a";"b"},"none"))", "none"},
-        {R"(TEXTBEFORE("a-b-c","-",-1)&TEXTAFTER("a-b-c","-"))", "a-bb-c"},
+        {R"(CELL("filename",A1))", "/work/[b.xlsx]Q1 '24"},
+        {"ROWS(Sales[#All])&Sales[[#Headers],[Sum]]&ROWS(Sales)", "32"},
+        {"Sales[Other]", "#REF!"},
+        {"[1]Costs!A1", "it refers to another workbook"},
+        {"Sales[Sum", "the formula is not valid: a bracket is not closed"},
+        {"DAY(60)&DAY(61)&WEEKDAY(1)&DATE(1900,3,1)", "291161"},
         {"SUM(Sales[Sum])*Rate+Sales[@Sum]", "37"},
-        {"ROW(C2)", "2"},
-        {R"x(TEXT(-1234.5,"#,##0;(#,##0)")&TEXT(1.25,"# ?/?")&TEXT(1.5," [h]:mm"))x", "(1,235)1 1/4 36:00"},
+        {"ROW( C2 )", "2"},
         {"INDIRECT(\"C2\")",
          "a circular reference with C2: each depends on the other, so Excel warns and shows 0"},
     };

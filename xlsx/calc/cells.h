@@ -28,6 +28,7 @@ struct Line {
     struct {
         std::size_t From = 0, To = 0;
         long double Total = 0;
+        double Largest = 0;
     } LastSum;
 
 private:
@@ -64,10 +65,11 @@ public:
     std::optional<Range> Source;  // where it is made of cells
 
     const Value& At(int row, int column) const;
-    const Value& Along(int index) const {
-        return Width == 1 ? At(index, 0) : At(0, index);
-    }  // of a row or a column
+    // Of a row or a column.
+    const Value& Along(int index) const { return Width == 1 ? At(index, 0) : At(0, index); }
     int Length() const { return Width == 1 ? Height : Width; }
+    // Whole columns that go through an operator are cut to the rows in use, and still fit those that did not.
+    int UsedHeight() const { return Height == MaxRow ? cells->LastRow : Height; }
     double Size() const { return double(Height) * Width; }
     Grid Part(int row, int column, int height, int width) const;
     Operand Whole() const;

@@ -13,7 +13,8 @@ constexpr std::size_t maxLinks = 2'000'000, maxNamed = 6;
 
 // Without those of which only the place is used: ROW(A1) in A1 is no circle.
 std::vector<Token> readReferences(std::string_view formula) {
-    const auto tokens = Tokenize(formula);
+    auto tokens = Tokenize(formula);
+    std::erase_if(tokens, [](const Token& token) { return token.Is == Token::Kind::Space; });
     std::vector<Token> references;
     for (std::size_t at = 0; at < tokens.size(); at++) {
         if (tokens[at].Is != Token::Kind::Reference) continue;
@@ -72,7 +73,10 @@ public:
                 const int node = path.back();
                 if (next[node] < firstLink[node + 1]) {
                     const int other = links[next[node]++];
-                    order[other] ? void(low[node] = std::min(low[node], order[other])) : enter(other);
+                    if (order[other])
+                        low[node] = std::min(low[node], order[other]);
+                    else
+                        enter(other);
                     continue;
                 }
                 path.pop_back();

@@ -33,14 +33,26 @@ Value binary(const Value& a, std::string_view sign, const Value& b, Calendar cal
     }
 }
 
-// A single row or column repeats to fit the others.
+// A single row or column repeats to fit the others; -1 beyond the end of a longer one.
+int indexIn(const Matrix& matrix, int row, int column) {
+    if (matrix.Height == 1) row = 0;
+    if (matrix.Width == 1) column = 0;
+    return row < matrix.Height && column < matrix.Width ? row * matrix.Width + column : -1;
+}
+
 Value elementOf(const Operand& operand, int row, int column) {
     if (!operand.Array) return operand.Scalar;
-    const auto& [height, width, values] = *operand.Array;
-    if (height == 1) row = 0;
-    if (width == 1) column = 0;
-    return row < height && column < width ? values[row * width + column] : Value(Fault::NotAvailable);
+    const int at = indexIn(*operand.Array, row, column);
+    return at < 0 ? Value(Fault::NotAvailable) : operand.Array->Values[at];
 }
+
+Operand pieceOf(const Operand& operand, int row, int column) {
+    const int at = operand.Places ? indexIn(*operand.Array, row, column) : -1;
+    return at < 0 ? Operand(elementOf(operand, row, column)) : (*operand.Places)[at];
+}
+
+// Whether the function has to run for each of its elements.
+bool spreadsOver(char takes, const Operand& argument) { return argument.Places || (takes == 'v' && argument.Array); }
 
 void growToHold(const Operand& operand, int& height, int& width) {
     if (!operand.Array) return;
@@ -102,7 +114,7 @@ Operand Evaluator::Resolve(const Token& reference, bool asArray) {
     if (!name) return TableCellsNamed(Book, reference.Body, Own);
     // A name's formula is written as seen from A1, and always calculates with arrays.
     auto meaning = evaluateText(Shifted(name->Formula, Own.At.Row - 1, Own.At.Column - 1), true);
-    return asArray || !meaning.Array || meaning.Array->Values.size() > 1 ? meaning
+    return asArray || !meaning.Array || meaning.Places || meaning.Array->Values.size() > 1 ? meaning
                                                                          : Operand(meaning.Array->Values[0]);
 }
 
@@ -144,6 +156,7 @@ Operand Evaluator::evaluateKind(const Node& node, bool asArray) {
 }
 
 Operand Evaluator::valuesOf(Operand operand, bool asArray) {
+    if (operand.Places) return firstValuesOf(operand);
     if (operand.Ranges.empty()) return operand;
     if (operand.Ranges.size() > 1) return Fault::Value;
     auto range = operand.Ranges[0];
@@ -159,6 +172,19 @@ Operand Evaluator::valuesOf(Operand operand, bool asArray) {
     const Grid grid(Values, range);
     if (grid.Size() == 1) return grid.At(0, 0);
     return spread(grid.Height, grid.Width, [&](int row, int column) { return grid.At(row, column); });
+}
+
+Operand Evaluator::firstValuesOf(const Operand& places) {
+    return spread(places.Array->Height, places.Array->Width, [&](int row, int column) {
+        const auto piece = pieceOf(places, row, column);
+        return valuesOf(Grid(Values, piece).Part(0, 0, 1, 1).Whole(), true).Scalar;
+    });
+}
+
+void Evaluator::requireAll(const Operand& operand) {
+    for (const auto& range : operand.Ranges) Require(range);
+    if (operand.Places)
+        for (const auto& piece : *operand.Places) requireAll(piece);
 }
 
 Operand Evaluator::spread(int height, int width, const std::function<Value(int, int)>& element) {
@@ -217,19 +243,17 @@ Operand Evaluator::call(const Node& node, bool asArray) {
             Call first{*this, arguments, asArray};
             const auto picked = function->Pick(first);
             if (first.Failed) return *first.Failed;
-            if (picked > 0 && picked < count) {
-                auto result = evaluate(node.Children[picked], asArray);
-                return result.IsScalar() && result.Scalar.IsBlank() ? Operand(0) : result;
-            }
-            return function->Run(first);
+            if (picked <= 0 || picked >= count) return function->Run(first);
+            const auto& branch = node.Children[picked];
+            const bool leftOut = branch.Is == Node::Kind::Constant && branch.Constant.IsBlank();
+            return leftOut ? Operand(0) : evaluate(branch, asArray);
         }
         const char takes = function->Takes(at);
         auto argument = evaluate(node.Children[at], asArray || takes == 'a' || takes == 'p');
-        if (takes == 'v') argument = valuesOf(std::move(argument), asArray);
-        if (takes != 'p')
-            for (const auto& range : argument.Ranges) Require(range);
+        if (takes == 'v' || (takes == 'a' && argument.Places)) argument = valuesOf(std::move(argument), asArray);
+        if (takes != 'p') requireAll(argument);
         if (Halted()) return {};
-        spreads = spreads || (takes == 'v' && argument.Array);
+        spreads = spreads || spreadsOver(takes, argument);
         arguments.push_back(std::move(argument));
     }
     return spreads ? applyToEach(*function, arguments) : apply(*function, arguments, asArray);
@@ -250,15 +274,20 @@ Operand Evaluator::apply(const Function& function, std::span<const Operand> argu
 Operand Evaluator::applyToEach(const Function& function, const std::vector<Operand>& arguments) {
     int height = 1, width = 1;
     for (std::size_t at = 0; at < arguments.size(); at++)
-        if (function.Takes(at) == 'v') growToHold(arguments[at], height, width);
-    if (height * width > 1 && (function.Name == "OFFSET" || function.Name == "INDIRECT"))
-        return Refuse(fmt::format("{} over a list of places is left to the application", function.Name));
+        if (spreadsOver(function.Takes(at), arguments[at])) growToHold(arguments[at], height, width);
+    const bool givesCells = function.Name == "OFFSET" || function.Name == "INDIRECT";
+    std::vector<Operand> places;
     auto single = arguments;
-    return spread(height, width, [&](int row, int column) {
+    auto result = spread(height, width, [&](int row, int column) {
         for (std::size_t at = 0; at < arguments.size(); at++)
-            if (function.Takes(at) == 'v') single[at] = elementOf(arguments[at], row, column);
-        return elementOf(valuesOf(apply(function, single, true), true), 0, 0);
+            if (spreadsOver(function.Takes(at), arguments[at])) single[at] = pieceOf(arguments[at], row, column);
+        auto one = apply(function, single, true);
+        if (!givesCells) return elementOf(valuesOf(std::move(one), true), 0, 0);
+        places.push_back(std::move(one));
+        return Value();
     });
+    if (givesCells && !Halted()) result.Places = std::make_shared<const std::vector<Operand>>(std::move(places));
+    return result;
 }
 
 }  // namespace xlsx

@@ -42,6 +42,8 @@ private:
     Operand evaluateKind(const Node& node, bool asArray);
     Operand evaluateText(std::string_view formula, bool asArray);
     Operand valuesOf(Operand operand, bool asArray);
+    Operand firstValuesOf(const Operand& places);
+    void requireAll(const Operand& operand);
     Operand chain(const Node& node, bool asArray);
     Operand operate(const Operand& a, std::string_view sign, const Operand& b);
     Operand call(const Node& node, bool asArray);

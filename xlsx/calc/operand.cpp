@@ -23,6 +23,16 @@ std::optional<double> plainNumberIn(std::string_view text) {
     return (bracketed ? -*number : *number) / (percent ? 100 : 1);
 }
 
+// "1 3/4"
+std::optional<double> fractionIn(std::string_view text) {
+    const auto mixed = text::Cut(text, " "), parts = mixed ? text::Cut(mixed->second, "/") : std::nullopt;
+    if (!parts) return std::nullopt;
+    const auto whole = text::Parse<int>(mixed->first);
+    const auto above = text::Parse<unsigned>(parts->first), below = text::Parse<unsigned>(parts->second);
+    if (!whole || !above || !below || *below == 0) return std::nullopt;
+    return *whole + (text.starts_with('-') ? -1.0 : 1.0) * *above / *below;
+}
+
 Value zeroLike(const Value& other) {
     return other.IsText() ? Value("") : other.IsBool() ? Value(false) : Value(0);
 }
@@ -41,8 +51,10 @@ int compareTexts(const std::string& a, const std::string& b) {
 
 std::optional<double> NumberIn(std::string_view text, Calendar calendar) {
     if (text.find_first_of("0123456789") == text.npos) return std::nullopt;
-    const auto number = plainNumberIn(text::TrimAny(text, " "));
-    return number ? number : calendar.Parse(text);
+    text = text::TrimAny(text, " ");
+    if (const auto number = plainNumberIn(text)) return number;
+    if (const auto number = fractionIn(text)) return number;
+    return calendar.Parse(text);
 }
 
 Value ToNumber(const Value& value, Calendar calendar) {

@@ -37,9 +37,11 @@ struct Operand {
     Value Scalar;
     std::vector<Range> Ranges;
     std::shared_ptr<const Matrix> Array;
+    // What OFFSET and INDIRECT make of an array: cells for each element. Array then tells only the shape.
+    std::shared_ptr<const std::vector<Operand>> Places;
 };
 
-// As typed into a cell: " 12 ", "1,200.50", "$5", "(3)", "12%", "2026-11-01", "14:30".
+// As typed into a cell: " 12 ", "1,200.50", "$5", "(3)", "12%", "1 3/4", "2026-11-01", "14:30".
 std::optional<double> NumberIn(std::string_view text, Calendar calendar);
 Value ToNumber(const Value& value, Calendar calendar);  // a number or an error value
 Value ToBool(const Value& value);                       // a truth value or an error value

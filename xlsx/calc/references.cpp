@@ -56,7 +56,33 @@ Operand partOf(const Table& table, int sheet, std::string_view brackets, int own
         {std::ranges::min(rows), std::ranges::min(columns), std::ranges::max(rows), std::ranges::max(columns)}};
 }
 
+// The number after "r" or "c": 0 when the letter is missing, below 0 when the number is wrong.
+int takeAxis(std::string_view& text, char letter, int own) {
+    if (!text.starts_with(letter)) return 0;
+    const auto written = text.substr(1, text.find('c', 1) - 1);
+    text.remove_prefix(1 + written.size());
+    const bool relative = written.starts_with('[') && written.ends_with(']');
+    const auto number = text::Parse<int>(relative ? written.substr(1, written.size() - 2) : written);
+    if (written.empty()) return own;
+    if (!number || *number > MaxRow) return -1;
+    const int place = relative ? own + *number : *number;
+    return place > 0 ? place : -1;
+}
+
 }  // namespace
+
+std::string FromR1C1(std::string_view reference, Position from) {
+    const auto sheet = reference.substr(0, reference.rfind('!') + 1);
+    const auto cells = Folded(reference.substr(sheet.size()));
+    const auto [first, last] = text::Cut(cells, ":").value_or(std::pair<std::string_view, std::string_view>(cells, cells));
+    std::vector<std::string> corners;
+    for (auto corner : {first, last}) {
+        const int row = takeAxis(corner, 'r', from.Row), column = takeAxis(corner, 'c', from.Column);
+        if (!corner.empty() || row < 0 || column < 0) return "";
+        corners.push_back(ColumnName(column) + (row ? std::to_string(row) : ""));
+    }
+    return std::string(sheet) + text::Join(corners, ":");
+}
 
 Operand CellsNamed(const Workbook& book, const Token& reference, int ownSheet) {
     const auto area = *ParseArea(reference.Body);

@@ -130,7 +130,13 @@ private:
         const auto& token = tokens[at++];
         const auto body = token.Body;
         if (token.Is == Lexeme::Function) return call(token);
-        if (token.Is == Lexeme::Error) return {.Constant = *FaultAtStart(body)};
+        if (token.Is == Lexeme::Error) {
+            // What is left of a reference to a deleted sheet: #REF!B2
+            const auto next = at < tokens.size() ? tokens[at].Is : Lexeme::Sign;
+            if (body == "#REF!" && (next == Lexeme::Reference || next == Lexeme::Error)) at++;
+            return {.Constant = *FaultAtStart(body)};
+        }
+        if (token.Is == Lexeme::Table && !body.ends_with(']')) fail("a bracket is not closed");
         if (token.Is == Lexeme::Text)
             return {.Constant = text::ReplaceAll(body.substr(1, body.size() - 2), "\"\"", "\"")};
         if (token.Is == Lexeme::Number) {

@@ -114,63 +114,13 @@ export const previewStampQuery = (id: string, path: string) =>
 
 export const openInBrowser = (url: string) => post("preview-external", { url }, "Could not open your browser.");
 
-export interface BorderLook {
-  w: number;
-  s: string;
-  c?: string;
-}
-
-export interface CellLook extends Partial<Record<"top" | "right" | "bottom" | "left", BorderLook>> {
-  font?: string;
-  size?: number;
-  bold?: boolean;
-  italic?: boolean;
-  underline?: boolean;
-  strike?: boolean;
-  color?: string;
-  fill?: string;
-  h?: string;
-  v?: string;
-  wrap?: boolean;
-  indent?: number;
-}
-
-export interface CellView {
-  c: number;
-  t?: string;
-  s?: number;
-  k?: string;
-  f?: string;
-  computed?: boolean;
-}
-
-export interface SheetView {
-  name: string;
-  hidden?: boolean;
-  rowCount: number;
-  colCount: number;
-  truncated?: boolean;
-  colWidths: number[];
-  rowHeight: number;
-  rowHeights?: Record<string, number>;
-  rows: { r: number; cells: CellView[] }[] | null;
-  merges?: number[][];
-  frozenRows?: number;
-  frozenCols?: number;
-  gridlines: boolean;
-  styles: CellLook[];
-}
-
-export interface WorkbookView {
-  sheets: SheetView[] | null;
-  notComputed?: string[];
-}
+export type { BorderLook, CellLook, CellView, SheetView, WorkbookView } from "./wire";
 
 /** Undefined for a workbook that the server leaves to the page. */
-export async function viewWorkbook(file: FileRef, signal: AbortSignal): Promise<WorkbookView | undefined> {
+export async function viewWorkbook(file: FileRef, signal: AbortSignal): Promise<Wire.WorkbookView | undefined> {
   const failure = () => `could not read ${baseName(file.path)}`;
   try {
-    return await request<WorkbookView>("/api/v1/agent/sheet", { params: paramsOf(file), signal, failure });
+    return await request<Wire.WorkbookView>("/api/v1/agent/sheet", { params: paramsOf(file), signal, failure });
   } catch (error) {
     if (!hasStatus(error, 404, 415, 422)) throw error;
   }

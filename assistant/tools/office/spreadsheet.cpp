@@ -62,6 +62,7 @@ base::Result<draft> editSpreadsheet(const std::string& workingDir, std::string_v
         TRY(ApplySheet(book, book.Sheets[index], !known, sheet));
         changed.Touched.push_back(index);
     }
+    TRY(book.FollowHeadings());
     return changed;
 }
 
@@ -85,6 +86,7 @@ std::string verdict(const xlsx::Calculation& done) {
 
 base::Result<std::string> saveAndDescribe(base::Context& ctx, const std::string& workingDir,
                                           std::string_view path, draft made, std::string_view verb) {
+    made.Book.Path = path.starts_with('/') ? std::string(path) : files::Join(workingDir, path);
     base::Context computing(ctx, computingTime);
     const auto done = xlsx::Calculate(computing, made.Book, xlsx::Recalculate::All);
     for (const int index : made.Created) FitColumns(made.Book, made.Book.Sheets[index]);
@@ -116,8 +118,8 @@ sdk::ToolProperty sheetSchema() {
                    "null leaves a cell empty.",
                    Array("", cell))},
             {"start", String("The cell rows begins at, e.g. A3. Default A1.")},
-            {"cells", Object("Single cells to set, by reference: {\"B14\": \"=SUM(B2:B13)\", \"A14\": "
-                             "\"Total\"}. null clears a cell.",
+            {"cells", Object(R"~(Single cells to set, by reference: {"B14": "=SUM(B2:B13)", "A14": "Total"}. )~"
+                             "null clears a cell.",
                              {}, {})},
             {"formats",
              Object(R"(Number formats by cell, range or column: {"B:D": "$#,##0.00", "E": "percent"}. )"

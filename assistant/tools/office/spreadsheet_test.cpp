@@ -2,16 +2,19 @@
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include "assistant/tools/args/test_workspace.h"
 #include "assistant/tools/files/tools.h"
-#include "base/process.h"
 #include "base/text.h"
-#include "xlsx/workbook.h"
+#include "testing/full_disk.h"
+#include "xlsx/test_office.h"
 
 namespace tools {
 namespace {
 
+using testing::AllOf;
+using testing::EndsWith;
 using testing::HasSubstr;
 
 class Spreadsheet : public testing::Test {
@@ -19,6 +22,9 @@ protected:
     std::string call(std::string_view action, std::string_view sheets) {
         return folder.Call(*NewSpreadsheetTool(),
                            fmt::format(R"({{"action":"{}","path":"b.xlsx","sheets":{}}})", action, sheets));
+    }
+    std::string read(std::string_view more = "") {
+        return folder.Call(*NewSpreadsheetTool(), fmt::format(R"({{"action":"read","path":"b.xlsx"{}}})", more));
     }
     test::Workspace folder;
 };
@@ -50,50 +56,84 @@ TEST_F(Spreadsheet, NamesWhatDidNotCompute) {
     EXPECT_THAT(call("edit", "{}"), HasSubstr("save it as .xlsx first"));
 }
 
-TEST_F(Spreadsheet, CalculatesAsLibreOfficeDoes) {
-    // One formula for each word; the blanks are not part of them.
-    const auto formulas = text::Words(std::string_view(R"~(
-SUM(A:A) SUMIF(B1:B4,"a*",A1:A4) SUMIFS(A1:A4,A1:A4,">1",B1:B4,"<>pear") SUMPRODUCT((A1:A4>1)*A1:A4) PRODUCT(A1:A4)
-COUNT(A1:B9) COUNTA(A1:B9) COUNTBLANK(A1:B9) COUNTIF(B1:B9,"<>fig") AVERAGEIF(A1:A4,">1") MAXIFS(A1:A4,A1:A4,"<8")
-MEDIAN(A1:A4) STDEV(A1:A4) VAR(A1:A4) TRIMMEAN(A1:A4,0.5) RANK(4,A1:A4) LARGE(A1:A4,2) SUBTOTAL(9,A1:A4)
-AGGREGATE(15,6,A1:A4,2) SUM(MMULT({1,2},{3;4})) ROUND(2.675,2) ROUNDUP(-1.21,1) MROUND(10,3) CEILING(2.1,0.5) MOD(-3,2)
--2^2+50% 0.1+0.2-0.3 LOG(8,2) ATAN2(1,2) IF(A9="",1,2) IFS(A1>1,1,A2>1,2) IFERROR(1/0,7) SWITCH(A2,1,"a",2,"b")
-CHOOSE(2,"x","y") VLOOKUP(5,A1:B4,2) VLOOKUP(2,A:B,2,FALSE) INDEX(A1:B4,MATCH("p*",B1:B4,0),1) LOOKUP(4,A1:A4,B1:B4)
-SUM(OFFSET(A1,1,0,2)) INDIRECT("B"&2) ROWS(A1:A4) MID(B1,2,3)&RIGHT(B2) SEARCH("L",B1) SUBSTITUTE(B1,"p","q",2)
-REPLACE(B1,2,2,"-") PROPER(B1) TEXT(1234.5,"#,##0.00") TEXT(46327.6,"ddd-mmm-yy-h:mm") TEXT(12345,"0.00E+00")
-VALUE("12%") TEXTJOIN("-",TRUE,B1:B9) DATE(2026,14,1)-0 WEEKDAY(46327,2) WEEKNUM(46327) EOMONTH(46327,3)
-DATEDIF(40000,46327,"m") YEARFRAC(40000,46327) NETWORKDAYS(46300,46327) WORKDAY(46327,9) PMT(0.01,12,1000)
-FV(0.01,12,-5) NPV(0.1,A1:A4) ROUND(IRR({-10,6,7}),6) ROUND(RATE(12,-100,1000),6))~"));
-    std::string cells;
-    for (std::size_t at = 0; at < formulas.size(); at++)
-        cells +=
-            fmt::format("{}\"D{}\":{}", at ? "," : "", at + 1, json::Write("=" + std::string(formulas[at])));
-    ASSERT_THAT(
-        call(
-            "write",
-            R"({"name":"S","rows":[[1,"apple"],[2,"pear"],[4,"fig"],[8,"apricot"]],"merge":["F1:G1"],"cells":{)" +
-                cells + "}}"),
-        HasSubstr("Every formula computed"));
+TEST_F(Spreadsheet, LibreOfficeFindsAllThatWasWritten) {
+    call("write", R"~([{"name":"Q1 & <2>","rows":[["Item","Cost"],[" a\u0001b ",1500],["2026-11-01","=B2*2"]],
+                        "formats":{"B":"number"},"bold_rows":[3],"widths":{"A":28},"merge":["D1:E1"]}])~");
+    ASSERT_THAT(call("edit", R"~({"name":"More","cells":{"A1":"=IFS(TRUE,'Q1 & <2>'!B3)"}})~"),
+                HasSubstr("Every formula computed"));
+    const auto seen = test::ThroughLibreOffice({folder.Read("b.xlsx")});
+    const auto& book = seen[0];
+    const auto& sheet = book.Sheets.at(0);
+    const auto shown = [&](int index, xlsx::Position at) {
+        return book.Shown(book.Sheets.at(index).Find(at)->Stored, book.Sheets[index].StyleAt(at));
+    };
+    EXPECT_EQ(sheet.Name, "Q1 & <2>");
+    EXPECT_EQ(shown(0, {3, 1}), "2026-11-01");
+    EXPECT_EQ(shown(0, {3, 2}), "3,000.00");
+    EXPECT_THAT(shown(1, {1, 1}), testing::StartsWith("3"));
+    EXPECT_EQ(book.Styles.At(sheet.StyleAt({1, 2})).Fill, "EEF1F5");
+    EXPECT_TRUE(book.Styles.At(sheet.StyleAt({3, 1})).Bold);
+    // Without a window it keeps no panes, whoever wrote them.
+    EXPECT_EQ(xlsx::Workbook::Open(folder.Read("b.xlsx"))->Sheets[0].Frozen.Row, 1);
+    EXPECT_NEAR(sheet.ColumnAt(1).Width.value(), 28, 0.5);
+    EXPECT_THAT(sheet.Merges, testing::ElementsAre(xlsx::Area{1, 4, 1, 5}));
+}
 
-    // Without stored results it has to calculate them itself.
-    const auto ours = xlsx::Workbook::Open(folder.Read("b.xlsx")).value();
-    auto bare = xlsx::Workbook::Open(folder.Read("b.xlsx")).value();
-    for (int row = 1; row <= std::ssize(formulas); row++) bare.Sheets[0].SetResult({row, 4}, {});
-    folder.Write("bare.xlsx", bare.Save().value());
-    base::Context ctx;
-    ASSERT_TRUE(
-        base::Run(ctx, {.Arguments = {"soffice", "-env:UserInstallation=file://" + folder.File("profile"),
-                                      "--headless", "--convert-to", "xlsx", "--outdir", "out", "bare.xlsx"},
-                        .Folder = folder.Path()}));
-    const auto theirs = xlsx::Workbook::Open(folder.Read("out/bare.xlsx")).value();
-    for (int row = 1; row <= std::ssize(formulas); row++) {
-        const auto &mine = ours.Sheets[0].Find({row, 4})->Stored,
-                   &other = theirs.Sheets[0].Find({row, 4})->Stored;
-        if (mine.IsNumber() && other.IsNumber())
-            EXPECT_NEAR(mine.Number(), other.Number(), 1e-9) << formulas[row - 1];
-        else
-            EXPECT_EQ(mine.Plain(), other.Plain()) << formulas[row - 1];
-    }
+TEST_F(Spreadsheet, TheFileKeepsItsModeAndSurvivesAFullDisk) {
+    call("write", R"({"rows":[[1]]})");
+    ASSERT_EQ(::chmod(folder.File("b.xlsx").c_str(), 0600), 0);
+    EXPECT_THAT(call("edit", R"({"cells":{"A1":2}})"), HasSubstr("Changed b.xlsx: 1 sheet (Sheet1), 0 formulas."));
+    struct stat info;
+    ASSERT_EQ(::stat(folder.File("b.xlsx").c_str(), &info), 0);
+    EXPECT_EQ(info.st_mode & 0777, 0600u);
+
+    const auto before = folder.Read("b.xlsx");
+    const auto answer = [&] {
+        const test::FullDisk full;
+        return call("edit", R"({"cells":{"A1":3}})");
+    }();
+    EXPECT_THAT(answer, testing::StartsWith("error: "));
+    EXPECT_TRUE(folder.Read("b.xlsx") == before);
+}
+
+TEST_F(Spreadsheet, RefusesWhatItCannotWrite) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"[]", "sheets must list at least one sheet"},
+        {R"("[")", "sheets must be a list of sheets: "},
+        {R"({"colour":1})", R"(sheets: unknown field "colour" (a sheet has name)"},
+        {R"([{"name":"Sheet2"},{}])", R"(two sheets are named "Sheet2")"},
+        {R"({"name":"a/b"})", R"(sheet "a/b": )"},
+        {R"({"cells":{"A1:B2":1}})", R"(sheet "Sheet1": cell "A1:B2": )"},
+        {R"({"rows":[[{}]]})", "A1: a cell is text, a number, true/false or null, not an object"},
+        {R"({"rows":[[1,2]],"start":"XFD1"})", "column 16385"},
+        {R"({"bold_rows":[0]})", "bold_rows: 0 is not a row number"},
+        {R"({"formats":{"A":" "}})", R"(formats "A": a number format is empty)"},
+        {R"({"formats":{"3":"date"}})", R"(formats: "3" is not a cell, range or column)"},
+        {R"({"cells":{"A10000":1},"formats":{"A:Z":"date"}})", R"("A:Z" covers too many cells)"},
+        {R"({"widths":{"B:D":0.5}})", R"(widths: "B:D": 0.5 is not a column and a width)"},
+        {R"({"merge":["A1"]})", R"(merge: "A1" is not a range like A1:D1)"},
+    };
+    for (const auto& [sheets, want] : cases) EXPECT_THAT(call("write", sheets), HasSubstr(want));
+    EXPECT_EQ(call("edit", "{}"), "error: b.xlsx does not exist; create it with action write");
+    EXPECT_THAT(folder.Call(*NewSpreadsheetTool(), R"({"action":"read","path":"a.XLS"})"),
+                HasSubstr("a.XLS is the old binary Excel format"));
+}
+
+TEST_F(Spreadsheet, TellsHowToReadOn) {
+    call("write", R"([{"name":"Big","cells":{"B5":"a|b\nc","AD250":1}},{"name":"None"}])");
+    EXPECT_THAT(read(), AllOf(HasSubstr("## Big (A1:AD250)\n"),
+                              EndsWith("(150 more rows: read with range A101:Z200)\n"
+                                       "(columns past Z not shown: read with a range)\n\n## None\n(empty)")));
+    EXPECT_THAT(read(R"(,"sheet":"BIG","range":"c6:$B$5")"),
+                EndsWith("| | B | C |\n|---|---|---|\n| 5 | a\\|b c | |\n| 6 | | |"));
+    EXPECT_EQ(read(R"(,"sheet":"x")"), R"(error: b.xlsx has no sheet "x"; its sheets are Big, None)");
+}
+
+TEST_F(Spreadsheet, WarnsBeforeItReplacesAWorkbook) {
+    const auto risk = [&] { return folder.Classify(*NewSpreadsheetTool(), R"({"action":"write","path":"b.xlsx"})").Risk; };
+    EXPECT_EQ(risk(), assistant::Risk::Write);
+    folder.Write("b.xlsx", "");
+    EXPECT_EQ(risk(), assistant::Risk::Destructive);
 }
 
 }  // namespace

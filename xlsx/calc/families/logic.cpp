@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "base/files.h"
 #include "xlsx/calc/functions.h"
 
 namespace xlsx {
@@ -9,7 +10,6 @@ namespace {
 
 int pickBranch(Call& c) { return c.Bool(0) ? 1 : 2; }
 int pickChoice(Call& c) { return c.Whole(0); }
-Value orZero(const Value& value) { return value.IsBlank() ? Value(0) : value; }
 
 Operand branch(Call& c) {
     const int picked = pickBranch(c);
@@ -52,6 +52,8 @@ votes votesOf(Call& c) {
 }
 
 bool isMissing(const Value& value) { return value.IsFault() && value.Fault() == Fault::NotAvailable; }
+int pickOnError(Call& c) { return c.Any(0).IsFault(); }
+int pickOnMissing(Call& c) { return isMissing(c.Any(0)); }
 bool isOdd(Call& c) { return std::fmod(std::trunc(c.Number(0)), 2) != 0; }
 
 Operand asNumber(Call& c) {
@@ -76,6 +78,8 @@ Operand aboutCell(Call& c) {
     if (what == "row" || what == "col") return what == "row" ? at.Row : at.Column;
     if (what == "address" && range->Sheet == c.In.Own.Sheet)
         return fmt::format("${}${}", ColumnName(at.Column), at.Row);
+    if (const auto& book = c.In.Book; what == "filename" && !book.Path.empty())
+        return fmt::format("{}/[{}]{}", files::Folder(book.Path), files::Base(book.Path), book.Sheets[range->Sheet].Name);
     if (what == "contents") return first;
     if (what != "type") return c.In.Refuse(fmt::format("CELL(\"{}\") is known only to the application", what));
     if (!c.In.Require(first)) return {};
@@ -89,8 +93,8 @@ constexpr Function functions[] = {
     {"CHOOSE", 2, Many, "v", choose, false, pickChoice},
     {"FALSE", 0, 0, "v", [](Call&) -> Operand { return false; }},
     {"IF", 2, 3, "v", branch, false, pickBranch},
-    {"IFERROR", 2, 2, "v", [](Call& c) -> Operand { return c.Any(0).IsFault() ? orZero(c.Any(1)) : c.Any(0); }},
-    {"IFNA", 2, 2, "v", [](Call& c) -> Operand { return isMissing(c.Any(0)) ? orZero(c.Any(1)) : c.Any(0); }},
+    {"IFERROR", 2, 2, "v", [](Call& c) -> Operand { return c.Any(pickOnError(c)); }, false, pickOnError},
+    {"IFNA", 2, 2, "v", [](Call& c) -> Operand { return c.Any(pickOnMissing(c)); }, false, pickOnMissing},
     {"IFS", 2, Many, "v", firstTrue},
     {"ISBLANK", 1, 1, "v", [](Call& c) -> Operand { return c.Any(0).IsBlank(); }},
     {"ISERR", 1, 1, "v", [](Call& c) -> Operand { return c.Any(0).IsFault() && !isMissing(c.Any(0)); }},

@@ -1,5 +1,6 @@
 #include "base/text.h"
 #include "xlsx/calc/functions.h"
+#include "xlsx/calc/references.h"
 
 namespace xlsx {
 namespace {
@@ -123,7 +124,7 @@ Operand xlookup(Call& c) {
     const auto& wanted = c.Sound(0);
     const auto keys = c.Table(1), results = c.Table(2);
     const int mode = c.Whole(4);
-    const bool vertical = keys.Width == 1 && keys.Height == results.Height;
+    const bool vertical = keys.Width == 1 && keys.UsedHeight() == results.UsedHeight();
     if (mode < -1 || mode > 2 || (!vertical && (keys.Height != 1 || keys.Width != results.Width)))
         return Fault::Value;
     auto found = wanted.IsBlank()
@@ -143,6 +144,7 @@ Operand index(Call& c) {
     int row = c.Whole(1), column = c.Whole(2);
     if (c.Count() == 2 && table.Height == 1) std::swap(row, column);
     if (row < 0 || column < 0) return Fault::Value;
+    if (c.Count() == 2 && row > 0 && table.Source && !isList(table)) return Fault::Reference;
     if (row > table.Height || column > table.Width) return Fault::Reference;
     return table
         .Part(std::max(row - 1, 0), std::max(column - 1, 0), row ? 1 : table.Height, column ? 1 : table.Width)
@@ -162,8 +164,7 @@ Operand offset(Call& c) {
 }
 
 Operand indirect(Call& c) {
-    const auto written = c.Text(0);
-    if (!c.Bool(1, true)) return c.In.Refuse("INDIRECT with R1C1 references is left to the application");
+    const auto written = c.Bool(1, true) ? c.Text(0) : FromR1C1(c.Text(0), c.In.Own.At);
     const auto tokens = Tokenize(text::Trim(written));
     using enum Token::Kind;
     if (tokens.size() != 1 || (tokens[0].Is != Reference && tokens[0].Is != Name && tokens[0].Is != Table))

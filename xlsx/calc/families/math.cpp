@@ -66,12 +66,8 @@ Operand randomBetween(Call& c) {
 Operand sumProduct(Call& c) {
     std::vector<Grid> factors;
     for (int at = 0; at < c.Count(); at++) factors.push_back(c.Table(at));
-    // Whole columns that went through an operator were cut to the rows in use.
-    const auto height = [&](const Grid& grid) {
-        return grid.Height == MaxRow ? c.In.Values.LastRow : grid.Height;
-    };
     for (const auto& factor : factors)
-        if (height(factor) != height(factors[0]) || factor.Width != factors[0].Width) return Fault::Value;
+        if (factor.UsedHeight() != factors[0].UsedHeight() || factor.Width != factors[0].Width) return Fault::Value;
     c.Each(0, c.Count(), [&](const Value& value, bool) {
         if (value.IsFault()) c.Fail(value.Fault());
     });

@@ -77,29 +77,42 @@ Operand ofFirst(Call& c) {
     return Measure(c.Numbers(0, 1), c.Number(1));
 }
 
-long double sumOfLine(Call& c, Line& line, const Area& area) {
+auto sumOfLine(Call& c, Line& line, const Area& area) {
     const auto from = line.From(area.Top), to = line.From(area.Bottom + 1);
     auto sum = line.LastSum;
-    if (sum.From != from || sum.To > to) sum = {from, from, 0};
+    if (sum.From != from || sum.To > to) sum = {from, from, 0, 0};
     for (; sum.To < to; sum.To++) {
         const auto& value = line.Values[sum.To];
-        if (value.IsNumber()) sum.Total += value.Number();
-        if (!value.IsFault()) continue;
-        c.Fail(value.Fault());
-        break;
+        if (value.IsFault()) {
+            c.Fail(value.Fault());
+            break;
+        }
+        if (!value.IsNumber()) continue;
+        sum.Total += value.Number();
+        sum.Largest = std::max(sum.Largest, std::abs(value.Number()));
     }
     if (to - from > 1) line.LastSum = sum;
-    return sum.Total;
+    return sum;
 }
 
 Operand sum(Call& c) {
     long double all = 0;
+    double largest = 0;
     for (int at = 0; at < c.Count(); at++) {
-        if (c.Arguments[at].Ranges.empty()) all += total(c.Numbers(at, at + 1));
+        if (c.Arguments[at].Ranges.empty())
+            for (const auto number : c.Numbers(at, at + 1)) {
+                all += number;
+                largest = std::max(largest, std::abs(number));
+            }
         for (const auto& range : c.Arguments[at].Ranges)
-            for (auto& [column, line] : c.In.Values.Lines(range)) all += sumOfLine(c, line, range.Area);
+            for (auto& [column, line] : c.In.Values.Lines(range)) {
+                const auto part = sumOfLine(c, line, range.Area);
+                all += part.Total;
+                largest = std::max(largest, part.Largest);
+            }
     }
-    return double(all);
+    // Amounts that balance must make SUM(…)=0 true, although their binary forms leave a rest.
+    return std::abs(all) < largest * 1e-15 ? 0 : double(all);
 }
 
 Operand countNumbers(Call& c) {
@@ -149,6 +162,16 @@ bool isLeftOut(const Sheet& sheet, Position at, leftOut rules) {
     return source.contains("subtotal(") || source.contains("aggregate(");
 }
 
+Operand forEachRank(Call& c, Value (*measure)(Numbers, double), const Numbers& numbers, const Grid& ranks) {
+    if (ranks.Size() == 1 || ranks.Source) return measure(numbers, c.NumberOf(ranks.At(0, 0)));
+    Matrix results{ranks.Height, ranks.Width};
+    for (int at = 0; at < ranks.Size(); at++) {
+        if (!c.In.GoesOn()) return {};
+        results.Values.push_back(measure(numbers, c.NumberOf(ranks.At(at / ranks.Width, at % ranks.Width))));
+    }
+    return results;
+}
+
 // The measure that SUBTOTAL and AGGREGATE know by that number, over the arguments from `from` on.
 Operand measureNumbered(Call& c, int number, int from, leftOut rules) {
     constexpr Value (*plain[])(Numbers) = {average,     nullptr,      nullptr,      largest, smallest,
@@ -177,7 +200,7 @@ Operand measureNumbered(Call& c, int number, int from, leftOut rules) {
         for (const auto& range : c.Arguments[at].Ranges)
             if (c.In.GoesOn()) take(Grid(c.In.Values, range));
     }
-    if (isRanked) return ranked[number - 14](numbers, c.NumberOf(c.Table(from + 1).At(0, 0)));
+    if (isRanked) return forEachRank(c, ranked[number - 14], numbers, c.Table(from + 1));
     if (number == 2 || number == 3) return number == 2 ? int(numbers.size()) : values;
     return number == 9 ? total(numbers) : plain[number - 1](numbers);
 }

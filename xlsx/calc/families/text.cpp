@@ -5,8 +5,8 @@
 namespace xlsx {
 namespace {
 
-constexpr std::size_t tooManyBytes =
-    4 * MaxTextLength + 1;  // building stops here; the result is refused anyway
+// Building stops here; the result is refused anyway.
+constexpr std::size_t tooManyBytes = 4 * MaxTextLength + 1;
 
 // What CHAR and CODE mean by 128 to 159: the letters of Windows' western code page.
 constexpr std::u32string_view western = U"€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8DŽ\x8F\x90‘’“”•–—˜™š›œ\x9DžŸ";
@@ -127,7 +127,9 @@ Operand formatted(Call& c) {
     const auto format = c.Text(1);
     if (format.empty() && value.IsNumber()) return "";
     if (format == "@") return c.Any(0).Plain();
-    const auto shown = NumberFormat(format).Show(value, c.Dates());
+    const NumberFormat parsed(format);
+    if (value.IsNumber() && parsed.IsGeneral()) return GeneralNumber(value.Number());
+    const auto shown = parsed.Show(value, c.Dates());
     return shown ? Value(*shown) : Value(Fault::Value);
 }
 

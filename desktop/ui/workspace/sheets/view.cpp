@@ -1,7 +1,5 @@
 #include "desktop/ui/workspace/sheets/view.h"
 
-#include <fmt/format.h>
-
 #include <cmath>
 
 #include "assistant/tools/files/workbook_text.h"
@@ -13,20 +11,6 @@ namespace {
 constexpr int maxRows = 20'000, maxColumns = 400, maxCells = 500'000, maxNotes = 20;
 constexpr std::size_t maxViewBytes = 512u << 20;  // a small file may name one long text in every cell
 constexpr std::chrono::seconds computingTime{4};
-
-// As the General format shows it: in eleven characters.
-std::string generalNumber(double number) {
-    number = xlsx::Significant(number);
-    const auto size = std::abs(number);
-    auto shown = xlsx::Value(number).Plain();
-    const bool scientific = size >= 1e11 || (size > 0 && size < 1e-9);
-    if (!scientific && (shown.size() <= 11 || !shown.contains('.'))) return shown;
-    const int wholeDigits = shown.find('.') - (number < 0);
-    shown = scientific ? fmt::format("{:.5E}", number)
-                       : fmt::format("{:#.{}f}", number, std::max(10 - wholeDigits, 0));
-    const auto end = std::min(shown.find('E'), shown.size()), last = shown.find_last_not_of('0', end - 1);
-    return shown.substr(0, last + (shown[last] != '.')) + shown.substr(end);
-}
 
 double pixels(double points) { return std::round(points * 96 / 72); }
 
@@ -124,7 +108,7 @@ private:
         view.T = book.Shown(value, cell->Style);
         if (!view.T.empty())
             view.K = value.IsNumber() ? "n" : value.IsBool() ? "b" : value.IsFault() ? "e" : "";
-        if (value.IsNumber() && view.T == value.Plain()) view.T = generalNumber(value.Number());
+        if (value.IsNumber() && book.Styles.FormatAt(cell->Style).IsGeneral()) view.T = xlsx::GeneralNumber(value.Number());
         if (!cell->Formula) return view;
         view.F = cell->Formula->TextAt(place.At);
         view.Computed = computed.contains(place);

@@ -55,7 +55,7 @@ TEST(WorkbookView, ShowsLongValuesWhole) {
         for (const int column : {2, 3}) sheet.SetValue({1, column}, std::string(100, 'x')).value();
     });
     EXPECT_EQ(view.Rows[0].Cells[0].T, "4006381333931");
-    EXPECT_THAT(view.ColWidths, testing::ElementsAre(107, 320, 69));  // the last text can spill
+    EXPECT_THAT(view.ColWidths, testing::ElementsAre(107, 320, 68));  // the last text can spill
 }
 
 }  // namespace

@@ -25,7 +25,8 @@ struct Calendar {
     Date DateOf(int serial) const;
     int Weekday(int serial) const { return (serial + (From1904 ? 5 : 6)) % 7; }  // 0 is Sunday
 
-    // "2026-11-01", "11/1/2026", "1 Nov 2026", "November 1, 2026", "Nov 2026", "1Nov" (of this year), "14:30", "2 PM", or a date and a time.
+    // "2026-11-01", "11/1/2026", "1 Nov 2026", "November 1, 2026", "Nov 2026", "1Nov" (of this year), "14:30",
+    // "2 PM", or a date and a time.
     std::optional<double> Parse(std::string_view text) const;
 };
 

@@ -140,8 +140,9 @@ bool isClock(const Piece& piece) { return piece.Is == Clock || piece.Is == Elaps
 bool meansMinutes(Pieces pieces, std::size_t at) {
     const auto before = std::find_if(pieces.rend() - at, pieces.rend(), isClock);
     const auto after = std::find_if(pieces.begin() + at + 1, pieces.end(), isClock);
-    return pieces[at].Code.size() <= 2 && ((before != pieces.rend() && (before->Code[0] == 'h' || before->Code[0] == 's')) ||
-                                           (after != pieces.end() && after->Code[0] == 's'));
+    return pieces[at].Code.size() <= 2 &&
+           ((before != pieces.rend() && (before->Code[0] == 'h' || before->Code[0] == 's')) ||
+            (after != pieces.end() && after->Code[0] == 's'));
 }
 
 std::string padded(long long number, std::size_t letters) {

@@ -23,7 +23,8 @@ base::Result<Renamed> renameColumns(const Workbook& book, Sheet& sheet, Table& t
     for (Position at{table.Area.Top, table.Area.Left}; const auto& name : table.Columns) {
         const auto cell = sheet.Find(at);
         // What is set here never is a shared text.
-        const bool stays = !cell || cell->SharedText >= 0 || (cell->Stored.IsText() && cell->Stored.Text() == name);
+        const bool stays =
+            !cell || cell->SharedText >= 0 || (cell->Stored.IsText() && cell->Stored.Text() == name);
         if (stays)
             taken.insert(text::Lower(name));
         else
@@ -36,8 +37,9 @@ base::Result<Renamed> renameColumns(const Workbook& book, Sheet& sheet, Table& t
         const int index = at.Column - table.Area.Left;
         auto wanted = book.Shown(cell.Stored, cell.Style);
         if (cell.Formula || text::CountRunes(wanted) > maxColumnName)
-            return base::Error(fmt::format("{} is a heading of the table {}: it takes a text of {} characters at most",
-                                           CellName(at), table.Name, maxColumnName));
+            return base::Error(
+                fmt::format("{} is a heading of the table {}: it takes a text of {} characters at most",
+                            CellName(at), table.Name, maxColumnName));
         if (wanted.empty()) wanted = fmt::format("Column{}", index + 1);
         auto name = wanted;
         for (int number = 2; !taken.insert(text::Lower(name)).second; number++)
@@ -59,7 +61,8 @@ void followInCells(Sheet& sheet, bool ownSheet, const Table& table, const Rename
             auto& anew = known[source];
             if (!anew) {
                 const bool inTable = ownSheet && table.Area.Holds({row, column});
-                anew = std::make_shared<const std::string>(WithColumnsRenamed(*source, table.Name, inTable, renamed));
+                anew = std::make_shared<const std::string>(
+                    WithColumnsRenamed(*source, table.Name, inTable, renamed));
             }
             sheet.Changed = sheet.Changed || *anew != *source;
             source = anew;

@@ -51,9 +51,14 @@ TEST(NumberFormat, ShowsWhatApplicationsShow) {
 
 TEST(NumberFormat, GeneralTakesElevenCharacters) {
     const std::pair<double, const char*> cases[] = {
-        {0, "0"},         {1.0 / 3, "0.333333333"},      {-1234567.891234, "-1234567.891"},
-        {100, "100"},     {12345678901.5, "12345678902"}, {1e-7, "0.0000001"},
-        {1.5e11, "1.5E+11"}, {1.123459e-10, "1.12346E-10"},
+        {0, "0"},
+        {1.0 / 3, "0.333333333"},
+        {-1234567.891234, "-1234567.891"},
+        {100, "100"},
+        {12345678901.5, "12345678902"},
+        {1e-7, "0.0000001"},
+        {1.5e11, "1.5E+11"},
+        {1.123459e-10, "1.12346E-10"},
     };
     for (const auto& [number, want] : cases) EXPECT_EQ(GeneralNumber(number), want);
 }

@@ -13,7 +13,9 @@ namespace test {
 inline std::vector<xlsx::Workbook> ThroughLibreOffice(const std::vector<std::string>& workbooks) {
     const auto folder = files::MakeTemporaryFolder("office-*").value();
     std::vector<std::string> names, command{"soffice",    "-env:UserInstallation=file://" + folder + "/profile",
-                                            "--headless", "--convert-to", "xlsx", "--outdir", "out"};
+                                            "--headless", "--convert-to",
+                                            "xlsx",       "--outdir",
+                                            "out"};
     for (const auto& bytes : workbooks) {
         command.push_back(names.emplace_back(std::to_string(names.size()) + ".xlsx"));
         files::Write(files::Join(folder, names.back()), bytes).value();

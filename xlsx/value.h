@@ -49,7 +49,8 @@ private:
     std::variant<std::monostate, double, sharedText, bool, xlsx::Fault> held;
 };
 
-// Of a finite number, with that many decimals. Digits after the 15th are zeros, not what the binary number happens to have there.
+// Of a finite number, with that many decimals. Digits after the 15th are zeros, not what the binary number
+// happens to have there.
 std::string FixedDigits(double number, int decimals);
 // As the General format shows it: in eleven characters.
 std::string GeneralNumber(double number);

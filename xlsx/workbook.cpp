@@ -13,8 +13,7 @@
 namespace xlsx {
 namespace {
 
-constexpr auto mainLinks = "xl/_rels/workbook.xml.rels",
-               typesPart = "[Content_Types].xml";
+constexpr auto mainLinks = "xl/_rels/workbook.xml.rels", typesPart = "[Content_Types].xml";
 constexpr auto linkSpace = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
 constexpr std::size_t maxSheetName = 31, maxSheets = 5000;
 

@@ -54,20 +54,26 @@ TEST(Workbook, CanBeSavedAgainAndAgain) {
 }
 
 TEST(Workbook, ATableFollowsItsHeadings) {
-    auto package = Package::Open(withRows(R"(<row><c t="str"><v>Price</v></c><c t="str"><v>Sum</v></c></row>)"
-                                          "<row><c/><c><f>Sales[[#This Row],[price]]*2</f></c>"
-                                          R"(<c><f>SUM(Sales[Price],Costs[Price])&amp;"[Price]"</f></c></row>)"))
-                       .value();
+    auto package =
+        Package::Open(withRows(R"(<row><c t="str"><v>Price</v></c><c t="str"><v>Sum</v></c></row>)"
+                               "<row><c/><c><f>Sales[[#This Row],[price]]*2</f></c>"
+                               R"(<c><f>SUM(Sales[Price],Costs[Price])&amp;"[Price]"</f></c></row>)"))
+            .value();
     package.Put("xl/worksheets/_rels/sheet1.xml.rels",
                 R"(<Relationships><Relationship Id="a" Type="/table" Target="../t.xml"/></Relationships>)");
-    package.Put("xl/t.xml", R"(<table displayName="Sales" ref="A1:B2"><tableColumns><tableColumn name="Price"/>)"
-                            R"(<tableColumn name="Sum"><calculatedColumnFormula>[Price]*2)"
-                            "</calculatedColumnFormula></tableColumn></tableColumns></table>");
-    package.Put("xl/workbook.xml",
-                text::ReplaceAll(package.Read("xl/workbook.xml").value(), "<calcPr",
-                                 R"(<definedNames><definedName name="All">Sales[Price]</definedName></definedNames><calcPr)"));
-    const std::tuple<Value, std::string, std::string> cases[] = {
-        {"Net [#]", "Net [#]", "Net '['#']"}, {2026, "2026", "2026"}, {"SUM", "SUM2", "SUM2"}, {{}, "Column1", "Column1"}};
+    package.Put("xl/t.xml",
+                R"(<table displayName="Sales" ref="A1:B2"><tableColumns><tableColumn name="Price"/>)"
+                R"(<tableColumn name="Sum"><calculatedColumnFormula>[Price]*2)"
+                "</calculatedColumnFormula></tableColumn></tableColumns></table>");
+    package.Put(
+        "xl/workbook.xml",
+        text::ReplaceAll(
+            package.Read("xl/workbook.xml").value(), "<calcPr",
+            R"(<definedNames><definedName name="All">Sales[Price]</definedName></definedNames><calcPr)"));
+    const std::tuple<Value, std::string, std::string> cases[] = {{"Net [#]", "Net [#]", "Net '['#']"},
+                                                                 {2026, "2026", "2026"},
+                                                                 {"SUM", "SUM2", "SUM2"},
+                                                                 {{}, "Column1", "Column1"}};
     for (const auto& [typed, name, written] : cases) {
         auto book = Workbook::Open(package.Save().value()).value();
         book.Sheets[0].SetValue({1, 1}, typed).value();
@@ -78,7 +84,8 @@ TEST(Workbook, ATableFollowsItsHeadings) {
         EXPECT_EQ(sheet.Find({1, 1})->Stored.Text(), name);
         EXPECT_THAT(sheet.Tables[0].Columns, testing::ElementsAre(name, "Sum"));
         EXPECT_EQ(*sheet.Find({2, 2})->Formula->Source, "Sales[[#This Row],[" + written + "]]*2");
-        EXPECT_EQ(*sheet.Find({2, 3})->Formula->Source, "SUM(Sales[" + written + R"(],Costs[Price])&"[Price]")");
+        EXPECT_EQ(*sheet.Find({2, 3})->Formula->Source,
+                  "SUM(Sales[" + written + R"(],Costs[Price])&"[Price]")");
         EXPECT_EQ(saved.Names[0].Formula, "Sales[" + written + "]");
         EXPECT_THAT(Package::Open(bytes)->Read("xl/t.xml").value(), HasSubstr(">[" + written + "]*2<"));
     }
@@ -96,8 +103,10 @@ TEST(Workbook, ExpandsNoEntities) {
     std::string entities = R"(<!ENTITY e0 SYSTEM "file:///etc/passwd">)";
     for (int level = 1; level <= 40; level++)
         entities += fmt::format(R"(<!ENTITY e{0} "&e{1};&e{1};">)", level, level - 1);
-    const auto book = Workbook::Open(withPart("xl/worksheets/sheet1.xml", "<!DOCTYPE worksheet [" + entities +
-        R"(]><worksheet><sheetData><row><c t="str"><v>&e40;</v></c></row></sheetData></worksheet>)"));
+    const auto book = Workbook::Open(withPart(
+        "xl/worksheets/sheet1.xml",
+        "<!DOCTYPE worksheet [" + entities +
+            R"(]><worksheet><sheetData><row><c t="str"><v>&e40;</v></c></row></sheetData></worksheet>)"));
     EXPECT_EQ(book->Sheets[0].Find({1, 1})->Stored.Plain(), "&e40;");
 }
 
@@ -110,15 +119,15 @@ TEST(Workbook, DoesNotBelieveAStatedSize) {
 }
 
 TEST(Workbook, RefusesBombs) {
-    EXPECT_THAT(Workbook::Open(withRows("<row><c><f>" + std::string(1 << 20, '1') + "</f></c></row>")).error().Text(),
-                HasSubstr("longer than a cell can be"));
+    EXPECT_THAT(
+        Workbook::Open(withRows("<row><c><f>" + std::string(1 << 20, '1') + "</f></c></row>")).error().Text(),
+        HasSubstr("longer than a cell can be"));
     std::string opening, closing;
     for (int depth = 0; depth < 100'000; depth++) {
         opening += "<a>";
         closing += "</a>";
     }
-    EXPECT_THAT(Workbook::Open(withRows(opening + closing)).error().Text(),
-                HasSubstr("nested too deeply"));
+    EXPECT_THAT(Workbook::Open(withRows(opening + closing)).error().Text(), HasSubstr("nested too deeply"));
     EXPECT_EQ(Workbook::Open(withPart("big", std::string(200 << 20, ' '))).error().Text(),
               "unzip size exceeds the 209715200 bytes limit");
 }

@@ -52,7 +52,9 @@ Operand pieceOf(const Operand& operand, int row, int column) {
 }
 
 // Whether the function has to run for each of its elements.
-bool spreadsOver(char takes, const Operand& argument) { return argument.Places || (takes == 'v' && argument.Array); }
+bool spreadsOver(char takes, const Operand& argument) {
+    return argument.Places || (takes == 'v' && argument.Array);
+}
 
 void growToHold(const Operand& operand, int& height, int& width) {
     if (!operand.Array) return;
@@ -114,8 +116,9 @@ Operand Evaluator::Resolve(const Token& reference, bool asArray) {
     if (!name) return TableCellsNamed(Book, reference.Body, Own);
     // A name's formula is written as seen from A1, and always calculates with arrays.
     auto meaning = evaluateText(Shifted(name->Formula, Own.At.Row - 1, Own.At.Column - 1), true);
-    return asArray || !meaning.Array || meaning.Places || meaning.Array->Values.size() > 1 ? meaning
-                                                                         : Operand(meaning.Array->Values[0]);
+    return asArray || !meaning.Array || meaning.Places || meaning.Array->Values.size() > 1
+               ? meaning
+               : Operand(meaning.Array->Values[0]);
 }
 
 Operand Evaluator::evaluateText(std::string_view formula, bool asArray) {
@@ -250,7 +253,8 @@ Operand Evaluator::call(const Node& node, bool asArray) {
         }
         const char takes = function->Takes(at);
         auto argument = evaluate(node.Children[at], asArray || takes == 'a' || takes == 'p');
-        if (takes == 'v' || (takes == 'a' && argument.Places)) argument = valuesOf(std::move(argument), asArray);
+        if (takes == 'v' || (takes == 'a' && argument.Places))
+            argument = valuesOf(std::move(argument), asArray);
         if (takes != 'p') requireAll(argument);
         if (Halted()) return {};
         spreads = spreads || spreadsOver(takes, argument);
@@ -280,13 +284,15 @@ Operand Evaluator::applyToEach(const Function& function, const std::vector<Opera
     auto single = arguments;
     auto result = spread(height, width, [&](int row, int column) {
         for (std::size_t at = 0; at < arguments.size(); at++)
-            if (spreadsOver(function.Takes(at), arguments[at])) single[at] = pieceOf(arguments[at], row, column);
+            if (spreadsOver(function.Takes(at), arguments[at]))
+                single[at] = pieceOf(arguments[at], row, column);
         auto one = apply(function, single, true);
         if (!givesCells) return elementOf(valuesOf(std::move(one), true), 0, 0);
         places.push_back(std::move(one));
         return Value();
     });
-    if (givesCells && !Halted()) result.Places = std::make_shared<const std::vector<Operand>>(std::move(places));
+    if (givesCells && !Halted())
+        result.Places = std::make_shared<const std::vector<Operand>>(std::move(places));
     return result;
 }
 

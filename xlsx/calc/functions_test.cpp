@@ -56,8 +56,9 @@ std::string workbookOf(const std::vector<example>& examples, Calendar calendar) 
 
     auto package = Package::Open(book.Save().value()).value();
     auto main = package.Read("xl/workbook.xml").value();
-    main = text::ReplaceAll(main, "<calcPr",
-                            R"(<definedNames><definedName name="Amounts">S!$A$1:$A$4</definedName></definedNames><calcPr)");
+    main = text::ReplaceAll(
+        main, "<calcPr",
+        R"(<definedNames><definedName name="Amounts">S!$A$1:$A$4</definedName></definedNames><calcPr)");
     if (calendar.From1904) main.insert(main.find("<bookViews"), R"(<workbookPr date1904="1"/>)");
     package.Put("xl/workbook.xml", main);
     return package.Save().value();

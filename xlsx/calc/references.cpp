@@ -74,7 +74,8 @@ int takeAxis(std::string_view& text, char letter, int own) {
 std::string FromR1C1(std::string_view reference, Position from) {
     const auto sheet = reference.substr(0, reference.rfind('!') + 1);
     const auto cells = Folded(reference.substr(sheet.size()));
-    const auto [first, last] = text::Cut(cells, ":").value_or(std::pair<std::string_view, std::string_view>(cells, cells));
+    const auto [first, last] =
+        text::Cut(cells, ":").value_or(std::pair<std::string_view, std::string_view>(cells, cells));
     std::vector<std::string> corners;
     for (auto corner : {first, last}) {
         const int row = takeAxis(corner, 'r', from.Row), column = takeAxis(corner, 'c', from.Column);

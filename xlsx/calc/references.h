@@ -13,7 +13,8 @@ Operand TableCellsNamed(const Workbook& book, std::string_view reference, Place 
 // The sheet's own before the workbook's; null when there is none.
 const DefinedName* FindName(const Workbook& book, const Token& name, int ownSheet);
 
-// "Costs!R2C[-1]:R9C3" with letters for its columns, as seen from that cell. Empty when it is no such reference.
+// "Costs!R2C[-1]:R9C3" with letters for its columns, as seen from that cell. Empty when it is no such
+// reference.
 std::string FromR1C1(std::string_view reference, Position from);
 
 // The operators ":", " " and ",".

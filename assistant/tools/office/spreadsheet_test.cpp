@@ -24,7 +24,8 @@ protected:
                            fmt::format(R"({{"action":"{}","path":"b.xlsx","sheets":{}}})", action, sheets));
     }
     std::string read(std::string_view more = "") {
-        return folder.Call(*NewSpreadsheetTool(), fmt::format(R"({{"action":"read","path":"b.xlsx"{}}})", more));
+        return folder.Call(*NewSpreadsheetTool(),
+                           fmt::format(R"({{"action":"read","path":"b.xlsx"{}}})", more));
     }
     test::Workspace folder;
 };
@@ -82,7 +83,8 @@ TEST_F(Spreadsheet, LibreOfficeFindsAllThatWasWritten) {
 TEST_F(Spreadsheet, TheFileKeepsItsModeAndSurvivesAFullDisk) {
     call("write", R"({"rows":[[1]]})");
     ASSERT_EQ(::chmod(folder.File("b.xlsx").c_str(), 0600), 0);
-    EXPECT_THAT(call("edit", R"({"cells":{"A1":2}})"), HasSubstr("Changed b.xlsx: 1 sheet (Sheet1), 0 formulas."));
+    EXPECT_THAT(call("edit", R"({"cells":{"A1":2}})"),
+                HasSubstr("Changed b.xlsx: 1 sheet (Sheet1), 0 formulas."));
     struct stat info;
     ASSERT_EQ(::stat(folder.File("b.xlsx").c_str(), &info), 0);
     EXPECT_EQ(info.st_mode & 0777, 0600u);
@@ -130,7 +132,9 @@ TEST_F(Spreadsheet, TellsHowToReadOn) {
 }
 
 TEST_F(Spreadsheet, WarnsBeforeItReplacesAWorkbook) {
-    const auto risk = [&] { return folder.Classify(*NewSpreadsheetTool(), R"({"action":"write","path":"b.xlsx"})").Risk; };
+    const auto risk = [&] {
+        return folder.Classify(*NewSpreadsheetTool(), R"({"action":"write","path":"b.xlsx"})").Risk;
+    };
     EXPECT_EQ(risk(), assistant::Risk::Write);
     folder.Write("b.xlsx", "");
     EXPECT_EQ(risk(), assistant::Risk::Destructive);

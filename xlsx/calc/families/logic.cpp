@@ -79,7 +79,8 @@ Operand aboutCell(Call& c) {
     if (what == "address" && range->Sheet == c.In.Own.Sheet)
         return fmt::format("${}${}", ColumnName(at.Column), at.Row);
     if (const auto& book = c.In.Book; what == "filename" && !book.Path.empty())
-        return fmt::format("{}/[{}]{}", files::Folder(book.Path), files::Base(book.Path), book.Sheets[range->Sheet].Name);
+        return fmt::format("{}/[{}]{}", files::Folder(book.Path), files::Base(book.Path),
+                           book.Sheets[range->Sheet].Name);
     if (what == "contents") return first;
     if (what != "type") return c.In.Refuse(fmt::format("CELL(\"{}\") is known only to the application", what));
     if (!c.In.Require(first)) return {};

@@ -67,7 +67,8 @@ Operand sumProduct(Call& c) {
     std::vector<Grid> factors;
     for (int at = 0; at < c.Count(); at++) factors.push_back(c.Table(at));
     for (const auto& factor : factors)
-        if (factor.UsedHeight() != factors[0].UsedHeight() || factor.Width != factors[0].Width) return Fault::Value;
+        if (factor.UsedHeight() != factors[0].UsedHeight() || factor.Width != factors[0].Width)
+            return Fault::Value;
     c.Each(0, c.Count(), [&](const Value& value, bool) {
         if (value.IsFault()) c.Fail(value.Fault());
     });

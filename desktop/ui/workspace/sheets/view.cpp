@@ -108,7 +108,8 @@ private:
         view.T = book.Shown(value, cell->Style);
         if (!view.T.empty())
             view.K = value.IsNumber() ? "n" : value.IsBool() ? "b" : value.IsFault() ? "e" : "";
-        if (value.IsNumber() && book.Styles.FormatAt(cell->Style).IsGeneral()) view.T = xlsx::GeneralNumber(value.Number());
+        if (value.IsNumber() && book.Styles.FormatAt(cell->Style).IsGeneral())
+            view.T = xlsx::GeneralNumber(value.Number());
         if (!cell->Formula) return view;
         view.F = cell->Formula->TextAt(place.At);
         view.Computed = computed.contains(place);

@@ -21,8 +21,9 @@ TEST(Catalogue, ListsWhatAPersonWouldOpenWithThoseThatRunFirst) {
     desktop.Start("xterm").Path = "/usr/share/applications/xterm.desktop";
     desktop.Start("DockAgent");
 
+    const auto all = Applications(*port).value();
     std::vector<std::string> listed;
-    for (const auto& app : Applications(*port).value()) listed.push_back((app.Running ? "*" : "") + app.Path);
+    for (const auto& app : all) listed.push_back((app.Running ? "*" : "") + app.Path);
     EXPECT_THAT(listed, testing::ElementsAre("*/Applications/Notes.app", "*/usr/share/applications/xterm.desktop",
                                              "*/opt/Zed.app", "/Applications/Books.app",
                                              "/System/Applications/Books.app", "/Applications/my-tool.app",

@@ -25,8 +25,9 @@ bool hasTarget(const AXStep& step) { return step.Element != 0 || !step.Name.empt
 base::Result<> checkStep(const AXStep& step) {
     const auto& action = step.Action;
     if (!text::IsOneOf(action, StepActions))
-        return base::Error(
-            fmt::format("action {} is not one of {}", text::Quote(action), fmt::join(StepActions, ", ")));
+        return base::Error("action " + text::Quote(action) +
+                           " is not one of press, set, check, uncheck, pick, focus, scroll_to, "
+                           "raise, close, minimize, menu, type, key");
 
     const bool blank = text::Trim(step.Value).empty();
     if (action == "key" && blank)

@@ -39,10 +39,11 @@ TEST_F(Steps, FillAFormBehindThePersonsWindows) {
 Now: [N] text field "Title" = "Café ☕"
 Now: [N] checkbox "Shared" = off
 Now: [N] pop-up "Size" = "Large")");
-    EXPECT_THAT(Told, ElementsAre(R"(set: set "Title" in Notes)", R"(set: set "Password" in Notes)",
-                                  R"(check: checked "Pinned" in Notes)", R"(uncheck: unchecked "Shared" in Notes)",
-                                  R"(pick: chose "large" in "Size" in Notes)",
-                                  R"(scroll: scrolled to "End" in Notes)", R"(focus: focused "End" in Notes)"));
+    EXPECT_THAT(
+        Told, ElementsAre(R"(set: set "Title" in Notes)", R"(set: set "Password" in Notes)",
+                          R"(check: checked "Pinned" in Notes)", R"(uncheck: unchecked "Shared" in Notes)",
+                          R"(pick: chose "large" in "Size" in Notes)", R"(scroll: scrolled to "End" in Notes)",
+                          R"(focus: focused "End" in Notes)"));
     EXPECT_EQ(Desktop.FrontPID(), Mail.PID);
     EXPECT_FALSE(Chat.ActedAt()) << "the person's next click is no take-over";
 }
@@ -68,9 +69,11 @@ Window [N] "Draft" (focused):
 [N] button "Save"
 Act with app_act element=<number>.)";
     EXPECT_EQ(Act({{.Name = "Send"}}), "error: " + unknown);
-    EXPECT_EQ(Act({{.Name = "Save"}, {.Name = "Send", .Action = "tap"}, {.Name = "Save"}}),
-              "error: step 2 (press) failed: " + unknown + "\n\nDone before that:\n1. Pressed [N] button \"Save\".");
-    EXPECT_THAT(Act({{.Element = 999}, {.Name = "Save"}}), EndsWith("app_snapshot\n\nDone before that:\nnothing"));
+    EXPECT_EQ(
+        Act({{.Name = "Save"}, {.Name = "Send", .Action = "tap"}, {.Name = "Save"}}),
+        "error: step 2 (press) failed: " + unknown + "\n\nDone before that:\n1. Pressed [N] button \"Save\".");
+    EXPECT_THAT(Act({{.Element = 999}, {.Name = "Save"}}),
+                EndsWith("app_snapshot\n\nDone before that:\nnothing"));
     EXPECT_THAT(Done(), ElementsAre("press Save"));
 }
 
@@ -79,7 +82,8 @@ TEST_F(Steps, TheReportSaysWhenNothingCanBeSeenOrRead) {
     Draft.AddButton("Hang", [&] { Notes.Frozen = true; });
     Draft.AddButton("Leave", [&] { Notes.Remove(); });
     EXPECT_THAT(Act({{.Name = "Idle"}}), HasSubstr("\nNothing changed that Accessibility can see."));
-    EXPECT_THAT(Act({{.Name = "Hang"}}), HasSubstr("\"Hang\".\nWhat it changed could not be read: Notes does not"));
+    EXPECT_THAT(Act({{.Name = "Hang"}}),
+                HasSubstr("\"Hang\".\nWhat it changed could not be read: Notes does not"));
     Notes.Frozen = false;
     EXPECT_EQ(Act({{.Name = "Leave"}}), "Pressed [N] button \"Leave\".\nNotes has quit.");
 }
@@ -103,7 +107,7 @@ TEST_F(Steps, Windows) {
     EXPECT_EQ(Act({{.Action = "raise"}}),
               "Brought window [N] \"Plan\" of Notes to the front.\n(Notes was brought to the front for this.)");
     EXPECT_EQ(Desktop.FrontPID(), Notes.PID);
-    EXPECT_EQ(Chat.Target(), "Notes");
+    EXPECT_EQ(Chat.Target().Name, "Notes");
 }
 
 TEST_F(Steps, KeysBringTheApplicationForward) {
@@ -115,7 +119,8 @@ TEST_F(Steps, KeysBringTheApplicationForward) {
 Now: [N] text field "Title" = "Aé😀" (focused)
 (Notes was brought to the front for this.))");
     EXPECT_THAT(Done(), ElementsAre("focus Title", "raise Notes", "type é😀", "key return", "key cmd+s"));
-    EXPECT_THAT(Told, ElementsAre(R"(type: typed 2 characters into "Title" in Notes)", "key: pressed cmd+s in Notes"));
+    EXPECT_THAT(
+        Told, ElementsAre(R"(type: typed 2 characters into "Title" in Notes)", "key: pressed cmd+s in Notes"));
 
     EXPECT_EQ(Act({{.Action = "type", .Value = std::string(4001, 'a')}}),
               "error: that is 4001 characters; type at most 4000 at once, or use set");
@@ -124,9 +129,10 @@ Now: [N] text field "Title" = "Aé😀" (focused)
 
 TEST_F(Steps, NoKeyGoesToAnApplicationThatStaysBehind) {
     Desktop.KeepFront();
-    EXPECT_EQ(Act({{.Action = "type", .Value = "secret"}}),
-              "error: Notes did not come to the front (Mail is), so the keys would go to the wrong application; "
-              "nothing was typed");
+    EXPECT_EQ(
+        Act({{.Action = "type", .Value = "secret"}}),
+        "error: Notes did not come to the front (Mail is), so the keys would go to the wrong application; "
+        "nothing was typed");
     EXPECT_EQ(Desktop.Typed(), "");
     EXPECT_EQ(Act({{.Action = "raise"}}), "error: Notes did not come to the front (Mail is still in front)");
     EXPECT_THAT(Told, IsEmpty());
@@ -135,8 +141,9 @@ TEST_F(Steps, NoKeyGoesToAnApplicationThatStaysBehind) {
 TEST_F(Steps, TypingThatIsInterruptedRecordsItsPart) {
     Draft.AddField("Title");
     Desktop.OnInput = [&](const std::string&) { Desktop.PutInFront(Mail); };
-    EXPECT_THAT(Act({{.Name = "Title", .Action = "type", .Value = std::string(60, 'a'), .Submit = true}}),
-                StartsWith("error: Typed 24 of 60 characters into [N] text field \"Title\" in Notes, then stopped"));
+    EXPECT_THAT(
+        Act({{.Name = "Title", .Action = "type", .Value = std::string(60, 'a'), .Submit = true}}),
+        StartsWith("error: Typed 24 of 60 characters into [N] text field \"Title\" in Notes, then stopped"));
     EXPECT_THAT(Told, ElementsAre(R"(type: typed 24 of 60 characters into "Title" in Notes, then stopped)"));
     EXPECT_THAT(Done().back(), StartsWith("type "));
 }
@@ -158,11 +165,14 @@ TEST_F(Steps, SubmitConfirmsOrPressesReturnInThatField) {
     const AXStep submitTitle{.Name = "Title", .Action = "set", .Value = "b", .Submit = true};
     EXPECT_THAT(Act({{.Name = "Search", .Action = "set", .Value = "a", .Submit = true}}),
                 HasSubstr(" to \"a\". Submitted.\n"));
-    EXPECT_THAT(Act({submitTitle}), testing::AllOf(HasSubstr(" to \"b\". Pressed Return.\n"), EndsWith("for this.)")));
-    EXPECT_THAT(Done(), ElementsAre("set Search", "confirm Search", "set Title", "focus Title", "raise Notes", "key return"));
+    EXPECT_THAT(Act({submitTitle}),
+                testing::AllOf(HasSubstr(" to \"b\". Pressed Return.\n"), EndsWith("for this.)")));
+    EXPECT_THAT(Done(), ElementsAre("set Search", "confirm Search", "set Title", "focus Title", "raise Notes",
+                                    "key return"));
 
     Desktop.Denied = {Ability::PostInput};
-    EXPECT_THAT(Act({submitTitle}), HasSubstr(" to \"b\", but it could not be submitted: Kovo Wenlo does not have"));
+    EXPECT_THAT(Act({submitTitle}),
+                HasSubstr(" to \"b\", but it could not be submitted: Kovo Wenlo does not have"));
 }
 
 TEST_F(Steps, TheyWaitUntilTheApplicationHasSettledButNotForEver) {
@@ -183,7 +193,8 @@ TEST_F(Steps, AStopOrTheTasksEndLeavesTheRestUndone) {
     Draft.AddButton("Cancel", [&] { Ctx.Cancel(); });
     Draft.AddButton("Delete");
     const AXStep remove{.Element = NumberOf("Delete")};
-    EXPECT_THAT(Act({{.Name = "Stop"}, remove}), HasSubstr("step 2 (press) failed: computer control was stopped"));
+    EXPECT_THAT(Act({{.Name = "Stop"}, remove}),
+                HasSubstr("step 2 (press) failed: computer control was stopped"));
     Chat.SetScope(ScopeScreen);
     EXPECT_THAT(Act({remove}), StartsWith("error: this session may look at the screen but not control it"));
     Chat.SetScope(ScopeFull);

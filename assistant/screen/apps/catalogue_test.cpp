@@ -13,7 +13,8 @@ TEST(Catalogue, ListsWhatAPersonWouldOpenWithThoseThatRunFirst) {
     const auto port = desktop.Ports().Applications;
     EXPECT_EQ(test::Failure(Applications(*port)), "no applications could be listed");
 
-    for (const auto* name : {"Xcode", "", "iconservicesagent", "Safari Web Content Helper", "my-tool", "Notes", "Books"})
+    for (const auto* name :
+         {"Xcode", "", "iconservicesagent", "Safari Web Content Helper", "my-tool", "Notes", "Books"})
         desktop.Install(name);
     desktop.Install("Books", {}, "/System/Applications");
     desktop.Start("Notes");
@@ -24,16 +25,22 @@ TEST(Catalogue, ListsWhatAPersonWouldOpenWithThoseThatRunFirst) {
     const auto all = Applications(*port).value();
     std::vector<std::string> listed;
     for (const auto& app : all) listed.push_back((app.Running ? "*" : "") + app.Path);
-    EXPECT_THAT(listed, testing::ElementsAre("*/Applications/Notes.app", "*/usr/share/applications/xterm.desktop",
-                                             "*/opt/Zed.app", "/Applications/Books.app",
-                                             "/System/Applications/Books.app", "/Applications/my-tool.app",
-                                             "/Applications/Xcode.app"));
+    EXPECT_THAT(listed, testing::ElementsAre("*/Applications/Notes.app",
+                                             "*/usr/share/applications/xterm.desktop", "*/opt/Zed.app",
+                                             "/Applications/Books.app", "/System/Applications/Books.app",
+                                             "/Applications/my-tool.app", "/Applications/Xcode.app"));
 }
 
 TEST(Catalogue, ScoresALooseName) {
     const std::pair<std::string, int> cases[] = {
-        {"visual-studio CODE", 1000}, {"visual", 790}, {"code", 588}, {"vsc", 500}, {"vscode", 450},
-        {"vs", 400}, {"vscx", 0}, {"…", 0},
+        {"visual-studio CODE", 1000},
+        {"visual", 790},
+        {"code", 588},
+        {"vsc", 500},
+        {"vscode", 450},
+        {"vs", 400},
+        {"vscx", 0},
+        {"…", 0},
     };
     for (const auto& [typed, want] : cases) EXPECT_EQ(MatchScore(typed, "Visual Studio Code"), want) << typed;
 }

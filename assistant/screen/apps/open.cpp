@@ -117,8 +117,8 @@ base::Result<std::string> OpenApp(base::Context& ctx, Controller& control, std::
     // Only one that runs can be brought forward: the attempt would start a slow one a second time.
     const auto started = WaitReady(limited, computer.Driver, running);
     if (started && inFront) {
-        control.SetTarget(started->App.Name);
-        BringForward(limited, computer, started->App.Name);
+        control.SetTarget(started->App.Name, started->App.PID);
+        BringForward(limited, computer, started->App.Name, started->App.PID);
     }
     return listing(limited, computer, started);
 }

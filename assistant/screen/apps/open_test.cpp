@@ -17,14 +17,16 @@ using testing::StartsWith;
 class OpeningApps : public test::Desk {
 protected:
     OpeningApps() {
-        Desktop.Install("Visual Studio Code", [](test::Control& app) { app.AddWindow("Welcome").AddButton("New"); });
+        Desktop.Install("Visual Studio Code",
+                        [](test::Control& app) { app.AddWindow("Welcome").AddButton("New"); });
     }
 
     std::string Browse(const std::string& address) {
-        const auto opened = OpenURL(Ctx, Chat, address, [](base::Context&, const std::string& url) -> base::Result<> {
-            if (url.contains("intranet")) return base::Error("not admitted");
-            return {};
-        });
+        const auto opened =
+            OpenURL(Ctx, Chat, address, [](base::Context&, const std::string& url) -> base::Result<> {
+                if (url.contains("intranet")) return base::Error("not admitted");
+                return {};
+            });
         if (!opened) return opened.error().Text();
         return *opened == OpenedIn::BuiltInBrowser ? "built-in" : "system";
     }
@@ -35,14 +37,15 @@ TEST_F(OpeningApps, ByALooseNameAndKeysThenGoThere) {
 Window [N] "Welcome" (focused):
 [N] button "New"
 Act with app_act element=<number>.)");
-    EXPECT_EQ(Chat.Target(), "Visual Studio Code");
+    EXPECT_EQ(Chat.Target().Name, "Visual Studio Code");
     EXPECT_THAT(Told, ElementsAre("open: opened vscode"));
 }
 
 TEST_F(OpeningApps, InTheBackground) {
-    EXPECT_THAT(Read(OpenApp(Ctx, Chat, "Visual Studio Code", Opening::InBackground)), HasSubstr("(behind other apps"));
+    EXPECT_THAT(Read(OpenApp(Ctx, Chat, "Visual Studio Code", Opening::InBackground)),
+                HasSubstr("(behind other apps"));
     EXPECT_EQ(Desktop.FrontPID(), Mail.PID);
-    EXPECT_EQ(Chat.Target(), "");
+    EXPECT_EQ(Chat.Target().Name, "");
     EXPECT_FALSE(Chat.ActedAt());
     EXPECT_THAT(Told, ElementsAre("open: opened Visual Studio Code in the background"));
 }
@@ -54,16 +57,19 @@ TEST_F(OpeningApps, WhatCannotBeListedIsOpenAllTheSame) {
     Desktop.HasTrees = false;
     EXPECT_EQ(Read(OpenApp(Ctx, Chat, "Mail", Opening::InFront)), "");
     Desktop.Denied = {Ability::ReadControls};
-    EXPECT_THAT(Read(OpenApp(Ctx, Chat, "Mail", Opening::InFront)),
-                StartsWith("Its controls cannot be listed: Kovo Wenlo does not have the Accessibility permission"));
+    EXPECT_THAT(
+        Read(OpenApp(Ctx, Chat, "Mail", Opening::InFront)),
+        StartsWith("Its controls cannot be listed: Kovo Wenlo does not have the Accessibility permission"));
 
     EXPECT_EQ(Read(OpenApp(Ctx, Chat, " ", Opening::InFront)), "error: no application named");
-    EXPECT_THAT(Read(OpenApp(Ctx, Chat, "Zebra", Opening::InFront)), StartsWith("error: no application matches"));
+    EXPECT_THAT(Read(OpenApp(Ctx, Chat, "Zebra", Opening::InFront)),
+                StartsWith("error: no application matches"));
 }
 
 TEST_F(OpeningApps, TheWaitForOneHasLimits) {
     const ReadyLimits limits{.Answer = 100ms, .Window = 0ms};
-    EXPECT_EQ(test::Failure(WaitReady(Ctx, Computer.Driver, "zebra", limits)), "zebra did not start within 100ms");
+    EXPECT_EQ(test::Failure(WaitReady(Ctx, Computer.Driver, "zebra", limits)),
+              "zebra did not start within 100ms");
     Draft.Minimized = true;
     EXPECT_FALSE(WaitReady(Ctx, Computer.Driver, "notes", {.Window = 10ms}).value().HasWindow);
     Notes.Frozen = true;
@@ -74,10 +80,11 @@ TEST_F(OpeningApps, TheWaitForOneHasLimits) {
 TEST_F(OpeningApps, RaisingOneIsChecked) {
     EXPECT_EQ(test::Failure(Raise(Ctx, Chat, " Notes ")), "");
     EXPECT_EQ(Desktop.FrontPID(), Notes.PID);
-    EXPECT_EQ(Chat.Target(), "Notes");
+    EXPECT_EQ(Chat.Target().Name, "Notes");
     EXPECT_THAT(test::Failure(Raise(Ctx, Chat, "Zebra")), StartsWith("no window belonging to \"Zebra\""));
     Desktop.KeepFront();
-    EXPECT_EQ(test::Failure(Raise(Ctx, Chat, "Mail")), "Mail did not come to the front (Notes is still in front)");
+    EXPECT_EQ(test::Failure(Raise(Ctx, Chat, "Mail")),
+              "Mail did not come to the front (Notes is still in front)");
     EXPECT_THAT(Told, ElementsAre("raise: brought Notes to the front"));
 }
 
@@ -98,10 +105,11 @@ TEST_F(OpeningApps, AnAddressGoesToTheBestBrowserAtHand) {
     Desktop.Start("Archive Utility");
     EXPECT_EQ(Browse("https://a.example/3"), "system");
     EXPECT_THAT(Done(), ElementsAre("browse https://a.example/3"));
-    EXPECT_THAT(Told, ElementsAre("browse: opened https://a.example/1 in the app's browser",
-                                  "browse: using the system browser: no browser",
-                                  "browse: opened https://a.example/2 in the app",
-                                  "browse: using the system browser: no browser", "open: opened https://a.example/3"));
+    EXPECT_THAT(
+        Told, ElementsAre("browse: opened https://a.example/1 in the app's browser",
+                          "browse: using the system browser: no browser",
+                          "browse: opened https://a.example/2 in the app",
+                          "browse: using the system browser: no browser", "open: opened https://a.example/3"));
 }
 
 TEST_F(OpeningApps, AnAddressIsCheckedAndWaitsForThePerson) {

@@ -20,8 +20,9 @@ Opened sheet [N] "Save it?" on "Draft":
 
 TEST_F(Quitting, NothingIsForced) {
     Notes.OnQuit = [&] { Draft.Title = "Saving…"; };
-    EXPECT_EQ(Read(QuitApp(Ctx, Chat, "Notes")),
-              "Notes is still running after 5 s; it may be busy, or asking something: app_snapshot shows what.");
+    EXPECT_EQ(
+        Read(QuitApp(Ctx, Chat, "Notes")),
+        "Notes is still running after 5 s; it may be busy, or asking something: app_snapshot shows what.");
     Notes.OnQuit = [&] { Ctx.Cancel(); };
     EXPECT_EQ(Read(QuitApp(Ctx, Chat, "Notes")), "error: cancelled");
 }

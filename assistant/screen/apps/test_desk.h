@@ -12,7 +12,8 @@ class Desk : public testing::Test {
 protected:
     Desk() {
         Chat.SetScope(screen::ScopeFull);
-        Chat.SetOnAction([this](const screen::Action& action) { Told.push_back(action.Kind + ": " + action.Detail); });
+        Chat.SetOnAction(
+            [this](const screen::Action& action) { Told.push_back(action.Kind + ": " + action.Detail); });
     }
 
     // What the model reads, with "[N]" for each element's number.
@@ -21,7 +22,9 @@ protected:
         RE2::GlobalReplace(&words, R"(\[[1-9]\d*\])", "[N]");
         return words;
     }
-    std::string Act(std::vector<screen::AXStep> steps) { return Read(screen::AppAct(Ctx, Chat, "notes", steps)); }
+    std::string Act(std::vector<screen::AXStep> steps) {
+        return Read(screen::AppAct(Ctx, Chat, "notes", steps));
+    }
 
     // Of the window or control of Notes with this name.
     int NumberOf(const std::string& name) {

@@ -93,7 +93,7 @@ base::Result<StepOutcome> AppWork::WindowStep(Stage stage, const AXWindow& windo
     if (raises) input = TRY(control.Computer.InputLock.Take(ctx));
     TRY(perform(window.ID, step.Action));
     if (raises) {
-        control.SetTarget(app.Name);
+        control.SetTarget(app.Name, app.PID);
         if (!WaitFront(ctx, control.Computer, app.Name, app.PID, raiseLimit))
             return base::Error(
                 fmt::format("{} did not come to the front ({} is still in front)", app.Name, frontName()));

@@ -99,8 +99,8 @@ base::Result<base::Turn::Held> AppWork::takeKeyboard() {
     auto& computer = control.Computer;
     TRY(computer.Probes.InputAccess());
     auto input = TRY(computer.InputLock.Take(ctx));
-    control.SetTarget(app.Name);
-    if (!BringForward(ctx, computer, app.Name))
+    control.SetTarget(app.Name, app.PID);
+    if (!BringForward(ctx, computer, app.Name, app.PID))
         return base::Error(
             fmt::format("{} did not come to the front ({} is), so the keys would go to the wrong application; "
                         "nothing was typed",

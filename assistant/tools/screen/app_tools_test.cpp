@@ -87,7 +87,8 @@ TEST_F(AppTools, BadArgumentsPressNothing) {
     Draft.AddButton("Save");
     EXPECT_EQ(Call("app_act", R"({"name":"Save"})"), "error: app parameter is required");
     EXPECT_EQ(Call("quit_app", R"({"app":5})"), "error: app must be a string");
-    EXPECT_EQ(Call("app_act", R"({"app":"Notes","steps":[{"name":"Save"},5]})"), "error: step 2 is not an object");
+    EXPECT_EQ(Call("app_act", R"({"app":"Notes","steps":[{"name":"Save"},5]})"),
+              "error: step 2 is not an object");
     EXPECT_EQ(Call("app_click", R"({"app":"Notes","name":" "})"),
               "error: give element (a number from app_snapshot) or name");
     const auto wrapsRound = (std::int64_t{1} << 32) + NumberOf("Save");
@@ -103,10 +104,11 @@ TEST_F(AppTools, ASnapshotShowsWhatIsAskedFor) {
     Draft.AddButton("Print");
     Notes.AddWindow("Plan");
     Notes.AddMenuItem({"File", "Close"});
-    EXPECT_THAT(Read(Call("app_snapshot",
-                          R"({"app":"Notes","window":"draft","text":true,"filter":"save","limit":2,"menu":"*"})")),
-                testing::AllOf(HasSubstr("[N] text = \"Save often\"\n[N] button \"Save\"\n…and 1 more"),
-                               HasSubstr("Menus: \"File\"")));
+    EXPECT_THAT(
+        Read(Call("app_snapshot",
+                  R"({"app":"Notes","window":"draft","text":true,"filter":"save","limit":2,"menu":"*"})")),
+        testing::AllOf(HasSubstr("[N] text = \"Save often\"\n[N] button \"Save\"\n…and 1 more"),
+                       HasSubstr("Menus: \"File\"")));
     EXPECT_THAT(Call("app_snapshot", R"({"app":"Notes","all":"true"})"), Not(HasSubstr("Print")));
     EXPECT_THAT(Call("app_snapshot", R"({"app":"Notes","all":true})"), HasSubstr("Print"));
     control->SetScope(screen::ScopeNone);

@@ -72,6 +72,12 @@ constexpr std::string_view seeTheList = "; browser_tabs lists them";
 
 }  // namespace
 
+base::Result<> Host::EnsureTabs(base::Context& ctx, const std::string& session) {
+    TRY(Ensure(ctx));
+    TRY(core->OpenChat(ctx, session));
+    return {};
+}
+
 base::Result<AgentView> Host::AgentTab(base::Context& ctx, const std::string& session) {
     std::vector<std::string> notices;
     TabPtr tab;
@@ -97,8 +103,7 @@ base::Result<AgentView> Host::AgentTab(base::Context& ctx, const std::string& se
 }
 
 base::Result<AgentView> Host::AgentPeek(base::Context& ctx, const std::string& session, const std::string& id) {
-    TRY(Ensure(ctx));
-    TRY(core->OpenChat(ctx, session));
+    TRY(EnsureTabs(ctx, session));
     const auto tab = TRY(ownTab(*this, session, id, seeTheList));
     TRY(tab->Core().AwaitReady(ctx));
     auto summary = TRY(tab->Control().AwaitHandBack(ctx));

@@ -57,6 +57,7 @@ public:
     base::Result<std::string> AgentAskUser(base::Context& ctx, const std::string& session,
                                            const std::string& title, const std::string& reason);
     // These don't.
+    base::Result<> EnsureTabs(base::Context& ctx, const std::string& session);  // reopens its saved ones
     base::Result<TabPtr> AgentUseTab(const std::string& session, const std::string& id);
     base::Result<TabPtr> AgentNewTab(base::Context& ctx, const std::string& session,
                                      const std::string& address);

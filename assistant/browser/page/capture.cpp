@@ -74,7 +74,7 @@ base::Result<std::string> Page::FetchBinary(base::Context& ctx, const std::strin
     if (const auto failure = TextAt(fetched, "failure"); !failure.empty()) return notDownloaded(failure);
     const auto beside = TextAt(fetched, "beside");
     auto bytes = TRY(beside.empty() ? bytesOf(fetched) : fetchBeside(ctx, *core, beside, limit));
-    if (bytes.empty()) return base::Error("the download returned nothing");
+    if (bytes.empty()) return ErrEmptyDownload;
     return bytes;
 }
 

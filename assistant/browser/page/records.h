@@ -12,6 +12,7 @@ using Duration = std::chrono::milliseconds;
 
 inline constexpr base::ErrorKind ErrHeld{
     "the person has this browser tab; it stays theirs until they hand it back"};
+inline constexpr base::ErrorKind ErrEmptyDownload{"the download returned nothing"};
 inline constexpr base::ErrorKind ErrCovered{"covered by something"};  // of a TargetError with a Cover
 
 // What an action aims at: the mark, else the selector, else the name.

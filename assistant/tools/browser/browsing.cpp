@@ -2,10 +2,21 @@
 
 #include "assistant/registry.h"
 #include "assistant/tools/browser/core/action_log.h"
-#include "assistant/tools/browser/core/tool.h"
+#include "assistant/tools/browser/tools.h"
 #include "base/text.h"
 
 namespace tools {
+namespace {
+
+constexpr BrowserToolPtr (*browserTools[])(const BrowserChat&) = {
+    NewBrowserNavigate,   NewBrowserRead,      NewBrowserSnapshot, NewBrowserClick,     NewBrowserType,
+    NewBrowserScroll,     NewBrowserScrollers, NewBrowserLinks,    NewBrowserFields,    NewBrowserBack,
+    NewBrowserScreenshot, NewBrowserWaitFor,   NewBrowserMedia,    NewBrowserPDF,       NewBrowserSequence,
+    NewBrowserReadAll,    NewBrowserTabs,      NewBrowserNewTab,   NewBrowserSwitchTab, NewBrowserCloseTab,
+    NewBrowserDialog,     NewBrowserUpload,    NewBrowserAskUser,
+};
+
+}  // namespace
 
 struct Browsing::memory {
     ActionLog Log;
@@ -16,8 +27,10 @@ Browsing::~Browsing() = default;
 
 BrowserOptions Browsing::For(const std::string& name, std::function<void(const std::string&)> onShot) {
     const BrowserChat chat{host, kept->Log, text::Trim(name).empty() ? "default" : name, std::move(onShot)};
-    BrowserOptions options;
-    options.Register = [chat](assistant::Registry&, std::shared_ptr<const assistant::SkillCatalog>) {};
+    BrowserOptions options{.Pdf = NewPdfBrowser(chat)};
+    options.Register = [chat](assistant::Registry& registry, std::shared_ptr<const assistant::SkillCatalog>) {
+        for (const auto make : browserTools) registry.Register(WithNotes(make(chat)));
+    };
     return options;
 }
 

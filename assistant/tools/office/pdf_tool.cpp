@@ -99,7 +99,7 @@ public:
                                      const Arguments& arguments) override {
         const auto action = text::Lower(TrimmedString(arguments, "action", "info"));
         const auto path = OptionalString(arguments, "path");
-        const auto doc = TRY(path.empty() ? download(ctx, TrimmedString(arguments, "url"))
+        const auto doc = TRY(path.empty() ? download(ctx, at.WorkingDir, TrimmedString(arguments, "url"))
                                           : load(ctx, at.WorkingDir, ExistingPath(at.WorkingDir, path)));
         if (action == "info") return ToolResult{.Content = PdfInfo(doc->Name, doc->Content)};
         if (action == "search") {
@@ -137,10 +137,11 @@ private:
         return cache.Remember({key, std::string(files::Base(full)), *std::move(parsed), readAgain});
     }
 
-    base::Result<document> download(base::Context& ctx, const std::string& url) {
+    base::Result<document> download(base::Context& ctx, const std::string& workingDir, const std::string& url) {
         if (!browser)
             return base::Error("this task has no browser to fetch a PDF with; give the path of a PDF file");
-        const auto address = TRY(browser->Address(ctx, url));
+        const auto address = TRY(browser->Address(ctx, workingDir, url));
+        if (address.starts_with('/')) return load(ctx, workingDir, address);
         if (auto known = cache.Find("url:" + address)) return known;
 
         auto bytes = TRY(browser->Fetch(ctx, address));

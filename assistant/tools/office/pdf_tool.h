@@ -12,8 +12,9 @@ class PdfBrowser {
 public:
     virtual ~PdfBrowser() = default;
     // The address to fetch: `url` when the agent may browse there; without one, that of the PDF open in the
-    // tab.
-    virtual base::Result<std::string> Address(base::Context& ctx, const std::string& url) = 0;
+    // tab. For a file of the working folder, its whole path.
+    virtual base::Result<std::string> Address(base::Context& ctx, const std::string& workingDir,
+                                              const std::string& url) = 0;
     virtual base::Result<std::string> Fetch(base::Context& ctx, const std::string& address) = 0;
 };
 

@@ -48,7 +48,9 @@ TEST(ReadPDF, GoesFromTheOverviewToThePages) {
 
 TEST(ReadPDF, FetchesOnceForEachSession) {
     struct site : PdfBrowser {
-        base::Result<std::string> Address(base::Context&, const std::string& url) override { return url; }
+        base::Result<std::string> Address(base::Context&, const std::string&, const std::string& url) override {
+            return url;
+        }
         base::Result<std::string> Fetch(base::Context&, const std::string&) override {
             Fetched++;
             return test::PdfOf(report);

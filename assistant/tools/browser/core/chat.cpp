@@ -41,7 +41,7 @@ base::Result<browser::TabPtr> BrowserChat::AgentTab(base::Context& ctx) const {
 
 base::Result<browser::TabPtr> BrowserChat::ActTab(base::Context& ctx, const Arguments& arguments) const {
     if (const auto id = TrimmedString(arguments, "tab"); !id.empty()) {
-        TRY(Host.Ensure(ctx));
+        TRY(Host.EnsureTabs(ctx, SessionID));
         TRY(Host.AgentUseTab(SessionID, id));
     }
     return AgentTab(ctx);

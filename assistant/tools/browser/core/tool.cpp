@@ -33,9 +33,11 @@ public:
 
         if (const auto back = chat.Host.Recovered(ctx, generation); !back)
             return explainLoss(first.error(), back.error());
-        if (!inner->Repeatable(at, arguments))
+        if (!inner->Repeatable(at, arguments)) {
+            TRY(chat.Host.EnsureTabs(ctx, chat.SessionID));
             return ToolResult{
                 .Content = fmt::format("{} This call was not repeated.\n{}", restarted, chat.DescribeTabs())};
+        }
         auto second = run(ctx, at, arguments);
         if (!second)
             return second.error().Wrap(fmt::format("{} The call was made again and failed", restarted));

@@ -22,6 +22,13 @@ public:
     const BrowserChat Chat;
 };
 
+// One that the person is not asked about, where no rule of theirs says so.
+class UnaskedBrowserTool : public BrowserTool {
+public:
+    using BrowserTool::BrowserTool;
+    bool RequiresApproval(const Arguments&) const override { return false; }
+};
+
 // The tool with the browser's notices in front of its answers, and with the way back from a crash.
 std::shared_ptr<Tool> WithNotes(std::shared_ptr<BrowserTool> tool);
 

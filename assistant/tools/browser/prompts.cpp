@@ -1,0 +1,94 @@
+// What a page asks for: an answer to its dialog, files.
+#include <fmt/format.h>
+
+#include "assistant/tools/args/arguments.h"
+#include "assistant/tools/args/workspace.h"
+#include "assistant/tools/browser/texts.h"
+#include "assistant/tools/browser/tools.h"
+#include "base/text.h"
+
+namespace tools {
+namespace {
+
+class browserDialog : public BrowserTool {
+public:
+    explicit browserDialog(const BrowserChat& chat)
+        : BrowserTool(chat, "browser_dialog", std::string(texts::browser_dialog), {"accept"},
+                      {{"accept", schema::Boolean("true for OK / Leave, false for Cancel.")},
+                       {"text", schema::String("Text to enter, for a prompt.")}}) {}
+
+    Classification Classify(const ToolContext&, const Arguments&) const override {
+        return {.Risk = Risk::Write, .Summary = "answer a page dialog"};
+    }
+
+    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
+                                     const Arguments& arguments) override {
+        const bool accept = OptionalBool(arguments, "accept");
+        const auto tab = TRY(Chat.AgentTab(ctx));
+        const auto dialog = tab->PendingDialog();
+        if (!dialog) return ToolResult{.Content = "No dialog is open in your tab."};
+        TRY(tab->AnswerDialog(ctx, accept, OptionalString(arguments, "text")));
+        return ToolResult{.Content =
+                              fmt::format("The {} {} was {}.", dialog->Type, text::Quote(dialog->Message),
+                                          accept ? "accepted" : "dismissed")};
+    }
+};
+
+// The whole path of a file that lies in the working folder, also when its links are followed.
+base::Result<std::string> fileToAttach(const std::string& workingDir, const std::string& given) {
+    const auto path = TRY(files::Absolute(given.starts_with('/') ? given : files::Join(workingDir, given)));
+    const base::Error outside(path + " is outside the working folder");
+    const auto relative = RelativeIfInside(workingDir, path);
+    if (!relative) return outside;
+    const auto info = TRY(OpenWorkingRoot(workingDir)).Stat(*relative);
+    if (!info && info.error().Is(ErrEscapes)) return outside;
+    if (!info || !info->IsRegular) return base::Error(path + " is not a file");
+    return files::Resolve(path);
+}
+
+class browserUpload : public BrowserTool {
+public:
+    explicit browserUpload(const BrowserChat& chat)
+        : BrowserTool(chat, "browser_upload", std::string(texts::browser_upload), {"selector", "paths"},
+                      properties()) {}
+
+    Classification Classify(const ToolContext&, const Arguments&) const override {
+        return {
+            .Risk = Risk::Write,
+            .Summary = "attach files to a page",
+            .Warning = "Gives the page the contents of the chosen files.",
+        };
+    }
+
+    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
+                                     const Arguments& arguments) override {
+        const auto selector = TRY(RequiredString(arguments, "selector"));
+        if (text::Trim(at.WorkingDir).empty())
+            return base::Error("this session has no working folder, so no file can be attached");
+        std::vector<std::string> paths;
+        if (const auto* given = arguments.if_contains("paths"); given && given->is_array())
+            for (const auto& path : OptionalStringSlice(arguments, "paths"))
+                paths.push_back(TRY(fileToAttach(at.WorkingDir, path)));
+        if (paths.empty()) return base::Error("name at least one file");
+
+        const auto tab = TRY(Chat.AgentTab(ctx));
+        TRY(tab->Page().SetInputFiles(ctx, selector, paths));
+        return ToolResult{.Content = fmt::format("Attached {} file(s) to {}.", paths.size(), selector)};
+    }
+
+private:
+    static std::vector<Property> properties() {
+        return {
+            {"selector", schema::String("CSS selector of the file input.")},
+            {"paths", schema::Array("Files to attach, relative to the working folder or absolute inside it.",
+                                    schema::String())},
+        };
+    }
+};
+
+}  // namespace
+
+BrowserToolPtr NewBrowserDialog(const BrowserChat& chat) { return std::make_shared<browserDialog>(chat); }
+BrowserToolPtr NewBrowserUpload(const BrowserChat& chat) { return std::make_shared<browserUpload>(chat); }
+
+}  // namespace tools

@@ -1,0 +1,45 @@
+// For tests that call the browser's tools as the model would, on the real browser.
+#pragma once
+#include <re2/re2.h>
+
+#include "assistant/browser/test_browser.h"
+#include "assistant/registry.h"
+#include "assistant/tools/args/test_workspace.h"
+#include "assistant/tools/browser/browsing.h"
+
+namespace test {
+
+class BrowserTools : public BrowserTest {
+protected:
+    BrowserTools() { Browser.Register(Tools, nullptr); }
+
+    base::Result<assistant::ToolResult> Execute(std::string_view tool, const assistant::Arguments& arguments) {
+        return Tools.Get(tool)->Execute(Ctx, Work.At, arguments);
+    }
+    // What the model reads: the result's text, or "error: " and the failure's. In it and in the arguments,
+    // SITE stands for the site's address.
+    std::string Call(std::string_view tool, std::string_view arguments = "{}") {
+        const auto result = Execute(tool, Args(text::ReplaceAll(arguments, "SITE", Address(""))));
+        return text::ReplaceAll(result ? result->Content : "error: " + result.error().Text(), Address(""),
+                                "SITE");
+    }
+    std::string Open(const std::string& html) {
+        Serve("/", html);
+        return Call("browser_navigate", R"({"url": "SITE/"})");
+    }
+
+    // The mark of the first line that goes on with `element`: MarkOf(answer, R"(button "Save")").
+    static std::string MarkOf(const std::string& answer, const std::string& element) {
+        std::string mark;
+        EXPECT_TRUE(RE2::PartialMatch(answer, R"(\[(\d+)\] )" + RE2::QuoteMeta(element), &mark)) << answer;
+        return mark;
+    }
+
+    Workspace Work;
+    int Shots = 0;
+    tools::Browsing Browsing{Host};
+    const tools::BrowserOptions Browser = Browsing.For("chat", [this](const std::string&) { Shots++; });
+    assistant::Registry Tools;
+};
+
+}  // namespace test

@@ -1,0 +1,78 @@
+// The two tools of the keyboard.
+#include <fmt/format.h>
+
+#include "assistant/screen/input.h"
+#include "assistant/tools/screen/tool.h"
+#include "assistant/tools/screen/tools.h"
+#include "base/text.h"
+
+namespace tools {
+namespace {
+
+constexpr std::size_t summaryCharacters = 60;
+
+class typeTool : public ScreenTool {
+public:
+    explicit typeTool(std::shared_ptr<screen::Controller> control)
+        : ScreenTool(std::move(control), "computer_type",
+                     "Type text into whatever has keyboard focus. Click the field first — typing goes "
+                     "wherever focus already is, not where you last looked.",
+                     {"text"}, {{"text", schema::String("The text to type.")}}) {}
+
+    Classification Classify(const ToolContext&, const Arguments& arguments) const override {
+        const auto whole = OptionalString(arguments, "text");
+        std::string shown(text::CutRunes(whole, summaryCharacters));
+        if (shown != whole) shown += "…";
+        return {
+            .Risk = Risk::Write,
+            .Summary = "type " + text::Quote(shown),
+            .Warning = "Types into whatever currently has keyboard focus on the user's machine.",
+        };
+    }
+
+    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
+                                     const Arguments& arguments) override {
+        const auto words = TRY(RequiredString(arguments, "text"));
+        TRY(screen::Type(ctx, *control, words));
+        return ToolResult{.Content = fmt::format("Typed {} characters.", text::CountRunes(words))};
+    }
+};
+
+class keyTool : public ScreenTool {
+public:
+    explicit keyTool(std::shared_ptr<screen::Controller> control)
+        : ScreenTool(std::move(control), "computer_key",
+                     R"(Press a key or a chord: "enter", "escape", "tab", "cmd+s", "ctrl+shift+t". )"
+                     "Use this for keys and shortcuts; use computer_type for text.",
+                     {"key"}, {{"key", schema::String(R"(The key or chord, e.g. "enter" or "cmd+s".)")}}) {}
+
+    Classification Classify(const ToolContext&, const Arguments& arguments) const override {
+        const auto key = OptionalString(arguments, "key");
+        return {
+            .Risk = Risk::Write,
+            .Summary = "press " + key,
+            .Warning = "Sends a real keystroke to whatever has focus on the user's machine; shortcuts can "
+                       "save, close or delete depending on the application.",
+            .Scope = key,
+        };
+    }
+
+    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
+                                     const Arguments& arguments) override {
+        const auto key = TRY(RequiredString(arguments, "key"));
+        TRY(screen::Key(ctx, *control, key));
+        return ToolResult{.Content = "Pressed " + key + "."};
+    }
+};
+
+}  // namespace
+
+std::shared_ptr<Tool> NewComputerTypeTool(std::shared_ptr<screen::Controller> control) {
+    return std::make_shared<typeTool>(std::move(control));
+}
+
+std::shared_ptr<Tool> NewComputerKeyTool(std::shared_ptr<screen::Controller> control) {
+    return std::make_shared<keyTool>(std::move(control));
+}
+
+}  // namespace tools

@@ -48,12 +48,13 @@ base::Result<> Available(Computer& computer) {
     const auto state = computer.Probes.ProbeScreenRecording(probing);
     if (state.Granted) return {};
 
-    auto reason = state.Detail.empty() ? "Screen Recording permission has not been granted" : state.Detail;
-    if (state.NeedsRestart)
-        reason += ". The permission is on but macOS only picks it up at launch — restart the app";
-    else if (!state.HowTo.empty())
-        reason += ". " + state.HowTo;
-    return base::Error(reason);
+    const auto reason =
+        state.Detail.empty() ? "Screen Recording permission has not been granted" : state.Detail;
+    const auto advice = state.NeedsRestart
+                            ? "The permission is on but macOS only picks it up at launch — restart the app"
+                            : state.HowTo;
+    if (advice.empty()) return base::Error(reason);
+    return base::Error(reason + (reason.ends_with('.') ? " " : ". ") + advice);
 }
 
 base::Result<std::string> Capture(base::Context& ctx, Computer& computer, int display) {

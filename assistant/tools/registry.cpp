@@ -8,6 +8,7 @@
 #include "assistant/tools/groups.h"
 #include "assistant/tools/office/pdf_tool.h"
 #include "assistant/tools/office/spreadsheet.h"
+#include "assistant/tools/screen/tools.h"
 #include "assistant/tools/service/knowledge.h"
 #include "assistant/tools/service/schedules.h"
 #include "assistant/tools/service/service.h"
@@ -36,6 +37,7 @@ void addFileTools(Registry& registry, const RegistryOptions& options) {
     registry.Register(NewNotebookEditTool());
     registry.Register(NewRememberTool());
     registry.Register(NewForgetTool());
+    if (options.Screen) RegisterScreenTools(registry, *options.Screen);
     if (options.Browser.Register) options.Browser.Register(registry, options.Skills);
     if (options.Checkpoints) registry.Register(NewCheckpointTool(options.Checkpoints));
     if (!options.OutputSchema.empty())
@@ -134,6 +136,7 @@ Registry Default(const RegistryOptions& options) {
     if (options.Skills) addSkillTools(registry, options);
     addPlanTools(registry, options);
     if (options.Viewer) registry.Register(NewViewTool(options.Viewer));
+    if (options.Permissions) RegisterPermissionTool(registry, options.Permissions);
     if (options.Session) addTeamTools(registry, options);
     if (options.CronStore) addScheduleTools(registry, options);
     if (options.MCP) addProtocolTools(registry, options);

@@ -6,6 +6,7 @@
 #include "assistant/tools/browser/options.h"
 #include "assistant/tools/plan/plan.h"
 #include "assistant/tools/protocol/tools.h"
+#include "assistant/tools/screen/options.h"
 #include "assistant/tools/team/team.h"
 
 namespace assistant {
@@ -30,6 +31,8 @@ struct RegistryOptions {
     std::shared_ptr<assistant::CheckpointStore> Checkpoints;
 
     BrowserOptions Browser;
+    std::optional<ScreenCaptureOptions> Screen;
+    std::shared_ptr<PermissionAsker> Permissions;
 
     std::shared_ptr<tools::TodoList> TodoList;
     PlanListener OnPlanChange, OnPlanArchive;

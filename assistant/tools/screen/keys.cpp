@@ -51,8 +51,9 @@ public:
         return {
             .Risk = Risk::Write,
             .Summary = "press " + key,
-            .Warning = "Sends a real keystroke to whatever has focus on the user's machine; shortcuts can "
-                       "save, close or delete depending on the application.",
+            .Warning =
+                "Sends a real keystroke to whatever has focus on the user's machine; shortcuts can "
+                "save, close or delete depending on the application.",
             .Scope = key,
         };
     }

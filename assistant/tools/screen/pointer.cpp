@@ -13,7 +13,8 @@ namespace {
 
 // Every number is a place on somebody's displays, so none can stand for a missing one.
 base::Result<int> coordinate(const Arguments& arguments, std::string_view key) {
-    if (const auto* value = arguments.Find(key); value && value->IsNumber()) return ScreenInt(arguments, key);
+    if (const auto* value = arguments.if_contains(key); value && value->is_number())
+        return ScreenInt(arguments, key);
     return base::Error(fmt::format("{} parameter is required, as a number", key));
 }
 
@@ -81,8 +82,9 @@ public:
         return {
             .Risk = Risk::Write,
             .Summary = OptionalString(arguments, "button", "left") + " click at " + place.Text(arguments),
-            .Warning = "Clicks on the user's real screen, in whatever application is there — the effect "
-                       "depends on what is under the pointer.",
+            .Warning =
+                "Clicks on the user's real screen, in whatever application is there — the effect "
+                "depends on what is under the pointer.",
             .Scope = place.Text(arguments),
         };
     }
@@ -115,8 +117,9 @@ public:
         return {
             .Risk = Risk::Write,
             .Summary = fmt::format("drag {} to {}", start.Text(arguments), end.Text(arguments)),
-            .Warning = "Drags on the user's real screen; this can move files, reorder items or select text "
-                       "depending on what is there.",
+            .Warning =
+                "Drags on the user's real screen; this can move files, reorder items or select text "
+                "depending on what is there.",
         };
     }
 

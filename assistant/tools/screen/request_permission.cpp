@@ -49,7 +49,8 @@ std::string wordAnswer(const screen::Access& permission, const PermissionAnswer&
         return fmt::format(
             "Not now: the person chose not to allow {} now. Do the task another way if there is one, or finish "
             "and say what it would need. Do not ask for it again in this task unless they bring it up.{}",
-            permission.Name, answer.Answered ? " They answered in the chat instead: their message follows." : "");
+            permission.Name,
+            answer.Answered ? " They answered in the chat instead: their message follows." : "");
     if (answer.Outcome == screen::StatusNeedsRestart)
         return fmt::format(
             "Needs a restart: {} is switched on, but macOS applies it to Kovo Wenlo only after the app is quit "
@@ -77,7 +78,8 @@ public:
         return Function(
             Name(), describe(permissions), {"permission", "reason"},
             {
-                {"permission", schema::OneOf("The permission's id, from the list in this tool's description.", ids)},
+                {"permission",
+                 schema::OneOf("The permission's id, from the list in this tool's description.", ids)},
                 {"reason", schema::String("Why this task needs it, in one short sentence the person will "
                                           "read on the card.")},
             });

@@ -51,11 +51,11 @@ std::string clickNote(const ToolResult& shot, const screen::Display& display) {
     const auto scaling = scalingNote(shot, "screen", display.Width, display.Height);
     if (display.X != 0 || display.Y != 0)
         return (scaling ? *scaling + " first." : "") +
-               fmt::format(" This is display {} ({}x{}), which sits at {},{} in the screen coordinate space. "
-                           "ADD {} to every x and {} to every y read off this image before passing it to "
-                           "computer_click or computer_move.",
-                           display.Index, display.Width, display.Height, display.X, display.Y, display.X,
-                           display.Y);
+               fmt::format(
+                   " This is display {} ({}x{}), which sits at {},{} in the screen coordinate space. "
+                   "ADD {} to every x and {} to every y read off this image before passing it to "
+                   "computer_click or computer_move.",
+                   display.Index, display.Width, display.Height, display.X, display.Y, display.X, display.Y);
     if (scaling) return *scaling + " before passing it to computer_click or computer_move.";
     return fmt::format(
         " This image is {}x{} and its pixel positions ARE the click coordinates: read a position straight off "

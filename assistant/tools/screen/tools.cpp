@@ -1,6 +1,7 @@
 #include "assistant/tools/screen/tools.h"
 
 #include "assistant/screen/controller.h"
+#include "assistant/tools/screen/app_tools.h"
 
 namespace tools {
 
@@ -19,6 +20,7 @@ void RegisterScreenTools(assistant::Registry& registry, const ScreenCaptureOptio
         registry.Register(NewOpenAppTool(control));
         registry.Register(NewRaiseWindowTool(control));
     }
+    RegisterAppTools(registry, control);
 }
 
 void RegisterPermissionTool(assistant::Registry& registry, std::shared_ptr<PermissionAsker> asker) {

@@ -41,9 +41,10 @@ base::Result<std::string> resizeForClicks(const std::string& png, const screen::
 std::optional<std::string> scalingNote(const ToolResult& shot, std::string_view shows, int width, int height) {
     const auto sent = picture::Measure(shot.Images.front().Bytes);
     if (!sent || width <= 0 || height <= 0 || sent->Width == width) return std::nullopt;
+    const double factor = double(std::max(width, height)) / std::max(sent->Width, sent->Height);
     return fmt::format(
         " This image is {}x{} but the {} is {}x{}: MULTIPLY every x and y read off this image by {:.4g}",
-        sent->Width, sent->Height, shows, width, height, double(width) / sent->Width);
+        sent->Width, sent->Height, shows, width, height, factor);
 }
 
 std::string clickNote(const ToolResult& shot, const screen::Display& display) {

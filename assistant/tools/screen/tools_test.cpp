@@ -1,0 +1,113 @@
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include "assistant/tools/screen/test_chat.h"
+#include "testing/screen/screen.h"
+
+namespace tools {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::StartsWith;
+
+class ComputerTools : public testing::Test {
+protected:
+    test::Screen desktop;
+    test::ScreenChat chat{desktop.Ports()};
+};
+
+TEST_F(ComputerTools, AreOfferedAsFarAsTheScopeAllows) {
+    EXPECT_EQ(chat.Tools.Names().size(), 15u);
+    for (const auto& name : chat.Tools.Names())
+        EXPECT_TRUE(assistant::ToolRequiresApproval(*chat.Tools.Get(name), {})) << name;
+
+    chat.Control->SetScope(screen::ScopeScreen);
+    assistant::Registry looking, blind;
+    RegisterScreenTools(looking, {.VisionModel = true, .Control = chat.Control});
+    RegisterScreenTools(blind, {.Control = chat.Control});
+    EXPECT_THAT(looking.Names(), ElementsAre("app_act", "app_click", "app_snapshot", "list_apps",
+                                             "list_windows", "quit_app", "screenshot"));
+    EXPECT_THAT(blind.Names(), IsEmpty());
+}
+
+TEST_F(ComputerTools, DoWhatThePersonApproved) {
+    const struct {
+        std::string_view tool, arguments, summary, done, answer;
+    } cases[] = {
+        {"computer_move", R"({"x": 1.9, "y": 2})", "move the pointer to 1,2", "move 1,2",
+         "Pointer moved to 1,2."},
+        {"computer_click", R"({"x": 5, "y": 6, "button": "Right", "count": 2})", "Right click at 5,6",
+         "click right x2 5,6", "Clicked at 5,6. Take a screenshot to see the result."},
+        {"computer_click", R"({"x": 0, "y": 0, "count": "2"})", "left click at 0,0", "click left x1 0,0",
+         "Clicked at 0,0. Take a screenshot to see the result."},
+        {"computer_drag", R"({"from_x": 1, "from_y": 2, "to_x": 3, "to_y": 4})", "drag 1,2 to 3,4",
+         "drag left 1,2 3,4", "Dragged 1,2 to 3,4."},
+        {"computer_scroll", R"({"dy": 3})", "scroll 0,3", "scroll 0,3", "Scrolled 0,3."},
+        {"computer_type", R"({"text": " héllo\n"})", R"(type " héllo\n")", "type  héllo\n",
+         "Typed 7 characters."},
+        {"computer_key", R"({"key": "cmd+s"})", "press cmd+s", "key cmd+s", "Pressed cmd+s."},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(chat.Classify(c.tool, c.arguments).Summary, c.summary);
+        EXPECT_EQ(chat.Call(c.tool, c.arguments), c.answer);
+        EXPECT_EQ(desktop.Done().back(), c.done);
+    }
+    EXPECT_EQ(chat.Classify("computer_type", fmt::format(R"({{"text": "{:é<61}"}})", "")).Summary,
+              fmt::format(R"(type "{:é<60}…")", ""));
+}
+
+TEST_F(ComputerTools, RefuseWithoutTouchingAnything) {
+    desktop.Displays.push_back({-800, -600, 800, 600});  // -1,-1 is a place here
+    const struct {
+        std::string_view tool, arguments, error;
+    } cases[] = {
+        {"computer_click", "{}", "x parameter is required"},
+        {"computer_move", R"({"x": -1, "y": "5"})", "y parameter is required"},
+        {"computer_drag", R"({"from_x": 1, "from_y": 2, "to_x": 3})", "to_y parameter is required"},
+        {"computer_click", R"({"x": 4294967301, "y": 5})", "1000000000,5 is outside the screen"},
+        {"computer_type", R"({"text": 5})", "text must be a string"},
+        {"open_app", R"({"app": " "})", "give an app name or a url"},
+        {"open_app", R"({"app": "http://a", "url": "http://b"})", "give either app or url, not both"},
+        {"open_app", R"({"app": " Google Chrome.app"})", "Google Chrome.app is a web browser"},
+        {"open_app", R"({"app": "Firefox Developer Edition"})", "Firefox Developer Edition is a web browser"},
+        {"open_app", R"({"url": "file:///etc/passwd"})", "only http and https addresses can be opened"},
+        {"open_app", R"({"url": "http://192.168.1.1/"})", ""},
+    };
+    for (const auto& c : cases)
+        EXPECT_THAT(chat.Call(c.tool, c.arguments), StartsWith(fmt::format("error: {}", c.error)));
+    EXPECT_THAT(desktop.Done(), IsEmpty());
+}
+
+TEST_F(ComputerTools, AClickTellsThatItFollowedTheWindow) {
+    auto& window = desktop.Start("Notes").AddWindow("", {0, 0, 600, 400});
+    ASSERT_TRUE(chat.Execute("screenshot"));
+    window.Frame->X = 100;
+    EXPECT_EQ(chat.Call("computer_click", R"({"x": 500, "y": 300})"),
+              "Clicked at 500,300. The Notes window had moved since your screenshot, so the click went to the "
+              "same place in it, 600,300. Take a screenshot to see the result.");
+}
+
+TEST_F(ComputerTools, OpenAndRaise) {
+    for (const auto name : {"Arcade Studio", "Operator"})
+        desktop.Install(name, [](test::Control& app) { app.AddWindow("Start").AddButton("Play"); });
+    EXPECT_THAT(
+        chat.Call("open_app", R"({"app": "Operator"})"),
+        testing::AllOf(StartsWith("Opened Operator. It is in front.\n"), HasSubstr(R"(button "Play")")));
+    EXPECT_THAT(chat.Call("open_app", R"({"app": "Arcade Studio", "background": true})"),
+                StartsWith("Opened Arcade Studio. It is behind the person's windows; work it with app_act.\n"));
+    EXPECT_EQ(chat.Call("raise_window", R"({"app": "Arcade"})"),
+              "Brought Arcade to the front. Screenshot to see it.");
+    EXPECT_EQ(desktop.Done().back(), "raise Arcade Studio");
+}
+
+TEST_F(ComputerTools, TheModelLearnsWhichBrowserHasTheAddress) {
+    constexpr auto arguments = R"({"app": "HTTP://127.0.0.1:1/"})";
+    EXPECT_THAT(chat.Call("open_app", arguments), HasSubstr("in the person's own browser"));
+    chat.Control->SetEmbeddedBrowsing({.Navigate = [](auto&, auto&) { return base::Result<>(); }});
+    EXPECT_THAT(chat.Call("open_app", arguments), HasSubstr("in the built-in browser. Work in it"));
+}
+
+}  // namespace
+}  // namespace tools

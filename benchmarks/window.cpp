@@ -145,7 +145,7 @@ private:
         if (::geteuid() != 0) command.insert(command.begin() + 1, "--map-root-user");
         return display.Start({.Arguments = command,
                               .Environment = {"PATH=" + bin + ":/usr/bin:/bin", "KOVOWENLO_HOST=" + engine,
-                                              "KOVOWENLO_HOOKS_ADDR=off",
+                                              "KOVOWENLO_HOOKS_ADDR=off", "KOVOWENLO_NO_BROWSER_PREPARE=1",
                                               "KOVOWENLO_CONFIG_URL=" + cloud.Server.Url() + "/config.json"}});
     }
 

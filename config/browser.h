@@ -25,6 +25,11 @@ inline std::string BrowserManifest() {
     return "https://googlechromelabs.github.io/chrome-for-testing/last-known-good-versions-with-downloads.json";
 }
 
+inline bool NoBrowserPrepare() {
+    return Var("KOVOWENLO_NO_BROWSER_PREPARE") == "1";
+}  // no download at the start
+inline std::string FakeLocation() { return Var("KOVOWENLO_FAKE_LOCATION"); }  // "52.52, 13.40", for pages
+
 inline std::string WebSearchPage() { return "https://www.google.com/search?q="; }  // the words follow
 
 }  // namespace config

@@ -17,7 +17,8 @@
 
 namespace {
 
-constexpr base::ErrorKind errUsage{"Usage: desktop_server [--port N] [--page TAR] (--token T | --dev)"};
+constexpr base::ErrorKind errUsage{
+    "Usage: desktop_server [--port N] [--page TAR] [--browser-flag F]… (--token T | --dev)"};
 
 struct arguments {
     std::uint16_t Port = 0;  // any free one
@@ -35,6 +36,8 @@ base::Result<arguments> parse(std::span<char*> words) {
             given.Server.Token = words[i];
         } else if (flag == "--page" && ++i < words.size()) {
             given.Page = TRY(files::Read(words[i]));
+        } else if (flag == "--browser-flag" && ++i < words.size()) {
+            given.Server.BrowserFlags.emplace_back(words[i]);
         } else if (flag == "--port" && ++i < words.size()) {
             const auto port = text::Parse<std::uint16_t>(words[i]);
             if (!port) return errUsage;
@@ -63,6 +66,7 @@ base::Result<> serve(std::span<char*> words) {
 
     (void)life.Sleep(base::Context::Clock::duration::max());  // only a signal ends it
     server.StopRuns(std::chrono::seconds(5));
+    server.StopBrowser();
     return {};
 }
 

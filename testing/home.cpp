@@ -51,6 +51,7 @@ void UseCleanEnvironment() {
         if (std::string_view(*entry).starts_with("KOVOWENLO_"))
             names.emplace_back(*entry, std::string_view(*entry).find('='));
     for (const auto& name : names) unsetenv(name.c_str());
+    set("KOVOWENLO_NO_BROWSER_PREPARE", "1");
     set("KOVOWENLO_HOOKS_ADDR", "127.0.0.1:0");  // the usual port belongs to the person's own application
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 #include <vector>
 
+#include "assistant/browser/host.h"
 #include "base/threads.h"
 #include "desktop/store/store.h"
 #include "desktop/ui/account/account.h"
@@ -16,6 +17,9 @@
 #include "desktop/ui/background/background_work.h"
 #include "desktop/ui/chats/chat_list.h"
 #include "desktop/ui/chats/chats.h"
+#include "desktop/ui/computer/browser_panel.h"
+#include "desktop/ui/computer/holds.h"
+#include "desktop/ui/computer/uploads.h"
 #include "desktop/ui/connections/connections.h"
 #include "desktop/ui/connections/registry.h"
 #include "desktop/ui/devices/remote_bridge.h"
@@ -43,6 +47,8 @@
 
 namespace ui {
 
+browser::HostOptions BrowserOptions(const ServerOptions& server);
+
 // A room holds only those above it, and ends before them. One below it is reached through a function.
 struct Rooms {
     store::Store& Store;
@@ -51,6 +57,10 @@ struct Rooms {
     const ui::Page Page{Options.Page};
 
     RunRegistry Runs{};
+    PersonHolds Holds{};
+    browser::Host Browser{BrowserOptions(Options)};
+    const ui::BrowserPanel BrowserPanel{Browser};
+    ui::Uploads Uploads{};
     RunStops Stops{};
 
     EngineProxy Engine{};
@@ -75,7 +85,7 @@ struct Rooms {
     ui::SignOut SignOut{Store, Settings, Stops, [this] { return CloudSkills.Forget(); },
                         [this] { return AccountServers.Forget(); }};
 
-    ui::Chats Chats{Store, Runs};
+    ui::Chats Chats{Store, Runs, std::bind_front(&browser::Host::Adopt, &Browser)};
     ui::ChatList ChatList{Store,
                           Runs,
                           {
@@ -111,7 +121,7 @@ struct Rooms {
     ScheduleRoutes Schedules{Automations, Services};
     ChatBackground Background{};
     const ui::BackgroundWork BackgroundWork{Background};
-    AgentChat Agent{Services, Runs, Stops, Background, ServerChanges, Automations};
+    AgentChat Agent{Services, Runs, Stops, Background, ServerChanges, Automations, Browser, Holds};
 
     base::Threads Cleaning{};  // what is tidied once, after the start
 };

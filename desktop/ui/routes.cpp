@@ -38,6 +38,15 @@ std::vector<Route> Routes(Rooms& rooms) {
         {"GET",     "/api/v1/agent/media/{name}",          Window,  AgentStepMedia},
         {"POST",    "/api/v1/agent/stop-run",              Window,  to(rooms.Stops, &RunStops::StopRun)},
 
+        // The Browser panel.
+        {"GET",     "/api/v1/browser/socket",              Socket,  to(rooms.BrowserPanel, &BrowserPanel::HandleBrowserSocket)},
+        {"GET",     "/api/v1/browser/favicon",             Window,  to(rooms.BrowserPanel, &BrowserPanel::BrowserFaviconRoute)},
+        {"POST",    "/api/v1/browser/reveal",              Window,  to(rooms.BrowserPanel, &BrowserPanel::BrowserRevealRoute)},
+        {"POST",    "/api/v1/browser/upload",              Window,  to(rooms.Uploads, &Uploads::BrowserUploadRoute)},
+
+        // Who has the computer, and how much of it the agent may use.
+        {"POST",    "/api/v1/agent/hand-back",             Window,  to(rooms.Holds, &PersonHolds::HandBackRoute)},
+
         // What runs have left running.
         {"GET",     "/api/v1/agent/shells",                Window,  to(rooms.BackgroundWork, &BackgroundWork::AgentShellsRoute)},
         {"GET",     "/api/v1/agent/shells/tail",           Window,  to(rooms.BackgroundWork, &BackgroundWork::AgentShellTailRoute)},

@@ -2,6 +2,8 @@
 
 #include "assistant/prompt/scratch.h"
 #include "base/log.h"
+#include "config/browser.h"
+#include "desktop/ui/computer/person_control.h"
 #include "desktop/ui/http/guards.h"
 #include "desktop/ui/rooms.h"
 #include "desktop/ui/runs/step_media.h"
@@ -28,7 +30,15 @@ void startJobs(Rooms& rooms) {
 
 }  // namespace
 
-Server::Server(store::Store& store, ServerOptions options) : rooms(new ui::Rooms{store, std::move(options)}) {}
+browser::HostOptions BrowserOptions(const ServerOptions& server) {
+    auto options = browser::DefaultOptions();
+    options.Flags = server.BrowserFlags;
+    return options;
+}
+
+Server::Server(store::Store& store, ServerOptions options) : rooms(new ui::Rooms{store, std::move(options)}) {
+    WatchPersonControl(rooms->Browser, rooms->Runs, rooms->Holds, rooms->Options.Locate);
+}
 
 Server::~Server() { rooms->Automations.Quit(); }
 
@@ -42,6 +52,12 @@ bool Server::StopRuns(std::chrono::milliseconds grace) {
     return rooms->Automations.Scheduler.WaitForRuns(waiting.Deadline()) && rooms->Runs.IDs().empty();
 }
 
+void Server::PrepareBrowser() {
+    if (!config::NoBrowserPrepare()) rooms->Browser.Prepare();
+}
+
+void Server::StopBrowser() { rooms->Browser.Stop(); }
+
 base::Result<> Server::Serve(net::Listener listener) {
     startJobs(*rooms);
     const auto& options = rooms->Options;
@@ -51,7 +67,8 @@ base::Result<> Server::Serve(net::Listener listener) {
         .UpdateRequired = options.UpdateRequired,
         .AdmitDevice = std::bind_front(&RemoteBridge::Authorize, &rooms->Devices),
     };
-    http = TRY(net::Server::Serve(std::move(listener), Guarded(Routes(*rooms), guards)));
+    http = TRY(
+        net::Server::Serve(std::move(listener), Guarded(Routes(*rooms), guards), {.MaxBody = LargestUpload}));
     return {};
 }
 

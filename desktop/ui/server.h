@@ -5,7 +5,9 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
+#include "assistant/browser/location.h"
 #include "internal/wenloconfig/wenloconfig.h"
 #include "net/server.h"
 
@@ -30,6 +32,10 @@ struct ServerOptions {
     // Asked at every request; may be absent.
     std::function<std::optional<wenloconfig::Requirement>()> UpdateRequired;
     updater::Updater* Updater = nullptr;
+    browser::Locator Locate;         // for pages that may know where this computer is; may be absent
+    std::function<void()> Relaunch;  // starts a new copy of the application; may be absent
+
+    std::vector<std::string> BrowserFlags;  // for tests
 };
 
 class Server {
@@ -43,6 +49,9 @@ public:
     // Before quitting: stops every run, and gives them `grace` together to store what they have. False when one
     // is still going; then the destructor would wait for it.
     bool StopRuns(std::chrono::milliseconds grace);
+
+    void PrepareBrowser();  // installs or updates our own build of it, in the background
+    void StopBrowser();     // saves its tabs and cookies first
 
     ui::Rooms& Rooms() { return *rooms; }
 

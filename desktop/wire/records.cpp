@@ -10,6 +10,8 @@
 #include "desktop/ui/background/background_work.h"
 #include "desktop/ui/chats/chat_list_records.h"
 #include "desktop/ui/chats/chats.h"
+#include "desktop/ui/computer/browser_messages.h"
+#include "desktop/ui/computer/holds.h"
 #include "desktop/ui/connections/records.h"
 #include "desktop/ui/connections/registry.h"
 #include "desktop/ui/devices/remote_bridge.h"
@@ -49,6 +51,10 @@ base::Result<std::string> PageTypes() {
     // Runs.
     types.Add<AgentChatClientMsg, AgentChatServerMsg>();
     types.Add<StopRunRequest, StopRunResponse>();
+
+    // The browser and the screen.
+    types.Add<browser::State, BrowserClientMsg, BrowserFrameHeader, UploadResponse>();
+    types.Add<BrowserErrorReply, BrowserSuggestionsReply, HandBackRequest>();
 
     // Automations.
     types.Add<ScheduleList, ScheduleCreateRequest, ScheduleUpdateRequest>();

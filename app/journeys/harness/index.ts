@@ -14,7 +14,12 @@ export { type Answer, gate, never, person } from "./cloud";
 export { look } from "./look";
 
 const TOKEN = "the-journey's-token";
-const PATIENCE_MS = Number(process.env.JOURNEY_PATIENCE_MS ?? 45_000);
+/** For the task's browser, whose requests the journey does not see. */
+const OWN_SITES_ONLY = [
+  "--host-resolver-rules=MAP *.test 127.0.0.1, MAP * ~NOTFOUND, EXCLUDE 127.0.0.1",
+  "--no-proxy-server",
+];
+export const PATIENCE_MS = Number(process.env.JOURNEY_PATIENCE_MS ?? 45_000);
 
 interface JourneyOptions {
   /** "local" has a cloud of their own, and no account. */
@@ -93,7 +98,7 @@ async function startPrograms(env: NodeJS.ProcessEnv) {
     env: { ...env, KOVOWENLO_HOST: `127.0.0.1:${port}` },
   }));
   const server = new Program("desktop_server", (port) => ({
-    words: ["--port", port, "--token", TOKEN, ...page],
+    words: ["--port", port, "--token", TOKEN, ...page, ...OWN_SITES_ONLY.flatMap((flag) => ["--browser-flag", flag])],
     env: { ...env, KOVOWENLO_HOST: engine.address },
   }));
   for (const program of [engine, server]) {

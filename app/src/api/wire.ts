@@ -191,6 +191,185 @@ export interface BorderLook {
   c?: string;
 }
 
+export interface BrowserClientMsg {
+  type: string;
+  tab?: string;
+  follow?: string;
+  panel?: BrowserViewport;
+  input?: string;
+  url?: string;
+  mode?: string;
+  text?: string;
+  accept?: boolean;
+  paths?: string[];
+  mouse?: BrowserMouseInput;
+  key?: BrowserKeyInput;
+  folder?: string;
+  picker?: number;
+  index?: number;
+  cancel?: boolean;
+  background?: boolean;
+}
+
+export interface BrowserControlInfo {
+  holder: string;
+  explicit: boolean;
+  title: string;
+  reason: string;
+  since?: string;
+  agentUsing: boolean;
+  agentWaiting: boolean;
+}
+
+export interface BrowserDestination {
+  kind: string;
+  url: string;
+  label: string;
+  detail: string;
+}
+
+export interface BrowserDialog {
+  type: string;
+  message: string;
+  defaultPrompt: string;
+}
+
+export interface BrowserDownload {
+  guid: string;
+  url: string;
+  name: string;
+  path: string;
+  state: string;
+  received: number;
+  total: number;
+  tab: string;
+  started: string;
+}
+
+export interface BrowserEngineState {
+  state: string;
+  version: string;
+  received: number;
+  total: number;
+  error: string;
+}
+
+export interface BrowserErrorReply {
+  message: string;
+  type: string;
+}
+
+export interface BrowserFileChooser {
+  multiple: boolean;
+}
+
+export interface BrowserFrameHeader {
+  h: number;
+  sx: number;
+  sy: number;
+  tab: string;
+  w: number;
+}
+
+export interface BrowserKeyInput {
+  type: string;
+  key: string;
+  code: string;
+  keyCode: number;
+  text: string;
+  modifiers: number;
+  location: number;
+  repeat: boolean;
+  commands: string[];
+}
+
+export interface BrowserLocationAsk {
+  origin: string;
+}
+
+export interface BrowserMouseInput {
+  type: string;
+  x: number;
+  y: number;
+  button: string;
+  buttons: number;
+  clickCount: number;
+  modifiers: number;
+  deltaX: number;
+  deltaY: number;
+}
+
+export interface BrowserPicker {
+  id: number;
+  kind: string;
+  x: number;
+  y: number;
+  w: number;
+  h: number;
+  value: string;
+  min: string;
+  max: string;
+  step: string;
+  options: BrowserPickerOption[];
+  selected: number;
+}
+
+export interface BrowserPickerOption {
+  label: string;
+  disabled: boolean;
+  group: string;
+}
+
+export interface BrowserState {
+  type: string;
+  status: string;
+  error: string;
+  engine: BrowserEngineState;
+  tabs: BrowserTabInfo[];
+  downloads: BrowserDownload[];
+  watching: string;
+  follow: string;
+  agentTabs: Record<string, string>;
+}
+
+export interface BrowserSuggestionsReply {
+  input: string;
+  items: BrowserDestination[];
+  type: string;
+}
+
+export interface BrowserTabInfo {
+  id: string;
+  short: string;
+  url: string;
+  title: string;
+  favicon: string;
+  loading: boolean;
+  canBack: boolean;
+  canForward: boolean;
+  owner: string;
+  opener: string;
+  crashed: boolean;
+  dialog?: BrowserDialog;
+  fileChooser?: BrowserFileChooser;
+  picker?: BrowserPicker;
+  device: string;
+  viewport: BrowserViewport;
+  control: BrowserControlInfo;
+  cursor: string;
+  editing: boolean;
+  locationAsk?: BrowserLocationAsk;
+}
+
+export interface BrowserViewport {
+  width: number;
+  height: number;
+  scale: number;
+  mobile: boolean;
+  screenWidth: number;
+  screenHeight: number;
+}
+
 export interface CellLook {
   font?: string;
   size?: number;
@@ -383,6 +562,11 @@ export interface FolderView {
   files: number;
   pending?: number;
   note?: string;
+}
+
+export interface HandBackRequest {
+  chatId: string;
+  message?: string;
 }
 
 export interface HooksStatus {
@@ -1224,6 +1408,10 @@ export interface UpdaterStatus {
   platform: string;
   channel: string;
   required?: WenloconfigRequirement;
+}
+
+export interface UploadResponse {
+  paths: string[] | null;
 }
 
 export interface WalletResponse {

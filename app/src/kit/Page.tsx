@@ -1,9 +1,10 @@
 // The large containers: the title strip, a page, a panel, a section.
-import { X } from "lucide-react";
+import { type LucideIcon, X } from "lucide-react";
 import { createContext, type ReactNode, use } from "react";
 import { createPortal } from "react-dom";
 import { IconButton } from "./Button";
-import { cx } from "./tone";
+import { StatusDot } from "./Status";
+import { cx, type Tone, toneWash } from "./tone";
 
 /** The part of the title strip that follows the title. The frame provides it. */
 export const StripSlot = createContext<HTMLElement | null>(null);
@@ -64,6 +65,33 @@ export function Panel({ label, title = label, leading, actions, onClose, classNa
       </div>
       <div className="flex min-h-0 flex-1 flex-col overflow-auto">{children}</div>
     </section>
+  );
+}
+
+interface PanelLineProps {
+  label?: string;
+  tone: Tone;
+  /** In place of the dot. */
+  icon?: LucideIcon;
+  /** Small buttons. */
+  action?: ReactNode;
+  children: ReactNode;
+}
+
+/** Under a panel's bar: how things stand. As high with two lines as with one, so that nothing below it moves. */
+export function PanelLine({ label, tone, icon: Icon, action, children }: PanelLineProps) {
+  return (
+    <div
+      {...(label && { role: "group", "aria-label": label })}
+      className={cx(
+        "flex min-h-11 shrink-0 items-center gap-2 border-b pr-2.5 pl-5 text-xs",
+        tone === "neutral" ? "text-soft" : toneWash[tone],
+      )}
+    >
+      {Icon ? <Icon className="size-3.5" /> : <StatusDot tone={tone} pulsing={tone === "accent"} />}
+      <p className="min-w-0 flex-1 py-0.5 wrap-anywhere">{children}</p>
+      {action && <div className="flex gap-1.5 text-ink">{action}</div>}
+    </div>
   );
 }
 

@@ -6,7 +6,7 @@ export { Confirm, Dialog, Modal } from "./Dialog";
 export { Field, SearchField, TextArea, TextInput } from "./Field";
 export { Menu, MenuAt, MenuItem, MenuNote, MenuQuestion, MenuSeparator } from "./Menu";
 export { Notices, notify } from "./Notices";
-export { Page, Panel, Section, Strip, StripSlot } from "./Page";
+export { Page, Panel, PanelLine, Section, Strip, StripSlot } from "./Page";
 export { type Anchor, Floating, type OpenerProps, Popover, useOpener } from "./Popover";
 export { Screen } from "./Screen";
 export { OptionRow, Select, SelectButton } from "./Select";

@@ -7,6 +7,7 @@
 #include "config/application.h"
 #include "desktop/cmd/app/addresses.h"
 #include "desktop/cmd/app/placement.h"
+#include "desktop/location/location.h"
 #include "desktop/supervisor/supervisor.h"
 #include "desktop/ui/rooms.h"
 #include "desktop/updater/bundle.h"
@@ -24,6 +25,20 @@ std::string databasePath(const Arguments& arguments) {
     auto path = arguments.Dev ? config::DevelopmentDatabase() : "";
     if (!path.empty()) base::log::Debug("using development app database", {{"path", path}});
     return path;
+}
+
+base::Result<browser::Position> locate(base::Context& ctx) {
+    const auto fix = TRY(location::Current(ctx));
+    return browser::Position{fix.Latitude, fix.Longitude, fix.Accuracy};
+}
+
+// None outside a bundle.
+std::function<void()> relaunchOf(const std::string& bundle) {
+    if (bundle.empty()) return nullptr;
+    return [bundle] {
+        if (auto launched = LaunchApp(bundle); !launched)
+            base::log::Error("failed to relaunch", {{"error", launched.error()}});
+    };
 }
 
 }  // namespace
@@ -84,11 +99,14 @@ base::Result<> Application::startServices() {
                                                 .Page = start.Page,
                                                 .UpdateRequired = [this] { return updates.Watcher.Required(); },
                                                 .Updater = &updates.Updater,
+                                                .Locate = locate,
+                                                .Relaunch = relaunchOf(start.Own.Bundle),
                                             });
     runs = &server->Rooms().Runs;
     base::log::Info("starting ui server", {{"port", port}});
     TRY(server->Serve(std::move(listener)), "desktop server");
     updates.Start();
+    server->PrepareBrowser();
 
     engine = std::jthread([this, dev] {
         base::log::Info("starting kovowenlo server");
@@ -173,6 +191,8 @@ void Application::shutDown() {
 
     base::log::Info("stopping scheduled runs");
     const bool stopped = server->StopRuns(5s);
+    base::log::Info("stopping the built-in browser");
+    server->StopBrowser();
     base::log::Info("shutting down desktop server");
     if (stopped) server.reset();
 

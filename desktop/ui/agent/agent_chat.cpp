@@ -1,5 +1,6 @@
 #include "desktop/ui/agent/agent_chat.h"
 
+#include "assistant/browser/host.h"
 #include "assistant/prompt/scratch.h"
 #include "base/files.h"
 #include "base/log.h"
@@ -61,8 +62,12 @@ void agentSocket::Serve() {
 // chat under it, and a page that has seen it end finds the chat idle.
 void agentSocket::begin(const AgentChatClientMsg& start, const std::string& workspace) {
     room.Automations.NoteActivity();
-    const base::Hold active([this] { room.Automations.NoteActivity(); });  // again once the chat is free
+    const base::Hold onceTheChatIsFree([this] {
+        room.Browser.TasksChanged();
+        room.Automations.NoteActivity();
+    });
     auto counted = room.Runs.Begin(start.ChatID);
+    room.Browser.TasksChanged();
     auto stoppable = room.Stops.Register(start.ChatID, run);
     const auto end = [&] {
         stoppable.Release();

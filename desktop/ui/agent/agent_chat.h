@@ -5,11 +5,16 @@
 #include "desktop/ui/agent/prompt_manifest.h"
 #include "desktop/ui/http/call.h"
 
+namespace browser {
+class Host;
+}
+
 namespace ui {
 
 class Automations;
 class ChangeHub;
 class ChatBackground;
+class PersonHolds;
 class RunRegistry;
 class RunStops;
 struct RunServices;
@@ -22,6 +27,8 @@ struct AgentChat {
     ChatBackground& Background;
     ChangeHub& ServerChanges;
     ui::Automations& Automations;
+    browser::Host& Browser;
+    PersonHolds& Holds;
 
     FolderConsent Consent{};
     PresentationGuide Guide{};

@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "desktop/ui/automations/automations.h"
+#include "desktop/ui/computer/holds.h"
 #include "desktop/ui/runs/sleep.h"
 #include "internal/browser/browser.h"
 #include "mcp/manager.h"
@@ -81,8 +82,10 @@ base::Result<> WindowRun::Run() {
     askConsent();
     open();
     const auto attached = controls.Attach(*agent.Session());
+    auto yielding = yieldToPerson();
     converse();
 
+    yielding.Release();
     takeNotes();  // too late for the model, but the person has said them
     plan->Interrupt();
     agent.CloseHistory();
@@ -171,6 +174,18 @@ tools::RegistryOptions WindowRun::toolOptions() {
         {start.ChatID, start.Model, workspace, [policy = agent.Policy()] { return policy->Mode(); }});
     options.OpenBrowser = [](const std::string& url) { return browser::Open(url); };
     return options;
+}
+
+base::Hold WindowRun::yieldToPerson() {
+    const auto changed = [this](const Holding& holding) {
+        const bool held = !holding.HeldBy.empty();
+        controls.SetPaused(held);
+        page->Tell({.Type = "paused",
+                    .Paused = held,
+                    .HeldBy = holding.HeldBy,
+                    .ResumeAfterIdle = holding.ResumeAfterIdle.count()});
+    };
+    return room.Holds.Attach(start.ChatID, {changed, std::bind_front(&RunControls::AddNote, &controls)});
 }
 
 void WindowRun::converse() {

@@ -29,6 +29,7 @@ private:
     void open();
     assistant::SessionOptions sessionOptions();
     tools::RegistryOptions toolOptions();
+    base::Hold yieldToPerson();
     void converse();
     std::vector<std::string> takeNotes();
     const assistant::SkillCatalog* skills() const { return agent.Skills ? &*agent.Skills : nullptr; }

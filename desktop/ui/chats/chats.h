@@ -55,8 +55,7 @@ constexpr auto JsonFields(const TruncateResponse&) {
 struct Chats {
     store::Store& Store;
     RunRegistry& Runs;
-    std::function<void(const std::string& session, const std::string& chatID)> AdoptBrowsing = [](auto&,
-                                                                                                  auto&) {};
+    std::function<void(const std::string& session, const std::string& chatID)> AdoptBrowsing;
 
     base::Result<> CreateChat(Call& call) const;  // stores nothing: its first run does
     base::Result<> GetChat(Call& call) const;

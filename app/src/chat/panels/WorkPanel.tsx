@@ -141,6 +141,7 @@ function OpenPanel({ shells }: { shells: Shell[] }) {
         session={chatId ?? task.draftKey}
         workspace={state.filesRoot ?? state.folder}
         running={state.run !== undefined}
+        onLinkOpened={() => task.set({ link: undefined })}
         heldBy={state.pause?.heldBy ?? ""}
       />
     )

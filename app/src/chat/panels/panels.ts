@@ -1,6 +1,7 @@
 // The work panels. One that has its line here gets its button in the rail (surfaces.ts) and opens when it should.
 import type { ComponentType } from "react";
 import type { Shell } from "@/api/runs";
+import { BrowserPanel } from "@/browser";
 import { AppPanel, FilesPanel } from "@/files";
 import type { PanelId, TaskState } from "../run/state";
 
@@ -20,6 +21,7 @@ export interface PanelProps extends Pick<TaskState, "chatId" | "focus" | "link" 
   shells: Shell[];
   heldBy: string;
   onClose(): void;
+  onLinkOpened(): void;
   onOpenFile(path: string): void;
   /** Puts the skill's name into the composer. */
   onUseSkill(name: string): void;
@@ -27,5 +29,6 @@ export interface PanelProps extends Pick<TaskState, "chatId" | "focus" | "link" 
 
 export const PANELS: Partial<Record<PanelId, ComponentType<PanelProps>>> = {
   files: FilesPanel,
+  browser: BrowserPanel,
   app: AppPanel,
 };

@@ -101,7 +101,7 @@ function noteRetry(state: TaskState, { error, content, attempt }: RunEvent): Tas
 function noteAction(state: TaskState, { action, content = "", screenshot }: RunEvent, at: number): TaskState {
   const older = screenshot ? state.actions.map((old) => ({ ...old, screenshot: undefined })) : state.actions;
   const actions = [...older, { action: action || "action", detail: content, screenshot, at }].slice(-MOST_ACTIONS);
-  return offerPanel({ ...state, actions }, "screen");
+  return offerPanel({ ...state, actions }, action === "browse" ? "browser" : "screen");
 }
 
 function noteBackground(state: TaskState, event: RunEvent): TaskState {

@@ -36,7 +36,8 @@ protected:
                         .Environment = {"PATH=" BUILD_FOLDER "/bin:/usr/bin:/bin", "KOVOWENLO_HOST=" + engine,
                                         "KOVOWENLO_UPDATE_URL=" + feed.Url(),
                                         "KOVOWENLO_CONFIG_URL=" + feed.Server.Url() + "/config.json",
-                                        "KOVOWENLO_HOOKS_ADDR=off", "ASAN_OPTIONS=detect_leaks=0"}})
+                                        "KOVOWENLO_HOOKS_ADDR=off", "KOVOWENLO_NO_BROWSER_PREPARE=1",
+                                        "ASAN_OPTIONS=detect_leaks=0"}})
                        .value();
         EXPECT_EQ(shell("cd && mount -t tmpfs none /usr/local/bin && echo $$"), "1");
     }

@@ -1,0 +1,33 @@
+#include "desktop/ui/computer/person_control.h"
+
+#include "config/browser.h"
+
+namespace ui {
+namespace {
+
+constexpr std::chrono::seconds fixLimit{25};  // less than a command has: the page must still be answered
+
+base::Result<browser::Position> browserLocator(const browser::Locator& locate, base::Context& ctx) {
+    if (const auto fake = config::FakeLocation(); !fake.empty()) return browser::ParsePosition(fake);
+    if (!locate) return base::Error("this computer's location can't be found");
+    base::Context limited(ctx, fixLimit);
+    return locate(limited);
+}
+
+}  // namespace
+
+void WatchPersonControl(browser::Host& host, const RunRegistry& runs, PersonHolds& holds,
+                        browser::Locator locate) {
+    host.SetTaskRunning(std::bind_front(&RunRegistry::Running, &runs));
+    host.SetLocator(std::bind_front(browserLocator, std::move(locate)));
+    host.OnControl([&holds](const browser::ControlChange& change) {
+        const auto key = "browser:" + change.Tab;
+        if (change.Held)
+            holds.TookUntilIdle(change.Session, key, "the browser");
+        else
+            holds.HandedBack(change.Session, key, change.ToolWaiting ? "" : change.Summary);
+    });
+    holds.AddHandBack(std::bind_front(&browser::Host::HandBackSession, &host));
+}
+
+}  // namespace ui

@@ -13,7 +13,8 @@ constexpr int deepest = 40;
 
 // By the frames, since GTK's own search does not get past a row of tabs: a tab's page lies outside the tab.
 AXRef innermost(base::Context& ctx, const AXInfo& parent, Point point, int depth) {
-    const auto infos = Accessible::InfoOfAll(ctx, depth < deepest ? std::span(parent.Children) : std::span<const AXRef>{});
+    const auto infos =
+        Accessible::InfoOfAll(ctx, depth < deepest ? std::span(parent.Children) : std::span<const AXRef>{});
     AXRef empty;  // a group without anything there may lie over its sibling
     for (std::size_t i = infos.size(); i-- > 0;) {
         const auto& info = infos[i];

@@ -28,7 +28,8 @@ std::optional<BusAddress> Trees::LastFocus(const std::string& name) {
 }
 
 double Distance(const Rect& a, const Rect& b) {
-    return std::abs(a.X - b.X) + std::abs(a.Y - b.Y) + std::abs(a.Width - b.Width) + std::abs(a.Height - b.Height);
+    return std::abs(a.X - b.X) + std::abs(a.Y - b.Y) + std::abs(a.Width - b.Width) +
+           std::abs(a.Height - b.Height);
 }
 
 std::shared_ptr<Accessible> Accessible::OfProgram(std::shared_ptr<Trees> trees, int pid) {
@@ -43,31 +44,45 @@ BusAddress Accessible::address() const {
 }
 
 AXRef Accessible::child(BusAddress address, Within within, int row) {
-    return std::make_shared<Accessible>(trees, Place{std::move(address), row, place.PID, within, shared_from_this()});
+    return std::make_shared<Accessible>(trees,
+                                        Place{std::move(address), row, place.PID, within, shared_from_this()});
 }
 
 Reply Accessible::ask(base::Context& ctx, std::string_view method, GVariant* arguments) {
     return Calls(ctx, *trees->Bus).AskNow(place.Address, method, arguments);
 }
 
+bool Accessible::offers(base::Context& ctx, std::string_view interface) {
+    const auto all = ask(ctx, "Accessible.GetInterfaces");
+    for (std::size_t i = 0; i < all.Size(); i++)
+        if (all[i].Text().ends_with(interface)) return true;
+    return false;
+}
+
 Accessible::nature Accessible::natureNow(base::Context& ctx) {
     if (place.Row >= 0) return {ATSPI_ROLE_TABLE_ROW};
     nature now;
     Calls calls(ctx, *trees->Bus);
-    calls.Ask(place.Address, "Accessible.GetRole", nullptr, [&](const Reply& role) { now.Role = RoleOf(role); });
-    calls.Ask(place.Address, "Accessible.GetState", nullptr, [&](const Reply& states) { now.States = StatesOf(states); });
+    calls.Ask(place.Address, "Accessible.GetRole", nullptr,
+              [&](const Reply& role) { now.Role = RoleOf(role); });
+    calls.Ask(place.Address, "Accessible.GetState", nullptr,
+              [&](const Reply& states) { now.States = StatesOf(states); });
     calls.Run();
     return now;
 }
 
-// Nothing ties the two but the title and the place. An open menu is a window here, and none to the window manager.
+// Nothing ties the two but the title and the place. An open menu is a window here, and none to the window
+// manager.
 std::optional<XWindow> Accessible::xWindow(const std::vector<XWindow>& candidates, const AXInfo& info) const {
     constexpr double decoration = 150;
-    const auto distance = [&](const XWindow& window) { return Distance(window.Frame, info.Frame.value_or(Rect{})); };
-    const auto otherTitle = [&](const XWindow& window) { return info.Title.empty() || text::Trim(window.Title) != info.Title; };
-    const auto best = std::ranges::min_element(candidates, {}, [&](const XWindow& window) {
-        return std::pair(otherTitle(window), distance(window));
-    });
+    const auto distance = [&](const XWindow& window) {
+        return Distance(window.Frame, info.Frame.value_or(Rect{}));
+    };
+    const auto otherTitle = [&](const XWindow& window) {
+        return info.Title.empty() || text::Trim(window.Title) != info.Title;
+    };
+    const auto best = std::ranges::min_element(
+        candidates, {}, [&](const XWindow& window) { return std::pair(otherTitle(window), distance(window)); });
     if (best == candidates.end() || (otherTitle(*best) && distance(*best) > decoration)) return std::nullopt;
     return *best;
 }
@@ -93,13 +108,20 @@ std::vector<AXRef> Accessible::List(base::Context& ctx, AXList list) {
 
 AXRef Accessible::Linked(base::Context& ctx, AXLink link) {
     switch (link) {
-        case AXLink::Parent: return place.Parent;
-        case AXLink::FocusedWindow: return focusedWindow(ctx);
-        case AXLink::FocusedElement: return focusedElement(ctx);
-        case AXLink::MenuBar: return menuBar(ctx);
-        case AXLink::Menu: return menu(ctx);
-        case AXLink::VerticalScrollBar: return verticalScrollBar(ctx);
-        case AXLink::CloseButton: break;  // it is the window manager's; a window is closed by cancelling it
+    case AXLink::Parent:
+        return place.Parent;
+    case AXLink::FocusedWindow:
+        return focusedWindow(ctx);
+    case AXLink::FocusedElement:
+        return focusedElement(ctx);
+    case AXLink::MenuBar:
+        return menuBar(ctx);
+    case AXLink::Menu:
+        return menu(ctx);
+    case AXLink::VerticalScrollBar:
+        return verticalScrollBar(ctx);
+    case AXLink::CloseButton:
+        break;  // it is the window manager's; a window is closed by cancelling it
     }
     return nullptr;
 }

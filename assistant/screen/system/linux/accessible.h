@@ -1,4 +1,5 @@
-// One element of another program, as AT-SPI shows it. accessible.cpp finds one's way, reading.cpp reads, acting.cpp acts.
+// One element of another program, as AT-SPI shows it. accessible.cpp finds one's way, reading.cpp reads,
+// acting.cpp acts.
 #pragma once
 #include "assistant/screen/system/linux/bus.h"
 #include "assistant/screen/system/linux/roles.h"
@@ -9,7 +10,8 @@ namespace screen {
 // What all elements share. Safe to use from several threads.
 class Trees {
 public:
-    Trees(screen::Session session, std::shared_ptr<screen::Bus> bus) : Session(std::move(session)), Bus(std::move(bus)) {}
+    Trees(screen::Session session, std::shared_ptr<screen::Bus> bus)
+        : Session(std::move(session)), Bus(std::move(bus)) {}
 
     // AT-SPI cannot be asked who has the focus: it is whoever was last seen with it, and still has it.
     void NoteFocus(const BusAddress& address);
@@ -64,6 +66,7 @@ private:
     BusAddress address() const;
     AXRef child(BusAddress address, Within within, int row = -1);
     Reply ask(base::Context& ctx, std::string_view method, GVariant* arguments = nullptr);
+    bool offers(base::Context& ctx, std::string_view interface);  // GTK complains aloud when asked for another
     nature natureNow(base::Context& ctx);
     std::optional<XWindow> xWindow(const std::vector<XWindow>& candidates, const AXInfo& info) const;
 
@@ -89,6 +92,7 @@ double Distance(const Rect& a, const Rect& b);  // how unlike they are
 AtspiRole RoleOf(const Reply& reply);
 States StatesOf(const Reply& reply);
 // The start of an element's text; nothing when it has none. `characters`: 0 for all.
-void AskText(Calls& calls, const BusAddress& address, std::size_t characters, std::function<void(std::optional<std::string>)> then);
+void AskText(Calls& calls, const BusAddress& address, std::size_t characters,
+             std::function<void(std::optional<std::string>)> then);
 
 }  // namespace screen

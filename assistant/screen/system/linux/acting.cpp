@@ -22,13 +22,14 @@ bool isSelectable(AtspiRole role) { return role == ATSPI_ROLE_PAGE_TAB; }
 }  // namespace
 
 std::map<AXAction, int> Accessible::ownActions(base::Context& ctx, AtspiRole role) {
-    if (place.Row >= 0) return {};
+    if (place.Row >= 0 || !offers(ctx, "Action")) return {};
     const auto listed = ask(ctx, "Action.GetActions");
     std::map<AXAction, int> actions;
     for (int i = 0; i < std::min<int>(listed.Size(), mostActions); i++) {
         // The list is in the person's language. Only Qt's is not, and it has nothing else.
         const auto name = ask(ctx, "Action.GetName", g_variant_new("(i)", i));
-        if (auto action = ActionNamed((name ? name : listed[i][0]).Text(), role)) actions.try_emplace(*action, i);
+        if (auto action = ActionNamed((name ? name : listed[i][0]).Text(), role))
+            actions.try_emplace(*action, i);
     }
     return actions;
 }
@@ -49,32 +50,36 @@ AXCode Accessible::Perform(base::Context& ctx, AXAction action, std::chrono::mil
     if (isWindow() && action == AXAction::Cancel) return onWindow(ctx, AskToClose);
     if (action == AXAction::ScrollToVisible) return scrollToVisible(ctx);
     // A second press on a pop-up closes its list.
-    if (action == AXAction::Cancel && place.Within == Within::Popup) return place.Parent->Perform(ctx, AXAction::Press, limit);
+    if (action == AXAction::Cancel && place.Within == Within::Popup)
+        return place.Parent->Perform(ctx, AXAction::Press, limit);
 
     const auto role = natureNow(ctx).Role;
-    if (action == AXAction::Press && place.Within == Within::PopupList && role == ATSPI_ROLE_LIST_ITEM) return clickInPopup(ctx);
+    if (action == AXAction::Press && place.Within == Within::PopupList && role == ATSPI_ROLE_LIST_ITEM)
+        return clickInPopup(ctx);
     const auto actions = ownActions(ctx, role);
     if (actions.contains(action)) return doAction(ctx, actions.at(action), limit);
     return action == AXAction::Press && isSelectable(role) ? select(ctx) : AXCode::NoAction;
 }
 
-// While a dialog that an action has opened is up, GTK is deaf on the connection which the action came by. So each
-// action gets one of its own. Qt offers none, and needs none.
+// While a dialog that an action has opened is up, GTK is deaf on the connection which the action came by. So
+// each action gets one of its own. Qt offers none, and needs none.
 AXCode Accessible::doAction(base::Context& ctx, int index, std::chrono::milliseconds limit) {
-    const auto offered = Calls(ctx, *trees->Bus).AskNow({place.Address.Name, RootPath}, "Application.GetApplicationBusAddress");
+    const auto offered =
+        Calls(ctx, *trees->Bus).AskNow({place.Address.Name, RootPath}, "Application.GetApplicationBusAddress");
     // Nothing has been sent, so this must not pass for an action that is slow to answer.
     if (offered.Code == AXCode::NoAnswer) return AXCode::Failure;
     const auto direct = Connect(ctx, offered.Text(), Peer::Program);
     if (ctx.Cancelled()) return AXCode::Failure;
     const auto reply = Calls(ctx, direct ? direct : trees->Bus->Connection(), limit)
-                           .AskNow({direct ? "" : place.Address.Name, place.Address.Path}, "Action.DoAction", g_variant_new("(i)", index));
+                           .AskNow({direct ? "" : place.Address.Name, place.Address.Path}, "Action.DoAction",
+                                   g_variant_new("(i)", index));
     return reply.Code == AXCode::Gone ? AXCode::Done : outcome(reply);  // it was "Quit"
 }
 
 AXCode Accessible::select(base::Context& ctx) {
     if (place.Row >= 0) {
-        // Where several can be selected, the others would stay.
-        ask(ctx, "Selection.ClearSelection");
+        if (place.Parent->natureNow(ctx).States.Has(ATSPI_STATE_MULTISELECTABLE))
+            ask(ctx, "Selection.ClearSelection");
         return outcome(ask(ctx, "Table.AddRowSelection", g_variant_new("(i)", place.Row)));
     }
     const auto now = natureNow(ctx);
@@ -97,7 +102,8 @@ AXCode Accessible::clickInPopup(base::Context& ctx) {
         const Point centre{middle, int(item.Frame->Y + item.Frame->Height / 2)};
         if (list.Frame->Contains(centre)) {
             // Qt takes no click until the pointer has moved in the list.
-            const bool clicked = input->Move({centre.X - 10, centre.Y}) && input->Click(centre, Button::Left, 1);
+            const bool clicked =
+                input->Move({centre.X - 10, centre.Y}) && input->Click(centre, Button::Left, 1);
             return clicked && input->Move(before) ? AXCode::Done : AXCode::Failure;
         }
         if (!input->Move({middle, int(list.Frame->Y + list.Frame->Height / 2)}) ||
@@ -108,7 +114,8 @@ AXCode Accessible::clickInPopup(base::Context& ctx) {
 }
 
 AXCode Accessible::scrollToVisible(base::Context& ctx) {
-    if (place.Row < 0 && outcome(ask(ctx, "Component.ScrollTo", g_variant_new("(u)", ATSPI_SCROLL_ANYWHERE))) == AXCode::Done)
+    if (place.Row < 0 &&
+        outcome(ask(ctx, "Component.ScrollTo", g_variant_new("(u)", ATSPI_SCROLL_ANYWHERE))) == AXCode::Done)
         return AXCode::Done;
 
     // GTK neither does that nor tells where something out of view lies. So its pages are turned until it shows.
@@ -119,7 +126,8 @@ AXCode Accessible::scrollToVisible(base::Context& ctx) {
     if (!view || view->Height <= 0) return AXCode::NoAction;
     const auto inView = [&] {
         const auto frame = Info(ctx).Frame;
-        return frame && view->Intersect(*frame).Height >= std::min(frame->Height, view->Height / 2) - 1 && view->Overlaps(*frame);
+        return frame && view->Intersect(*frame).Height >= std::min(frame->Height, view->Height / 2) - 1 &&
+               view->Overlaps(*frame);
     };
     if (inView()) return AXCode::Done;
     Calls calls(ctx, *trees->Bus);
@@ -135,7 +143,8 @@ AXCode Accessible::scrollToVisible(base::Context& ctx) {
 
 bool Accessible::TakesValue(base::Context& ctx) {
     const auto now = natureNow(ctx);
-    return now.States.Has(ATSPI_STATE_EDITABLE) || KindOf(now.Role, now.States, place.Within).Value == ValueFrom::Number;
+    return now.States.Has(ATSPI_STATE_EDITABLE) ||
+           KindOf(now.Role, now.States, place.Within).Value == ValueFrom::Number;
 }
 
 AXCode Accessible::SetText(base::Context& ctx, const std::string& words) {
@@ -173,21 +182,26 @@ AXCode Accessible::switchOn(base::Context& ctx) {
 
 AXCode Accessible::Set(base::Context& ctx, AXFlag flag) {
     switch (flag) {
-        case AXFlag::ManualAccessibility: return switchOn(ctx);
-        case AXFlag::Selected: return select(ctx);
-        case AXFlag::Minimized: return onWindow(ctx, Minimize);
-        case AXFlag::Focused:
-            if (place.Row >= 0) return select(ctx);
-            trees->NoteFocus(place.Address);
-            // A field that has it already would select all its text, and lose it to the next key.
-            if (natureNow(ctx).States.Has(ATSPI_STATE_FOCUSED)) return AXCode::Done;
-            return outcome(ask(ctx, "Component.GrabFocus"));
-        case AXFlag::Main:
-            return onWindow(ctx, [&](XServer& x, xcb_window_t window) {
-                if (OwnerOf(x, ActiveWindow(x)) == place.PID) return Activate(x, window);
-                if (const auto all = WindowsOf(x, place.PID); !all.empty() && all.front().ID != window) PutAbove(x, window, all.front().ID);
-            });
-        case AXFlag::Frontmost: break;
+    case AXFlag::ManualAccessibility:
+        return switchOn(ctx);
+    case AXFlag::Selected:
+        return select(ctx);
+    case AXFlag::Minimized:
+        return onWindow(ctx, Minimize);
+    case AXFlag::Focused:
+        if (place.Row >= 0) return select(ctx);
+        trees->NoteFocus(place.Address);
+        // A field that has it already would select all its text, and lose it to the next key.
+        if (natureNow(ctx).States.Has(ATSPI_STATE_FOCUSED)) return AXCode::Done;
+        return outcome(ask(ctx, "Component.GrabFocus"));
+    case AXFlag::Main:
+        return onWindow(ctx, [&](XServer& x, xcb_window_t window) {
+            if (OwnerOf(x, ActiveWindow(x)) == place.PID) return Activate(x, window);
+            if (const auto all = WindowsOf(x, place.PID); !all.empty() && all.front().ID != window)
+                PutAbove(x, window, all.front().ID);
+        });
+    case AXFlag::Frontmost:
+        break;
     }
     auto x = XServer::Open(trees->Session);
     return x && ActivateProgram(*x, place.PID) ? AXCode::Done : AXCode::NotImplemented;

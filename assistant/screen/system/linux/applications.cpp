@@ -17,23 +17,27 @@ namespace {
 
 base::Result<> start(const DesktopEntry& entry, Opening how) {
     // Qt and Chromium build no tree unless they are told to. A start at the time 0 is one that takes no focus.
-    return base::StartDetached({.Arguments = entry.Command,
-                                .Folder = entry.Folder.empty() ? files::Home().value_or("") : entry.Folder,
-                                .Environment = {"QT_LINUX_ACCESSIBILITY_ALWAYS_ON=1", "ACCESSIBILITY_ENABLED=1", "NO_AT_BRIDGE",
-                                                how == Opening::InBackground ? "DESKTOP_STARTUP_ID=kovowenlo_TIME0"
-                                                                             : "DESKTOP_STARTUP_ID"}});
+    return base::StartDetached(
+        {.Arguments = entry.Command,
+         .Folder = entry.Folder.empty() ? files::Home().value_or("") : entry.Folder,
+         .Environment = {
+             "QT_LINUX_ACCESSIBILITY_ALWAYS_ON=1", "ACCESSIBILITY_ENABLED=1", "NO_AT_BRIDGE",
+             how == Opening::InBackground ? "DESKTOP_STARTUP_ID=kovowenlo_TIME0" : "DESKTOP_STARTUP_ID"}});
 }
 
-bool isMeant(OpenBy by, const std::string& what, std::string_view name, std::string_view id, std::string_view path) {
+bool isMeant(OpenBy by, const std::string& what, std::string_view name, std::string_view id,
+             std::string_view path) {
     if (what == path) return true;
     if (by == OpenBy::Path) return false;
     const auto normal = NormalizeAppName(what);
-    return text::EqualFold(what, id) || (by == OpenBy::Name && !normal.empty() && normal == NormalizeAppName(name));
+    return text::EqualFold(what, id) ||
+           (by == OpenBy::Name && !normal.empty() && normal == NormalizeAppName(name));
 }
 
 class applications : public ApplicationsPort {
 public:
-    applications(const Session& session, std::shared_ptr<Bus> bus) : session(session), bus(std::move(bus)), programs(session) {}
+    applications(const Session& session, std::shared_ptr<Bus> bus)
+        : session(session), bus(std::move(bus)), programs(session) {}
 
     std::vector<Bundle> Installed() override {
         std::vector<Bundle> all;
@@ -48,7 +52,9 @@ public:
         std::vector<RunningApp> all;
         for (const auto& window : windows) {
             auto owner = programs.OwnerOf(window, windows);
-            const auto same = [&](const RunningApp& other) { return other.App.PID == window.PID && other.Path == owner.Path; };
+            const auto same = [&](const RunningApp& other) {
+                return other.App.PID == window.PID && other.Path == owner.Path;
+            };
             if (window.PID > 0 && std::ranges::none_of(all, same)) all.push_back(std::move(owner));
         }
         for (const auto& [name, pid] : bus->Members())
@@ -80,7 +86,8 @@ public:
         auto x = XServer::Open(session);
         if (pid < 1 || !x) return false;
         auto windows = WindowsOf(*x, pid);
-        if (!std::ranges::all_of(windows, &XWindow::Dialog)) std::erase_if(windows, std::mem_fn(&XWindow::Dialog));
+        if (!std::ranges::all_of(windows, &XWindow::Dialog))
+            std::erase_if(windows, std::mem_fn(&XWindow::Dialog));
         for (const auto& window : windows) AskToClose(*x, window.ID);
         return !windows.empty();
     }
@@ -106,7 +113,8 @@ private:
     std::optional<DesktopEntry> find(OpenBy by, const std::string& what) {
         if (what.starts_with('/')) return ReadDesktopEntry(what);
         for (auto& entry : DesktopEntries(session))
-            if ((entry.Listed || what == entry.ID) && isMeant(by, what, entry.Name, entry.ID, entry.Path)) return entry;
+            if ((entry.Listed || what == entry.ID) && isMeant(by, what, entry.Name, entry.ID, entry.Path))
+                return entry;
         return std::nullopt;
     }
 

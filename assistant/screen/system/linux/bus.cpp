@@ -20,7 +20,8 @@ const BusAddress daemon{"org.freedesktop.DBus", "/org/freedesktop/DBus"};
 class ownLoop {
 public:
     explicit ownLoop(base::Context& ctx)
-        : Cancel(g_cancellable_new()), link(new base::Context::Subscription(ctx.OnCancel([this] { g_cancellable_cancel(Cancel); }))) {
+        : Cancel(g_cancellable_new()),
+          link(new base::Context::Subscription(ctx.OnCancel([this] { g_cancellable_cancel(Cancel); }))) {
         g_main_context_push_thread_default(context);
     }
     ~ownLoop() {
@@ -43,7 +44,8 @@ private:
 };
 
 int millisecondsLeft(base::Context& ctx, std::chrono::milliseconds limit) {
-    const auto left = std::chrono::ceil<std::chrono::milliseconds>(std::min<clock::duration>(ctx.Deadline() - clock::now(), limit));
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(
+        std::min<clock::duration>(ctx.Deadline() - clock::now(), limit));
     return std::max(int(left.count()), 1);
 }
 
@@ -54,15 +56,18 @@ std::pair<std::string, std::string> splitMember(std::string_view name) {
 }
 
 AXCode codeOf(const GError* error) {
-    if (error->domain == G_IO_ERROR && (error->code == G_IO_ERROR_TIMED_OUT || error->code == G_IO_ERROR_CANCELLED))
+    if (error->domain == G_IO_ERROR &&
+        (error->code == G_IO_ERROR_TIMED_OUT || error->code == G_IO_ERROR_CANCELLED))
         return AXCode::NoAnswer;
     if (error->domain != G_DBUS_ERROR) return AXCode::Failure;
     switch (error->code) {
-        case G_DBUS_ERROR_SERVICE_UNKNOWN:
-        case G_DBUS_ERROR_NAME_HAS_NO_OWNER:
-        case G_DBUS_ERROR_NO_REPLY: return AXCode::Gone;  // it left the bus instead
-        // Qt says "unknown object" for a method that it lacks.
-        default: return AXCode::NotImplemented;
+    case G_DBUS_ERROR_SERVICE_UNKNOWN:
+    case G_DBUS_ERROR_NAME_HAS_NO_OWNER:
+    case G_DBUS_ERROR_NO_REPLY:
+        return AXCode::Gone;  // it left the bus instead
+    // Qt says "unknown object" for a method that it lacks.
+    default:
+        return AXCode::NotImplemented;
     }
 }
 
@@ -83,8 +88,10 @@ BusConnection Connect(base::Context& ctx, const std::string& address, Peer peer)
     const auto done = [](GObject*, GAsyncResult* result, gpointer to) {
         *static_cast<decltype(made)*>(to) = g_dbus_connection_new_for_address_finish(result, nullptr);
     };
-    const int flags = G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT | (peer == Peer::Bus ? G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION : 0);
-    g_dbus_connection_new_for_address(address.c_str(), GDBusConnectionFlags(flags), nullptr, loop.Cancel, done, &made);
+    const int flags = G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
+                      (peer == Peer::Bus ? G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION : 0);
+    g_dbus_connection_new_for_address(address.c_str(), GDBusConnectionFlags(flags), nullptr, loop.Cancel, done,
+                                      &made);
     while (!made) loop.Step();
     g_source_destroy(timer);
     if (!*made) return nullptr;
@@ -98,7 +105,8 @@ BusConnection Bus::Connection() {
     std::lock_guard lock(connecting);
     if (connection && !g_dbus_connection_is_closed(connection.get())) return connection;
     base::Context ctx;
-    const auto address = Calls(ctx, Connect(ctx, sessionAddress, Peer::Bus)).AskNow(launcher, "org.a11y.Bus.GetAddress").Text();
+    const auto address =
+        Calls(ctx, Connect(ctx, sessionAddress, Peer::Bus)).AskNow(launcher, "org.a11y.Bus.GetAddress").Text();
     connection = address.empty() ? nullptr : Connect(ctx, address, Peer::Bus);
     std::lock_guard names(mutex);
     processes.clear();
@@ -119,7 +127,8 @@ std::vector<std::pair<std::string, int>> Bus::Members() {
         if (!member) continue;
         auto& pid = now[member->Name] = known.contains(member->Name) ? known.at(member->Name) : 0;
         if (pid == 0)
-            calls.Ask(daemon, "org.freedesktop.DBus.GetConnectionUnixProcessID", g_variant_new("(s)", member->Name.c_str()),
+            calls.Ask(daemon, "org.freedesktop.DBus.GetConnectionUnixProcessID",
+                      g_variant_new("(s)", member->Name.c_str()),
                       [&pid](const Reply& reply) { pid = reply.Whole(); });
     }
     calls.Run();
@@ -147,10 +156,13 @@ bool Bus::IsSilent(const std::string& name) {
 }
 
 Reply::Reply(GVariant* owned) : Code(AXCode::Done), value(owned, g_variant_unref) {
-    if (g_variant_is_of_type(owned, G_VARIANT_TYPE_VARIANT)) value.reset(g_variant_get_variant(owned), g_variant_unref);
+    if (g_variant_is_of_type(owned, G_VARIANT_TYPE_VARIANT))
+        value.reset(g_variant_get_variant(owned), g_variant_unref);
 }
 
-std::size_t Reply::Size() const { return value && g_variant_is_container(value.get()) ? g_variant_n_children(value.get()) : 0; }
+std::size_t Reply::Size() const {
+    return value && g_variant_is_container(value.get()) ? g_variant_n_children(value.get()) : 0;
+}
 
 Reply Reply::operator[](std::size_t index) const {
     return index < Size() ? Reply(g_variant_get_child_value(value.get(), index)) : Reply(Code);
@@ -164,11 +176,16 @@ std::string Reply::Text() const {
 
 double Reply::Number() const {
     switch (value ? g_variant_classify(value.get()) : G_VARIANT_CLASS_MAYBE) {
-        case G_VARIANT_CLASS_BOOLEAN: return g_variant_get_boolean(value.get());
-        case G_VARIANT_CLASS_INT32: return g_variant_get_int32(value.get());
-        case G_VARIANT_CLASS_UINT32: return g_variant_get_uint32(value.get());
-        case G_VARIANT_CLASS_DOUBLE: return g_variant_get_double(value.get());
-        default: return 0;
+    case G_VARIANT_CLASS_BOOLEAN:
+        return g_variant_get_boolean(value.get());
+    case G_VARIANT_CLASS_INT32:
+        return g_variant_get_int32(value.get());
+    case G_VARIANT_CLASS_UINT32:
+        return g_variant_get_uint32(value.get());
+    case G_VARIANT_CLASS_DOUBLE:
+        return g_variant_get_double(value.get());
+    default:
+        return 0;
     }
 }
 
@@ -179,7 +196,8 @@ int Reply::Whole() const {
 
 std::optional<BusAddress> Reply::Address() const {
     BusAddress address{(*this)[0].Text(), (*this)[1].Text()};
-    if (!g_dbus_is_name(address.Name.c_str()) || !g_variant_is_object_path(address.Path.c_str())) return std::nullopt;
+    if (!g_dbus_is_name(address.Name.c_str()) || !g_variant_is_object_path(address.Path.c_str()))
+        return std::nullopt;
     if (address.Path == "/org/a11y/atspi/null") return std::nullopt;
     return address;
 }
@@ -196,7 +214,8 @@ void Calls::Ask(const BusAddress& to, std::string_view method, GVariant* argumen
 
 void Calls::Get(const BusAddress& of, std::string_view property, Then then) {
     const auto [interface, name] = splitMember(property);
-    Ask(of, "org.freedesktop.DBus.Properties.Get", g_variant_new("(ss)", interface.c_str(), name.c_str()), std::move(then));
+    Ask(of, "org.freedesktop.DBus.Properties.Get", g_variant_new("(ss)", interface.c_str(), name.c_str()),
+        std::move(then));
 }
 
 void Calls::Run() {
@@ -221,9 +240,10 @@ void Calls::send(call one) {
     const auto [interface, method] = splitMember(one.Method);
     const auto* sent = new call(std::move(one));  // `answered` is called in every case, and takes it
     inFlight++;
-    g_dbus_connection_call(connection.get(), sent->To.Name.empty() ? nullptr : sent->To.Name.c_str(), sent->To.Path.c_str(),
-                           interface.c_str(), method.c_str(), sent->Arguments.get(), nullptr, G_DBUS_CALL_FLAGS_NONE,
-                           millisecondsLeft(ctx, limit), givenUp, answered, const_cast<call*>(sent));
+    g_dbus_connection_call(connection.get(), sent->To.Name.empty() ? nullptr : sent->To.Name.c_str(),
+                           sent->To.Path.c_str(), interface.c_str(), method.c_str(), sent->Arguments.get(),
+                           nullptr, G_DBUS_CALL_FLAGS_NONE, millisecondsLeft(ctx, limit), givenUp, answered,
+                           const_cast<call*>(sent));
 }
 
 void Calls::answered(GObject* source, GAsyncResult* result, gpointer data) {

@@ -23,7 +23,7 @@ class Bus {
 public:
     explicit Bus(std::string sessionAddress) : sessionAddress(std::move(sessionAddress)) {}
 
-    BusConnection Connection();  // made at first need; null when there is no bus
+    BusConnection Connection();                          // made at first need; null when there is no bus
     std::vector<std::pair<std::string, int>> Members();  // the programs on it: bus name and process
     // Tells the session that somebody reads trees, whereupon Qt programs join. The desktop remembers it.
     void SwitchOn(base::Context& ctx);
@@ -56,7 +56,7 @@ public:
     explicit Reply(GVariant* owned);
     explicit operator bool() const { return Code == AXCode::Done; }
 
-    std::size_t Size() const;                    // of a tuple or an array
+    std::size_t Size() const;  // of a tuple or an array
     Reply operator[](std::size_t index) const;
     std::string Text() const;
     double Number() const;  // a truth value is 1 or 0
@@ -76,7 +76,8 @@ public:
     Calls(base::Context& ctx, BusConnection connection, std::chrono::milliseconds limit = AXTimeout);
     Calls(base::Context& ctx, Bus& bus);  // for reading: it minds the bus's silences
 
-    // `method` is "Interface.Method", under org.a11y.atspi unless it begins with "org.". `then` gets the first result.
+    // `method` is "Interface.Method", under org.a11y.atspi unless it begins with "org.". `then` gets the first
+    // result.
     void Ask(const BusAddress& to, std::string_view method, GVariant* arguments, Then then);
     void Get(const BusAddress& of, std::string_view property, Then then);
     void Run();  // until all are answered; after one time-out the others are given up

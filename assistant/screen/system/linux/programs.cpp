@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <glib.h>
 
+#include <algorithm>
 #include <set>
 
 #include "base/files.h"
@@ -53,11 +54,14 @@ std::optional<DesktopEntry> ReadDesktopEntry(const std::string& path) {
     if (!path.ends_with(ending)) return std::nullopt;
     const auto bytes = files::ReadRegular(path, largestEntry);
     g_autoptr(GKeyFile) file = g_key_file_new();
-    if (!bytes || !g_key_file_load_from_data(file, bytes->data(), bytes->size(), G_KEY_FILE_NONE, nullptr)) return std::nullopt;
+    if (!bytes || !g_key_file_load_from_data(file, bytes->data(), bytes->size(), G_KEY_FILE_NONE, nullptr))
+        return std::nullopt;
     const char* group = G_KEY_FILE_DESKTOP_GROUP;
     const auto value = [&](const char* key) { return taken(g_key_file_get_string(file, group, key, nullptr)); };
-    if (value("Type") != "Application" || value("Hidden") == "true" || value("Terminal") == "true") return std::nullopt;
-    if (const auto needed = value("TryExec"); !needed.empty() && !base::FindProgram(needed)) return std::nullopt;
+    if (value("Type") != "Application" || value("Hidden") == "true" || value("Terminal") == "true")
+        return std::nullopt;
+    if (const auto needed = value("TryExec"); !needed.empty() && !base::FindProgram(needed))
+        return std::nullopt;
 
     const auto name = files::Base(path);
     DesktopEntry entry{.ID = std::string(name.substr(0, name.size() - ending.size())),
@@ -78,7 +82,8 @@ std::vector<DesktopEntry> DesktopEntries(const Session& session) {
         const auto folder = files::Join(data, "applications");
         for (const auto& file : files::List(folder).value_or(std::vector<files::Entry>{})) {
             if (!seen.insert(file.Name).second) continue;
-            if (auto entry = ReadDesktopEntry(files::Join(folder, file.Name))) entries.push_back(std::move(*entry));
+            if (auto entry = ReadDesktopEntry(files::Join(folder, file.Name)))
+                entries.push_back(std::move(*entry));
         }
     }
     return entries;

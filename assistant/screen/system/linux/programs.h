@@ -19,8 +19,8 @@ std::optional<DesktopEntry> ReadDesktopEntry(const std::string& path);
 // Folder by folder, and by file name within each. Of two with one ID the first counts.
 std::vector<DesktopEntry> DesktopEntries(const Session& session);
 
-// Names come from the window and the process, never from the program itself, which may not answer. Safe to use from
-// several threads.
+// Names come from the window and the process, never from the program itself, which may not answer. Safe to use
+// from several threads.
 class Programs {
 public:
     explicit Programs(Session session) : session(std::move(session)) {}

@@ -8,16 +8,18 @@
 namespace screen {
 namespace {
 
-constexpr int mostChildren = 3000;     // beyond that they are asked for one by one,
-constexpr int firstChildren = 100;     // and only these
-constexpr int mostColumns = 12;        // a sheet has 16,384
+constexpr int mostChildren = 3000;  // beyond that they are asked for one by one,
+constexpr int firstChildren = 100;  // and only these
+constexpr int mostColumns = 12;     // a sheet has 16,384
 constexpr std::size_t cellCharacters = 1024;
-constexpr double farAway = -1e7;       // where GTK's scrolled-away elements are put: it tells no place for them
+constexpr double farAway = -1e7;  // where GTK's scrolled-away elements are put: it tells no place for them
 
 std::optional<Rect> frameOf(const Reply& extents) {
     if (extents.Size() != 4) return std::nullopt;
-    Rect frame{double(extents[0].Whole()), double(extents[1].Whole()), double(extents[2].Whole()), double(extents[3].Whole())};
-    if (frame.X < farAway || frame.Y < farAway) return Rect{farAway, farAway, std::max(frame.Width, 1.0), std::max(frame.Height, 1.0)};
+    Rect frame{double(extents[0].Whole()), double(extents[1].Whole()), double(extents[2].Whole()),
+               double(extents[3].Whole())};
+    if (frame.X < farAway || frame.Y < farAway)
+        return Rect{farAway, farAway, std::max(frame.Width, 1.0), std::max(frame.Height, 1.0)};
     return frame;
 }
 
@@ -31,11 +33,14 @@ AtspiRole RoleOf(const Reply& reply) {
 }
 
 States StatesOf(const Reply& reply) {
-    const auto half = [&](int index) { return std::uint64_t(std::clamp<double>(reply[index].Number(), 0, UINT32_MAX)); };
+    const auto half = [&](int index) {
+        return std::uint64_t(std::clamp<double>(reply[index].Number(), 0, UINT32_MAX));
+    };
     return {half(0) | half(1) << 32};
 }
 
-void AskText(Calls& calls, const BusAddress& address, std::size_t characters, std::function<void(std::optional<std::string>)> then) {
+void AskText(Calls& calls, const BusAddress& address, std::size_t characters,
+             std::function<void(std::optional<std::string>)> then) {
     // Some refuse an end beyond their text.
     calls.Get(address, "Text.CharacterCount", [&calls, address, characters, then](const Reply& count) {
         if (!count) return then(std::nullopt);
@@ -51,7 +56,8 @@ void AskText(Calls& calls, const BusAddress& address, std::size_t characters, st
 // Asks when it is made; Finish is for when the calls have run.
 class Accessible::reading {
 public:
-    reading(Accessible& element, Calls& calls) : element(element), place(element.place), at(element.address()), calls(calls) {
+    reading(Accessible& element, Calls& calls)
+        : element(element), place(element.place), at(element.address()), calls(calls) {
         if (at.Name.empty())
             info.Status = AXCode::Failure;
         else if (place.Row >= 0)
@@ -82,10 +88,16 @@ private:
             if (info.Readable()) then(reply);
         };
     }
-    void ask(std::string_view method, GVariant* arguments, Calls::Then then) { calls.Ask(at, method, arguments, noted(std::move(then))); }
+    void ask(std::string_view method, GVariant* arguments, Calls::Then then) {
+        calls.Ask(at, method, arguments, noted(std::move(then)));
+    }
     void get(std::string_view property, Calls::Then then) { calls.Get(at, property, noted(std::move(then))); }
-    bool isCell() const { return role == ATSPI_ROLE_TABLE_CELL || (place.Within == Within::Row && kind.Role == "AXStaticText"); }
-    bool isControl() const { return kind.Role != "AXGroup" && kind.Role != "AXStaticText" && kind.Role != "AXScrollBar"; }
+    bool isCell() const {
+        return role == ATSPI_ROLE_TABLE_CELL || (place.Within == Within::Row && kind.Role == "AXStaticText");
+    }
+    bool isControl() const {
+        return kind.Role != "AXGroup" && kind.Role != "AXStaticText" && kind.Role != "AXScrollBar";
+    }
 
     void askNature() {
         ask("Accessible.GetRole", nullptr, [this](const Reply& reply) {
@@ -107,10 +119,12 @@ private:
         info.Hidden = IsHidden(role, states, place.Within);
         if (!info.Readable() || info.Hidden) return;
         takeStates();
-        if (kind.Role != "AXGroup") get("Accessible.Name", [this](const Reply& name) { takeName(name.Text()); });
+        if (kind.Role != "AXGroup")
+            get("Accessible.Name", [this](const Reply& name) { takeName(name.Text()); });
         const bool closedItem = place.Within == Within::Menu && !states.Has(ATSPI_STATE_SHOWING);
         if (!closedItem && !element.isProgram())
-            ask("Component.GetExtents", onScreen(), [this](const Reply& extents) { info.Frame = frameOf(extents); });
+            ask("Component.GetExtents", onScreen(),
+                [this](const Reply& extents) { info.Frame = frameOf(extents); });
         if (isCell()) AskText(calls, at, cellCharacters, [this](auto words) { shown = std::move(words); });
         if (kind.Value == ValueFrom::Choice) askChoice();
         IsGridOfCells(role, states) ? askRows() : askChildren();
@@ -124,9 +138,11 @@ private:
         info.Modal = states.Has(ATSPI_STATE_MODAL);
         info.Main = element.isWindow() && states.Has(ATSPI_STATE_ACTIVE);
         const bool on = states.Has(ATSPI_STATE_CHECKED) || states.Has(ATSPI_STATE_PRESSED);
-        if (kind.Value == ValueFrom::Checked) info.Value = states.Has(ATSPI_STATE_INDETERMINATE) ? 2.0 : double(on);
+        if (kind.Value == ValueFrom::Checked)
+            info.Value = states.Has(ATSPI_STATE_INDETERMINATE) ? 2.0 : double(on);
         // Qt's open tab is the one with the focus.
-        if (kind.Value == ValueFrom::Selected) info.Value = double(states.Has(ATSPI_STATE_SELECTED) || info.Focused);
+        if (kind.Value == ValueFrom::Selected)
+            info.Value = double(states.Has(ATSPI_STATE_SELECTED) || info.Focused);
         if (kind.Value == ValueFrom::Nothing) info.Value = AXValue{};
     }
 
@@ -137,13 +153,15 @@ private:
         get("Accessible.Description", [this](const Reply& words) { info.Help = words.Text(); });
         ask("Accessible.GetRelationSet", nullptr, [this](const Reply& relations) {
             for (std::size_t i = 0; i < relations.Size(); i++)
-                if (auto label = relations[i][1][0].Address(); label && relations[i][0].Whole() == ATSPI_RELATION_LABELLED_BY)
+                if (auto label = relations[i][1][0].Address();
+                    label && relations[i][0].Whole() == ATSPI_RELATION_LABELLED_BY)
                     info.TitleElement = element.child(*label, Within::Scrolling);
         });
         if (kind.Role != "AXTextField") return;
         ask("Accessible.GetAttributes", nullptr, [this](const Reply& attributes) {
             for (std::size_t i = 0; i < attributes.Size(); i++)
-                if (attributes[i][0].Text().starts_with("placeholder")) info.Placeholder = attributes[i][1].Text();
+                if (attributes[i][0].Text().starts_with("placeholder"))
+                    info.Placeholder = attributes[i][1].Text();
         });
     }
 
@@ -162,7 +180,8 @@ private:
             if (info.ChildCount > mostChildren) {
                 info.Children.resize(firstChildren);
                 for (int i = 0; i < firstChildren; i++)
-                    ask("Accessible.GetChildAtIndex", g_variant_new("(i)", i), [=, this](const Reply& one) { takeChild(i, one, within); });
+                    ask("Accessible.GetChildAtIndex", g_variant_new("(i)", i),
+                        [=, this](const Reply& one) { takeChild(i, one, within); });
             } else if (info.ChildCount > 0) {
                 ask("Accessible.GetChildren", nullptr, [=, this](const Reply& all) {
                     info.Children.resize(std::min<std::size_t>(all.Size(), mostChildren));
@@ -187,16 +206,19 @@ private:
     void askRow() {
         info.Role = "AXRow";
         info.Value = AXValue{};
-        ask("Table.IsRowSelected", g_variant_new("(i)", place.Row), [this](const Reply& is) { info.Selected = is.Whole(); });
+        ask("Table.IsRowSelected", g_variant_new("(i)", place.Row),
+            [this](const Reply& is) { info.Selected = is.Whole(); });
         get("Table.NColumns", [this](const Reply& count) {
             const int columns = std::clamp(count.Whole(), 0, mostColumns);
             info.Children.resize(info.ChildCount = columns);
             for (int column = 0; column < columns; column++)
-                ask("Table.GetAccessibleAt", g_variant_new("(ii)", place.Row, column), [=, this](const Reply& cell) {
-                    takeChild(column, cell, Within::Row);
-                    if (auto address = cell.Address(); address && (column == 0 || column == columns - 1))
-                        calls.Ask(*address, "Component.GetExtents", onScreen(), noted([this](const Reply& extents) { widenRow(frameOf(extents)); }));
-                });
+                ask("Table.GetAccessibleAt", g_variant_new("(ii)", place.Row, column),
+                    [=, this](const Reply& cell) {
+                        takeChild(column, cell, Within::Row);
+                        if (auto address = cell.Address(); address && (column == 0 || column == columns - 1))
+                            calls.Ask(*address, "Component.GetExtents", onScreen(),
+                                      noted([this](const Reply& extents) { widenRow(frameOf(extents)); }));
+                    });
         });
     }
 
@@ -282,7 +304,7 @@ AXValue Accessible::Value(base::Context& ctx, std::size_t characters) {
 }
 
 AXMenuMarks Accessible::Marks(base::Context& ctx) {
-    auto marks = ShortcutOf(ask(ctx, "Action.GetActions")[0][2].Text());
+    auto marks = ShortcutOf(offers(ctx, "Action") ? ask(ctx, "Action.GetActions")[0][2].Text() : "");
     marks.Checked = natureNow(ctx).States.Has(ATSPI_STATE_CHECKED);
     return marks;
 }

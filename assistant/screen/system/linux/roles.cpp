@@ -60,14 +60,18 @@ constexpr std::pair<AtspiRole, Kind> kinds[] = {
     {ATSPI_ROLE_RULER, {"AXRuler"}},
 };
 
-constexpr std::string_view pressWords[] = {"click", "press", "toggle", "jump", "check", "uncheck", "select", "open", "dodefault"};
+constexpr std::string_view pressWords[] = {"click",   "press",  "toggle", "jump",     "check",
+                                           "uncheck", "select", "open",   "dodefault"};
 
-bool isOneOf(AtspiRole role, std::initializer_list<AtspiRole> roles) { return std::ranges::count(roles, role) > 0; }
+bool isOneOf(AtspiRole role, std::initializer_list<AtspiRole> roles) {
+    return std::ranges::count(roles, role) > 0;
+}
 
 Kind windowKind(AtspiRole role) {
     if (role == ATSPI_ROLE_FRAME) return {"AXWindow", "AXStandardWindow"};
-    const bool dialog = isOneOf(role, {ATSPI_ROLE_DIALOG, ATSPI_ROLE_ALERT, ATSPI_ROLE_FILE_CHOOSER, ATSPI_ROLE_COLOR_CHOOSER,
-                                       ATSPI_ROLE_FONT_CHOOSER, ATSPI_ROLE_OPTION_PANE});
+    const bool dialog =
+        isOneOf(role, {ATSPI_ROLE_DIALOG, ATSPI_ROLE_ALERT, ATSPI_ROLE_FILE_CHOOSER, ATSPI_ROLE_COLOR_CHOOSER,
+                       ATSPI_ROLE_FONT_CHOOSER, ATSPI_ROLE_OPTION_PANE});
     return {"AXWindow", dialog ? "AXDialog" : "AXFloatingWindow"};
 }
 
@@ -78,8 +82,10 @@ Kind KindOf(AtspiRole role, States states, Within within) {
     if (within == Within::PopupList) return {"AXMenuItem"};
     if (within == Within::Popup && role == ATSPI_ROLE_LIST) return {"AXMenu"};
     if (within == Within::Menu && role == ATSPI_ROLE_MENU) return {"AXMenuItem"};  // in GTK it is its own menu
-    if (within == Within::Row && isOneOf(role, {ATSPI_ROLE_TREE_ITEM, ATSPI_ROLE_LIST_ITEM})) role = ATSPI_ROLE_TABLE_CELL;
-    if (isOneOf(role, {ATSPI_ROLE_TEXT, ATSPI_ROLE_ENTRY}) && states.Has(ATSPI_STATE_MULTI_LINE)) return {"AXTextArea", "", Text};
+    if (within == Within::Row && isOneOf(role, {ATSPI_ROLE_TREE_ITEM, ATSPI_ROLE_LIST_ITEM}))
+        role = ATSPI_ROLE_TABLE_CELL;
+    if (isOneOf(role, {ATSPI_ROLE_TEXT, ATSPI_ROLE_ENTRY}) && states.Has(ATSPI_STATE_MULTI_LINE))
+        return {"AXTextArea", "", Text};
     if (role == ATSPI_ROLE_PARAGRAPH && states.Has(ATSPI_STATE_EDITABLE)) return {"AXTextArea", "", Text};
     const auto* found = std::ranges::find(kinds, role, &std::pair<AtspiRole, Kind>::first);
     return found == std::end(kinds) ? Kind{"AXGroup"} : found->second;
@@ -90,22 +96,29 @@ bool IsHidden(AtspiRole role, States states, Within within) {
     if (role == ATSPI_ROLE_APPLICATION || states.Has(ATSPI_STATE_SHOWING)) return false;
     const bool visible = states.Has(ATSPI_STATE_VISIBLE);
     switch (within) {
-        // GTK's items are selectable, and visible even in a closed menu. Qt's are neither.
-        case Within::Menu:
-        case Within::PopupList: return !visible && states.Has(ATSPI_STATE_SELECTABLE);
-        case Within::Scrolling:
-        case Within::Row: return !visible;
-        case Within::Application: return !states.Has(ATSPI_STATE_ICONIFIED);
-        default: return true;
+    // GTK's items are selectable, and visible even in a closed menu. Qt's are neither.
+    case Within::Menu:
+    case Within::PopupList:
+        return !visible && states.Has(ATSPI_STATE_SELECTABLE);
+    case Within::Scrolling:
+    case Within::Row:
+        return !visible;
+    case Within::Application:
+        return !states.Has(ATSPI_STATE_ICONIFIED);
+    default:
+        return true;
     }
 }
 
 Within WithinOfChildren(AtspiRole role, Within within) {
     if (role == ATSPI_ROLE_APPLICATION && within != Within::Scrolling) return Within::Application;
     if (role == ATSPI_ROLE_COMBO_BOX) return Within::Popup;
-    if (within == Within::Popup && isOneOf(role, {ATSPI_ROLE_MENU, ATSPI_ROLE_POPUP_MENU, ATSPI_ROLE_LIST})) return Within::PopupList;
-    if (within == Within::Menu || isOneOf(role, {ATSPI_ROLE_MENU_BAR, ATSPI_ROLE_MENU, ATSPI_ROLE_POPUP_MENU})) return Within::Menu;
-    if (role == ATSPI_ROLE_PAGE_TAB) return Within::Window;  // a closed page looks like one that is scrolled away
+    if (within == Within::Popup && isOneOf(role, {ATSPI_ROLE_MENU, ATSPI_ROLE_POPUP_MENU, ATSPI_ROLE_LIST}))
+        return Within::PopupList;
+    if (within == Within::Menu || isOneOf(role, {ATSPI_ROLE_MENU_BAR, ATSPI_ROLE_MENU, ATSPI_ROLE_POPUP_MENU}))
+        return Within::Menu;
+    if (role == ATSPI_ROLE_PAGE_TAB)
+        return Within::Window;  // a closed page looks like one that is scrolled away
     if (within == Within::Scrolling || within == Within::Row ||
         isOneOf(role, {ATSPI_ROLE_SCROLL_PANE, ATSPI_ROLE_DOCUMENT_WEB, ATSPI_ROLE_LIST}))
         return Within::Scrolling;
@@ -113,7 +126,8 @@ Within WithinOfChildren(AtspiRole role, Within within) {
 }
 
 bool IsGridOfCells(AtspiRole role, States states) {
-    return isOneOf(role, {ATSPI_ROLE_TABLE, ATSPI_ROLE_TREE, ATSPI_ROLE_TREE_TABLE}) && states.Has(ATSPI_STATE_MANAGES_DESCENDANTS);
+    return isOneOf(role, {ATSPI_ROLE_TABLE, ATSPI_ROLE_TREE, ATSPI_ROLE_TREE_TABLE}) &&
+           states.Has(ATSPI_STATE_MANAGES_DESCENDANTS);
 }
 
 std::optional<AXAction> ActionNamed(std::string_view name, AtspiRole role) {
@@ -121,15 +135,18 @@ std::optional<AXAction> ActionNamed(std::string_view name, AtspiRole role) {
     if (text::IsOneOf(word, pressWords)) return AXAction::Press;
     if (word == "showmenu" || word == "menu") return AXAction::ShowMenu;
     if (word != "activate") return std::nullopt;
-    const bool field = isOneOf(role, {ATSPI_ROLE_TEXT, ATSPI_ROLE_ENTRY, ATSPI_ROLE_PASSWORD_TEXT, ATSPI_ROLE_SPIN_BUTTON});
+    const bool field =
+        isOneOf(role, {ATSPI_ROLE_TEXT, ATSPI_ROLE_ENTRY, ATSPI_ROLE_PASSWORD_TEXT, ATSPI_ROLE_SPIN_BUTTON});
     return field ? AXAction::Confirm : AXAction::Press;
 }
 
 AXMenuMarks ShortcutOf(std::string_view binding) {
     constexpr std::pair<std::string_view, int> prefixes[] = {
-        {"<Primary>", AXMenuMarks::Control}, {"<Control>", AXMenuMarks::Control}, {"Ctrl+", AXMenuMarks::Control},
-        {"<Shift>", AXMenuMarks::Shift},     {"Shift+", AXMenuMarks::Shift},      {"<Alt>", AXMenuMarks::Option},
-        {"Alt+", AXMenuMarks::Option},       {"<Super>", AXMenuMarks::NoCommand}, {"Meta+", AXMenuMarks::NoCommand},
+        {"<Primary>", AXMenuMarks::Control}, {"<Control>", AXMenuMarks::Control},
+        {"Ctrl+", AXMenuMarks::Control},     {"<Shift>", AXMenuMarks::Shift},
+        {"Shift+", AXMenuMarks::Shift},      {"<Alt>", AXMenuMarks::Option},
+        {"Alt+", AXMenuMarks::Option},       {"<Super>", AXMenuMarks::NoCommand},
+        {"Meta+", AXMenuMarks::NoCommand},
     };
     if (const auto parts = text::Split(binding, ";"); parts.size() >= 3) binding = parts[2];
     AXMenuMarks marks{.Modifiers = AXMenuMarks::NoCommand};

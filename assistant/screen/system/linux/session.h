@@ -7,7 +7,7 @@ namespace screen {
 class Bus;
 
 struct Session {
-    std::string Display;  // of the X server; empty when there is none
+    std::string Display;   // of the X server; empty when there is none
     bool Wayland = false;  // then an X server shows only some of the programs, and keys sent to it vanish
     std::string BusAddress;
     std::vector<std::string> DataFolders;  // the first one counts most

@@ -19,7 +19,8 @@ Session currentSession() {
     Session session{
         .Display = config::Var("DISPLAY"),
         .Wayland = !config::Var("WAYLAND_DISPLAY").empty(),
-        .BusAddress = variableOr("DBUS_SESSION_BUS_ADDRESS", "unix:path=" + config::QuotedVar("XDG_RUNTIME_DIR") + "/bus"),
+        .BusAddress = variableOr("DBUS_SESSION_BUS_ADDRESS",
+                                 "unix:path=" + config::QuotedVar("XDG_RUNTIME_DIR") + "/bus"),
         .DataFolders = {variableOr("XDG_DATA_HOME", files::Home().value_or("") + "/.local/share")},
     };
     const auto shared = variableOr("XDG_DATA_DIRS", "/usr/local/share:/usr/share");
@@ -37,14 +38,18 @@ public:
 
     std::string Obstacle(Ability ability) override {
         if (ability == Ability::ReadControls)
-            return bus->Connection() ? "" : "This session has no accessibility bus (the package at-spi2-core brings it).";
+            return bus->Connection()
+                       ? ""
+                       : "This session has no accessibility bus (the package at-spi2-core brings it).";
         const auto x = XServer::Open(session);
         return x ? "" : Capitalize(x.error().Text()) + ".";
     }
 
     base::Result<> TryCapture(base::Context&) override { return {}; }
     void Request(Ability) override {}
-    base::Result<> OpenSettings(const std::string&) override { return base::Error("this system has no such settings"); }
+    base::Result<> OpenSettings(const std::string&) override {
+        return base::Error("this system has no such settings");
+    }
 
 private:
     const Session session;

@@ -15,11 +15,15 @@ constexpr std::chrono::milliseconds repaintWait{200};
 
 std::vector<Rect> monitors(XServer& x) {
     std::vector<Rect> all;
-    const bool known = x.Has(xcb_randr_id) && x.Await(xcb_randr_query_version_reply, xcb_randr_query_version(x, 1, 5));
-    if (auto list = known ? x.Await(xcb_randr_get_monitors_reply, xcb_randr_get_monitors(x, x.Root(), true)) : nullptr) {
-        for (auto at = xcb_randr_get_monitors_monitors_iterator(list.get()); at.rem; xcb_randr_monitor_info_next(&at))
-            all.insert(at.data->primary ? all.begin() : all.end(),
-                       Rect{double(at.data->x), double(at.data->y), double(at.data->width), double(at.data->height)});
+    const bool known =
+        x.Has(xcb_randr_id) && x.Await(xcb_randr_query_version_reply, xcb_randr_query_version(x, 1, 5));
+    if (auto list = known ? x.Await(xcb_randr_get_monitors_reply, xcb_randr_get_monitors(x, x.Root(), true))
+                          : nullptr) {
+        for (auto at = xcb_randr_get_monitors_monitors_iterator(list.get()); at.rem;
+             xcb_randr_monitor_info_next(&at))
+            all.insert(
+                at.data->primary ? all.begin() : all.end(),
+                Rect{double(at.data->x), double(at.data->y), double(at.data->width), double(at.data->height)});
     }
     if (!all.empty()) return all;
     if (auto whole = x.Await(xcb_get_geometry_reply, xcb_get_geometry(x, x.Root())))
@@ -28,12 +32,13 @@ std::vector<Rect> monitors(XServer& x) {
 }
 
 base::Result<std::string> pictureOf(XServer& x, xcb_drawable_t source, const Rect& area) {
-    const auto answer = x.Await(xcb_get_image_reply, xcb_get_image(x, XCB_IMAGE_FORMAT_Z_PIXMAP, source, area.X, area.Y,
-                                                                  area.Width, area.Height, ~0u));
+    const auto answer = x.Await(xcb_get_image_reply, xcb_get_image(x, XCB_IMAGE_FORMAT_Z_PIXMAP, source, area.X,
+                                                                   area.Y, area.Width, area.Height, ~0u));
     if (!answer) return "";
     picture::Image image{int(area.Width), int(area.Height)};
     const std::span bytes(xcb_get_image_data(answer.get()), xcb_get_image_data_length(answer.get()));
-    if ((answer->depth != 24 && answer->depth != 32) || bytes.size() != std::size_t(image.Width) * image.Height * 4)
+    if ((answer->depth != 24 && answer->depth != 32) ||
+        bytes.size() != std::size_t(image.Width) * image.Height * 4)
         return base::Error(fmt::format("a display with {} bits of colour cannot be captured", answer->depth));
     image.Pixels.assign(bytes.begin(), bytes.end());
     for (std::size_t at = 0; at < bytes.size(); at += 4) {  // blue, green, red and nothing
@@ -45,7 +50,8 @@ base::Result<std::string> pictureOf(XServer& x, xcb_drawable_t source, const Rec
 
 // The server keeps nothing of a covered window: it has to paint itself into a picture of its own first.
 base::Result<std::string> pictureOfCovered(base::Context& ctx, XServer& x, const XWindow& window) {
-    if (!x.Has(xcb_composite_id) || !x.Await(xcb_composite_query_version_reply, xcb_composite_query_version(x, 0, 2)))
+    if (!x.Has(xcb_composite_id) ||
+        !x.Await(xcb_composite_query_version_reply, xcb_composite_query_version(x, 0, 2)))
         return base::Error("this display cannot capture a covered window; raise it first with raise_window");
     xcb_composite_redirect_window(x, window.Top, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
     AwaitProgram(x, window.ID);
@@ -78,7 +84,8 @@ public:
             const auto [left, top, width, height] = window.Frame;
             auto app = programs.OwnerOf(window, all).App.Name;
             if (!window.OnScreen || width < 2 || height < 2 || (app.empty() && window.Title.empty())) continue;
-            shown.push_back({window.Title, std::move(app), int(window.ID), window.PID, int(left), int(top), int(width), int(height)});
+            shown.push_back({window.Title, std::move(app), int(window.ID), window.PID, int(left), int(top),
+                             int(width), int(height)});
         }
         return shown;
     }
@@ -89,7 +96,8 @@ public:
         auto x = TRY(XServer::Open(session));
         const auto all = monitors(x);
         const std::size_t index = std::max(number, 1) - 1;
-        if (index >= all.size()) return base::Error(fmt::format("there is no display {}; this computer has {}", number, all.size()));
+        if (index >= all.size())
+            return base::Error(fmt::format("there is no display {}; this computer has {}", number, all.size()));
         return pictureOf(x, x.Root(), all[index]);
     }
 
@@ -98,7 +106,8 @@ public:
         const auto all = ListWindows(x);
         const auto window = std::ranges::find(all, xcb_window_t(id), &XWindow::ID);
         if (window == all.end() || !window->OnScreen) return "";
-        return IsCovered(x, *window) ? pictureOfCovered(ctx, x, *window) : pictureOf(x, x.Root(), window->Frame);
+        return IsCovered(x, *window) ? pictureOfCovered(ctx, x, *window)
+                                     : pictureOf(x, x.Root(), window->Frame);
     }
 
 private:

@@ -20,8 +20,8 @@ bool listen(XServer& x) {
     if (!x.Await(xcb_input_xi_query_version_reply, xcb_input_xi_query_version(x, 2, 2))) return false;
     const struct {
         xcb_input_event_mask_t Head{XCB_INPUT_DEVICE_ALL_MASTER, 1};
-        std::uint32_t Events = XCB_INPUT_XI_EVENT_MASK_RAW_KEY_PRESS | XCB_INPUT_XI_EVENT_MASK_RAW_BUTTON_PRESS |
-                               XCB_INPUT_XI_EVENT_MASK_RAW_MOTION;
+        std::uint32_t Events = XCB_INPUT_XI_EVENT_MASK_RAW_KEY_PRESS |
+                               XCB_INPUT_XI_EVENT_MASK_RAW_BUTTON_PRESS | XCB_INPUT_XI_EVENT_MASK_RAW_MOTION;
     } mask;
     xcb_input_xi_select_events(x, x.Root(), 1, &mask.Head);
     return x.Sync().has_value();
@@ -30,9 +30,11 @@ bool listen(XServer& x) {
 // Those that our own input comes from.
 std::set<int> testDevices(XServer& x) {
     std::set<int> found;
-    const auto all = x.Await(xcb_input_xi_query_device_reply, xcb_input_xi_query_device(x, XCB_INPUT_DEVICE_ALL));
+    const auto all =
+        x.Await(xcb_input_xi_query_device_reply, xcb_input_xi_query_device(x, XCB_INPUT_DEVICE_ALL));
     if (!all) return found;
-    for (auto at = xcb_input_xi_query_device_infos_iterator(all.get()); at.rem; xcb_input_xi_device_info_next(&at))
+    for (auto at = xcb_input_xi_query_device_infos_iterator(all.get()); at.rem;
+         xcb_input_xi_device_info_next(&at))
         if (std::string_view(xcb_input_xi_device_info_name(at.data), at.data->name_len).contains("XTEST"))
             found.insert(at.data->deviceid);
     return found;

@@ -31,7 +31,9 @@ void click(XServer& x, xButton button, std::int64_t count) {
     }
 }
 
-std::int64_t notches(std::int64_t lines) { return std::min((std::abs(lines) + linesInNotch - 1) / linesInNotch, mostNotches); }
+std::int64_t notches(std::int64_t lines) {
+    return std::min((std::abs(lines) + linesInNotch - 1) / linesInNotch, mostNotches);
+}
 
 // Control characters other than line ends and tabs have no key, and are left out.
 std::vector<xcb_keysym_t> symbolsOf(std::string_view words) {
@@ -70,7 +72,8 @@ public:
         moveTo(x, from);
         post(x, XCB_BUTTON_PRESS, held);
         for (int step = 1; step <= dragSteps; step++) {
-            moveTo(x, {from.X + (to.X - from.X) * step / dragSteps, from.Y + (to.Y - from.Y) * step / dragSteps});
+            moveTo(x,
+                   {from.X + (to.X - from.X) * step / dragSteps, from.Y + (to.Y - from.Y) * step / dragSteps});
             xcb_flush(x);
             std::this_thread::sleep_for(dragPause);
         }
@@ -98,7 +101,8 @@ public:
 private:
     base::Result<XServer> open() {
         auto x = TRY(XServer::Open(session));
-        if (!x.Has(xcb_test_id)) return base::Error("this display takes no clicks and keys from programs (it lacks XTest)");
+        if (!x.Has(xcb_test_id))
+            return base::Error("this display takes no clicks and keys from programs (it lacks XTest)");
         return x;
     }
 

@@ -39,7 +39,8 @@ void XKeyboard::readLayout() {
     const auto* setup = xcb_get_setup(x);
     if (!setup) return;
     const int count = setup->max_keycode - setup->min_keycode + 1;
-    const auto map = x.Await(xcb_get_keyboard_mapping_reply, xcb_get_keyboard_mapping(x, setup->min_keycode, count));
+    const auto map =
+        x.Await(xcb_get_keyboard_mapping_reply, xcb_get_keyboard_mapping(x, setup->min_keycode, count));
     if (!map || map->keysyms_per_keycode < 2) return;
     for (int index = 0; index < count; index++) {
         const auto code = xcb_keycode_t(setup->min_keycode + index);
@@ -53,7 +54,8 @@ void XKeyboard::readLayout() {
 }
 
 void XKeyboard::lock(std::uint8_t modifiers, std::uint8_t layout) {
-    xcb_xkb_latch_lock_state(x, XCB_XKB_ID_USE_CORE_KBD, XCB_MOD_MASK_LOCK, modifiers, true, layout, 0, false, 0);
+    xcb_xkb_latch_lock_state(x, XCB_XKB_ID_USE_CORE_KBD, XCB_MOD_MASK_LOCK, modifiers, true, layout, 0, false,
+                             0);
 }
 
 void XKeyboard::bind(xcb_keycode_t code, xcb_keysym_t symbol) {

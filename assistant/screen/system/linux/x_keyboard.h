@@ -4,8 +4,8 @@
 
 namespace screen {
 
-// While it lives, Caps Lock is off, the first layout is on, and spare keys may stand for symbols that the layout
-// lacks. Its end puts all that back.
+// While it lives, Caps Lock is off, the first layout is on, and spare keys may stand for symbols that the
+// layout lacks. Its end puts all that back.
 class XKeyboard {
 public:
     explicit XKeyboard(XServer& x);
@@ -30,7 +30,7 @@ private:
     XServer& x;
     std::map<xcb_keysym_t, key> keys;
     std::vector<xcb_keycode_t> spare;
-    std::vector<xcb_keysym_t> bound;  // to the first spare keys
+    std::vector<xcb_keysym_t> bound;       // to the first spare keys
     std::uint8_t capsLock = 0, group = 0;  // as they were
 };
 

@@ -13,11 +13,14 @@ constexpr std::uint32_t longestProperty = 4096;  // in words of four bytes
 
 base::Result<XServer> XServer::Open(const Session& session) {
     if (session.Wayland)
-        return base::Error("clicks, keys and screenshots are not available under Wayland: they need an X11 session");
-    if (session.Display.empty()) return base::Error("there is no display: clicks, keys and screenshots need an X11 session");
+        return base::Error(
+            "clicks, keys and screenshots are not available under Wayland: they need an X11 session");
+    if (session.Display.empty())
+        return base::Error("there is no display: clicks, keys and screenshots need an X11 session");
     int number = 0;
     XServer server(xcb_connect(session.Display.c_str(), &number), 0);
-    if (xcb_connection_has_error(server)) return base::Error("the display " + session.Display + " cannot be opened");
+    if (xcb_connection_has_error(server))
+        return base::Error("the display " + session.Display + " cannot be opened");
     auto screens = xcb_setup_roots_iterator(xcb_get_setup(server));
     for (; number > 0; number--) xcb_screen_next(&screens);
     server.root = screens.data->root;
@@ -60,13 +63,15 @@ XAnswer<xcb_generic_event_t> XServer::NextEvent(base::Context& ctx) {
 xcb_atom_t XServer::Atom(const std::string& name) {
     auto& atom = atoms[name];
     if (atom) return atom;
-    if (auto answer = Await(xcb_intern_atom_reply, xcb_intern_atom(connection, false, name.size(), name.data())))
+    if (auto answer =
+            Await(xcb_intern_atom_reply, xcb_intern_atom(connection, false, name.size(), name.data())))
         atom = answer->atom;
     return atom;
 }
 
 xcb_get_property_cookie_t XServer::AskProperty(xcb_window_t window, const std::string& name) {
-    return xcb_get_property(connection, false, window, Atom(name), XCB_GET_PROPERTY_TYPE_ANY, 0, longestProperty);
+    return xcb_get_property(connection, false, window, Atom(name), XCB_GET_PROPERTY_TYPE_ANY, 0,
+                            longestProperty);
 }
 
 std::string XServer::Text(xcb_get_property_cookie_t property) {
@@ -82,10 +87,13 @@ std::vector<std::uint32_t> XServer::Numbers(xcb_get_property_cookie_t property) 
     return {first, first + answer->value_len};
 }
 
-void XServer::Send(xcb_window_t window, const std::string& type, std::initializer_list<std::uint32_t> data, bool direct) {
-    xcb_client_message_event_t message{.response_type = XCB_CLIENT_MESSAGE, .format = 32, .window = window, .type = Atom(type)};
+void XServer::Send(xcb_window_t window, const std::string& type, std::initializer_list<std::uint32_t> data,
+                   bool direct) {
+    xcb_client_message_event_t message{
+        .response_type = XCB_CLIENT_MESSAGE, .format = 32, .window = window, .type = Atom(type)};
     std::ranges::copy(data, message.data.data32);
-    const std::uint32_t mask = direct ? 0 : XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT;
+    const std::uint32_t mask =
+        direct ? 0 : XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT;
     xcb_send_event(connection, false, direct ? window : root, mask, reinterpret_cast<const char*>(&message));
 }
 

@@ -1,10 +1,11 @@
-// A connection to the X server. It is XCB's, where an error is an answer: Xlib would end the process for a window
-// that has just vanished, and its handlers belong to GTK.
+// A connection to the X server. It is XCB's, where an error is an answer: Xlib would end the process for a
+// window that has just vanished, and its handlers belong to GTK.
 #pragma once
 #include <xcb/xcb.h>
 
 #include <cstdlib>
 #include <map>
+#include <span>
 
 #include "assistant/screen/system/linux/session.h"
 
@@ -37,7 +38,8 @@ public:
         return answer;
     }
     base::Result<> Sync();  // until the server has done all that was asked
-    XAnswer<xcb_generic_event_t> NextEvent(base::Context& ctx);  // null once the Context or the server has ended
+    XAnswer<xcb_generic_event_t> NextEvent(
+        base::Context& ctx);  // null once the Context or the server has ended
 
     xcb_atom_t Atom(const std::string& name);
     xcb_get_property_cookie_t AskProperty(xcb_window_t window, const std::string& name);
@@ -45,7 +47,8 @@ public:
     std::vector<std::uint32_t> Numbers(xcb_get_property_cookie_t property);
 
     // To the window manager, about that window; with `direct`, to the window's own program.
-    void Send(xcb_window_t window, const std::string& type, std::initializer_list<std::uint32_t> data, bool direct = false);
+    void Send(xcb_window_t window, const std::string& type, std::initializer_list<std::uint32_t> data,
+              bool direct = false);
 
 private:
     XServer(xcb_connection_t* connection, xcb_window_t root) : connection(connection), root(root) {}

@@ -62,7 +62,8 @@ std::optional<XWindow> describe(XServer& x, xcb_window_t id) {
     window.Dialog = first(x.Numbers(owner)) != 0;
 
     const auto kinds = x.Numbers(kind);
-    for (const char* furniture : {"_NET_WM_WINDOW_TYPE_DESKTOP", "_NET_WM_WINDOW_TYPE_DOCK", "_NET_WM_WINDOW_TYPE_NOTIFICATION"})
+    for (const char* furniture :
+         {"_NET_WM_WINDOW_TYPE_DESKTOP", "_NET_WM_WINDOW_TYPE_DOCK", "_NET_WM_WINDOW_TYPE_NOTIFICATION"})
         if (has(x, kinds, furniture)) return std::nullopt;
     const auto frame = frameOf(x, window.Top);
     if (!frame) return std::nullopt;
@@ -88,13 +89,15 @@ std::vector<XWindow> ListWindows(XServer& x) {
 std::vector<XWindow> WindowsOf(XServer& x, int pid) {
     std::vector<XWindow> windows;
     for (auto id : frontToBack(x))
-        if (auto window = OwnerOf(x, id) == pid ? describe(x, id) : std::nullopt) windows.push_back(std::move(*window));
+        if (auto window = OwnerOf(x, id) == pid ? describe(x, id) : std::nullopt)
+            windows.push_back(std::move(*window));
     std::ranges::stable_partition(windows, &XWindow::OnScreen);
     return windows;
 }
 
 std::optional<XWindow> WindowAt(XServer& x, Point at) {
-    const auto found = x.Await(xcb_translate_coordinates_reply, xcb_translate_coordinates(x, x.Root(), x.Root(), at.X, at.Y));
+    const auto found =
+        x.Await(xcb_translate_coordinates_reply, xcb_translate_coordinates(x, x.Root(), x.Root(), at.X, at.Y));
     if (!found || !found->child) return std::nullopt;
     for (auto id : frontToBack(x))
         if (topOf(x, id) == found->child) return describe(x, id);
@@ -107,13 +110,18 @@ bool IsCovered(XServer& x, const XWindow& window) {
     if (!whole || !tree || whole->Intersect(window.Frame) != window.Frame) return true;
     const std::span bottomUp(xcb_query_tree_children(tree.get()), tree->children_len);
     return std::any_of(std::ranges::find(bottomUp, window.Top), bottomUp.end(), [&](xcb_window_t other) {
-        return other != window.Top && isViewable(x, other) && frameOf(x, other).value_or(Rect{}).Overlaps(window.Frame);
+        return other != window.Top && isViewable(x, other) &&
+               frameOf(x, other).value_or(Rect{}).Overlaps(window.Frame);
     });
 }
 
-xcb_window_t ActiveWindow(XServer& x) { return first(x.Numbers(x.AskProperty(x.Root(), "_NET_ACTIVE_WINDOW"))); }
+xcb_window_t ActiveWindow(XServer& x) {
+    return first(x.Numbers(x.AskProperty(x.Root(), "_NET_ACTIVE_WINDOW")));
+}
 
-int OwnerOf(XServer& x, xcb_window_t window) { return int(first(x.Numbers(x.AskProperty(window, "_NET_WM_PID")))); }
+int OwnerOf(XServer& x, xcb_window_t window) {
+    return int(first(x.Numbers(x.AskProperty(window, "_NET_WM_PID"))));
+}
 
 void Activate(XServer& x, xcb_window_t window) {
     const auto before = ActiveWindow(x);

@@ -39,6 +39,7 @@ base::Result<> clickAt(base::Context& ctx, PageCore& page, Point point) {
 base::Result<bool> pressGuarded(base::Context& ctx, PageCore& page, const Element& element, Point point,
                                 Acted& acted) {
     if (page.HeldByPerson) return ErrHeld;
+    TRY(Vet(ctx, page, element));  // it may have become something else while it was covered or disabled
     const auto guarded = TRY(AskAbout(ctx, page, element, {"guard"}));
     if (!FlagAt(guarded, "armed")) return false;
     const auto clicked = clickAt(ctx, page, point);
@@ -75,11 +76,11 @@ base::Result<FrameAnswer> wayOut(base::Context& ctx, PageCore& page, const Frame
     return FrameAnswer{};
 }
 
-base::Result<bool> closeCover(base::Context& ctx, PageCore& page, const FrameAnswer& covered, Acted& acted) {
+base::Result<bool> closeCover(base::Context& ctx, PageCore& page, const FrameAnswer& covered, const Vetting& vet, Acted& acted) {
     const auto closer = TRY(wayOut(ctx, page, covered));
     if (!closer.Value.is_object()) return false;
     Observation observation(ctx, page);
-    const auto pressed = TRY(attempt(ctx, page, {closer.Frame, IntAt(closer.Value, "ref")}, 0, acted));
+    const auto pressed = TRY(attempt(ctx, page, {closer.Frame, IntAt(closer.Value, "ref"), vet}, 0, acted));
     if (TextAt(pressed.Value, "state") != "pressed") return false;
     acted.Dismissed.push_back(
         fmt::format("{} with {}", TextAt(covered.Value, "cover"), text::Quote(TextAt(closer.Value, "name"))));
@@ -135,7 +136,7 @@ base::Result<> Press(base::Context& ctx, PageCore& page, const Element& element,
         // In a frame, the first attempts try other scroll positions.
         const bool mayClose = state == "covered" && (tried->Frame == element.Frame || number > 1);
         if (mayClose && acted.Dismissed.size() < mostCovers && (closer == 0 || closer != closed)) {
-            const auto done = closeCover(ctx, page, *tried, acted);
+            const auto done = closeCover(ctx, page, *tried, element.Vet, acted);
             if (!done && !done.error().Is(ErrDocumentChanged)) return done.error();
             if (done.value_or(false)) {
                 closed = closer;

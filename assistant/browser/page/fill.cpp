@@ -57,6 +57,7 @@ private:
 };
 
 base::Result<> filling::refuseIfBarred(const json::Value& about) {
+    TRY(Vet(ctx, page, field));
     if (TextAt(about, "way") == "file")
         return base::Error(acted.Label() + " is a file field: use browser_upload");
     acted.Kind = TextAt(about, "kind");
@@ -180,7 +181,7 @@ base::Result<> filling::openAndEnter(bool typable) {
 
     std::string shown;
     if (!wanted.empty() && !TRY(PickEntry(ctx, page, field, {wanted, timeToSuggest}, acted, shown)))
-        return base::Error(fmt::format("typed {} into {}, but no suggestion reading {} appeared within {}s{}",
+        return base::Error(ErrNoSuggestion, fmt::format("typed {} into {}, but no suggestion reading {} appeared within {}s{}",
                                        text::Quote(text), acted.Label(), text::Quote(wanted),
                                        timeToSuggest.count(),
                                        shown.empty() ? "" : "; the list shows " + shown));

@@ -1,6 +1,7 @@
 // What goes into a Page and what comes out of it.
 #pragma once
 #include <chrono>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -14,6 +15,11 @@ inline constexpr base::ErrorKind ErrHeld{
     "the person has this browser tab; it stays theirs until they hand it back"};
 inline constexpr base::ErrorKind ErrEmptyDownload{"the download returned nothing"};
 inline constexpr base::ErrorKind ErrCovered{"covered by something"};  // of a TargetError with a Cover
+inline constexpr base::ErrorKind ErrNoSuggestion{"no such suggestion appeared"};
+
+struct Identity;
+// Is told the role, name and kind of an element just before it is pressed or filled; its error ends the action.
+using Vetting = std::function<base::Result<>(const Identity&)>;
 
 // What an action aims at: the mark, else the selector, else the name.
 struct Target {
@@ -21,6 +27,7 @@ struct Target {
     std::string Selector{}, Name{}, Role{}, Near{};
     bool Front = false;  // the front-most of several alike
     bool Loose = false;  // names are compared without spaces or punctuation
+    Vetting Vet{};       // also sees the way out of a cover, and the field that a button has opened
 
     bool Empty() const;
     std::string Describe() const;

@@ -42,7 +42,7 @@ base::Result<ranked> askFrames(base::Context& ctx, PageCore& page, const Target&
             best.Found.Matches.push_back({frame, IntAt(match, "ref")});
     }
     auto& found = best.Found;
-    const bool takesFirst = target.Front || !text::Trim(target.Selector).empty();
+    const bool takesFirst = !text::Trim(target.Selector).empty();
     if (found.State == "found" && found.Matches.size() > 1 && !takesFirst) found.State = "ambiguous";
     return best;
 }
@@ -60,6 +60,15 @@ std::vector<SnapItem> candidates(base::Context& ctx, PageCore& page, const Searc
 }
 
 }  // namespace
+
+base::Result<> Vet(base::Context& ctx, PageCore& page, const Element& element) {
+    if (!element.Vet) return {};
+    const auto who = TRY(AskAbout(ctx, page, element, {"who"}));
+    return element.Vet({.State = "found",
+                        .Role = TextAt(who, "role"),
+                        .Name = TextAt(who, "name"),
+                        .Kind = TextAt(who, "kind")});
+}
 
 base::Result<Search> Find(base::Context& ctx, PageCore& page, const Target& target, Purpose purpose) {
     auto best = TRY(askFrames(ctx, page, target, purpose));
@@ -100,7 +109,10 @@ base::Result<Element> AwaitTarget(base::Context& ctx, PageCore& page, const Targ
             acted.Role = TextAt(who, "role");
             acted.Name = TextAt(who, "name");
             acted.Count = search->Count;
-            return search->Matches.front();
+            auto element = search->Matches.front();
+            element.Vet = target.Vet;
+            TRY(Vet(ctx, page, element));
+            return element;
         }
         if (search && (late || (search->State != "missing" && search->State != "hidden")))
             return NotFound(ctx, page, target, *search);

@@ -10,12 +10,16 @@ inline constexpr std::chrono::seconds TimeToBeReady{5};
 struct Element {
     std::string Frame;
     int Ref = 0;
+    Vetting Vet{};  // of the Target that led to it
 };
 
 inline devtools::Answer AskAbout(base::Context& ctx, PageCore& page, const Element& element, ScriptCall call) {
     call.Argument["ref"] = element.Ref;
     return page.Worlds.Call(ctx, element.Frame, std::move(call));
 }
+
+// Asks the element's Vet, if it has one, about what the element is now.
+base::Result<> Vet(base::Context& ctx, PageCore& page, const Element& element);
 
 struct Search {
     std::string State;               // as in Identity

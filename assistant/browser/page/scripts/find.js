@@ -52,9 +52,14 @@ function least(elements, measure) {
   return { best, elements: best === Infinity ? [] : elements.filter((_, i) => measures[i] === best) };
 }
 
-function isInFront(element) {
+// What is out of view lies neither in front nor behind: where the page is scrolled to must decide nothing.
+function standing(element) {
   const box = boxOf(faceOf(element));
-  return reaches(elementAt(box.left + box.width / 2, box.top + box.height / 2), element);
+  const hit = elementAt(box.left + box.width / 2, box.top + box.height / 2);
+  if (!hit) return "";
+  if (!reaches(hit, element)) return "behind";
+  const isRaised = (each) => each.matches(dialogSelector) || styleOf(each).position === "fixed";
+  return lineage(element).some(isRaised) ? "front" : "";
 }
 
 // Leaves out those of several that nobody would mean.
@@ -67,7 +72,10 @@ function narrow(elements, target) {
   prefer((each) => closest(each, "[aria-modal=true]"));
   if (target.fill) prefer(isField);
   prefer((each) => !left.some((other) => other !== each && holds(each, other)));
-  if (target.front) prefer(isInFront);
+  if (target.front) {
+    prefer((each) => standing(each) === "front");
+    prefer((each) => standing(each) !== "behind");
+  }
   const leadsElsewhere = (each) => each.localName === "a" && /^(?!#|javascript:)./.test(attribute(each, "href"));
   return left.every((each) => leadsElsewhere(each) && each.href === left[0].href) ? left.slice(0, 1) : left;
 }

@@ -1,0 +1,221 @@
+#include "assistant/tools/browser/recipes/booking.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "assistant/tools/browser/core/action_log.h"
+#include "assistant/tools/browser/recipes/patterns.h"
+#include "base/files.h"
+#include "base/one_line.h"
+
+namespace tools {
+namespace {
+
+using pattern::In;
+
+const re2::LazyRE2 failedWords{
+    R"((?i)\b(payment|transaction|booking|order)\s+(has\s+)?(failed|was\s+declined|declined|was\s+unsuccessful|)"
+    R"(unsuccessful|could\s+not\s+be\s+(processed|completed)|was\s+not\s+(successful|completed))|)"
+    R"(\b(otp|one[- ]time\s+(password|code)|session)\s+(has\s+)?(expired|timed\s+out)|\btimed\s+out\b|)"
+    R"(\binsufficient\s+(funds|balance)\b|)"
+    R"(\bwe\s+could\s?n[o']t\s+(process|complete)\s+(your\s+)?(payment|booking))"};
+const re2::LazyRE2 pendingWords{
+    R"((?i)\b(payment|booking|transaction|order)\s+(is\s+)?)"
+    R"((pending|being\s+processed|under\s+process|on\s+hold|awaiting\s+confirmation)|)"
+    R"(\bpending\s+confirmation\b|\bprocessing\s+your\s+(payment|booking)\b|)"
+    R"(\bawaiting\s+(payment\s+)?confirmation\b)"};
+const re2::LazyRE2 awaitingPayment{R"((?i)\bawaiting\s+payment\b(\s+confirmation\b)?)"};
+const re2::LazyRE2 confirmedWords{
+    R"((?i)\b(booking|reservation|trip|ticket|payment)\s+(is\s+|has\s+been\s+)?)"
+    R"((confirmed|successful|complete[d]?)\b|\b(your\s+)?(booking|trip)\s+is\s+(confirmed|booked)\b|)"
+    R"(\bthank\s+you\s+for\s+(booking|your\s+(booking|purchase|payment))\b|\bbooked\s+successfully\b|)"
+    R"(\bconfirmed\b)"};
+const re2::LazyRE2 notConfirmed{
+    R"((?i)(\bnot|\bcannot|n['’]t|\bwill|\byet\s+to)\s+(yet\s+)?(be\s+|been\s+)?confirmed\b)"};
+
+// Captures what stands between the label and the reference, and the reference.
+const re2::LazyRE2 labelledReference{
+    R"((?i)\b(?:pnr|booking\s+(?:reference|ref\b\.?|id|code|number|no\b\.?)|)"
+    R"(confirmation\s+(?:number|code|no\b\.?)|reservation\s+(?:code|number|id)))"
+    R"((?:\s*(?:reference|number|no|code|id)\b\.?)*((?:\s*(?:is\b|[:#-]))*)\s*([A-Z0-9][A-Z0-9-]{4,11})\b)"};
+const re2::LazyRE2 labelWord{"(?i)reference|number|no|code|id"};
+const re2::LazyRE2 introducing{"(?i)[:#]|is"};
+
+const re2::LazyRE2 flightNumber{R"(\b([A-Z][A-Z0-9]|[0-9][A-Z])\s?-?\s?(\d{2,4})\b)"};
+const re2::LazyRE2 route{R"(\b([A-Z]{3})\s*(?:→|->|–|—|-|to)\s*([A-Z]{3})\b)"};
+const re2::LazyRE2 passenger{
+    R"(\b(?i:passenger|traveller|traveler|guest|name)s?(?:[ \t]*\d)?[ \t]*[:\-–]?[ \t]*)"
+    R"(((?i:mr|ms|mrs|miss|mstr|dr)\.?[ \t]+)?([A-Z][a-zA-Z'’-]+(?:[ \t]+[A-Z][a-zA-Z'’-]+){1,3}))"};
+const re2::LazyRE2 amountPaid{
+    R"((?i)\b(?:amount\s+paid|total\s+paid|you\s+paid|paid|grand\s+total|total\s+(?:fare|amount|price)|total))"
+    R"(\s*[:\-–]?\s*((?:₹|rs\.?|inr|\$|€|£|usd|eur|aed)\s?[\d,]+(?:\.\d{1,2})?))"};
+const re2::LazyRE2 writtenDate{
+    R"((?i)\b(?:(?:mon|tue|wed|thu|fri|sat|sun)[a-z]*,?\s+)?\d{1,2}\s+)"
+    R"((?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]*,?\s+\d{4}\b|\b\d{4}-\d{2}-\d{2}\b)"};
+const re2::LazyRE2 unsafeInFileName{"[^A-Za-z0-9._-]+"};
+
+// The matches of a pattern from left to right, each with its first two groups.
+class matches {
+public:
+    matches(std::string_view text, const re2::LazyRE2& pattern) : text(text), pattern(*pattern) {}
+
+    bool Next() {
+        const int groups = std::min(pattern.NumberOfCapturingGroups(), 2);
+        return pattern.Match(text, End(), text.size(), RE2::UNANCHORED, found, 1 + groups);
+    }
+    std::string operator[](int group) const { return std::string(found[group]); }
+    std::size_t End() const { return found[0].data() ? found[0].data() - text.data() + found[0].size() : 0; }
+    std::size_t Start() const { return End() - found[0].size(); }
+
+private:
+    const std::string_view text;
+    const re2::RE2& pattern;
+    re2::StringPiece found[3];
+};
+
+// "Your booking reference follows by mail" names none.
+std::string referenceIn(std::string_view text) {
+    for (matches match(text, labelledReference); match.Next();) {
+        const auto word = match[2], capitals = text::Upper(word);
+        if (RE2::FullMatch(word, *labelWord)) continue;
+        const bool hasDigit = word.find_first_of("0123456789") != std::string::npos;
+        if (hasDigit || (word == capitals && In(match[1], introducing))) return capitals;
+    }
+    return "";
+}
+
+bool awaitsPayment(std::string_view text) {
+    for (matches match(text, awaitingPayment); match.Next();)
+        if (match[1].empty()) return true;
+    return false;
+}
+
+std::string sentenceAround(std::string_view page, const re2::LazyRE2& pattern) {
+    constexpr std::size_t before = 60, after = 100;
+    constexpr auto stops = ".!?\n";
+    matches match(page, pattern);
+    if (!match.Next()) return "";
+    auto from = text::CutBytes(page, match.Start() - std::min(match.Start(), before)).size();
+    if (const auto stop = page.substr(from, match.Start() - from).find_last_of(stops); stop != page.npos)
+        from += stop + 1;
+    auto tail = text::CutBytes(page.substr(match.End()), after);
+    if (const auto stop = tail.find_first_of(stops); stop != page.npos) tail = tail.substr(0, stop + 1);
+    return std::string(text::Trim(page.substr(from, match.End() - from + tail.size())));
+}
+
+std::string saidAround(std::string_view page, const re2::LazyRE2& pattern) {
+    const auto lines = text::Split(page, "\n");
+    for (auto line = lines.begin(); line != lines.end(); line++) {
+        auto said = text::OneLine(*line);
+        if (!In(said, pattern)) continue;
+        // A heading has its reason below it.
+        const auto next = std::find_if(line + 1, lines.end(), [](auto one) { return !text::Trim(one).empty(); });
+        if (said.size() < 30 && next != lines.end()) said += ": " + text::OneLine(*next);
+        return FirstRunes(said, 220);
+    }
+    return sentenceAround(page, pattern);
+}
+
+void readStatus(std::string_view page, const std::string& flat, bool onPaymentPage, BookingDetails& booking) {
+    using enum BookingStatus;
+    const auto says = [&](BookingStatus status, const re2::LazyRE2& words) {
+        booking.Status = status;
+        booking.Said = saidAround(page, words);
+    };
+    auto affirmed = flat;
+    const bool denied = RE2::GlobalReplace(&affirmed, *notConfirmed, "") > 0;
+    const bool inWords = In(affirmed, confirmedWords), referenced = !booking.PNR.empty();
+
+    if (In(flat, failedWords)) return says(Failed, failedWords);
+    if (awaitsPayment(flat)) return says(Unpaid, awaitingPayment);
+    if (In(flat, pendingWords)) return says(Pending, pendingWords);
+    // A payment page may show the reference of what is only held, or promise a confirmation.
+    if (onPaymentPage && !(inWords && referenced)) {
+        booking.Status = Unpaid;
+    } else if (denied && !inWords) {
+        says(Pending, notConfirmed);
+    } else if (inWords || referenced) {
+        says(Confirmed, confirmedWords);
+        if (booking.Said.empty()) booking.Said = "PNR " + booking.PNR;
+    }
+}
+
+std::string sentenceOf(const std::vector<std::string>& parts) {
+    if (parts.empty()) return "";
+    const auto joined = text::Join(parts, ", ");
+    const auto first = text::CutRunes(joined, 1);
+    return fmt::format("\n{}{}.", text::Upper(first), joined.substr(first.size()));
+}
+
+std::string outcomeOf(const BookingDetails& booking) {
+    switch (booking.Status) {
+        case BookingStatus::Confirmed:
+            return booking.PNR.empty() ? "Booking confirmed." : "Booking confirmed — PNR " + booking.PNR + ".";
+        case BookingStatus::Failed:
+            return fmt::format("The booking did NOT go through: the page says {}.", text::Quote(booking.Said));
+        case BookingStatus::Pending:
+            return fmt::format("The booking is still pending: the page says {}.", text::Quote(booking.Said));
+        case BookingStatus::Unpaid: return "The tab is still on the payment page: nothing says it was paid.";
+        case BookingStatus::Unknown: break;
+    }
+    return "The page does not say whether the booking went through.";
+}
+
+}  // namespace
+
+BookingDetails ReadBooking(std::string_view page, const std::string& address) {
+    const auto flat = text::OneLine(page);
+    BookingDetails booking{.PNR = referenceIn(flat)};
+    readStatus(page, flat, In(PathOf(address), pattern::PaymentPage), booking);
+
+    for (matches match(flat, flightNumber); booking.Flight.empty() && match.Next();)
+        if (!booking.PNR.contains(match[1] + match[2])) booking.Flight = match[1] + " " + match[2];
+    if (matches match(flat, route); match.Next()) booking.Route = match[1] + " → " + match[2];
+    if (matches match(flat, writtenDate); match.Next()) booking.Date = match[0];
+    for (matches match(flat, pattern::ClockTime); booking.Times.size() < 2 && match.Next();)
+        booking.Times.push_back(match[0]);
+    if (matches match(page, passenger); match.Next()) booking.Passenger = match[1] + match[2];
+    if (matches match(flat, amountPaid); match.Next()) booking.Amount = match[1];
+    return booking;
+}
+
+std::string BookingDetails::Summary() const {
+    std::vector<std::string> journey, people;
+    if (!Flight.empty()) journey.push_back("flight " + Flight);
+    if (!Route.empty()) journey.push_back(Route);
+    if (!Date.empty()) journey.push_back(Date);
+    if (Times.size() == 2) journey.push_back(text::Join(Times, " → "));
+    if (!Passenger.empty()) people.push_back("passenger " + Passenger);
+    if (!Amount.empty()) people.push_back("amount paid " + Amount);
+    return outcomeOf(*this) + sentenceOf(journey) + sentenceOf(people);
+}
+
+std::string BookingDetails::NextStep() const {
+    switch (Status) {
+        case BookingStatus::Confirmed: return "";
+        case BookingStatus::Failed:
+            return "Next: nothing was booked by this attempt. Tell the person, and offer to go back to the "
+                   "payment page so they can try again (or another way to pay); check the bank or card "
+                   "statement before paying twice.";
+        case BookingStatus::Unpaid:
+            return "Next: the person has not paid yet. Hand the payment page back to them (browser_ask_user) "
+                   "if they still want to book.";
+        case BookingStatus::Pending:
+            return "Next: the airline has not confirmed it yet. Tell the person to wait for the confirmation "
+                   "email or SMS, or check the booking later on the site's \"My trips\" / \"Manage booking\" "
+                   "page with the PNR; do not pay again meanwhile.";
+        case BookingStatus::Unknown: break;
+    }
+    return "Next: read the page (browser_read) or ask the person how the payment went.";
+}
+
+std::string TicketFileName(std::string_view file, const BookingDetails& booking) {
+    std::string name(text::Trim(files::Base(file)));
+    if (name.empty() || name == "." || name == "/")
+        name = "e-ticket-" + (booking.PNR.empty() ? base::Time::Now().Local().Format("%Y-%m-%d") : booking.PNR);
+    RE2::GlobalReplace(&name, *unsafeInFileName, "-");
+    return text::Lower(name).ends_with(".pdf") ? name : name + ".pdf";
+}
+
+}  // namespace tools

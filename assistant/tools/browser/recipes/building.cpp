@@ -1,0 +1,178 @@
+#include "assistant/tools/browser/recipes/building.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <set>
+
+#include "assistant/tools/browser/recipes/folding.h"
+#include "assistant/tools/browser/recipes/inference.h"
+#include "assistant/tools/browser/recipes/patterns.h"
+#include "assistant/tools/browser/recipes/templates.h"
+#include "base/text.h"
+
+namespace tools {
+namespace {
+
+using assistant::Recipe;
+using assistant::RecipeParam;
+using assistant::RecipeSite;
+using assistant::RecipeStep;
+using pattern::In;
+using entries = std::vector<RecordedStep>;
+using notes = std::vector<std::string>;
+
+// Closes a cover without consenting to more than is needed.
+const re2::LazyRE2 closesCover{
+    R"((?i)^\W*(close( banner| panel| dialog)?|no,? thanks|not now|maybe later|dismiss|skip for now|×|✕|x|)"
+    R"(accept essential( only)?|reject non-essential|essential only|necessary only)\W*$)"};
+
+// From where the path on that site began, with the opening of its first page.
+base::Result<entries> pathOn(const std::string& site, const entries& log) {
+    const auto opens = [&](const RecordedStep& step) { return step.Action == "open" && RecipeSite(step.After) == site; };
+    const auto touches = [&](const RecordedStep& step) {
+        return RecipeSite(step.Before) == site || RecipeSite(step.After) == site;
+    };
+    const auto opened = std::find_if(log.rbegin(), log.rend(), opens);
+    entries path(opened == log.rend() ? std::ranges::find_if(log, touches) : opened.base() - 1, log.end());
+    if (path.empty()) return base::Error("nothing was done on " + site);
+
+    // A page that came after the press had been noted shows only in the next entry.
+    for (std::size_t i = 0; i + 1 < path.size(); i++) {
+        auto& step = path[i];
+        const auto& arrived = path[i + 1].Before;
+        if ((step.Action == "click" || step.Action == "press") && SameAddress(step.After, step.Before) &&
+            !arrived.empty() && !SameAddress(arrived, step.Before))
+            step.After = arrived;
+    }
+    if (const auto first = path.front(); first.Action != "open")
+        path.insert(path.begin(), {.Action = "open", .Text = first.Before, .After = first.Before});
+    return path;
+}
+
+entries withoutThePersons(const entries& path, notes& notes) {
+    const auto payment = std::find_if(path.begin() + 1, path.end(), [](const RecordedStep& step) {
+        return In(PathOf(step.Before), pattern::PaymentPage);
+    });
+    if (payment != path.end()) notes.push_back("left out what was done on the payment page");
+
+    entries kept;
+    for (const auto& step : std::span(path.begin(), payment)) {
+        const bool presses = step.Action == "click" || step.Action == "check";
+        if (!step.Kind.empty() || (step.Action == "type" && In(step.Name, assistant::SecretFieldPattern())))
+            notes.push_back(fmt::format("left out a step on {} {} ({}): only the person enters that", step.Role,
+                                        text::Quote(step.Name), step.Kind.empty() ? "secret" : step.Kind));
+        else if (presses && In(step.Name, assistant::PayingPressPattern()))
+            notes.push_back(fmt::format("left out the press of {}: paying is the person's", text::Quote(step.Name)));
+        else
+            kept.push_back(step);
+    }
+    return kept;
+}
+
+RecipeParamValues valuesOf(const entries& path, const RecipeParamValues& given, notes& notes) {
+    auto values = given.empty() ? InferParams(path) : given;
+    AddPersonalParams(path, values);
+    std::vector<std::string> named;
+    for (const auto& value : std::span(values).subspan(given.size())) named.push_back(value.Name);
+    if (!named.empty()) notes.push_back("params named after their fields: " + text::Join(named, ", "));
+    return values;
+}
+
+RecipeParam declare(const RecipeParamValue& value) {
+    RecipeParam param{.Name = value.Name,
+                      .About = value.About,
+                      .Personal = value.Personal || IsPersonalParam(value.Name, value.Value)};
+    if (LooksLikeDate(value.Value))
+        param.Kind = "date";
+    else if (!param.Personal)
+        param.Example = value.Value;
+    else if (param.About.empty() && value.Value.size() >= 4 && text::IsDigits(value.Value))
+        param.About = fmt::format("{} digits", value.Value.size());
+    return param;
+}
+
+void addSteps(const entries& folded, const RecipeParamValues& params, bool endsAtPayment, Recipe& recipe) {
+    auto& steps = recipe.Steps;
+    std::set<std::string> dismiss;
+    for (const auto& entry : folded) {
+        const bool deciding = !steps.empty() && steps.back().Action == "decide";
+        if (const auto& known = entry.Template) {
+            if (!entry.Decision)
+                steps.push_back(*known);
+            else if (!deciding)
+                steps.push_back({.Action = "decide", .Expect = known->Expect, .Ask = known->Ask, .Options = known->Options});
+            continue;
+        }
+        auto step = TemplateStep(params, entry);
+        if (step.Action == "decide" && deciding) {
+            steps.back().Options += "; then " + step.Options;
+            continue;
+        }
+        if (step.Optional && step.Action == "click" && In(step.Name, closesCover)) dismiss.insert(step.Name);
+        if (step.Action != "decide" && entry.Navigated() && (&entry != &folded.back() || endsAtPayment)) {
+            if (auto part = AddressCheck(entry.Before, entry.After, params); !part.empty())
+                step.Expect = assistant::RecipeCheck{.URL = std::move(part)};
+        }
+        steps.push_back(std::move(step));
+    }
+    recipe.Dismiss.assign(dismiss.begin(), dismiss.end());
+}
+
+// Picked from what the site offers wherever it is used: what was picked this time will do as a default.
+bool isOnlyChosen(const RecipeParam& param, const std::vector<RecipeStep>& steps) {
+    return std::ranges::all_of(steps, [&](const RecipeStep& step) {
+        const auto texts = text::Join({step.Name, step.Text, step.Choose, step.Near}, " ");
+        re2::StringPiece rest(texts);
+        for (std::string name; RE2::FindAndConsume(&rest, assistant::PlaceholderPattern(), &name);)
+            if (name == param.Name)
+                return step.Near.contains("{{" + name + "}}") || step.Role.starts_with("select") || step.Role == "radio";
+        return true;
+    });
+}
+
+void addParams(const RecipeParamValues& values, Recipe& recipe, notes& notes) {
+    for (const auto& value : values) {
+        auto& param = recipe.Params.emplace_back(declare(value));
+        if (isOnlyChosen(param, recipe.Steps)) param.Default = param.Example;
+    }
+    const auto used = recipe.UsedParams();
+    std::erase_if(recipe.Params, [&](const RecipeParam& param) {
+        if (std::ranges::count(used, param.Name) > 0) return false;
+        notes.push_back(fmt::format("param {} was not typed or chosen anywhere, so it is not part of the recipe", param.Name));
+        return true;
+    });
+}
+
+}  // namespace
+
+std::string NewestSite(const std::vector<RecordedStep>& log) {
+    for (auto step = log.rbegin(); step != log.rend(); step++)
+        if (const auto& address = step->After.empty() ? step->Before : step->After; !address.empty())
+            return RecipeSite(address);
+    return "";
+}
+
+base::Result<BuiltRecipe> BuildRecipe(const std::vector<RecordedStep>& log, const RecipeRequest& request) {
+    if (log.empty()) return base::Error("this task has done nothing in the browser to record");
+    BuiltRecipe built{{.Name = request.Name, .Title = request.Title, .Site = NewestSite(log), .Version = 0}};
+    auto& [recipe, notes] = built;
+    if (recipe.Site.empty()) return base::Error("the task's browser has no page to record");
+
+    const auto path = withoutThePersons(TRY(pathOn(recipe.Site, log)), notes);
+    const auto values = valuesOf(path, request.Params, notes);
+    const auto params = LongestFirst(values);
+    addSteps(MergeRecorded(path, params), params, request.EndsAtPayment, recipe);
+    while (!recipe.Steps.empty() && recipe.Steps.back().Action == "decide") {
+        recipe.Steps.pop_back();
+        notes.push_back("the last choice was left out: a recipe ends with what it can do itself");
+    }
+    if (request.EndsAtPayment)
+        recipe.Steps.push_back({.Action = "handover",
+                                .Text = "Check the details, choose how to pay and pay; hand back when you are done.",
+                                .Title = HandOverTitle});
+    addParams(values, recipe, notes);
+    return built;
+}
+
+}  // namespace tools

@@ -1,0 +1,30 @@
+// From what a task did in the browser to a recipe. Touches neither the browser nor the disk.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "assistant/tools/browser/core/action_log.h"
+#include "assistant/skills/recipe.h"
+#include "assistant/tools/browser/recipes/values.h"
+
+namespace tools {
+
+inline constexpr auto HandOverTitle = "Pay for your booking";
+
+struct RecipeRequest {
+    std::string Name, Title;
+    bool EndsAtPayment = false;
+    RecipeParamValues Params{};  // none: they are named after their fields
+};
+
+struct BuiltRecipe {
+    assistant::Recipe Recipe;
+    std::vector<std::string> Notes;  // on what was left out
+};
+
+base::Result<BuiltRecipe> BuildRecipe(const std::vector<RecordedStep>& log, const RecipeRequest& request);
+
+// Of the newest address in the log. Empty when it has none.
+std::string NewestSite(const std::vector<RecordedStep>& log);
+
+}  // namespace tools

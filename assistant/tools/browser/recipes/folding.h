@@ -1,0 +1,15 @@
+// From the log's single presses to the steps that a person would name.
+#pragma once
+#include <vector>
+
+#include "assistant/tools/browser/core/action_log.h"
+#include "assistant/tools/browser/recipes/values.h"
+
+namespace tools {
+
+// A walk through a calendar becomes a typed date, a field and its suggestion one step, a repetition its last.
+std::vector<RecordedStep> MergeRecorded(std::vector<RecordedStep> log, const RecipeParamValues& params);
+
+bool IsOpenerRole(std::string_view role);  // of what may open a field or a list when it is pressed
+
+}  // namespace tools

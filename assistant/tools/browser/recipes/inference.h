@@ -1,0 +1,21 @@
+// A recipe's parameters, worked out from the fields that were filled.
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "assistant/tools/browser/core/action_log.h"
+#include "assistant/tools/browser/recipes/values.h"
+
+namespace tools {
+
+RecipeParamValues InferParams(const std::vector<RecordedStep>& log);
+// Adds one for each of the person's details that was typed and would else stand in the recipe as text.
+void AddPersonalParams(const std::vector<RecordedStep>& log, RecipeParamValues& params);
+
+// Lower case, digits and "_", with a letter first. Empty when the text gives no such name.
+std::string RecipeParamKey(std::string_view text);
+bool IsNamedAfter(std::string_view paramName, const RecordedStep& field);
+bool IsPersonalParam(std::string_view name, const std::string& value);
+
+}  // namespace tools

@@ -1,0 +1,24 @@
+// What the names of elements, the texts around them and addresses say. Each is to be searched for in a text.
+#pragma once
+#include <re2/re2.h>
+
+#include <string_view>
+
+namespace tools::pattern {
+
+inline const re2::LazyRE2 PaymentPage{R"((?i)payment|/pay\b|/pay[/.?#]|checkout|billing)"};
+inline const re2::LazyRE2 Price{
+    R"((?i)(₹|rs\.?|inr|\$|€|£|usd|eur|aed)\s?\d|\d[\d,.]*\s?(₹|inr|usd|eur|aed)\b)"};
+inline const re2::LazyRE2 ClockTime{R"(\b([01]?\d|2[0-3])[:.][0-5]\d\b)"};
+inline const re2::LazyRE2 Email{R"([\w.+-]+@[\w-]+(\.[\w-]+)+)"};
+inline const re2::LazyRE2 LongNumber{R"(\d(?:[ -]?\d){7,})"};
+// The answer to a banner, or the press that closes something.
+inline const re2::LazyRE2 DismissPress{
+    R"((?i)^\W*(accept( all)?( cookies)?|accept essential( only)?|essential only|necessary only|)"
+    R"(reject( all| non-essential)?|decline|allow( all)?|got it|ok(ay)?|close( banner| panel| dialog)?|)"
+    R"(no,? thanks|not now|maybe later|dismiss|skip for now|continue without( accepting)?|×|✕|x)\W*$|cookie)"};
+
+inline bool In(std::string_view text, const re2::RE2& pattern) { return RE2::PartialMatch(text, pattern); }
+inline bool In(std::string_view text, const re2::LazyRE2& pattern) { return In(text, *pattern); }
+
+}  // namespace tools::pattern

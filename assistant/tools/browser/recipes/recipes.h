@@ -1,0 +1,20 @@
+// Bookings, and doing them again. A recipe is made by building.h and run by replay.h; these are the tools.
+#pragma once
+#include "assistant/skills/catalog.h"
+#include "assistant/tools/browser/core/tool.h"
+#include "assistant/tools/browser/recipes/memory.h"
+
+namespace tools {
+
+// `memory` must outlive the tool. The catalogue may be null.
+std::shared_ptr<BrowserTool> NewBrowserSaveRecipe(BrowserChat chat, RecipeMemory& memory);
+std::shared_ptr<BrowserTool> NewBrowserRunRecipe(BrowserChat chat, RecipeMemory& memory,
+                                                 std::shared_ptr<const assistant::SkillCatalog> catalog);
+std::shared_ptr<BrowserTool> NewBrowserFinishBooking(BrowserChat chat);
+
+// Before the tab is handed to the person, for a `purpose` in words: when it is for paying, saves the path that
+// led there. A sentence for the model; empty when nothing was kept.
+std::string KeepRecipeAtHandOver(base::Context& ctx, const BrowserChat& chat, RecipeMemory& memory,
+                                 std::string_view purpose);
+
+}  // namespace tools

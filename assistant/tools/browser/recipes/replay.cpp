@@ -1,0 +1,263 @@
+#include "assistant/tools/browser/recipes/replay.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "assistant/tools/browser/recipes/folding.h"
+#include "assistant/tools/browser/recipes/patterns.h"
+#include "base/text.h"
+
+namespace tools {
+namespace {
+
+using namespace std::chrono_literals;
+using assistant::RecipeStep;
+using browser::Identity;
+using browser::Target;
+using pattern::In;
+using text::Quote;
+
+constexpr base::ErrorKind errRefused{"only the person may do that"};
+constexpr base::ErrorKind errUnexpected{"the page is not what the recipe expects"};
+
+constexpr auto timeForOptional = 1500ms, timeForElement = 3000ms, timeForText = 15000ms;
+constexpr auto timeForAddress = 8000ms, moreTimeForAddress = 12000ms;
+
+constexpr std::pair<std::string_view, std::string_view> kindsInWords[] = {
+    {"otp", "a one-time code"},
+    {"upi", "a UPI id"},
+    {"card", "a payment card's details"},
+    {"password", "a password"},
+};
+
+base::Result<> refuseStep(const std::string& action, const Identity& element) {
+    const auto refused = [&](std::string_view why) {
+        return base::Error(errRefused, fmt::format("{} {} {}", element.Role, Quote(element.Name), why));
+    };
+    if (element.State != "found") return {};
+    if (std::string_view kind = element.Kind; !kind.empty()) {
+        for (const auto& [word, words] : kindsInWords)
+            if (word == kind) kind = words;
+        return refused(fmt::format("takes {}, which only the person enters: recipes never do", kind));
+    }
+    // Typing into a button begins with pressing it.
+    const bool presses = action != "type" || IsOpenerRole(element.Role);
+    if (presses && In(element.Name, assistant::PayingPressPattern()))
+        return refused("would pay or order: that press is the person's");
+    if (action == "type" && In(element.Name, assistant::SecretFieldPattern()))
+        return refused("takes payment details, a password or a code: only the person enters those");
+    return {};
+}
+
+bool isNotFound(const base::Error& error) {
+    const auto* about = error.As<browser::TargetError>();
+    return about && (about->Gone || about->Missing || !about->Items.empty());
+}
+
+// Whether another way may be tried after it.
+bool isFinal(const base::Result<std::string>& done) {
+    return done || done.error().Is(errRefused) || done.error().Is(browser::ErrHeld);
+}
+
+Target targetOf(const RecipeStep& step) { return {.Name = step.Name, .Role = step.Role, .Near = step.Near}; }
+
+Target inFront(Target target) {
+    target.Front = true;
+    return target;
+}
+
+// Another way to find an element.
+struct fallback {
+    browser::Target Target;
+    std::string How;
+};
+
+std::vector<fallback> fallbacksFor(const Target& own) {
+    std::vector<fallback> all;
+    if (!own.Role.empty()) all.push_back({{.Name = own.Name, .Near = own.Near}, "the same name in another role"});
+    all.push_back({{.Name = own.Name, .Near = own.Near, .Loose = true}, "the same words without spaces or punctuation"});
+    all.push_back({inFront(own), "the one in front of several alike"});
+    for (auto words = std::min<std::size_t>(text::Words(own.Name).size(), 4); words > 1; words--) {
+        const auto shorter = FirstWords(own.Name, words - 1);
+        if (text::CountRunes(shorter) < 4) break;
+        all.push_back({{.Name = shorter, .Role = own.Role, .Near = own.Near},
+                       fmt::format("the nearest label ({})", Quote(shorter))});
+    }
+    return all;
+}
+
+// One step, from finding its element to checking the page after it.
+class stepReplay {
+public:
+    stepReplay(base::Context& ctx, RecipeDriver& driver, const assistant::Recipe& recipe, const RecipeStep& step,
+               ReplayOutcome& outcome)
+        : ctx(ctx), driver(driver), dismiss(recipe.Dismiss), step(step), outcome(outcome), own(recipe.Steps[outcome.At]) {}
+
+    base::Result<> Run() {
+        const auto line = TRY(step.Action == "open" ? open() : step.Action == "wait" ? wait() : act());
+        outcome.Ran.push_back(fmt::format("{}. {}", outcome.At + 1, line));
+        if (!step.Expect) return {};
+        if (!step.Expect->URL.empty()) TRY(expectAddress(step.Expect->URL));
+        if (step.Expect->Text.empty() || driver.Shows(ctx, step.Expect->Text, timeForText)) return {};
+        return base::Error(errUnexpected,
+                           fmt::format("after it the page should show {}, and does not", Quote(step.Expect->Text)));
+    }
+
+private:
+    using said = base::Result<std::string>;
+
+    said perform(const RecipeStep& what, const Target& where) {
+        return driver.Do(ctx, what, Guarded(where, what.Action));
+    }
+    bool isThere(const Target& what) { return driver.Identify(ctx, what).State == "found"; }
+
+    said open() {
+        TRY(driver.Open(ctx, step.Text));
+        driver.Record(ctx, own, {}, "");
+        return "opened " + step.Text;
+    }
+
+    said wait() {
+        if (driver.Shows(ctx, step.Text, timeForText)) return "the page shows " + Quote(step.Text);
+        return base::Error(errUnexpected, "the page never showed " + Quote(step.Text));
+    }
+
+    said act() {
+        const bool aimed = step.Action != "press" || !step.Name.empty();
+        if (aimed && step.Optional && !driver.TargetShows(ctx, target, timeForOptional))
+            return fmt::format("skipped {} (not shown)", target.Describe());
+        if (aimed) {
+            identity = driver.Identify(ctx, target);
+            if (identity.State != "found" && driver.TargetShows(ctx, target, timeForElement))
+                identity = driver.Identify(ctx, target);
+            TRY(refuseStep(step.Action, identity));
+        }
+        const auto before = driver.Address(ctx);
+        auto done = aimed ? performHealing() : driver.Do(ctx, step, {});
+        if (done) driver.Record(ctx, own, identity, before);
+        return done;
+    }
+
+    said performHealing() {
+        auto done = perform(step, target);
+        if (!done && done.error().Is(browser::ErrCovered) && TRY(closeCover())) done = perform(step, target);
+        if (!done && isNotFound(done.error())) done = findOtherwise(done.error());
+        if (!done && done.error().Is(browser::ErrNoSuggestion)) done = suggestByWords(done.error());
+        return done;
+    }
+
+    base::Result<bool> closeCover() {
+        for (const auto& name : dismiss) {
+            if (!isThere({.Name = name})) continue;
+            const auto pressed = perform({.Action = "click", .Name = name}, {.Name = name});
+            if (!isFinal(pressed)) continue;
+            TRY(pressed);
+            outcome.Healed.push_back(fmt::format("closed a pop-up with {} before {}", Quote(name), target.Describe()));
+            return true;
+        }
+        return false;
+    }
+
+    said findOtherwise(const base::Error& failure) {
+        for (const auto& [other, how] : fallbacksFor(target)) {
+            const auto found = driver.Identify(ctx, other);
+            if (found.State != "found") continue;
+            TRY(refuseStep(step.Action, found));
+            const auto done = perform(step, other);
+            if (!isFinal(done)) continue;
+            TRY(done);
+            outcome.Healed.push_back(fmt::format("{} was not found; {} fitted ({} {})", target.Describe(), how,
+                                                 found.Role, Quote(found.Name)));
+            identity = found;
+            correctTo(other);
+            return done;
+        }
+        return failure;
+    }
+
+    void correctTo(const Target& other) {
+        const auto was = own;
+        if (other.Role != target.Role) own.Role = other.Role;
+        if (other.Name != target.Name && !own.Name.contains("{{")) own.Name = other.Name;
+        if (own.Role != was.Role || own.Name != was.Name) outcome.Fixed[outcome.At] = own;
+    }
+
+    said suggestByWords(const base::Error& failure) {
+        auto words = text::Words(step.Choose);
+        std::ranges::stable_sort(words, std::greater(), text::CountRunes);
+        for (const auto word : words) {
+            if (text::CountRunes(word) < 3 || text::EqualFold(word, step.Choose)) continue;
+            auto shorter = step;
+            shorter.Text = shorter.Choose = word;
+            const auto done = perform(shorter, target);
+            if (done) outcome.Healed.push_back(fmt::format("no suggestion read {}; {} did", Quote(step.Choose), Quote(word)));
+            if (isFinal(done)) return done;
+        }
+        return failure;
+    }
+
+    base::Result<> expectAddress(const std::string& part) {
+        if (driver.AtAddress(ctx, part, timeForAddress)) return {};
+        if (const auto front = inFront(target); step.Action == "click" && isThere(front) && perform(step, front))
+            outcome.Healed.push_back(fmt::format("step {}'s press went nowhere; pressed again, the {} in front",
+                                                 outcome.At + 1, front.Describe()));
+        if (driver.AtAddress(ctx, part, moreTimeForAddress)) return {};
+        return base::Error(errUnexpected, fmt::format("after it the address should hold {}, and it is {}",
+                                                      Quote(part), driver.Address(ctx)));
+    }
+
+    base::Context& ctx;
+    RecipeDriver& driver;
+    const std::vector<std::string>& dismiss;
+    const RecipeStep& step;
+    ReplayOutcome& outcome;
+    const Target target = targetOf(step);
+    RecipeStep own;     // with its placeholders
+    Identity identity;  // of what it acts on
+};
+
+void stopFor(base::Context& ctx, RecipeDriver& driver, const base::Error& error, ReplayOutcome& outcome) {
+    using enum ReplayStop;
+    // Taken in the middle of a step, which then has to be run again.
+    if (error.Is(browser::ErrHeld) && !ctx.Cancelled()) {
+        outcome.Stop = Person;
+        return;
+    }
+    outcome.Stop = error.Is(errRefused) ? Refused : error.Is(errUnexpected) && !ctx.Cancelled() ? Check : Deviation;
+    outcome.Reason = ctx.Cause().value_or(error).Text();
+    if (!ctx.Cancelled()) outcome.PageText = driver.State(ctx);
+}
+
+}  // namespace
+
+browser::Target Guarded(browser::Target target, const std::string& action) {
+    target.Vet = [action](const Identity& element) { return refuseStep(action, element); };
+    return target;
+}
+
+ReplayOutcome ReplayRecipe(base::Context& ctx, RecipeDriver& driver, const assistant::Recipe& recipe,
+                           const std::vector<RecipeStep>& steps, std::size_t from) {
+    ReplayOutcome outcome{.Start = from, .At = std::min(from, steps.size())};
+    for (; outcome.At < steps.size(); outcome.At++) {
+        const auto& step = steps[outcome.At];
+        if (const auto ended = ctx.Cause()) {
+            stopFor(ctx, driver, *ended, outcome);
+        } else if (driver.PersonHolds()) {
+            outcome.Stop = ReplayStop::Person;
+        } else if (step.Action == "decide") {
+            outcome.Stop = ReplayStop::Decide;
+            outcome.PageText = driver.Options(ctx, step);
+        } else if (step.Action == "handover") {
+            outcome.Stop = ReplayStop::HandOver;
+            outcome.Reason = driver.Address(ctx);
+        } else if (const auto ran = stepReplay(ctx, driver, recipe, step, outcome).Run(); !ran) {
+            stopFor(ctx, driver, ran.error(), outcome);
+        }
+        if (outcome.Stop != ReplayStop::End) return outcome;
+    }
+    outcome.PageText = driver.State(ctx);
+    return outcome;
+}
+
+}  // namespace tools

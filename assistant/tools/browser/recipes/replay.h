@@ -1,0 +1,64 @@
+// Carries out a recipe's steps until one needs somebody's decision. Begin with ReplayRecipe.
+#pragma once
+#include <map>
+#include <string>
+#include <vector>
+
+#include "assistant/browser/page/records.h"
+#include "assistant/skills/recipe.h"
+#include "base/context.h"
+
+namespace tools {
+
+// What a replay needs of the browser.
+class RecipeDriver {
+public:
+    virtual ~RecipeDriver() = default;
+
+    virtual std::string Address(base::Context& ctx) = 0;
+    // Waits until the address holds `part` and its page has settled.
+    virtual bool AtAddress(base::Context& ctx, const std::string& part, browser::Duration limit) = 0;
+    // Acts, lets the page settle, and says what it did.
+    virtual base::Result<std::string> Do(base::Context& ctx, const assistant::RecipeStep& step,
+                                         const browser::Target& target) = 0;
+    virtual browser::Identity Identify(base::Context& ctx, const browser::Target& target) = 0;
+    // Waits until one element or several fit.
+    virtual bool TargetShows(base::Context& ctx, const browser::Target& target, browser::Duration limit) = 0;
+    virtual base::Result<> Open(base::Context& ctx, const std::string& address) = 0;
+    virtual std::string Options(base::Context& ctx, const assistant::RecipeStep& decide) = 0;
+    virtual bool PersonHolds() = 0;
+    virtual void Record(base::Context& ctx, const assistant::RecipeStep& own, const browser::Identity& identity,
+                        const std::string& before) = 0;
+    virtual bool Shows(base::Context& ctx, const std::string& text, browser::Duration limit) = 0;
+    virtual std::string State(base::Context& ctx) = 0;  // the page, for the model
+};
+
+enum class ReplayStop {
+    End,
+    Decide,
+    HandOver,
+    Person,     // they hold the tab
+    Refused,    // the step is theirs
+    Deviation,  // the step failed
+    Check,      // the page is not what was expected
+};
+
+// Steps count from 0.
+struct ReplayOutcome {
+    std::size_t Start = 0, At = 0;
+    ReplayStop Stop = ReplayStop::End;
+    std::string Reason{};  // at a hand-over, the page's address
+    std::string PageText{};
+    std::vector<std::string> Ran{}, Healed{};
+    std::map<std::size_t, assistant::RecipeStep> Fixed{};  // the recipe's own steps, as they should be now
+};
+
+// `steps` are the recipe's own with one run's values in them. Every failure is a stop.
+ReplayOutcome ReplayRecipe(base::Context& ctx, RecipeDriver& driver, const assistant::Recipe& recipe,
+                           const std::vector<assistant::RecipeStep>& steps, std::size_t from);
+
+// The target, made to refuse what only the person may do to it: on whichever element it turns out to mean, and
+// however late that comes. Every press and fill of a recipe is aimed through this.
+browser::Target Guarded(browser::Target target, const std::string& action);
+
+}  // namespace tools

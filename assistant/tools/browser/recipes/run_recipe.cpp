@@ -1,0 +1,142 @@
+// browser_run_recipe
+#include <fmt/format.h>
+
+#include "assistant/skills/recipe_store.h"
+#include "assistant/tools/browser/core/action_log.h"
+#include "assistant/tools/browser/core/arguments.h"
+#include "assistant/tools/browser/recipes/live_driver.h"
+#include "assistant/tools/browser/recipes/naming.h"
+#include "assistant/tools/browser/recipes/recipes.h"
+#include "assistant/tools/browser/recipes/run.h"
+#include "assistant/tools/browser/recipes/texts.h"
+#include "base/text.h"
+
+namespace tools {
+namespace {
+
+using text::Quote;
+
+std::vector<Property> properties() {
+    const auto element = schema::Object(
+        "", {},
+        {{"mark", schema::Integer("The element's number from the list.")},
+         {"name", schema::String("Or its visible name.")},
+         {"role", schema::String("With name: its role (button, link, radio…).")},
+         {"near", schema::String("With name: a text beside it, when several share the name.")}});
+    return {
+        {"name", schema::String("The recipe's name.")},
+        {"params", schema::Object(R"(The recipe's params as name → value, e.g. {"from": "Jaipur", "date": "2026-12-05"}.)", {}, {})},
+        {"resume", schema::Boolean("Continue the stopped run from the step after the one it stopped at (you "
+                                   "did that step, or made the choice).")},
+        {"from", schema::Integer("With resume: the step number to continue from instead (to run a step again).")},
+        {"choice", schema::Array("With resume at a choice: the elements to press, in order, before the run goes on — "
+                                 R"(e.g. [{"mark": 212}] or [{"mark": 212}, {"name": "Book", "near": "Saver"}].)",
+                                 element)},
+    };
+}
+
+std::vector<browser::Target> choiceTargets(const Arguments& arguments) {
+    const auto* choice = arguments.if_contains("choice");
+    if (!choice || !choice->is_array()) return {};
+    std::vector<browser::Target> targets;
+    for (const auto& item : choice->get_array()) {
+        if (!item.is_object()) continue;
+        const auto& given = item.get_object();
+        const browser::Target target{.Mark = SmallInt(given, "mark"),
+                                     .Name = TrimmedString(given, "name"),
+                                     .Role = TrimmedString(given, "role"),
+                                     .Near = TrimmedString(given, "near")};
+        if (!target.Empty()) targets.push_back(target);
+    }
+    return targets;
+}
+
+class runRecipe : public BrowserTool {
+public:
+    runRecipe(BrowserChat chat, RecipeMemory& memory, std::shared_ptr<const assistant::SkillCatalog> catalog)
+        : BrowserTool(std::move(chat), "browser_run_recipe", std::string(texts::run_recipe), {"name"}, properties()),
+          memory(memory),
+          catalog(std::move(catalog)) {}
+
+    Classification Classify(const ToolContext&, const Arguments& arguments) const override {
+        const auto name = OptionalString(arguments, "name");
+        return {.Risk = Risk::Write,
+                .Summary = (OptionalBool(arguments, "resume") ? "continue the site recipe " : "run the site recipe ") + name,
+                .Warning = "Runs the recipe's recorded steps in the agent's browser (filling forms, pressing "
+                           "buttons) until a choice, a surprise or the hand-over at payment; never pays.",
+                .Scope = name};
+    }
+
+    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&, const Arguments& arguments) override {
+        const auto name = TrimmedString(arguments, "name");
+        const bool resumes = OptionalBool(arguments, "resume");
+        const auto run = TRY(resumes ? resume(name, SmallInt(arguments, "from")) : start(name, ParamValues(arguments)));
+
+        LiveRecipeDriver driver(Chat);
+        const auto began = base::Context::Clock::now();
+        std::vector<std::string> pressed;
+        if (resumes) pressed = TRY(pressChoices(ctx, driver, *run, choiceTargets(arguments)));
+        const auto outcome = ReplayRecipe(ctx, driver, run->Recipe, run->Steps, run->Next);
+        const auto took = std::chrono::duration_cast<browser::Duration>(base::Context::Clock::now() - began);
+
+        run->Take(outcome);
+        run->Elapsed += took;
+        run->StoppedLog = Chat.Log.Size(Chat.SessionID);
+        const auto report = run->Report(outcome, pressed, took) + "\n" + run->UpdateRecipe();
+        return ToolResult{.Content = std::string(text::Trim(report))};
+    }
+
+private:
+    base::Result<std::shared_ptr<RecipeRun>> start(const std::string& name, const RecipeParamValues& params) {
+        if (name.empty()) return base::Error("give the recipe's name");
+        const auto recipe = TRY(assistant::LoadRecipe(catalog.get(), name));
+        std::map<std::string, std::string> values;
+        for (const auto& param : params) values[param.Name] = param.Value;
+        const auto steps = TRY(recipe.Bind(values), "recipe " + Quote(name));
+
+        const auto run = std::make_shared<RecipeRun>(RecipeRun{recipe, steps});
+        memory.MarkSite(Chat.SessionID, recipe.Site);
+        memory.SetRun(Chat.SessionID, run);
+        return run;
+    }
+
+    // `from` counts from 1.
+    base::Result<std::shared_ptr<RecipeRun>> resume(const std::string& name, int from) {
+        using enum ReplayStop;
+        const auto run = memory.Run(Chat.SessionID);
+        if (!run || (!name.empty() && name != run->Recipe.Name))
+            return base::Error(fmt::format("no run of recipe {} to resume in this task; start it with its params", Quote(name)));
+        // Forgotten at once: after a choice that can't be pressed, the next call must not skip one more step.
+        const auto stop = std::exchange(run->Stop, std::nullopt);
+        auto& next = run->Next;
+        if (from > 0) next = std::min<std::size_t>(from - 1, run->Steps.size());
+        if (stop == Decide && next < run->Steps.size() && run->Steps[next].Action == "decide")
+            Chat.Log.MarkDecisions(Chat.SessionID, run->StoppedLog, run->Recipe.Steps[next++]);
+        else if ((stop == Deviation || stop == Check || stop == Refused) && from == 0)
+            next++;
+        return run;
+    }
+
+    static base::Result<std::vector<std::string>> pressChoices(base::Context& ctx, LiveRecipeDriver& driver,
+                                                               const RecipeRun& run,
+                                                               const std::vector<browser::Target>& targets) {
+        const auto& decide = run.Recipe.Steps[run.Next > 0 ? run.Next - 1 : 0];
+        std::vector<std::string> pressed;
+        for (const auto& target : targets)
+            pressed.push_back(TRY(driver.Press(ctx, target, decide),
+                                  fmt::format("your choice {} could not be pressed", target.Describe())));
+        return pressed;
+    }
+
+    RecipeMemory& memory;
+    const std::shared_ptr<const assistant::SkillCatalog> catalog;
+};
+
+}  // namespace
+
+std::shared_ptr<BrowserTool> NewBrowserRunRecipe(BrowserChat chat, RecipeMemory& memory,
+                                                 std::shared_ptr<const assistant::SkillCatalog> catalog) {
+    return std::make_shared<runRecipe>(std::move(chat), memory, std::move(catalog));
+}
+
+}  // namespace tools

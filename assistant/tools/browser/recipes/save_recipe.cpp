@@ -1,0 +1,127 @@
+// browser_save_recipe, and the saving that a hand-over for paying does by itself.
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "assistant/skills/recipe_store.h"
+#include "assistant/tools/args/arguments.h"
+#include "assistant/tools/browser/recipes/building.h"
+#include "assistant/tools/browser/recipes/naming.h"
+#include "assistant/tools/browser/recipes/patterns.h"
+#include "assistant/tools/browser/recipes/recipes.h"
+#include "assistant/tools/browser/recipes/texts.h"
+#include "base/log.h"
+#include "base/text.h"
+
+namespace tools {
+namespace {
+
+using pattern::In;
+using text::Quote;
+
+constexpr int fewestSteps = 3;  // that are worth a recipe nobody asked for
+
+bool hasPaymentAddress(base::Context& ctx, const BrowserChat& chat) {
+    return In(PathOf(chat.CurrentAddress(ctx)), pattern::PaymentPage);
+}
+
+bool hasPaymentTitle(base::Context& ctx, const BrowserChat& chat) {
+    const auto tab = chat.CurrentTab();
+    base::Context brief(ctx, std::chrono::seconds(1));
+    return tab && In(tab->Page().Title(brief), pattern::PaymentPage);
+}
+
+std::string report(const BuiltRecipe& built, const assistant::SavedRecipe& saved) {
+    const auto& recipe = built.Recipe;
+    auto out = fmt::format("Saved site recipe {} (version {}) at {}: {} steps on {}.", Quote(recipe.Name),
+                           saved.Version, saved.Path, recipe.Steps.size(), recipe.Site);
+    if (!saved.Previous.empty()) out += fmt::format(" The previous version is kept at {}.", saved.Previous);
+    if (const auto params = recipe.ParamsLine(); !params.empty()) out += fmt::format("\nParams: {}.", params);
+    out += "\nSteps:";
+    for (std::size_t i = 0; i < recipe.Steps.size(); i++) out += fmt::format("\n{}. {}", i + 1, recipe.Steps[i].Words());
+    for (const auto& note : built.Notes) out += fmt::format("\nNote: {}.", note);
+    return out + "\nNext time: browser_run_recipe {\"name\": " + Quote(recipe.Name) + ", \"params\": {…}}.";
+}
+
+std::vector<Property> properties() {
+    return {
+        {"name", schema::String("Recipe name: lowercase words joined by hyphens, site first, e.g. "
+                                "\"skylark-one-way-booking\". Defaults to one made of the site and title.")},
+        {"title", schema::String("What the flow does, in a few words: \"Skylark one-way booking\".")},
+        {"params", schema::Object("The task's specifics as name → the value typed or chosen this time, e.g. "
+                                  R"({"from": "Jaipur", "to": "Delhi", "date": "2026-12-05", "first_name": "Mira"}. )"
+                                  "Names: lowercase with underscores.",
+                                  {}, {})},
+        {"personal", schema::Array("Which params are the person's own details (names, gender, phone, email, "
+                                   "birth date); most are recognised by name anyway.",
+                                   schema::String())},
+        {"ends_at_payment", schema::Boolean("The flow ends at a payment page that is handed to the person "
+                                            "(default: when the current page is one).")},
+    };
+}
+
+class saveRecipe : public BrowserTool {
+public:
+    saveRecipe(BrowserChat chat, RecipeMemory& memory)
+        : BrowserTool(std::move(chat), "browser_save_recipe", std::string(texts::save_recipe), {"title", "params"}, properties()),
+          memory(memory) {}
+
+    Classification Classify(const ToolContext&, const Arguments& arguments) const override {
+        return {.Risk = Risk::Write,
+                .Summary = "save a site recipe: " + OptionalString(arguments, "title"),
+                .Warning = "Saves the browser steps this task took on the current site as a skill (your "
+                           "details are kept out of it)."};
+    }
+
+    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&, const Arguments& arguments) override {
+        const auto title = TrimmedString(arguments, "title");
+        if (title.empty()) return base::Error("give the recipe a title");
+        const auto log = Chat.Log.All(Chat.SessionID);
+        const bool endsAtPayment = arguments.contains("ends_at_payment")
+                                       ? OptionalBool(arguments, "ends_at_payment")
+                                       : hasPaymentAddress(ctx, Chat) || hasPaymentTitle(ctx, Chat);
+        const auto name = TrimmedString(arguments, "name", RecipeNameFor(NewestSite(log), title));
+        const auto built = TRY(BuildRecipe(log, {name, title, endsAtPayment, ParamValues(arguments)}));
+        const auto saved = TRY(assistant::SaveRecipe(built.Recipe));
+        memory.MarkSite(Chat.SessionID, built.Recipe.Site);
+        return ToolResult{.Content = report(built, saved)};
+    }
+
+private:
+    RecipeMemory& memory;
+};
+
+}  // namespace
+
+std::shared_ptr<BrowserTool> NewBrowserSaveRecipe(BrowserChat chat, RecipeMemory& memory) {
+    return std::make_shared<saveRecipe>(std::move(chat), memory);
+}
+
+std::string KeepRecipeAtHandOver(base::Context& ctx, const BrowserChat& chat, RecipeMemory& memory,
+                                 std::string_view purpose) {
+    if (!In(purpose, pattern::PaymentPage) && !hasPaymentAddress(ctx, chat)) return "";
+    const auto log = chat.Log.All(chat.SessionID);
+    const auto site = NewestSite(log), label = SiteLabel(site);
+    if (site.empty() || memory.SiteMarked(chat.SessionID, site)) return "";
+
+    const auto built = BuildRecipe(log, {.Name = RecipeNameFor(site, label.empty() ? "booking " + site : "booking"),
+                                         .Title = label.empty() ? "Booking" : label + " booking",
+                                         .EndsAtPayment = true});
+    const auto counts = [](const assistant::RecipeStep& step) {
+        return step.Action != "open" && step.Action != "handover" && !step.Optional;
+    };
+    if (!built || std::ranges::count_if(built->Recipe.Steps, counts) < fewestSteps) return "";
+    const auto& recipe = built->Recipe;
+    const auto saved = assistant::SaveRecipe(recipe);
+    if (!saved) {
+        base::log::Debug("a recipe could not be kept at the hand-over", {{"site", site}, {"error", saved.error()}});
+        return "";
+    }
+    memory.MarkSite(chat.SessionID, site);
+    return fmt::format(
+        "The path to this page was kept as site recipe {} (version {}, {} steps; params: {}): next time, "
+        "browser_run_recipe does it in one call. The person can see, edit or switch it off in Skills.",
+        Quote(recipe.Name), saved->Version, recipe.Steps.size(), recipe.Params.empty() ? "none" : recipe.ParamsLine());
+}
+
+}  // namespace tools

@@ -1,0 +1,116 @@
+#include "assistant/tools/browser/recipes/templates.h"
+
+#include <fmt/format.h>
+
+#include "assistant/tools/browser/core/cycle.h"
+#include "assistant/tools/browser/recipes/inference.h"
+#include "assistant/tools/browser/recipes/patterns.h"
+#include "base/text.h"
+#include "net/url.h"
+
+namespace tools {
+namespace {
+
+using assistant::RecipeStep;
+using pattern::In;
+
+const re2::LazyRE2 consentTick{R"((?i)^\W*i\s+(confirm|agree|accept|have read|understand|acknowledge))"};
+
+std::string decoded(const std::string& text) { return net::Unescape(text).value_or(text); }
+
+bool holdsDetails(const std::string& partOfAddress) {
+    const auto text = decoded(partOfAddress);
+    return In(text, pattern::Email) || In(text, pattern::LongNumber);
+}
+
+// The host gets no placeholder: another value would lead to somebody else's site.
+std::string openAddress(const RecordedStep& step, const RecipeParamValues& params) {
+    const auto& address = step.Text.empty() ? step.After : step.Text;
+    const auto url = net::Url::Parse(address);
+    if (!url || (url->Scheme != "http" && url->Scheme != "https"))
+        return WithParams(step.After.empty() ? address : step.After, params);
+    auto rest = url->Path.empty() ? "/" : url->Path;
+    if (!url->Query.empty() && !holdsDetails(url->Query)) rest += "?" + url->Query;
+    return fmt::format("{}://{}{}", url->Scheme, url->Host, WithParams(rest, params));
+}
+
+// A value of one character could be anybody's, and counts only in the field that its parameter is named after.
+const RecipeParamValue* paramTyped(const RecordedStep& step, const RecipeParamValues& params) {
+    if (const auto* param = ParamEqualTo(step.Text, params)) return param;
+    for (const auto& param : params)
+        if (text::Trim(step.Text) == param.Value && IsNamedAfter(param.Name, step)) return &param;
+    return nullptr;
+}
+
+void templateTyping(const RecipeParamValues& params, const RecordedStep& step, RecipeStep& out) {
+    if (const auto* chosen = ParamWithin(step.Choose, params)) {
+        out.Text = out.Choose = chosen->Placeholder();
+        return;
+    }
+    const auto* typed = paramTyped(step, params);
+    out.Text = typed ? typed->Placeholder() : WithParams(step.Text, params);
+    out.Choose = WithParams(step.Choose, params);
+}
+
+bool isChoice(const RecordedStep& step) {
+    if (In(step.Name, pattern::Price)) return true;
+    return step.Same > 1 &&
+           (step.Context.empty() || In(step.Context, pattern::Price) || In(step.Context, pattern::ClockTime));
+}
+
+RecipeStep decision(const RecordedStep& step, const std::string& stableName) {
+    auto options = step.Role + " " + text::Quote(stableName);
+    if (step.Same > 1)
+        options += fmt::format(" (one of {} alike)", step.Same);
+    else
+        options += " (with a price)";
+    return {.Action = "decide", .Ask = "Choose the option the task asks for: press it with choice", .Options = options};
+}
+
+}  // namespace
+
+RecipeStep TemplateStep(const RecipeParamValues& params, const RecordedStep& step) {
+    if (step.Action == "open") return {.Action = "open", .Text = openAddress(step, params)};
+    if (step.Action == "press") return {.Action = "press", .Text = step.Text};
+
+    const auto* named = ParamEqualTo(step.Name, params);
+    if (!named && step.Action == "click") named = ParamAtStart(step.Name, params);
+    RecipeStep out{.Action = step.Action,
+                   .Role = step.Role,
+                   .Name = named ? named->Placeholder() : StableName(step.Name, params)};
+    if (step.Action == "type") {
+        templateTyping(params, step, out);
+        return out;
+    }
+    if (step.Action == "check") {
+        out.Text = step.Text;
+        out.Optional = In(step.Name, consentTick);
+        return out;
+    }
+
+    out.Optional = In(step.Name, pattern::DismissPress);
+    if (out.Optional || named) return out;
+    if (const auto* beside = step.Same > 1 ? ParamWithin(step.Context, params) : nullptr) {
+        out.Near = beside->Placeholder();
+        return out;
+    }
+    if (ParamWithin(step.Name, params) || IsNextPress(step.Name)) return out;
+    if (isChoice(step)) return decision(step, out.Name);
+    if (step.Same > 1 && step.Context.find_first_of("0123456789") == std::string::npos)
+        out.Near = FirstWords(step.Context, 4);
+    return out;
+}
+
+std::string AddressCheck(const std::string& before, const std::string& after, const RecipeParamValues& params) {
+    const auto from = net::Url::Parse(before), to = net::Url::Parse(after);
+    if (!to) return "";
+    if (from && from->Path == to->Path)
+        return to->Fragment.empty() || to->Fragment == from->Fragment ? "" : "#" + to->Fragment;
+    // A path with this task's values or this booking's number in it won't come again.
+    if (to->Path == "/" || holdsDetails(to->Path)) return "";
+    for (const auto& param : params)
+        if (param.Value.size() > 2 && ContainsFold(decoded(to->Path), param.Value)) return "";
+    return to->Path;
+}
+
+}  // namespace tools

@@ -1,0 +1,36 @@
+// The values of one task, and finding them in what a page says. A list of them is walked in its order, so it
+// has the longest first: "New Delhi" must be found before "Delhi".
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace tools {
+
+// A parameter with the value that was typed or chosen this time.
+struct RecipeParamValue {
+    std::string Name, Value;
+    bool Personal = false;
+    std::string About{};
+
+    std::string Placeholder() const { return "{{" + Name + "}}"; }
+};
+using RecipeParamValues = std::vector<RecipeParamValue>;
+
+RecipeParamValues LongestFirst(RecipeParamValues params);
+
+// The parameter whose value is the text, stands in it as whole words, or begins it. Null when there is none.
+const RecipeParamValue* ParamEqualTo(std::string_view text, const RecipeParamValues& params);
+const RecipeParamValue* ParamWithin(std::string_view text, const RecipeParamValues& params);
+const RecipeParamValue* ParamAtStart(std::string_view text, const RecipeParamValues& params);
+
+// With placeholders in the place of the values.
+std::string WithParams(std::string_view text, const RecipeParamValues& params);
+// The beginning of an element's name that will be the same at the next visit.
+std::string StableName(std::string_view name, const RecipeParamValues& params);
+
+bool ContainsWords(std::string_view text, std::string_view word);
+bool ContainsFold(std::string_view text, std::string_view part);  // without regard to letter case
+std::string FirstWords(std::string_view text, std::size_t count);
+
+}  // namespace tools

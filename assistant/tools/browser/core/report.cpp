@@ -186,13 +186,18 @@ std::string DismissedNote(const std::vector<std::string>& covers) {
     return covers.empty() ? "" : fmt::format("Closed {} that covered it. ", text::Join(covers, ", then "));
 }
 
+std::string FirstRunes(std::string_view text, std::size_t limit) {
+    const std::string first(text::CutRunes(text, limit));
+    return first.size() < text.size() ? first + "…" : first;
+}
+
 std::string JoinTexts(const std::vector<std::string>& texts, std::size_t limit) {
     std::string joined;
     for (const auto& each : texts) {
         joined += (joined.empty() ? "" : " · ") + each;
         if (text::CountRunes(joined) >= limit) break;
     }
-    return text::CountRunes(joined) > limit ? std::string(text::CutRunes(joined, limit)) + "…" : joined;
+    return FirstRunes(joined, limit);
 }
 
 std::string ShortName(std::string_view name, std::size_t words) {

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "assistant/tools/browser/core/action_log.h"
+#include "assistant/tools/browser/core/report.h"
 #include "assistant/tools/browser/recipes/patterns.h"
 #include "base/files.h"
 #include "base/one_line.h"

@@ -3,6 +3,7 @@
 
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/browser/core/cycle.h"
+#include "assistant/tools/browser/core/report.h"
 #include "assistant/tools/browser/core/steps.h"
 #include "assistant/tools/browser/recipes/booking.h"
 #include "assistant/tools/browser/recipes/patterns.h"

@@ -1,0 +1,63 @@
+#include "assistant/tools/browser/recipes/booking.h"
+
+#include <gmock/gmock.h>
+
+namespace tools {
+namespace {
+
+using enum BookingStatus;
+
+TEST(Booking, TellsHowItWent) {
+    const struct {
+        const char *page, *path;
+        BookingStatus status;
+        const char* reference = "";
+    } cases[] = {
+        {"PNR: ab12cd", "/done", Confirmed, "AB12CD"},
+        {"Booking reference number: XK12Z9", "/done", Confirmed, "XK12Z9"},
+        {"Your PNR is QWERTY", "/done", Confirmed, "QWERTY"},
+        {"PNR no. NO1234", "/done", Confirmed, "NO1234"},
+        {"Find it by PNR number. Confirmation code # ZZTOPS", "/done", Confirmed, "ZZTOPS"},
+        {"Thank you for booking", "/done", Confirmed},
+        {"Your booking reference follows by mail", "/done", Unknown},
+        {"PNR STATUS", "/done", Unknown},
+        {"PNR: NUMBER", "/done", Unknown},
+        {"Booking reference: pending", "/done", Unknown},
+        {"Payment failed. PNR: AB12CD", "/done", Failed, "AB12CD"},
+        {"Your booking is confirmed", "/checkout", Unpaid},
+        {"PNR: AB12CD", "/book#payment", Unpaid, "AB12CD"},
+        {"PNR: AB12CD will be confirmed once you pay", "/payment", Unpaid, "AB12CD"},
+        {"Booking confirmed. PNR: AB12CD", "/payment/done", Confirmed, "AB12CD"},
+        {"PNR: AB12CD, awaiting payment", "/done", Unpaid, "AB12CD"},
+        {"Awaiting payment confirmation", "/done", Pending},
+        {"Your booking is not yet confirmed", "/done", Pending},
+    };
+    for (const auto& c : cases) {
+        const auto booking = ReadBooking(c.page, std::string("https://air.example") + c.path);
+        EXPECT_EQ(booking.Status, c.status) << c.page;
+        EXPECT_EQ(booking.PNR, c.reference) << c.page;
+    }
+}
+
+TEST(Booking, SumsUpThePage) {
+    const auto summary = [](const std::string& page) { return ReadBooking(page, "/done").Summary(); };
+    EXPECT_EQ(summary("PNR: AB1234\n6E-2131 JAI to DEL\nSat, 5 Dec 2026 09:45 11:05 12:00\n"
+                      "Passenger 1: Ms Mira Rao\nSeat Four\nTotal paid: ₹4,999.50"),
+              "Booking confirmed — PNR AB1234.\nFlight 6E 2131, JAI → DEL, Sat, 5 Dec 2026, 09:45 → 11:05.\n"
+              "Passenger Ms Mira Rao, amount paid ₹4,999.50.");
+    EXPECT_EQ(summary("Shop\nPayment  declined\n\nYour bank said no at 10:15.\nHome"),
+              R"(The booking did NOT go through: the page says "Payment declined: Your bank said no at 10:15.".)");
+    EXPECT_EQ(summary("Hello. Your payment\nis pending for now! Bye"),
+              R"(The booking is still pending: the page says "Your payment\nis pending for now!".)");
+}
+
+TEST(Booking, NamesTheTicketPlainly) {
+    const std::pair<const char*, const char*> cases[] = {{"", "e-ticket-AB12CD.pdf"},
+                                                         {"/", "e-ticket-AB12CD.pdf"},
+                                                         {"../tickets/my ticket", "my-ticket.pdf"},
+                                                         {"Trip.PDF", "Trip.PDF"}};
+    for (const auto& [file, name] : cases) EXPECT_EQ(TicketFileName(file, {.PNR = "AB12CD"}), name);
+}
+
+}  // namespace
+}  // namespace tools

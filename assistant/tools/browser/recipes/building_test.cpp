@@ -1,0 +1,186 @@
+// From a log to a recipe, judged by the sentences in which a person reads it.
+#include "assistant/tools/browser/recipes/building.h"
+
+#include <gmock/gmock.h>
+
+#include "assistant/tools/browser/recipes/naming.h"
+#include "assistant/tools/browser/recipes/templates.h"
+#include "base/text.h"
+#include "testing/outcome.h"
+
+namespace tools {
+namespace {
+
+using testing::ElementsAre;
+using entries = std::vector<RecordedStep>;
+
+const std::string site = "https://www.air.example";
+
+RecordedStep click(const std::string& name, const std::string& role = "button") { return {"click", role, name, 1}; }
+RecordedStep clickOneOf(int same, const std::string& name, const std::string& context) {
+    return {"click", "button", name, same, context};
+}
+RecordedStep type(const std::string& name, const std::string& text, const std::string& field = "") {
+    return {.Action = "type", .Role = "input/text", .Name = name, .Text = text, .Field = field};
+}
+RecordedStep leadingTo(const std::string& path, RecordedStep step) {
+    step.After = site + path;
+    return step;
+}
+
+// After the site has been opened; each step begins where the one before has ended.
+BuiltRecipe build(entries log, const RecipeParamValues& params = {}, bool endsAtPayment = false) {
+    log.insert(log.begin(), {.Action = "open", .Text = site, .After = site + "/"});
+    for (std::size_t i = 1; i < log.size(); i++) {
+        log[i].Before = log[i - 1].After;
+        if (log[i].After.empty()) log[i].After = log[i].Before;
+    }
+    auto built = BuildRecipe(log, {"air", "Air", endsAtPayment, params}).value();
+    EXPECT_EQ(test::Failure(built.Recipe.Validate()), "");
+    return built;
+}
+
+std::string stepsOf(const BuiltRecipe& built) {
+    std::vector<std::string> lines;
+    for (const auto& step : std::span(built.Recipe.Steps).subspan(1)) {
+        auto bare = step;
+        bare.Optional = false;
+        bare.Expect.reset();
+        lines.push_back((step.Action == "decide" ? "Decide " + step.Options : bare.Words()) +
+                        (step.Optional ? "?" : "") + (step.Expect ? " > " + step.Expect->URL : ""));
+    }
+    return text::Join(lines, "; ");
+}
+
+TEST(RecipeBuilding, FoldsPressesIntoSteps) {
+    const RecipeParamValues params{{"from", "Jaipur"}, {"date", "2026-12-14"}, {"back", "2026-12-20"}};
+    const std::pair<entries, std::string> cases[] = {
+        {{click("Departure"), click("›"), click("›"), click("14"), click("Return"), click("20")},
+         R"(Type {{date}} into button "Departure"; Type {{back}} into button "Return")"},
+        {{click("From"), click("Jaipur (JAI)", "option")},
+         R"(Type {{from}} into button "From" and pick "{{from}}" from its suggestions)"},
+        {{click("From"), click("Jaipur", "option")}, R"(Press button "From"; Press option "{{from}}")"},
+        {{click("From"), type("City", "Jai"), click("Jaipur, Rajasthan", "option")},
+         R"(Type {{from}} into button "From" and pick "{{from}}" from its suggestions)"},
+        {{type("City", "J"), click("Jodhpur")}, R"(Type J into input/text "City"; Press button "Jodhpur")"},
+        {{click("Search"), click("Search")}, R"(Press button "Search")"},
+        {{leadingTo("/a", click("Search")), click("Search")}, R"(Press button "Search" > /a; Press button "Search")"},
+        {{click("Note", "input/text"), type("Note", "x"), type("Note", "to JAIPUR")},
+         R"(Type to {{from}} into input/text "Note")"},
+        // These opened no field.
+        {{click("Reject all"), type("Note", "x")}, R"(Press button "Reject all"?; Type x into input/text "Note")"},
+        {{leadingTo("/b", click("Go")), type("Note", "x")}, R"(Press button "Go" > /b; Type x into input/text "Note")"},
+        {{clickOneOf(3, "Take", "19:00"), type("Note", "x")},
+         R"(Decide button "Take" (one of 3 alike); Type x into input/text "Note")"},
+    };
+    for (const auto& [log, steps] : cases) EXPECT_EQ(stepsOf(build(log, params)), steps);
+}
+
+TEST(RecipeBuilding, LeavesChoicesToTheModel) {
+    const auto built = build({click("No thanks"), clickOneOf(12, "Select", "6E 2131 ₹4,999"), click("Book for ₹4,999"),
+                              clickOneOf(2, "Add", "Flexi ₹900"), clickOneOf(3, "Seat", "Economy saver by the window"),
+                              {"check", "checkbox", "I agree to the terms"}, clickOneOf(3, "Meal", "Economy 09:45")},
+                             {{"fare", "Flexi"}, {"unused", "Goa"}}, true);
+    EXPECT_EQ(stepsOf(built),
+              R"(Press button "No thanks"?; )"
+              R"(Decide button "Select" (one of 12 alike); then button "Book for" (with a price); )"
+              R"(Press button "Add" (the one by "{{fare}}"); Press button "Seat" (the one by "Economy saver by the"); )"
+              R"(Tick checkbox "I agree to the terms"?; Hand the page to you: Pay for your booking)");
+    EXPECT_EQ(built.Recipe.ParamsLine(), "fare (default Flexi)");
+    EXPECT_THAT(built.Recipe.Dismiss, ElementsAre("No thanks"));
+    EXPECT_THAT(built.Notes, ElementsAre("the last choice was left out: a recipe ends with what it can do itself",
+                                         "param unused was not typed or chosen anywhere, so it is not part of the recipe"));
+}
+
+TEST(RecipeBuilding, LeavesOutWhatIsThePersons) {
+    auto card = type("Number", "");
+    card.Kind = "card";
+    const auto built = build({card, type("Password", "hunter2"), click("Pay now"),
+                              leadingTo("/checkout", click("Continue to payment")), click("Wallet")});
+    EXPECT_EQ(stepsOf(built), R"(Press button "Continue to payment")");
+    EXPECT_THAT(built.Notes,
+                ElementsAre("left out what was done on the payment page",
+                            R"(left out a step on input/text "Number" (card): only the person enters that)",
+                            R"(left out a step on input/text "Password" (secret): only the person enters that)",
+                            R"(left out the press of "Pay now": paying is the person's)"));
+}
+
+TEST(RecipeBuilding, NamesParamsAfterTheirFields) {
+    auto gender = click("Female", "radio");
+    gender.Field = "gender";
+    const auto built = build({type("Flying to", "Delhi"), type("Via", "delhi"), type("Out", "2026-12-05", "departDate"),
+                              type("Travel day", "2026-12-09", "input_7"), gender, click("Mr", "radio"),
+                              clickOneOf(3, "Book", "Saver ₹900"), click("Cabin"), click("Economy, 2 left", "option"),
+                              type("Your phone (with code)", "9876543210"), type("Date of birth", "1/2/1990")});
+    EXPECT_EQ(built.Recipe.ParamsLine(),
+              "to (e.g. Delhi), date (YYYY-MM-DD), date_2 (YYYY-MM-DD), gender, title, book_option (default Saver), "
+              "cabin (e.g. Economy), mobile (10 digits), date_3");
+}
+
+TEST(RecipeBuilding, WritesNoneOfThePersonsDetails) {
+    auto street = type("Address", "12 Hig");
+    street.Choose = "12 Highgate Row";
+    const auto built = build({type("Name", "Mira Rao"), type("Middle name", "Q"), type("邮件", "m@rao.example"),
+                              type("Surname", "Raoul", "f_x"), street, type("Adults", "2"), type("Rooms", "2")},
+                             {{"first_name", "Mira"}, {"adults", "2"}});
+    EXPECT_EQ(built.Recipe.ParamsLine(), "adults (e.g. 2), name, middle_name, email, f_x, address");
+    EXPECT_EQ(built.Recipe.Steps.back().Text, "2");
+    EXPECT_THAT(built.Recipe.Document().value(), testing::Not(testing::ContainsRegex("Mira|[Rr]ao|gate|Type Q")));
+}
+
+TEST(RecipeBuilding, BeginsWhereThePathOnTheSiteBegan) {
+    const auto recipeOf = [](const entries& log) { return BuildRecipe(log, {"air", "Air"}); };
+    EXPECT_EQ(test::Failure(recipeOf({})), "this task has done nothing in the browser to record");
+    EXPECT_EQ(test::Failure(recipeOf({click("Go")})), "the task's browser has no page to record");
+
+    const auto built = recipeOf({{.Action = "open", .After = "https://other.example/"},
+                                 {.Action = "click", .Name = "Go", .Before = site + "/a", .After = site + "/a"},
+                                 {.Action = "press", .Text = "Enter", .Before = site + "/late"}});
+    EXPECT_EQ(built->Recipe.Site, "air.example");
+    EXPECT_EQ(built->Recipe.Steps[0].Text, site + "/a");
+    EXPECT_EQ(stepsOf(*built), R"(Press "Go" > /late; Press the keys Enter)");
+}
+
+TEST(RecipeBuilding, KeepsWhatARunDid) {
+    const assistant::RecipeStep decide{.Action = "decide", .Ask = "Which?", .Options = "any"};
+    auto replayed = click("Go"), first = click("A"), second = click("B");
+    replayed.Template = {.Action = "click", .Name = "Go on"};
+    first.Template = second.Template = decide;
+    first.Decision = second.Decision = true;
+    EXPECT_EQ(stepsOf(build({first, second, replayed})), R"(Decide any; Press "Go on")");
+}
+
+TEST(RecipeBuilding, KeepsWhatIsStableInNamesAndAddresses) {
+    const RecipeParamValues params{{"city", "New Delhi"}, {"name", "it"}};
+    const std::pair<const char*, const char*> names[] = {{"Hotel Lotus Palace, Jaipur", "Hotel Lotus"},
+                                                         {"Flight  6E 2131", "Flight"},
+                                                         {"₹ 4,999", "₹ 4,999"},
+                                                         {"İ To — NEW DELHI", "İ To"},
+                                                         {"a b c d e f g h", "a b c d e f g"}};
+    for (const auto& [name, stable] : names) EXPECT_EQ(StableName(name, params), stable);
+    EXPECT_EQ(WithParams("new delhi it", params), "{{city}} {{name}}");
+
+    const std::pair<const char*, const char*> opened[] = {{"https://it.example?a=it#top", "https://it.example/?a={{name}}"},
+                                                          {"https://a.example/x?m=a%40b.example", "https://a.example/x"}};
+    for (const auto& [address, kept] : opened) EXPECT_EQ(TemplateStep(params, {.Action = "open", .Text = address}).Text, kept);
+
+    const std::pair<const char*, const char*> checks[] = {
+        {"/a?q=1", ""}, {"/a#two", "#two"}, {"/", ""}, {"/to/New%20Delhi", ""}, {"/order/1234567890", ""}, {"/b?q", "/b"}};
+    for (const auto& [after, check] : checks) EXPECT_EQ(AddressCheck(site + "/a", site + after, params), check);
+}
+
+TEST(RecipeNaming, MakesNamesAndReadsParams) {
+    EXPECT_EQ(RecipeNameFor("book.inns.example", "Goa hotel stay!"), "inns-goa-hotel-stay");
+    EXPECT_EQ(RecipeNameFor("localhost:80", std::string(59, 'a') + " b"), std::string(59, 'a'));
+    EXPECT_EQ(RecipeNameFor("127.0.0.1:80", "予約"), "site-recipe");
+    EXPECT_EQ(SiteLabel("book.inns.example:8080"), "Inns");
+
+    std::vector<std::string> read;
+    for (const auto& param : ParamValues(json::Read<json::Object>(R"({"personal": ["loyalty_id", "From"], "params": {
+            "Loyalty Id": true, "phone": 9.87654321e9, "fare": 2.5, "From": " Pune ", "12": "x", "to": null}})").value()))
+        read.push_back(param.Name + "=" + param.Value + (param.Personal ? "!" : ""));
+    EXPECT_THAT(read, ElementsAre("from=Pune", "fare=2.5", "phone=9876543210", "loyalty_id=true!"));
+}
+
+}  // namespace
+}  // namespace tools

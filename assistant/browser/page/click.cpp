@@ -76,7 +76,8 @@ base::Result<FrameAnswer> wayOut(base::Context& ctx, PageCore& page, const Frame
     return FrameAnswer{};
 }
 
-base::Result<bool> closeCover(base::Context& ctx, PageCore& page, const FrameAnswer& covered, const Vetting& vet, Acted& acted) {
+base::Result<bool> closeCover(base::Context& ctx, PageCore& page, const FrameAnswer& covered,
+                              const Vetting& vet, Acted& acted) {
     const auto closer = TRY(wayOut(ctx, page, covered));
     if (!closer.Value.is_object()) return false;
     Observation observation(ctx, page);

@@ -181,10 +181,11 @@ base::Result<> filling::openAndEnter(bool typable) {
 
     std::string shown;
     if (!wanted.empty() && !TRY(PickEntry(ctx, page, field, {wanted, timeToSuggest}, acted, shown)))
-        return base::Error(ErrNoSuggestion, fmt::format("typed {} into {}, but no suggestion reading {} appeared within {}s{}",
-                                       text::Quote(text), acted.Label(), text::Quote(wanted),
-                                       timeToSuggest.count(),
-                                       shown.empty() ? "" : "; the list shows " + shown));
+        return base::Error(
+            ErrNoSuggestion,
+            fmt::format("typed {} into {}, but no suggestion reading {} appeared within {}s{}",
+                        text::Quote(text), acted.Label(), text::Quote(wanted), timeToSuggest.count(),
+                        shown.empty() ? "" : "; the list shows " + shown));
     // A drawn select forgets what was typed unless an entry is picked.
     if (wanted.empty() && !text.empty() && FlagAt(opened, "maySelect") && FlagAt(opened, "list"))
         TRY(PickEntry(ctx, page, field, {text, 1s, true}, acted, shown));

@@ -1,4 +1,5 @@
 #include "assistant/tools/args/arguments.h"
+#include "assistant/tools/browser/recipes/recipes.h"
 #include "assistant/tools/browser/texts.h"
 #include "assistant/tools/browser/tools.h"
 #include "base/one_line.h"
@@ -20,9 +21,10 @@ std::string askTitle(std::string_view reason) {
 
 class browserAskUser : public UnaskedBrowserTool {
 public:
-    explicit browserAskUser(const BrowserChat& chat)
+    browserAskUser(const BrowserChat& chat, RecipeMemory& recipes)
         : UnaskedBrowserTool(chat, "browser_ask_user", std::string(texts::browser_ask_user),
-                             {"title", "reason"}, properties()) {}
+                             {"title", "reason"}, properties()),
+          recipes(recipes) {}
 
     Classification Classify(const ToolContext&, const Arguments&) const override {
         return {.Summary = "ask the person to take over the browser"};
@@ -32,7 +34,14 @@ public:
                                      const Arguments& arguments) override {
         const auto reason = TRY(RequiredString(arguments, "reason"));
         const auto title = OptionalString(arguments, "title", askTitle(reason));
-        return ToolResult{.Content = TRY(Chat.Host.AgentAskUser(ctx, Chat.SessionID, title, reason))};
+        const bool pays = IsPaymentHandOver(ctx, Chat, title + " " + reason);
+        const auto kept = pays ? KeepRecipeAtHandOver(Chat, recipes) : "";
+        auto answer = TRY(Chat.Host.AgentAskUser(ctx, Chat.SessionID, title, reason));
+        if (pays)
+            answer +=
+                "\nIf they paid, finish the booking with browser_finish_booking (the outcome, the PNR and "
+                "details, the e-ticket saved).";
+        return ToolResult{.Content = kept.empty() ? answer : answer + "\n" + kept};
     }
 
 private:
@@ -44,10 +53,14 @@ private:
                                       "you want, sign in and pay. Hand back when you are done.'")},
         };
     }
+
+    RecipeMemory& recipes;
 };
 
 }  // namespace
 
-BrowserToolPtr NewBrowserAskUser(const BrowserChat& chat) { return std::make_shared<browserAskUser>(chat); }
+BrowserToolPtr NewBrowserAskUser(const BrowserChat& chat, RecipeMemory& recipes) {
+    return std::make_shared<browserAskUser>(chat, recipes);
+}
 
 }  // namespace tools

@@ -2,6 +2,7 @@
 
 #include "assistant/registry.h"
 #include "assistant/tools/browser/core/action_log.h"
+#include "assistant/tools/browser/recipes/recipes.h"
 #include "assistant/tools/browser/tools.h"
 #include "base/text.h"
 
@@ -13,13 +14,14 @@ constexpr BrowserToolPtr (*browserTools[])(const BrowserChat&) = {
     NewBrowserScroll,     NewBrowserScrollers, NewBrowserLinks,    NewBrowserFields,    NewBrowserBack,
     NewBrowserScreenshot, NewBrowserWaitFor,   NewBrowserMedia,    NewBrowserPDF,       NewBrowserSequence,
     NewBrowserReadAll,    NewBrowserTabs,      NewBrowserNewTab,   NewBrowserSwitchTab, NewBrowserCloseTab,
-    NewBrowserDialog,     NewBrowserUpload,    NewBrowserAskUser,
+    NewBrowserDialog,     NewBrowserUpload,
 };
 
 }  // namespace
 
 struct Browsing::memory {
     ActionLog Log;
+    RecipeMemory Recipes;
 };
 
 Browsing::Browsing(browser::Host& host) : host(host), kept(std::make_unique<memory>()) {}
@@ -28,8 +30,14 @@ Browsing::~Browsing() = default;
 BrowserOptions Browsing::For(const std::string& name, std::function<void(const std::string&)> onShot) {
     const BrowserChat chat{host, kept->Log, text::Trim(name).empty() ? "default" : name, std::move(onShot)};
     BrowserOptions options{.Pdf = NewPdfBrowser(chat)};
-    options.Register = [chat](assistant::Registry& registry, std::shared_ptr<const assistant::SkillCatalog>) {
+    options.Register = [chat, &recipes = kept->Recipes](
+                           assistant::Registry& registry,
+                           std::shared_ptr<const assistant::SkillCatalog> catalog) {
         for (const auto make : browserTools) registry.Register(WithNotes(make(chat)));
+        registry.Register(WithNotes(NewBrowserAskUser(chat, recipes)));
+        registry.Register(WithNotes(NewBrowserFinishBooking(chat)));
+        registry.Register(WithNotes(NewBrowserSaveRecipe(chat, recipes)));
+        registry.Register(WithNotes(NewBrowserRunRecipe(chat, recipes, std::move(catalog))));
     };
     return options;
 }

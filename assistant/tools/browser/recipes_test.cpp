@@ -19,7 +19,9 @@ protected:
         return answer;
     }
     std::string click(const std::string& name) { return act("browser_click", {{"name", name}}); }
-    void type(const std::string& name, const std::string& text) { act("browser_type", {{"name", name}, {"text", text}}); }
+    void type(const std::string& name, const std::string& text) {
+        act("browser_type", {{"name", name}, {"text", text}});
+    }
 
     // As a model does it the first time. Without `rejects` the consent wall is left to the browser.
     void bookByHand(bool rejects) {
@@ -35,7 +37,8 @@ protected:
         type("Phone", "5550100200");
         click("I agree to the house rules");
         EXPECT_THAT(click("Continue to payment"), HasSubstr("/payment"));
-        EXPECT_EQ(lastBooking(), "2030-03-14 Garden Room 4 people 19:00 Mira Rao mira@rao.example 555 010 0200");
+        EXPECT_EQ(lastBooking(),
+                  "2030-03-14 Garden Room 4 people 19:00 Mira Rao mira@rao.example 555 010 0200");
     }
 
     void bookAndSave() {
@@ -45,14 +48,16 @@ protected:
     }
 
     std::string replay() {
-        return Call("browser_run_recipe", R"({"name": "table", "params": {"date": "2030-05-02", "place": "Old Mill",
+        return Call("browser_run_recipe",
+                    R"({"name": "table", "params": {"date": "2030-05-02", "place": "Old Mill",
             "name": "Jo Lind", "email": "jo@lind.example", "phone": 5550300400}})");
     }
 
     // From the choice of a time on.
     std::string chooseAndFinish(const std::string& choices) {
         const auto mark = MarkOf(choices, R"(button "Reserve" in "20:30)");
-        const auto report = Call("browser_run_recipe", R"({"resume": true, "choice": [{"mark": )" + mark + "}]}");
+        const auto report =
+            Call("browser_run_recipe", R"({"resume": true, "choice": [{"mark": )" + mark + "}]}");
         EXPECT_THAT(report, HasSubstr("It reached the payment page (" + site.Url() + "/payment)"));
         EXPECT_EQ(lastBooking(), "2030-05-02 Old Mill 4 people 20:30 Jo Lind jo@lind.example 555 030 0400");
         return report;
@@ -90,24 +95,29 @@ TEST_F(TableBooking, IsSavedAndReplayedWithOtherValues) {
     EXPECT_THAT(recipe().Document().value(), Not(testing::ContainsRegex("Mira|mira|5550100200")));
 
     newChat();
-    EXPECT_THAT(Call("browser_run_recipe", R"({"name": "table"})"), StartsWith(R"(error: recipe "table": give params for date)"));
+    EXPECT_THAT(Call("browser_run_recipe", R"({"name": "table"})"),
+                StartsWith(R"(error: recipe "table": give params for date)"));
     const auto choices = replay();
     EXPECT_THAT(choices, AllOf(StartsWith(R"(Recipe "table" (v1) ran steps 1–6 of 13 in )"),
-                               HasSubstr("Step 7 is a choice for you: "), HasSubstr("\nThe choices (pick with mark=N):\n")));
+                               HasSubstr("Step 7 is a choice for you: "),
+                               HasSubstr("\nThe choices (pick with mark=N):\n")));
     // Several alike: none is pressed, and the choice can be made again.
     EXPECT_THAT(Call("browser_run_recipe", R"({"resume": true, "choice": [{"name": "Reserve"}]})"),
                 StartsWith(R"(error: your choice "Reserve" could not be pressed: 3 elements are called)"));
-    EXPECT_THAT(chooseAndFinish(choices), AllOf(HasSubstr(R"(: pressed your choice (button "Reserve")"), Not(HasSubstr("went off"))));
+    EXPECT_THAT(chooseAndFinish(choices),
+                AllOf(HasSubstr(R"(: pressed your choice (button "Reserve")"), Not(HasSubstr("went off"))));
 }
 
 TEST_F(TableBooking, HealsALabelWhoseLastWordHasChanged) {
     bookAndSave();
     site.SetLabel("Show me the free times");
     const auto choices = replay();
-    EXPECT_THAT(choices, HasSubstr(R"(Healed: button "Show me the free tables" was not found; the nearest label )"
-                                   R"(("Show me the") fitted (button "Show me the free times"))"));
+    EXPECT_THAT(choices,
+                HasSubstr(R"(Healed: button "Show me the free tables" was not found; the nearest label )"
+                          R"(("Show me the") fitted (button "Show me the free times"))"));
     EXPECT_THAT(chooseAndFinish(choices), HasSubstr("so the recipe was saved again as it went: version 2"));
-    EXPECT_THAT(Call("browser_run_recipe", R"({"resume": true})"), HasSubstr("ran no steps (at step 13 of 13)"));
+    EXPECT_THAT(Call("browser_run_recipe", R"({"resume": true})"),
+                HasSubstr("ran no steps (at step 13 of 13)"));
     EXPECT_EQ(recipe().Version, 2);
     EXPECT_EQ(recipe().Steps[5].Name, "Show me the");
 }
@@ -115,8 +125,9 @@ TEST_F(TableBooking, HealsALabelWhoseLastWordHasChanged) {
 TEST_F(TableBooking, StopsAtALabelThatIsAllNewAndIsResumed) {
     bookAndSave();
     site.SetLabel("Look for a seat");
-    EXPECT_THAT(replay(), AllOf(HasSubstr(R"(Stopped at step 6 (Press button "Show me the free tables")"),
-                                HasSubstr(R"(] button "Look for a seat")"), HasSubstr("runs the rest from step 7")));
+    EXPECT_THAT(replay(),
+                AllOf(HasSubstr(R"(Stopped at step 6 (Press button "Show me the free tables")"),
+                      HasSubstr(R"(] button "Look for a seat")"), HasSubstr("runs the rest from step 7")));
     click("Look for a seat");
     EXPECT_THAT(Call("browser_run_recipe", R"({"resume": true, "name": "other"})"),
                 StartsWith(R"(error: no run of recipe "other" to resume)"));
@@ -139,16 +150,18 @@ TEST_F(TableBooking, IsKeptAtTheHandOverAndFinishedOnceThePersonHasPaid) {
         ASSERT_TRUE(test::Eventually([&] { return tab->HeldByPerson(); }));
         Host.HandBackSession("chat", "");
     });
-    EXPECT_THAT(act("browser_ask_user", {{"title", "Over to you"}, {"reason", "A table at seven"}}),
-                HasSubstr("12 steps; params: date (YYYY-MM-DD), place (e.g. Garden Room), party (default 4 people), "
-                          "full_name, email, mobile (10 digits)): next time"));
+    EXPECT_THAT(
+        act("browser_ask_user", {{"title", "Over to you"}, {"reason", "A table at seven"}}),
+        AllOf(HasSubstr("\nIf they paid, finish the booking"), HasSubstr("(version 1, 12 steps; params: date"),
+              HasSubstr("party (default 4 people), full_name, email, mobile (10 digits)): next time")));
     click("Pay now");
 
     Work.Write("e-ticket-TV7K42.pdf", "an older one");
-    EXPECT_THAT(Call("browser_finish_booking"),
-                StartsWith("Booking confirmed — PNR TV7K42.\n2030-03-14.\nPassenger Mira Rao, amount paid €20.\n"
-                           R"(Saved the e-ticket (the site's own download, "Download the e-ticket", 1 KB) to )" +
-                           Work.File("e-ticket-TV7K42-2.pdf") + ".\nFrom the page:\n"));
+    EXPECT_THAT(
+        Call("browser_finish_booking"),
+        StartsWith("Booking confirmed — PNR TV7K42.\n2030-03-14.\nPassenger Mira Rao, amount paid €20.\n"
+                   R"(Saved the e-ticket (the site's own download, "Download the e-ticket", 1 KB) to )" +
+                   Work.File("e-ticket-TV7K42-2.pdf") + ".\nFrom the page:\n"));
     EXPECT_EQ(Work.Read("e-ticket-TV7K42-2.pdf"), "%PDF-1.4 a table\n");
 }
 
@@ -156,7 +169,9 @@ class Recipes : public test::BrowserTools {
 protected:
     std::string run(const std::string& html, std::vector<assistant::RecipeStep> steps) {
         steps.insert(steps.begin(), {.Action = "open", .Text = Serve("/", html)});
-        EXPECT_EQ(test::Failure(assistant::SaveRecipe({.Name = "r", .Title = "R", .Site = "here", .Steps = steps})), "");
+        EXPECT_EQ(
+            test::Failure(assistant::SaveRecipe({.Name = "r", .Title = "R", .Site = "here", .Steps = steps})),
+            "");
         return Call("browser_run_recipe", R"({"name": "r"})");
     }
 };
@@ -164,14 +179,17 @@ protected:
 TEST_F(Recipes, RefuseWhatTurnsOutToPay) {
     const std::pair<const char*, assistant::RecipeStep> cases[] = {
         // It comes only after the run has stopped looking for it, and has begun to act.
-        {"<script>setTimeout(() => document.body.innerHTML = `<button onclick=did('paid')>Confirm and pay</button>`, 4500)</script>",
+        {"<script>setTimeout(() => document.body.innerHTML = `<button onclick=did('paid')>Confirm and "
+         "pay</button>`, 4500)</script>",
          {.Action = "click", .Name = "Confirm"}},
         {"<button id=b onclick=did('paid')>Confirm</button><div style='position:fixed;inset:0'>"
          "<button onclick=\"b.append(' and pay'); parentNode.remove()\">Close</button></div>",
          {.Action = "click", .Name = "Confirm"}},
-        {"<button>Go</button><div style='position:fixed;inset:0'><button onclick=did('paid')>No thanks, pay now</button></div>",
+        {"<button>Go</button><div style='position:fixed;inset:0'><button onclick=did('paid')>No thanks, pay "
+         "now</button></div>",
          {.Action = "click", .Name = "Go"}},
-        {"<button onclick='i.hidden = false; i.focus()'>More</button><input id=i type=password hidden oninput=did('typed')>",
+        {"<button onclick='i.hidden = false; i.focus()'>More</button><input id=i type=password hidden "
+         "oninput=did('typed')>",
          {.Action = "type", .Name = "More", .Text = "x"}},
     };
     for (const auto& [html, step] : cases) {
@@ -179,28 +197,37 @@ TEST_F(Recipes, RefuseWhatTurnsOutToPay) {
         EXPECT_EQ(Did(), "") << html;
     }
     run("<button onclick=did('paid')>Pay now</button>", {{.Action = "decide", .Ask = "Which?"}});
-    EXPECT_THAT(Call("browser_run_recipe", R"({"resume": true, "choice": [{"name": "Pay now"}]})"), HasSubstr("would pay or order"));
+    EXPECT_THAT(Call("browser_run_recipe", R"({"resume": true, "choice": [{"name": "Pay now"}]})"),
+                HasSubstr("would pay or order"));
     EXPECT_EQ(Did(), "");
 }
 
 TEST_F(Recipes, PressOneOfSeveralAlikeOnlyWhenItIsInFront) {
-    const std::string page = "<button onclick=did('first')>Take</button><p style='height:2000px'><button onclick=did('second')>Take</button>";
+    const std::string page =
+        "<button onclick=did('first')>Take</button><p style='height:2000px'><button "
+        "onclick=did('second')>Take</button>";
     const assistant::RecipeStep take{.Action = "click", .Name = "Take"};
-    EXPECT_THAT(run(page + "<div style='position:fixed;inset:0'><button onclick=did('front')>Take</button></div>", {take}),
-                HasSubstr("the one in front of several alike fitted"));
+    EXPECT_THAT(
+        run(page + "<div style='position:fixed;inset:0'><button onclick=did('front')>Take</button></div>",
+            {take}),
+        HasSubstr("the one in front of several alike fitted"));
     EXPECT_EQ(Did(), "front");
 
-    EXPECT_THAT(run(page, {take, {.Action = "wait", .Text = "Take"}, {.Action = "handover"}}), HasSubstr("Stopped at step 2"));
-    EXPECT_THAT(Call("browser_run_recipe", R"({"resume": true, "choice": [{"mark": 9999}]})"), StartsWith("error: your choice [9999]"));
+    EXPECT_THAT(run(page, {take, {.Action = "wait", .Text = "Take"}, {.Action = "handover"}}),
+                HasSubstr("Stopped at step 2"));
+    EXPECT_THAT(Call("browser_run_recipe", R"({"resume": true, "choice": [{"mark": 9999}]})"),
+                StartsWith("error: your choice [9999]"));
     EXPECT_THAT(Call("browser_run_recipe", R"({"resume": true})"), HasSubstr("ran steps 3–3 of 4"));
     EXPECT_THAT(Call("browser_run_recipe", R"({"resume": true, "from": 2})"), HasSubstr("Stopped at step 2"));
     EXPECT_EQ(Did(), "");
 }
 
 TEST_F(Recipes, PrintAConfirmationThatOffersNoTicket) {
-    Open("<p id=p>One moment</p><script>setTimeout(() => p.textContent = 'Booked successfully', 1500)</script>");
+    Open(
+        "<p id=p>One moment</p><script>setTimeout(() => p.textContent = 'Booked successfully', 1500)</script>");
     EXPECT_EQ(Call("browser_finish_booking", R"({"save": false})"), "Booking confirmed.");
-    EXPECT_THAT(Call("browser_finish_booking", R"({"file": "../my trip"})"), HasSubstr("the confirmation page printed to PDF"));
+    EXPECT_THAT(Call("browser_finish_booking", R"({"file": "../my trip"})"),
+                HasSubstr("the confirmation page printed to PDF"));
     EXPECT_THAT(Work.Read("my-trip.pdf"), StartsWith("%PDF"));
     Work.At.WorkingDir = "";
     EXPECT_EQ(Call("browser_finish_booking"),

@@ -47,6 +47,7 @@ BrowserToolPtr NewBrowserPDF(const BrowserChat& chat);
 // Each in the file of its name.
 BrowserToolPtr NewBrowserMedia(const BrowserChat& chat);
 BrowserToolPtr NewBrowserSequence(const BrowserChat& chat);
-BrowserToolPtr NewBrowserAskUser(const BrowserChat& chat);
+class RecipeMemory;
+BrowserToolPtr NewBrowserAskUser(const BrowserChat& chat, RecipeMemory& recipes);
 
 }  // namespace tools

@@ -28,7 +28,7 @@ export function tableSite() {
     "GET /tables": (query) => page(pages.tables(query)),
     "GET /details": (query) => page(pages.details(query)),
     "POST /details": (form, request) => {
-      const tracked = /analytics/.test(request.headers.cookie ?? "");
+      const tracked = /"categories":\[[^\]]*analytics/.test(decodeURIComponent(request.headers.cookie ?? ""));
       state.bookings.push({ ...form, tracked });
       return onTo("/payment");
     },

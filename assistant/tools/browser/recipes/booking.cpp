@@ -77,11 +77,13 @@ private:
 
 // "Your booking reference follows by mail" names none.
 std::string referenceIn(std::string_view text) {
-    for (matches match(text, labelledReference); match.Next();) {
-        const auto word = match[2], capitals = text::Upper(word);
-        if (RE2::FullMatch(word, *labelWord)) continue;
+    // What is no reference may be the beginning of the next label, so the search goes on from there.
+    for (re2::StringPiece between, found; RE2::PartialMatch(text, *labelledReference, &between, &found);) {
+        const std::string word(found), capitals = text::Upper(word);
         const bool hasDigit = word.find_first_of("0123456789") != std::string::npos;
-        if (hasDigit || (word == capitals && In(match[1], introducing))) return capitals;
+        const bool introduced = RE2::PartialMatch(between, *introducing);
+        if (hasDigit || (introduced && word == capitals && !RE2::FullMatch(word, *labelWord))) return capitals;
+        text.remove_prefix(found.data() - text.data());
     }
     return "";
 }
@@ -111,7 +113,8 @@ std::string saidAround(std::string_view page, const re2::LazyRE2& pattern) {
         auto said = text::OneLine(*line);
         if (!In(said, pattern)) continue;
         // A heading has its reason below it.
-        const auto next = std::find_if(line + 1, lines.end(), [](auto one) { return !text::Trim(one).empty(); });
+        const auto next =
+            std::find_if(line + 1, lines.end(), [](auto one) { return !text::Trim(one).empty(); });
         if (said.size() < 30 && next != lines.end()) said += ": " + text::OneLine(*next);
         return FirstRunes(said, 220);
     }
@@ -151,14 +154,16 @@ std::string sentenceOf(const std::vector<std::string>& parts) {
 
 std::string outcomeOf(const BookingDetails& booking) {
     switch (booking.Status) {
-        case BookingStatus::Confirmed:
-            return booking.PNR.empty() ? "Booking confirmed." : "Booking confirmed — PNR " + booking.PNR + ".";
-        case BookingStatus::Failed:
-            return fmt::format("The booking did NOT go through: the page says {}.", text::Quote(booking.Said));
-        case BookingStatus::Pending:
-            return fmt::format("The booking is still pending: the page says {}.", text::Quote(booking.Said));
-        case BookingStatus::Unpaid: return "The tab is still on the payment page: nothing says it was paid.";
-        case BookingStatus::Unknown: break;
+    case BookingStatus::Confirmed:
+        return booking.PNR.empty() ? "Booking confirmed." : "Booking confirmed — PNR " + booking.PNR + ".";
+    case BookingStatus::Failed:
+        return fmt::format("The booking did NOT go through: the page says {}.", text::Quote(booking.Said));
+    case BookingStatus::Pending:
+        return fmt::format("The booking is still pending: the page says {}.", text::Quote(booking.Said));
+    case BookingStatus::Unpaid:
+        return "The tab is still on the payment page: nothing says it was paid.";
+    case BookingStatus::Unknown:
+        break;
     }
     return "The page does not say whether the booking went through.";
 }
@@ -194,19 +199,21 @@ std::string BookingDetails::Summary() const {
 
 std::string BookingDetails::NextStep() const {
     switch (Status) {
-        case BookingStatus::Confirmed: return "";
-        case BookingStatus::Failed:
-            return "Next: nothing was booked by this attempt. Tell the person, and offer to go back to the "
-                   "payment page so they can try again (or another way to pay); check the bank or card "
-                   "statement before paying twice.";
-        case BookingStatus::Unpaid:
-            return "Next: the person has not paid yet. Hand the payment page back to them (browser_ask_user) "
-                   "if they still want to book.";
-        case BookingStatus::Pending:
-            return "Next: the airline has not confirmed it yet. Tell the person to wait for the confirmation "
-                   "email or SMS, or check the booking later on the site's \"My trips\" / \"Manage booking\" "
-                   "page with the PNR; do not pay again meanwhile.";
-        case BookingStatus::Unknown: break;
+    case BookingStatus::Confirmed:
+        return "";
+    case BookingStatus::Failed:
+        return "Next: nothing was booked by this attempt. Tell the person, and offer to go back to the "
+               "payment page so they can try again (or another way to pay); check the bank or card "
+               "statement before paying twice.";
+    case BookingStatus::Unpaid:
+        return "Next: the person has not paid yet. Hand the payment page back to them (browser_ask_user) "
+               "if they still want to book.";
+    case BookingStatus::Pending:
+        return "Next: the airline has not confirmed it yet. Tell the person to wait for the confirmation "
+               "email or SMS, or check the booking later on the site's \"My trips\" / \"Manage booking\" "
+               "page with the PNR; do not pay again meanwhile.";
+    case BookingStatus::Unknown:
+        break;
     }
     return "Next: read the page (browser_read) or ask the person how the payment went.";
 }

@@ -45,8 +45,9 @@ TEST(Booking, SumsUpThePage) {
                       "Passenger 1: Ms Mira Rao\nSeat Four\nTotal paid: ₹4,999.50"),
               "Booking confirmed — PNR AB1234.\nFlight 6E 2131, JAI → DEL, Sat, 5 Dec 2026, 09:45 → 11:05.\n"
               "Passenger Ms Mira Rao, amount paid ₹4,999.50.");
-    EXPECT_EQ(summary("Shop\nPayment  declined\n\nYour bank said no at 10:15.\nHome"),
-              R"(The booking did NOT go through: the page says "Payment declined: Your bank said no at 10:15.".)");
+    EXPECT_EQ(
+        summary("Shop\nPayment  declined\n\nYour bank said no at 10:15.\nHome"),
+        R"(The booking did NOT go through: the page says "Payment declined: Your bank said no at 10:15.".)");
     EXPECT_EQ(summary("Hello. Your payment\nis pending for now! Bye"),
               R"(The booking is still pending: the page says "Your payment\nis pending for now!".)");
 }

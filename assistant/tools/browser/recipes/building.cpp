@@ -29,7 +29,9 @@ const re2::LazyRE2 closesCover{
 
 // From where the path on that site began, with the opening of its first page.
 base::Result<entries> pathOn(const std::string& site, const entries& log) {
-    const auto opens = [&](const RecordedStep& step) { return step.Action == "open" && RecipeSite(step.After) == site; };
+    const auto opens = [&](const RecordedStep& step) {
+        return step.Action == "open" && RecipeSite(step.After) == site;
+    };
     const auto touches = [&](const RecordedStep& step) {
         return RecipeSite(step.Before) == site || RecipeSite(step.After) == site;
     };
@@ -63,7 +65,8 @@ entries withoutThePersons(const entries& path, notes& notes) {
             notes.push_back(fmt::format("left out a step on {} {} ({}): only the person enters that", step.Role,
                                         text::Quote(step.Name), step.Kind.empty() ? "secret" : step.Kind));
         else if (presses && In(step.Name, assistant::PayingPressPattern()))
-            notes.push_back(fmt::format("left out the press of {}: paying is the person's", text::Quote(step.Name)));
+            notes.push_back(
+                fmt::format("left out the press of {}: paying is the person's", text::Quote(step.Name)));
         else
             kept.push_back(step);
     }
@@ -101,7 +104,10 @@ void addSteps(const entries& folded, const RecipeParamValues& params, bool endsA
             if (!entry.Decision)
                 steps.push_back(*known);
             else if (!deciding)
-                steps.push_back({.Action = "decide", .Expect = known->Expect, .Ask = known->Ask, .Options = known->Options});
+                steps.push_back({.Action = "decide",
+                                 .Expect = known->Expect,
+                                 .Ask = known->Ask,
+                                 .Options = known->Options});
             continue;
         }
         auto step = TemplateStep(params, entry);
@@ -126,7 +132,8 @@ bool isOnlyChosen(const RecipeParam& param, const std::vector<RecipeStep>& steps
         re2::StringPiece rest(texts);
         for (std::string name; RE2::FindAndConsume(&rest, assistant::PlaceholderPattern(), &name);)
             if (name == param.Name)
-                return step.Near.contains("{{" + name + "}}") || step.Role.starts_with("select") || step.Role == "radio";
+                return step.Near.contains("{{" + name + "}}") || step.Role.starts_with("select") ||
+                       step.Role == "radio";
         return true;
     });
 }
@@ -139,7 +146,8 @@ void addParams(const RecipeParamValues& values, Recipe& recipe, notes& notes) {
     const auto used = recipe.UsedParams();
     std::erase_if(recipe.Params, [&](const RecipeParam& param) {
         if (std::ranges::count(used, param.Name) > 0) return false;
-        notes.push_back(fmt::format("param {} was not typed or chosen anywhere, so it is not part of the recipe", param.Name));
+        notes.push_back(fmt::format(
+            "param {} was not typed or chosen anywhere, so it is not part of the recipe", param.Name));
         return true;
     });
 }
@@ -168,9 +176,10 @@ base::Result<BuiltRecipe> BuildRecipe(const std::vector<RecordedStep>& log, cons
         notes.push_back("the last choice was left out: a recipe ends with what it can do itself");
     }
     if (request.EndsAtPayment)
-        recipe.Steps.push_back({.Action = "handover",
-                                .Text = "Check the details, choose how to pay and pay; hand back when you are done.",
-                                .Title = HandOverTitle});
+        recipe.Steps.push_back(
+            {.Action = "handover",
+             .Text = "Check the details, choose how to pay and pay; hand back when you are done.",
+             .Title = HandOverTitle});
     addParams(values, recipe, notes);
     return built;
 }

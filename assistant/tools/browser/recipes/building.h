@@ -3,8 +3,8 @@
 #include <string>
 #include <vector>
 
-#include "assistant/tools/browser/core/action_log.h"
 #include "assistant/skills/recipe.h"
+#include "assistant/tools/browser/core/action_log.h"
 #include "assistant/tools/browser/recipes/values.h"
 
 namespace tools {

@@ -16,7 +16,9 @@ using entries = std::vector<RecordedStep>;
 
 const std::string site = "https://www.air.example";
 
-RecordedStep click(const std::string& name, const std::string& role = "button") { return {"click", role, name, 1}; }
+RecordedStep click(const std::string& name, const std::string& role = "button") {
+    return {"click", role, name, 1};
+}
 RecordedStep clickOneOf(int same, const std::string& name, const std::string& context) {
     return {"click", "button", name, same, context};
 }
@@ -64,12 +66,15 @@ TEST(RecipeBuilding, FoldsPressesIntoSteps) {
          R"(Type {{from}} into button "From" and pick "{{from}}" from its suggestions)"},
         {{type("City", "J"), click("Jodhpur")}, R"(Type J into input/text "City"; Press button "Jodhpur")"},
         {{click("Search"), click("Search")}, R"(Press button "Search")"},
-        {{leadingTo("/a", click("Search")), click("Search")}, R"(Press button "Search" > /a; Press button "Search")"},
+        {{leadingTo("/a", click("Search")), click("Search")},
+         R"(Press button "Search" > /a; Press button "Search")"},
         {{click("Note", "input/text"), type("Note", "x"), type("Note", "to JAIPUR")},
          R"(Type to {{from}} into input/text "Note")"},
         // These opened no field.
-        {{click("Reject all"), type("Note", "x")}, R"(Press button "Reject all"?; Type x into input/text "Note")"},
-        {{leadingTo("/b", click("Go")), type("Note", "x")}, R"(Press button "Go" > /b; Type x into input/text "Note")"},
+        {{click("Reject all"), type("Note", "x")},
+         R"(Press button "Reject all"?; Type x into input/text "Note")"},
+        {{leadingTo("/b", click("Go")), type("Note", "x")},
+         R"(Press button "Go" > /b; Type x into input/text "Note")"},
         {{clickOneOf(3, "Take", "19:00"), type("Note", "x")},
          R"(Decide button "Take" (one of 3 alike); Type x into input/text "Note")"},
     };
@@ -77,19 +82,25 @@ TEST(RecipeBuilding, FoldsPressesIntoSteps) {
 }
 
 TEST(RecipeBuilding, LeavesChoicesToTheModel) {
-    const auto built = build({click("No thanks"), clickOneOf(12, "Select", "6E 2131 ₹4,999"), click("Book for ₹4,999"),
-                              clickOneOf(2, "Add", "Flexi ₹900"), clickOneOf(3, "Seat", "Economy saver by the window"),
-                              {"check", "checkbox", "I agree to the terms"}, clickOneOf(3, "Meal", "Economy 09:45")},
+    const auto built = build({click("No thanks"),
+                              clickOneOf(12, "Select", "6E 2131 ₹4,999"),
+                              click("Book for ₹4,999"),
+                              clickOneOf(2, "Add", "Flexi ₹900"),
+                              clickOneOf(3, "Seat", "Economy saver by the window"),
+                              {"check", "checkbox", "I agree to the terms"},
+                              clickOneOf(3, "Meal", "Economy 09:45")},
                              {{"fare", "Flexi"}, {"unused", "Goa"}}, true);
-    EXPECT_EQ(stepsOf(built),
-              R"(Press button "No thanks"?; )"
-              R"(Decide button "Select" (one of 12 alike); then button "Book for" (with a price); )"
-              R"(Press button "Add" (the one by "{{fare}}"); Press button "Seat" (the one by "Economy saver by the"); )"
-              R"(Tick checkbox "I agree to the terms"?; Hand the page to you: Pay for your booking)");
+    EXPECT_EQ(
+        stepsOf(built),
+        R"(Press button "No thanks"?; )"
+        R"(Decide button "Select" (one of 12 alike); then button "Book for" (with a price); )"
+        R"(Press button "Add" (the one by "{{fare}}"); Press button "Seat" (the one by "Economy saver by the"); )"
+        R"(Tick checkbox "I agree to the terms"?; Hand the page to you: Pay for your booking)");
     EXPECT_EQ(built.Recipe.ParamsLine(), "fare (default Flexi)");
     EXPECT_THAT(built.Recipe.Dismiss, ElementsAre("No thanks"));
-    EXPECT_THAT(built.Notes, ElementsAre("the last choice was left out: a recipe ends with what it can do itself",
-                                         "param unused was not typed or chosen anywhere, so it is not part of the recipe"));
+    EXPECT_THAT(built.Notes,
+                ElementsAre("the last choice was left out: a recipe ends with what it can do itself",
+                            "param unused was not typed or chosen anywhere, so it is not part of the recipe"));
 }
 
 TEST(RecipeBuilding, LeavesOutWhatIsThePersons) {
@@ -108,13 +119,15 @@ TEST(RecipeBuilding, LeavesOutWhatIsThePersons) {
 TEST(RecipeBuilding, NamesParamsAfterTheirFields) {
     auto gender = click("Female", "radio");
     gender.Field = "gender";
-    const auto built = build({type("Flying to", "Delhi"), type("Via", "delhi"), type("Out", "2026-12-05", "departDate"),
-                              type("Travel day", "2026-12-09", "input_7"), gender, click("Mr", "radio"),
-                              clickOneOf(3, "Book", "Saver ₹900"), click("Cabin"), click("Economy, 2 left", "option"),
-                              type("Your phone (with code)", "9876543210"), type("Date of birth", "1/2/1990")});
-    EXPECT_EQ(built.Recipe.ParamsLine(),
-              "to (e.g. Delhi), date (YYYY-MM-DD), date_2 (YYYY-MM-DD), gender, title, book_option (default Saver), "
-              "cabin (e.g. Economy), mobile (10 digits), date_3");
+    const auto built =
+        build({type("Flying to", "Delhi"), type("Via", "delhi"), type("Out", "2026-12-05", "departDate"),
+               type("Travel day", "2026-12-09", "input_7"), gender, click("Mr", "radio"),
+               clickOneOf(3, "Book", "Saver ₹900"), click("Cabin"), click("Economy, 2 left", "option"),
+               type("Your phone (with code)", "9876543210"), type("Date of birth", "1/2/1990")});
+    EXPECT_EQ(
+        built.Recipe.ParamsLine(),
+        "to (e.g. Delhi), date (YYYY-MM-DD), date_2 (YYYY-MM-DD), gender, title, book_option (default Saver), "
+        "cabin (e.g. Economy), mobile (10 digits), date_3");
 }
 
 TEST(RecipeBuilding, WritesNoneOfThePersonsDetails) {
@@ -125,7 +138,8 @@ TEST(RecipeBuilding, WritesNoneOfThePersonsDetails) {
                              {{"first_name", "Mira"}, {"adults", "2"}});
     EXPECT_EQ(built.Recipe.ParamsLine(), "adults (e.g. 2), name, middle_name, email, f_x, address");
     EXPECT_EQ(built.Recipe.Steps.back().Text, "2");
-    EXPECT_THAT(built.Recipe.Document().value(), testing::Not(testing::ContainsRegex("Mira|[Rr]ao|gate|Type Q")));
+    EXPECT_THAT(built.Recipe.Document().value(),
+                testing::Not(testing::ContainsRegex("Mira|[Rr]ao|gate|Type Q")));
 }
 
 TEST(RecipeBuilding, BeginsWhereThePathOnTheSiteBegan) {
@@ -160,12 +174,15 @@ TEST(RecipeBuilding, KeepsWhatIsStableInNamesAndAddresses) {
     for (const auto& [name, stable] : names) EXPECT_EQ(StableName(name, params), stable);
     EXPECT_EQ(WithParams("new delhi it", params), "{{city}} {{name}}");
 
-    const std::pair<const char*, const char*> opened[] = {{"https://it.example?a=it#top", "https://it.example/?a={{name}}"},
-                                                          {"https://a.example/x?m=a%40b.example", "https://a.example/x"}};
-    for (const auto& [address, kept] : opened) EXPECT_EQ(TemplateStep(params, {.Action = "open", .Text = address}).Text, kept);
+    const std::pair<const char*, const char*> opened[] = {
+        {"https://it.example?a=it#top", "https://it.example/?a={{name}}"},
+        {"https://a.example/x?m=a%40b.example", "https://a.example/x"}};
+    for (const auto& [address, kept] : opened)
+        EXPECT_EQ(TemplateStep(params, {.Action = "open", .Text = address}).Text, kept);
 
     const std::pair<const char*, const char*> checks[] = {
-        {"/a?q=1", ""}, {"/a#two", "#two"}, {"/", ""}, {"/to/New%20Delhi", ""}, {"/order/1234567890", ""}, {"/b?q", "/b"}};
+        {"/a?q=1", ""},          {"/a#two", "#two"},        {"/", ""},
+        {"/to/New%20Delhi", ""}, {"/order/1234567890", ""}, {"/b?q", "/b"}};
     for (const auto& [after, check] : checks) EXPECT_EQ(AddressCheck(site + "/a", site + after, params), check);
 }
 
@@ -176,8 +193,10 @@ TEST(RecipeNaming, MakesNamesAndReadsParams) {
     EXPECT_EQ(SiteLabel("book.inns.example:8080"), "Inns");
 
     std::vector<std::string> read;
-    for (const auto& param : ParamValues(json::Read<json::Object>(R"({"personal": ["loyalty_id", "From"], "params": {
-            "Loyalty Id": true, "phone": 9.87654321e9, "fare": 2.5, "From": " Pune ", "12": "x", "to": null}})").value()))
+    for (const auto& param :
+         ParamValues(json::Read<json::Object>(R"({"personal": ["loyalty_id", "From"], "params": {
+            "Loyalty Id": true, "phone": 9.87654321e9, "fare": 2.5, "From": " Pune ", "12": "x", "to": null}})")
+                         .value()))
         read.push_back(param.Name + "=" + param.Value + (param.Personal ? "!" : ""));
     EXPECT_THAT(read, ElementsAre("from=Pune", "fare=2.5", "phone=9876543210", "loyalty_id=true!"));
 }

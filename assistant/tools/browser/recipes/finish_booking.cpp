@@ -48,7 +48,8 @@ struct ticket {
 
 base::Result<ticket> fetchTicket(base::Context& ctx, browser::Page& page) {
     for (const auto& link : page.Links(ctx, mostLinks).value_or(std::vector<browser::Link>{})) {
-        if (link.Href.empty() || link.Href.starts_with("javascript:") || !pattern::In(link.Text + " " + link.Href, ticketLink))
+        if (link.Href.empty() || link.Href.starts_with("javascript:") ||
+            !pattern::In(link.Text + " " + link.Href, ticketLink))
             continue;
         base::Context limited(ctx, timeForDownload);
         if (auto bytes = page.FetchBinary(limited, link.Href); bytes && bytes->starts_with("%PDF"))
@@ -57,7 +58,8 @@ base::Result<ticket> fetchTicket(base::Context& ctx, browser::Page& page) {
     return ticket{TRY(page.PrintPDF(ctx)), "the confirmation page printed to PDF"};
 }
 
-base::Result<std::string> writeUnderFreeName(const std::string& folder, const std::string& name, std::string_view bytes) {
+base::Result<std::string> writeUnderFreeName(const std::string& folder, const std::string& name,
+                                             std::string_view bytes) {
     const auto extension = files::Extension(name);
     const auto stem = TRY(files::Absolute(folder)) + "/" + name.substr(0, name.size() - extension.size());
     for (int copy = 1; copy <= mostCopies; copy++) {
@@ -70,11 +72,13 @@ base::Result<std::string> writeUnderFreeName(const std::string& folder, const st
 }
 
 // The sentence that tells it.
-base::Result<std::string> saveETicket(base::Context& ctx, browser::Page& page, const std::string& folder, const std::string& name) {
+base::Result<std::string> saveETicket(base::Context& ctx, browser::Page& page, const std::string& folder,
+                                      const std::string& name) {
     if (text::Trim(folder).empty()) return base::Error("this task has no folder to save it in");
     const auto ticket = TRY(fetchTicket(ctx, page));
     const auto path = TRY(writeUnderFreeName(folder, name, ticket.Bytes));
-    return fmt::format("Saved the e-ticket ({}, {} KB) to {}.", ticket.Source, (ticket.Bytes.size() + 1023) / 1024, path);
+    return fmt::format("Saved the e-ticket ({}, {} KB) to {}.", ticket.Source,
+                       (ticket.Bytes.size() + 1023) / 1024, path);
 }
 
 std::string excerptsOf(const std::string& page) {
@@ -90,9 +94,13 @@ std::string excerptsOf(const std::string& page) {
 class finishBooking : public BrowserTool {
 public:
     explicit finishBooking(BrowserChat chat)
-        : BrowserTool(std::move(chat), "browser_finish_booking", std::string(texts::finish_booking), {},
-              {{"file", schema::String("File name for the PDF in the task's folder (default e-ticket-<PNR>.pdf).")},
-               {"save", schema::Boolean("Save the e-ticket as a PDF (default true when the booking is confirmed).")}}) {}
+        : BrowserTool(
+              std::move(chat), "browser_finish_booking", std::string(texts::finish_booking), {},
+              {{"file",
+                schema::String("File name for the PDF in the task's folder (default e-ticket-<PNR>.pdf).")},
+               {"save",
+                schema::Boolean("Save the e-ticket as a PDF (default true when the booking is confirmed).")}}) {
+    }
 
     Classification Classify(const ToolContext&, const Arguments&) const override {
         return {.Risk = Risk::Write,
@@ -100,17 +108,20 @@ public:
                 .Warning = "Reads the booking's page and saves its e-ticket as a PDF in the task's folder."};
     }
 
-    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at, const Arguments& arguments) override {
+    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
+                                     const Arguments& arguments) override {
         const auto tab = TRY(Chat.AgentTab(ctx));
         auto& page = tab->Page();
         const auto [text, address, booking] = TRY(readOutcome(ctx, page));
         auto report = booking.Summary();
         if (booking.Status != BookingStatus::Confirmed)
-            return ToolResult{.Content = fmt::format("{}\n{}\nThe page ({}):\n{}", report, booking.NextStep(), address,
-                                                     FirstRunes(page.Preview(ctx, previewLength), previewLength))};
+            return ToolResult{.Content =
+                                  fmt::format("{}\n{}\nThe page ({}):\n{}", report, booking.NextStep(), address,
+                                              FirstRunes(page.Preview(ctx, previewLength), previewLength))};
 
         if (OptionalBool(arguments, "save", true)) {
-            const auto saved = saveETicket(ctx, page, at.WorkingDir, TicketFileName(TrimmedString(arguments, "file"), booking));
+            const auto saved = saveETicket(ctx, page, at.WorkingDir,
+                                           TicketFileName(TrimmedString(arguments, "file"), booking));
             report += "\n" + (saved ? *saved : "The e-ticket could not be saved: " + saved.error().Text());
         }
         return ToolResult{.Content = report + excerptsOf(text)};

@@ -18,8 +18,12 @@ const re2::LazyRE2 calendarPress{
     R"((?i)^\s*(\d{1,2}(\s+[^\pL\s][^\pL]*\pL?)?|‹|›|<|>|«|»|←|→|prev(ious)?( month)?|next month)\s*$)"};
 const re2::LazyRE2 dayNumber{R"(^\s*(\d{1,2}))"};
 
-bool isOwn(const RecordedStep& step, std::string_view action) { return !step.Template && step.Action == action; }
-bool isSameElement(const RecordedStep& a, const RecordedStep& b) { return a.Role == b.Role && a.Name == b.Name; }
+bool isOwn(const RecordedStep& step, std::string_view action) {
+    return !step.Template && step.Action == action;
+}
+bool isSameElement(const RecordedStep& a, const RecordedStep& b) {
+    return a.Role == b.Role && a.Name == b.Name;
+}
 
 // Not what closed a banner or led on: typing into that would find no field.
 bool mayHaveOpened(const RecordedStep& step) {
@@ -49,13 +53,15 @@ const RecipeParamValue* dateOf(const RecordedStep& lastPress, const RecipeParamV
 // Each rule looks at the entry at `at`. When it fits, it moves `at` past what it has used.
 class folder {
 public:
-    folder(std::vector<RecordedStep> log, const RecipeParamValues& params) : log(std::move(log)), params(params) {}
+    folder(std::vector<RecordedStep> log, const RecipeParamValues& params)
+        : log(std::move(log)), params(params) {}
 
     std::vector<RecordedStep> Run() && {
         while (at < log.size()) {
-            const bool folded = !log[at].Template &&
-                                (calendar() || suggestionAfterOpening() || openerThenTyping() ||
-                                 typingThenSuggestion() || repeatedPress() || pressBeforeTyping() || repeatedTyping());
+            const bool folded =
+                !log[at].Template &&
+                (calendar() || suggestionAfterOpening() || openerThenTyping() || typingThenSuggestion() ||
+                 repeatedPress() || pressBeforeTyping() || repeatedTyping());
             if (!folded) kept.push_back(log[at++]);
         }
         return std::move(kept);
@@ -117,7 +123,8 @@ private:
         const auto* pick = next("click");
         const auto typed = text::Trim(typing.Text);
         if (!pick || typing.Action != "type" || !typing.Choose.empty()) return false;
-        return typed.size() >= 2 && ContainsFold(pick->Name, typed) && keepAsTyping(at + 1, typing.Text, pick->Name);
+        return typed.size() >= 2 && ContainsFold(pick->Name, typed) &&
+               keepAsTyping(at + 1, typing.Text, pick->Name);
     }
 
     bool repeats(std::string_view action) const {

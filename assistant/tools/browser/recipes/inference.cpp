@@ -31,9 +31,12 @@ constexpr std::string_view stopWords[] = {"and", "the", "of", "your",   "a",    
                                           "on",  "in",  "s",  "please", "enter", "for", "with"};
 constexpr std::string_view leadWords[] = {"from",      "to",     "origin",  "destination", "depart",
                                           "departure", "return", "checkin", "checkout"};
-constexpr std::string_view entryRoles[] = {"option", "listitem", "menuitem", "treeitem", "combobox", "gridcell"};
+constexpr std::string_view entryRoles[] = {"option",   "listitem", "menuitem",
+                                           "treeitem", "combobox", "gridcell"};
 
-bool wordish(const std::string& field) { return In(field, usableFieldName) && !text::Lower(field).contains("input"); }
+bool wordish(const std::string& field) {
+    return In(field, usableFieldName) && !text::Lower(field).contains("input");
+}
 
 std::string withHumpsParted(std::string text, const std::string& by) {
     RE2::GlobalReplace(&text, *camelHump, "\\1" + by + "\\2");
@@ -62,12 +65,15 @@ std::string standardName(const std::string& name) {
 // "Jaipur" of "Jaipur (JAI)".
 std::string leadingValue(std::string_view text) {
     text = text::Trim(text);
-    if (const auto aside = text.find_first_of("(,", 1); aside != text.npos) text = text::Trim(text.substr(0, aside));
+    if (const auto aside = text.find_first_of("(,", 1); aside != text.npos)
+        text = text::Trim(text.substr(0, aside));
     const auto words = text::Words(text);
     return std::string(words.size() < 3 ? text : words.front());
 }
 
-std::string_view withoutCounter(std::string_view name) { return name.substr(0, name.find_last_not_of("_0123456789") + 1); }
+std::string_view withoutCounter(std::string_view name) {
+    return name.substr(0, name.find_last_not_of("_0123456789") + 1);
+}
 
 std::string freeName(std::string name, const RecipeParamValues& params) {
     for (int counter = 2; std::ranges::count(params, name, &RecipeParamValue::Name) > 0; counter++)
@@ -98,10 +104,12 @@ candidate candidateOf(const RecordedStep& step, const RecordedStep* next) {
 
     // One of several fares, each of which begins with its name.
     if (std::string word; step.Same > 1 && !IsNextPress(step.Name) && In(step.Context, pattern::Price) &&
-                          !In(step.Context, pattern::ClockTime) && RE2::PartialMatch(step.Context, *leadingWord, &word))
+                          !In(step.Context, pattern::ClockTime) &&
+                          RE2::PartialMatch(step.Context, *leadingWord, &word))
         return {paramNameFor(paramNameFor("", step.Name) + "_option", ""), word};
 
-    const bool picked = next && next->Action == "click" && text::IsOneOf(next->Role, entryRoles) && !next->Navigated();
+    const bool picked =
+        next && next->Action == "click" && text::IsOneOf(next->Role, entryRoles) && !next->Navigated();
     if (picked && IsOpenerRole(step.Role) && !In(step.Name, pattern::DismissPress))
         return {paramNameFor(step.Field, step.Name), leadingValue(next->Name)};
     return {};
@@ -123,7 +131,9 @@ RecipeParamValues InferParams(const std::vector<RecordedStep>& log) {
         if (step.Template || !step.Kind.empty()) continue;
         const auto found = candidateOf(step, i + 1 < steps.size() ? &steps[i + 1] : nullptr);
         const std::string value(text::Trim(found.Value));
-        const auto hasValue = [&](const RecipeParamValue& param) { return text::EqualFold(param.Value, value); };
+        const auto hasValue = [&](const RecipeParamValue& param) {
+            return text::EqualFold(param.Value, value);
+        };
         if (value.empty() || found.Name.empty() || std::ranges::any_of(params, hasValue)) continue;
         // The standard name may hide whose it is: "date" of "date_of_birth".
         params.push_back({.Name = freeName(standardName(found.Name), params),

@@ -25,7 +25,8 @@ constexpr std::size_t mostChoices = 30;
 
 const re2::LazyRE2 recordedOption{R"~(^\s*(\S+) "([^"]*)")~"};
 
-base::Result<Done> perform(base::Context& ctx, browser::Page& page, const RecipeStep& step, const Target& target) {
+base::Result<Done> perform(base::Context& ctx, browser::Page& page, const RecipeStep& step,
+                           const Target& target) {
     browser::Acted acted;
     if (step.Action == "type" || step.Action == "check") {
         const auto text = step.Action == "check" && step.Text.empty() ? "yes" : step.Text;
@@ -35,7 +36,8 @@ base::Result<Done> perform(base::Context& ctx, browser::Page& page, const Recipe
     }
     if (step.Action == "click") {
         TRY(page.ClickTarget(ctx, target, acted));
-        return Done{DismissedNote(acted.Dismissed) + "pressed " + acted.Label(), PressLingerFor(acted.Role, acted.Name)};
+        return Done{DismissedNote(acted.Dismissed) + "pressed " + acted.Label(),
+                    PressLingerFor(acted.Role, acted.Name)};
     }
     if (step.Action == "press") {
         const auto keys = SplitKeys(step.Text);
@@ -49,13 +51,15 @@ base::Result<Done> perform(base::Context& ctx, browser::Page& page, const Recipe
 std::vector<std::string> choicesAmong(const std::vector<browser::SnapItem>& items, const std::string& options) {
     std::string role, prefix;
     RE2::PartialMatch(options, *recordedOption, &role, &prefix);
-    if (In(options, pattern::Price) || options.contains("(with a price)") || prefix.contains("{{")) prefix.clear();
+    if (In(options, pattern::Price) || options.contains("(with a price)") || prefix.contains("{{"))
+        prefix.clear();
 
     std::vector<std::string> lines;
     for (const auto& item : items) {
         const bool fits = prefix.empty() ? In(item.Name, pattern::Price) || In(item.Context, pattern::Price)
                                          : text::Lower(item.Name).starts_with(text::Lower(prefix));
-        if (fits && (role.empty() || item.Role == role) && lines.size() < mostChoices) lines.push_back(item.Line());
+        if (fits && (role.empty() || item.Role == role) && lines.size() < mostChoices)
+            lines.push_back(item.Line());
     }
     return lines;
 }
@@ -86,7 +90,8 @@ RecordedStep entryOf(const std::string& action, const browser::Identity& identit
 
 }  // namespace
 
-base::Result<std::string> LiveRecipeDriver::Press(base::Context& ctx, const Target& target, const RecipeStep& decide) {
+base::Result<std::string> LiveRecipeDriver::Press(base::Context& ctx, const Target& target,
+                                                  const RecipeStep& decide) {
     const auto tab = TRY(chat.AgentTab(ctx));
     auto entry = entryOf("click", IdentifyQuick(ctx, tab->Page(), target), decide);
     entry.Before = PageAddress(ctx, tab->Page());
@@ -110,7 +115,8 @@ bool LiveRecipeDriver::AtAddress(base::Context& ctx, const std::string& part, br
     return true;
 }
 
-base::Result<std::string> LiveRecipeDriver::Do(base::Context& ctx, const RecipeStep& step, const Target& target) {
+base::Result<std::string> LiveRecipeDriver::Do(base::Context& ctx, const RecipeStep& step,
+                                               const Target& target) {
     const auto tab = TRY(chat.AgentTab(ctx));
     auto& page = tab->Page();
     auto watch = page.Begin(ctx);

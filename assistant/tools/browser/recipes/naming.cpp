@@ -15,9 +15,9 @@ namespace tools {
 namespace {
 
 constexpr std::size_t longestName = 60;
-constexpr std::string_view paramOrder[] = {"from",   "origin",     "to",        "destination", "date",   "depart",
-                                           "return", "adults",     "fare",      "class",       "gender", "title",
-                                           "first_name", "last_name", "name",   "mobile",      "phone",  "email"};
+constexpr std::string_view paramOrder[] = {"from",       "origin",    "to",   "destination", "date",   "depart",
+                                           "return",     "adults",    "fare", "class",       "gender", "title",
+                                           "first_name", "last_name", "name", "mobile",      "phone",  "email"};
 
 const re2::LazyRE2 notInName{"[^a-z0-9]+"};
 
@@ -64,7 +64,8 @@ RecipeParamValues ParamValues(const assistant::Arguments& arguments) {
     RecipeParamValues params;
     for (const auto& entry : given->get_object()) {
         RecipeParamValue param{RecipeParamKey(entry.key()), textOf(entry.value())};
-        param.Personal = std::ranges::any_of(personal, [&](auto& name) { return text::Trim(name) == param.Name; });
+        param.Personal =
+            std::ranges::any_of(personal, [&](auto& name) { return text::Trim(name) == param.Name; });
         if (!param.Name.empty() && !param.Value.empty()) params.push_back(std::move(param));
     }
     std::ranges::stable_sort(params, {}, rankOf);

@@ -12,9 +12,9 @@ std::shared_ptr<BrowserTool> NewBrowserRunRecipe(BrowserChat chat, RecipeMemory&
                                                  std::shared_ptr<const assistant::SkillCatalog> catalog);
 std::shared_ptr<BrowserTool> NewBrowserFinishBooking(BrowserChat chat);
 
-// Before the tab is handed to the person, for a `purpose` in words: when it is for paying, saves the path that
-// led there. A sentence for the model; empty when nothing was kept.
-std::string KeepRecipeAtHandOver(base::Context& ctx, const BrowserChat& chat, RecipeMemory& memory,
-                                 std::string_view purpose);
+// Whether the tab is handed to the person for paying: by the `purpose` in words, or by its address.
+bool IsPaymentHandOver(base::Context& ctx, const BrowserChat& chat, std::string_view purpose);
+// Before that, saves the path that led there. A sentence for the model; empty when nothing was kept.
+std::string KeepRecipeAtHandOver(const BrowserChat& chat, RecipeMemory& memory);
 
 }  // namespace tools

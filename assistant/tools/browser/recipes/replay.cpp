@@ -75,8 +75,10 @@ struct fallback {
 
 std::vector<fallback> fallbacksFor(const Target& own) {
     std::vector<fallback> all;
-    if (!own.Role.empty()) all.push_back({{.Name = own.Name, .Near = own.Near}, "the same name in another role"});
-    all.push_back({{.Name = own.Name, .Near = own.Near, .Loose = true}, "the same words without spaces or punctuation"});
+    if (!own.Role.empty())
+        all.push_back({{.Name = own.Name, .Near = own.Near}, "the same name in another role"});
+    all.push_back(
+        {{.Name = own.Name, .Near = own.Near, .Loose = true}, "the same words without spaces or punctuation"});
     all.push_back({inFront(own), "the one in front of several alike"});
     for (auto words = std::min<std::size_t>(text::Words(own.Name).size(), 4); words > 1; words--) {
         const auto shorter = FirstWords(own.Name, words - 1);
@@ -90,9 +92,14 @@ std::vector<fallback> fallbacksFor(const Target& own) {
 // One step, from finding its element to checking the page after it.
 class stepReplay {
 public:
-    stepReplay(base::Context& ctx, RecipeDriver& driver, const assistant::Recipe& recipe, const RecipeStep& step,
-               ReplayOutcome& outcome)
-        : ctx(ctx), driver(driver), dismiss(recipe.Dismiss), step(step), outcome(outcome), own(recipe.Steps[outcome.At]) {}
+    stepReplay(base::Context& ctx, RecipeDriver& driver, const assistant::Recipe& recipe,
+               const RecipeStep& step, ReplayOutcome& outcome)
+        : ctx(ctx),
+          driver(driver),
+          dismiss(recipe.Dismiss),
+          step(step),
+          outcome(outcome),
+          own(recipe.Steps[outcome.At]) {}
 
     base::Result<> Run() {
         const auto line = TRY(step.Action == "open" ? open() : step.Action == "wait" ? wait() : act());
@@ -100,8 +107,8 @@ public:
         if (!step.Expect) return {};
         if (!step.Expect->URL.empty()) TRY(expectAddress(step.Expect->URL));
         if (step.Expect->Text.empty() || driver.Shows(ctx, step.Expect->Text, timeForText)) return {};
-        return base::Error(errUnexpected,
-                           fmt::format("after it the page should show {}, and does not", Quote(step.Expect->Text)));
+        return base::Error(errUnexpected, fmt::format("after it the page should show {}, and does not",
+                                                      Quote(step.Expect->Text)));
     }
 
 private:
@@ -153,7 +160,8 @@ private:
             const auto pressed = perform({.Action = "click", .Name = name}, {.Name = name});
             if (!isFinal(pressed)) continue;
             TRY(pressed);
-            outcome.Healed.push_back(fmt::format("closed a pop-up with {} before {}", Quote(name), target.Describe()));
+            outcome.Healed.push_back(
+                fmt::format("closed a pop-up with {} before {}", Quote(name), target.Describe()));
             return true;
         }
         return false;
@@ -191,7 +199,9 @@ private:
             auto shorter = step;
             shorter.Text = shorter.Choose = word;
             const auto done = perform(shorter, target);
-            if (done) outcome.Healed.push_back(fmt::format("no suggestion read {}; {} did", Quote(step.Choose), Quote(word)));
+            if (done)
+                outcome.Healed.push_back(
+                    fmt::format("no suggestion read {}; {} did", Quote(step.Choose), Quote(word)));
             if (isFinal(done)) return done;
         }
         return failure;
@@ -199,7 +209,8 @@ private:
 
     base::Result<> expectAddress(const std::string& part) {
         if (driver.AtAddress(ctx, part, timeForAddress)) return {};
-        if (const auto front = inFront(target); step.Action == "click" && isThere(front) && perform(step, front))
+        if (const auto front = inFront(target);
+            step.Action == "click" && isThere(front) && perform(step, front))
             outcome.Healed.push_back(fmt::format("step {}'s press went nowhere; pressed again, the {} in front",
                                                  outcome.At + 1, front.Describe()));
         if (driver.AtAddress(ctx, part, moreTimeForAddress)) return {};
@@ -224,7 +235,9 @@ void stopFor(base::Context& ctx, RecipeDriver& driver, const base::Error& error,
         outcome.Stop = Person;
         return;
     }
-    outcome.Stop = error.Is(errRefused) ? Refused : error.Is(errUnexpected) && !ctx.Cancelled() ? Check : Deviation;
+    outcome.Stop = error.Is(errRefused)                          ? Refused
+                   : error.Is(errUnexpected) && !ctx.Cancelled() ? Check
+                                                                 : Deviation;
     outcome.Reason = ctx.Cause().value_or(error).Text();
     if (!ctx.Cancelled()) outcome.PageText = driver.State(ctx);
 }

@@ -38,7 +38,8 @@ private:
     base::Result<std::string> Do(base::Context&, const RecipeStep& step, const Target& target) override {
         if (!target.Empty()) {
             const auto found = elements.find(wordsOf(target));
-            if (found == elements.end()) return base::Error::Of(browser::TargetError{.Message = "missing", .Missing = true});
+            if (found == elements.end())
+                return base::Error::Of(browser::TargetError{.Message = "missing", .Missing = true});
             TRY(target.Vet(found->second));
         }
         if (!failures.empty()) {
@@ -51,7 +52,9 @@ private:
     Identity Identify(base::Context&, const Target& target) override {
         return elements.contains(wordsOf(target)) ? elements[wordsOf(target)] : Identity{};
     }
-    bool TargetShows(base::Context&, const Target& target, Duration) override { return elements.contains(wordsOf(target)); }
+    bool TargetShows(base::Context&, const Target& target, Duration) override {
+        return elements.contains(wordsOf(target));
+    }
     void Record(base::Context&, const RecipeStep& own, const Identity&, const std::string&) override {
         recorded.push_back(own.Words());
     }
@@ -72,7 +75,7 @@ TEST_F(Replay, SaysWhatItRanAndRecordsWhatActed) {
     EXPECT_EQ(outcome.Stop, End);
     EXPECT_THAT(outcome.Ran, ElementsAre("1. opened /a", R"(2. skipped "Banner" (not shown))",
                                          R"(3. the page shows "Hello")", "4. press Enter"));
-    EXPECT_THAT(recorded, ElementsAre("Open /a", "Press the keys Enter"));
+    EXPECT_THAT(recorded, ElementsAre("Open /a", "Press the keys Enter (when it shows)"));
 }
 
 TEST_F(Replay, StopsAndSaysWhy) {
@@ -91,17 +94,23 @@ TEST_F(Replay, StopsAndSaysWhy) {
         {{.Action = "handover"}, HandOver, "/here"},
         {{.Action = "click", .Name = "Gone"}, Deviation, "missing"},
         {{.Action = "wait", .Text = "Bye", .Optional = true}, Check, R"(the page never showed "Bye")"},
-        {{.Action = "click", .Name = "Go", .Expect = {{.URL = "/there"}}}, Check,
+        {{.Action = "click", .Name = "Go", .Expect = {{.URL = "/there"}}},
+         Check,
          R"(after it the address should hold "/there", and it is /here)"},
-        {{.Action = "click", .Name = "Go", .Expect = {{"/here", "Bye"}}}, Check,
+        {{.Action = "click", .Name = "Go", .Expect = {{"/here", "Bye"}}},
+         Check,
          R"(after it the page should show "Bye", and does not)"},
         {{.Action = "click", .Name = "Pay"}, Refused, pays},
         {{.Action = "press", .Name = "Pay", .Text = "Enter"}, Refused, pays},
         {{.Action = "type", .Name = "Pay", .Text = "x"}, Refused, pays},
-        {{.Action = "click", .Name = "Finish"}, Refused, R"(button "Place order" would pay or order: that press is the person's)"},
-        {{.Action = "type", .Name = "Code"}, Refused,
+        {{.Action = "click", .Name = "Finish"},
+         Refused,
+         R"(button "Place order" would pay or order: that press is the person's)"},
+        {{.Action = "type", .Name = "Code"},
+         Refused,
          R"(button "Code" takes a one-time code, which only the person enters: recipes never do)"},
-        {{.Action = "type", .Name = "PIN"}, Refused,
+        {{.Action = "type", .Name = "PIN"},
+         Refused,
          R"(button "PIN" takes payment details, a password or a code: only the person enters those)"},
     };
     for (const auto& c : cases) {
@@ -128,7 +137,8 @@ TEST_F(Replay, FindsWhatHasChanged) {
         {"Go", R"("Go")", "the same name in another role", R"(Press "Go")"},
         {"Go", R"("Go" loosely)", "the same words without spaces or punctuation", R"(Press "Go")"},
         {"Go", R"(link "Go" in front)", "the one in front of several alike", ""},
-        {"Show me the free tables", R"(link "Show me")", R"~(the nearest label ("Show me"))~", R"(Press link "Show me")"},
+        {"Show me the free tables", R"(link "Show me")", R"~(the nearest label ("Show me"))~",
+         R"(Press link "Show me")"},
         {"{{what}}", R"(link "Big red round")", R"~(the nearest label ("Big red round"))~", ""},
     };
     for (const auto& c : cases) {
@@ -148,7 +158,8 @@ TEST_F(Replay, ClosesCoversButNeverByPaying) {
     show(R"("Later")", "Buy now");
     recipe.Dismiss = {"Absent", "Close", "Later"};
     failures = {browser::ErrCovered};
-    EXPECT_THAT(run({{.Action = "click", .Name = "Go"}}).Healed, ElementsAre(R"(closed a pop-up with "Close" before "Go")"));
+    EXPECT_THAT(run({{.Action = "click", .Name = "Go"}}).Healed,
+                ElementsAre(R"(closed a pop-up with "Close" before "Go")"));
     EXPECT_THAT(std::exchange(done, {}), ElementsAre(R"(click "Close")", R"(click "Go")"));
 
     recipe.Dismiss = {"Later"};

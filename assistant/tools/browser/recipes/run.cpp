@@ -19,34 +19,39 @@ std::string choiceToMake(const RecipeRun& run, const ReplayOutcome& outcome) {
         R"(Your next call: browser_run_recipe {{"name": {}, "resume": true, "choice": [{{"mark": N}}{}]}})"
         " — it presses your pick, in order, and runs the rest of the recipe to the hand-over. Do not do the "
         "rest by hand: the recipe does it at the browser's speed.",
-        outcome.At + 1, step.Ask, step.Options.empty() ? "" : " (recorded: " + step.Options + ")", outcome.PageText,
-        Quote(run.Recipe.Name), step.Options.contains("; then ") ? R"(, {"name": "…", "near": "…"})" : "");
+        outcome.At + 1, step.Ask, step.Options.empty() ? "" : " (recorded: " + step.Options + ")",
+        outcome.PageText, Quote(run.Recipe.Name),
+        step.Options.contains("; then ") ? R"(, {"name": "…", "near": "…"})" : "");
 }
 
 std::string whatNext(const RecipeRun& run, const ReplayOutcome& outcome) {
     const auto number = outcome.At + 1;
-    const auto resume = fmt::format(R"(browser_run_recipe {{"name": {}, "resume": true}})", Quote(run.Recipe.Name));
+    const auto resume =
+        fmt::format(R"(browser_run_recipe {{"name": {}, "resume": true}})", Quote(run.Recipe.Name));
     switch (outcome.Stop) {
-        case ReplayStop::End:
-            return fmt::format("It reached the end ({} steps in {}).\n{}", run.Steps.size(), RoughDuration(run.Elapsed),
-                               outcome.PageText);
-        case ReplayStop::Decide: return choiceToMake(run, outcome);
-        case ReplayStop::Person:
-            return fmt::format("The person took the tab before step {}; {} continues once they hand it back.", number, resume);
-        case ReplayStop::Refused:
-            return fmt::format(
-                "Stopped at step {}: {}\n{}\nThat step is the person's: hand the page over with browser_ask_user.",
-                number, outcome.Reason, outcome.PageText);
-        case ReplayStop::HandOver: {
-            const auto& title = run.Steps[outcome.At].Title;
-            return fmt::format(
-                "It reached the payment page ({}) in {}: the person's part. Hand it over now with "
-                "browser_ask_user (title {}; in reason, the flight, date and price you chose) — no read or "
-                "screenshot of it first. When they hand back after paying, finish with browser_finish_booking.",
-                outcome.Reason, RoughDuration(run.Elapsed), Quote(title.empty() ? HandOverTitle : title));
-        }
-        case ReplayStop::Deviation:
-        case ReplayStop::Check: break;
+    case ReplayStop::End:
+        return fmt::format("It reached the end ({} steps in {}).\n{}", run.Steps.size(),
+                           RoughDuration(run.Elapsed), outcome.PageText);
+    case ReplayStop::Decide:
+        return choiceToMake(run, outcome);
+    case ReplayStop::Person:
+        return fmt::format("The person took the tab before step {}; {} continues once they hand it back.",
+                           number, resume);
+    case ReplayStop::Refused:
+        return fmt::format(
+            "Stopped at step {}: {}\n{}\nThat step is the person's: hand the page over with browser_ask_user.",
+            number, outcome.Reason, outcome.PageText);
+    case ReplayStop::HandOver: {
+        const auto& title = run.Steps[outcome.At].Title;
+        return fmt::format(
+            "It reached the payment page ({}) in {}: the person's part. Hand it over now with "
+            "browser_ask_user (title {}; in reason, the flight, date and price you chose) — no read or "
+            "screenshot of it first. When they hand back after paying, finish with browser_finish_booking.",
+            outcome.Reason, RoughDuration(run.Elapsed), Quote(title.empty() ? HandOverTitle : title));
+    }
+    case ReplayStop::Deviation:
+    case ReplayStop::Check:
+        break;
     }
     return fmt::format(
         "Stopped at step {0} ({1}): {2}\n{3}\nDo that step yourself (or what the page needs instead), then {4} "
@@ -91,8 +96,9 @@ std::string RecipeRun::Report(const ReplayOutcome& outcome, const std::vector<st
     if (outcome.Ran.empty())
         out += fmt::format(" ran no steps (at step {} of {}).\n", outcome.At + 1, Steps.size());
     else
-        out += fmt::format(" ran steps {}–{} of {} in {}:\n{}\n", outcome.Start + 1, outcome.Start + outcome.Ran.size(),
-                           Steps.size(), RoughDuration(took), text::Join(outcome.Ran, "\n"));
+        out += fmt::format(" ran steps {}–{} of {} in {}:\n{}\n", outcome.Start + 1,
+                           outcome.Start + outcome.Ran.size(), Steps.size(), RoughDuration(took),
+                           text::Join(outcome.Ran, "\n"));
     for (const auto& note : outcome.Healed) out += "Healed: " + note + "\n";
     return out + whatNext(*this, outcome);
 }

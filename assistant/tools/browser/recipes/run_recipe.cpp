@@ -17,21 +17,25 @@ namespace {
 using text::Quote;
 
 std::vector<Property> properties() {
-    const auto element = schema::Object(
-        "", {},
-        {{"mark", schema::Integer("The element's number from the list.")},
-         {"name", schema::String("Or its visible name.")},
-         {"role", schema::String("With name: its role (button, link, radio…).")},
-         {"near", schema::String("With name: a text beside it, when several share the name.")}});
+    const auto element =
+        schema::Object("", {},
+                       {{"mark", schema::Integer("The element's number from the list.")},
+                        {"name", schema::String("Or its visible name.")},
+                        {"role", schema::String("With name: its role (button, link, radio…).")},
+                        {"near", schema::String("With name: a text beside it, when several share the name.")}});
     return {
         {"name", schema::String("The recipe's name.")},
-        {"params", schema::Object(R"(The recipe's params as name → value, e.g. {"from": "Jaipur", "date": "2026-12-05"}.)", {}, {})},
+        {"params",
+         schema::Object(
+             R"(The recipe's params as name → value, e.g. {"from": "Jaipur", "date": "2026-12-05"}.)", {}, {})},
         {"resume", schema::Boolean("Continue the stopped run from the step after the one it stopped at (you "
                                    "did that step, or made the choice).")},
-        {"from", schema::Integer("With resume: the step number to continue from instead (to run a step again).")},
-        {"choice", schema::Array("With resume at a choice: the elements to press, in order, before the run goes on — "
-                                 R"(e.g. [{"mark": 212}] or [{"mark": 212}, {"name": "Book", "near": "Saver"}].)",
-                                 element)},
+        {"from",
+         schema::Integer("With resume: the step number to continue from instead (to run a step again).")},
+        {"choice",
+         schema::Array("With resume at a choice: the elements to press, in order, before the run goes on — "
+                       R"(e.g. [{"mark": 212}] or [{"mark": 212}, {"name": "Book", "near": "Saver"}].)",
+                       element)},
     };
 }
 
@@ -54,23 +58,29 @@ std::vector<browser::Target> choiceTargets(const Arguments& arguments) {
 class runRecipe : public BrowserTool {
 public:
     runRecipe(BrowserChat chat, RecipeMemory& memory, std::shared_ptr<const assistant::SkillCatalog> catalog)
-        : BrowserTool(std::move(chat), "browser_run_recipe", std::string(texts::run_recipe), {"name"}, properties()),
+        : BrowserTool(std::move(chat), "browser_run_recipe", std::string(texts::run_recipe), {"name"},
+                      properties()),
           memory(memory),
           catalog(std::move(catalog)) {}
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
         const auto name = OptionalString(arguments, "name");
         return {.Risk = Risk::Write,
-                .Summary = (OptionalBool(arguments, "resume") ? "continue the site recipe " : "run the site recipe ") + name,
-                .Warning = "Runs the recipe's recorded steps in the agent's browser (filling forms, pressing "
-                           "buttons) until a choice, a surprise or the hand-over at payment; never pays.",
+                .Summary =
+                    (OptionalBool(arguments, "resume") ? "continue the site recipe " : "run the site recipe ") +
+                    name,
+                .Warning =
+                    "Runs the recipe's recorded steps in the agent's browser (filling forms, pressing "
+                    "buttons) until a choice, a surprise or the hand-over at payment; never pays.",
                 .Scope = name};
     }
 
-    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&, const Arguments& arguments) override {
+    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
+                                     const Arguments& arguments) override {
         const auto name = TrimmedString(arguments, "name");
         const bool resumes = OptionalBool(arguments, "resume");
-        const auto run = TRY(resumes ? resume(name, SmallInt(arguments, "from")) : start(name, ParamValues(arguments)));
+        const auto run =
+            TRY(resumes ? resume(name, SmallInt(arguments, "from")) : start(name, ParamValues(arguments)));
 
         LiveRecipeDriver driver(Chat);
         const auto began = base::Context::Clock::now();
@@ -105,7 +115,8 @@ private:
         using enum ReplayStop;
         const auto run = memory.Run(Chat.SessionID);
         if (!run || (!name.empty() && name != run->Recipe.Name))
-            return base::Error(fmt::format("no run of recipe {} to resume in this task; start it with its params", Quote(name)));
+            return base::Error(fmt::format(
+                "no run of recipe {} to resume in this task; start it with its params", Quote(name)));
         // Forgotten at once: after a choice that can't be pressed, the next call must not skip one more step.
         const auto stop = std::exchange(run->Stop, std::nullopt);
         auto& next = run->Next;

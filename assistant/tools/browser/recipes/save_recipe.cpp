@@ -38,7 +38,8 @@ std::string report(const BuiltRecipe& built, const assistant::SavedRecipe& saved
     if (!saved.Previous.empty()) out += fmt::format(" The previous version is kept at {}.", saved.Previous);
     if (const auto params = recipe.ParamsLine(); !params.empty()) out += fmt::format("\nParams: {}.", params);
     out += "\nSteps:";
-    for (std::size_t i = 0; i < recipe.Steps.size(); i++) out += fmt::format("\n{}. {}", i + 1, recipe.Steps[i].Words());
+    for (std::size_t i = 0; i < recipe.Steps.size(); i++)
+        out += fmt::format("\n{}. {}", i + 1, recipe.Steps[i].Words());
     for (const auto& note : built.Notes) out += fmt::format("\nNote: {}.", note);
     return out + "\nNext time: browser_run_recipe {\"name\": " + Quote(recipe.Name) + ", \"params\": {…}}.";
 }
@@ -48,10 +49,11 @@ std::vector<Property> properties() {
         {"name", schema::String("Recipe name: lowercase words joined by hyphens, site first, e.g. "
                                 "\"skylark-one-way-booking\". Defaults to one made of the site and title.")},
         {"title", schema::String("What the flow does, in a few words: \"Skylark one-way booking\".")},
-        {"params", schema::Object("The task's specifics as name → the value typed or chosen this time, e.g. "
-                                  R"({"from": "Jaipur", "to": "Delhi", "date": "2026-12-05", "first_name": "Mira"}. )"
-                                  "Names: lowercase with underscores.",
-                                  {}, {})},
+        {"params",
+         schema::Object("The task's specifics as name → the value typed or chosen this time, e.g. "
+                        R"({"from": "Jaipur", "to": "Delhi", "date": "2026-12-05", "first_name": "Mira"}. )"
+                        "Names: lowercase with underscores.",
+                        {}, {})},
         {"personal", schema::Array("Which params are the person's own details (names, gender, phone, email, "
                                    "birth date); most are recognised by name anyway.",
                                    schema::String())},
@@ -63,17 +65,20 @@ std::vector<Property> properties() {
 class saveRecipe : public BrowserTool {
 public:
     saveRecipe(BrowserChat chat, RecipeMemory& memory)
-        : BrowserTool(std::move(chat), "browser_save_recipe", std::string(texts::save_recipe), {"title", "params"}, properties()),
+        : BrowserTool(std::move(chat), "browser_save_recipe", std::string(texts::save_recipe),
+                      {"title", "params"}, properties()),
           memory(memory) {}
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
         return {.Risk = Risk::Write,
                 .Summary = "save a site recipe: " + OptionalString(arguments, "title"),
-                .Warning = "Saves the browser steps this task took on the current site as a skill (your "
-                           "details are kept out of it)."};
+                .Warning =
+                    "Saves the browser steps this task took on the current site as a skill (your "
+                    "details are kept out of it)."};
     }
 
-    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&, const Arguments& arguments) override {
+    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
+                                     const Arguments& arguments) override {
         const auto title = TrimmedString(arguments, "title");
         if (title.empty()) return base::Error("give the recipe a title");
         const auto log = Chat.Log.All(Chat.SessionID);
@@ -97,16 +102,19 @@ std::shared_ptr<BrowserTool> NewBrowserSaveRecipe(BrowserChat chat, RecipeMemory
     return std::make_shared<saveRecipe>(std::move(chat), memory);
 }
 
-std::string KeepRecipeAtHandOver(base::Context& ctx, const BrowserChat& chat, RecipeMemory& memory,
-                                 std::string_view purpose) {
-    if (!In(purpose, pattern::PaymentPage) && !hasPaymentAddress(ctx, chat)) return "";
+bool IsPaymentHandOver(base::Context& ctx, const BrowserChat& chat, std::string_view purpose) {
+    return In(purpose, pattern::PaymentPage) || hasPaymentAddress(ctx, chat);
+}
+
+std::string KeepRecipeAtHandOver(const BrowserChat& chat, RecipeMemory& memory) {
     const auto log = chat.Log.All(chat.SessionID);
     const auto site = NewestSite(log), label = SiteLabel(site);
     if (site.empty() || memory.SiteMarked(chat.SessionID, site)) return "";
 
-    const auto built = BuildRecipe(log, {.Name = RecipeNameFor(site, label.empty() ? "booking " + site : "booking"),
-                                         .Title = label.empty() ? "Booking" : label + " booking",
-                                         .EndsAtPayment = true});
+    const auto built =
+        BuildRecipe(log, {.Name = RecipeNameFor(site, label.empty() ? "booking " + site : "booking"),
+                          .Title = label.empty() ? "Booking" : label + " booking",
+                          .EndsAtPayment = true});
     const auto counts = [](const assistant::RecipeStep& step) {
         return step.Action != "open" && step.Action != "handover" && !step.Optional;
     };
@@ -114,14 +122,16 @@ std::string KeepRecipeAtHandOver(base::Context& ctx, const BrowserChat& chat, Re
     const auto& recipe = built->Recipe;
     const auto saved = assistant::SaveRecipe(recipe);
     if (!saved) {
-        base::log::Debug("a recipe could not be kept at the hand-over", {{"site", site}, {"error", saved.error()}});
+        base::log::Debug("a recipe could not be kept at the hand-over",
+                         {{"site", site}, {"error", saved.error()}});
         return "";
     }
     memory.MarkSite(chat.SessionID, site);
     return fmt::format(
         "The path to this page was kept as site recipe {} (version {}, {} steps; params: {}): next time, "
         "browser_run_recipe does it in one call. The person can see, edit or switch it off in Skills.",
-        Quote(recipe.Name), saved->Version, recipe.Steps.size(), recipe.Params.empty() ? "none" : recipe.ParamsLine());
+        Quote(recipe.Name), saved->Version, recipe.Steps.size(),
+        recipe.Params.empty() ? "none" : recipe.ParamsLine());
 }
 
 }  // namespace tools

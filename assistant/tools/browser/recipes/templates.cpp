@@ -64,7 +64,9 @@ RecipeStep decision(const RecordedStep& step, const std::string& stableName) {
         options += fmt::format(" (one of {} alike)", step.Same);
     else
         options += " (with a price)";
-    return {.Action = "decide", .Ask = "Choose the option the task asks for: press it with choice", .Options = options};
+    return {.Action = "decide",
+            .Ask = "Choose the option the task asks for: press it with choice",
+            .Options = options};
 }
 
 }  // namespace

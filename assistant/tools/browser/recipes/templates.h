@@ -2,8 +2,8 @@
 #pragma once
 #include <string>
 
-#include "assistant/tools/browser/core/action_log.h"
 #include "assistant/skills/recipe.h"
+#include "assistant/tools/browser/core/action_log.h"
 #include "assistant/tools/browser/recipes/values.h"
 
 namespace tools {

@@ -120,7 +120,9 @@ bool ContainsWords(std::string_view text, std::string_view word) {
     return false;
 }
 
-bool ContainsFold(std::string_view text, std::string_view part) { return lowered(text).contains(lowered(part)); }
+bool ContainsFold(std::string_view text, std::string_view part) {
+    return lowered(text).contains(lowered(part));
+}
 
 std::string FirstWords(std::string_view text, std::size_t count) {
     const auto words = text::Words(text);

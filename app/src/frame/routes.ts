@@ -7,6 +7,8 @@ import { settingsQuery } from "@/api/settings";
 import { prefs } from "@/lib/prefs";
 import { ONBOARDING_VERSION, OnboardingPage } from "@/onboarding";
 import { ScheduledPage } from "@/schedules";
+import { SkillsPage } from "@/skills";
+import { TerminalPage } from "@/terminal";
 import { AppError, Root } from "./Root";
 
 type Search = Record<string, unknown>;
@@ -39,9 +41,9 @@ const pages = [
 
   createRoute({ getParentRoute, path: "/connections" }),
 
-  createRoute({ getParentRoute, path: "/skills" }),
+  createRoute({ getParentRoute, path: "/skills", component: SkillsPage }),
 
-  createRoute({ getParentRoute, path: "/terminal" }),
+  createRoute({ getParentRoute, path: "/terminal", component: TerminalPage }),
 
   createRoute({
     getParentRoute,

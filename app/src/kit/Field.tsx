@@ -92,9 +92,11 @@ interface SearchFieldProps extends Omit<ComponentProps<"input">, "onChange"> {
   onChange(text: string): void;
   /** "bare" has no frame: at the head of a popover or dialog. */
   kind?: "field" | "bare";
+  /** Inside the field, at its right. */
+  aside?: ReactNode;
 }
 
-export function SearchField({ label, onChange, kind = "field", className, ...props }: SearchFieldProps) {
+export function SearchField({ label, onChange, kind = "field", aside, className, ...props }: SearchFieldProps) {
   return (
     <div className={cx("relative min-w-0", className)}>
       <Search className="pointer-events-none absolute top-1/2 left-2.5 -translate-y-1/2 text-faint" />
@@ -107,8 +109,9 @@ export function SearchField({ label, onChange, kind = "field", className, ...pro
         placeholder={label}
         {...props}
         onChange={(event) => onChange(event.target.value)}
-        className={kind === "field" ? "field pl-8.5" : "h-10 w-full pr-2.5 pl-9 outline-none"}
+        className={cx(kind === "field" ? "field pl-8.5" : "h-10 w-full pr-2.5 pl-9 outline-none", !!aside && "pr-18")}
       />
+      {aside && <span className="absolute inset-y-0 right-0.5 flex items-center">{aside}</span>}
     </div>
   );
 }

@@ -47,11 +47,21 @@ interface PanelProps {
   leading?: ReactNode;
   actions?: ReactNode;
   onClose?(): void;
+  closeLabel?: string;
   className?: string;
   children: ReactNode;
 }
 
-export function Panel({ label, title = label, leading, actions, onClose, className, children }: PanelProps) {
+export function Panel({
+  label,
+  title = label,
+  leading,
+  actions,
+  onClose,
+  closeLabel,
+  className,
+  children,
+}: PanelProps) {
   return (
     <section
       aria-label={label}
@@ -61,7 +71,7 @@ export function Panel({ label, title = label, leading, actions, onClose, classNa
         {leading}
         <div className="min-w-0 flex-1 truncate p-1 font-medium">{title}</div>
         {actions}
-        {onClose && <IconButton icon={X} size="small" label="Close panel" onClick={onClose} />}
+        {onClose && <IconButton icon={X} size="small" label={closeLabel ?? "Close panel"} onClick={onClose} />}
       </div>
       <div className="flex min-h-0 flex-1 flex-col overflow-auto">{children}</div>
     </section>

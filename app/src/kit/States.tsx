@@ -38,6 +38,15 @@ export function Banner({ tone = "danger", icon: Icon = toneIcons[tone], title, a
   );
 }
 
+/** What was wrong with the files that a list was read from. */
+export function Diagnostics({ lines = [] }: { lines?: string[] }) {
+  return lines.map((line, index) => (
+    <Banner key={index} tone="attention">
+      {line}
+    </Banner>
+  ));
+}
+
 interface EmptyProps {
   icon: LucideIcon;
   title: ReactNode;

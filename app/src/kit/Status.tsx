@@ -1,7 +1,7 @@
 // Small things that tell how something stands.
 import { LoaderCircle, type LucideIcon } from "lucide-react";
 import { type ComponentProps, type ReactNode, useState } from "react";
-import { initials } from "@/lib/format";
+import { initials, monogram } from "@/lib/format";
 import { cx, type Tone, toneFill, toneWash } from "./tone";
 
 interface BadgeProps extends ComponentProps<"span"> {
@@ -57,12 +57,12 @@ export function Avatar({ name, picture, size }: { name: string; picture?: string
   );
 }
 
-/** The icon at the head of a row. */
-export function Tile({ icon: Icon, tone = "neutral" }: { icon: LucideIcon; tone?: Tone }) {
+/** The icon at the head of a row; without one, two letters of the name. */
+export function Tile({ icon: Icon, name = "", tone = "neutral" }: { icon?: LucideIcon; name?: string; tone?: Tone }) {
   const wash = tone === "neutral" ? "bg-hover text-soft" : toneWash[tone];
   return (
-    <span className={cx("grid size-9 shrink-0 place-items-center rounded-md", wash)}>
-      <Icon />
+    <span aria-hidden className={cx("grid size-9 shrink-0 place-items-center rounded-md text-xs font-semibold", wash)}>
+      {Icon ? <Icon /> : monogram(name)}
     </span>
   );
 }

@@ -4,13 +4,14 @@ export { Card, type Column, Disclosure, Pager, Row, RowButton, Table, Well, Your
 export { Checkbox, type Option, RadioGroup, Segmented, Switch, Tabs, Toggles } from "./Choice";
 export { Confirm, Dialog, Modal } from "./Dialog";
 export { Field, SearchField, TextArea, TextInput } from "./Field";
+export { FilterField } from "./FilterField";
 export { Menu, MenuAt, MenuItem, MenuNote, MenuQuestion, MenuSeparator } from "./Menu";
 export { Notices, notify } from "./Notices";
 export { Page, Panel, PanelLine, Section, Strip, StripSlot } from "./Page";
 export { type Anchor, Floating, type OpenerProps, Popover, useOpener } from "./Popover";
 export { Screen } from "./Screen";
 export { OptionRow, Select, SelectButton } from "./Select";
-export { Banner, Empty, ErrorBoundary, Loaded, Loading } from "./States";
+export { Banner, Diagnostics, Empty, ErrorBoundary, Loaded, Loading } from "./States";
 export { Avatar, Badge, Figure, Progress, Skeleton, Spinner, StatusDot, Tile } from "./Status";
 export { cx, type Tone, toneText, toneWash } from "./tone";
 export { useListKeys } from "./useListKeys";

@@ -70,6 +70,17 @@ export function timeAgo(time: string, now: number): string {
   return "just now";
 }
 
+/** "just now", "5m ago", "3h ago", "12d ago", "2mo ago", rounded. */
+export function briefAgo(time: string, now: number): string {
+  const minutes = Math.round((now - Date.parse(time)) / MINUTE_MS);
+  const hours = Math.round(minutes / 60);
+  const days = Math.round(hours / 24);
+  if (minutes < 1) return "just now";
+  if (minutes < 60) return `${minutes}m ago`;
+  if (hours < 24) return `${hours}h ago`;
+  return days < 30 ? `${days}d ago` : `${Math.round(days / 30)}mo ago`;
+}
+
 /** What to show of something that was thrown. */
 export function errorText(error: unknown, fallback = "That did not work."): string {
   return (error instanceof Error && error.message) || fallback;

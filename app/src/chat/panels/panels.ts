@@ -3,6 +3,7 @@ import type { ComponentType } from "react";
 import type { Shell } from "@/api/runs";
 import { BrowserPanel } from "@/browser";
 import { AppPanel, FilesPanel } from "@/files";
+import { SkillsPanel } from "@/skills";
 import type { PanelId, TaskState } from "../run/state";
 
 /** All that any panel is given. Each takes what it needs, and names that in its own folder. */
@@ -31,4 +32,5 @@ export const PANELS: Partial<Record<PanelId, ComponentType<PanelProps>>> = {
   files: FilesPanel,
   browser: BrowserPanel,
   app: AppPanel,
+  skills: SkillsPanel,
 };

@@ -1,0 +1,85 @@
+// Ties a terminal to its shell, and does so again when the socket is lost while the shell lives.
+import type { Terminal } from "@xterm/xterm";
+import { cache } from "@/api/cache";
+import { openTerminalSocket, type TerminalSession, type TerminalSocket, terminalsQuery } from "@/api/terminal";
+import { SECOND_MS } from "@/lib/format";
+
+const AGAIN_AFTER_MS = SECOND_MS / 2;
+const STARTING_MS = 3 * SECOND_MS;
+const MOST_WAITING_BYTES = 2 * 1024 * 1024;
+const ESCAPE = "\x1b";
+const RESET = `${ESCAPE}c`;
+const ENDED = `\r\n${ESCAPE}[2m[session ended]${ESCAPE}[0m\r\n`;
+
+interface Output {
+  data: Uint8Array | string;
+  /** Printed before we attached. The questions in it are old: their answers would be typed at today's prompt. */
+  past?: boolean;
+}
+
+export class Attachment {
+  private socket?: TerminalSocket;
+  private readonly waiting: Output[] = [];
+  private waitingBytes = 0;
+  private drawing?: Output;
+  private timer?: ReturnType<typeof setTimeout>;
+  private closed = false;
+
+  constructor(
+    private readonly terminal: Terminal,
+    private readonly session: Pick<TerminalSession, "id" | "started">,
+  ) {
+    terminal.onData((text) => {
+      if (!(this.drawing?.past && text.startsWith(ESCAPE))) this.socket?.type(new TextEncoder().encode(text));
+    });
+    // The oldest kind of mouse report, which is no UTF-8.
+    terminal.onBinary((text) => this.socket?.type(Uint8Array.from(text, (byte) => byte.charCodeAt(0))));
+    terminal.onResize(({ cols, rows }) => this.socket?.resize(cols, rows));
+    this.attach();
+  }
+
+  close() {
+    this.closed = true;
+    clearTimeout(this.timer);
+    this.socket?.close();
+  }
+
+  private attach() {
+    // A shell that is just starting may still wait for its answers.
+    let past = Date.now() - Date.parse(this.session.started) > STARTING_MS;
+    this.socket = openTerminalSocket(this.session.id, {
+      onOpen: () => {
+        this.show({ data: RESET });
+        this.socket?.resize(this.terminal.cols, this.terminal.rows);
+      },
+      onOutput: (data) => {
+        this.show({ data, past });
+        past = false;
+      },
+      onClose: () => this.afterLoss(),
+    });
+  }
+
+  private async afterLoss() {
+    const list = await cache.fetchQuery(terminalsQuery).catch(() => undefined); // then the next socket will tell
+    if (this.closed) return;
+    const over = list && !list.sessions.some(({ id, exited }) => id === this.session.id && !exited);
+    if (over) this.show({ data: ENDED });
+    else this.timer = setTimeout(() => this.attach(), AGAIN_AFTER_MS);
+  }
+
+  // A socket can't be told to wait. Of a flood only the end is kept, or Ctrl+C would seem to do nothing for minutes.
+  private show(output: Output) {
+    this.waiting.push(output);
+    this.waitingBytes += output.data.length;
+    while (this.waitingBytes > MOST_WAITING_BYTES) this.waitingBytes -= this.waiting.shift()?.data.length ?? 0;
+    if (!this.drawing) this.drawNext();
+  }
+
+  private drawNext() {
+    this.drawing = this.waiting.shift();
+    if (!this.drawing || this.closed) return;
+    this.waitingBytes -= this.drawing.data.length;
+    this.terminal.write(this.drawing.data, () => this.drawNext());
+  }
+}

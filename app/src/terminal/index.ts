@@ -1,0 +1,4 @@
+// The person's own shells.
+import { lazy } from "react";
+
+export const TerminalPage = lazy(() => import("./TerminalPage"));

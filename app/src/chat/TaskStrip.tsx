@@ -2,6 +2,7 @@
 import { Folder, SquarePen, TriangleAlert } from "lucide-react";
 import { Suspense } from "react";
 import type { Shell } from "@/api/runs";
+import { type ServerSummary, useServerSummary } from "@/connections";
 import { Button, IconButton, notify, Strip, TextInput } from "@/kit";
 import { baseName, errorText } from "@/lib/format";
 import { webview } from "@/lib/native";
@@ -9,20 +10,20 @@ import { prefs } from "@/lib/prefs";
 import { ScheduleChip } from "@/schedules";
 import { useOpenTask } from "@/tasks";
 import { Rail } from "./panels/Rail";
-import { brokenServers } from "./panels/surfaces";
 import { useRunning, useTask, useTaskState } from "./run/useTask";
 
 export function TaskStrip({ shells }: { shells: Shell[] }) {
   const running = useRunning();
   const empty = useTaskState((state) => state.entries.length === 0);
   const chatId = useTaskState((state) => state.chatId);
+  const servers = useServerSummary(useTaskState((state) => state.filesRoot ?? state.folder));
   const openTask = useOpenTask();
   return (
     <Strip>
       <FolderChooser />
       <Suspense>{chatId && <ScheduleChip chatId={chatId} />}</Suspense>
-      <BrokenConnections />
-      <Rail shells={shells} />
+      <BrokenConnections {...servers} />
+      <Rail {...{ shells, servers }} />
       <Button
         size="small"
         icon={SquarePen}
@@ -77,9 +78,8 @@ function FolderChooser() {
   );
 }
 
-function BrokenConnections() {
+function BrokenConnections({ broken }: ServerSummary) {
   const task = useTask();
-  const broken = brokenServers(useTaskState((state) => state.servers));
   if (broken.length === 0) return null;
   return (
     <IconButton

@@ -3,6 +3,7 @@ import { useQuery } from "@tanstack/react-query";
 import { Activity } from "lucide-react";
 import { type MouseEvent, memo, useEffect, useState } from "react";
 import { defaultFolderQuery, stopRun } from "@/api/runs";
+import { applyNotices } from "@/connections";
 import { Banner, Button, notify } from "@/kit";
 import { errorText } from "@/lib/format";
 import { prefs } from "@/lib/prefs";
@@ -74,6 +75,9 @@ function Room({ shown }: { shown: boolean }) {
   const docking = useDocking();
   const hasPanel = useTaskState(({ panel }) => Boolean(panel && PANELS[panel]));
   const covered = hasPanel && !docking.docked;
+
+  const servers = useTaskState((state) => state.servers);
+  useEffect(() => applyNotices(servers), [servers]);
 
   const asking = useTaskState((state) => state.approval ?? state.planReview);
   // Only when it comes; the person may open the panel again.

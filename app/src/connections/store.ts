@@ -48,3 +48,16 @@ export function useServers(folder: string) {
   }, [folder, servers]);
   return { list, states: useStore(serverStates, ({ byName }) => byName) };
 }
+
+export type ServerSummary = ReturnType<typeof useServerSummary>;
+
+/** What is known of a folder's servers. It starts none. */
+export function useServerSummary(folder: string) {
+  const byName = useStore(serverStates, (states) => states.byName);
+  const servers = useQuery({ ...serversQuery(folder), enabled: byName.size > 0 }).data?.servers ?? [];
+  const states = servers.flatMap(({ name }) => byName.get(name) ?? []);
+  return {
+    connected: states.filter(({ status }) => status === "connected"),
+    broken: states.filter(({ status }) => status === "error"),
+  };
+}

@@ -4,6 +4,7 @@ import { openSettings, settingsSections } from "@/account";
 import { cache } from "@/api/cache";
 import { withParams } from "@/api/request";
 import { settingsQuery } from "@/api/settings";
+import { ConnectionsPage } from "@/connections";
 import { prefs } from "@/lib/prefs";
 import { ONBOARDING_VERSION, OnboardingPage } from "@/onboarding";
 import { ScheduledPage } from "@/schedules";
@@ -39,7 +40,7 @@ const pages = [
     }),
   }),
 
-  createRoute({ getParentRoute, path: "/connections" }),
+  createRoute({ getParentRoute, path: "/connections", component: ConnectionsPage }),
 
   createRoute({ getParentRoute, path: "/skills", component: SkillsPage }),
 

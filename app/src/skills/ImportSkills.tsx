@@ -28,7 +28,13 @@ export function ImportSkills({ sources, onClose }: { sources: ImportSource[]; on
     setResult(undefined);
   }
 
-  const run = () => attempt(async () => setResult(await importSkills(key, ticked)));
+  async function run() {
+    const done = await importSkills(key, ticked);
+    setResult(done);
+    // One that was renamed still clashes, and a second press would copy it again.
+    setUnticked([...unticked, ...Object.keys(done.renamed)]);
+  }
+
   return (
     <Dialog
       size="wide"
@@ -36,7 +42,7 @@ export function ImportSkills({ sources, onClose }: { sources: ImportSource[]; on
       subtitle="Copies from another agent's skills folder on this machine. Nothing installed here is changed."
       note={`${ticked.length} selected · clashes are renamed, never overwritten`}
       footer={
-        <Button kind="primary" disabled={ticked.length === 0} busy={busy} onClick={run}>
+        <Button kind="primary" disabled={ticked.length === 0} busy={busy} onClick={() => attempt(run)}>
           {busy ? "Importing…" : `Import ${ticked.length}`}
         </Button>
       }

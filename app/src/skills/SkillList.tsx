@@ -90,7 +90,7 @@ function FilterBar({ skills, filters, change, embedded }: FilterBarProps) {
         shortcut={!embedded}
         value={filters.search}
         onChange={(search) => change({ search })}
-        className="flex-1 basis-80"
+        className="flex-1 @max-2xl:basis-full"
       />
       <Segmented<Filters["state"]>
         label="Show"

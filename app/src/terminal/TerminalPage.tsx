@@ -76,7 +76,7 @@ export default function TerminalPage() {
           Waiting for the Kovo Wenlo app…
         </Banner>
       )}
-      {error && <Banner className="m-2">{error}</Banner>}
+      {error && !list.isError && <Banner className="m-2">{error}</Banner>}
       {session ? (
         <Screen key={session.id} session={session} onSize={setSize} onNewTab={create} />
       ) : (
@@ -94,7 +94,7 @@ export default function TerminalPage() {
           <span className="font-sans">{newSession}</span>
         </div>
       )}
-      <StatusLine session={session} size={size} />
+      <StatusLine session={session} size={size} serverAway={list.isError} />
       {context && <ContinueDialog context={context} onClose={() => setContext(undefined)} />}
     </>
   );
@@ -147,26 +147,28 @@ function SessionTabs({ sessions, session: chosen, most, onChoose, onCreate, onCl
   );
 }
 
-function StatusLine({ session, size }: { session?: TerminalSession; size?: string }) {
+const ENGINE_STATES = {
+  pending: { tone: "neutral", text: "Kovo Wenlo — checking…" },
+  success: { tone: "accent", text: "Kovo Wenlo ready" },
+  error: { tone: "danger", text: "Kovo Wenlo not responding" },
+} as const;
+
+function StatusLine({ session, size, serverAway }: { session?: TerminalSession; size?: string; serverAway: boolean }) {
   const folder = useQuery({ ...terminalFolderQuery(session?.id ?? ""), enabled: !!session }).data;
   const engine = useQuery(engineCheckQuery);
   const place = session ? [sessionName(session), folder && fromHome(folder), size].filter(Boolean).join(" · ") : "";
-  const [tone, state] = engine.isSuccess
-    ? (["accent", "Kovo Wenlo ready"] as const)
-    : engine.isFetched
-      ? (["danger", "Kovo Wenlo not responding"] as const)
-      : (["neutral", "Kovo Wenlo — checking…"] as const);
+  const { tone, text } = ENGINE_STATES[serverAway || (engine.isPending && engine.isFetched) ? "error" : engine.status];
   return (
     <div className="@container flex h-8 shrink-0 items-center gap-5 border-t px-3 text-xs whitespace-nowrap text-faint">
       <span title={place} className="min-w-0 flex-1 truncate font-mono">
         {place}
       </span>
-      <span className="@max-2xl:hidden">
+      <span className="@max-xl:hidden">
         {keyHint("Mod+k")} clear · {keyHint("Mod+t")} new tab · {keyHint("Mod+f")} find
       </span>
       <span className="flex items-center gap-1.5">
         <StatusDot tone={tone} />
-        {state}
+        {text}
       </span>
     </div>
   );

@@ -1,4 +1,5 @@
 import type { Shell } from "@/api/runs";
+import type { ServerSummary } from "@/connections";
 import { Button, StatusDot } from "@/kit";
 import { togglePanel } from "../run/state";
 import { useTask, useTaskFields } from "../run/useTask";
@@ -7,10 +8,10 @@ import { surfacesOf } from "./surfaces";
 
 const LARGEST_BADGE = 99;
 
-export function Rail({ shells }: { shells: Shell[] }) {
+export function Rail({ shells, servers }: { shells: Shell[]; servers: ServerSummary }) {
   const task = useTask();
-  const state = useTaskFields("panel", "files", "servers", "actions", "pause", "browsing", "run", "stepChanges");
-  const surfaces = surfacesOf(state, shells).filter(({ id }) => PANELS[id]);
+  const state = useTaskFields("panel", "files", "actions", "pause", "browsing", "run", "stepChanges");
+  const surfaces = surfacesOf(state, shells, servers).filter(({ id }) => PANELS[id]);
   if (surfaces.length === 0) return <span className="ml-auto" />;
   return (
     <div

@@ -117,11 +117,10 @@ function OpenPanel({ shells }: { shells: Shell[] }) {
     "captions",
     "link",
     "actions",
-    "servers",
     "pause",
     "stepChanges",
   );
-  const { chatId, focus, captions, link, actions, servers } = state;
+  const { chatId, focus, captions, link, actions } = state;
   const Panel = state.panel && PANELS[state.panel];
   const onClose = () => task.update(closePanel);
   const onOpenFile = useOpenFile();
@@ -135,7 +134,7 @@ function OpenPanel({ shells }: { shells: Shell[] }) {
   return (
     Panel && (
       <Panel
-        {...{ chatId, focus, captions, link, actions, servers, shells, onClose, onOpenFile, onUseSkill }}
+        {...{ chatId, focus, captions, link, actions, shells, onClose, onOpenFile, onUseSkill }}
         searchFolders={searchFoldersOf(state.entries)}
         {...state.files}
         session={chatId ?? task.draftKey}

@@ -2,12 +2,13 @@
 import type { ComponentType } from "react";
 import type { Shell } from "@/api/runs";
 import { BrowserPanel } from "@/browser";
+import { ConnectionsPanel } from "@/connections";
 import { AppPanel, FilesPanel } from "@/files";
 import { SkillsPanel } from "@/skills";
 import type { PanelId, TaskState } from "../run/state";
 
 /** All that any panel is given. Each takes what it needs, and names that in its own folder. */
-export interface PanelProps extends Pick<TaskState, "chatId" | "focus" | "link" | "actions" | "servers"> {
+export interface PanelProps extends Pick<TaskState, "chatId" | "focus" | "link" | "actions"> {
   /** The chat's id, or what stands for it until there is one. */
   session: string;
   workspace: string;
@@ -32,5 +33,6 @@ export const PANELS: Partial<Record<PanelId, ComponentType<PanelProps>>> = {
   files: FilesPanel,
   browser: BrowserPanel,
   app: AppPanel,
+  connections: ConnectionsPanel,
   skills: SkillsPanel,
 };

@@ -1,7 +1,7 @@
 // What the rail says of each work panel.
 import { AppWindow, Files, Globe, type LucideIcon, Monitor, Plug, Shapes } from "lucide-react";
-import type { RunServer } from "@/api/agent";
 import type { Shell } from "@/api/runs";
+import type { ServerSummary } from "@/connections";
 import type { Entry } from "../run/entries";
 import { allFiles } from "../run/files";
 import type { PanelId, TaskState } from "../run/state";
@@ -17,8 +17,6 @@ export interface Surface {
   warning?: boolean;
 }
 
-export const brokenServers = (servers: RunServer[]) => servers.filter(({ state }) => state === "failed");
-
 function usesScreen(entry: Entry): boolean {
   if (entry.kind !== "tool") return false;
   if (entry.tool !== "request_permission") return entry.tool === "screenshot" || isComputerTool(entry.tool);
@@ -28,10 +26,10 @@ function usesScreen(entry: Entry): boolean {
 const usedScreen = ({ actions, panel, pause, entries }: TaskState) =>
   actions.length > 0 || panel === "screen" || pause?.heldBy.includes("screen") || entries.some(usesScreen);
 
-export function surfacesOf(state: TaskState, shells: Shell[]): Surface[] {
+export function surfacesOf(state: TaskState, shells: Shell[], servers: ServerSummary): Surface[] {
   const files = allFiles(state.files).length;
   const commands = shells.filter((shell) => shell.running).length;
-  const broken = brokenServers(state.servers).length;
+  const broken = servers.broken.length;
   const surfaces: (Surface | false)[] = [
     {
       id: "files",
@@ -66,7 +64,7 @@ export function surfacesOf(state: TaskState, shells: Shell[]): Surface[] {
       icon: Plug,
       label: "Connections",
       title: broken > 0 ? `${broken} connection(s) stopped responding` : "Connections the task can use",
-      badge: state.servers.filter((server) => server.state === "connected").length,
+      badge: servers.connected.length,
       warning: broken > 0,
     },
     { id: "skills", icon: Shapes, label: "Skills", title: "Skills the task can use" },

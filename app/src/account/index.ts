@@ -8,4 +8,4 @@ export { requiredText, settingsText } from "./updateTexts";
 export { displayName, isLocalUser, useIsLocalUser, useUser } from "./user";
 export { useWaitForSignIn } from "./useSignIn";
 export { WorkspaceRevoked } from "./WorkspaceRevoked";
-export { workspaceName } from "./workspace";
+export { isRevoked, workspaceName } from "./workspace";

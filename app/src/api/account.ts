@@ -129,7 +129,7 @@ export async function createWorkspace(name: string) {
   const created = await request<CreatedWorkspace>("/api/v1/workspaces", {
     method: "POST",
     body: { name },
-    failure: failed("create workspace"),
+    failure: () => "Could not create the workspace.",
   });
   await refreshAfterWorkspaceChange();
   return created;
@@ -169,5 +169,6 @@ export const billingQuery = queryOptions({
     ...(await request<Partial<Billing>>("/api/v1/billing", { signal, failure: failed("fetch billing") })),
   }),
   staleTime: MINUTE_MS,
+  refetchInterval: polling(5 * MINUTE_MS),
   retry: 1,
 });

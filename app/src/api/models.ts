@@ -1,7 +1,7 @@
 // The cloud's models: those that the engine offers, and the maker's board of how they fare.
 import { queryOptions } from "@tanstack/react-query";
 import { MINUTE_MS, SECOND_MS } from "@/lib/format";
-import { cache } from "./cache";
+import { cache, polling } from "./cache";
 import { hasStatus, path, request } from "./request";
 import type { SdkServerlessStatusResponse } from "./wire";
 
@@ -65,27 +65,42 @@ export interface BoardDetail extends BoardEntry {
   days?: { day: string; uptime_pct?: number; downtime_s?: number; incident_count?: number }[];
 }
 
-export async function fetchStatusBoard(signal?: AbortSignal) {
-  const board = await request<{ models?: BoardEntry[] }>("/api/v1/status/serverless", {
-    signal,
-    failure: failed("status board"),
+const boardRoute = "/api/v1/status/serverless";
+
+export const statusBoardQuery = queryOptions({
+  queryKey: ["serverlessStatusBoard"],
+  queryFn: async ({ signal }) =>
+    (await request<{ models?: BoardEntry[] }>(boardRoute, { signal, failure: failed("status board") })).models ?? [],
+  staleTime: MINUTE_MS,
+  refetchInterval: polling(5 * MINUTE_MS),
+});
+
+export const modelStatusQuery = (slug: string) =>
+  queryOptions({
+    queryKey: ["serverlessModelStatus", slug],
+    queryFn: ({ signal }) =>
+      request<BoardDetail>(boardRoute + path`/${slug}`, { signal, failure: failed("model status") }),
+    staleTime: MINUTE_MS,
+    retry: 1,
   });
-  return board.models ?? [];
+
+interface ModelCard {
+  card_md?: string;
+  description?: string;
 }
 
-export const fetchModelStatus = (slug: string, signal?: AbortSignal) =>
-  request<BoardDetail>(path`/api/v1/status/serverless/${slug}`, { signal, failure: failed("model status") });
-
-/** Null where the catalogue has no entry. */
-export async function fetchModelCard(slug: string, signal?: AbortSignal) {
-  try {
-    return (
-      (await request<{ card_md?: string; description?: string } | undefined>(path`/api/v1/serverless/models/${slug}`, {
-        signal,
-      })) ?? null
-    );
-  } catch (error) {
-    if (signal?.aborted || hasStatus(error, 0)) throw error;
-    return null;
-  }
-}
+/** Null where the catalogue gives no entry. */
+export const modelCardQuery = (slug: string) =>
+  queryOptions({
+    queryKey: ["serverlessCatalogDetail", slug],
+    async queryFn({ signal }) {
+      try {
+        return (await request<ModelCard | undefined>(path`/api/v1/serverless/models/${slug}`, { signal })) ?? null;
+      } catch (error) {
+        if (signal.aborted || hasStatus(error, 0)) throw error;
+        return null;
+      }
+    },
+    staleTime: 5 * MINUTE_MS,
+    retry: false,
+  });

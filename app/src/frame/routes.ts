@@ -5,6 +5,7 @@ import { cache } from "@/api/cache";
 import { withParams } from "@/api/request";
 import { settingsQuery } from "@/api/settings";
 import { ConnectionsPage } from "@/connections";
+import { ConsolePage } from "@/console";
 import { prefs } from "@/lib/prefs";
 import { ONBOARDING_VERSION, OnboardingPage } from "@/onboarding";
 import { ScheduledPage } from "@/schedules";
@@ -34,6 +35,7 @@ const pages = [
   createRoute({
     getParentRoute,
     path: "/console",
+    component: ConsolePage,
     validateSearch: (search: Search): { tab?: (typeof consoleTabs)[number]; model?: string } => ({
       tab: consoleTabs.find((tab) => tab === search.tab),
       ...keeping("model")(search),

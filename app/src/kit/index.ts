@@ -13,5 +13,5 @@ export { Screen } from "./Screen";
 export { OptionRow, Select, SelectButton } from "./Select";
 export { Banner, Diagnostics, Empty, ErrorBoundary, Loaded, Loading } from "./States";
 export { Avatar, Badge, Figure, Progress, Skeleton, Spinner, StatusDot, Tile } from "./Status";
-export { cx, type Tone, toneText, toneWash } from "./tone";
+export { cx, type Tone, toneFill, toneText, toneWash } from "./tone";
 export { useListKeys } from "./useListKeys";

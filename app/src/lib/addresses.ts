@@ -11,5 +11,6 @@ export const addresses = {
   publicApi: "https://api.orvanta.example/v1",
   webConsole,
   billing: `${webConsole}/billing`,
+  analytics: `${webConsole}/analytics`,
   apiKeys: `${webConsole}/api-keys`,
 };

@@ -63,5 +63,5 @@ export const prefs = {
   sidebarAllGroups: pref("kovowenlo.sidebar.allGroups", flag),
   scheduledSeenAt: pref("kovowenlo.scheduled.seenAt", positiveNumber),
 
-  usageGranularity: pref("kovowenlo.console.usageGranularity", text()),
+  usageGranularity: pref("kovowenlo.console.usageGranularity", oneOf("day", "week", "month")),
 };

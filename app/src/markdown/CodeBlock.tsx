@@ -16,14 +16,14 @@ export function CodeBlock({ children }: { children?: ReactNode }) {
   return language === "mermaid" && !unfinished ? <Diagram code={code} /> : <Listing code={code} language={language} />;
 }
 
-function Listing({ code, language }: { code: string; language: string }) {
+export function Listing({ code, language, copyLabel }: { code: string; language: string; copyLabel?: string }) {
   const dark = useStore(isDark);
   const lines = useHighlighted(code, language);
   return (
     <div className="not-prose my-3 overflow-hidden rounded-md border bg-code">
       <div data-not-copied className="flex h-8 items-center justify-between border-b pr-0.5 pl-3 select-none">
         <span className="truncate font-mono text-xs text-faint">{language}</span>
-        <CopyButton text={code} worded />
+        <CopyButton text={code} label={copyLabel} worded />
       </div>
       <pre
         // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must do so by keyboard too

@@ -1,1 +1,2 @@
+export { Listing } from "./CodeBlock";
 export { Markdown, type MarkdownProps } from "./Markdown";

@@ -10,6 +10,7 @@ export interface ModelRow {
   /** "none", "optional" or "always". */
   reasoningMode: string;
   efforts: string[];
+  contextLength?: number;
   status?: BoardEntry;
 }
 
@@ -29,6 +30,7 @@ export function modelRows(pool: ModelPool | undefined): ModelRow[] {
       capabilities: [...capabilities],
       reasoningMode,
       efforts: detail?.available_efforts ?? [],
+      contextLength: detail?.context_length,
     };
   });
 }

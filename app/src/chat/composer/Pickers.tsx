@@ -21,7 +21,11 @@ function offeredRow(rows: ModelRow[], chosen: string, byDefault: string): ModelR
 export function useModel() {
   const task = useTask();
   const { rows, defaultModel } = useModelStatus();
-  const [chosen, setChosen] = useState(prefs.agentModel.get);
+  const stored = useStore(prefs.agentModel);
+  const [chosen, setChosen] = useState(stored);
+  // A task that has not begun goes with what is chosen elsewhere, as a new one would.
+  const begun = useTaskState((state) => state.entries.length > 0 || state.chatId !== undefined);
+  if (!begun && chosen !== stored) setChosen(stored);
   const row = offeredRow(rows, chosen, defaultModel);
   const name = row?.model;
   const can = (capability: string) => row?.capabilities.includes(capability) ?? false;

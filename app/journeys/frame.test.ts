@@ -14,11 +14,12 @@ test("addresses lead to their pages, and preferences outlive the window", async 
 
   await page.goto("/model?name=4");
   await expect.poll(address).toBe("/console?tab=models&model=4");
+  await page.getByRole("dialog", { name: "4" }).getByRole("button", { name: "Close" }).click();
   // The address changes first; a page counts as the last one when it has been drawn.
-  await page.waitForFunction(() => sessionStorage.getItem("kovowenlo.lastPage")?.startsWith("/console"));
+  await page.waitForFunction(() => sessionStorage.getItem("kovowenlo.lastPage") === "/console?tab=models");
   await page.goto("/settings?section=appearance");
   await shows(page.getByRole("region", { name: "Appearance" }));
-  await expect.poll(address).toBe("/console?tab=models&model=4");
+  await expect.poll(address).toBe("/console?tab=models");
   await page.getByRole("radio", { name: "Dark" }).click();
   await page.keyboard.press("Escape");
   await gone(page.getByRole("dialog"));

@@ -43,7 +43,7 @@ test("tasks are pinned, grouped, moved and deleted, by menu and by dragging", as
   const { section, task, choose, holds, drag } = sidebar(journey);
   const long = "Compare three standing desks and say which of them fits under the attic window";
   await finishTasks(journey, ["Household budget", "Flights", "Hotels", long, "Reply to the landlord"]);
-  await page.goto("/skills");
+  await page.goto("/console");
 
   await drag("Household budget", page.getByText("Drop here to pin"));
   await holds("Pinned", ["Household budget"]);
@@ -114,7 +114,7 @@ test("long lists come page by page, and the finder searches them", async () => {
     ...Array.from({ length: 40 }, (_, n) => `Invoice ${n + 1}`),
   ]);
   for (const name of "ABCDEFG") await ask("POST", "/api/v1/chat-groups", { name: `Group ${name}` });
-  await page.goto("/skills");
+  await page.goto("/console");
 
   await page.getByRole("button", { name: "2 more groups" }).click();
   await shows(page.getByRole("button", { name: "Show fewer groups" }));
@@ -153,7 +153,7 @@ test("long lists come page by page, and the finder searches them", async () => {
 
 test("the sidebar tells of a scheduled run, and of its result", async () => {
   const { page, cloud, ask } = await startJourney();
-  await page.goto("/skills");
+  await page.goto("/console");
   await expect.poll(() => ask("GET", "/api/v1/ui-state")).toHaveProperty(["values", "kovowenlo.scheduled.seenAt"]);
 
   const answer = gate();

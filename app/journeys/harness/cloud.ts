@@ -62,7 +62,7 @@ export class Cloud {
       ],
     },
     "/api/me": person,
-    "/api/wenlo/wallet": { balance_cents: 4250, balance_dollars: "42.50", currency: "usd" },
+    "/api/wenlo/wallet": { effective_balance_cents: 4250, balance_dollars: "42.50", currency: "usd" },
     "/api/wenlo/billing": { account: { mode: "prepaid", tier_name: "Standard" } },
     "/api/wenlo/workspaces": { total: 1, workspaces: [{ id: "personal", name: "Personal", is_default: true }] },
   };

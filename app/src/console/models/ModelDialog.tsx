@@ -41,6 +41,7 @@ export function ModelDialog({ id, row, isDefault, onClose }: ModelDialogProps) {
   const ownCloud = useIsLocalUser();
   const status = useQuery({ ...modelStatusQuery(id), enabled: !ownCloud });
   const saving = useMutation({ mutationFn: makeDefault });
+  const title = status.data?.display_name || row?.status?.display_name || id;
   const capabilities = row?.capabilities ?? [];
 
   const footer = (
@@ -62,8 +63,8 @@ export function ModelDialog({ id, row, isDefault, onClose }: ModelDialogProps) {
   return (
     <Dialog
       size={ownCloud ? "normal" : "wide"}
-      title={status.data?.display_name || row?.status?.display_name || id}
-      subtitle={id.includes("/") ? `${id} · by ${id.split("/")[0]}` : id}
+      title={title}
+      subtitle={id.includes("/") ? `${id} · by ${id.split("/")[0]}` : title !== id && id}
       footer={footer}
       onClose={onClose}
     >

@@ -134,6 +134,11 @@ TEST_F(Input, TheLongestTextArrivesWholeInPiecesOfCharacters) {
     EXPECT_EQ(desktop.Done().front(), "type " + repeated("😀", 24));
 }
 
+TEST_F(Input, ALineEndIsNotCutInTwo) {
+    ASSERT_TRUE(Type(ctx, control, repeated("a", 23) + "\r\nb"));
+    EXPECT_THAT(desktop.Done(), ElementsAre("type " + repeated("a", 23), "type \r\nb"));
+}
+
 TEST_F(Input, TypingStopsBetweenTwoPieces) {
     auto& mail = desktop.Start("Mail");
     auto& own = desktop.Start("kovowenlo");

@@ -24,6 +24,13 @@ constexpr struct modifier {
     {"super", &Chord::Command},
 };
 
+std::string_view nextChunk(std::string_view text) {
+    auto chunk = text::CutRunes(text, chunkCharacters);
+    // Apart, the two halves of one line end would press Return twice.
+    if (text.substr(chunk.size() - 1).starts_with("\r\n")) chunk.remove_suffix(1);
+    return chunk;
+}
+
 struct interruption {
     std::string Why;
     bool PersonTookOver = false;
@@ -91,13 +98,14 @@ base::Result<> TypeWatched(base::Context& ctx, Controller& control, std::string_
     if (const auto acted = control.ActedAt()) since = std::max(since, *acted + OwnInputEcho);
 
     const auto characters = text::CountRunes(text);
-    for (std::size_t typed = 0; !text.empty(); typed += chunkCharacters) {
+    for (std::size_t typed = 0; !text.empty();) {
         if (const auto stop = typed > 0 ? typingStops(ctx, control, pid, since) : std::nullopt) {
             if (stop->PersonTookOver) control.TakenByUse();
             return base::Error::Of(TypingInterrupted{typed, characters, std::string(place), stop->Why});
         }
-        const auto chunk = text::CutRunes(text, chunkCharacters);
+        const auto chunk = nextChunk(text);
         TRY(ports.Input->Type(chunk));
+        typed += text::CountRunes(chunk);
         text.remove_prefix(chunk.size());
     }
     return {};

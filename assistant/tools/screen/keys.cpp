@@ -40,11 +40,11 @@ public:
 
 class keyTool : public ScreenTool {
 public:
-    explicit keyTool(std::shared_ptr<screen::Controller> control)
+    keyTool(std::shared_ptr<screen::Controller> control, std::string_view save)
         : ScreenTool(std::move(control), "computer_key",
-                     R"(Press a key or a chord: "enter", "escape", "tab", "cmd+s", "ctrl+shift+t". )"
-                     "Use this for keys and shortcuts; use computer_type for text.",
-                     {"key"}, {{"key", schema::String(R"(The key or chord, e.g. "enter" or "cmd+s".)")}}) {}
+                     fmt::format(R"(Press a key or a chord: "enter", "escape", "tab", "{}", "ctrl+shift+t". )"
+                                 "Use this for keys and shortcuts; use computer_type for text.", save),
+                     {"key"}, {{"key", schema::String(fmt::format(R"(The key or chord, e.g. "enter" or "{}".)", save))}}) {}
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
         const auto key = OptionalString(arguments, "key");
@@ -73,7 +73,9 @@ std::shared_ptr<Tool> NewComputerTypeTool(std::shared_ptr<screen::Controller> co
 }
 
 std::shared_ptr<Tool> NewComputerKeyTool(std::shared_ptr<screen::Controller> control) {
-    return std::make_shared<keyTool>(std::move(control));
+    // The model follows the example, and elsewhere "cmd" is a key that saves nothing.
+    const bool mac = control->Computer.Ports.System == screen::System::Mac;
+    return std::make_shared<keyTool>(std::move(control), mac ? "cmd+s" : "ctrl+s");
 }
 
 }  // namespace tools

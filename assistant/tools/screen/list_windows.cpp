@@ -2,6 +2,7 @@
 
 #include "assistant/tools/screen/tool.h"
 #include "assistant/tools/screen/tools.h"
+#include "base/one_line.h"
 
 namespace tools {
 namespace {
@@ -9,6 +10,7 @@ namespace {
 std::string lineFor(const screen::Window& window) {
     auto line = window.ID > 0 ? fmt::format("- [id {}] {}", window.ID, window.App) : "- " + window.App;
     if (!window.Title.empty()) line += ": " + window.Title;
+    line = text::OneLine(line);  // a web page chooses its window's title, and could add lines to the list
     if (window.Width > 0 && window.Height > 0)
         line += fmt::format(" ({}x{} at {},{})", window.Width, window.Height, window.X, window.Y);
     return line;

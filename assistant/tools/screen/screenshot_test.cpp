@@ -65,11 +65,11 @@ TEST_F(Looking, OneWindow) {
 
 TEST_F(Looking, TheListOfWindows) {
     EXPECT_EQ(chat.Call("list_windows"), "No windows are visible.");
-    const int draft = desktop.Start("Notes").AddWindow("Draft", {10, 20, 300, 200}).Number;
+    const int draft = desktop.Start("Notes").AddWindow("A\ndraft", {10, 20, 300, 200}).Number;
     const int bare = desktop.Start("Clock").AddWindow("", {}).Number;
     EXPECT_EQ(
         chat.Call("list_windows"),
-        fmt::format("2 window(s):\n- [id {}] Clock\n- [id {}] Notes: Draft (300x200 at 10,20)", bare, draft));
+        fmt::format("2 window(s):\n- [id {}] Clock\n- [id {}] Notes: A draft (300x200 at 10,20)", bare, draft));
 }
 
 TEST_F(Looking, EndsWhenThePersonStopsIt) {

@@ -14,3 +14,6 @@ target_include_directories(assistant_screen_system SYSTEM PUBLIC ${atspi_INCLUDE
 uses(testing/display xcb xcb-xinput xcb-xtest)
 target_compile_definitions(testing_display PUBLIC FORM_PROGRAM="${CMAKE_SOURCE_DIR}/testing/display/form.py")
 target_link_libraries(assistant_screen_system_tests PRIVATE testing_display assistant_screen_access)
+target_link_libraries(assistant_tools_screen_tests PRIVATE testing_display assistant_screen_system)
+target_compile_definitions(assistant_tools_screen_tests PRIVATE
+    TARGET_PROGRAM="${CMAKE_SOURCE_DIR}/testing/display/target.py")

@@ -67,7 +67,7 @@ private:
 class RealInput : public testing::Test {
 protected:
     void SetUp() override {
-        display.Start({.Arguments = {DISPLAY_PROGRAMS "/target.py", logFile}});
+        display.Start({.Arguments = {TARGET_PROGRAM, logFile}});
         window = display.WaitForWindow("Target");
         ASSERT_TRUE(reached("focused"));
         std::optional<Point> painted;
@@ -140,12 +140,12 @@ TEST_F(RealInput, DragsAndScrolls) {
 TEST_F(RealInput, ThePersonsClickStopsALongText) {
     const std::string typed = "THE FIRST TWO DOZEN KEYSGrüße 😀 Now! And Up To H";
     chat.Call("computer_move", at(square));
-    keyboard->AtExclamation = [&] { personDoes(test::person::Clicks); };
+    keyboard->AtExclamation = [&] { personDoes([] { test::person::Click(); }); };
 
     EXPECT_THAT(chat.Call("computer_type", fmt::format(R"({{"text": "{}{:X<952}"}})", typed, "")),
                 testing::AllOf(StartsWith("error: Typed 48 of 1000 characters into"),
                                HasSubstr("then stopped: the person clicked, so the computer is theirs")));
-    EXPECT_THAT(test::person::SeesKeysDown(), testing::IsEmpty());
+    EXPECT_EQ(test::person::KeysHeldDown(), 0);
     EXPECT_TRUE(chat.Control->HeldByPerson());
 
     chat.Control->HandBack();
@@ -155,7 +155,7 @@ TEST_F(RealInput, ThePersonsClickStopsALongText) {
 
 TEST_F(RealInput, ThePersonsKeyHoldsTheNextActionBack) {
     EXPECT_EQ(chat.Call("computer_type", R"({"text": "ours"})"), "Typed 4 characters.");
-    personDoes(test::person::PressesShift);
+    personDoes(test::person::PressShift);
     auto click = std::async(std::launch::async, [&] { return chat.Call("computer_click", at(square)); });
     EXPECT_TRUE(test::Eventually([&] { return chat.Control->PersonWaitedOn(); }));
     chat.Control->HandBack();

@@ -88,8 +88,8 @@ base::Result<> HandOver::GatePerson(base::Context& ctx, Detect detect) {
 
 bool HandOver::personActedSince(Clock::time_point moment) const {
     if (Frontmost(*ports.Applications).IsSelf) return false;  // they are talking to the agent
-    const auto elapsed = Clock::now() - moment;
-    return elapsed > ports.Idle->SinceClickOrKey() + OwnInputEcho;
+    const auto ago = ports.Idle->SinceClickOrKey();
+    return Clock::now() - ago > moment + OwnInputEcho;
 }
 
 void HandOver::beginHold(lock& locked, bool untilIdle) {

@@ -49,8 +49,8 @@ std::optional<interruption> typingStops(base::Context& ctx, Controller& control,
         return interruption{(front.IsSelf ? "Kovo Wenlo" : name) +
                             " came to the front, so the rest would have gone there"};
     }
-    const auto elapsed = Clock::now() - since;
-    if (ports.Idle->SinceClick() >= elapsed) return std::nullopt;
+    const auto ago = ports.Idle->SinceClick();
+    if (Clock::now() - ago <= since) return std::nullopt;
     return interruption{"the person clicked, so the computer is theirs until they hand it back", true};
 }
 

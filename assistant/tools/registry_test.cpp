@@ -8,6 +8,8 @@
 #include "assistant/tools/groups.h"
 #include "assistant/tools/shell/background_shells.h"
 #include "mcp/test_manager.h"
+#include "assistant/tools/screen/test_chat.h"
+#include "testing/screen/screen.h"
 
 namespace tools {
 namespace {
@@ -72,6 +74,14 @@ TEST_F(DefaultRegistryWithServers, OffersTheirToolsAndKeepsTheRestForTheSearch) 
     options.OpenBrowser = [](auto&) { return base::Result<>(); };
     EXPECT_EQ(Default(options).GroupOf("mcp_auth"), "connections");
     EXPECT_THAT(Default(options).OfferedNames({}, {}), ElementsAre("mcp__docs__echo", "tool_search"));
+}
+
+TEST(ToolGroups, HoldEveryScreenTool) {
+    test::Screen desktop;
+    test::ScreenChat chat(desktop.Ports());
+    const auto registry = Default({.Screen = ScreenCaptureOptions{.VisionModel = true, .Control = chat.Control}});
+    for (const auto& name : chat.Tools.Names()) EXPECT_EQ(registry.GroupOf(name), "screen") << name;
+    EXPECT_THAT(Default().GroupNames(), Not(Contains("screen")));
 }
 
 TEST(ToolGroups, HoldOnlyToolsThatExist) {

@@ -20,7 +20,7 @@ using testing::HasSubstr;
 using testing::StartsWith;
 
 // The middle of what is red; none when nothing is.
-std::optional<Point> redSpot(const ToolResult& shot) {
+std::optional<Point> redSpot(const assistant::ToolResult& shot) {
     const auto image = picture::Decode(shot.Images.at(0).Bytes).value();
     double x = 0, y = 0, count = 0;
     for (int at = 0; at < image.Width * image.Height; ++at) {
@@ -87,6 +87,12 @@ protected:
         return testing::AssertionFailure() << "the program got:\n" << log();
     }
 
+    void changeWindow(const char* how, const char* x, const char* y) {
+        const auto before = chat.Call("list_windows");
+        display.Ask({"xdotool", how, window, x, y});
+        ASSERT_TRUE(test::Eventually([&] { return chat.Call("list_windows") != before; }));
+    }
+
     // Returns when it has been noticed.
     void personDoes(void (*deed)()) {
         using Clock = base::Context::Clock;
@@ -109,12 +115,12 @@ TEST_F(RealInput, AClickLandsWhereTheScreenshotShowedIt) {
     EXPECT_THAT(chat.Call("computer_click", at(square)), StartsWith("Clicked at"));
     EXPECT_TRUE(reached("press 1 6 6\nrelease 1 6 6"));
 
-    display.Ask({"xdotool", "windowmove", "--sync", window, "40", "700"});
+    changeWindow("windowmove", "40", "700");
     EXPECT_THAT(chat.Call("computer_click", at({square.X + 2, square.Y - 3})),
                 HasSubstr("(Target) window had moved since your screenshot"));
     EXPECT_TRUE(reached("press 1 8 3"));
 
-    display.Ask({"xdotool", "windowsize", "--sync", window, "600", "400"});
+    changeWindow("windowsize", "600", "400");
     EXPECT_THAT(chat.Call("computer_click", at(square)), HasSubstr("was resized since your screenshot"));
 }
 

@@ -51,7 +51,7 @@ endforeach()
 
 # Screen control is tried on a desktop in memory.
 foreach(name ${modules})
-    if(name MATCHES "^assistant.*_screen" AND TARGET ${name}_tests)
+    if(name MATCHES "^assistant(.*_screen|_tools$)" AND TARGET ${name}_tests)
         target_link_libraries(${name}_tests PRIVATE testing_screen)
     endif()
 endforeach()

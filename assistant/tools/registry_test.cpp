@@ -6,9 +6,9 @@
 #include "assistant/skills/catalog.h"
 #include "assistant/tools/args/schema.h"
 #include "assistant/tools/groups.h"
+#include "assistant/tools/screen/test_chat.h"
 #include "assistant/tools/shell/background_shells.h"
 #include "mcp/test_manager.h"
-#include "assistant/tools/screen/test_chat.h"
 #include "testing/screen/screen.h"
 
 namespace tools {
@@ -79,7 +79,8 @@ TEST_F(DefaultRegistryWithServers, OffersTheirToolsAndKeepsTheRestForTheSearch) 
 TEST(ToolGroups, HoldEveryScreenTool) {
     test::Screen desktop;
     test::ScreenChat chat(desktop.Ports());
-    const auto registry = Default({.Screen = ScreenCaptureOptions{.VisionModel = true, .Control = chat.Control}});
+    const auto registry =
+        Default({.Screen = ScreenCaptureOptions{.VisionModel = true, .Control = chat.Control}});
     for (const auto& name : chat.Tools.Names()) EXPECT_EQ(registry.GroupOf(name), "screen") << name;
     EXPECT_THAT(Default().GroupNames(), Not(Contains("screen")));
 }

@@ -41,10 +41,13 @@ public:
 class keyTool : public ScreenTool {
 public:
     keyTool(std::shared_ptr<screen::Controller> control, std::string_view save)
-        : ScreenTool(std::move(control), "computer_key",
-                     fmt::format(R"(Press a key or a chord: "enter", "escape", "tab", "{}", "ctrl+shift+t". )"
-                                 "Use this for keys and shortcuts; use computer_type for text.", save),
-                     {"key"}, {{"key", schema::String(fmt::format(R"(The key or chord, e.g. "enter" or "{}".)", save))}}) {}
+        : ScreenTool(
+              std::move(control), "computer_key",
+              fmt::format(R"(Press a key or a chord: "enter", "escape", "tab", "{}", "ctrl+shift+t". )"
+                          "Use this for keys and shortcuts; use computer_type for text.",
+                          save),
+              {"key"},
+              {{"key", schema::String(fmt::format(R"(The key or chord, e.g. "enter" or "{}".)", save))}}) {}
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
         const auto key = OptionalString(arguments, "key");

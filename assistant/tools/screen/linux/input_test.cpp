@@ -71,7 +71,8 @@ protected:
         window = display.WaitForWindow("Target");
         ASSERT_TRUE(reached("focused"));
         std::optional<Point> painted;
-        ASSERT_TRUE(test::Eventually([&] { return bool(painted = redSpot(chat.Execute("screenshot").value())); }));
+        ASSERT_TRUE(
+            test::Eventually([&] { return bool(painted = redSpot(chat.Execute("screenshot").value())); }));
         square = *painted;
     }
 
@@ -135,8 +136,8 @@ TEST_F(RealInput, AWindowsPictureBeginsAtItsListedCorner) {
 }
 
 TEST_F(RealInput, DragsAndScrolls) {
-    chat.Call("computer_drag", fmt::format(R"({{"from_x": {}, "from_y": {}, "to_x": {}, "to_y": {}}})", square.X,
-                                           square.Y, square.X + 50, square.Y + 20));
+    chat.Call("computer_drag", fmt::format(R"({{"from_x": {}, "from_y": {}, "to_x": {}, "to_y": {}}})",
+                                           square.X, square.Y, square.X + 50, square.Y + 20));
     EXPECT_TRUE(reached("press 1 6 6\nrelease 1 56 26"));
     chat.Call("computer_move", at(square));
     chat.Call("computer_scroll", R"({"dy": 1, "dx": 1})");

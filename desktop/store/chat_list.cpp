@@ -167,9 +167,8 @@ base::Result<ChatListPage> Store::ListChats(const ChatListOptions& options) {
     const auto size = options.Limit < 1 ? usualPage : std::min(options.Limit, largestPage);
     where.Values.insert(where.Values.end(), {size + 1, options.Section == "pinned" ? from.Offset : 0});
     const auto query = fmt::format(
-        "SELECT c.id, c.title, {}, c.created_at, COALESCE(c.updated_at, c.created_at), cm.pinned, "
-        "cm.pinned_at, "
-        "g.id FROM {} WHERE {} ORDER BY {} LIMIT ? OFFSET ?",
+        "SELECT c.id, c.title, {}, c.created_at, COALESCE(c.updated_at, c.created_at), "
+        "cm.pinned, cm.pinned_at, g.id FROM {} WHERE {} ORDER BY {} LIMIT ? OFFSET ?",
         firstMessage, chatsWithMeta, where.Clause, order);
     ChatListPage page;
     page.Chats = TRY(

@@ -1,6 +1,7 @@
 #include "desktop/ui/server.h"
 
 #include "assistant/prompt/scratch.h"
+#include "base/files.h"
 #include "base/log.h"
 #include "config/browser.h"
 #include "desktop/ui/computer/person_control.h"
@@ -26,6 +27,7 @@ void startJobs(Rooms& rooms) {
     rooms.Automations.Start();
     (void)rooms.Cleaning.Start(cleanScratch);  // the next start cleans too
     (void)rooms.Cleaning.Start([&rooms] { SweepStepMedia(rooms.Store); });
+    (void)rooms.Cleaning.Start([&rooms] { files::SweepTemporaries(rooms.Store.Dir()); });
 }
 
 }  // namespace

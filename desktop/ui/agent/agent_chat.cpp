@@ -61,12 +61,12 @@ void agentSocket::Serve() {
 // The run is counted before its chat is read, and no longer once the socket closes: so nothing is cut from the
 // chat under it, and a page that has seen it end finds the chat idle.
 void agentSocket::begin(const AgentChatClientMsg& start, const std::string& workspace) {
-    room.Automations.NoteActivity();
     const base::Hold onceTheChatIsFree([this] {
         room.Browser.TasksChanged();
         room.Automations.NoteActivity();
     });
     auto counted = room.Runs.Begin(start.ChatID);
+    room.Automations.NoteActivity();  // only now: it wakes the scheduler, which must find the chat busy
     room.Browser.TasksChanged();
     auto stoppable = room.Stops.Register(start.ChatID, run);
     const auto end = [&] {

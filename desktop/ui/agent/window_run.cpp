@@ -170,8 +170,9 @@ tools::RegistryOptions WindowRun::toolOptions() {
     options.OnModeChange = [page = page](Mode mode) { page->Tell(ModeMessage(mode)); };
     options.SharedTasks = std::make_shared<tools::SharedTaskList>();
     options.Shells = background.Shells;
-    options.CronStore = room.Automations.CronStoreFor(
-        {start.ChatID, start.Model, workspace, [policy = agent.Policy()] { return policy->Mode(); }});
+    if (!start.ChatID.empty())
+        options.CronStore = room.Automations.CronStoreFor(
+            {start.ChatID, start.Model, workspace, [policy = agent.Policy()] { return policy->Mode(); }});
     options.OpenBrowser = [](const std::string& url) { return browser::Open(url); };
     return options;
 }

@@ -14,8 +14,8 @@ using AccessList = std::optional<std::vector<std::string>>;
 bool Allows(const AccessList& list, std::string_view name);
 
 enum class AccessKind { Connector, Skill };
-base::Result<AccessList> CleanAccessList(AccessKind kind,
-                                         const AccessList& names);  // trimmed, sorted, each once
+// Trimmed, sorted, each once.
+base::Result<AccessList> CleanAccessList(AccessKind kind, const AccessList& names);
 
 enum class GapReason { Off, Failed, Blocked, NeedsSignIn, NeedsApproval, Removed };
 

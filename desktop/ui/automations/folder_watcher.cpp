@@ -61,8 +61,8 @@ void FolderWatcher::Poll(base::Time now) {
         if (task.Trigger() != trigger::Folder || task.Paused || life.Cancelled()) continue;
         watched.insert(task.ID);
         auto cause = observe(task, scanFolder(task.WatchedFolder()), now);
-        if (!cause || !scheduler.Trigger(task.ID, *std::move(cause)))
-            continue;  // refused: at the next poll again
+        // One that is refused is offered again at the next poll.
+        if (!cause || !scheduler.Trigger(task.ID, *std::move(cause))) continue;
         std::lock_guard lock(mu);
         auto& watch = state[task.ID];
         watch.Changed.clear();
@@ -81,7 +81,10 @@ std::optional<FolderWatcher::scan> FolderWatcher::scanFolder(const std::string& 
 
     scan found{.Capped = true};
     for (const auto& entry : *top) {
-        if (found.Files.size() == limit) break;
+        if (found.Files.size() == limit) {
+            found.Last = found.Files.rbegin()->first;
+            break;
+        }
         const auto info = files::LStat(files::Join(path, entry.Name));
         if (info && info->IsRegular && !isIgnored(entry.Name))
             found.Files[entry.Name] = {info->Size, info->Modified};
@@ -117,6 +120,7 @@ std::optional<RunCause> FolderWatcher::observe(const ScheduleState& task, std::o
     if (wasMissing || ownWork) return std::nullopt;
 
     for (const auto& [name, signature] : watch.Seen.Files) {
+        if (!before.Covers(name)) continue;  // it only comes into view because others were deleted
         const auto old = before.Files.find(name);
         if (old != before.Files.end() && old->second == signature) continue;
         if (watch.Changed.size() < limit) watch.Changed.insert(name);

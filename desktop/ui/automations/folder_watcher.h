@@ -39,6 +39,12 @@ private:
     struct scan {
         std::map<std::string, std::pair<std::uint64_t, base::Time>> Files;  // size and time, by relative path
         bool Capped = false;
+        std::string Last;  // of a top level that has too many files itself: the name at which it stopped
+
+        // Whether a file of that name would be among Files.
+        bool Covers(const std::string& name) const {
+            return !Capped || (!name.contains('/') && (Last.empty() || name <= Last));
+        }
     };
     struct folderWatch {
         std::string Path;

@@ -27,6 +27,7 @@ base::Result<T> told(base::Result<T> result) {
     if (error.Is(ErrAlreadyRunning))
         return Refusal(409, "This schedule is running now. Wait for it to finish.");
     if (error.Is(ErrQueueFull) || error.Is(ErrQuitting)) return error;
+    if (error.Is(ErrNotSaved)) return Refusal(500, ScheduleProblem(error));
     const bool conflict = error.Is(ErrScheduleLimit) || error.Is(ErrNotWebhook) || error.Is(ErrNotRunning);
     return Refusal(conflict ? 409 : 400, ScheduleProblem(error));
 }

@@ -30,7 +30,10 @@ base::Result<ScheduleState> Scheduler::Add(const ScheduleChange& spec) {
             fmt::format("there are already {} schedules; delete some you no longer need first", MaxSchedules));
     TRY(roomForActiveLocked());
     tasks[task.ID] = task;
-    persistLocked();
+    if (const auto saved = persistLocked(); !saved) {
+        tasks.erase(task.ID);
+        return saved.error();
+    }
     options.OnChange();
     return ScheduleState{task};
 }
@@ -45,8 +48,8 @@ base::Result<ScheduleState> Scheduler::Update(const std::string& id, const Sched
     if (const auto waiting = pending.find(id); waiting != pending.end() && changed.ChatID != task.ChatID)
         waiting->second.ChatID = changed.ChatID;
     task = std::move(changed);
-    persistLocked();
     options.OnChange();
+    TRY(persistChangeLocked());
     return stateLocked(task);
 }
 
@@ -55,20 +58,21 @@ base::Result<ScheduleState> Scheduler::RegenerateSecret(const std::string& id) {
     auto& task = *TRY(findLocked(id));
     if (task.Trigger() != trigger::Webhook) return ErrNotWebhook;
     task.Secret = NewHookSecret();
-    persistLocked();
+    TRY(persistChangeLocked());
     return stateLocked(task);
 }
 
 base::Result<> Scheduler::Delete(const std::string& id) {
-    if (remove([&](const ScheduledTask& task) { return task.ID == id; }) == 0) TRY(State(id));
+    if (TRY(remove([&](const ScheduledTask& task) { return task.ID == id; })) == 0) TRY(State(id));
     return {};
 }
 
-std::size_t Scheduler::DeleteForChat(const std::string& chatID) {
-    return chatID.empty() ? 0 : remove([&](const ScheduledTask& task) { return task.ChatID == chatID; });
+void Scheduler::DeleteForChat(const std::string& chatID) {
+    if (chatID.empty()) return;
+    (void)remove([&](const ScheduledTask& task) { return task.ChatID == chatID; });  // saved later, then
 }
 
-std::size_t Scheduler::remove(const std::function<bool(const ScheduledTask&)>& matches) {
+base::Result<std::size_t> Scheduler::remove(const std::function<bool(const ScheduledTask&)>& matches) {
     std::vector<std::shared_ptr<base::Context>> toCancel;
     std::unique_lock lock(mu);
     const auto count = std::erase_if(tasks, [&](const auto& entry) {
@@ -78,9 +82,10 @@ std::size_t Scheduler::remove(const std::function<bool(const ScheduledTask&)>& m
             toCancel.push_back(run->second.Ctx);
         return true;
     });
-    if (count > 0) persistLocked();
+    const auto saved = count > 0 ? persistChangeLocked() : base::Result<>();
     lock.unlock();
     for (const auto& run : toCancel) run->Cancel();
+    TRY(saved);
     return count;
 }
 
@@ -129,14 +134,25 @@ bool Scheduler::chatBusyLocked(const ScheduledTask& task) const {
            options.ChatBusy(task.ChatID);
 }
 
-// The list in memory holds. What could not be saved is tried again with each look for due automations.
-void Scheduler::persistLocked() {
+base::Result<> Scheduler::persistLocked() {
     std::vector<ScheduledTask> list;
     for (const auto& [id, task] : tasks) list.push_back(task);
     const auto saved =
         files::WriteAtomic(options.Path, json::Write(list, {.Indent = 2}), {.Mode = 0600, .FolderMode = 0700});
-    if (!saved) base::log::Warn("could not persist scheduled tasks", {{"error", saved.error()}});
     unsaved = !saved;
+    if (saved) return {};
+    base::log::Warn("could not persist scheduled tasks", {{"error", saved.error()}});
+    return saved.error().Wrap(ErrNotSaved.Text).WithKind(ErrNotSaved);
+}
+
+base::Result<> Scheduler::persistChangeLocked() {
+    TRY(persistLocked(), "the change holds for now, but may be lost when Kovo Wenlo quits");
+    return {};
+}
+
+// The list in memory holds. What could not be saved is tried again with each look for due automations.
+void Scheduler::catchUpLocked() {
+    if (unsaved) (void)persistLocked();
 }
 
 bool SoonestFirst(const ScheduledTask& a, const ScheduledTask& b) {

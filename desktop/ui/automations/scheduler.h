@@ -23,6 +23,7 @@ inline constexpr base::ErrorKind ErrNotWebhook{"this automation is not started b
 inline constexpr base::ErrorKind ErrQuitting{"Kovo Wenlo is quitting; this runs when it is open again"};
 inline constexpr base::ErrorKind ErrNotRunning{"this automation is not running"};
 inline constexpr base::ErrorKind ErrScheduleLimit{"too many schedules"};  // the text tells which limit
+inline constexpr base::ErrorKind ErrNotSaved{"the automations could not be saved"};
 
 struct ScheduleState : ScheduledTask {
     bool Running = false;
@@ -54,11 +55,13 @@ public:
     void Quit();                                               // ends every run and starts none
     bool WaitForRuns(base::Context::Clock::time_point until);  // false: some are still going
 
+    // With ErrNotSaved nothing was added. The other changes hold all the same, and are saved later: a full
+    // disk must not keep the person from pausing what fills it.
     base::Result<ScheduleState> Add(const ScheduleChange& spec);
     base::Result<ScheduleState> Update(const std::string& id, const ScheduleChange& change);
     base::Result<ScheduleState> RegenerateSecret(const std::string& id);
     base::Result<> Delete(const std::string& id);
-    std::size_t DeleteForChat(const std::string& chatID);
+    void DeleteForChat(const std::string& chatID);
 
     base::Result<ScheduleState> State(const std::string& id);
     std::vector<ScheduleState> States();  // the active ones, the paused, the done
@@ -73,12 +76,14 @@ private:
         std::shared_ptr<base::Context> Ctx;  // shared: it is cancelled outside the lock
     };
 
-    std::size_t remove(const std::function<bool(const ScheduledTask&)>& matches);
+    base::Result<std::size_t> remove(const std::function<bool(const ScheduledTask&)>& matches);
     base::Result<ScheduledTask*> findLocked(const std::string& id);
     ScheduleState stateLocked(const ScheduledTask& task) const;
     base::Result<> roomForActiveLocked() const;
     bool chatBusyLocked(const ScheduledTask& task) const;
-    void persistLocked();
+    base::Result<> persistLocked();
+    base::Result<> persistChangeLocked();
+    void catchUpLocked();
 
     // scheduler_runs.cpp
     std::optional<RunCause> dueLocked(ScheduledTask& task, base::Time now) const;

@@ -47,7 +47,7 @@ void Scheduler::FireDue() {
     for (const auto& [task, cause] : candidates)
         if (std::ssize(running) < MaxRunningSchedules && !chatBusyLocked(*task))
             startLocked(*task, prepared(*task, cause, now));
-    if (unsaved) persistLocked();
+    catchUpLocked();
 }
 
 std::optional<RunCause> Scheduler::dueLocked(ScheduledTask& task, base::Time now) const {
@@ -108,9 +108,12 @@ void Scheduler::startLocked(ScheduledTask& task, const RunCause& cause) {
                                   .Manual = cause.Manual,
                                   .Trigger = cause.Kind,
                                   .Detail = cause.Detail};
-    persistLocked();
+    const auto saved = persistLocked();
     auto snapshot = task;
     snapshot.ChatID = cause.ChatID;
+    // The file still has it as due: after a kill it would run again. Nothing repeats the other causes.
+    if (!saved && cause.Kind == trigger::Schedule && !cause.Manual)
+        return finishLocked(snapshot, RunEnd::Returned, saved.error().Wrap("it was not started"), {});
     const auto ctx = std::make_shared<base::Context>(life);
     running[task.ID] = {cause.ChatID, ctx};
     const auto started = runs.Start([this, ctx, snapshot, cause] { run(*ctx, snapshot, cause); });
@@ -131,7 +134,7 @@ void Scheduler::run(base::Context& ctx, const ScheduledTask& snapshot, const Run
     std::lock_guard lock(mu);
     finishLocked(snapshot, end, result, report);
     pruneDoneLocked();
-    persistLocked();
+    catchUpLocked();
     Wake();
 }
 
@@ -170,7 +173,11 @@ base::Result<ScheduleState> Scheduler::StopRun(const std::string& id) {
     return state;
 }
 
-void Scheduler::Quit() { life.Cancel(); }
+void Scheduler::Quit() {
+    life.Cancel();
+    std::lock_guard lock(mu);
+    catchUpLocked();
+}
 
 bool Scheduler::WaitForRuns(base::Context::Clock::time_point until) {
     std::unique_lock lock(mu);

@@ -149,13 +149,29 @@ TEST_F(SchedulerTest, ReadsADamagedFileWithoutAllowingMore) {
     EXPECT_EQ(files::Read(File + ".corrupt").value(), "[{");
 }
 
-TEST_F(SchedulerTest, SavesLaterWhatAFullDiskRefused) {
+TEST_F(SchedulerTest, TellsOfAFullDiskAndSavesLater) {
+    const auto paused = Add("@manual"), deleted = Add("@manual");
     {
         const test::FullDisk full;
-        Add("@manual");
+        EXPECT_TRUE(Schedules->Add({.Prompt = "a", .Schedule = "@manual"}).error().Is(ErrNotSaved));
+        EXPECT_TRUE(Schedules->Update(paused, {.Paused = true}).error().Is(ErrNotSaved));
+        EXPECT_TRUE(Schedules->Delete(deleted).error().Is(ErrNotSaved));
     }
     Schedules->FireDue();
-    EXPECT_EQ(LoadScheduledTasks(File).size(), 1u);
+    ASSERT_EQ(LoadScheduledTasks(File).size(), 1u);
+    EXPECT_TRUE(LoadScheduledTasks(File)[0].Paused);
+}
+
+TEST_F(SchedulerTest, BeginsNoDueRunWhoseStartCannotBeSaved) {
+    const auto id = Add("+1m");
+    Pass(1min);
+    {
+        const test::FullDisk full;
+        Schedules->FireDue();
+    }
+    ASSERT_FALSE(State(id).Running);
+    Schedules->Quit();
+    EXPECT_THAT(LoadScheduledTasks(File).at(0).LastNote, testing::StartsWith("failed: it was not started: "));
 }
 
 }  // namespace

@@ -143,5 +143,17 @@ TEST_F(folder, MayVanishOrOverflow) {
     EXPECT_THAT(Watcher.Status(ID).Note, HasSubstr("more than 100 files and folders"));
 }
 
+TEST_F(folder, TakesNoOldFileForNewWhenItShrinksBelowItsLimit) {
+    ASSERT_TRUE(files::RemoveAll(Path));
+    RunsAfter(1);
+    Write("sub/old");
+    for (int i = 100; i < 220; i++) Write(std::to_string(i));
+    RunsAfter(1);
+    for (int i = 100; i < 150; i++) ASSERT_TRUE(files::Remove(Path + "/" + std::to_string(i)));
+    Write("1 new");
+    ASSERT_TRUE(RunsAfter(2));
+    EXPECT_EQ(NextBegun().Cause.Detail, "1 file changed");
+}
+
 }  // namespace
 }  // namespace ui

@@ -10,9 +10,8 @@ constexpr std::int64_t largestPage = 100;
 constexpr BodyOptions smallAndStrict{.Limit = 4096, .OnlyKnownKeys = true};
 
 constexpr auto listHelp =
-    "Ask for section all, pinned, recents or group (with group=<id>), filter all, working, pinned, scheduled "
-    "or "
-    "grouped, at most 100 ids, a limit from 1 to 100, and only a cursor this list gave.";
+    "Ask for section all, pinned, recents or group (with group=<id>), filter all, working, pinned, "
+    "scheduled or grouped, at most 100 ids, a limit from 1 to 100, and only a cursor this list gave.";
 constexpr auto groupHelp =
     R"(Send the group as JSON: {"name": "…"} to rename it, or {"before": "<group id>"} ("" for last) to move it.)";
 constexpr auto metaHelp = R"(Send the change as JSON, for example {"pinned": true}, {"groupId": "…"} or )"

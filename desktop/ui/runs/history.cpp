@@ -23,7 +23,7 @@ Conversation AgentHistory::LoadConversation() {
 
 void AgentHistory::RecordUser(const std::string& prompt) {
     std::lock_guard lock(mu);
-    ensureChatLocked();  // also for a turn of pictures alone: the chat's folder is saved next
+    (void)ensureChatLocked();  // also for a turn of pictures alone: the chat's folder is saved next
     if (text::Trim(prompt).empty()) return;
     flushAssistantLocked();
     appendLocked(store::NewMessage("user", prompt));
@@ -87,18 +87,19 @@ void AgentHistory::flushAssistantLocked() {
 }
 
 // Only once, so that a chat which the person deletes in mid-run does not come back.
-void AgentHistory::ensureChatLocked() {
-    if (!recording || chatExists) return;
+base::Result<> AgentHistory::ensureChatLocked() {
+    if (!recording || chatExists) return {};
     const auto made = store.EnsureChat(chatID);
     chatExists = made.has_value();
-    if (!made)
-        base::log::Debug("could not create the chat record", {{"chat", chatID}, {"error", made.error()}});
+    if (made) return {};
+    base::log::Debug("could not create the chat record", {{"chat", chatID}, {"error", made.error()}});
+    return made.error();
 }
 
 void AgentHistory::appendLocked(const store::Message& message) {
     if (!recording) return;
-    ensureChatLocked();
-    const auto appended = store.AppendMessage(chatID, message);
+    auto appended = ensureChatLocked();
+    if (appended) appended = store.AppendMessage(chatID, message);
     if (appended) return;
     base::log::Warn("could not persist an agent message",
                     {{"chat", chatID}, {"role", message.Role}, {"error", appended.error()}});

@@ -32,7 +32,7 @@ public:
 
 private:
     void flushAssistantLocked();
-    void ensureChatLocked();
+    base::Result<> ensureChatLocked();
     void appendLocked(const store::Message& message);
 
     store::Store& store;

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "desktop/ui/runs/turn_notes.h"
+#include "testing/full_disk.h"
 #include "testing/home.h"
 #include "testing/model.h"
 #include "testing/outcome.h"
@@ -52,6 +53,13 @@ TEST_F(History, StoresWholeMessagesInTheirOrder) {
         ElementsAre("user : Look", R"(assistant : I will. read{"z":1,"a":2} bash{})", "tool read: text",
                     "tool bash: output", "user task_notification: A task is done.", "assistant : Cut o"));
     EXPECT_EQ(std::ranges::count_if(Stored(), IsUserTurn), 1);
+}
+
+TEST_F(History, TellsWhyANewChatCouldNotBeMade) {
+    ASSERT_TRUE(store.ID());
+    const test::FullDisk full;
+    history.RecordUser("Hello");
+    EXPECT_THAT(history.TakeFailure().value().Text(), HasSubstr("disk"));
 }
 
 TEST_F(History, ReplacesOnlyWhatItHasLoaded) {

@@ -5,8 +5,8 @@
 //   auto before = run.History().LoadConversation();
 //   run.History().RecordUser(prompt);
 //   run.Open({.Session = {.ApprovalPrompter = nobody, .Unattended = true}});
-//   auto outcome = run.Run({.Messages = before.Messages, .NewMessages = {{"user", prompt}}}, {.Closing =
-//   words});
+//   auto outcome = run.Run({.Messages = before.Messages, .NewMessages = {{"user", prompt}}},
+//                          {.Closing = words});
 //
 // Whoever runs it also registers it: see runs/registry.h.
 #pragma once

@@ -222,6 +222,51 @@ TEST_F(Recipes, PressOneOfSeveralAlikeOnlyWhenItIsInFront) {
     EXPECT_EQ(Did(), "");
 }
 
+TEST_F(Recipes, FoldAFormOfButtonsThatWasWorkedPressByPress) {
+    Open(R"~(<button onclick="panel.hidden = false; city.focus()">From</button>
+        <div id=panel hidden><input id=city aria-label=City autocomplete=off><ul id=list role=listbox></ul></div>
+        <button onclick="month.hidden = false">Departure</button>
+        <div id=month hidden><button onclick="draw(++shown)">›</button><h3 id=heading></h3><div id=days></div></div>
+        <style>#days { display: grid; grid-template-columns: repeat(7, 3em) }</style>
+        <script>
+          city.oninput = () => list.innerHTML = ["Jaipur (JAI)", "Goa (GOI)"].filter((one) => one.startsWith(city.value))
+            .map((one) => `<li role=option onclick="did(textContent); panel.hidden = true">${one}`).join("");
+          let shown = 1;
+          function draw() {
+            heading.textContent = `${["January", "February", "March"][shown - 1]} 2030`;
+            days.innerHTML = Array.from({length: shown == 2 ? 28 : 31}, (_, day) =>
+              `<button onclick="did(shown + '/' + textContent); month.hidden = true">${day + 1}</button>`).join("");
+          }
+          draw();
+        </script>)~");
+    Call("browser_sequence", R"~({"steps": [
+        {"action": "click", "name": "From"}, {"action": "type", "name": "City", "text": "Jai"},
+        {"action": "click", "name": "Jaipur (JAI)"}, {"action": "click", "name": "Departure"},
+        {"action": "click", "name": "›"}, {"action": "click", "name": "14"}]})~");
+    EXPECT_EQ(Did(), "Jaipur (JAI) 2/14");
+    EXPECT_THAT(Call("browser_save_recipe", R"({"title": "Fly", "params": {"from": "Jaipur", "date": "2030-02-14"}})"),
+                HasSubstr(": 3 steps on "));
+    EXPECT_THAT(Call("browser_run_recipe", R"({"name": "fly", "params": {"From": "Goa", "travel date": "2030-03-02"}})"),
+                HasSubstr("It reached the end (3 steps in "));
+    EXPECT_EQ(Did(), "Goa (GOI) 3/2");
+}
+
+TEST_F(Recipes, WaitForThePersonWhoTakesTheTab) {
+    // The step can't end before the person has come and gone: they are the one who makes its button usable.
+    const auto tab = Tab();
+    std::jthread person([&] {
+        Site.WaitFor("/typed");
+        tab->Control().UserInput();
+    });
+    const auto stopped = run("<input aria-label=Note oninput=\"fetch('/typed')\"><button disabled onclick=did('sent')>Send</button>",
+                             {{.Action = "type", .Name = "Note", .Text = "x"}, {.Action = "click", .Name = "Send"}});
+    EXPECT_THAT(stopped, HasSubstr("The person took the tab before step "));
+    EXPECT_TRUE(tab->Page().Evaluate(Ctx, "document.querySelector('button').disabled = false"));
+    Host.HandBackSession("chat", "");
+    EXPECT_THAT(Call("browser_run_recipe", R"({"resume": true})"), HasSubstr("It reached the end"));
+    EXPECT_EQ(Did(), "sent");
+}
+
 TEST_F(Recipes, PrintAConfirmationThatOffersNoTicket) {
     Open(
         "<p id=p>One moment</p><script>setTimeout(() => p.textContent = 'Booked successfully', 1500)</script>");

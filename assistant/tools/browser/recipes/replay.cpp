@@ -42,7 +42,7 @@ base::Result<> refuseStep(const std::string& action, const Identity& element) {
         return refused(fmt::format("takes {}, which only the person enters: recipes never do", kind));
     }
     // Typing into a button begins with pressing it.
-    const bool presses = action != "type" || IsOpenerRole(element.Role);
+    const bool presses = action != "type" || (IsOpenerRole(element.Role) && element.Role != "combobox");
     if (presses && In(element.Name, assistant::PayingPressPattern()))
         return refused("would pay or order: that press is the person's");
     if (action == "type" && In(element.Name, assistant::SecretFieldPattern()))

@@ -68,6 +68,7 @@ void RecipeRun::Take(const ReplayOutcome& outcome) {
     if (outcome.Stop == ReplayStop::Deviation || outcome.Stop == ReplayStop::Check)
         Deviated.push_back(fmt::format("step {}: {}", outcome.At + 1, outcome.Reason));
     Stop = outcome.Stop;
+    Resumed = false;
     Next = outcome.At;
 }
 

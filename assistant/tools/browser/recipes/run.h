@@ -1,7 +1,5 @@
 // One run of a recipe, which may take several calls, and what the model is told about it.
 #pragma once
-#include <optional>
-
 #include "assistant/tools/browser/recipes/replay.h"
 
 namespace tools {
@@ -10,7 +8,8 @@ struct RecipeRun {
     assistant::Recipe Recipe;                  // as it was when the run began
     std::vector<assistant::RecipeStep> Steps;  // with this run's values
     std::size_t Next = 0;
-    std::optional<ReplayStop> Stop{};  // none: Next has been moved past it already
+    ReplayStop Stop = ReplayStop::End;
+    bool Resumed = false;  // Next has been moved on from that stop
     int StoppedLog = 0;                // the size of the action log at that stop
     std::vector<std::string> Deviated{};
     std::map<std::size_t, assistant::RecipeStep> Fixed{};

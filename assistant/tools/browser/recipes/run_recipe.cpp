@@ -117,8 +117,9 @@ private:
         if (!run || (!name.empty() && name != run->Recipe.Name))
             return base::Error(fmt::format(
                 "no run of recipe {} to resume in this task; start it with its params", Quote(name)));
-        // Forgotten at once: after a choice that can't be pressed, the next call must not skip one more step.
-        const auto stop = std::exchange(run->Stop, std::nullopt);
+        // After a choice that could not be pressed, the next call must not skip one more step.
+        if (std::exchange(run->Resumed, true) && from <= 0) return run;
+        const auto stop = run->Stop;
         auto& next = run->Next;
         if (from > 0) next = std::min<std::size_t>(from - 1, run->Steps.size());
         if (stop == Decide && next < run->Steps.size() && run->Steps[next].Action == "decide")

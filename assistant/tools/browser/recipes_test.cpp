@@ -252,7 +252,7 @@ TEST_F(Recipes, FoldAFormOfButtonsThatWasWorkedPressByPress) {
 }
 
 TEST_F(Recipes, WaitForThePersonWhoTakesTheTab) {
-    // The step can't end before the person has come and gone: they are the one who makes its button usable.
+    // The button stays disabled until they have the tab, so the run can't be over before they come.
     const auto tab = Tab();
     std::jthread person([&] {
         Site.WaitFor("/typed");

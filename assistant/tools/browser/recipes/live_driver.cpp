@@ -117,6 +117,7 @@ bool LiveRecipeDriver::AtAddress(base::Context& ctx, const std::string& part, br
 
 base::Result<std::string> LiveRecipeDriver::Do(base::Context& ctx, const RecipeStep& step,
                                                const Target& target) {
+    if (PersonHolds()) return browser::ErrHeld;  // waiting here would act on a page that they have changed
     const auto tab = TRY(chat.AgentTab(ctx));
     auto& page = tab->Page();
     auto watch = page.Begin(ctx);
@@ -128,9 +129,9 @@ base::Result<std::string> LiveRecipeDriver::Do(base::Context& ctx, const RecipeS
     return done.Sentence + StepNote(ctx, chat, *tab, change);
 }
 
-browser::Identity LiveRecipeDriver::Identify(base::Context& ctx, const Target& target) {
+browser::Identity LiveRecipeDriver::Identify(base::Context& ctx, const Target& target, browser::Purpose purpose) {
     const auto tab = chat.CurrentTab();
-    return tab ? IdentifyQuick(ctx, tab->Page(), target) : browser::Identity{};
+    return tab ? IdentifyQuick(ctx, tab->Page(), target, purpose) : browser::Identity{};
 }
 
 bool LiveRecipeDriver::TargetShows(base::Context& ctx, const Target& target, browser::Duration limit) {

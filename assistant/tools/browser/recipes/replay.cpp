@@ -14,6 +14,7 @@ namespace {
 using namespace std::chrono_literals;
 using assistant::RecipeStep;
 using browser::Identity;
+using browser::Purpose;
 using browser::Target;
 using pattern::In;
 using text::Quote;
@@ -117,7 +118,10 @@ private:
     said perform(const RecipeStep& what, const Target& where) {
         return driver.Do(ctx, what, Guarded(where, what.Action));
     }
-    bool isThere(const Target& what) { return driver.Identify(ctx, what).State == "found"; }
+    Identity identify(const Target& what) {
+        return driver.Identify(ctx, what, step.Action == "click" ? Purpose::Press : Purpose::Fill);
+    }
+    bool isThere(const Target& what) { return driver.Identify(ctx, what, Purpose::Press).State == "found"; }
 
     said open() {
         TRY(driver.Open(ctx, step.Text));
@@ -135,9 +139,9 @@ private:
         if (aimed && step.Optional && !driver.TargetShows(ctx, target, timeForOptional))
             return fmt::format("skipped {} (not shown)", target.Describe());
         if (aimed) {
-            identity = driver.Identify(ctx, target);
+            identity = identify(target);
             if (identity.State != "found" && driver.TargetShows(ctx, target, timeForElement))
-                identity = driver.Identify(ctx, target);
+                identity = identify(target);
             TRY(refuseStep(step.Action, identity));
         }
         const auto before = driver.Address(ctx);
@@ -169,7 +173,7 @@ private:
 
     said findOtherwise(const base::Error& failure) {
         for (const auto& [other, how] : fallbacksFor(target)) {
-            const auto found = driver.Identify(ctx, other);
+            const auto found = identify(other);
             if (found.State != "found") continue;
             TRY(refuseStep(step.Action, found));
             const auto done = perform(step, other);

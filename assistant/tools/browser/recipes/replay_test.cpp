@@ -49,7 +49,7 @@ private:
         }
         return done.emplace_back(step.Action + " " + (step.Text.empty() ? wordsOf(target) : step.Text));
     }
-    Identity Identify(base::Context&, const Target& target) override {
+    Identity Identify(base::Context&, const Target& target, browser::Purpose) override {
         return elements.contains(wordsOf(target)) ? elements[wordsOf(target)] : Identity{};
     }
     bool TargetShows(base::Context&, const Target& target, Duration) override {

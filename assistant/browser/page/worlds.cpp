@@ -83,7 +83,8 @@ base::Result<Worlds::world> Worlds::install(base::Context& ctx, const Frame& fra
     const auto ours = handleOf(TRY(run(ctx, "Runtime.callFunctionOn",
                                        {{"objectId", fresh.Api}, {"functionDeclaration", "() => document"}})));
     // Its listeners are asked for in the page's own world. Asked in ours, they leave the page to crash later.
-    const int node = IntAt(At(TRY(run(ctx, "DOM.describeNode", {{"objectId", ours}})), "node"), "backendNodeId");
+    const int node =
+        IntAt(At(TRY(run(ctx, "DOM.describeNode", {{"objectId", ours}})), "node"), "backendNodeId");
     fresh.DocumentNode = handleOf(TRY(run(ctx, "DOM.resolveNode", {{"backendNodeId", node}})), "object");
     return fresh;
 }

@@ -244,9 +244,11 @@ TEST_F(Recipes, FoldAFormOfButtonsThatWasWorkedPressByPress) {
         {"action": "click", "name": "Jaipur (JAI)"}, {"action": "click", "name": "Departure"},
         {"action": "click", "name": "›"}, {"action": "click", "name": "14"}]})~");
     EXPECT_EQ(Did(), "Jaipur (JAI) 2/14");
-    EXPECT_THAT(Call("browser_save_recipe", R"({"title": "Fly", "params": {"from": "Jaipur", "date": "2030-02-14"}})"),
-                HasSubstr(": 3 steps on "));
-    EXPECT_THAT(Call("browser_run_recipe", R"({"name": "fly", "params": {"From": "Goa", "travel date": "2030-03-02"}})"),
+    EXPECT_THAT(
+        Call("browser_save_recipe", R"({"title": "Fly", "params": {"from": "Jaipur", "date": "2030-02-14"}})"),
+        HasSubstr(": 3 steps on "));
+    EXPECT_THAT(Call("browser_run_recipe",
+                     R"({"name": "fly", "params": {"From": "Goa", "travel date": "2030-03-02"}})"),
                 HasSubstr("It reached the end (3 steps in "));
     EXPECT_EQ(Did(), "Goa (GOI) 3/2");
 }
@@ -258,8 +260,9 @@ TEST_F(Recipes, WaitForThePersonWhoTakesTheTab) {
         Site.WaitFor("/typed");
         tab->Control().UserInput();
     });
-    const auto stopped = run("<input aria-label=Note oninput=\"fetch('/typed')\"><button disabled onclick=did('sent')>Send</button>",
-                             {{.Action = "type", .Name = "Note", .Text = "x"}, {.Action = "click", .Name = "Send"}});
+    const auto stopped = run(
+        "<input aria-label=Note oninput=\"fetch('/typed')\"><button disabled onclick=did('sent')>Send</button>",
+        {{.Action = "type", .Name = "Note", .Text = "x"}, {.Action = "click", .Name = "Send"}});
     EXPECT_THAT(stopped, HasSubstr("The person took the tab before step "));
     EXPECT_TRUE(tab->Page().Evaluate(Ctx, "document.querySelector('button').disabled = false"));
     Host.HandBackSession("chat", "");

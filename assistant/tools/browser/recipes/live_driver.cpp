@@ -129,7 +129,8 @@ base::Result<std::string> LiveRecipeDriver::Do(base::Context& ctx, const RecipeS
     return done.Sentence + StepNote(ctx, chat, *tab, change);
 }
 
-browser::Identity LiveRecipeDriver::Identify(base::Context& ctx, const Target& target, browser::Purpose purpose) {
+browser::Identity LiveRecipeDriver::Identify(base::Context& ctx, const Target& target,
+                                             browser::Purpose purpose) {
     const auto tab = chat.CurrentTab();
     return tab ? IdentifyQuick(ctx, tab->Page(), target, purpose) : browser::Identity{};
 }

@@ -18,7 +18,8 @@ public:
     bool AtAddress(base::Context& ctx, const std::string& part, browser::Duration limit) override;
     base::Result<std::string> Do(base::Context& ctx, const assistant::RecipeStep& step,
                                  const browser::Target& target) override;
-    browser::Identity Identify(base::Context& ctx, const browser::Target& target, browser::Purpose purpose) override;
+    browser::Identity Identify(base::Context& ctx, const browser::Target& target,
+                               browser::Purpose purpose) override;
     bool TargetShows(base::Context& ctx, const browser::Target& target, browser::Duration limit) override;
     base::Result<> Open(base::Context& ctx, const std::string& address) override;
     std::string Options(base::Context& ctx, const assistant::RecipeStep& decide) override;

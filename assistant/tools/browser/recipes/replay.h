@@ -21,7 +21,8 @@ public:
     // Acts, lets the page settle, and says what it did.
     virtual base::Result<std::string> Do(base::Context& ctx, const assistant::RecipeStep& step,
                                          const browser::Target& target) = 0;
-    virtual browser::Identity Identify(base::Context& ctx, const browser::Target& target, browser::Purpose purpose) = 0;
+    virtual browser::Identity Identify(base::Context& ctx, const browser::Target& target,
+                                       browser::Purpose purpose) = 0;
     // Waits until one element or several fit.
     virtual bool TargetShows(base::Context& ctx, const browser::Target& target, browser::Duration limit) = 0;
     virtual base::Result<> Open(base::Context& ctx, const std::string& address) = 0;

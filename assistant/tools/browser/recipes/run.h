@@ -10,7 +10,7 @@ struct RecipeRun {
     std::size_t Next = 0;
     ReplayStop Stop = ReplayStop::End;
     bool Resumed = false;  // Next has been moved on from that stop
-    int StoppedLog = 0;                // the size of the action log at that stop
+    int StoppedLog = 0;    // the size of the action log at that stop
     std::vector<std::string> Deviated{};
     std::map<std::size_t, assistant::RecipeStep> Fixed{};
     bool Saved = false;  // with its repairs

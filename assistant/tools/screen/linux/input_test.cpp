@@ -144,6 +144,13 @@ TEST_F(RealInput, DragsAndScrolls) {
     EXPECT_TRUE(reached("scroll down\nscroll right"));
 }
 
+TEST_F(RealInput, AChordIsAProgramsShortcut) {
+    display.Start({.Arguments = {FORM_PROGRAM}});
+    ASSERT_NE(display.WaitForWindow("Order form"), "");
+    EXPECT_EQ(chat.Call("computer_key", R"({"key": "ctrl+shift+s"})"), "Pressed ctrl+shift+s.");
+    EXPECT_NE(display.WaitForWindow("Send it[?]"), "");
+}
+
 TEST_F(RealInput, ThePersonsClickStopsALongText) {
     const std::string typed = "THE FIRST TWO DOZEN KEYSGrüße 😀 Now! And Up To H";
     chat.Call("computer_move", at(square));

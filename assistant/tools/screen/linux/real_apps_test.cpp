@@ -1,0 +1,91 @@
+// A real GTK program on a real display, worked through the tools.
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <re2/re2.h>
+#include <signal.h>
+
+#include "assistant/screen/system/system.h"
+#include "assistant/tools/screen/test_chat.h"
+#include "base/hold.h"
+#include "testing/display/display.h"
+#include "testing/server.h"
+
+namespace tools {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+class RealApps : public testing::Test {
+protected:
+    RealApps() {
+        const auto folder = display.Home.File(".local/share/applications");
+        EXPECT_TRUE(files::MakeFolders(folder));
+        EXPECT_TRUE(files::Write(folder + "/form.desktop", "[Desktop Entry]\nType=Application\nName=Order Desk\n"
+                                                           "Exec=\"" DISPLAY_PROGRAMS "/form.py\"\n"));
+    }
+
+    std::string call(std::string_view tool, std::string_view more = "") {
+        return chat.Call(tool, fmt::format(R"({{"app": "order desk"{}{}}})", more.empty() ? "" : ", ", more));
+    }
+
+    // On a busy machine a program may take longer than a step waits for it. Looking again changes nothing.
+    testing::AssertionResult comesToShow(const std::string& words) {
+        const auto shows = [&] {
+            shown = call("app_snapshot", R"("text": true, "limit": 200)");
+            return shown.contains(words) && !shown.contains("Read in part");
+        };
+        return test::Eventually(shows) ? testing::AssertionSuccess() : testing::AssertionFailure() << shown;
+    }
+
+    // Acts on the control that the last snapshot showed with these words after its number.
+    std::string act(const std::string& control, std::string_view action, std::string_view value = "") {
+        int number = 0;
+        EXPECT_TRUE(RE2::PartialMatch(shown, R"(\[(\d+)\] )" + RE2::QuoteMeta(control), &number)) << shown;
+        return call("app_act", fmt::format(R"("element": {}, "action": "{}", "value": "{}")", number, action, value));
+    }
+
+    test::Display display;
+    test::ScreenChat chat{screen::SystemPorts()};
+    std::string shown;
+};
+
+TEST_F(RealApps, OneIsOpenedReadFilledAnsweredAndQuit) {
+    EXPECT_THAT(chat.Call("list_apps", R"({"filter": "order"})"), HasSubstr("- Order Desk\n"));
+    ASSERT_THAT(call("open_app"), StartsWith("Opened order desk. It is in front.\n"));
+    ASSERT_TRUE(comesToShow(R"(text field "Name" = "" (focused))"));
+    EXPECT_THAT(shown, testing::AllOf(HasSubstr("password field \"Password\""), Not(HasSubstr("hunter2"))));
+    EXPECT_THAT(chat.Call("list_apps", R"({"running": true})"), HasSubstr("- Order Desk (running)\n"));
+
+    EXPECT_THAT(act("text field \"Name\"", "set", "Zoë Ångström 🧀"), HasSubstr(" to \"Zoë Ångström 🧀\"."));
+    EXPECT_THAT(act("text area \"Notes\"", "type", "Crème brûlée 😀 für 2"), StartsWith("Typed 20 characters"));
+    EXPECT_TRUE(comesToShow(R"(text area "Notes" = "Crème brûlée 😀 für 2")"));
+    EXPECT_THAT(shown, HasSubstr(R"(text field "Name" = "Zoë Ångström 🧀")"));
+
+    EXPECT_THAT(call("app_act", R"("menu": "order > send")"), StartsWith("Chose Order > Send… in Order Desk."));
+    ASSERT_TRUE(comesToShow("button \"Send\""));
+    EXPECT_THAT(act("button \"Send\"", "press"), StartsWith("Pressed ["));
+    EXPECT_TRUE(comesToShow("text = \"Sent\""));
+
+    EXPECT_EQ(call("quit_app"), "Quit Order Desk.");
+    EXPECT_TRUE(test::Eventually([&] { return call("app_snapshot").contains("is not running"); }));
+}
+
+TEST_F(RealApps, AFrozenOneCostsATimeOutAndNotTheRun) {
+    const int pid = display.Start({.Arguments = {DISPLAY_PROGRAMS "/form.py"}}).Pid();
+    ASSERT_TRUE(comesToShow("button \"Save\""));
+
+    kill(pid, SIGSTOP);
+    base::Hold frozen([pid] { kill(pid, SIGCONT); });
+    EXPECT_THAT(act("button \"Save\"", "press"), StartsWith("error: Order Desk does not answer"));
+    EXPECT_THAT(chat.Call("list_windows"), HasSubstr("Order form"));
+
+    frozen.Release();
+    EXPECT_TRUE(comesToShow("text = \"Nothing yet\"")) << "a press that was refused must not happen later";
+    EXPECT_THAT(act("button \"Save\"", "press"), StartsWith("Pressed ["));
+    EXPECT_TRUE(comesToShow("text = \"Pressed Save\""));
+}
+
+}  // namespace
+}  // namespace tools

@@ -23,7 +23,7 @@ protected:
         const auto folder = display.Home.File(".local/share/applications");
         EXPECT_TRUE(files::MakeFolders(folder));
         EXPECT_TRUE(files::Write(folder + "/form.desktop", "[Desktop Entry]\nType=Application\nName=Order Desk\n"
-                                                           "Exec=\"" DISPLAY_PROGRAMS "/form.py\"\n"));
+                                                           "Exec=\"" FORM_PROGRAM "\"\n"));
     }
 
     std::string call(std::string_view tool, std::string_view more = "") {
@@ -73,7 +73,7 @@ TEST_F(RealApps, OneIsOpenedReadFilledAnsweredAndQuit) {
 }
 
 TEST_F(RealApps, AFrozenOneCostsATimeOutAndNotTheRun) {
-    const int pid = display.Start({.Arguments = {DISPLAY_PROGRAMS "/form.py"}}).Pid();
+    const int pid = display.Start({.Arguments = {FORM_PROGRAM}}).Pid();
     ASSERT_TRUE(comesToShow("button \"Save\""));
 
     kill(pid, SIGSTOP);

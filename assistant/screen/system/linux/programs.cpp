@@ -105,9 +105,12 @@ std::optional<DesktopEntry> Programs::entryFor(const std::string& instance, cons
         if (!kind.empty() && text::EqualFold(entry.WindowClass, kind)) return entry;
     for (const auto& entry : entries)
         if (meant(entry.WindowClass) || meant(entry.ID)) return entry;
+    // Of several, the plainest: "editor --preferences" is only a door into "editor".
+    std::optional<DesktopEntry> plainest;
     for (const auto& entry : entries)
-        if (entry.Listed && entry.WindowClass.empty() && answersTo(entry, instance)) return entry;
-    return std::nullopt;
+        if (entry.Listed && entry.WindowClass.empty() && answersTo(entry, instance))
+            if (!plainest || entry.Command.size() < plainest->Command.size()) plainest = entry;
+    return plainest;
 }
 
 RunningApp Programs::OwnerOf(const XWindow& window, const std::vector<XWindow>& all) {

@@ -1,4 +1,6 @@
 // What the Mac tells of an element in one call takes AT-SPI several, each chosen by the answers before it.
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <list>
 
@@ -11,6 +13,7 @@ namespace {
 constexpr int mostChildren = 3000;  // beyond that they are asked for one by one,
 constexpr int firstChildren = 100;  // and only these
 constexpr int mostColumns = 12;     // a sheet has 16,384
+constexpr int sheetColumns = 256;  // a table of so many is a sheet
 constexpr std::size_t cellCharacters = 1024;
 constexpr double farAway = -1e7;  // where GTK's scrolled-away elements are put: it tells no place for them
 
@@ -21,6 +24,18 @@ std::optional<Rect> frameOf(const Reply& extents) {
     if (frame.X < farAway || frame.Y < farAway)
         return Rect{farAway, farAway, std::max(frame.Width, 1.0), std::max(frame.Height, 1.0)};
     return frame;
+}
+
+// Qt hands a tool tip over with its markup.
+std::string withoutMarkup(std::string words) {
+    static const RE2 tag("<[^<>]*>");
+    if (words.starts_with('<')) RE2::GlobalReplace(&words, tag, " ");
+    return words;
+}
+
+bool isCellAddress(const std::string& name) {
+    static const RE2 address("[A-Z]{1,3}[0-9]+");
+    return RE2::FullMatch(name, address);
 }
 
 GVariant* onScreen() { return g_variant_new("(u)", ATSPI_COORD_TYPE_SCREEN); }
@@ -150,19 +165,38 @@ private:
     void takeName(const std::string& name) {
         info.Title = text::Trim(name);
         if (!isControl() || (!info.Title.empty() && kind.Value != ValueFrom::Choice)) return;
-        get("Accessible.Description", [this](const Reply& words) { info.Help = words.Text(); });
-        ask("Accessible.GetRelationSet", nullptr, [this](const Reply& relations) {
-            for (std::size_t i = 0; i < relations.Size(); i++)
-                if (auto label = relations[i][1][0].Address();
-                    label && relations[i][0].Whole() == ATSPI_RELATION_LABELLED_BY)
-                    info.TitleElement = element.child(*label, Within::Scrolling);
+        get("Accessible.Description", [this](const Reply& words) {
+            info.Help = withoutMarkup(words.Text());
+            if (info.Help.empty()) askWrappersHelp();
         });
+        // The field inside a combo box has no label of its own.
+        const bool inComboBox = kind.Role == "AXTextField" && place.Within == Within::Popup;
+        askLabelOf(inComboBox ? place.Parent->place.Address : at);
         if (kind.Role != "AXTextField") return;
         ask("Accessible.GetAttributes", nullptr, [this](const Reply& attributes) {
             for (std::size_t i = 0; i < attributes.Size(); i++)
                 if (attributes[i][0].Text().starts_with("placeholder"))
                     info.Placeholder = attributes[i][1].Text();
         });
+    }
+
+    void askLabelOf(const BusAddress& labelled) {
+        calls.Ask(labelled, "Accessible.GetRelationSet", nullptr, noted([this](const Reply& relations) {
+            for (std::size_t i = 0; i < relations.Size(); i++)
+                if (auto label = relations[i][1][0].Address();
+                    label && relations[i][0].Whole() == ATSPI_RELATION_LABELLED_BY)
+                    info.TitleElement = element.child(*label, Within::Scrolling);
+        }));
+    }
+
+    // The tip of a button in GTK's tool bars belongs to a wrapper around it.
+    void askWrappersHelp() {
+        if (!place.Parent || element.isWindow()) return;
+        const auto& wrapper = place.Parent->place.Address;
+        calls.Get(wrapper, "Accessible.ChildCount", noted([&wrapper, this](const Reply& count) {
+            if (count.Whole() != 1) return;
+            calls.Get(wrapper, "Accessible.Description", noted([this](const Reply& words) { info.Help = withoutMarkup(words.Text()); }));
+        }));
     }
 
     void askChoice() {
@@ -211,15 +245,26 @@ private:
         get("Table.NColumns", [this](const Reply& count) {
             const int columns = std::clamp(count.Whole(), 0, mostColumns);
             info.Children.resize(info.ChildCount = columns);
+            // A sheet's empty rows would crowd everything else out of a listing.
+            const bool inSheet = count.Whole() >= sheetColumns;
+            info.Hidden = inSheet;
             for (int column = 0; column < columns; column++)
                 ask("Table.GetAccessibleAt", g_variant_new("(ii)", place.Row, column),
                     [=, this](const Reply& cell) {
                         takeChild(column, cell, Within::Row);
-                        if (auto address = cell.Address(); address && (column == 0 || column == columns - 1))
+                        const auto address = cell.Address();
+                        if (address && inSheet) showRowIfFilled(*address);
+                        if (address && (column == 0 || column == columns - 1))
                             calls.Ask(*address, "Component.GetExtents", onScreen(),
                                       noted([this](const Reply& extents) { widenRow(frameOf(extents)); }));
                     });
         });
+    }
+
+    void showRowIfFilled(const BusAddress& cell) {
+        calls.Get(cell, "Text.CharacterCount", noted([this](const Reply& count) {
+            if (count.Whole() > 0) info.Hidden = false;
+        }));
     }
 
     void widenRow(std::optional<Rect> cell) {
@@ -240,8 +285,9 @@ private:
     // A sheet names a cell by its address, a list by its text. An empty one is not worth a line.
     void finishCell() {
         const auto words = shown.value_or(info.Title);
+        const bool addressed = !words.empty() && words != info.Title && isCellAddress(info.Title);
+        info.Value = addressed ? info.Title + ": " + words : words;
         info.Title.clear();
-        info.Value = words;
         if (words.empty() || info.ChildCount > 0) info.Role = "AXCell";
     }
 

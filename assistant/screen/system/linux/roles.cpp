@@ -96,10 +96,11 @@ bool IsHidden(AtspiRole role, States states, Within within) {
     if (role == ATSPI_ROLE_APPLICATION || states.Has(ATSPI_STATE_SHOWING)) return false;
     const bool visible = states.Has(ATSPI_STATE_VISIBLE);
     switch (within) {
-    // GTK's items are selectable, and visible even in a closed menu. Qt's are neither.
+    // GTK's items are selectable, and visible even in a closed menu. Qt's are neither. LibreOffice's are
+    // only selectable, like a hidden one of GTK's, and opaque.
     case Within::Menu:
     case Within::PopupList:
-        return !visible && states.Has(ATSPI_STATE_SELECTABLE);
+        return !visible && states.Has(ATSPI_STATE_SELECTABLE) && !states.Has(ATSPI_STATE_OPAQUE);
     case Within::Scrolling:
     case Within::Row:
         return !visible;

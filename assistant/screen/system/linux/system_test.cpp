@@ -80,6 +80,7 @@ TEST(RealApplications, OpensADesktopEntryOnce) {
         return path;
     };
     const auto path = entry("org.example.orders", "Name=Order Desk\nExec=\"" FORM_PROGRAM "\" %U\n");
+    entry("org.example.orders-crowd", "Name=Crowded Desk\nExec=\"" FORM_PROGRAM "\" 100\n");
     entry("broken", "Name=Broken Thing\nExec=/nowhere/thing\n");
     entry("helper", "Name=Order Helper\nExec=true\nNoDisplay=true\n");
     const auto ports = SystemPorts();

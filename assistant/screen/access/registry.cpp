@@ -17,6 +17,7 @@ int AXRegistry::ID(const AXRef& object, int pid) {
     for (auto [at, end] = owner.ByHash.equal_range(hash); at != end; ++at) {
         auto& known = byID.at(at->second);
         if (!known.Entry.Object->SameAs(*object)) continue;
+        known.Entry.Object = object;  // the way to a sheet's cell is new at each reading
         owner.ByUse.splice(owner.ByUse.end(), owner.ByUse, known.Use);
         return at->second;
     }

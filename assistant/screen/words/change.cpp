@@ -38,6 +38,15 @@ private:
     std::unordered_map<int, const AXNode*> nodes;
 };
 
+// The nodes of `mine` that lie beyond where the other reading stopped. That it lacks them means nothing.
+std::set<int> unreadByOther(const AXSnapshot& mine, const AXSnapshot& other, const nodeIndex& others) {
+    std::set<int> unread;
+    if (other.Partial.empty()) return unread;
+    for (auto node = mine.Nodes.rbegin(); node != mine.Nodes.rend() && !others.Find(node->ID); ++node)
+        unread.insert(node->ID);
+    return unread;
+}
+
 class comparison {
 public:
     comparison(const std::vector<int>& touched, const AXSnapshot& before, const AXSnapshot& after)
@@ -64,7 +73,8 @@ private:
 
     // Only in a window that was read both times does a difference mean a change.
     bool isBystander(const AXNode& node) const {
-        return has(before.Scope, node.Window) && has(after.Scope, node.Window) && !has(touched, node.ID);
+        return has(before.Scope, node.Window) && has(after.Scope, node.Window) && !has(touched, node.ID) &&
+               !unreadBefore.contains(node.ID) && !unreadAfter.contains(node.ID);
     }
 
     void tellOpened(const AXWindow& window) {
@@ -96,7 +106,7 @@ private:
         const auto* was = nodesBefore.Find(id);
         const auto* now = nodesAfter.Find(id);
         if (now && (!was || stateDiffers(*was, *now))) lines.push_back("Now: " + NodeLine(*now));
-        if (!now && was && has(after.Scope, was->Window))
+        if (!now && was && has(after.Scope, was->Window) && !unreadAfter.contains(id))
             lines.push_back(fmt::format("{} is gone.", DescribeNode(*was)));
     }
 
@@ -161,6 +171,8 @@ private:
     const AXSnapshot& after;
     const nodeIndex nodesBefore{before};
     const nodeIndex nodesAfter{after};
+    const std::set<int> unreadBefore = unreadByOther(after, before, nodesBefore);
+    const std::set<int> unreadAfter = unreadByOther(before, after, nodesAfter);
     std::vector<std::string> lines;
 };
 

@@ -56,6 +56,14 @@ TEST(Change, KeysThatWentIntoTheFieldWhichHadTheFocusAreAChange) {
     EXPECT_EQ(DescribeChange({}, before, after), "Changed:\n[2] text field \"Name\" = \"Ada\"");
 }
 
+TEST(Change, WhatAReadingDidNotReachIsNeitherNewNorGone) {
+    const auto whole = Notes({Button(2, "A"), Button(3, "B"), Button(4, "C"), Button(5, "D"), Button(6, "E")});
+    auto part = Notes({Button(2, "A"), Button(4, "C")});
+    part.Partial = "the app was slow to answer";
+    EXPECT_EQ(DescribeChange({5}, whole, part), "1 control(s) went away.");
+    EXPECT_EQ(DescribeChange({}, part, whole), "New controls (earlier numbers still work):\n[3] button \"B\"");
+}
+
 TEST(Change, LongListsAreCut) {
     auto before = Notes({}), after = Notes({}), texts = Notes({});
     for (int id = 2; id < 14; id++) {

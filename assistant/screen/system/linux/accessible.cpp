@@ -88,11 +88,14 @@ std::optional<XWindow> Accessible::xWindow(const std::vector<XWindow>& candidate
 }
 
 std::uint64_t Accessible::Hash() const {
+    if (place.Column >= 0) return place.Parent->Hash() * 31 + std::uint64_t(place.Column);
     return std::hash<std::string>{}(place.Address.Name + place.Address.Path) + std::uint64_t(place.Row + 1);
 }
 
 bool Accessible::SameAs(const AXObject& other) const {
     const auto& theirs = static_cast<const Accessible&>(other).place;
+    if (place.Column >= 0 || theirs.Column >= 0)
+        return place.Column == theirs.Column && place.Parent->SameAs(*theirs.Parent);
     return place.Address == theirs.Address && place.Row == theirs.Row;
 }
 
@@ -146,17 +149,24 @@ AXRef Accessible::menuBar(base::Context& ctx) {
     if (const auto main = focusedWindow(ctx))
         std::ranges::stable_partition(level, [&](const AXRef& window) { return window->SameAs(*main); });
     for (const auto& window : std::exchange(level, {})) {
+        // LibreOffice has an opaque one of its own beside GTK's. A menu that was used there stays open, and
+        // swallows every key.
+        AXRef opaque;
         level = {window};
         for (int depth = 0; depth < deepestMenuBar && !level.empty(); depth++) {
             const auto objects = std::exchange(level, {});
             const auto infos = InfoOfAll(ctx, objects);
             for (std::size_t i = 0; i < infos.size(); i++) {
-                if (infos[i].Role == "AXMenuBar" && !infos[i].Hidden) return objects[i];
+                if (infos[i].Role == "AXMenuBar" && !infos[i].Hidden) {
+                    if (!static_cast<Accessible&>(*objects[i]).natureNow(ctx).States.Has(ATSPI_STATE_OPAQUE)) return objects[i];
+                    if (!opaque) opaque = objects[i];
+                }
                 if (infos[i].Role == "AXGroup" || infos[i].Role == "AXWindow")
                     level.insert(level.end(), infos[i].Children.begin(), infos[i].Children.end());
             }
             level.resize(std::min(level.size(), widestSearch));
         }
+        if (opaque) return opaque;
     }
     return nullptr;
 }

@@ -251,17 +251,19 @@ private:
             for (int column = 0; column < columns; column++)
                 ask("Table.GetAccessibleAt", g_variant_new("(ii)", place.Row, column),
                     [=, this](const Reply& cell) {
-                        takeChild(column, cell, Within::Row);
                         const auto address = cell.Address();
-                        if (address && inSheet) showRowIfFilled(*address);
-                        if (address && (column == 0 || column == columns - 1))
+                        if (!address) return;
+                        inSheet ? takeSheetCell(column, *address) : takeChild(column, cell, Within::Row);
+                        if (column == 0 || column == columns - 1)
                             calls.Ask(*address, "Component.GetExtents", onScreen(),
                                       noted([this](const Reply& extents) { widenRow(frameOf(extents)); }));
                     });
         });
     }
 
-    void showRowIfFilled(const BusAddress& cell) {
+    void takeSheetCell(int column, const BusAddress& cell) {
+        const Place inRow{.Address = cell, .PID = place.PID, .Within = Within::Row, .Parent = element.shared_from_this(), .Column = column};
+        info.Children[column] = std::make_shared<Accessible>(element.trees, inRow);
         calls.Get(cell, "Text.CharacterCount", noted([this](const Reply& count) {
             if (count.Whole() > 0) info.Hidden = false;
         }));

@@ -10,6 +10,7 @@ namespace {
 
 constexpr int mostRows = 2000;
 constexpr int deepestMenuBar = 10;
+constexpr std::string_view aroundMenuBars[] = {"AXWindow", "AXGroup", "AXScrollArea"};
 constexpr std::size_t widestSearch = 200;
 constexpr std::size_t mostFocusNotes = 1000;
 
@@ -161,7 +162,7 @@ AXRef Accessible::menuBar(base::Context& ctx) {
                     if (!static_cast<Accessible&>(*objects[i]).natureNow(ctx).States.Has(ATSPI_STATE_OPAQUE)) return objects[i];
                     if (!opaque) opaque = objects[i];
                 }
-                if (infos[i].Role == "AXGroup" || infos[i].Role == "AXWindow")
+                if (text::IsOneOf(infos[i].Role, aroundMenuBars))
                     level.insert(level.end(), infos[i].Children.begin(), infos[i].Children.end());
             }
             level.resize(std::min(level.size(), widestSearch));

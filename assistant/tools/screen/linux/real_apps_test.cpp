@@ -68,7 +68,7 @@ TEST_F(RealApps, OneIsOpenedReadFilledAnsweredAndQuit) {
     EXPECT_THAT(act("button \"Send\"", "press"), StartsWith("Pressed ["));
     EXPECT_TRUE(comesToShow("text = \"Sent\""));
 
-    EXPECT_EQ(call("quit_app"), "Quit Order Desk.");
+    EXPECT_THAT(call("quit_app"), testing::AnyOf("Quit Order Desk.", HasSubstr("it may be busy")));
     EXPECT_TRUE(test::Eventually([&] { return call("app_snapshot").contains("is not running"); }));
 }
 

@@ -24,9 +24,8 @@ TEST(Step, IsCompletedOrRefused) {
         {{.Action = "switch"}, "raise|||"},
         {{.Action = "type", .Value = " "}, "type||| "},
         {{},
-         "action \"\" is not one of press, set, check, uncheck, pick, focus, scroll_to, raise, close, "
-         "minimize, "
-         "menu, type, key"},
+         "action \"\" is not one of press, set, check, uncheck, pick, focus, scroll_to, "
+         "raise, close, minimize, menu, type, key"},
         {{.Action = "key", .Value = " "}, R"(key needs value, the key or chord to press ("return", "cmd+s"))"},
         {{.Action = "type"}, "type needs value, the text to type"},
         {{.Element = 3, .Action = "choose"}, "pick needs value, the option to choose"},

@@ -159,7 +159,8 @@ AXRef Accessible::menuBar(base::Context& ctx) {
             const auto infos = InfoOfAll(ctx, objects);
             for (std::size_t i = 0; i < infos.size(); i++) {
                 if (infos[i].Role == "AXMenuBar" && !infos[i].Hidden) {
-                    if (!static_cast<Accessible&>(*objects[i]).natureNow(ctx).States.Has(ATSPI_STATE_OPAQUE)) return objects[i];
+                    if (!static_cast<Accessible&>(*objects[i]).natureNow(ctx).States.Has(ATSPI_STATE_OPAQUE))
+                        return objects[i];
                     if (!opaque) opaque = objects[i];
                 }
                 if (text::IsOneOf(infos[i].Role, aroundMenuBars))

@@ -13,7 +13,7 @@ namespace {
 constexpr int mostChildren = 3000;  // beyond that they are asked for one by one,
 constexpr int firstChildren = 100;  // and only these
 constexpr int mostColumns = 12;     // a sheet has 16,384
-constexpr int sheetColumns = 256;  // a table of so many is a sheet
+constexpr int sheetColumns = 256;   // a table of so many is a sheet
 constexpr std::size_t cellCharacters = 1024;
 constexpr double farAway = -1e7;  // where GTK's scrolled-away elements are put: it tells no place for them
 
@@ -182,11 +182,11 @@ private:
 
     void askLabelOf(const BusAddress& labelled) {
         calls.Ask(labelled, "Accessible.GetRelationSet", nullptr, noted([this](const Reply& relations) {
-            for (std::size_t i = 0; i < relations.Size(); i++)
-                if (auto label = relations[i][1][0].Address();
-                    label && relations[i][0].Whole() == ATSPI_RELATION_LABELLED_BY)
-                    info.TitleElement = element.child(*label, Within::Scrolling);
-        }));
+                      for (std::size_t i = 0; i < relations.Size(); i++)
+                          if (auto label = relations[i][1][0].Address();
+                              label && relations[i][0].Whole() == ATSPI_RELATION_LABELLED_BY)
+                              info.TitleElement = element.child(*label, Within::Scrolling);
+                  }));
     }
 
     // The tip of a button in GTK's tool bars belongs to a wrapper around it.
@@ -194,9 +194,10 @@ private:
         if (!place.Parent || element.isWindow()) return;
         const auto& wrapper = place.Parent->place.Address;
         calls.Get(wrapper, "Accessible.ChildCount", noted([&wrapper, this](const Reply& count) {
-            if (count.Whole() != 1) return;
-            calls.Get(wrapper, "Accessible.Description", noted([this](const Reply& words) { info.Help = withoutMarkup(words.Text()); }));
-        }));
+                      if (count.Whole() != 1) return;
+                      calls.Get(wrapper, "Accessible.Description",
+                                noted([this](const Reply& words) { info.Help = withoutMarkup(words.Text()); }));
+                  }));
     }
 
     void askChoice() {
@@ -262,11 +263,15 @@ private:
     }
 
     void takeSheetCell(int column, const BusAddress& cell) {
-        const Place inRow{.Address = cell, .PID = place.PID, .Within = Within::Row, .Parent = element.shared_from_this(), .Column = column};
+        const Place inRow{.Address = cell,
+                          .PID = place.PID,
+                          .Within = Within::Row,
+                          .Parent = element.shared_from_this(),
+                          .Column = column};
         info.Children[column] = std::make_shared<Accessible>(element.trees, inRow);
         calls.Get(cell, "Text.CharacterCount", noted([this](const Reply& count) {
-            if (count.Whole() > 0) info.Hidden = false;
-        }));
+                      if (count.Whole() > 0) info.Hidden = false;
+                  }));
     }
 
     void widenRow(std::optional<Rect> cell) {

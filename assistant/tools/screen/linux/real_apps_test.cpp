@@ -22,8 +22,9 @@ protected:
     RealApps() {
         const auto folder = display.Home.File(".local/share/applications");
         EXPECT_TRUE(files::MakeFolders(folder));
-        EXPECT_TRUE(files::Write(folder + "/form.desktop", "[Desktop Entry]\nType=Application\nName=Order Desk\n"
-                                                           "Exec=\"" FORM_PROGRAM "\"\n"));
+        EXPECT_TRUE(files::Write(folder + "/form.desktop",
+                                 "[Desktop Entry]\nType=Application\nName=Order Desk\n"
+                                 "Exec=\"" FORM_PROGRAM "\"\n"));
     }
 
     std::string call(std::string_view tool, std::string_view more = "") {
@@ -43,7 +44,8 @@ protected:
     std::string act(const std::string& control, std::string_view action, std::string_view value = "") {
         int number = 0;
         EXPECT_TRUE(RE2::PartialMatch(shown, R"(\[(\d+)\] )" + RE2::QuoteMeta(control), &number)) << shown;
-        return call("app_act", fmt::format(R"("element": {}, "action": "{}", "value": "{}")", number, action, value));
+        return call("app_act",
+                    fmt::format(R"("element": {}, "action": "{}", "value": "{}")", number, action, value));
     }
 
     test::Display display;
@@ -58,7 +60,8 @@ TEST_F(RealApps, OneIsOpenedReadFilledAnsweredAndQuit) {
     EXPECT_THAT(shown, testing::AllOf(HasSubstr("password field \"Password\""), Not(HasSubstr("hunter2"))));
     EXPECT_THAT(chat.Call("list_apps", R"({"running": true})"), HasSubstr("- Order Desk (running)\n"));
 
-    EXPECT_THAT(act("text field \"Name\"", "set", "Zoë Ångström 🧀"), HasSubstr(" to \"Zoë Ångström 🧀\"."));
+    EXPECT_THAT(act("text field \"Name\"", "set", "Zoë Ångström 🧀"),
+                HasSubstr(" to \"Zoë Ångström 🧀\"."));
     EXPECT_THAT(act("text area \"Notes\"", "type", "Crème brûlée 😀 für 2"), StartsWith("Typed 20 characters"));
     EXPECT_TRUE(comesToShow(R"(text area "Notes" = "Crème brûlée 😀 für 2")"));
     EXPECT_THAT(shown, HasSubstr(R"(text field "Name" = "Zoë Ångström 🧀")"));

@@ -16,7 +16,7 @@ using namespace std::chrono_literals;
 // An entry that only nearly fits may be of a stale list, with the right one still on its way.
 constexpr auto steadyList = 500ms;
 constexpr auto timeToTurn = 2s;  // for a calendar to show another month
-constexpr int mostTurns = 240;
+constexpr int mostTurns = 240, mostScreens = 100;
 
 // Covers are not closed here: the way out of one might be the list's own.
 base::Result<> pressPart(base::Context& ctx, PageCore& page, const Element& field, const json::Value& part,
@@ -55,6 +55,21 @@ base::Result<bool> PickEntry(base::Context& ctx, PageCore& page, const Element& 
     }
 }
 
+base::Result<bool> PickFromLongList(base::Context& ctx, PageCore& page, const Element& field,
+                                    const std::string& wanted, Acted& acted) {
+    std::string shown;
+    if (TRY(PickEntry(ctx, page, field, {wanted, 0ms, true}, acted, shown))) return true;
+    // "Guinea" may stand far below "Equatorial Guinea", so what only nearly fits is left to the caller.
+    for (int screens = 0; screens < mostScreens; screens++) {
+        const auto scrolled = TRY(AskAbout(ctx, page, field, {"scrollEntries", {{"toTop", screens == 0}}}));
+        if (!scrolled.is_object()) return false;
+        if (screens > 0 && !FlagAt(scrolled, "moved")) break;
+        if (TRY(PickEntry(ctx, page, field, {wanted, 0ms, true}, acted, shown))) return true;
+    }
+    TRY(AskAbout(ctx, page, field, {"scrollEntries", {{"toTop", true}}}));
+    return false;
+}
+
 bool IsDate(std::string_view text) {
     if (text.size() != 10 || text[4] != '-' || text[7] != '-') return false;
     return text::IsDigits(text.substr(0, 4)) && text::IsDigits(text.substr(5, 2)) &&
@@ -68,11 +83,13 @@ base::Result<> PickDate(base::Context& ctx, PageCore& page, const Element& field
             fmt::format("{} could not be set in the calendar of {}: {}", date, acted.Label(), why));
     };
     int before = 0;  // months to go when it was last turned
+    int searchedAt = -1;
     auto deadline = Clock::now() + timeToTurn;
     for (int turns = 0; turns < mostTurns;) {
         const auto step = TRY(AskAbout(ctx, page, field, {"calendarStep", {{"date", date}}}));
         const auto state = TextAt(step, "state");
         const int away = IntAt(step, "away");
+        if (state == "turn" && std::abs(away) > mostTurns && !FlagAt(step, "years")) break;
         if (state == "day" || (state == "turn" && away != before)) {
             if (state == "turn" && turns > 0 && std::abs(away) > std::abs(before))
                 return failure("its arrows lead away from that month");
@@ -88,6 +105,10 @@ base::Result<> PickDate(base::Context& ctx, PageCore& page, const Element& field
             turns++;
             continue;
         }
+        if (state == "end" && std::exchange(searchedAt, turns) != turns) {
+            TRY(page.Worlds.Discover(ctx, field.Frame));  // an arrow may be known by its listener only
+            continue;
+        }
         if (state == "invalid") return failure("there is no such day");
         if (Clock::now() < deadline) {
             TRY(page.Pause(ctx, 20ms));
@@ -97,7 +118,7 @@ base::Result<> PickDate(base::Context& ctx, PageCore& page, const Element& field
         if (state == "none") return failure("its months can't be read");
         return failure("it does not go beyond " + TextAt(step, "month"));
     }
-    return failure("it is too many months away");
+    return failure("it is too many months away; type it in the form that the field shows, or choose the year first");
 }
 
 }  // namespace browser

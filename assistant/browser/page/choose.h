@@ -13,6 +13,9 @@ struct Choice {
 };
 base::Result<bool> PickEntry(base::Context& ctx, PageCore& page, const Element& field, const Choice& choice,
                              Acted& acted, std::string& shown);
+// Scrolls through a list that draws only what is in sight. False when it has no such entry, or does not scroll.
+base::Result<bool> PickFromLongList(base::Context& ctx, PageCore& page, const Element& field,
+                                    const std::string& wanted, Acted& acted);
 
 bool IsDate(std::string_view text);  // YYYY-MM-DD
 // Moves the open calendar to the date's month and presses the day.

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "assistant/browser/devtools/values.h"
+#include "assistant/browser/page/keys.h"
 #include "assistant/browser/page/watch.h"
 #include "base/text.h"
 
@@ -90,6 +91,12 @@ base::Result<bool> closeCover(base::Context& ctx, PageCore& page, const FrameAns
     return true;
 }
 
+base::Result<> leavePopup(base::Context& ctx, PageCore& page, const Element& element) {
+    if (page.HeldByPerson) return ErrHeld;
+    if (!FlagAt(TRY(AskAbout(ctx, page, element, {"leavePopup"})), "escape")) return {};
+    return PressNamedKey(ctx, page, "Escape");
+}
+
 base::Error refusal(const std::string& what, const json::Value& last) {
     const auto state = TextAt(last, "state");
     TargetError error;
@@ -125,6 +132,7 @@ base::Result<> Press(base::Context& ctx, PageCore& page, const Element& element,
                      Acted& acted) {
     auto deadline = Clock::now() + TimeToBeReady;
     int closed = 0;  // the cover that was closed last may take its time to go
+    bool leftPopup = false;
     for (int number = 0;; number++) {
         acted.Tries++;
         const auto tried = attempt(ctx, page, element, number, acted);
@@ -145,6 +153,8 @@ base::Result<> Press(base::Context& ctx, PageCore& page, const Element& element,
                 continue;
             }
         }
+        if (mayClose && closer == 0 && acted.Dismissed.size() < mostCovers && !std::exchange(leftPopup, true))
+            TRY(leavePopup(ctx, page, element));
         if (Clock::now() >= deadline) return refusal(what, tried->Value);
         if (state != "moving") TRY(page.Pause(ctx, 50ms));
     }

@@ -17,6 +17,7 @@ using namespace std::chrono_literals;
 constexpr auto timeToOpen = 2s;
 constexpr auto timeForMore = 400ms;  // for the calendar or list of a field that can be typed into as well
 constexpr auto timeToSuggest = 6s;
+constexpr int mostSlides = 500;
 
 constexpr std::string_view yesWords[] = {"yes", "true", "on", "1", "checked", "check", "tick", "y"};
 constexpr std::string_view noWords[] = {"no", "false", "off", "0", "unchecked", "uncheck", "untick", "n", ""};
@@ -41,6 +42,8 @@ private:
     base::Result<> awaitUsable();
     base::Result<> chooseOption();
     base::Result<> setValue(const std::string& type);
+    base::Result<> confirmSet();
+    base::Result<> slide();
     base::Result<> tick();
     base::Result<> openAndEnter(bool typable);
     Answer awaitOpened(bool typable);
@@ -75,6 +78,7 @@ base::Result<> filling::Run(Element element) {
     const auto way = TextAt(about, "way");
     if (way == "select") return chooseOption();
     if (way == "value") return setValue(TextAt(about, "type"));
+    if (way == "slide") return slide();
     if (way == "tick") return tick();
     if (way == "none") return base::Error(acted.Label() + " is not a field: press it with browser_click");
     return openAndEnter(way == "keys");
@@ -99,7 +103,7 @@ base::Result<> filling::chooseOption() {
     for (const auto deadline = Clock::now() + 1s;;) {
         const auto chosen = TRY(ask({"chooseOption", {{"label", label}}}));
         acted.Value = TextAt(chosen, "value");
-        if (FlagAt(chosen, "taken")) return {};
+        if (FlagAt(chosen, "taken")) return confirmSet();
         if (Clock::now() >= deadline)
             return base::Error(fmt::format("no option matches {} in {}; it offers {}", text::Quote(label),
                                            acted.Label(), TextAt(chosen, "options")));
@@ -111,10 +115,37 @@ base::Result<> filling::setValue(const std::string& type) {
     TRY(awaitUsable());
     const auto set = TRY(ask({"setValue", {{"value", text::Trim(text)}}}));
     acted.Value = TextAt(set, "value");
-    if (FlagAt(set, "taken")) return {};
+    if (FlagAt(set, "taken")) return confirmSet();
     const auto format = std::ranges::find(formats, type, [](const auto& each) { return each.first; });
     return base::Error(fmt::format("{} did not take {}: a {} field wants {}", acted.Label(), text::Quote(text),
                                    type, format == std::end(formats) ? "another value" : format->second));
+}
+
+// The page has the last word on what was set. It may also raise a dialog, or go on to the next page.
+base::Result<> filling::confirmSet() {
+    base::Context brief(ctx, 1s);
+    const auto shown = AskAbout(brief, page, field, {"readBack"});
+    acted.Dialog = !shown && shown.error().Is(ErrDialog);
+    if (shown && At(*shown, "value").is_string()) acted.Value = TextAt(*shown, "value");
+    return {};
+}
+
+// A drawn slider goes by the arrow keys.
+base::Result<> filling::slide() {
+    const auto goal = text::Parse<double>(text::Trim(text));
+    if (!goal) return base::Error(fmt::format("{} takes a number, not {}", acted.Label(), text::Quote(text)));
+    TRY(awaitUsable());
+    if (!FlagAt(TRY(ask({"focus"})), "kept")) return base::Error(acted.Label() + " does not take the focus");
+    double now = NumberAt(TRY(ask({"sliderValue"})), "now");
+    for (int keys = 0; now != *goal && keys < mostSlides; keys++) {
+        if (page.HeldByPerson) return ErrHeld;
+        const bool up = now < *goal;
+        TRY(PressNamedKey(ctx, page, up ? "ArrowUp" : "ArrowDown"));
+        const double before = std::exchange(now, NumberAt(TRY(ask({"sliderValue"})), "now"));
+        if (up ? now <= before || now > *goal : now >= before || now < *goal) break;
+    }
+    if (now == *goal) return readBack();
+    return base::Error(fmt::format("{} does not go to {}: it is now at {}", acted.Label(), *goal, now));
 }
 
 base::Result<> filling::tick() {
@@ -195,6 +226,7 @@ base::Result<> filling::openAndEnter(bool typable) {
 base::Result<> filling::pickFromList() {
     const auto& label = wanted.empty() ? text : wanted;
     std::string shown;
+    if (TRY(PickFromLongList(ctx, page, field, label, acted))) return readBack();
     if (TRY(PickEntry(ctx, page, field, {label, timeToOpen}, acted, shown))) return readBack();
     return base::Error(
         fmt::format("no option matches {} in {}; it offers {}", text::Quote(label), acted.Label(), shown));

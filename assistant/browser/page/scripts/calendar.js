@@ -58,7 +58,7 @@ function monthOfWord(word) {
   if (!monthNames) {
     monthNames = new Map([["sept", 8]]);
     const own = /^[a-z]{2,3}\b/i.exec(document.documentElement.lang)?.[0] ?? "en";
-    for (const language of ["nl", "pt", "it", "es", "fr", "de", own, "en"]) {
+    for (const language of ["ru", "pl", "tr", "sv", "nl", "pt", "it", "es", "fr", "de", own, "en"]) {
       for (const month of ["short", "long"]) {
         const format = new Intl.DateTimeFormat(language, { month, calendar: "gregory" });
         for (let number = 0; number < 12; number++)
@@ -121,7 +121,8 @@ function boxesAround(month) {
   return popup < 0 ? boxes : boxes.slice(0, popup + 1);
 }
 
-function arrowOf(month, forward) {
+// `ofYears`: the one that goes a year at a time.
+function arrowOf(month, forward, ofYears = false) {
   const words = forward
     ? /next|forward|right|later|weiter|nachst|suivant|siguiente|^[›>→❯▶]$/
     : /prev|back|left|earlier|zuruck|vorherig|precedent|anterior|^[‹<←❮◀]$/;
@@ -133,13 +134,13 @@ function arrowOf(month, forward) {
     const about = (each) => [nameOf(each), attribute(each, "class"), attribute(each, "data-action")].map(plain);
     // The "Next" of the form around it is no arrow: it stands below the days, and says nothing of months.
     const isAbove = (each) => boxOf(each).top < grid.bottom || about(each).some((text) => /month/.test(text));
-    const ofMonths = controls.filter(
-      (each) => isAbove(each) && !about(each).some((text) => /year|decade|super|[«»]/.test(text)),
-    );
-    const named = ofMonths.filter((each) => about(each).some((text) => words.test(text)));
-    if (named.length) return named.find((each) => about(each).some((text) => /month/.test(text))) ?? named[0];
+    const says = (each, pattern) => about(each).some((text) => pattern.test(text));
+    const isWanted = (each) => (ofYears ? says(each, /\byear\b/) : !says(each, /year|decade|super|[«»]/));
+    const arrows = controls.filter((each) => isAbove(each) && isWanted(each));
+    const named = arrows.filter((each) => says(each, words));
+    if (named.length) return named.find((each) => says(each, /month/)) ?? named[0];
     // Two icons without a word, above the days.
-    const icons = ofMonths.filter((each) => !nameOf(each)).sort((a, b) => boxOf(a).left - boxOf(b).left);
+    const icons = arrows.filter((each) => !ofYears && !nameOf(each)).sort((a, b) => boxOf(a).left - boxOf(b).left);
     if (icons.length === 2) return icons[forward ? 1 : 0];
   }
   return null;
@@ -175,7 +176,10 @@ function calendarStep({ ref, date }) {
   if (cell) return isUnavailable(cell) ? { state: "unavailable" } : { state: "day", ref: refOf(cell) };
   const [nearest] = least(months, (month) => Math.abs(wanted - month.number)).elements;
   const away = wanted - nearest.number;
-  const arrow = arrowOf(nearest, away > 0);
+  const byYear = Math.abs(away) >= 12 && arrowOf(nearest, away > 0, true);
+  const years = Boolean(byYear) && !isUnavailable(byYear);
+  const arrow = years ? byYear : arrowOf(nearest, away > 0);
   const month = `${Math.floor(nearest.number / 12)}-${String((nearest.number % 12) + 1).padStart(2, "0")}`;
-  return arrow && !isUnavailable(arrow) ? { state: "turn", ref: refOf(arrow), away, month } : { state: "end", month };
+  if (!arrow || isUnavailable(arrow)) return { state: "end", month };
+  return { state: "turn", ref: refOf(arrow), away, years, month };
 }

@@ -101,5 +101,20 @@ function coveredBy(hit, target) {
   };
 }
 
+// A list or a calendar that was left open has no button to close it. Most go when their field is left. Escape is
+// for the others only: it empties some fields, and closes the dialog around them.
+function leavePopup({ ref }) {
+  const [target, now] = [byRef(ref), focused()];
+  const popups = "[role=listbox], [role=menu]";
+  if (!target || !now || holds(now, target) || closest(target, popups)) return { escape: false };
+  if (calendarMonths().some((month) => boxesAround(month).some((box) => isLayer(box) && holds(box, target))))
+    return { escape: false };
+  if (closest(now, popups)) return { escape: true };
+  if (!isField(now)) return { escape: false };
+  if (!closest(now, dialogSelector) && now.type === "text" && calendarMonths().length > 0) return { escape: true };
+  now.blur();
+  return { escape: false };
+}
+
 // This whole document is a cover in its parent.
 const frameCloser = () => document.body && wayOutOf(document.body);

@@ -80,3 +80,17 @@ function entries({ ref, wanted }) {
     best: first && { ref: refOf(first), name: cut(textOf(first) || nameOf(first), 120, "…"), exact: best <= 1 },
   };
 }
+
+// A long list may draw only the entries in sight. Answers null when it does not scroll.
+async function scrollEntries({ ref, toTop }) {
+  const field = byRef(ref);
+  const [entry] = entriesOf(field);
+  const isLong = (each) => each.scrollHeight > each.clientHeight + 40 && styleOf(each).overflowY !== "visible";
+  const list = lineage(entry).slice(1, 6).find(isLong);
+  if (!list || isPage(list) || holds(list, field)) return null;
+  const before = list.scrollTop;
+  list.scrollTo({ top: toTop ? 0 : before + 0.9 * list.clientHeight, behavior: "instant" });
+  await nextFrame();
+  await nextFrame();
+  return { moved: list.scrollTop !== before };
+}

@@ -19,6 +19,7 @@ function wayToFill(element) {
   if (tickRoles.has(role)) return "tick";
   if (element.localName === "input" && valueTypes.has(element.type) && !element.readOnly) return "value";
   if (takesKeys(element) && !element.readOnly) return "keys";
+  if (role === "slider") return "slide";
   // Pressing these would do something, and open nothing.
   const submits = element.form && (attribute(element, "type") === "submit" || element.type === "image");
   const leads = role === "link" && /^(?!#|javascript:)./.test(attribute(element, "href"));
@@ -37,16 +38,28 @@ function shownElements() {
   return shown;
 }
 
+// Without the field's own list, which may be open already.
+function shownBesides(field) {
+  const popups = attribute(field, "aria-expanded") === "true" ? listsOf(field).map((list) => layerOf(list, field)) : [];
+  const own = popups.filter((popup) => popup && isLayer(popup));
+  return shownElements().filter((each) => !own.some((popup) => popup.contains(each)));
+}
+
 function prepareFill({ ref }) {
   const field = fieldIn(byRef(ref));
   const way = wayToFill(field);
-  if (way === "keys" || way === "press") beforeFill = { shown: new WeakSet(shownElements()), focus: focused() };
+  if (way === "keys" || way === "press") beforeFill = { shown: new WeakSet(shownBesides(field)), focus: focused() };
   return { ref: refOf(field), way, type: attribute(field, "type").toLowerCase(), kind: secretKind(field) };
 }
 
-// Later, so that a dialog which the page raises does not hold our answer up.
-function announce(field) {
+const nextTask = () => new Promise((resolve) => setTimeout(resolve));
+
+// Later, so that a dialog which the page raises does not hold our answer up. The events follow the change at once:
+// a framework that draws the field anew, as it may on focus, puts the old value back.
+function changeSoon(field, change) {
+  field.focus();
   setTimeout(() => {
+    change();
     field.dispatchEvent(new Event("input", { bubbles: true, composed: true }));
     field.dispatchEvent(new Event("change", { bubbles: true }));
   });
@@ -73,23 +86,24 @@ function chooseOption({ ref, label }) {
       ),
     };
   }
-  select.focus();
-  fitting[0].selected = true;
-  announce(select);
-  return { taken: true, value: shownValue(select) };
+  changeSoon(select, () => (fitting[0].selected = true));
+  return { taken: true, value: secretKind(select) ? "" : cut(tidy(fitting[0].label), 200, "…") };
 }
 
 function setValue({ ref, value }) {
   const field = byRef(ref);
-  const before = field.value;
   const wanted = field.type === "datetime-local" ? value.replace(" ", "T") : value.replace(/^(?=\d:)/, "0");
-  field.focus();
-  field.value = wanted;
-  const isSame = { range: Number(field.value) === Number(wanted), color: field.value === wanted.toLowerCase() };
-  const taken = isSame[field.type] ?? (field.value !== "" || wanted === "");
-  if (taken) announce(field);
-  else field.value = before;
-  return { taken, value: field.value };
+  const trial = field.cloneNode();
+  trial.value = wanted;
+  const isSame = { range: Number(trial.value) === Number(wanted), color: trial.value === wanted.toLowerCase() };
+  const taken = isSame[field.type] ?? (trial.value !== "" || wanted === "");
+  if (taken) changeSoon(field, () => (field.value = wanted));
+  return { taken, value: trial.value };
+}
+
+async function sliderValue({ ref }) {
+  await nextTask();
+  return { now: Number(attribute(byRef(ref), "aria-valuenow")) };
 }
 
 function focus({ ref }) {
@@ -138,7 +152,8 @@ function beginTyping({ ref }) {
   typedIn = { field: new WeakRef(field), name: nameOf(field) };
 }
 
-function readBack({ ref }) {
+async function readBack({ ref }) {
+  await nextTask();
   const field = byRef(ref);
   if (!field?.isConnected || secretKind(field)) return {};
   const boxes = codeBoxes(field);
@@ -161,8 +176,9 @@ function opened({ ref, date }) {
   const own = byRef(ref);
   const now = focused();
   const canType = (each) => each && takesKeys(each) && !each.readOnly && isVisible(faceOf(each));
+  const wasShown = (each) => each && beforeFill.shown.has(faceOf(each));
   const isOwn = now === own || (own && codeBoxes(own).includes(now));
-  const came = now !== beforeFill.focus && (!beforeFill.shown.has(now) || !canType(own) || holds(own, now));
+  const came = now !== beforeFill.focus && (!wasShown(now) || !canType(own) || holds(own, now));
   let field = canType(now) && (isOwn || came) ? (isOwn ? own : now) : null;
 
   const months = date ? calendarMonths() : [];
@@ -171,7 +187,7 @@ function opened({ ref, date }) {
     // A panel with one field, which it has not focused.
     const fresh = scanControls()
       .map((each) => each.element)
-      .filter((each) => canType(each) && !beforeFill.shown.has(each));
+      .filter((each) => canType(each) && !wasShown(each));
     if (fresh.length === 1) [field] = fresh;
     field?.focus();
   }

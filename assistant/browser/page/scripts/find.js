@@ -19,12 +19,14 @@ function hasRole(element, wanted) {
   return role === wanted || (wanted === "combobox" && role === "select");
 }
 
+const isOnlyLabel = (element) => element.localName === "label" && !declaredRole(element);
+
 function nameRank(element, target) {
   const form = target.loose ? squeezed : plain;
   const [name, wanted] = [form(nameOf(element)), form(target.name)];
   if (!wanted) return nameOf(element) === target.name.trim() ? ranks.exact : Infinity;
-  if (name === wanted) return ranks.exact;
-  const others = [attribute(element, "placeholder"), attribute(element, "title")];
+  if (name === wanted) return target.fill && isOnlyLabel(element) ? ranks.beginning : ranks.exact;
+  const others = [attribute(element, "placeholder"), attribute(element, "title"), dateOpenedBy(element)];
   if (element.hasAttribute("aria-label") || element.hasAttribute("aria-labelledby") || element.labels?.length)
     others.push(textOf(element));
   if (others.some((other) => other && form(other) === wanted)) return ranks.otherName;

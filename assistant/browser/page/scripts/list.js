@@ -131,6 +131,8 @@ function isSameThing(mark, element) {
 }
 
 function hintOf(element, name) {
+  const date = dateOpenedBy(element);
+  if (date) return `takes the date for ${JSON.stringify(cut(date, 60, "…"))}`;
   if (!isField(element)) return "";
   const fault = faultOf(element);
   if (fault) return `error: ${cut(fault, 100, "…")}`;

@@ -75,14 +75,22 @@ function holdsControl(node) {
   );
 }
 
+// A drawn select has a tiny field in a box with a border. What else stands in that box is its choice, not its label.
+function outlineOf(element) {
+  if (attribute(element, "role") !== "combobox" || faceOf(element) === element) return element;
+  const isOutline = (each) => parseFloat(styleOf(each).borderLeftWidth) > 0 && boxOf(each).height <= 60;
+  return lineage(element).slice(1, 4).find(isOutline) ?? element;
+}
+
 // A label that merely stands before its field; after it, for a box to tick.
-function textBeside(element) {
+function textBeside(element, levels = 4) {
   const direction = tickRoles.has(declaredRole(element)) ? "nextSibling" : "previousSibling";
-  for (const at of lineage(element).slice(0, 4)) {
+  for (const at of lineage(outlineOf(element)).slice(0, levels)) {
     if (isPage(at)) break;
     for (let sibling = at[direction]; sibling; sibling = sibling[direction]) {
       if (holdsControl(sibling)) return "";
-      const text = textOf(sibling);
+      // What is said to screen readers alone may be anything.
+      const text = isElement(sibling) && sibling.matches("[aria-live]") ? "" : textOf(sibling);
       if (/\p{L}/u.test(text)) return text.length <= 120 ? text : "";
     }
   }
@@ -105,12 +113,26 @@ function nameFromMarkup(element) {
 
 const labelsOf = (element) => [...(element.labels ?? [])];
 
+function isSelfLabelled(element) {
+  const label = element.getRootNode().getElementById?.(attribute(element, "aria-labelledby"));
+  return Boolean(label) && element.contains(label);
+}
+
+// A date in parts is a group with a label, and its one button opens the calendar. That label, for that button.
+function dateOpenedBy(button) {
+  const group = button.localName === "button" && button.closest("[role=group]");
+  const isDate = group && group.querySelectorAll("[role=spinbutton]").length >= 3;
+  if (!isDate || [...group.querySelectorAll("button")].at(-1) !== button) return "";
+  return textOfIds(group, "aria-labelledby") || attribute(group, "aria-label");
+}
+
 function nameOf(element) {
   const field = isField(element);
   const isNative = /^(input|select|textarea)$/.test(element.localName);
   const showsItsName = !isNative && (!field || tickRoles.has(declaredRole(element)));
   const ways = [
-    () => textOfIds(element, "aria-labelledby"),
+    // Some drawn selects are labelled by their own choice.
+    () => (field && !showsItsName && isSelfLabelled(element) ? "" : textOfIds(element, "aria-labelledby")),
     () => attribute(element, "aria-label"),
     () =>
       labelsOf(element)
@@ -124,7 +146,7 @@ function nameOf(element) {
       attribute(element, "placeholder") ||
       attribute(element, "aria-placeholder") ||
       attribute(element, "data-placeholder"),
-    () => (field ? attribute(element, "name") || textOf(element) : nameFromMarkup(element)),
+    () => (field ? attribute(element, "name") || textOf(element) || textBeside(element, 8) : nameFromMarkup(element)),
   ];
   for (const way of ways) {
     const name = tidy(way());
@@ -149,6 +171,8 @@ function secretKind(element) {
   if (element.type === "password") passwordFields.add(element);
   if (!takesKeys(element) && element.localName !== "select") return "";
   const markup = ["autocomplete", "name", "id", "placeholder"].map((name) => attribute(element, name));
+  // Lists of any kind say so, to keep the browser's own suggestions away.
+  if (markup[0] === "new-password" && attribute(element, "role") === "combobox") markup.shift();
   const about = [nameOf(element), ...markup]
     .join(" | ")
     .replace(/([a-z])([A-Z])/g, "$1 $2")
@@ -157,8 +181,10 @@ function secretKind(element) {
   return secretKinds.find(([, pattern]) => pattern.test(about))?.[0] ?? (passwordFields.has(element) ? "password" : "");
 }
 
-const isTicked = (element) =>
-  element.localName === "input" ? element.checked : attribute(element, "aria-checked") === "true";
+function isTicked(element) {
+  const saysItself = element.localName !== "input" || element.matches("[role=switch][aria-checked]");
+  return saysItself ? attribute(element, "aria-checked") === "true" : element.checked;
+}
 
 function rawValue(element) {
   const role = declaredRole(element);

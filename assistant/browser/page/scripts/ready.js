@@ -141,6 +141,7 @@ function guard({ ref }) {
   const element = byRef(ref);
   if (!element?.isConnected) return { armed: false };
   guarded = { element, missed: null, until: performance.now() + 3000 };
+  beforePress(element);
   pressedLine = new WeakSet(lineage(element));
   return { armed: true };
 }

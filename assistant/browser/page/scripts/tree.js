@@ -10,7 +10,7 @@ const attribute = (element, name) => element.getAttribute(name) ?? "";
 const isElement = (node) => node?.nodeType === Node.ELEMENT_NODE;
 const isFrame = (element) => element.localName === "iframe" || element.localName === "frame";
 const isPage = (element) => element === document.body || element === document.documentElement;
-const tidy = (text) => text.replace(/\s+/g, " ").trim();
+const tidy = (text) => text.replace(/[\s\u200b]+/g, " ").trim();
 
 // By code points: half an emoji is no text.
 function cut(text, length, ending = "") {

@@ -13,8 +13,9 @@ function beginWatch({ id }) {
   const shown = new WeakSet(textHolders(document));
   const began = performance.now();
   controlsBefore = controls;
-  const watch = { began, changed: began, title: document.title, controls, shown, mutations: 0, removed: 0 };
-  watches.set(id, { ...watch, ticks: new WeakMap(), texts: new Set(), seen: new WeakSet() });
+  const times = { began, changed: began, mutated: -Infinity };
+  const watch = { ...times, title: document.title, controls, shown, mutations: 0, removed: 0 };
+  watches.set(id, { ...watch, ticks: new WeakMap(), texts: new Map(), earlier: new Map() });
 }
 
 // A document that came after the watch began is watched from now on.
@@ -69,7 +70,7 @@ function noteChanges(watch, changes) {
     if (!nodes.some(isElement) && watch.ticks.get(target) > 4) continue;
 
     watch.mutations++;
-    watch.changed = performance.now();
+    watch.changed = watch.mutated = performance.now();
     for (const node of change.removedNodes)
       if (isElement(node) && node.textContent.trim().length >= 10) watch.removed++;
     if (change.type === "characterData" || [...change.addedNodes].some((node) => !isElement(node)))
@@ -92,11 +93,37 @@ function noteTexts(watch, top) {
     const own = line.find((each) => !/^(inline|contents)$/.test(styleOf(each).display));
     block = own && own.childElementCount <= 6 && !isPage(own) && !holdsControl(own) ? own : holder;
     const text = textOf(block);
-    if (text && !/^\d\d?:\d\d:\d\d\b.{0,5}$/.test(text)) watch.texts.add(cut(text, 240));
+    if (text && !/^\d\d?:\d\d:\d\d\b.{0,5}$/.test(text)) watch.texts.set(cut(text, 240), block);
   }
 }
 
-const quietFor = ({ id }) => ({ ms: performance.now() - watchOf(id).changed });
+// One action may press several times. What a list or a calendar showed on the way counts only if it stays.
+function beforePress(element) {
+  takeChanges(observer.takeRecords());
+  for (const watch of watches.values()) {
+    watch.earlier = new Map([...watch.earlier, ...watch.texts].slice(-200));
+    watch.texts.clear();
+    watch.popup = lineage(element).findLast(isLayer);
+  }
+}
+
+// A list that fades out is still there, and one that slides in is not yet.
+function isComingOrGoing(animation, since) {
+  const { effect } = animation;
+  if (animation.playState !== "running" || (animation.startTime ?? since) < since) return false;
+  if (!(effect?.getComputedTiming().endTime <= 1000) || effect.pseudoElement) return false;
+  const moves = effect.getKeyframes().some((frame) => "opacity" in frame || "transform" in frame || "height" in frame);
+  return moves && effect.target.childElementCount > 0 && /\S/.test(effect.target.textContent);
+}
+
+function quietFor({ id }) {
+  const watch = watchOf(id);
+  const now = performance.now();
+  // A page that never stops moving is not waited for.
+  const mayWait = now - watch.mutated < 1000;
+  if (mayWait && document.getAnimations().some((each) => isComingOrGoing(each, watch.began))) watch.changed = now;
+  return { ms: now - watch.changed };
+}
 const heard = ({ id }) => watchOf(id).texts.size > 0;
 
 function hasNews({ id }) {
@@ -117,7 +144,11 @@ function endWatch({ id }) {
   watches.delete(id);
   if (watches.size === 0) observer.disconnect();
   let room = 1200;
-  const texts = [...watch.texts].filter((text) => room > 0 && ((room -= text.length), true));
+  const hasStayed = ([text, block]) => isVisible(block) && cut(textOf(block), 240) === text;
+  const closed = watch.popup && !isVisible(watch.popup) ? watch.popup : null;
+  const latest = [...watch.texts].filter(([, block]) => !closed?.contains(block));
+  const all = new Map([...[...watch.earlier].filter(hasStayed), ...latest]);
+  const texts = [...all.keys()].filter((text) => room > 0 && ((room -= text.length), true));
   const title = document.title === watch.title ? "" : cut(document.title, 300);
   return { mutations: watch.mutations, removed: watch.removed, texts, title };
 }

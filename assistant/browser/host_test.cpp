@@ -24,12 +24,6 @@ protected:
         tab.Mouse({"mousePressed", x, y, "left", 1, 1});
         tab.Mouse({"mouseReleased", x, y, "left", 0, 1});
     }
-    // The lock in the profile names the process that this Host has started.
-    void killBrowser() {
-        char target[200] = {};
-        ASSERT_GT(::readlink(Home.File("browser/profile/SingletonLock").c_str(), target, sizeof target - 1), 0);
-        ::kill(*text::Parse<int>(text::CutLast(target, "-")->second), SIGKILL);
-    }
     bool hasSaved(const std::string& words) {
         for (const auto& file : files::List(Home.File("browser/chats")).value_or(std::vector<files::Entry>()))
             if (files::Read(Home.File("browser/chats/" + file.Name)).value_or("").contains(words)) return true;
@@ -49,7 +43,7 @@ TEST_F(Browsing, KeepsEachChatsSignInThroughACrashAndAStop) {
     const auto before = Tab();
     const int generation = Host.Generation();
     auto waiting = std::async([&] { return before->Page().Evaluate(Ctx, "new Promise(() => {})"); });
-    killBrowser();
+    KillBrowser();
     EXPECT_TRUE(IsGone(waiting.get().error()));
     ASSERT_EQ(test::Failure(Host.Recovered(Ctx, generation)), "");
     EXPECT_EQ(Host.ResolveTabID(before->Info().Short), Tab()->ID());

@@ -1,6 +1,8 @@
 // For tests with the real browser: a Host with folders of its own, and a site on this machine.
 #pragma once
 #include <gmock/gmock.h>
+#include <signal.h>
+#include <unistd.h>
 
 #include "assistant/browser/host.h"
 #include "base/files.h"
@@ -52,6 +54,13 @@ protected:
         return value ? std::string(json::Text(&*value)) : value.error().Text();
     }
     std::string Did() { return Read("document.documentElement.dataset.did ?? ''"); }
+
+    // The lock in the profile names the process that this Host has started.
+    void KillBrowser() {
+        char target[200] = {};
+        ASSERT_GT(::readlink(Home.File("browser/profile/SingletonLock").c_str(), target, sizeof target - 1), 0);
+        ::kill(*text::Parse<int>(text::CutLast(target, "-")->second), SIGKILL);
+    }
 
     base::Context Ctx;
     TemporaryHome Home;

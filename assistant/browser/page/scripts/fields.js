@@ -98,7 +98,7 @@ function setValue({ ref, value }) {
   const isSame = { range: Number(trial.value) === Number(wanted), color: trial.value === wanted.toLowerCase() };
   const taken = isSame[field.type] ?? (trial.value !== "" || wanted === "");
   if (taken) changeSoon(field, () => (field.value = wanted));
-  return { taken, value: trial.value };
+  return { taken, value: (taken ? trial : field).value };
 }
 
 async function sliderValue({ ref }) {

@@ -72,6 +72,8 @@ function narrow(elements, target) {
   };
   prefer((each) => !isInert(each));
   prefer((each) => closest(each, "[aria-modal=true]"));
+  // Other dialogs hide the page behind them from screen readers.
+  prefer((each) => !closest(each, "[aria-hidden=true]"));
   if (target.fill) prefer(isField);
   prefer((each) => !left.some((other) => other !== each && holds(each, other)));
   if (target.front) {

@@ -1,0 +1,190 @@
+// Going places, pressing and filling, one call at a time and as a sequence.
+#include <future>
+
+#include "assistant/tools/browser/core/action_log.h"
+#include "assistant/tools/browser/test_tools.h"
+#include "assistant/tools/browser/tools.h"
+#include "base/queue.h"
+
+namespace tools {
+namespace {
+
+using testing::AllOf;
+using testing::ContainsRegex;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+class ActingTools : public test::BrowserTools {
+protected:
+    // With a log that the test can read.
+    ActingTools() {
+        for (const auto make :
+             {NewBrowserNavigate, NewBrowserBack, NewBrowserClick, NewBrowserType, NewBrowserSequence})
+            Tools.Register(WithNotes(make({Host, log, "chat"})));
+    }
+
+    // Whether an element had to be waited for depends on the machine.
+    std::string click(const std::string& arguments) {
+        return text::ReplaceAll(Call("browser_click", arguments), " after waiting for it to be ready", "");
+    }
+    std::string type(const std::string& arguments) { return Call("browser_type", arguments); }
+    std::string run(const std::string& steps, const std::string& more = "") {
+        return Call("browser_sequence", R"({"steps": [)" + steps + "]" + more + "}");
+    }
+    std::string logged() {
+        std::string all;
+        for (const auto& step : log.All("chat"))
+            all += step.Action + ":" + step.Name + "=" + step.Text + step.Kind + " ";
+        return text::ReplaceAll(all, Address(""), "SITE");
+    }
+
+    ActionLog log;
+};
+
+TEST_F(ActingTools, TellWhatEachActionChangedAndLogIt) {
+    Serve("/next", "<title>Next</title><main>Two tables are free, by the window and by the door.</main>");
+    const auto page = Open(R"~(<p>Book a table</p> <input aria-label=Name required id=n>
+        <select aria-label=Room><option>Hall<option>Garden</select> <label><input type=checkbox>Quiet</label>
+        <input aria-label=Phone oninput="value = value.replace(/^\d/, '+$&')">
+        <button onclick="if (!n.value) document.body.append('Please enter a name')">Send</button>
+        <button onclick="outerHTML = '<input type=password aria-label=Word id=w>'; w.focus()">Unlock</button>
+        <a href=/next>Tables</a> <p>Roma <button>Pick</button> <p>Oslo <button onclick="did('oslo')">Pick</button>)~");
+    EXPECT_THAT(page, StartsWith("Loaded.\nNow at \"Test\" (SITE/).\nText: Book a table\n"));
+    EXPECT_THAT(page, HasSubstr("\nElements (act with mark=N):\n[1] input/text \"Name\" (required)\n"));
+
+    EXPECT_EQ(click(R"({"name": "Send"})"), R"(Clicked button "Send".
+The page changed. New text: Please enter a name
+Fields the form still wants (fill or tick them, then press again):
+[1] input/text "Name" (required))");
+    EXPECT_THAT(type(R"({"mark": 1.9, "text": "Zoë"})"),
+                StartsWith("Typed 3 characters into input/text \"Name\".\n"));
+    EXPECT_THAT(type(R"({"name": "Phone", "text": "49"})"), HasSubstr("\"Phone\". It now reads \"+49\".\n"));
+    EXPECT_THAT(type(R"({"name": "Room", "text": "garden"})"), StartsWith(R"(Chose "Garden" in select "Room".)"));
+    EXPECT_THAT(type(R"({"name": "Quiet", "text": "yes"})"), StartsWith(R"(checkbox "Quiet" is now checked.)"));
+    EXPECT_THAT(type(R"({"name": "Unlock", "text": "hunter2"})"),
+                AllOf(StartsWith(R"(Pressed button "Unlock", which opened input/password "Word" to type in.)"),
+                      Not(HasSubstr("hunter2"))));
+
+    EXPECT_EQ(click(R"({"name": "Pick"})"), R"(error: 2 elements are called "Pick"; pick one by its mark:
+[8] button "Pick" in "Roma"
+[9] button "Pick" in "Oslo")");
+    EXPECT_THAT(click(R"({"mark": 4294967305})"),
+                HasSubstr("is gone: the page has changed since it was listed.\nThe page now (\"Test\", SITE/):\n"));
+    EXPECT_THAT(click(R"({"mark": 0, "name": " "})"), StartsWith("error: give mark"));
+    EXPECT_EQ(type(R"({"mark": 1, "text": 5})"), "error: text is required");
+    EXPECT_EQ(Did(), "");
+
+    EXPECT_THAT(click(R"({"name": "Tables"})"), EndsWith("by the door.\nNo interactive elements."));
+    const std::string before = "open:=SITE/ click:Send= type:Name=Zoë type:Phone=49 type:Room=garden "
+                               "check:Quiet=yes type:Unlock=password ";
+    EXPECT_EQ(logged(), before + "click:Tables= ");
+    EXPECT_THAT(Call("browser_back"), StartsWith("Went back.\nNow at \"Test\" (SITE/)."));
+    EXPECT_EQ(logged(), before);
+
+    Work.Write("own.html", "<title>Mine</title>Hello");
+    EXPECT_THAT(Call("browser_navigate", R"({"url": "own.html"})"), HasSubstr("Now at \"Mine\" (file://"));
+    EXPECT_THAT(Call("browser_navigate", R"({"url": "/etc/passwd"})"), HasSubstr("outside the working"));
+}
+
+TEST_F(ActingTools, ShowThePersonWhatWillBePressed) {
+    const auto summary = [&](const char* arguments) {
+        return Work.Classify(*Tools.Get("browser_click"), arguments).Summary;
+    };
+    EXPECT_EQ(summary(R"({"mark": 3, "name": "Cancel"})"), "click element [3]");
+    EXPECT_EQ(summary(R"({"name": " Cancel "})"), "click \"Cancel\"");
+    EXPECT_EQ(summary(R"({"name": "Cancel", "selector": "#pay"})"), "click #pay");
+
+    auto unasked = Tools.Names();
+    std::erase_if(unasked, [&](const auto& name) { return ToolRequiresApproval(*Tools.Get(name), {}); });
+    EXPECT_THAT(unasked, testing::ElementsAre("browser_ask_user", "browser_close_tab", "browser_switch_tab",
+                                              "browser_tabs"));
+}
+
+TEST_F(ActingTools, RunASequence) {
+    Serve("/", R"~(<form action=/found><input aria-label=Town name=q><label><input type=checkbox name=c>Cheap</label>
+        </form><div id=wall style="position:fixed;inset:0;background:white"><button onclick="wall.remove()">Enter site)~");
+    Serve("/found", "<p>Head<p>Roma 80<p>Oslo 120<p>Bern 150<p style='height:3000px'>Foot");
+    EXPECT_EQ(run(R"({"action": "back"}, {"action": "back"}, "click")"), "error: step 3 is not an object");
+    EXPECT_THAT(run(text::Join(std::vector<std::string>(21, "{}"), ",")), HasSubstr("21 steps is too many"));
+    EXPECT_EQ(Host.Generation(), 0);
+
+    EXPECT_THAT(run(R"({"action": "navigate", "text": "SITE/"},
+                       {"action": "click", "name": "Accept", "optional": true},
+                       {"action": "type", "name": "Town", "text": "Ro"},
+                       {"action": " Check ", "name": "Cheap"},
+                       {"action": "press", "name": "Town", "text": "Home; End"},
+                       {"action": "submit", "name": "Town"},
+                       {"action": "wait", "text": "Oslo"},
+                       {"action": "read", "text": "roma"},
+                       {"action": "scroll", "value": "250.7"})",
+                    R"(, "dismiss": ["Close", "Enter site"])"),
+                testing::MatchesRegex(R"(Ran 9 steps:
+1. navigate: loaded "Test" \(now at "Test"\)
+2. click: skipped \("Accept" is not on the page\)
+3. type: closed a pop-up \(button "Enter site"\), then Typed 2 characters into input/text "Town".
+4. check: checkbox "Cheap" is now checked.
+5. press: pressed Home, End
+6. submit: pressed Enter in input/text "Town".*
+7. wait: "Oslo" appeared.*
+8. read: 1 line\(s\) mention "roma":
+Head
+Roma 80
+Oslo 120
+9. scroll: at 250 of 3[0-9]+ px
+Nothing on the page changed.)"));
+    EXPECT_EQ(Site.WaitFor("/found").Query, "q=Ro&c=on");
+    EXPECT_EQ(logged(), "open:=SITE/ type:Town=Ro check:Cheap=yes press:=Home, End press:=Enter ");
+
+    EXPECT_EQ(run(R"({"action": "click"})"),
+              "error: step 1 (click) failed: click needs a mark, name or selector\n\n"
+              "Completed before that:\n(nothing)");
+    EXPECT_THAT(run(R"({"action": "back"}, {"action": "fly"}, {"action": "navigate", "text": "SITE/never"})"),
+                AllOf(StartsWith("error: step 2 (fly) failed: unknown action \"fly\"; use navigate,"),
+                      HasSubstr("Completed before that:\n1. back: back at SITE/")));
+    EXPECT_THAT(run(R"({"action": "navigate", "text": "file:///etc/passwd"})"), HasSubstr("outside the working"));
+    EXPECT_TRUE(Site.Requests("/never").empty());
+
+    // The page shows that the first step has begun, and the second one ends only once the person has the tab.
+    Open("<button onclick=\"did('pressed')\">Go</button>");
+    const auto tab = Tab();
+    auto answer = std::async(std::launch::async, [&] {
+        return run(R"({"action": "click", "name": "Go"}, {"action": "wait", "text": "Taken"},
+                      {"action": "click", "name": "Go"})");
+    });
+    EXPECT_TRUE(test::Eventually([&] { return Did() == "pressed"; }));
+    tab->Control().Take();
+    EXPECT_TRUE(tab->Page().Evaluate(Ctx, "document.body.append('Taken')"));
+    EXPECT_THAT(answer.get(), ContainsRegex("^Ran [12] of 3 steps; the person took the tab before step [23], "));
+    tab->Control().Release("");
+    EXPECT_EQ(Did(), "pressed");
+}
+
+TEST_F(ActingTools, RepeatAfterACrashOnlyWhatDoesNoHarm) {
+    // Killed while the site keeps the first request waiting.
+    const auto crashDuring = [&](const std::string& path, const char* tool, const std::string& arguments) {
+        const auto release = std::make_shared<base::Queue<bool>>(1);
+        Site.On("GET", path, [release](net::Request& request, net::ResponseWriter& out) {
+            (void)release->Pop(request.Ctx);
+            out.Write("Here");
+        });
+        auto answer = std::async(std::launch::async, [&] { return Call(tool, arguments); });
+        Site.WaitFor(path);
+        KillBrowser();
+        release->Close();
+        return answer.get();
+    };
+    EXPECT_THAT(crashDuring("/slow", "browser_navigate", R"({"url": "SITE/slow"})"),
+                AllOf(StartsWith("The browser stopped during this call and was started again"),
+                      HasSubstr("The call was made again:\n\nLoaded.\n")));
+
+    Open("<button onclick=\"fetch('/order')\">Order</button>");
+    EXPECT_THAT(crashDuring("/order", "browser_sequence",
+                            R"({"steps": [{"action": "click", "name": "Order"}, {"action": "wait", "text": "x"}]})"),
+                AllOf(HasSubstr("This call was not repeated.\n"), HasSubstr("  — your tab\n")));
+    EXPECT_EQ(Site.Requests("/order").size(), 1);
+}
+
+}  // namespace
+}  // namespace tools

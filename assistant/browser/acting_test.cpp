@@ -219,7 +219,8 @@ TEST_F(Acting, WorksDrawnLists) {
 
 // Each has the shape of a widget that once went wrong.
 TEST_F(Acting, WorksWidgetsOfOtherShapes) {
-    const std::string list = R"~(<div id=l hidden style="position:absolute;height:90px;overflow:hidden;cursor:pointer;
+    const std::string list =
+        R"~(<div id=l hidden style="position:absolute;height:90px;overflow:hidden;cursor:pointer;
         background:white;width:200px" onclick="did(event.target.textContent)"><div style="height:900px" id=rows></div></div>
         <script>const names = ["Equatorial Guinea", ...Array.from({length: 27}, (_, i) => `Land ${i}`), "Guinea", "Peru"];
           const draw = () => { const first = Math.floor(l.scrollTop / 30);
@@ -235,16 +236,20 @@ TEST_F(Acting, WorksWidgetsOfOtherShapes) {
          "<input aria-label=It role=combobox readonly onclick='l.hidden = false'>" + list, "Guinea", "Guinea"},
         {"a list beside a select whose own field is tucked away",
          R"~(<div><input role=combobox style="width:1px;height:1px;border:0;padding:0" oninput="did('wrong')"></div>
-           <button role=combobox aria-label=It onclick="l.hidden = false">Pick</button>)~" + list, "Land 0", "Land 0"},
+           <button role=combobox aria-label=It onclick="l.hidden = false">Pick</button>)~" +
+             list,
+         "Land 0", "Land 0"},
         {"a select that is labelled by its own choice",
          R"~(<span>It</span> <span role=combobox aria-labelledby=c onclick="l.hidden = false"><b id=c>Peru</b></span>)~" +
-             list, "Land 1", "Land 1"},
+             list,
+         "Land 1", "Land 1"},
         {"a range that is drawn anew on focus",
          R"~(<input type=range aria-label=It value=30 onfocus="setTimeout(() => value = 30)" onchange="did(value)">)~",
          "70", "70"},
         {"a drawn slider",
          R"~(<b role=slider tabindex=0 aria-label=It aria-valuenow=5 onkeydown="ariaValueNow -= event.key == 'ArrowUp' ?
-           -1 : 1; did(ariaValueNow)">o</b>)~", "3", "4 3"},
+           -1 : 1; did(ariaValueNow)">o</b>)~",
+         "3", "4 3"},
         {"a field under the list of another",
          R"~(<input id=o role=combobox onblur="l.hidden = true">)~" + list +
              R"~(<div><input aria-label=It oninput="did(value)"></div><script>l.hidden = false; o.focus()</script>)~",
@@ -257,8 +262,9 @@ TEST_F(Acting, WorksWidgetsOfOtherShapes) {
         expectDid(c.did);
     }
 
-    Show(widget("flatpickr/dist/flatpickr.min.css") + widget("flatpickr/dist/flatpickr.min.js") +
-         R"~(<div role=group aria-label=Leave><b role=spinbutton>MM</b><b role=spinbutton>DD</b><b role=spinbutton>YY</b>
+    Show(
+        widget("flatpickr/dist/flatpickr.min.css") + widget("flatpickr/dist/flatpickr.min.js") +
+        R"~(<div role=group aria-label=Leave><b role=spinbutton>MM</b><b role=spinbutton>DD</b><b role=spinbutton>YY</b>
            <button id=b aria-label="Choose date">v</button></div> <input role=combobox autocomplete=new-password id=c>
            <script>flatpickr(b, {defaultDate: "2030-01-05", onChange: (_, day) => did(day)})</script>)~");
     EXPECT_EQ(fill("Leave", "2030-02-14"), "");

@@ -118,7 +118,8 @@ base::Result<> PickDate(base::Context& ctx, PageCore& page, const Element& field
         if (state == "none") return failure("its months can't be read");
         return failure("it does not go beyond " + TextAt(step, "month"));
     }
-    return failure("it is too many months away; type it in the form that the field shows, or choose the year first");
+    return failure(
+        "it is too many months away; type it in the form that the field shows, or choose the year first");
 }
 
 }  // namespace browser

@@ -61,7 +61,8 @@ Fields the form still wants (fill or tick them, then press again):
     EXPECT_THAT(type(R"({"mark": 1.9, "text": "Zoë"})"),
                 StartsWith("Typed 3 characters into input/text \"Name\".\n"));
     EXPECT_THAT(type(R"({"name": "Phone", "text": "49"})"), HasSubstr("\"Phone\". It now reads \"+49\".\n"));
-    EXPECT_THAT(type(R"({"name": "Room", "text": "garden"})"), StartsWith(R"(Chose "Garden" in select "Room".)"));
+    EXPECT_THAT(type(R"({"name": "Room", "text": "garden"})"),
+                StartsWith(R"(Chose "Garden" in select "Room".)"));
     EXPECT_THAT(type(R"({"name": "Quiet", "text": "yes"})"), StartsWith(R"(checkbox "Quiet" is now checked.)"));
     EXPECT_THAT(type(R"({"name": "Unlock", "text": "hunter2"})"),
                 AllOf(StartsWith(R"(Pressed button "Unlock", which opened input/password "Word" to type in.)"),
@@ -70,15 +71,17 @@ Fields the form still wants (fill or tick them, then press again):
     EXPECT_EQ(click(R"({"name": "Pick"})"), R"(error: 2 elements are called "Pick"; pick one by its mark:
 [8] button "Pick" in "Roma"
 [9] button "Pick" in "Oslo")");
-    EXPECT_THAT(click(R"({"mark": 4294967305})"),
-                HasSubstr("is gone: the page has changed since it was listed.\nThe page now (\"Test\", SITE/):\n"));
+    EXPECT_THAT(
+        click(R"({"mark": 4294967305})"),
+        HasSubstr("is gone: the page has changed since it was listed.\nThe page now (\"Test\", SITE/):\n"));
     EXPECT_THAT(click(R"({"mark": 0, "name": " "})"), StartsWith("error: give mark"));
     EXPECT_EQ(type(R"({"mark": 1, "text": 5})"), "error: text is required");
     EXPECT_EQ(Did(), "");
 
     EXPECT_THAT(click(R"({"name": "Tables"})"), EndsWith("by the door.\nNo interactive elements."));
-    const std::string before = "open:=SITE/ click:Send= type:Name=Zoë type:Phone=49 type:Room=garden "
-                               "check:Quiet=yes type:Unlock=password ";
+    const std::string before =
+        "open:=SITE/ click:Send= type:Name=Zoë type:Phone=49 type:Room=garden "
+        "check:Quiet=yes type:Unlock=password ";
     EXPECT_EQ(logged(), before + "click:Tables= ");
     EXPECT_THAT(Call("browser_back"), StartsWith("Went back.\nNow at \"Test\" (SITE/)."));
     EXPECT_EQ(logged(), before);
@@ -103,7 +106,8 @@ TEST_F(ActingTools, ShowThePersonWhatWillBePressed) {
 }
 
 TEST_F(ActingTools, RunASequence) {
-    Serve("/", R"~(<form action=/found><input aria-label=Town name=q><label><input type=checkbox name=c>Cheap</label>
+    Serve("/",
+          R"~(<form action=/found><input aria-label=Town name=q><label><input type=checkbox name=c>Cheap</label>
         </form><div id=wall style="position:fixed;inset:0;background:white"><button onclick="wall.remove()">Enter site)~");
     Serve("/found", "<p>Head<p>Roma 80<p>Oslo 120<p>Bern 150<p style='height:3000px'>Foot");
     EXPECT_EQ(run(R"({"action": "back"}, {"action": "back"}, "click")"), "error: step 3 is not an object");
@@ -143,7 +147,8 @@ Nothing on the page changed.)"));
     EXPECT_THAT(run(R"({"action": "back"}, {"action": "fly"}, {"action": "navigate", "text": "SITE/never"})"),
                 AllOf(StartsWith("error: step 2 (fly) failed: unknown action \"fly\"; use navigate,"),
                       HasSubstr("Completed before that:\n1. back: back at SITE/")));
-    EXPECT_THAT(run(R"({"action": "navigate", "text": "file:///etc/passwd"})"), HasSubstr("outside the working"));
+    EXPECT_THAT(run(R"({"action": "navigate", "text": "file:///etc/passwd"})"),
+                HasSubstr("outside the working"));
     EXPECT_TRUE(Site.Requests("/never").empty());
 
     // The page shows that the first step has begun, and the second one ends only once the person has the tab.
@@ -156,7 +161,8 @@ Nothing on the page changed.)"));
     EXPECT_TRUE(test::Eventually([&] { return Did() == "pressed"; }));
     tab->Control().Take();
     EXPECT_TRUE(tab->Page().Evaluate(Ctx, "document.body.append('Taken')"));
-    EXPECT_THAT(answer.get(), ContainsRegex("^Ran [12] of 3 steps; the person took the tab before step [23], "));
+    EXPECT_THAT(answer.get(),
+                ContainsRegex("^Ran [12] of 3 steps; the person took the tab before step [23], "));
     tab->Control().Release("");
     EXPECT_EQ(Did(), "pressed");
 }
@@ -180,9 +186,10 @@ TEST_F(ActingTools, RepeatAfterACrashOnlyWhatDoesNoHarm) {
                       HasSubstr("The call was made again:\n\nLoaded.\n")));
 
     Open("<button onclick=\"fetch('/order')\">Order</button>");
-    EXPECT_THAT(crashDuring("/order", "browser_sequence",
-                            R"({"steps": [{"action": "click", "name": "Order"}, {"action": "wait", "text": "x"}]})"),
-                AllOf(HasSubstr("This call was not repeated.\n"), HasSubstr("  — your tab\n")));
+    EXPECT_THAT(
+        crashDuring("/order", "browser_sequence",
+                    R"({"steps": [{"action": "click", "name": "Order"}, {"action": "wait", "text": "x"}]})"),
+        AllOf(HasSubstr("This call was not repeated.\n"), HasSubstr("  — your tab\n")));
     EXPECT_EQ(Site.Requests("/order").size(), 1);
 }
 

@@ -26,22 +26,27 @@ TEST_F(ReadingTools, ReadListAndScroll) {
 - input:nth-of-type(2)  [input] "t"
 - input[type="password"]  [input/password] "t"
 Pass one of these selectors to browser_type or browser_click.)");
-    EXPECT_THAT(Call("browser_scrollers"), HasSubstr("1 scrollable area(s):\n- div#box (100 of 532 px visible) — Log\n"));
+    EXPECT_THAT(Call("browser_scrollers"),
+                HasSubstr("1 scrollable area(s):\n- div#box (100 of 532 px visible) — Log\n"));
     EXPECT_EQ(Call("browser_scroll", R"({"selector": "#box", "to": "END"})"),
               "Scrolled and moved: now at 432 of 532 pixels, viewport 100. This is the bottom.");
-    EXPECT_THAT(Call("browser_scroll", R"({"selector": "#box"})"), HasSubstr("did not move (already at that end)"));
+    EXPECT_THAT(Call("browser_scroll", R"({"selector": "#box"})"),
+                HasSubstr("did not move (already at that end)"));
     EXPECT_EQ(Call("browser_wait_for", R"({"selector": "#box", "text": "never"})"), "#box appeared.");
     EXPECT_EQ(Call("browser_wait_for", R"({"text": "never", "seconds": 1})"),
               "error: the text \"never\" did not appear within 1s");
 
-    Open(R"~(<script>for (let i = 0; i < 400; i++) document.write(`<p>Row ${i} of a list that is very long indeed
+    Open(
+        R"~(<script>for (let i = 0; i < 400; i++) document.write(`<p>Row ${i} of a list that is very long indeed
         <button>${i == 300 ? "Continue" : "No. " + i}</button>`)</script>)~");
     EXPECT_THAT(Call("browser_read"), AllOf(EndsWith("\n\n[truncated]"), Not(HasSubstr("Row 399"))));
-    EXPECT_THAT(Call("browser_read", R"({"find": "row 399"})"), HasSubstr("1 line(s) mention \"row 399\":\n…\nRow 398"));
+    EXPECT_THAT(Call("browser_read", R"({"find": "row 399"})"),
+                HasSubstr("1 line(s) mention \"row 399\":\n…\nRow 398"));
     EXPECT_THAT(Call("browser_snapshot", R"({"find": "CONTINUE"})"),
                 ContainsRegex("^400 interactive .* px; those mentioning \"continue\":\nBelow the view:\n"
                               "\\[[0-9]+\\] button \"Continue\"\nAct with"));
-    EXPECT_EQ(Call("browser_snapshot", R"({"find": "zoo"})"), "No element on \"Test\" (SITE/) mentions \"zoo\".");
+    EXPECT_EQ(Call("browser_snapshot", R"({"find": "zoo"})"),
+              "No element on \"Test\" (SITE/) mentions \"zoo\".");
 
     const auto numbered = Execute("browser_snapshot", {{"with_image", true}, {"limit", 2}}).value();
     EXPECT_THAT(numbered.Content, EndsWith("numbers drawn on the elements."));
@@ -59,7 +64,8 @@ Pass one of these selectors to browser_type or browser_click.)");
 
     EXPECT_EQ(Call("browser_media"), "No audio or video on this page.");
     Open(R"~(<div class=ad-showing><video></video><button>Skip ad</button></div><p><video></video>)~");
-    EXPECT_EQ(Call("browser_media", R"({"action": "Mute", "selector": "p > video"})"), "Now paused at 0.0s, muted.");
+    EXPECT_EQ(Call("browser_media", R"({"action": "Mute", "selector": "p > video"})"),
+              "Now paused at 0.0s, muted.");
     EXPECT_EQ(Call("browser_media"),
               "2 media element(s):\n- div > video [video] paused at 0.0s, not loaded yet — an ad, before the "
               "video (the page shows \"Skip ad\": browser_click name=\"Skip ad\" skips it)\n"
@@ -78,7 +84,8 @@ TEST_F(ReadingTools, ReadPdfsWithTheChatsSignIn) {
     EXPECT_THAT(Call("read_pdf", byAddress), HasSubstr("came back empty; it may need a sign-in"));
     EXPECT_EQ(Call("browser_read_pdf"),
               "error: the page open in the browser is not a PDF (SITE/); give the PDF's path or url");
-    EXPECT_THAT(Call("read_pdf", R"({"url": "file:///etc/passwd"})"), HasSubstr("outside the working directory"));
+    EXPECT_THAT(Call("read_pdf", R"({"url": "file:///etc/passwd"})"),
+                HasSubstr("outside the working directory"));
     EXPECT_THAT(Call("read_pdf", R"({"url": "chrome://version"})"), HasSubstr("only http, https and file://"));
 
     Open("<script>document.cookie = 'who=ann'</script>Signed in");

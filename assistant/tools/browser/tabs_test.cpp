@@ -15,14 +15,17 @@ using testing::StartsWith;
 class TabTools : public test::BrowserTools {
 protected:
     std::string current() { return Host.CurrentAgentTab("chat").substr(0, 8); }
-    std::string callOn(const char* tool, const std::string& tab) { return Call(tool, R"({"tab": ")" + tab + "\"}"); }
+    std::string callOn(const char* tool, const std::string& tab) {
+        return Call(tool, R"({"tab": ")" + tab + "\"}");
+    }
 };
 
 TEST_F(TabTools, OpenFollowAndCloseTabs) {
     EXPECT_EQ(Call("browser_tabs"), "No tabs are open.");
     EXPECT_EQ(Call("browser_new_tab", R"({"url": "a", "urls": ["b", "c", "d", "e"]})"),
               "error: 5 tabs at once is too many; open at most 4");
-    EXPECT_THAT(Call("browser_new_tab", R"({"urls": ["SITE/", "about:flags"]})"), StartsWith("error: only http"));
+    EXPECT_THAT(Call("browser_new_tab", R"({"urls": ["SITE/", "about:flags"]})"),
+                StartsWith("error: only http"));
     EXPECT_EQ(Call("browser_tabs"), "No tabs are open.");
 
     Serve("/in", "<button onclick='window.close()'>Allow</button>");
@@ -45,8 +48,9 @@ TEST_F(TabTools, OpenFollowAndCloseTabs) {
                                EndsWith("— tab " + last + ": \"Test\" (SITE/in)\nAllow")));
     EXPECT_EQ(callOn("browser_switch_tab", text::Lower(first)),
               "Now acting on tab " + first + ": \"Test\" at SITE/. In view:\n[1] link \"Sign in\"");
-    EXPECT_THAT(callOn("browser_close_tab", last),
-                AllOf(StartsWith("Closed. * " + first + "  \"Test\"  SITE/  — your tab\n"), Not(HasSubstr(last))));
+    EXPECT_THAT(
+        callOn("browser_close_tab", last),
+        AllOf(StartsWith("Closed. * " + first + "  \"Test\"  SITE/  — your tab\n"), Not(HasSubstr(last))));
 
     const auto others = Tab("other")->Info().Short;
     for (const auto* tool : {"browser_read", "browser_switch_tab", "browser_close_tab"})
@@ -88,7 +92,9 @@ TEST_F(TabTools, AnswerDialogsAttachFilesAndAskThePerson) {
 
     const auto tab = Tab();
     const auto handOver = [&](const std::string& reason, const std::string& title) {
-        auto answer = std::async(std::launch::async, [&] { return Execute("browser_ask_user", {{"reason", reason}}); });
+        auto answer = std::async(std::launch::async, [&] {
+            return Execute("browser_ask_user", {{"reason", reason}});
+        });
         EXPECT_TRUE(test::Eventually([&] { return tab->HeldByPerson(); }));
         EXPECT_EQ(tab->Info().Control.Title, title);
         tab->Control().Release("done");

@@ -75,6 +75,14 @@ function holdsControl(node) {
   );
 }
 
+// As a menu is, before a search field.
+function isOnlyLinks(node) {
+  if (!isElement(node)) return false;
+  const links = node.matches("a[href]") ? [node] : [...node.querySelectorAll("a[href]")].slice(0, 50);
+  const lettersOf = (each) => each.textContent.replace(/\P{L}/gu, "");
+  return links.length > 0 && links.map(lettersOf).join("") === lettersOf(node);
+}
+
 // A drawn select has a tiny field in a box with a border. What else stands in that box is its choice, not its label.
 function outlineOf(element) {
   if (attribute(element, "role") !== "combobox" || faceOf(element) === element) return element;
@@ -88,7 +96,7 @@ function textBeside(element, levels = 4) {
   for (const at of lineage(outlineOf(element)).slice(0, levels)) {
     if (isPage(at)) break;
     for (let sibling = at[direction]; sibling; sibling = sibling[direction]) {
-      if (holdsControl(sibling)) return "";
+      if (holdsControl(sibling) || (direction === "previousSibling" && isOnlyLinks(sibling))) return "";
       // What is said to screen readers alone may be anything.
       const text = isElement(sibling) && sibling.matches("[aria-live]") ? "" : textOf(sibling);
       if (/\p{L}/u.test(text)) return text.length <= 120 ? text : "";

@@ -83,6 +83,13 @@ function noteChanges(watch, changes) {
     noteTexts(watch, top);
 }
 
+// Words that stand loose in a whole form are news by themselves; the form is not.
+const isWide = (block) => isPage(block) || [...block.children].some(holdsControl);
+function saidBy(block) {
+  const loose = () => childrenOf(block).map((node) => (node.nodeType === Node.TEXT_NODE ? wordsIn(node) : " "));
+  return cut(isWide(block) ? tidy(loose().join("")) : textOf(block), 240);
+}
+
 function noteTexts(watch, top) {
   let block = null;
   for (const holder of textHolders(top)) {
@@ -92,8 +99,9 @@ function noteTexts(watch, top) {
     const line = lineage(holder);
     const own = line.find((each) => !/^(inline|contents)$/.test(styleOf(each).display));
     block = own && own.childElementCount <= 6 && !isPage(own) && !holdsControl(own) ? own : holder;
-    const text = textOf(block);
-    if (text && !/^\d\d?:\d\d:\d\d\b.{0,5}$/.test(text)) watch.texts.set(cut(text, 240), block);
+    const text = saidBy(block);
+    if (text && !/^\d\d?:\d\d:\d\d\b.{0,5}$/.test(text)) watch.texts.set(text, block);
+    if (isWide(block)) block = null;
   }
 }
 
@@ -144,7 +152,7 @@ function endWatch({ id }) {
   watches.delete(id);
   if (watches.size === 0) observer.disconnect();
   let room = 1200;
-  const hasStayed = ([text, block]) => isVisible(block) && cut(textOf(block), 240) === text;
+  const hasStayed = ([text, block]) => isVisible(block) && saidBy(block) === text;
   const closed = watch.popup && !isVisible(watch.popup) ? watch.popup : null;
   const latest = [...watch.texts].filter(([, block]) => !closed?.contains(block));
   const all = new Map([...[...watch.earlier].filter(hasStayed), ...latest]);

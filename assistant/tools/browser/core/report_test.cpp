@@ -40,7 +40,8 @@ TEST(BrowserReport, WordsAnAction) {
               R"(Clicked button "Go" (the first visible of 2 matches) after waiting for it to be ready.)");
     acted.Count = 1;
     acted.Dismissed = {"a wall", "a box"};
-    EXPECT_EQ(ActedText("Clicked", acted), R"(Closed a wall, then a box that covered it. Clicked button "Go".)");
+    EXPECT_EQ(ActedText("Clicked", acted),
+              R"(Closed a wall, then a box that covered it. Clicked button "Go".)");
 
     EXPECT_EQ(JoinTexts({"äb", "cd", "ef"}, 7), "äb · cd");
     EXPECT_EQ(JoinTexts({"äb", "cd", "ef"}, 6), "äb · c…");

@@ -148,6 +148,7 @@ TEST_F(Acting, FillsEachKindOfField) {
     Show(widget("imask/dist/imask.min.js") +
          R"~(<p><label>Name <input value=old></label> <label>Phone <input id=p></label>
         <p><label>Size <select><option>Small<option>Large</select></label> <label>Day <input type=date></label>
+        <p><label>Locked <select onchange="value = 'a'"><option>a<option>b</select></label>
         <p><label>Level <input type=range></label> <label><input type=checkbox> News</label>
         <div contenteditable aria-label=Story><b>old</b></div> <textarea aria-label=Note></textarea>
         <p><label>Card number <input></label> <label>Scan <input type=file></label>
@@ -163,6 +164,7 @@ TEST_F(Acting, FillsEachKindOfField) {
         {"Phone", "12345678", "(123) 456-78"},
         {"Size", "large", "Large"},
         {"Size", "Huge", "", R"(no option matches "Huge" in select "Size"; it offers "Small", "Large")"},
+        {"Locked", "b", "a", R"(did not keep "b": the page put it back to "a")"},
         {"Day", "2031-02-03", "2031-02-03"},
         {"Day", "soon", "2031-02-03", R"(input/date "Day" did not take "soon": a date field wants YYYY-MM-DD)"},
         {"Level", "70", "70"},

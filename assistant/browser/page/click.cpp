@@ -14,6 +14,7 @@ using namespace devtools;
 using namespace std::chrono_literals;
 
 constexpr std::size_t mostCovers = 2;
+constexpr auto longestPress = 20s;  // for the page's own handlers
 
 base::Error gone(const std::string& what) {
     return base::Error::Of(TargetError{.Message = what + " is gone: the page took it away", .Gone = true});
@@ -43,8 +44,14 @@ base::Result<bool> pressGuarded(base::Context& ctx, PageCore& page, const Elemen
     TRY(Vet(ctx, page, element));  // it may have become something else while it was covered or disabled
     const auto guarded = TRY(AskAbout(ctx, page, element, {"guard"}));
     if (!FlagAt(guarded, "armed")) return false;
-    const auto clicked = clickAt(ctx, page, point);
+    base::Context limited(ctx, longestPress);
+    const auto clicked = clickAt(limited, page, point);
     page.Progress.NoteInput();
+    if (!clicked && limited.Cancelled() && !ctx.Cancelled()) {
+        page.Session.Tell("Runtime.terminateExecution");
+        return base::Error(
+            "the press was made, but the page hung over it; look at the page before pressing again");
+    }
     if (!clicked && clicked.error().Is(ErrDialog)) return acted.Dialog = true;
     if (!clicked && !page.Session.Obstacle()) return clicked.error();
     // A page that is leaving answers only when the next one has come; one that closed itself, never.

@@ -42,7 +42,7 @@ private:
     base::Result<> awaitUsable();
     base::Result<> chooseOption();
     base::Result<> setValue(const std::string& type);
-    base::Result<> confirmSet();
+    void readWhatWasSet();
     base::Result<> slide();
     base::Result<> tick();
     base::Result<> openAndEnter(bool typable);
@@ -103,7 +103,12 @@ base::Result<> filling::chooseOption() {
     for (const auto deadline = Clock::now() + 1s;;) {
         const auto chosen = TRY(ask({"chooseOption", {{"label", label}}}));
         acted.Value = TextAt(chosen, "value");
-        if (FlagAt(chosen, "taken")) return confirmSet();
+        if (FlagAt(chosen, "taken")) {
+            readWhatWasSet();
+            if (acted.Value.contains(TextAt(chosen, "value"))) return {};
+            return base::Error(fmt::format("{} did not keep {}: the page put it back to {}", acted.Label(),
+                                           text::Quote(label), text::Quote(acted.Value)));
+        }
         if (Clock::now() >= deadline)
             return base::Error(fmt::format("no option matches {} in {}; it offers {}", text::Quote(label),
                                            acted.Label(), TextAt(chosen, "options")));
@@ -115,19 +120,21 @@ base::Result<> filling::setValue(const std::string& type) {
     TRY(awaitUsable());
     const auto set = TRY(ask({"setValue", {{"value", text::Trim(text)}}}));
     acted.Value = TextAt(set, "value");
-    if (FlagAt(set, "taken")) return confirmSet();
+    if (FlagAt(set, "taken")) {
+        readWhatWasSet();
+        return {};
+    }
     const auto format = std::ranges::find(formats, type, [](const auto& each) { return each.first; });
     return base::Error(fmt::format("{} did not take {}: a {} field wants {}", acted.Label(), text::Quote(text),
                                    type, format == std::end(formats) ? "another value" : format->second));
 }
 
 // The page has the last word on what was set. It may also raise a dialog, or go on to the next page.
-base::Result<> filling::confirmSet() {
+void filling::readWhatWasSet() {
     base::Context brief(ctx, 1s);
     const auto shown = AskAbout(brief, page, field, {"readBack"});
     acted.Dialog = !shown && shown.error().Is(ErrDialog);
     if (shown && At(*shown, "value").is_string()) acted.Value = TextAt(*shown, "value");
-    return {};
 }
 
 // A drawn slider goes by the arrow keys.

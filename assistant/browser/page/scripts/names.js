@@ -83,7 +83,7 @@ function isOnlyLinks(node) {
   return links.length > 0 && links.map(lettersOf).join("") === lettersOf(node);
 }
 
-// A drawn select has a tiny field in a box with a border. What else stands in that box is its choice, not its label.
+// A drawn select has a tiny field in a box with a border. What else stands in that box is its choice.
 function outlineOf(element) {
   if (attribute(element, "role") !== "combobox" || faceOf(element) === element) return element;
   const isOutline = (each) => parseFloat(styleOf(each).borderLeftWidth) > 0 && boxOf(each).height <= 60;

@@ -163,7 +163,7 @@ function StatusLine({ session, size, serverAway }: { session?: TerminalSession; 
       <span title={place} className="min-w-0 flex-1 truncate font-mono">
         {place}
       </span>
-      <span className="@max-xl:hidden">
+      <span className="@max-2xl:hidden">
         {keyHint("Mod+k")} clear · {keyHint("Mod+t")} new tab · {keyHint("Mod+f")} find
       </span>
       <span className="flex items-center gap-1.5">

@@ -6,7 +6,10 @@ import { SECOND_MS } from "@/lib/format";
 
 const AGAIN_AFTER_MS = SECOND_MS / 2;
 const STARTING_MS = 3 * SECOND_MS;
-const MOST_WAITING_BYTES = 2 * 1024 * 1024;
+// Lines cost more to draw than their bytes tell. This is at least what the scrollback holds of ordinary ones.
+const LINE_WEIGHT = 100;
+const MOST_WAITING = 2_000_000;
+const NEW_LINE = 10;
 const ESCAPE = "\x1b";
 const RESET = `${ESCAPE}c`;
 const ENDED = `\r\n${ESCAPE}[2m[session ended]${ESCAPE}[0m\r\n`;
@@ -17,10 +20,13 @@ interface Output {
   past?: boolean;
 }
 
+const weightOf = ({ data }: Output) =>
+  typeof data === "string" ? 0 : data.reduce((sum, byte) => sum + (byte === NEW_LINE ? LINE_WEIGHT : 1), 0);
+
 export class Attachment {
   private socket?: TerminalSocket;
-  private readonly waiting: Output[] = [];
-  private waitingBytes = 0;
+  private readonly waiting: (Output & { weight: number })[] = [];
+  private weight = 0;
   private drawing?: Output;
   private timer?: ReturnType<typeof setTimeout>;
   private closed = false;
@@ -70,16 +76,22 @@ export class Attachment {
 
   // A socket can't be told to wait. Of a flood only the end is kept, or Ctrl+C would seem to do nothing for minutes.
   private show(output: Output) {
-    this.waiting.push(output);
-    this.waitingBytes += output.data.length;
-    while (this.waitingBytes > MOST_WAITING_BYTES) this.waitingBytes -= this.waiting.shift()?.data.length ?? 0;
+    const weight = weightOf(output);
+    this.waiting.push({ ...output, weight });
+    this.weight += weight;
+    while (this.weight - (this.waiting[0]?.weight ?? 0) > MOST_WAITING) this.takeOldest();
     if (!this.drawing) this.drawNext();
   }
 
+  private takeOldest() {
+    const oldest = this.waiting.shift();
+    this.weight -= oldest?.weight ?? 0;
+    return oldest;
+  }
+
   private drawNext() {
-    this.drawing = this.waiting.shift();
+    this.drawing = this.takeOldest();
     if (!this.drawing || this.closed) return;
-    this.waitingBytes -= this.drawing.data.length;
     this.terminal.write(this.drawing.data, () => this.drawNext());
   }
 }

@@ -13,7 +13,8 @@ namespace screen {
 namespace {
 
 bool isExactly(const RunningApp& running, std::string_view name, const std::string& normal) {
-    return NormalizeAppName(running.App.Name) == normal ||
+    const bool byFile = text::EqualFold(files::Base(running.Path), text::Trim(name));
+    return byFile || NormalizeAppName(running.App.Name) == normal ||
            NormalizeAppName(BundleName(running.Path)) == normal ||
            text::EqualFold(running.App.Bundle, text::Trim(name));
 }

@@ -15,6 +15,8 @@
 namespace screen {
 namespace {
 
+constexpr std::chrono::milliseconds windowWait{10'000}, focusWait{500}, windowPoll{50};
+
 base::Result<> start(const DesktopEntry& entry, Opening how) {
     // Qt and Chromium build no tree unless they are told to. A start at the time 0 is one that takes no focus.
     return base::StartDetached(
@@ -23,6 +25,16 @@ base::Result<> start(const DesktopEntry& entry, Opening how) {
          .Environment = {
              "QT_LINUX_ACCESSIBILITY_ALWAYS_ON=1", "ACCESSIBILITY_ENABLED=1", "NO_AT_BRIDGE",
              how == Opening::InBackground ? "DESKTOP_STARTUP_ID=kovowenlo_TIME0" : "DESKTOP_STARTUP_ID"}});
+}
+
+// Many a program takes the focus although it was started without.
+void keepInFront(base::Context& ctx, XServer& x, xcb_window_t front, const std::vector<XWindow>& before) {
+    const auto isNew = [&](xcb_window_t id) { return id && !std::ranges::count(before, id, &XWindow::ID); };
+    base::Context coming(ctx, windowWait);
+    while (std::ranges::none_of(ListWindows(x), isNew, &XWindow::ID) && coming.Sleep(windowPoll)) continue;
+    base::Context taking(ctx, focusWait);
+    while (taking.Sleep(windowPoll))
+        if (isNew(ActiveWindow(x))) Activate(x, front);
 }
 
 bool isMeant(OpenBy by, const std::string& what, std::string_view name, std::string_view id,
@@ -92,7 +104,7 @@ public:
         return !windows.empty();
     }
 
-    base::Result<> Open(base::Context&, OpenBy by, const std::string& what, Opening how) override {
+    base::Result<> Open(base::Context& ctx, OpenBy by, const std::string& what, Opening how) override {
         for (const auto& [app, path, regular] : Running()) {
             if (!regular || !isMeant(by, what, app.Name, app.Bundle, path)) continue;
             if (how == Opening::InFront) Raise(app.PID);
@@ -100,7 +112,11 @@ public:
         }
         const auto entry = find(by, what);
         if (!entry) return base::Error(fmt::format("open failed: {} is no application", text::Quote(what)));
+        auto x = XServer::Open(session);
+        const auto before = x ? ListWindows(*x) : std::vector<XWindow>{};
+        const auto front = x ? ActiveWindow(*x) : 0;
         TRY(start(*entry, how), "open failed");
+        if (front && how == Opening::InBackground) keepInFront(ctx, *x, front, before);
         return {};
     }
 

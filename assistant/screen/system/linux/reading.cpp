@@ -85,8 +85,10 @@ public:
         if (!info.Readable()) return {.Status = info.Status};
         std::erase(info.Children, nullptr);
         if (place.Row >= 0 && info.Children.empty()) return {.Status = AXCode::Gone};
+        // Qt's table is in no scroll area that would tell what is out of view.
+        if (table && info.Frame && !info.Frame->Overlaps(*table)) info.Frame->Y = farAway;
         if (info.Focused) element.trees->NoteFocus(at);
-        if (kind.Value == ValueFrom::Name) info.Value = info.Title;
+        if (kind.Value == ValueFrom::Name && !info.Title.empty()) info.Value = info.Title;
         if (kind.Value == ValueFrom::Choice) finishPopup();
         if (isCell()) finishCell();
         // Qt says of a closed pop-up's list that it is showing.
@@ -243,6 +245,7 @@ private:
         info.Value = AXValue{};
         ask("Table.IsRowSelected", g_variant_new("(i)", place.Row),
             [this](const Reply& is) { info.Selected = is.Whole(); });
+        ask("Component.GetExtents", onScreen(), [this](const Reply& extents) { table = frameOf(extents); });
         get("Table.NColumns", [this](const Reply& count) {
             const int columns = std::clamp(count.Whole(), 0, mostColumns);
             info.Children.resize(info.ChildCount = columns);
@@ -321,6 +324,7 @@ private:
     States states;
     Kind kind;
     std::optional<std::string> shown;  // by a cell or a pop-up
+    std::optional<Rect> table;  // around a row
 };
 
 std::vector<AXInfo> Accessible::InfoOfAll(base::Context& ctx, std::span<const AXRef> objects) {
@@ -348,7 +352,7 @@ AXValue Accessible::Value(base::Context& ctx, std::size_t characters) {
         calls.Get(address(), "Value.CurrentValue", [&](const Reply& number) {
             if (number) value = number.Number();
         });
-    if (from == ValueFrom::Text)
+    if (from == ValueFrom::Text || (from == ValueFrom::Name && offers(ctx, "Text")))
         AskText(calls, address(), characters, [&](std::optional<std::string> words) {
             if (words) value = std::move(*words);
         });
@@ -357,7 +361,7 @@ AXValue Accessible::Value(base::Context& ctx, std::size_t characters) {
 }
 
 AXMenuMarks Accessible::Marks(base::Context& ctx) {
-    auto marks = ShortcutOf(offers(ctx, "Action") ? ask(ctx, "Action.GetActions")[0][2].Text() : "");
+    auto marks = ShortcutOf(offers(ctx, "Action") ? ask(ctx, "Action.GetKeyBinding", g_variant_new("(i)", 0)).Text() : "");
     marks.Checked = natureNow(ctx).States.Has(ATSPI_STATE_CHECKED);
     return marks;
 }

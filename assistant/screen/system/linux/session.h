@@ -1,6 +1,6 @@
 // The person's desktop session, and the ports that are made for it.
 #pragma once
-#include "assistant/screen/ports/ports.h"
+#include "assistant/screen/system/manners.h"
 
 namespace screen {
 

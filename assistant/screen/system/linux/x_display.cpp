@@ -82,10 +82,8 @@ public:
         std::vector<Window> shown;
         for (const auto& window : all) {
             const auto [left, top, width, height] = window.Frame;
-            auto app = programs.OwnerOf(window, all).App.Name;
-            if (!window.OnScreen || width < 2 || height < 2 || (app.empty() && window.Title.empty())) continue;
-            shown.push_back({window.Title, std::move(app), int(window.ID), window.PID, int(left), int(top),
-                             int(width), int(height)});
+            const Window listed{window.Title, programs.OwnerOf(window, all).App.Name, int(window.ID), window.PID, int(left), int(top), int(width), int(height)};
+            if (window.OnScreen && WorthListing(listed)) shown.push_back(listed);
         }
         return shown;
     }

@@ -1,8 +1,8 @@
 // When the person last touched the mouse or the keyboard. Only the times are kept, never which key it was.
 #include <xcb/xinput.h>
 
+#include <algorithm>
 #include <mutex>
-#include <set>
 #include <thread>
 
 #include "assistant/screen/system/linux/x_server.h"
@@ -25,19 +25,6 @@ bool listen(XServer& x) {
     } mask;
     xcb_input_xi_select_events(x, x.Root(), 1, &mask.Head);
     return x.Sync().has_value();
-}
-
-// Those that our own input comes from.
-std::set<int> testDevices(XServer& x) {
-    std::set<int> found;
-    const auto all =
-        x.Await(xcb_input_xi_query_device_reply, xcb_input_xi_query_device(x, XCB_INPUT_DEVICE_ALL));
-    if (!all) return found;
-    for (auto at = xcb_input_xi_query_device_infos_iterator(all.get()); at.rem;
-         xcb_input_xi_device_info_next(&at))
-        if (std::string_view(xcb_input_xi_device_info_name(at.data), at.data->name_len).contains("XTEST"))
-            found.insert(at.data->deviceid);
-    return found;
 }
 
 class idle : public IdlePort {
@@ -71,11 +58,11 @@ private:
     static Duration since(moment then) { return then ? clock::now() - *then : Never; }
 
     void watch(XServer& x) {
-        const auto ours = testDevices(x);
+        const auto ours = x.TestDevices();
         while (auto event = x.NextEvent(life)) {
             if (event->response_type != XCB_GE_GENERIC) continue;
             const auto& raw = *reinterpret_cast<xcb_input_raw_button_press_event_t*>(event.get());
-            if (ours.contains(raw.sourceid)) continue;
+            if (std::ranges::count(ours, raw.sourceid)) continue;
             const bool wheel = raw.detail >= firstWheelButton && raw.detail <= lastWheelButton;
             std::lock_guard lock(mutex);
             anyInput = clock::now();

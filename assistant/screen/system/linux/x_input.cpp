@@ -10,8 +10,6 @@
 namespace screen {
 namespace {
 
-constexpr int dragSteps = 24;
-constexpr std::chrono::milliseconds dragPause{8};
 constexpr std::int64_t linesInNotch = 3, mostNotches = 1000;
 constexpr xcb_keysym_t returnKey = 0xff0d, tabKey = 0xff09, unicodeKeys = 0x01000000;
 enum xButton : std::uint8_t { left = 1, middle, right, wheelUp, wheelDown, wheelLeft, wheelRight };
@@ -71,11 +69,10 @@ public:
         const auto held = button == Button::Right ? right : left;
         moveTo(x, from);
         post(x, XCB_BUTTON_PRESS, held);
-        for (int step = 1; step <= dragSteps; step++) {
-            moveTo(x,
-                   {from.X + (to.X - from.X) * step / dragSteps, from.Y + (to.Y - from.Y) * step / dragSteps});
+        for (const auto at : DragPath(from, to)) {
+            moveTo(x, at);
             xcb_flush(x);
-            std::this_thread::sleep_for(dragPause);
+            std::this_thread::sleep_for(DragPause);
         }
         post(x, XCB_BUTTON_RELEASE, held);
         return x.Sync();

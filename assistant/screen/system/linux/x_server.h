@@ -41,6 +41,9 @@ public:
     XAnswer<xcb_generic_event_t> NextEvent(
         base::Context& ctx);  // null once the Context or the server has ended
 
+    // Those that our own input comes from; `kind` is "keyboard" or "pointer".
+    std::vector<int> TestDevices(const std::string& kind = "");
+
     xcb_atom_t Atom(const std::string& name);
     xcb_get_property_cookie_t AskProperty(xcb_window_t window, const std::string& name);
     std::string Text(xcb_get_property_cookie_t property);

@@ -63,7 +63,7 @@ std::optional<XWindow> describe(XServer& x, xcb_window_t id) {
 
     const auto kinds = x.Numbers(kind);
     for (const char* furniture :
-         {"_NET_WM_WINDOW_TYPE_DESKTOP", "_NET_WM_WINDOW_TYPE_DOCK", "_NET_WM_WINDOW_TYPE_NOTIFICATION"})
+         {"_NET_WM_WINDOW_TYPE_DESKTOP", "_NET_WM_WINDOW_TYPE_DOCK", "_NET_WM_WINDOW_TYPE_SPLASH", "_NET_WM_WINDOW_TYPE_NOTIFICATION"})
         if (has(x, kinds, furniture)) return std::nullopt;
     const auto frame = frameOf(x, window.Top);
     if (!frame) return std::nullopt;
@@ -154,7 +154,8 @@ void AwaitProgram(XServer& x, xcb_window_t window) {
     if (!has(x, x.Numbers(x.AskProperty(window, "WM_PROTOCOLS")), "_NET_WM_PING"))
         return std::this_thread::sleep_for(guessedAnswer);
 
-    const std::uint32_t mask = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;  // the answer goes to the root
+    // The answer goes to the root: GTK's under the one mask, Qt's under the other.
+    const std::uint32_t mask = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_STRUCTURE_NOTIFY;
     xcb_change_window_attributes(x, x.Root(), XCB_CW_EVENT_MASK, &mask);
     const auto ping = x.Atom("_NET_WM_PING");
     x.Send(window, "WM_PROTOCOLS", {ping, XCB_CURRENT_TIME, window}, true);

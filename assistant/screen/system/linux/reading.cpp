@@ -113,7 +113,7 @@ private:
         return role == ATSPI_ROLE_TABLE_CELL || (place.Within == Within::Row && kind.Role == "AXStaticText");
     }
     bool isControl() const {
-        return kind.Role != "AXGroup" && kind.Role != "AXStaticText" && kind.Role != "AXScrollBar";
+        return kind.Role != "AXGroup" && kind.Role != "AXStaticText" && kind.Role != "AXScrollBar" && kind.Role != "AXRow";
     }
 
     void askNature() {

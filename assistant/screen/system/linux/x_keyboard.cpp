@@ -12,6 +12,7 @@ namespace screen {
 namespace {
 
 constexpr xcb_keysym_t shiftKey = 0xffe1, controlKey = 0xffe3, altKey = 0xffe9, superKey = 0xffeb;
+constexpr xcb_keysym_t firstEmojiKey = 0x01010000;  // and whatever else lies beyond U+FFFF
 
 
 }  // namespace
@@ -54,7 +55,9 @@ base::Result<> XKeyboard::Type(std::span<const xcb_keysym_t> symbols) {
     auto layout = TRY(XLayout::Read(x));
     while (!symbols.empty()) {
         const auto ready = symbols.first(TRY(layout.Provide(x, symbols, XLayout::Levels::Both)));
-        for (auto symbol : ready) {
+        for (xcb_keysym_t last = 0; auto symbol : ready) {
+            // LibreOffice takes an emoji by another way than letters, and it would overtake those that are waiting.
+            if (std::exchange(last, symbol) < firstEmojiKey && symbol >= firstEmojiKey) AwaitProgram(x, ActiveWindow(x));
             const auto next = std::chrono::steady_clock::now() + KeyPause;
             TRY(strike(layout, symbol, {}));
             std::this_thread::sleep_until(next);

@@ -15,6 +15,14 @@ constexpr xcb_keysym_t shiftKey = 0xffe1, controlKey = 0xffe3, altKey = 0xffe9, 
 constexpr xcb_keysym_t firstEmojiKey = 0x01010000;  // and whatever else lies beyond U+FFFF
 
 
+// LibreOffice gathers letters for a fifth of a second and takes an emoji at once, which would overtake them.
+void makeWayForEmoji(XServer& x) {
+    const auto window = ActiveWindow(x);
+    if (!x.Text(x.AskProperty(window, "WM_CLASS")).contains("office")) return;
+    AwaitProgram(x, window);
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+}
+
 }  // namespace
 
 XKeyboard::XKeyboard(XServer& x) : x(x) {
@@ -56,8 +64,7 @@ base::Result<> XKeyboard::Type(std::span<const xcb_keysym_t> symbols) {
     while (!symbols.empty()) {
         const auto ready = symbols.first(TRY(layout.Provide(x, symbols, XLayout::Levels::Both)));
         for (xcb_keysym_t last = 0; auto symbol : ready) {
-            // LibreOffice takes an emoji by another way than letters, and it would overtake those that are waiting.
-            if (std::exchange(last, symbol) < firstEmojiKey && symbol >= firstEmojiKey) AwaitProgram(x, ActiveWindow(x));
+            if (std::exchange(last, symbol) < firstEmojiKey && symbol >= firstEmojiKey) makeWayForEmoji(x);
             const auto next = std::chrono::steady_clock::now() + KeyPause;
             TRY(strike(layout, symbol, {}));
             std::this_thread::sleep_until(next);

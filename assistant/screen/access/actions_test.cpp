@@ -16,10 +16,22 @@ TEST_F(Acting, EachActionOnEachKind) {
         std::string done;                 // the last thing that the application was asked; empty: nothing
     } cases[] = {
         {{.Role = "AXButton", .Actions = {{ShowMenu, Pick}}}, "press", "", "", "pick AXButton"},
-        {{.Role = "AXButton", .Answer = AXCode::NoAnswer}, "press", "", "often a dialog it opened", "press AXButton"},
-        {{.Role = "AXButton", .Answer = AXCode::NoAction}, "press", "", "button: the control does not support it", "press AXButton"},
+        {{.Role = "AXButton", .Answer = AXCode::NoAnswer},
+         "press",
+         "",
+         "often a dialog it opened",
+         "press AXButton"},
+        {{.Role = "AXButton", .Answer = AXCode::NoAction},
+         "press",
+         "",
+         "button: the control does not support it",
+         "press AXButton"},
         {{.Role = "AXButton", .Enabled = false}, "press", "", "button is disabled right now", ""},
-        {{.Role = "AXButton", .Enabled = false, .Actions = {{ScrollToVisible}}}, "scroll_to", "", "", "scroll to AXButton"},
+        {{.Role = "AXButton", .Enabled = false, .Actions = {{ScrollToVisible}}},
+         "scroll_to",
+         "",
+         "",
+         "scroll to AXButton"},
         {{.Role = "AXButton"}, "scroll_to", "", "is not in anything that scrolls", ""},
         {{.Role = "AXButton"}, "close", "", "] is a button", ""},
         {{.Role = "AXButton"}, "confirm", "", "has no confirm action", ""},
@@ -27,13 +39,25 @@ TEST_F(Acting, EachActionOnEachKind) {
         {{.Role = "AXButton"}, "Press", "", R"(unknown action "Press")", ""},
         {{.Role = "AXCheckBox", .Value = 0.0}, "set", "YES", "", "press AXCheckBox"},
         {{.Role = "AXCheckBox", .Value = 0.0}, "set", "2", "it was already off", ""},
-        {{.Role = "AXRadioButton", .Value = 1.0}, "uncheck", "", "did not change: it is still on", "press AXRadioButton"},
+        {{.Role = "AXRadioButton", .Value = 1.0},
+         "uncheck",
+         "",
+         "did not change: it is still on",
+         "press AXRadioButton"},
         {{.Role = "AXPopUpButton"}, "set", "x", "is a pop-up: use action pick with the option", ""},
         {{.Role = "AXPopUpButton", .Value = "Large"}, "pick", "large", "it was already chosen", ""},
         {{.Role = "AXTextField", .Settable = false}, "set", "x", "it takes no value through Accessibility", ""},
         {{.Role = "AXTextField", .OnSet = rounded}, "set", "12.50", "", "set AXTextField"},
-        {{.Role = "AXTextField", .OnSet = rounded}, "set", "13", R"(did not take the value: it shows "12.5")", "set AXTextField"},
-        {{.Role = "AXTextField", .Subrole = "AXSearchField"}, "set", std::string(5000, 'x'), "", "set AXTextField"},
+        {{.Role = "AXTextField", .OnSet = rounded},
+         "set",
+         "13",
+         R"(did not take the value: it shows "12.5")",
+         "set AXTextField"},
+        {{.Role = "AXTextField", .Subrole = "AXSearchField"},
+         "set",
+         std::string(5000, 'x'),
+         "",
+         "set AXTextField"},
         {{.Role = "AXSlider"}, "set", " 1234567.5", "", "set AXSlider"},
         {{.Role = "AXSlider"}, "set", "nan", R"(takes a number, not "nan")", ""},
         {{.Role = "AXRow", .Title = "Own name"}, "press", "", "selected it", "select Own name"},
@@ -43,8 +67,10 @@ TEST_F(Acting, EachActionOnEachKind) {
         const int id = lastNumber();
         const auto before = desktop.Done().size();
         const auto answer = perform(id, c.action, c.value);
-        EXPECT_TRUE(c.want.empty() ? answer.empty() : answer.ends_with(c.want)) << c.control.Role << " " << c.action << ": " << answer;
-        EXPECT_EQ(desktop.Done().size() > before ? desktop.Done().back() : "", c.done) << c.control.Role << " " << c.action;
+        EXPECT_TRUE(c.want.empty() ? answer.empty() : answer.ends_with(c.want))
+            << c.control.Role << " " << c.action << ": " << answer;
+        EXPECT_EQ(desktop.Done().size() > before ? desktop.Done().back() : "", c.done)
+            << c.control.Role << " " << c.action;
     }
 }
 
@@ -54,10 +80,12 @@ TEST_F(Acting, RefusesANumberThatMeansSomethingElseNow) {
     row.Children[1]->Value = "Overdue";
     EXPECT_EQ(perform(id, "pick"), "");
     row.Children[0]->Value = "Invoice 13";
-    EXPECT_THAT(perform(id, "pick"), HasSubstr(R"(row [2] now shows "Invoice 13 Overdue", not "Invoice 12 · Open")"));
+    EXPECT_THAT(perform(id, "pick"),
+                HasSubstr(R"(row [2] now shows "Invoice 13 Overdue", not "Invoice 12 · Open")"));
     row.Role = "AXButton";
     EXPECT_THAT(perform(id, "press"), HasSubstr("element [2] is now a button, not the row it was"));
-    EXPECT_THAT(test::Failure(driver.Perform(ctx, {"Mail", 7}, id, {"press"})), HasSubstr("element [2] is not in Mail"));
+    EXPECT_THAT(test::Failure(driver.Perform(ctx, {"Mail", 7}, id, {"press"})),
+                HasSubstr("element [2] is not in Mail"));
     row.Remove();
     EXPECT_THAT(perform(id, "press"), HasSubstr("element [2] is no longer there"));
 }
@@ -65,7 +93,8 @@ TEST_F(Acting, RefusesANumberThatMeansSomethingElseNow) {
 TEST_F(Acting, PicksInPopupsAndLists) {
     auto& popup = window.AddPopup("Size", {"Small", "Large", "Larger"});
     const int id = lastNumber();
-    EXPECT_EQ(perform(id, "pick", "lar"), R"(error: [2] pop-up "Size" has "lar" matches both "Large" and "Larger")");
+    EXPECT_EQ(perform(id, "pick", "lar"),
+              R"(error: [2] pop-up "Size" has "lar" matches both "Large" and "Larger")");
     EXPECT_EQ(desktop.Done().back(), "cancel AXMenu");
     EXPECT_EQ(perform(id, "pick", "large"), "");
     popup.Children[0]->Children[0]->OnPress = [&] { popup.Value = "Tiny"; };
@@ -82,7 +111,8 @@ TEST_F(Acting, PicksInPopupsAndLists) {
 TEST_F(Acting, ScrollsAControlToTheMiddle) {
     auto& area = window.Add({.Role = "AXScrollArea", .Frame = Rect{0, 100, 100, 100}});
     auto& bar = area.Add({.Role = "AXScrollBar"});
-    area.Add({.Role = "AXGroup", .Frame = Rect{0, 100, 100, 1100}}).AddButton("Far").Frame = Rect{0, 640, 100, 20};
+    area.Add({.Role = "AXGroup", .Frame = Rect{0, 100, 100, 1100}}).AddButton("Far").Frame =
+        Rect{0, 640, 100, 20};
     EXPECT_EQ(perform(lastNumber(), "scroll_to"), "");
     EXPECT_EQ(bar.Value, AXValue(0.5));
 }
@@ -91,7 +121,7 @@ TEST_F(Acting, TheStateFollowsWhatCanBeSeen) {
     auto& field = window.AddField("Title");
     const int id = lastNumber();
     const std::function<void()> changes[] = {
-        [&] { field.Value = "x"; },     [&] { notes.Focus = &field; },     [&] { window.Title = "Edited"; },
+        [&] { field.Value = "x"; },      [&] { notes.Focus = &field; },      [&] { window.Title = "Edited"; },
         [&] { window.AddText("more"); }, [&] { notes.AddWindow("Second"); }, [&] { notes.Remove(); },
     };
     for (const auto& change : changes) {

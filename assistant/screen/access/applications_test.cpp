@@ -18,7 +18,8 @@ TEST_F(Naming, FindsARunningApplication) {
         {" TEST.notes ", "Notes"},
         {"icky", "Sticky Notes"},
         {"notes-helper", "Notes Helper"},
-        {"helper", R"("helper" is not running; open it with open_app (list_apps running=true lists what is open))"},
+        {"helper",
+         R"("helper" is not running; open it with open_app (list_apps running=true lists what is open))"},
         {"ote", R"("ote" matches "Notes", "Sticky Notes"; use the exact name)"},
         {" ?! ", "name the application"},
     };

@@ -17,8 +17,9 @@ TEST_F(Menus, AreListed) {
     EXPECT_EQ(file.MenuItems[0].Shortcut, "⇧⌘S");
     EXPECT_TRUE(file.MenuItems[1].Submenu);
     EXPECT_EQ(perform(file.MenuItems[0].ID, "press"), "");
-    EXPECT_EQ(test::Failure(driver.Snapshot(ctx, app, {.Menu = "file/export/pdf"})),
-              R"(Notes: File > Export > PDF is a menu item, not a menu; choose it with app_act menu="File > Export > PDF")");
+    EXPECT_EQ(
+        test::Failure(driver.Snapshot(ctx, app, {.Menu = "file/export/pdf"})),
+        R"(Notes: File > Export > PDF is a menu item, not a menu; choose it with app_act menu="File > Export > PDF")");
 }
 
 TEST_F(Menus, AnItemIsChosen) {
@@ -38,13 +39,16 @@ TEST_F(Menus, AnItemIsChosen) {
         {{"Edit", "Copy"}, R"(Notes: the menu bar has no "Edit"; it has "File")"},
         {{"File", "x"}, R"(Notes: File has no "x"; it has "Print…", "Undo", "Export")"},
         {{"File", "Undo", "x"}, "Notes: File > Undo has no submenu"},
-        {{"File", "Undo"}, "File > Undo is disabled in Notes right now (it may need a selection, or a window in front)"},
-        {{"File", "Ex"}, R"(File > Export opens a submenu; name one of its items too (app_snapshot menu="File > Export" lists them))"},
+        {{"File", "Undo"},
+         "File > Undo is disabled in Notes right now (it may need a selection, or a window in front)"},
+        {{"File", "Ex"},
+         R"(File > Export opens a submenu; name one of its items too (app_snapshot menu="File > Export" lists them))"},
         {{"File", "print"}, "File > Print…"},
         {{"File", "Ex", "PDF"}, "File > Export > PDF could not be chosen: Accessibility error -25200"},
     };
     for (const auto& c : cases) EXPECT_EQ(choose(c.path), c.want);
-    EXPECT_THAT(desktop.Done(), testing::ElementsAre("switch on Notes", "press Print…", "press PDF", "pick PDF"));
+    EXPECT_THAT(desktop.Done(),
+                testing::ElementsAre("switch on Notes", "press Print…", "press PDF", "pick PDF"));
 }
 
 }  // namespace

@@ -11,7 +11,8 @@ using Walking = OnNotes;
 
 std::vector<std::string> titlesRead(const AXSnapshot& snapshot) {
     std::vector<std::string> titles;
-    for (int id : snapshot.Scope) titles.push_back(std::ranges::find(snapshot.Windows, id, &AXWindow::ID)->Title);
+    for (int id : snapshot.Scope)
+        titles.push_back(std::ranges::find(snapshot.Windows, id, &AXWindow::ID)->Title);
     return titles;
 }
 
@@ -23,9 +24,11 @@ TEST_F(Walking, ChoosesItsWindows) {
     EXPECT_THAT(titlesRead(read({.All = true})), ElementsAre("Front", "List", "Sure?"));
     EXPECT_THAT(titlesRead(read({.Window = "old"})), ElementsAre("Old"));
     EXPECT_EQ(read().Windows.back().Title, "Old");
-    EXPECT_THAT(Failure(driver.Snapshot(ctx, app, {.Window = "x"})), HasSubstr(R"(Notes has no window "x"; its windows: [)"));
+    EXPECT_THAT(Failure(driver.Snapshot(ctx, app, {.Window = "x"})),
+                HasSubstr(R"(Notes has no window "x"; its windows: [)"));
     notes.Frozen = true;
-    EXPECT_THAT(Failure(driver.Snapshot(ctx, app, {})), HasSubstr("Notes does not answer through Accessibility"));
+    EXPECT_THAT(Failure(driver.Snapshot(ctx, app, {})),
+                HasSubstr("Notes does not answer through Accessibility"));
 }
 
 TEST_F(Walking, ReadsASheetWithItsWindowAndNamesItByItsText) {
@@ -94,7 +97,8 @@ TEST_F(Walking, StopsAtItsLimits) {
 
 TEST_F(Walking, APasswordIsReadOnNoRoad) {
     auto& row = window.Add({.Role = "AXList"}).AddRow({"Bank"});
-    auto& secret = row.Add({.Role = "AXTextField", .Value = "hunter2", .Subrole = "AXSecureTextField", .Frame = Rect{0, 0, 9, 9}});
+    auto& secret = row.Add(
+        {.Role = "AXTextField", .Value = "hunter2", .Subrole = "AXSecureTextField", .Frame = Rect{0, 0, 9, 9}});
     window.AddButton("").TitleElement = &secret;
     const auto nodes = read().Nodes;
     const int id = nodes[3].ID;
@@ -119,10 +123,13 @@ TEST_F(Walking, FindsAControlByItsLabel) {
     for (const char* title : {"Save As…", "Save"}) window.AddButton(title).Frame = Rect{10, 10, 50, 20};
     window.AddButton("Nowhere");
     for (int depth = 1; depth <= 13; depth++)
-        group = &group->Add({.Role = "AXLink", .Title = fmt::format("Level {}.", depth), .Frame = Rect{0, 0, 1, 1}});
+        group = &group->Add(
+            {.Role = "AXLink", .Title = fmt::format("Level {}.", depth), .Frame = Rect{0, 0, 1, 1}});
     EXPECT_EQ(find(" save"), "Save");
     EXPECT_EQ(find("12."), "Level 12.");
-    EXPECT_EQ(find("sav"), R"-("sav" matches 2 controls in Notes: "Save As…" (AXButton), "Save" (AXButton) — use the exact label)-");
+    EXPECT_EQ(
+        find("sav"),
+        R"-("sav" matches 2 controls in Notes: "Save As…" (AXButton), "Save" (AXButton) — use the exact label)-");
     for (const char* missing : {"13.", "Nowhere"}) EXPECT_THAT(find(missing), HasSubstr("no control called"));
 
     EXPECT_EQ(driver.ElementAt(ctx, {0, 0})->Chain.size(), 8u);

@@ -113,7 +113,8 @@ private:
         return role == ATSPI_ROLE_TABLE_CELL || (place.Within == Within::Row && kind.Role == "AXStaticText");
     }
     bool isControl() const {
-        return kind.Role != "AXGroup" && kind.Role != "AXStaticText" && kind.Role != "AXScrollBar" && kind.Role != "AXRow";
+        return kind.Role != "AXGroup" && kind.Role != "AXStaticText" && kind.Role != "AXScrollBar" &&
+               kind.Role != "AXRow";
     }
 
     void askNature() {
@@ -324,7 +325,7 @@ private:
     States states;
     Kind kind;
     std::optional<std::string> shown;  // by a cell or a pop-up
-    std::optional<Rect> table;  // around a row
+    std::optional<Rect> table;         // around a row
 };
 
 std::vector<AXInfo> Accessible::InfoOfAll(base::Context& ctx, std::span<const AXRef> objects) {
@@ -361,7 +362,8 @@ AXValue Accessible::Value(base::Context& ctx, std::size_t characters) {
 }
 
 AXMenuMarks Accessible::Marks(base::Context& ctx) {
-    auto marks = ShortcutOf(offers(ctx, "Action") ? ask(ctx, "Action.GetKeyBinding", g_variant_new("(i)", 0)).Text() : "");
+    auto marks = ShortcutOf(
+        offers(ctx, "Action") ? ask(ctx, "Action.GetKeyBinding", g_variant_new("(i)", 0)).Text() : "");
     marks.Checked = natureNow(ctx).States.Has(ATSPI_STATE_CHECKED);
     return marks;
 }

@@ -102,7 +102,8 @@ bool IsHidden(AtspiRole role, States states, Within within) {
     case Within::PopupList:
         return !visible && states.Has(ATSPI_STATE_SELECTABLE) && !states.Has(ATSPI_STATE_OPAQUE);
     case Within::Scrolling:
-    case Within::Row: return !visible && !states.Has(ATSPI_STATE_TRANSIENT);  // Qt's cells out of view are that
+    case Within::Row:
+        return !visible && !states.Has(ATSPI_STATE_TRANSIENT);  // Qt's cells out of view are that
     case Within::Application:
         return !states.Has(ATSPI_STATE_ICONIFIED);
     default:

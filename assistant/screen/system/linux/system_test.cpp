@@ -18,7 +18,8 @@ using RealDisplay = OnRealForm;
 
 TEST_F(RealInput, TypesEveryScriptWhateverTheLayout) {
     // More characters without a key than there are spare keys.
-    const std::string words = "Zoë's <Café> ÉÀ ß 😀🎉 Съешь же ещё этих мягких французских булок 日本語 αβγδεζηθικλμνξοπ yz";
+    const std::string words =
+        "Zoë's <Café> ÉÀ ß 😀🎉 Съешь же ещё этих мягких французских булок 日本語 αβγδεζηθικλμνξοπ yz";
     for (const char* layout : {"us", "de"}) {
         display.Ask({"setxkbmap", layout});
         EXPECT_EQ(Failure(ports.Input->Press({.Key = *FindCharacterKey("a"), .Control = true})), "");

@@ -82,7 +82,10 @@ public:
         std::vector<Window> shown;
         for (const auto& window : all) {
             const auto [left, top, width, height] = window.Frame;
-            const Window listed{window.Title, programs.OwnerOf(window, all).App.Name, int(window.ID), window.PID, int(left), int(top), int(width), int(height)};
+            const Window listed{window.Title,   programs.OwnerOf(window, all).App.Name,
+                                int(window.ID), window.PID,
+                                int(left),      int(top),
+                                int(width),     int(height)};
             if (window.OnScreen && WorthListing(listed)) shown.push_back(listed);
         }
         return shown;

@@ -14,7 +14,6 @@ namespace {
 constexpr xcb_keysym_t shiftKey = 0xffe1, controlKey = 0xffe3, altKey = 0xffe9, superKey = 0xffeb;
 constexpr xcb_keysym_t firstEmojiKey = 0x01010000;  // and whatever else lies beyond U+FFFF
 
-
 // LibreOffice gathers letters for a fifth of a second and takes an emoji at once, which would overtake them.
 void makeWayForEmoji(XServer& x) {
     const auto window = ActiveWindow(x);
@@ -39,10 +38,12 @@ XKeyboard::~XKeyboard() {
 }
 
 void XKeyboard::lock(std::uint8_t modifiers, std::uint8_t layout) {
-    xcb_xkb_latch_lock_state(x, XCB_XKB_ID_USE_CORE_KBD, XCB_MOD_MASK_LOCK, modifiers, true, layout, 0, false, 0);
+    xcb_xkb_latch_lock_state(x, XCB_XKB_ID_USE_CORE_KBD, XCB_MOD_MASK_LOCK, modifiers, true, layout, 0, false,
+                             0);
 }
 
-base::Result<> XKeyboard::strike(const XLayout& layout, xcb_keysym_t symbol, std::vector<xcb_keysym_t> modifiers) {
+base::Result<> XKeyboard::strike(const XLayout& layout, xcb_keysym_t symbol,
+                                 std::vector<xcb_keysym_t> modifiers) {
     const auto key = *layout.Find(symbol);
     if (key.Shifted && !std::ranges::count(modifiers, shiftKey)) modifiers.push_back(shiftKey);
     std::vector<xcb_keycode_t> codes;
@@ -70,7 +71,8 @@ base::Result<> XKeyboard::Type(std::span<const xcb_keysym_t> symbols) {
             std::this_thread::sleep_until(next);
         }
         // A program looks a key up when it gets round to it. By then the key must not stand for something else.
-        if (std::ranges::any_of(ready, [&](auto symbol) { return layout.Find(symbol)->Spare; })) AwaitProgram(x, ActiveWindow(x));
+        if (std::ranges::any_of(ready, [&](auto symbol) { return layout.Find(symbol)->Spare; }))
+            AwaitProgram(x, ActiveWindow(x));
         symbols = symbols.subspan(ready.size());
     }
     return {};

@@ -8,7 +8,8 @@
 namespace screen {
 namespace {
 
-// On the root window: the spare keys that have symbols from us, so that the next call and the next run know them.
+// On the root window: the spare keys that have symbols from us, so that the next call and the next run know
+// them.
 constexpr const char* takenKeys = "_KOVOWENLO_KEYS";
 constexpr xcb_keycode_t noKey = 8;  // toolkits count from there, and take it for "none"
 constexpr xcb_xkb_key_sym_map_t twoLevels{.kt_index = {1}, .groupInfo = 1, .width = 2, .nSyms = 2};
@@ -21,11 +22,13 @@ base::Result<XLayout> XLayout::Read(XServer& x) {
     if (keyboards.empty() || !x.Has(xcb_xkb_id)) return unreadable;
     XLayout layout;
     layout.device = keyboards.front();
-    const auto map = x.Await(xcb_xkb_get_map_reply, xcb_xkb_get_map(x, layout.device, XCB_XKB_MAP_PART_KEY_SYMS, 0, 0, 0, 0, 0,
-                                                                    0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0));
+    const auto map =
+        x.Await(xcb_xkb_get_map_reply, xcb_xkb_get_map(x, layout.device, XCB_XKB_MAP_PART_KEY_SYMS, 0, 0, 0, 0,
+                                                       0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0));
     if (!map || map->nKeySyms == 0) return unreadable;
     const auto taken = x.Numbers(x.AskProperty(x.Root(), takenKeys));
-    xcb_xkb_key_sym_map_iterator_t at{static_cast<xcb_xkb_key_sym_map_t*>(xcb_xkb_get_map_map(map.get())), map->nKeySyms};
+    xcb_xkb_key_sym_map_iterator_t at{static_cast<xcb_xkb_key_sym_map_t*>(xcb_xkb_get_map_map(map.get())),
+                                      map->nKeySyms};
     for (auto code = map->firstKeySym; at.rem; xcb_xkb_key_sym_map_next(&at), code++) {
         const std::span symbols(xcb_xkb_key_sym_map_syms(at.data), at.data->nSyms);
         const bool empty = std::ranges::all_of(symbols, std::logical_not{});
@@ -87,11 +90,14 @@ base::Result<> XLayout::write(XServer& x) {
         symbols += key.Symbols.size();
         if (key.Spare) taken.push_back(key.Code);
     }
-    xcb_change_property(x, XCB_PROP_MODE_REPLACE, x.Root(), x.Atom(takenKeys), XCB_ATOM_CARDINAL, 32, taken.size(), taken.data());
+    xcb_change_property(x, XCB_PROP_MODE_REPLACE, x.Root(), x.Atom(takenKeys), XCB_ATOM_CARDINAL, 32,
+                        taken.size(), taken.data());
     const auto first = rows.front().Code, last = rows.back().Code;
-    const auto sent = xcb_xkb_set_map_checked(x, device, XCB_XKB_MAP_PART_KEY_SYMS, 0, first, last, 0, 0, first, rows.size(), symbols,
-                                              0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, words.data());
-    if (XAnswer<xcb_generic_error_t>(xcb_request_check(x, sent))) return base::Error("the keyboard's layout cannot be changed");
+    const auto sent =
+        xcb_xkb_set_map_checked(x, device, XCB_XKB_MAP_PART_KEY_SYMS, 0, first, last, 0, 0, first, rows.size(),
+                                symbols, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, words.data());
+    if (XAnswer<xcb_generic_error_t>(xcb_request_check(x, sent)))
+        return base::Error("the keyboard's layout cannot be changed");
     return {};
 }
 

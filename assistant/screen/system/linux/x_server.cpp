@@ -65,10 +65,13 @@ XAnswer<xcb_generic_event_t> XServer::NextEvent(base::Context& ctx) {
 std::vector<int> XServer::TestDevices(const std::string& kind) {
     std::vector<int> found;
     if (!Has(xcb_input_id)) return found;
-    const auto all = Await(xcb_input_xi_query_device_reply, xcb_input_xi_query_device(connection, XCB_INPUT_DEVICE_ALL));
+    const auto all =
+        Await(xcb_input_xi_query_device_reply, xcb_input_xi_query_device(connection, XCB_INPUT_DEVICE_ALL));
     if (!all) return found;
-    for (auto at = xcb_input_xi_query_device_infos_iterator(all.get()); at.rem; xcb_input_xi_device_info_next(&at))
-        if (std::string_view(xcb_input_xi_device_info_name(at.data), at.data->name_len).contains("XTEST " + kind))
+    for (auto at = xcb_input_xi_query_device_infos_iterator(all.get()); at.rem;
+         xcb_input_xi_device_info_next(&at))
+        if (std::string_view(xcb_input_xi_device_info_name(at.data), at.data->name_len)
+                .contains("XTEST " + kind))
             found.push_back(at.data->deviceid);
     return found;
 }

@@ -62,8 +62,8 @@ std::optional<XWindow> describe(XServer& x, xcb_window_t id) {
     window.Dialog = first(x.Numbers(owner)) != 0;
 
     const auto kinds = x.Numbers(kind);
-    for (const char* furniture :
-         {"_NET_WM_WINDOW_TYPE_DESKTOP", "_NET_WM_WINDOW_TYPE_DOCK", "_NET_WM_WINDOW_TYPE_SPLASH", "_NET_WM_WINDOW_TYPE_NOTIFICATION"})
+    for (const char* furniture : {"_NET_WM_WINDOW_TYPE_DESKTOP", "_NET_WM_WINDOW_TYPE_DOCK",
+                                  "_NET_WM_WINDOW_TYPE_SPLASH", "_NET_WM_WINDOW_TYPE_NOTIFICATION"})
         if (has(x, kinds, furniture)) return std::nullopt;
     const auto frame = frameOf(x, window.Top);
     if (!frame) return std::nullopt;

@@ -6,10 +6,13 @@ namespace screen {
 namespace {
 
 // In the order of their enumerations.
-NSString* const actionNames[] = {@"AXPress", @"AXPick", @"AXConfirm", @"AXOpen", @"AXShowMenu", @"AXCancel", @"AXRaise", @"AXScrollToVisible"};
-NSString* const flagNames[] = {@"AXMain", @"AXFocused", @"AXSelected", @"AXMinimized", @"AXFrontmost", @"AXManualAccessibility"};
+NSString* const actionNames[] = {@"AXPress",    @"AXPick",   @"AXConfirm", @"AXOpen",
+                                 @"AXShowMenu", @"AXCancel", @"AXRaise",   @"AXScrollToVisible"};
+NSString* const flagNames[] = {@"AXMain",      @"AXFocused",   @"AXSelected",
+                               @"AXMinimized", @"AXFrontmost", @"AXManualAccessibility"};
 NSString* const listNames[] = {@"AXWindows", @"AXRows"};
-NSString* const linkNames[] = {@"AXParent", @"AXFocusedWindow", @"AXFocusedUIElement", @"AXMenuBar", @"AXChildren", @"AXCloseButton", @"AXVerticalScrollBar"};
+NSString* const linkNames[] = {@"AXParent",   @"AXFocusedWindow", @"AXFocusedUIElement", @"AXMenuBar",
+                               @"AXChildren", @"AXCloseButton",   @"AXVerticalScrollBar"};
 
 bool isA(id value, CFTypeID type) { return value && CFGetTypeID((__bridge CFTypeRef)value) == type; }
 bool isTrue(id value) { return isA(value, CFBooleanGetTypeID()) && [value boolValue]; }
@@ -47,23 +50,35 @@ public:
     explicit object(id held) : held(held) {}
 
     std::uint64_t Hash() const override { return CFHash(element()); }
-    bool SameAs(const AXObject& other) const override { return CFEqual(element(), static_cast<const object&>(other).element()); }
+    bool SameAs(const AXObject& other) const override {
+        return CFEqual(element(), static_cast<const object&>(other).element());
+    }
 
     AXInfo Info(base::Context&) override {
         @autoreleasepool {
             static NSArray* const names = @[
-                @"AXRole", @"AXSubrole", @"AXTitle", @"AXDescription", @"AXHelp", @"AXPlaceholderValue", @"AXEnabled", @"AXFocused",
-                @"AXSelected", @"AXMinimized", @"AXModal", @"AXMain", @"AXPosition", @"AXSize", @"AXChildren", @"AXTitleUIElement"
+                @"AXRole", @"AXSubrole", @"AXTitle", @"AXDescription", @"AXHelp", @"AXPlaceholderValue",
+                @"AXEnabled", @"AXFocused", @"AXSelected", @"AXMinimized", @"AXModal", @"AXMain", @"AXPosition",
+                @"AXSize", @"AXChildren", @"AXTitleUIElement"
             ];
             CFArrayRef answered = nullptr;
-            const auto code = AXUIElementCopyMultipleAttributeValues(element(), (__bridge CFArrayRef)names, 0, &answered);
+            const auto code =
+                AXUIElementCopyMultipleAttributeValues(element(), (__bridge CFArrayRef)names, 0, &answered);
             NSArray* values = CFBridgingRelease(answered);
             if (code != kAXErrorSuccess || values.count != names.count) return {.Status = AXCode(code ?: -1)};
-            AXInfo info{.Role = textOf(values[0]), .Subrole = textOf(values[1]), .Title = textOf(values[2]),
-                        .Description = textOf(values[3]), .Help = textOf(values[4]), .Placeholder = textOf(values[5]),
+            AXInfo info{.Role = textOf(values[0]),
+                        .Subrole = textOf(values[1]),
+                        .Title = textOf(values[2]),
+                        .Description = textOf(values[3]),
+                        .Help = textOf(values[4]),
+                        .Placeholder = textOf(values[5]),
                         .Enabled = !isA(values[6], CFBooleanGetTypeID()) || isTrue(values[6]),
-                        .Focused = isTrue(values[7]), .Selected = isTrue(values[8]), .Minimized = isTrue(values[9]),
-                        .Modal = isTrue(values[10]), .Main = isTrue(values[11]), .Children = objectsOf(values[14]),
+                        .Focused = isTrue(values[7]),
+                        .Selected = isTrue(values[8]),
+                        .Minimized = isTrue(values[9]),
+                        .Modal = isTrue(values[10]),
+                        .Main = isTrue(values[11]),
+                        .Children = objectsOf(values[14]),
                         .TitleElement = objectOf(values[15])};
             info.ChildCount = info.Children.size();
             CGPoint at;
@@ -80,7 +95,8 @@ public:
                 const CFRange start = CFRangeMake(0, characters);
                 id range = CFBridgingRelease(AXValueCreate(kAXValueTypeCFRange, &start));
                 CFTypeRef part = nullptr;
-                AXUIElementCopyParameterizedAttributeValue(element(), CFSTR("AXStringForRange"), (__bridge CFTypeRef)range, &part);
+                AXUIElementCopyParameterizedAttributeValue(element(), CFSTR("AXStringForRange"),
+                                                           (__bridge CFTypeRef)range, &part);
                 if (part) return valueOf(CFBridgingRelease(part));
             }
             return valueOf(attribute(@"AXValue"));
@@ -122,7 +138,8 @@ public:
 
     bool TakesValue(base::Context&) override {
         Boolean settable = false;
-        return AXUIElementIsAttributeSettable(element(), kAXValueAttribute, &settable) == kAXErrorSuccess && settable;
+        return AXUIElementIsAttributeSettable(element(), kAXValueAttribute, &settable) == kAXErrorSuccess &&
+               settable;
     }
 
     AXCode Perform(base::Context&, AXAction action, std::chrono::milliseconds limit) override {
@@ -133,7 +150,10 @@ public:
     }
 
     AXCode SetText(base::Context&, const std::string& words) override {
-        return set(@"AXValue", [[NSString alloc] initWithBytes:words.data() length:words.size() encoding:NSUTF8StringEncoding] ?: @"");
+        return set(@"AXValue", [[NSString alloc] initWithBytes:words.data()
+                                                        length:words.size()
+                                                      encoding:NSUTF8StringEncoding]
+                                   ?: @"");
     }
     AXCode SetNumber(base::Context&, double value) override { return set(@"AXValue", @(value)); }
     AXCode Set(base::Context&, AXFlag flag) override { return set(flagNames[int(flag)], @YES); }
@@ -153,19 +173,24 @@ private:
     }
 
     AXCode set(NSString* name, id value) {
-        return AXCode(AXUIElementSetAttributeValue(element(), (__bridge CFStringRef)name, (__bridge CFTypeRef)value));
+        return AXCode(
+            AXUIElementSetAttributeValue(element(), (__bridge CFStringRef)name, (__bridge CFTypeRef)value));
     }
 
     const id held;
 };
 
-AXRef objectOf(id value) { return isA(value, AXUIElementGetTypeID()) ? std::make_shared<object>(value) : nullptr; }
+AXRef objectOf(id value) {
+    return isA(value, AXUIElementGetTypeID()) ? std::make_shared<object>(value) : nullptr;
+}
 
 class accessibility : public AccessibilityPort {
 public:
     accessibility() { AXUIElementSetMessagingTimeout((__bridge AXUIElementRef)everything, AXTimeout.count()); }
 
-    AXRef Application(int pid) override { return pid > 0 ? objectOf(CFBridgingRelease(AXUIElementCreateApplication(pid))) : nullptr; }
+    AXRef Application(int pid) override {
+        return pid > 0 ? objectOf(CFBridgingRelease(AXUIElementCreateApplication(pid))) : nullptr;
+    }
 
     Found At(base::Context&, Point point) override {
         AXUIElementRef found = nullptr;

@@ -9,9 +9,12 @@
 namespace screen {
 namespace {
 
-constexpr const char* folders[] = {"/Applications", "/System/Applications", "/System/Applications/Utilities", "/Applications/Utilities"};
+constexpr const char* folders[] = {"/Applications", "/System/Applications", "/System/Applications/Utilities",
+                                   "/Applications/Utilities"};
 
-NSRunningApplication* applicationOf(int pid) { return [NSRunningApplication runningApplicationWithProcessIdentifier:pid]; }
+NSRunningApplication* applicationOf(int pid) {
+    return [NSRunningApplication runningApplicationWithProcessIdentifier:pid];
+}
 
 // The workspace's list lacks some of them.
 std::vector<int> bundledProcesses() {
@@ -19,7 +22,8 @@ std::vector<int> bundledProcesses() {
     pids.resize(std::max(proc_listallpids(pids.data(), int(pids.size() * sizeof(int))), 0));
     std::erase_if(pids, [](int pid) {
         char path[PROC_PIDPATHINFO_MAXSIZE] = "";
-        return pid < 1 || proc_pidpath(pid, path, sizeof path) <= 0 || !std::string_view(path).contains(".app/Contents/MacOS/");
+        return pid < 1 || proc_pidpath(pid, path, sizeof path) <= 0 ||
+               !std::string_view(path).contains(".app/Contents/MacOS/");
     });
     return pids;
 }
@@ -28,7 +32,9 @@ int focusedApplication() {
     id everything = CFBridgingRelease(AXUIElementCreateSystemWide());
     CFTypeRef focused = nullptr;
     pid_t pid = 0;
-    if (AXUIElementCopyAttributeValue((__bridge AXUIElementRef)everything, kAXFocusedApplicationAttribute, &focused) != kAXErrorSuccess || !focused)
+    if (AXUIElementCopyAttributeValue((__bridge AXUIElementRef)everything, kAXFocusedApplicationAttribute,
+                                      &focused) != kAXErrorSuccess ||
+        !focused)
         return 0;
     AXUIElementGetPid((AXUIElementRef)focused, &pid);
     CFRelease(focused);
@@ -51,7 +57,8 @@ public:
         @autoreleasepool {
             for (NSRunningApplication* app in NSWorkspace.sharedWorkspace.runningApplications) add(all, app);
             for (int pid : bundledProcesses())
-                if (std::ranges::none_of(all, [pid](const RunningApp& each) { return each.App.PID == pid; })) add(all, applicationOf(pid));
+                if (std::ranges::none_of(all, [pid](const RunningApp& each) { return each.App.PID == pid; }))
+                    add(all, applicationOf(pid));
         }
         return all;
     }
@@ -72,7 +79,8 @@ public:
             NSRunningApplication* app = pid > 0 ? applicationOf(pid) : nil;
             if (!app) return false;
             if (NSApp.active) [NSApp yieldActivationToApplication:app];
-            if (![app activateFromApplication:NSRunningApplication.currentApplication options:NSApplicationActivateAllWindows])
+            if (![app activateFromApplication:NSRunningApplication.currentApplication
+                                      options:NSApplicationActivateAllWindows])
                 [app activateWithOptions:NSApplicationActivateAllWindows];
             return true;
         }
@@ -92,11 +100,15 @@ public:
         return RunTool(ctx, std::move(arguments));
     }
 
-    base::Result<> OpenAddress(base::Context& ctx, const std::string& url) override { return RunTool(ctx, {"open", url}); }
+    base::Result<> OpenAddress(base::Context& ctx, const std::string& url) override {
+        return RunTool(ctx, {"open", url});
+    }
 
 private:
     void add(std::vector<RunningApp>& all, NSRunningApplication* app) {
-        if (!app || app.activationPolicy == NSApplicationActivationPolicyProhibited || app.terminated || !Alive(app.processIdentifier)) return;
+        if (!app || app.activationPolicy == NSApplicationActivationPolicyProhibited || app.terminated ||
+            !Alive(app.processIdentifier))
+            return;
         all.push_back({{FromCocoa(app.localizedName), app.processIdentifier, FromCocoa(app.bundleIdentifier)},
                        FromCocoa(app.bundleURL.path),
                        app.activationPolicy == NSApplicationActivationPolicyRegular});

@@ -41,9 +41,14 @@ public:
                 if ([each[(id)kCGWindowLayer] intValue] != 0 || !place ||
                     !CGRectMakeWithDictionaryRepresentation((__bridge CFDictionaryRef)place, &bounds))
                     continue;
-                const Window window{FromCocoa(each[(id)kCGWindowName]), FromCocoa(each[(id)kCGWindowOwnerName]),
-                                    [each[(id)kCGWindowNumber] intValue], [each[(id)kCGWindowOwnerPID] intValue],
-                                    int(bounds.origin.x), int(bounds.origin.y), int(bounds.size.width), int(bounds.size.height)};
+                const Window window{FromCocoa(each[(id)kCGWindowName]),
+                                    FromCocoa(each[(id)kCGWindowOwnerName]),
+                                    [each[(id)kCGWindowNumber] intValue],
+                                    [each[(id)kCGWindowOwnerPID] intValue],
+                                    int(bounds.origin.x),
+                                    int(bounds.origin.y),
+                                    int(bounds.size.width),
+                                    int(bounds.size.height)};
                 if (WorthListing(window)) all.push_back(window);
             }
             return all;
@@ -68,8 +73,8 @@ public:
 }  // namespace
 
 NSArray<NSDictionary*>* OnScreenWindows() {
-    return CFBridgingRelease(
-        CGWindowListCopyWindowInfo(kCGWindowListOptionOnScreenOnly | kCGWindowListExcludeDesktopElements, kCGNullWindowID));
+    return CFBridgingRelease(CGWindowListCopyWindowInfo(
+        kCGWindowListOptionOnScreenOnly | kCGWindowListExcludeDesktopElements, kCGNullWindowID));
 }
 
 base::Result<std::string> ScreenCapture(base::Context& ctx, std::vector<std::string> options) {

@@ -32,7 +32,8 @@ void post(std::initializer_list<CGEventRef> events, const std::function<void(CGE
 }
 
 void strike(CGKeyCode code, const std::function<void(CGEventRef)>& prepare) {
-    post({CGEventCreateKeyboardEvent(nullptr, code, true), CGEventCreateKeyboardEvent(nullptr, code, false)}, prepare);
+    post({CGEventCreateKeyboardEvent(nullptr, code, true), CGEventCreateKeyboardEvent(nullptr, code, false)},
+         prepare);
 }
 
 class input : public InputPort {
@@ -70,8 +71,9 @@ public:
     }
 
     base::Result<> Press(const Chord& chord) override {
-        const CGEventFlags flags = (chord.Shift ? kCGEventFlagMaskShift : 0) | (chord.Control ? kCGEventFlagMaskControl : 0) |
-                                   (chord.Option ? kCGEventFlagMaskAlternate : 0) | (chord.Command ? kCGEventFlagMaskCommand : 0);
+        const CGEventFlags flags =
+            (chord.Shift ? kCGEventFlagMaskShift : 0) | (chord.Control ? kCGEventFlagMaskControl : 0) |
+            (chord.Option ? kCGEventFlagMaskAlternate : 0) | (chord.Command ? kCGEventFlagMaskCommand : 0);
         strike(chord.Key.Mac, [&](CGEventRef event) { CGEventSetFlags(event, flags); });
         return {};
     }

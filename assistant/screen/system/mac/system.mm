@@ -13,13 +13,15 @@ class idle : public IdlePort {
 public:
     std::optional<Duration> SinceAnyInput() override { return since(kCGAnyInputEventType); }
     Duration SinceClick() override {
-        return std::min({since(kCGEventLeftMouseDown), since(kCGEventRightMouseDown), since(kCGEventOtherMouseDown)});
+        return std::min(
+            {since(kCGEventLeftMouseDown), since(kCGEventRightMouseDown), since(kCGEventOtherMouseDown)});
     }
     Duration SinceClickOrKey() override { return std::min(SinceClick(), since(kCGEventKeyDown)); }
 
 private:
     static Duration since(CGEventType type) {
-        const std::chrono::duration<double> time(CGEventSourceSecondsSinceLastEventType(kCGEventSourceStateHIDSystemState, type));
+        const std::chrono::duration<double> time(
+            CGEventSourceSecondsSinceLastEventType(kCGEventSourceStateHIDSystemState, type));
         return time < Never ? std::chrono::duration_cast<Duration>(time) : Never;
     }
 };
@@ -32,8 +34,10 @@ public:
     }
 
     base::Result<> TryCapture(base::Context& ctx) override {
-        if (!base::FindProgram("screencapture")) return base::Error("screencapture is missing from this macOS install");
-        if (TRY(ScreenCapture(ctx, {"-x", "-R", "0,0,2,2"})).empty()) return base::Error("macOS produced an empty image");
+        if (!base::FindProgram("screencapture"))
+            return base::Error("screencapture is missing from this macOS install");
+        if (TRY(ScreenCapture(ctx, {"-x", "-R", "0,0,2,2"})).empty())
+            return base::Error("macOS produced an empty image");
         return {};
     }
 
@@ -41,11 +45,14 @@ public:
     void Request(Ability ability) override {
         dispatch_async(dispatch_get_global_queue(QOS_CLASS_USER_INITIATED, 0), ^{
           if (ability == Ability::Capture) return (void)CGRequestScreenCaptureAccess();
-          AXIsProcessTrustedWithOptions((__bridge CFDictionaryRef) @{(__bridge NSString*)kAXTrustedCheckOptionPrompt : @YES});
+          AXIsProcessTrustedWithOptions((__bridge CFDictionaryRef)
+                                            @{(__bridge NSString*)kAXTrustedCheckOptionPrompt : @YES});
         });
     }
 
-    base::Result<> OpenSettings(const std::string& url) override { return base::StartDetached({.Arguments = {"open", url}}); }
+    base::Result<> OpenSettings(const std::string& url) override {
+        return base::StartDetached({.Arguments = {"open", url}});
+    }
 };
 
 }  // namespace

@@ -40,7 +40,7 @@ endforeach()
 # ./start runs this one, so it does without the tests' libraries.
 target_sources(practice_cloud PRIVATE testing/cloud.cpp testing/home.cpp testing/server.cpp)
 target_link_libraries(practice_cloud PRIVATE sdk)
-target_link_libraries(desktop_server PRIVATE desktop_ui internal_freshconn logging)
+target_link_libraries(desktop_server PRIVATE desktop_ui assistant_screen_system internal_freshconn logging)
 
 # The tests of each room ask the whole server.
 foreach(name ${modules})

@@ -5,6 +5,7 @@
 #include <csignal>
 #include <cstdio>
 
+#include "assistant/screen/system/system.h"
 #include "base/files.h"
 #include "base/signals.h"
 #include "base/text.h"
@@ -53,6 +54,7 @@ base::Result<arguments> parse(std::span<char*> words) {
 base::Result<> serve(std::span<char*> words) {
     auto given = TRY(parse(words));
     given.Server.Page = given.Page.empty() ? desktop::BuiltPage() : given.Page;
+    given.Server.Screen = screen::SystemPorts();
     base::Context life;
     const base::SignalWatch signals({SIGTERM, SIGINT}, [&](int) { life.Cancel(); });
 

@@ -12,13 +12,20 @@ const onMac: Permissions = {
   permissions: [
     {
       id: "screen-recording",
+      required: false,
       name: "Screen Recording",
       enables: "Lets Palvo see the screen while a task uses another app.",
       status: "not-granted",
       settingsUrl: "x-apple.systempreferences:",
       restartMayHelp: true,
     },
-    { id: "accessibility", name: "Accessibility", enables: "Lets Palvo click and type for you.", status: "granted" },
+    {
+      id: "accessibility",
+      required: false,
+      name: "Accessibility",
+      enables: "Lets Palvo click and type for you.",
+      status: "granted",
+    },
   ],
 };
 

@@ -1,7 +1,7 @@
 import { chmod, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { gone, hasFocus, look, shows, startJourney } from "./harness";
+import { gate, gone, hasFocus, look, shows, startJourney } from "./harness";
 import { chatOf } from "./harness/chat";
 import { browserOf, startSite, TINT } from "./harness/site";
 
@@ -173,4 +173,73 @@ test("a browser that can't start says why, and is tried again", async () => {
   await chmod(join(home, "browser"), 0o755);
   await button("Try again").click();
   await says(/^Sites, servers on this computer/);
+});
+
+test("the task browses; the person takes over, types and hands back, and is asked to", async () => {
+  const { page, cloud } = await startJourney();
+  const site = await startSite({
+    "/": `<title>Sign in</title><body><input aria-label="Name" oninput="did('name ' + value)">
+      <input aria-label="Password" type="password" oninput="did('password ' + value)">
+      <button onclick="did('went on')">Go on</button>`,
+  });
+  const chat = chatOf(page);
+  const { showing, says, click, button, panel } = browserOf(page);
+  const heard = () => JSON.stringify(cloud.chats.at(-1)?.messages);
+  const thinking = gate();
+  const reason = "The site wants your password, which only you should type. ".repeat(6);
+  cloud.willAnswer(
+    { calls: [["browser_navigate", { url: site.url }]] },
+    { text: "A form.", until: thinking.opened, calls: [["browser_ask_user", { title: "Sign in, please", reason }]] },
+    { calls: [["browser_click", { name: "Go on" }]] },
+    "You are in.",
+  );
+  await chat.open();
+  await chat.allowEverything();
+  await chat.send("Sign in for me");
+  await showing("Sign in");
+  await says("A task is working in this tab — click or type in it to take over.");
+  await hasFocus(chat.field);
+  await chat.says("A form.");
+  await look(page, "browser-task");
+
+  await click(0);
+  await page.keyboard.type("Mira");
+  await site.did("name Mira");
+  await says("You have control — the task waits until you hand back.");
+  thinking.open();
+  await look(page, "browser-held");
+  expect(await panel.getByText("Sign in, please").count()).toBe(0);
+  await button("Hand back").click();
+
+  await says("Sign in, please");
+  await shows(button("Show more"));
+  await look(page, "browser-your-turn");
+  await click(1);
+  await page.keyboard.type("sesame");
+  await site.did("password sesame");
+  await button("Done — hand back").click();
+  await site.did("went on");
+  await chat.says("You are in.");
+  await gone(button("Take control"));
+  expect(heard()).toMatch(/The person used this tab for .*typed in \W+Name\W+; handed the tab back/);
+  expect(heard()).toMatch(/typed in \W+Password/);
+  expect(heard()).not.toContain("sesame");
+});
+
+test("a link in an answer opens in the task's browser, once", async () => {
+  const { page, cloud } = await startJourney();
+  const site = await startSite({ "/": "<title>The Lantern</title>" });
+  const chat = chatOf(page);
+  const { showing, toggle, panel } = browserOf(page);
+  cloud.willAnswer(`See [the inn](${site.url.replace("127.0.0.1", "lantern.test")}).`);
+  await chat.open();
+  await chat.send("Where?");
+  await chat.says("See");
+  await chat.idle();
+  await page.getByRole("link", { name: "the inn" }).click();
+  await showing("The Lantern");
+  await toggle();
+  await toggle();
+  await showing("The Lantern");
+  expect(await panel.getByRole("list", { name: "Browser tabs" }).count()).toBe(0);
 });

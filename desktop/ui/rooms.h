@@ -4,6 +4,8 @@
 #include <vector>
 
 #include "assistant/browser/host.h"
+#include "assistant/screen/computer.h"
+#include "assistant/tools/browser/browsing.h"
 #include "base/threads.h"
 #include "desktop/store/store.h"
 #include "desktop/ui/account/account.h"
@@ -18,7 +20,10 @@
 #include "desktop/ui/chats/chat_list.h"
 #include "desktop/ui/chats/chats.h"
 #include "desktop/ui/computer/browser_panel.h"
+#include "desktop/ui/computer/computer_tools.h"
+#include "desktop/ui/computer/computer_use.h"
 #include "desktop/ui/computer/holds.h"
+#include "desktop/ui/computer/permission_routes.h"
 #include "desktop/ui/computer/uploads.h"
 #include "desktop/ui/connections/connections.h"
 #include "desktop/ui/connections/registry.h"
@@ -57,14 +62,28 @@ struct Rooms {
     const ui::Page Page{Options.Page};
 
     RunRegistry Runs{};
-    PersonHolds Holds{};
-    browser::Host Browser{BrowserOptions(Options)};
-    const ui::BrowserPanel BrowserPanel{Browser};
-    ui::Uploads Uploads{};
-    RunStops Stops{};
 
     EngineProxy Engine{};
     ui::ContextLengths ContextLengths{};
+    ui::Vision Vision{};
+
+    PersonHolds Holds{};
+    browser::Host Browser{BrowserOptions(Options)};
+    tools::Browsing Browsing{Browser};
+    const ui::BrowserPanel BrowserPanel{Browser};
+    ui::Uploads Uploads{};
+    screen::Computer Computer{Options.Screen};
+    ComputerScopes Scopes{Computer, Holds};
+    LiveViews Views{Browser, Computer, Scopes};
+    const ui::ComputerUse ComputerUse{Computer, Scopes, Views, Vision};
+    ui::PermissionRequests PermissionRequests{Computer.Permissions};
+    PermissionRoutes Permissions{Computer, PermissionRequests, Holds, Options.Relaunch};
+    const ui::ComputerTools ComputerTools{Browser, Browsing, Computer, Scopes, PermissionRequests, Vision};
+
+    RunStops Stops{{
+        .Interrupt = [this](auto& id) { ComputerUse.Interrupt(id); },
+        .EndScope = [this](auto& id) { ComputerUse.Stop(id); },
+    }};
 
     ui::Updates Updates{Options.Updater, Store, Runs};
     ui::Settings Settings{Store,
@@ -121,7 +140,7 @@ struct Rooms {
     ScheduleRoutes Schedules{Automations, Services};
     ChatBackground Background{};
     const ui::BackgroundWork BackgroundWork{Background};
-    AgentChat Agent{Services, Runs, Stops, Background, ServerChanges, Automations, Browser, Holds};
+    AgentChat Agent{Services, Runs, Stops, Background, ServerChanges, Automations, Holds, ComputerTools};
 
     base::Threads Cleaning{};  // what is tidied once, after the start
 };

@@ -46,6 +46,24 @@ std::vector<Route> Routes(Rooms& rooms) {
 
         // Who has the computer, and how much of it the agent may use.
         {"POST",    "/api/v1/agent/hand-back",             Window,  to(rooms.Holds, &PersonHolds::HandBackRoute)},
+        {"GET",     "/api/v1/agent/computer-use",          Window,  to(rooms.ComputerUse, &ComputerUse::ComputerUseStateRoute)},
+        {"POST",    "/api/v1/agent/computer-use/scope",    Window,  to(rooms.ComputerUse, &ComputerUse::ComputerUseScopeRoute)},
+        {"POST",    "/api/v1/agent/computer-use/stop",     Window,  to(rooms.ComputerUse, &ComputerUse::ComputerUseStopRoute)},
+        {"POST",    "/api/v1/agent/computer-use/take",     Window,  to(rooms.ComputerUse, &ComputerUse::ComputerUseTakeRoute)},
+        {"POST",    "/api/v1/agent/computer-use/keep",     Window,  to(rooms.ComputerUse, &ComputerUse::ComputerUseKeepRoute)},
+
+        // What the agent sees, for a page that polls.
+        {"POST",    "/api/v1/agent/browser-view/start",    Window,  to(rooms.Views, &LiveViews::BrowserViewStartRoute)},
+        {"GET",     "/api/v1/agent/browser-view/frame",    Window,  to(rooms.Views, &LiveViews::BrowserViewFrameRoute)},
+        {"POST",    "/api/v1/agent/browser-view/click",    Window,  to(rooms.Views, &LiveViews::BrowserViewClickRoute)},
+        {"POST",    "/api/v1/agent/browser-view/input",    Window,  to(rooms.Views, &LiveViews::BrowserViewInputRoute)},
+        {"POST",    "/api/v1/agent/browser-view/stop",     Window,  to(rooms.Views, &LiveViews::BrowserViewStopRoute)},
+
+        // The system's permissions.
+        {"GET",     "/api/v1/permissions",                 Window,  to(rooms.Permissions, &PermissionRoutes::PermissionsRoute)},
+        {"POST",    "/api/v1/permissions/open",            Window,  to(rooms.Permissions, &PermissionRoutes::PermissionOpenRoute)},
+        {"POST",    "/api/v1/permissions/decline",         Window,  to(rooms.Permissions, &PermissionRoutes::PermissionDeclineRoute)},
+        {"POST",    "/api/v1/permissions/relaunch",        Window,  to(rooms.Permissions, &PermissionRoutes::PermissionRelaunchRoute)},
 
         // What runs have left running.
         {"GET",     "/api/v1/agent/shells",                Window,  to(rooms.BackgroundWork, &BackgroundWork::AgentShellsRoute)},

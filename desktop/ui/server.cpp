@@ -39,7 +39,7 @@ browser::HostOptions BrowserOptions(const ServerOptions& server) {
 }
 
 Server::Server(store::Store& store, ServerOptions options) : rooms(new ui::Rooms{store, std::move(options)}) {
-    WatchPersonControl(rooms->Browser, rooms->Runs, rooms->Holds, rooms->Options.Locate);
+    WatchPersonControl(rooms->Browser, rooms->Scopes, rooms->Runs, rooms->Holds, rooms->Options.Locate);
 }
 
 Server::~Server() { rooms->Automations.Quit(); }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "assistant/browser/location.h"
+#include "assistant/screen/ports/ports.h"
 #include "internal/wenloconfig/wenloconfig.h"
 #include "net/server.h"
 
@@ -32,6 +33,7 @@ struct ServerOptions {
     // Asked at every request; may be absent.
     std::function<std::optional<wenloconfig::Requirement>()> UpdateRequired;
     updater::Updater* Updater = nullptr;
+    screen::Ports Screen;            // all of them must be set
     browser::Locator Locate;         // for pages that may know where this computer is; may be absent
     std::function<void()> Relaunch;  // starts a new copy of the application; may be absent
 

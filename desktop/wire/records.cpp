@@ -11,7 +11,9 @@
 #include "desktop/ui/chats/chat_list_records.h"
 #include "desktop/ui/chats/chats.h"
 #include "desktop/ui/computer/browser_messages.h"
+#include "desktop/ui/computer/computer_records.h"
 #include "desktop/ui/computer/holds.h"
+#include "desktop/ui/computer/permission_records.h"
 #include "desktop/ui/connections/records.h"
 #include "desktop/ui/connections/registry.h"
 #include "desktop/ui/devices/remote_bridge.h"
@@ -55,6 +57,7 @@ base::Result<std::string> PageTypes() {
     // The browser and the screen.
     types.Add<browser::State, BrowserClientMsg, BrowserFrameHeader, UploadResponse>();
     types.Add<BrowserErrorReply, BrowserSuggestionsReply, HandBackRequest>();
+    types.Add<ComputerUseRequest, ViewFrameResponse, PermissionsResponse, PermissionChoice>();
 
     // Automations.
     types.Add<ScheduleList, ScheduleCreateRequest, ScheduleUpdateRequest>();

@@ -11,6 +11,7 @@ std::string Reply::Text() const { return std::string(text::Trim(fmt::format("{} 
 
 Desktop::Desktop(ui::ServerOptions given) : options(std::move(given)) {
     if (options.Token.empty()) options.Token = Token;
+    options.Screen = Screen.Ports();
     options.BrowserFlags = {"--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1", "--no-proxy-server"};
     Engine.Server.Answer("GET", "/api/version", 200, R"({"version":"1.2.3"})");
     Restart();

@@ -8,6 +8,7 @@
 #include "desktop/ui/server.h"
 #include "testing/engine.h"
 #include "testing/home.h"
+#include "testing/screen/screen.h"
 
 namespace test {
 
@@ -51,6 +52,7 @@ public:
 
     TemporaryHome Home;
     test::Engine Engine;
+    test::Screen Screen;
     store::Store Store;
 
 private:

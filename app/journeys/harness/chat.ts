@@ -20,6 +20,12 @@ export function chatOf(page: Page) {
       await shows(button(/^Model: orvanta/));
     },
 
+    async allowEverything() {
+      await button(/^Permission mode/).click();
+      await page.getByRole("menuitemradio", { name: /Bypass/ }).click();
+      await shows(button(/^Permission mode: Bypass/));
+    },
+
     async send(text: string) {
       await field.fill(text);
       await hasFocus(field);

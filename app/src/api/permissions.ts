@@ -3,26 +3,10 @@ import { queryOptions } from "@tanstack/react-query";
 import { SECOND_MS } from "@/lib/format";
 import { refresh } from "./cache";
 import { request } from "./request";
+import type * as Wire from "./wire";
 
-export interface Permission {
-  id: string;
-  name: string;
-  enables: string;
-  /** "granted", "needs-restart" or another word. */
-  status: string;
-  settingsUrl?: string;
-  detail?: string;
-  restartMayHelp?: boolean;
-  requestable?: boolean;
-  required?: boolean;
-}
-
-export interface Permissions {
-  platform: string;
-  permissions: Permission[];
-  allGranted: boolean;
-  canRelaunch: boolean;
-}
+export type Permission = Wire.PermissionView;
+export type Permissions = Wire.PermissionsResponse;
 
 const route = "/api/v1/permissions";
 const timeoutMs = 8 * SECOND_MS;

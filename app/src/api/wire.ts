@@ -520,6 +520,11 @@ export interface CommandsResponse {
   commands: AssistantSlashCommand[];
 }
 
+export interface ComputerUseRequest {
+  chatId: string;
+  scope?: string;
+}
+
 export interface ConvertersResponse {
   libreoffice: boolean;
   textutil: boolean;
@@ -762,6 +767,39 @@ export interface PairingResponse {
   code: string;
   expiresAt: string;
   ttlSeconds: number;
+}
+
+export interface PermissionChoice {
+  id: string;
+  chatId?: string;
+  message?: string;
+}
+
+export interface PermissionView {
+  id: string;
+  name: string;
+  enables: string;
+  status: string;
+  settingsUrl?: string;
+  detail?: string;
+  restartMayHelp?: boolean;
+  requestable?: boolean;
+  required: boolean;
+  requests?: PermissionWaiter[];
+}
+
+export interface PermissionWaiter {
+  chatId: string;
+  reason: string;
+  since: string;
+}
+
+export interface PermissionsResponse {
+  allGranted: boolean;
+  canRelaunch: boolean;
+  error?: string;
+  permissions: PermissionView[];
+  platform: string;
 }
 
 export interface PreviewExternalRequest {
@@ -1412,6 +1450,14 @@ export interface UpdaterStatus {
 
 export interface UploadResponse {
   paths: string[] | null;
+}
+
+export interface ViewFrameResponse {
+  error?: string;
+  frame?: string;
+  height?: number;
+  streaming: boolean;
+  width?: number;
 }
 
 export interface WalletResponse {

@@ -11,7 +11,6 @@ import { type Session, TaskSessions } from "@/tasks";
 import { Composer } from "./composer/Composer";
 import { offeredMode } from "./composer/choices";
 import { opensInTask } from "./panels/links";
-import { PANELS } from "./panels/panels";
 import { useShells } from "./panels/useShells";
 import { useDocking, WorkPanel } from "./panels/WorkPanel";
 import { Questions } from "./prompts/Questions";
@@ -73,7 +72,7 @@ function Room({ shown }: { shown: boolean }) {
   const elsewhere = useRunElsewhere(shown);
   const shells = useShells();
   const docking = useDocking();
-  const hasPanel = useTaskState(({ panel }) => Boolean(panel && PANELS[panel]));
+  const hasPanel = useTaskState(({ panel }) => panel !== undefined);
   const covered = hasPanel && !docking.docked;
 
   const servers = useTaskState((state) => state.servers);
@@ -88,7 +87,7 @@ function Room({ shown }: { shown: boolean }) {
   function openLink(event: MouseEvent) {
     const link = (event.target as Element).closest<HTMLAnchorElement>("a[href]");
     const plain = event.button === 0 && !(event.metaKey || event.ctrlKey || event.altKey || event.shiftKey);
-    if (!PANELS.browser || !link || !plain || event.defaultPrevented || link.closest("[data-external]")) return;
+    if (!link || !plain || event.defaultPrevented || link.closest("[data-external]")) return;
     if (!opensInTask(link.href, location.origin)) return;
     event.preventDefault();
     task.set({ panel: "browser", link: { url: link.href } });

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "assistant/screen/system/system.h"
 #include "base/log.h"
 #include "base/random.h"
 #include "config/application.h"
@@ -99,6 +100,7 @@ base::Result<> Application::startServices() {
                                                 .Page = start.Page,
                                                 .UpdateRequired = [this] { return updates.Watcher.Required(); },
                                                 .Updater = &updates.Updater,
+                                                .Screen = screen::SystemPorts(),
                                                 .Locate = locate,
                                                 .Relaunch = relaunchOf(start.Own.Bundle),
                                             });

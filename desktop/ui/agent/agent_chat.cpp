@@ -9,6 +9,7 @@
 #include "desktop/ui/agent/compaction.h"
 #include "desktop/ui/agent/window_run.h"
 #include "desktop/ui/automations/automations.h"
+#include "desktop/ui/computer/computer_tools.h"
 #include "desktop/ui/runs/registry.h"
 #include "desktop/ui/runs/stops.h"
 
@@ -62,12 +63,12 @@ void agentSocket::Serve() {
 // chat under it, and a page that has seen it end finds the chat idle.
 void agentSocket::begin(const AgentChatClientMsg& start, const std::string& workspace) {
     const base::Hold onceTheChatIsFree([this] {
-        room.Browser.TasksChanged();
+        room.Computer.Browser.TasksChanged();
         room.Automations.NoteActivity();
     });
     auto counted = room.Runs.Begin(start.ChatID);
     room.Automations.NoteActivity();  // only now: it wakes the scheduler, which must find the chat busy
-    room.Browser.TasksChanged();
+    room.Computer.Browser.TasksChanged();
     auto stoppable = room.Stops.Register(start.ChatID, run);
     const auto end = [&] {
         stoppable.Release();

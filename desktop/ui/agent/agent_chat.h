@@ -5,10 +5,6 @@
 #include "desktop/ui/agent/prompt_manifest.h"
 #include "desktop/ui/http/call.h"
 
-namespace browser {
-class Host;
-}
-
 namespace ui {
 
 class Automations;
@@ -17,6 +13,7 @@ class ChatBackground;
 class PersonHolds;
 class RunRegistry;
 class RunStops;
+struct ComputerTools;
 struct RunServices;
 
 // What the window's runs share. Safe to use from several threads.
@@ -27,8 +24,8 @@ struct AgentChat {
     ChatBackground& Background;
     ChangeHub& ServerChanges;
     ui::Automations& Automations;
-    browser::Host& Browser;
     PersonHolds& Holds;
+    const ComputerTools& Computer;
 
     FolderConsent Consent{};
     PresentationGuide Guide{};

@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "desktop/ui/automations/automations.h"
+#include "desktop/ui/computer/computer_tools.h"
 #include "desktop/ui/computer/holds.h"
 #include "desktop/ui/runs/sleep.h"
 #include "internal/browser/browser.h"
@@ -145,7 +146,17 @@ void WindowRun::askConsent() {
 }
 
 void WindowRun::open() {
-    agent.Open({.Session = sessionOptions(), .Tools = [own = toolOptions()] { return own; }});
+    // Weakly: the chat's screen controller keeps this long after the run.
+    const auto emit = [weak = std::weak_ptr(page)](const assistant::Event& event) {
+        if (const auto open = weak.lock()) open->TellEvent(event);
+    };
+    const WatchedRun watched{start.ChatID, start.Model, start.Vision, emit, agent.ToolRebuilder()};
+    const auto tools = [this, watched, own = toolOptions()] {
+        auto options = own;
+        room.Computer.Offer(ctx, watched, options);
+        return options;
+    };
+    agent.Open({.Session = sessionOptions(), .Tools = tools});
     agent.FollowServers(serverChanges, [this] { page->Tell(serversMessage(agent.Servers(), workspace)); });
 }
 

@@ -1,5 +1,6 @@
 #include "desktop/ui/computer/person_control.h"
 
+#include "assistant/screen/controller.h"
 #include "config/browser.h"
 
 namespace ui {
@@ -16,8 +17,8 @@ base::Result<browser::Position> browserLocator(const browser::Locator& locate, b
 
 }  // namespace
 
-void WatchPersonControl(browser::Host& host, const RunRegistry& runs, PersonHolds& holds,
-                        browser::Locator locate) {
+void WatchPersonControl(browser::Host& host, ComputerScopes& scopes, const RunRegistry& runs,
+                        PersonHolds& holds, browser::Locator locate) {
     host.SetTaskRunning(std::bind_front(&RunRegistry::Running, &runs));
     host.SetLocator(std::bind_front(browserLocator, std::move(locate)));
     host.OnControl([&holds](const browser::ControlChange& change) {
@@ -28,6 +29,9 @@ void WatchPersonControl(browser::Host& host, const RunRegistry& runs, PersonHold
             holds.HandedBack(change.Session, key, change.ToolWaiting ? "" : change.Summary);
     });
     holds.AddHandBack(std::bind_front(&browser::Host::HandBackSession, &host));
+    holds.AddHandBack([&scopes](const std::string& chatID, const std::string&) {
+        if (const auto controller = scopes.ExistingController(chatID)) controller->HandBack();
+    });
 }
 
 }  // namespace ui

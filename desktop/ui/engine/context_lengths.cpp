@@ -1,10 +1,7 @@
 #include "desktop/ui/engine/context_lengths.h"
 
 #include "base/text.h"
-#include "config/environment.h"
-#include "config/gateway_token.h"
-#include "net/client.h"
-#include "sdk/models.h"
+#include "desktop/ui/engine/serverless_status.h"
 
 namespace ui {
 namespace {
@@ -12,20 +9,11 @@ namespace {
 constexpr std::chrono::seconds patience{3};
 constexpr std::size_t maxStatusBytes = 8u << 20;
 
-base::Result<sdk::ServerlessStatusResponse> askEngine(base::Context& ctx) {
-    base::Context limited(ctx, patience);
-    net::ClientRequest request{
-        .Url = config::ConnectableHost().Join("/api/experimental/serverless-status").Text()};
-    config::AddGatewayToken(request);
-    const auto answer = TRY(net::Client{.Redirects = net::Redirects::Refuse}.Do(limited, std::move(request)));
-    return json::Read<sdk::ServerlessStatusResponse>(TRY(net::ReadAll(limited, *answer, maxStatusBytes)));
-}
-
 }  // namespace
 
 ContextLengths::lengths ContextLengths::known(base::Context& ctx) {
     if (std::lock_guard lock(mutex); !snapshot.empty()) return snapshot;
-    const auto status = askEngine(ctx);
+    const auto status = FetchServerlessStatus(ctx, patience, maxStatusBytes);
     std::lock_guard lock(mutex);
     if (status && snapshot.empty())
         for (const auto& model : status->ModelDetails) snapshot.emplace_back(model.Name, model.ContextLength);

@@ -56,7 +56,8 @@ TEST(RunRegistry, NoRunBeginsWhileItsChatIsChanged) {
 
 TEST(RunStops, StopsTheRunsOfAChatAndEndsItsScope) {
     std::vector<std::string> ended;
-    RunStops stops([&](const std::string& id) { ended.push_back(id); });
+    RunStops stops({.Interrupt = [&](auto& id) { ended.push_back("interrupted " + id); },
+                    .EndScope = [&](auto& id) { ended.push_back(id); }});
     base::Context first, second, over, other, nameless;
     auto one = stops.Register(" a ", first);
     const auto two = stops.Register("a", second), three = stops.Register("b", other),
@@ -80,7 +81,7 @@ TEST(RunStops, StopsTheRunsOfAChatAndEndsItsScope) {
     EXPECT_FALSE(over.Cancelled() || other.Cancelled());
 
     EXPECT_THAT(stops.StopAll(), ElementsAre("a", "b"));
-    EXPECT_THAT(ended, ElementsAre("a", "a", "b"));
+    EXPECT_THAT(ended, ElementsAre("interrupted a", "a", "b"));
     EXPECT_FALSE(nameless.Cancelled());
 }
 

@@ -41,9 +41,9 @@ bool RunStops::Stop(std::string_view chatID) {
     return !handles.empty();
 }
 
-bool RunStops::stopWithScope(const std::string& chatID) {
+bool RunStops::stopThen(const StopHooks::Hook& hook, const std::string& chatID) {
     if (!Stop(chatID)) return false;
-    endScope(chatID);
+    hook(chatID);
     return true;
 }
 
@@ -53,13 +53,13 @@ std::vector<std::string> RunStops::StopAll() {
         std::lock_guard lock(mu);
         for (const auto& [id, handles] : stops) ids.push_back(id);
     }
-    std::erase_if(ids, [&](const std::string& id) { return !stopWithScope(id); });
+    std::erase_if(ids, [&](const std::string& id) { return !stopThen(hooks.EndScope, id); });
     return ids;
 }
 
 base::Result<> RunStops::StopRun(Call& call) {
     const auto asked = call.Body<StopRunRequest>({.Limit = 4096}).value_or(StopRunRequest{});
-    return call.Answer(StopRunResponse{stopWithScope(std::string(text::Trim(asked.ChatID)))});
+    return call.Answer(StopRunResponse{stopThen(hooks.Interrupt, std::string(text::Trim(asked.ChatID)))});
 }
 
 }  // namespace ui

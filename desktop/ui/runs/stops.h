@@ -26,12 +26,17 @@ constexpr auto JsonFields(const StopRunResponse&) {
     return std::tuple{json::Field("stopped", &StopRunResponse::Stopped)};
 }
 
+// What else ends with a chat's runs. Neither is called for a chat that had none.
+struct StopHooks {
+    using Hook = std::function<void(const std::string& chatID)>;
+    Hook Interrupt = [](auto&) {};  // by the route: its use of the screen, until its next run
+    Hook EndScope = [](auto&) {};   // by StopAll: its right to the screen and the browser
+};
+
 // Safe to use from several threads. It must outlive what it gives out.
 class RunStops {
 public:
-    // `endScope` takes the screen and the browser from a chat that StopAll or the route has stopped.
-    explicit RunStops(std::function<void(const std::string& chatID)> endScope = [](auto&) {})
-        : endScope(std::move(endScope)) {}
+    explicit RunStops(StopHooks hooks = {}) : hooks(std::move(hooks)) {}
 
     // While it is held, stopping the chat cancels `run`. A blank id files nothing.
     base::Hold Register(std::string_view chatID, base::Context& run);
@@ -42,9 +47,9 @@ public:
 
 private:
     struct handle;
-    bool stopWithScope(const std::string& chatID);
+    bool stopThen(const StopHooks::Hook& hook, const std::string& chatID);
 
-    const std::function<void(const std::string& chatID)> endScope;
+    const StopHooks hooks;
 
     // Guarded by mu, which is never held while a run is cancelled.
     std::mutex mu;

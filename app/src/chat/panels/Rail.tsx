@@ -3,7 +3,6 @@ import type { ServerSummary } from "@/connections";
 import { Button, StatusDot } from "@/kit";
 import { togglePanel } from "../run/state";
 import { useTask, useTaskFields } from "../run/useTask";
-import { PANELS } from "./panels";
 import { surfacesOf } from "./surfaces";
 
 const LARGEST_BADGE = 99;
@@ -11,8 +10,7 @@ const LARGEST_BADGE = 99;
 export function Rail({ shells, servers }: { shells: Shell[]; servers: ServerSummary }) {
   const task = useTask();
   const state = useTaskFields("panel", "files", "actions", "pause", "browsing", "run", "stepChanges");
-  const surfaces = surfacesOf(state, shells, servers).filter(({ id }) => PANELS[id]);
-  if (surfaces.length === 0) return <span className="ml-auto" />;
+  const surfaces = surfacesOf(state, shells, servers);
   return (
     <div
       role="group"

@@ -9,6 +9,7 @@ import { closePanel } from "../run/state";
 import { useTask, useTaskFields, useTaskState } from "../run/useTask";
 import { PANELS } from "./panels";
 import { searchFoldersOf } from "./searchFolders";
+import { isUsingScreen } from "./surfaces";
 import { useOpenFile } from "./useOpenFile";
 
 const NARROWEST_PANEL_PX = 420;
@@ -36,7 +37,7 @@ export function useDocking() {
 }
 
 export function WorkPanel({ docking, shells }: { docking: ReturnType<typeof useDocking>; shells: Shell[] }) {
-  const open = useTaskState(({ panel }) => panel && PANELS[panel] && panel);
+  const open = useTaskState(({ panel }) => panel);
   const stored = useStore(prefs.stageWidth);
   const [dragged, setDragged] = useState<number>();
   if (!open) return null;
@@ -141,6 +142,7 @@ function OpenPanel({ shells }: { shells: Shell[] }) {
         workspace={state.filesRoot ?? state.folder}
         running={state.run !== undefined}
         onLinkOpened={() => task.set({ link: undefined })}
+        usingScreen={isUsingScreen(state)}
         heldBy={state.pause?.heldBy ?? ""}
       />
     )

@@ -1,9 +1,10 @@
-// The work panels. One that has its line here gets its button in the rail (surfaces.ts) and opens when it should.
+// The work panels. Their buttons in the rail are in surfaces.ts.
 import type { ComponentType } from "react";
 import type { Shell } from "@/api/runs";
 import { BrowserPanel } from "@/browser";
 import { ConnectionsPanel } from "@/connections";
 import { AppPanel, FilesPanel } from "@/files";
+import { ScreenPanel } from "@/screen";
 import { SkillsPanel } from "@/skills";
 import type { PanelId, TaskState } from "../run/state";
 
@@ -22,6 +23,7 @@ export interface PanelProps extends Pick<TaskState, "chatId" | "focus" | "link" 
   searchFolders: string[];
   shells: Shell[];
   heldBy: string;
+  usingScreen: boolean;
   onClose(): void;
   onLinkOpened(): void;
   onOpenFile(path: string): void;
@@ -29,9 +31,10 @@ export interface PanelProps extends Pick<TaskState, "chatId" | "focus" | "link" 
   onUseSkill(name: string): void;
 }
 
-export const PANELS: Partial<Record<PanelId, ComponentType<PanelProps>>> = {
+export const PANELS: Record<PanelId, ComponentType<PanelProps>> = {
   files: FilesPanel,
   browser: BrowserPanel,
+  screen: ScreenPanel,
   app: AppPanel,
   connections: ConnectionsPanel,
   skills: SkillsPanel,

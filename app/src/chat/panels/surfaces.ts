@@ -4,7 +4,7 @@ import type { Shell } from "@/api/runs";
 import type { ServerSummary } from "@/connections";
 import type { Entry } from "../run/entries";
 import { allFiles } from "../run/files";
-import type { PanelId, TaskState } from "../run/state";
+import { type PanelId, runningStep, type TaskState } from "../run/state";
 import { isComputerTool, textArg } from "../wording/names";
 
 export interface Surface {
@@ -25,6 +25,13 @@ function usesScreen(entry: Entry): boolean {
 
 const usedScreen = ({ actions, panel, pause, entries }: TaskState) =>
   actions.length > 0 || panel === "screen" || pause?.heldBy.includes("screen") || entries.some(usesScreen);
+
+/** In the run that is going, between its steps too. Asking for the screen is not using it. */
+export function isUsingScreen(state: TaskState): boolean {
+  const step = runningStep(state);
+  if (step && step.tool !== "request_permission" && usesScreen(step)) return true;
+  return state.run !== undefined && (state.actions.at(-1)?.at ?? 0) >= state.run.startedAt;
+}
 
 export function surfacesOf(state: TaskState, shells: Shell[], servers: ServerSummary): Surface[] {
   const files = allFiles(state.files).length;

@@ -4,7 +4,6 @@ import { useState } from "react";
 import { handBack } from "@/api/runs";
 import { Button, cx, YourTurn } from "@/kit";
 import { cut } from "@/lib/format";
-import { PANELS } from "../panels/panels";
 import type { ToolEntry } from "../run/entries";
 import { useTask, useTaskState } from "../run/useTask";
 import { Bead, Mark, StepTime, Thread, Told } from "../transcript/Bead";
@@ -70,9 +69,7 @@ function Request({ step }: { step: ToolEntry }) {
         <Button kind="primary" onClick={() => handBack(chatId)}>
           Done — hand back
         </Button>
-        {PANELS.browser && browserHidden && (
-          <Button onClick={() => task.set({ panel: "browser" })}>Show the browser</Button>
-        )}
+        {browserHidden && <Button onClick={() => task.set({ panel: "browser" })}>Show the browser</Button>}
       </div>
       <p className="text-xs text-faint">
         The task waits until you hand back. Or answer below instead — sending it hands back.

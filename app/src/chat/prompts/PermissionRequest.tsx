@@ -45,9 +45,13 @@ function Open({ step }: { step: ToolEntry }) {
   if (granted && !waiting) return <Settled step={step} granted />;
 
   const restart = !waiting || permission?.status === "needs-restart";
+  const hasNoSwitch = permission && !permission.settingsUrl && !permission.requestable;
+  const wayOn = hasNoSwitch
+    ? "The task waits, and goes on by itself once this works."
+    : "Switch Kovo Wenlo on there; the task waits and goes on by itself.";
   const advice = restart
     ? "macOS applies this only after Kovo Wenlo reopens. Then continue this task: it picks up where it stopped."
-    : "Switch Kovo Wenlo on there; the task waits and goes on by itself. Or answer below instead — sending it says Not now.";
+    : `${wayOn} Or answer below instead — sending it says Not now.`;
   return (
     <YourTurn
       icon={ShieldCheck}

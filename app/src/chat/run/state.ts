@@ -2,19 +2,12 @@
 // `Task` calls them.
 import type { ApprovalCall, Question, RunServer, Todo } from "@/api/agent";
 import type { RunUsage, TaskUsage } from "@/api/usage";
+import type { ScreenAction } from "@/screen";
 import { type Draft, type Entry, groupSteps, type Item, isThinking, type NewEntry, type ToolEntry } from "./entries";
 import { NO_FILES, type TaskFiles } from "./files";
 import type { PlanTimes } from "./plan";
 
 export type PanelId = "files" | "browser" | "screen" | "app" | "connections" | "skills";
-
-export interface ScreenAction {
-  action: string;
-  detail: string;
-  at: number;
-  /** A PNG in Base64. */
-  screenshot?: string;
-}
 
 /** In tokens. */
 export interface ContextUsage {

@@ -72,11 +72,5 @@ export function keysText(keys: string): string {
     .join(" ");
 }
 
-export function scrollDirection(dx: number, dy: number): string {
-  if (dx === 0 && dy === 0) return "";
-  if (Math.abs(dy) >= Math.abs(dx)) return dy < 0 ? "up" : "down";
-  return dx < 0 ? "left" : "right";
-}
-
 const WINDOW_TOOLS = ["open_app", "quit_app", "list_apps", "list_windows", "raise_window"];
 export const isComputerTool = (tool: string) => /^(computer|app)_/.test(tool) || WINDOW_TOOLS.includes(tool);

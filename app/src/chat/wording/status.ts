@@ -1,35 +1,14 @@
 // The line under the transcript that says what a run is doing.
-import { capitalised, elapsed } from "@/lib/format";
+import { elapsed } from "@/lib/format";
+import { actionLabel } from "@/screen";
 import type { ToolEntry } from "../run/entries";
-import { runningStep, type ScreenAction, type TaskState } from "../run/state";
-import { connectionTool, scrollDirection, spaced } from "./names";
+import { runningStep, type TaskState } from "../run/state";
+import { connectionTool } from "./names";
 
 const STALLED_AFTER_ACTION_MS = 45_000;
 const STALLED_MS = 180_000;
 const MODEL_SLOW_MS = 15_000;
 const RECENT_STEPS = 30;
-
-const NUMBER_PAIR = /(-?\d+)\s*,\s*(-?\d+)/;
-
-export function actionLabel({ action, detail }: Pick<ScreenAction, "action" | "detail">): string {
-  const pair = NUMBER_PAIR.exec(detail);
-  if (detail && !pair) return capitalised(detail);
-  switch (action) {
-    case "click":
-      if (detail.startsWith("right")) return "Right-clicked";
-      return /x[2-9]/.test(detail) ? "Double-clicked" : "Clicked";
-    case "move":
-      return "Moved the pointer";
-    case "drag":
-      return "Dragged";
-    case "scroll":
-      return pair ? `Scrolled ${scrollDirection(Number(pair[1]), Number(pair[2]))}`.trim() : "Scrolled";
-    case "screenshot":
-      return "Took a screenshot";
-    default:
-      return capitalised(spaced(action));
-  }
-}
 
 /** Why the run waits for the person; empty when it doesn't. */
 export function waitingText(state: TaskState): string {

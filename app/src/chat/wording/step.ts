@@ -1,17 +1,9 @@
 // What a step is called: "Ran a command", "Searching the web".
+
 import type { Args } from "@/api/agent";
 import { baseName } from "@/lib/format";
-import {
-  connectionTool,
-  hostOf,
-  keysText,
-  listArg,
-  numberArg,
-  quoted,
-  scrollDirection,
-  spaced,
-  textArg,
-} from "./names";
+import { scrollDirection } from "@/screen";
+import { connectionTool, hostOf, keysText, listArg, numberArg, quoted, spaced, textArg } from "./names";
 import { conjugate, type Verb } from "./verbs";
 
 export interface StepText {

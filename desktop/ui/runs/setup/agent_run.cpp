@@ -67,7 +67,7 @@ AgentRun::AgentRun(RunServices& services, base::Context& ctx, RunSetup given)
                                              WireMCPBridge(setup.Workspace, setup.Model, client, setup.Asker))),
       languages(std::make_shared<lsp::Manager>(setup.Workspace)),
       builder(std::make_shared<toolBuilder>()) {
-    servers->OnToolsChanged([builder = builder] { builder->Rebuild(); });
+    servers->OnToolsChanged(ToolRebuilder());
     loadPolicy();
 }
 
@@ -134,10 +134,12 @@ void AgentRun::Open(RunParts parts) {
         session->SetTools(registry);
         return registry;
     });
-    RebuildTools();
+    builder->Rebuild();
 }
 
-void AgentRun::RebuildTools() { builder->Rebuild(); }
+std::function<void()> AgentRun::ToolRebuilder() const {
+    return [builder = builder] { builder->Rebuild(); };
+}
 
 void AgentRun::FollowServers(ChangeHub::Signal signal, std::function<void()> changed) {
     follower = std::jthread([this, signal = std::move(signal), changed = std::move(changed)] {

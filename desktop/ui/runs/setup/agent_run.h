@@ -67,7 +67,7 @@ public:
     void Open(RunParts parts);  // makes the session and its tools
     // From now on, connects anew at each signal, and calls `changed` when that made a difference.
     void FollowServers(ChangeHub::Signal signal, std::function<void()> changed);
-    void RebuildTools();  // from any thread
+    std::function<void()> ToolRebuilder() const;  // for any thread; does nothing once the run has gone
 
     // Both records are filled in with what is known here: the model, the folder, the tools, the prompts.
     assistant::RunOutcome Run(assistant::RunOptions turn, assistant::PromptOptions prompt);

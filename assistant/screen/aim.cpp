@@ -1,12 +1,12 @@
 #include "assistant/screen/aim.h"
 
 #include <fmt/format.h>
-#include <unistd.h>
 
 #include <algorithm>
 
 #include "assistant/screen/front.h"
 #include "assistant/screen/input.h"
+#include "assistant/screen/own_window.h"
 #include "base/text.h"
 
 namespace screen {
@@ -17,19 +17,6 @@ struct aimed {
     std::string Note{};
     std::optional<Window> BehindOurs{};  // the window that is meant, when our own covers it there
 };
-
-bool isOwn(const Window& window) {
-    return window.OwnerPID == getpid() || text::EqualFold(text::ReplaceAll(window.App, " ", ""), "kovowenlo");
-}
-
-// The one that is seen there; null when there is none.
-const Window* windowAt(const std::vector<Window>& frontToBack, Point point) {
-    const auto found = std::ranges::find_if(frontToBack, [&](const Window& window) {
-        return point.X >= window.X && point.X < window.X + window.Width && point.Y >= window.Y &&
-               point.Y < window.Y + window.Height;
-    });
-    return found == frontToBack.end() ? nullptr : &*found;
-}
 
 base::Result<aimed> anchor(const std::vector<Window>& windows, Point point, const Window& noted) {
     const auto name = noted.Title.empty() ? noted.App : fmt::format("{} ({})", noted.App, noted.Title);
@@ -52,9 +39,9 @@ base::Result<aimed> anchor(const std::vector<Window>& windows, Point point, cons
             "The {} window had moved since your screenshot, so the click went to the same place in it, {},{}.",
             name, at.X, at.Y);
 
-    const auto* seen = windowAt(windows, at);
+    const auto* seen = WindowSeenAt(windows, at);
     if (!seen || seen->ID == now->ID) return result;
-    if (!isOwn(*seen))
+    if (!IsOwn(*seen))
         return base::Error(
             fmt::format("{},{} in {} is now covered by {}; nothing was clicked. Bring {} forward "
                         "(raise_window) or take a new screenshot",
@@ -65,8 +52,8 @@ base::Result<aimed> anchor(const std::vector<Window>& windows, Point point, cons
 
 base::Result<aimed> aim(Controller& control, Point point) {
     const auto layout = control.NotedWindows();
-    const auto* noted = windowAt(layout, point);
-    if (!noted || isOwn(*noted)) return aimed{point};
+    const auto* noted = WindowSeenAt(layout, point);
+    if (!noted || IsOwn(*noted)) return aimed{point};
     const auto windows = control.Computer.Ports.Display->Windows();
     if (!windows) return aimed{point};
     return anchor(*windows, point, *noted);

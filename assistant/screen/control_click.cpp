@@ -105,7 +105,11 @@ base::Result<Element> clickControl(base::Context& ctx, Controller& control, cons
 
 base::Result<Element> ClickElement(base::Context& ctx, Controller& control, std::string_view app,
                                    std::string_view label) {
-    const auto find = [&] { return control.Computer.Driver.FindElement(ctx, app, label); };
+    auto& computer = control.Computer;
+    const auto find = [&]() -> base::Result<Element> {
+        TRY(ResolveApp(computer.Probes, computer.Driver, app));  // the driver would look into our own window too
+        return computer.Driver.FindElement(ctx, app, label);
+    };
     return clickControl(ctx, control, {app, std::string(label), find});
 }
 

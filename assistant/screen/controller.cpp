@@ -90,6 +90,18 @@ base::Result<> Controller::Allow(base::Context& ctx) {
     return Permitted();
 }
 
+base::Result<> Controller::StillAllowed(base::Context& ctx) const {
+    TRY(ctx.Check());
+    if (HeldByPerson()) return ErrPersonHolds;
+    return PermittedView();
+}
+
+base::Result<base::Turn::Held> Controller::TakeInput(base::Context& ctx) {
+    auto input = TRY(Computer.InputLock.Take(ctx));
+    TRY(StillAllowed(ctx));
+    return input;
+}
+
 void Controller::Record(Action action) {
     noteInput();
     RecordInBackground(std::move(action));

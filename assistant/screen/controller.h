@@ -66,6 +66,9 @@ public:
     base::Result<> PermittedView() const;      // to control; nothing is counted
     base::Result<> Permitted();                // the same, as one of the 240 events of a minute
     base::Result<> Allow(base::Context& ctx);  // for pointer and keys: the person's turn first, then Permitted
+    // After any wait behind a gate: meanwhile the task may have ended, or the person stopped or taken over.
+    base::Result<> StillAllowed(base::Context& ctx) const;
+    base::Result<base::Turn::Held> TakeInput(base::Context& ctx);  // the input lock, and then StillAllowed
 
     // Both tell the listener. After Record, a click or key of the person's means that they take over.
     void Record(Action action);

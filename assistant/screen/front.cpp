@@ -9,6 +9,10 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = base::Context::Clock;
 
+constexpr auto raiseLimit = 400ms;  // then we insist
+constexpr auto frontLimit = 2s;
+constexpr auto frontPoll = 100ms;
+
 bool inFront(Computer& computer, std::string_view name, int pid) {
     const auto front = Frontmost(*computer.Ports.Applications);
     if (front.Name.empty()) return true;
@@ -28,7 +32,22 @@ void insist(base::Context& ctx, Computer& computer, std::string_view name, int p
         (void)computer.Ports.Applications->Open(ctx, OpenBy::Name, std::string(name), Opening::InFront);
 }
 
+// Under X11 it is an everyday thing that no window has the focus, and keys are then lost without an error.
+bool takeEmptyFront(base::Context& ctx, Computer& computer, int pid) {
+    auto& applications = *computer.Ports.Applications;
+    if (computer.Ports.System == System::Mac || pid < 1 || !applications.Raise(pid)) return true;
+    base::Context limited(ctx, frontLimit);
+    while (applications.FrontPID() != pid)
+        if (!limited.Sleep(frontPoll)) return false;
+    return true;
+}
+
 }  // namespace
+
+std::string FrontName(Computer& computer) {
+    const auto front = Frontmost(*computer.Ports.Applications);
+    return front.Name.empty() ? "no application" : front.Name;
+}
 
 bool SameApp(std::string_view a, std::string_view b) {
     const auto one = text::Lower(text::Trim(a));
@@ -38,21 +57,21 @@ bool SameApp(std::string_view a, std::string_view b) {
 
 bool BringForward(base::Context& ctx, Computer& computer, std::string_view name, int pid) {
     auto& applications = *computer.Ports.Applications;
-    if (Frontmost(applications).Name.empty()) return true;
     if (pid < 1 || !applications.Alive(pid)) pid = computer.Driver.Resolve(name).value_or(AXApp{}).PID;
+    if (Frontmost(applications).Name.empty()) return takeEmptyFront(ctx, computer, pid);
     if (inFront(computer, name, pid)) return true;
 
     if (pid < 1 || !applications.Raise(pid)) RaiseApp(applications, name);
-    if (WaitFront(ctx, computer, name, pid, 400ms)) return true;
+    if (WaitFront(ctx, computer, name, pid, raiseLimit)) return true;
     if (ctx.Cancelled()) return false;
     insist(ctx, computer, name, pid);
-    return WaitFront(ctx, computer, name, pid, 2s);
+    return WaitFront(ctx, computer, name, pid, frontLimit);
 }
 
 bool WaitFront(base::Context& ctx, Computer& computer, std::string_view name, int pid, Clock::duration limit) {
     const auto deadline = Clock::now() + limit;
     while (!inFront(computer, name, pid))
-        if (Clock::now() > deadline || !ctx.Sleep(100ms)) return false;
+        if (Clock::now() > deadline || !ctx.Sleep(frontPoll)) return false;
     return true;
 }
 

@@ -7,6 +7,8 @@ namespace screen {
 // Loosely: one name contains the other, in any letter case.
 bool SameApp(std::string_view a, std::string_view b);
 
+std::string FrontName(Computer& computer);  // for a refusal; never empty
+
 // Both tell whether it is in front by then, and say yes where the front cannot be told. With a `pid` below 1
 // the name decides.
 bool BringForward(base::Context& ctx, Computer& computer, std::string_view name, int pid = 0);

@@ -80,7 +80,7 @@ base::Result<> HandOver::GatePerson(base::Context& ctx, Detect detect) {
     ++waiting;
     changed.wait_until(locked, ctx.Deadline(), [&] { return ended() || ctx.Cancelled(); });
     --waiting;
-    if (!ended()) return base::Error("the person has the computer; it stays theirs until they hand it back");
+    if (!ended()) return ErrPersonHolds;
     return base::Error(
         "the person used the computer and has handed it back; this action was not done, since the screen may "
         "have changed — take a screenshot and decide again");
@@ -108,10 +108,19 @@ void HandOver::endHold(lock& locked, std::optional<Clock::duration> idle) {
     announce(locked, {.Summary = summary(lasted, idle)});
 }
 
+// A hand-back that was told after the next hold would leave the person no button to end that one with.
 void HandOver::announce(lock& locked, const HoldChange& change) {
-    const auto listener = onHold;
+    const bool anotherTells = !untold.empty();
+    untold.push_back(change);
+    while (!anotherTells && !untold.empty()) {
+        const auto listener = onHold;
+        const auto next = untold.front();
+        locked.unlock();
+        if (listener) listener(next);
+        locked.lock();
+        untold.pop_front();
+    }
     locked.unlock();
-    if (listener) listener(change);
 }
 
 void HandOver::resumeWhenLeft(std::stop_token stop) {

@@ -1,6 +1,7 @@
 // The person and the agent share one pointer and one keyboard. This knows whose turn it is.
 #pragma once
 #include <condition_variable>
+#include <deque>
 #include <functional>
 #include <mutex>
 #include <thread>
@@ -11,6 +12,9 @@ namespace screen {
 
 // Input that follows ours this closely is taken for its echo: a Mac cannot tell the two apart.
 inline constexpr std::chrono::milliseconds OwnInputEcho{400};
+
+inline constexpr base::ErrorKind ErrPersonHolds{
+    "the person has the computer; it stays theirs until they hand it back"};
 
 struct HoldChange {
     bool Held = false;
@@ -31,7 +35,8 @@ class HandOver {
 public:
     using Clock = base::Context::Clock;
 
-    // Called without a lock, by whoever made the change; an automatic hand-back has a thread of its own.
+    // Called without a lock and in the order of the changes: by whoever made one, or by the thread that is still
+    // telling of the last. An automatic hand-back has a thread of its own.
     void SetOnHold(std::function<void(const HoldChange&)> listener);
 
     bool HeldByPerson() const;
@@ -73,6 +78,7 @@ private:
     mutable std::mutex mutex;
     std::condition_variable_any changed;
     std::function<void(const HoldChange&)> onHold;
+    std::deque<HoldChange> untold;  // the first is being told
     std::optional<hold> held;
     int holds = 0;
     int waiting = 0;

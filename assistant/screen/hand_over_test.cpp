@@ -127,5 +127,16 @@ TEST_F(HandingOver, PromisesNoReturnWithoutAnIdleClock) {
     EXPECT_EQ(nextChange().ResumesAfterIdle, 0s);
 }
 
+TEST_F(HandingOver, ChangesAreToldInTheirOrder) {
+    control.TakeByPerson();
+    std::vector<bool> held;
+    control.SetOnHold([&](const HoldChange& change) {
+        if (!change.Held) std::jthread([&] { control.TakeByPerson(); }).join();
+        held.push_back(change.Held);
+    });
+    control.HandBack();
+    EXPECT_THAT(held, ElementsAre(false, true));
+}
+
 }  // namespace
 }  // namespace screen

@@ -7,6 +7,7 @@
 #include "assistant/screen/access/applications.h"
 #include "assistant/screen/front.h"
 #include "assistant/screen/keyboard.h"
+#include "assistant/screen/own_window.h"
 #include "base/text.h"
 
 namespace screen {
@@ -25,22 +26,19 @@ std::string_view wordFor(Button button) {
     return button == Button::Right ? "right" : "middle";
 }
 
-base::Result<base::Turn::Held> takeInput(base::Context& ctx, Controller& control) {
-    auto held = TRY(control.Computer.InputLock.Take(ctx));
-    TRY(control.PermittedView());  // another chat's typing may have kept us waiting until after a stop
-    return held;
-}
-
+// `pressedAt` are the places where a button goes down or comes up.
 template <typename Event>
-base::Result<> post(base::Context& ctx, Controller& control, Event event) {
+base::Result<> post(base::Context& ctx, Controller& control, const std::vector<Point>& pressedAt, Event event) {
     TRY(control.Computer.Probes.InputAccess());
-    const auto held = TRY(takeInput(ctx, control));
+    const auto held = TRY(control.TakeInput(ctx));
+    for (const auto point : pressedAt) TRY(KeepPointerOut(ctx, control.Computer, point));
     return event(*control.Computer.Ports.Input);
 }
 
+// A window that names no program leaves no target: the last one would take the keys away from it.
 void targetFromFront(Controller& control) {
     const auto front = Frontmost(*control.Computer.Ports.Applications);
-    if (!front.Name.empty() && !front.IsSelf) control.SetTarget(front.Name, control.Computer.Driver.FrontPID());
+    if (!front.IsSelf) control.SetTarget(front.Name, control.Computer.Driver.FrontPID());
 }
 
 base::Result<> ensureTarget(base::Context& ctx, Controller& control) {
@@ -49,15 +47,17 @@ base::Result<> ensureTarget(base::Context& ctx, Controller& control) {
     return base::Error(
         fmt::format("{} is not in front ({} is), so the keys would go to the wrong application; nothing was "
                     "typed. Bring it forward with raise_window or a click in its window, then try again",
-                    target.Name, Frontmost(*control.Computer.Ports.Applications).Name));
+                    target.Name, FrontName(control.Computer)));
 }
 
 template <typename Keys>
 base::Result<> sendToTarget(base::Context& ctx, Controller& control, std::chrono::seconds limit, Keys keys) {
-    const auto held = TRY(takeInput(ctx, control));
+    const auto held = TRY(control.TakeInput(ctx));
     base::Context limited(ctx, limit);
     TRY(ensureTarget(limited, control));
     TRY(control.Computer.Probes.InputAccess());
+    TRY(KeepKeysOut(control.Computer));
+    TRY(control.StillAllowed(ctx));
     return keys(limited);
 }
 
@@ -80,7 +80,7 @@ base::Result<> ValidateCoordinates(DisplayPort& port, Point point) {
 base::Result<> Move(base::Context& ctx, Controller& control, Point to) {
     TRY(control.Allow(ctx));
     TRY(ValidateCoordinates(*control.Computer.Ports.Display, to));
-    TRY(post(ctx, control, [&](InputPort& input) { return input.Move(to); }));
+    TRY(post(ctx, control, {}, [&](InputPort& input) { return input.Move(to); }));
     control.Record({"move", fmt::format("moved to {},{}", to.X, to.Y), to.X, to.Y});
     return {};
 }
@@ -92,7 +92,7 @@ base::Result<> Click(base::Context& ctx, Controller& control, Point at, Button b
     if (count > mostClicks)
         return base::Error(
             "a click count above 3 is not a click; use separate calls if that is really intended");
-    TRY(post(ctx, control, [&](InputPort& input) { return input.Click(at, button, count); }));
+    TRY(post(ctx, control, {at}, [&](InputPort& input) { return input.Click(at, button, count); }));
     (void)ctx.Sleep(frontChangesWithin);  // the click is made, and has to be told also when the task has ended
     targetFromFront(control);
     control.Record(
@@ -104,7 +104,7 @@ base::Result<> Drag(base::Context& ctx, Controller& control, Point from, Point t
     TRY(control.Allow(ctx));
     TRY(ValidateCoordinates(*control.Computer.Ports.Display, from));
     TRY(ValidateCoordinates(*control.Computer.Ports.Display, to));
-    TRY(post(ctx, control, [&](InputPort& input) { return input.Drag(from, to, Button::Left); }));
+    TRY(post(ctx, control, {from, to}, [&](InputPort& input) { return input.Drag(from, to, Button::Left); }));
     control.Record({"drag", fmt::format("dragged {},{} to {},{}", from.X, from.Y, to.X, to.Y), to.X, to.Y});
     return {};
 }
@@ -112,7 +112,7 @@ base::Result<> Drag(base::Context& ctx, Controller& control, Point from, Point t
 base::Result<> Scroll(base::Context& ctx, Controller& control, int dx, int dy) {
     TRY(control.Allow(ctx));
     if (dx == 0 && dy == 0) return base::Error("a scroll of zero does nothing");
-    TRY(post(ctx, control, [&](InputPort& input) { return input.Scroll(dx, dy); }));
+    TRY(post(ctx, control, {}, [&](InputPort& input) { return input.Scroll(dx, dy); }));
     control.Record({"scroll", fmt::format("scrolled {},{}", dx, dy)});
     return {};
 }

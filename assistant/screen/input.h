@@ -1,4 +1,5 @@
 // The pointer and the keyboard. Each of these passes the gates, takes the input lock and is recorded.
+// No click and no key goes into our own window.
 #pragma once
 #include "assistant/screen/controller.h"
 

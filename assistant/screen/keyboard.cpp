@@ -39,7 +39,8 @@ struct interruption {
 // Keys are not watched: on a Mac our own look the same as the person's.
 std::optional<interruption> typingStops(base::Context& ctx, Controller& control, int pid,
                                         Clock::time_point since) {
-    if (ctx.Cancelled()) return interruption{"the task was stopped"};
+    if (const auto cause = ctx.Cause())
+        return interruption{cause->Is(base::ErrDeadline) ? "it took too long for one call" : "the task was stopped"};
     if (control.Stopped()) return interruption{"computer control was stopped by the user"};
 
     const auto& ports = control.Computer.Ports;

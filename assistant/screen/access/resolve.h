@@ -5,6 +5,12 @@
 
 namespace screen {
 
+inline constexpr base::ErrorKind ErrOwnApplication{
+    "Kovo Wenlo is where the person talks to you and approves your actions; "
+    "it is not worked through these tools"};
+
+bool IsSelf(const AXApp& app);  // this process, or another copy
+
 // Never Kovo Wenlo itself: the agent could answer its own approval cards.
 base::Result<AXApp> ResolveApp(Probes& probes, AXDriver& driver, std::string_view name);
 

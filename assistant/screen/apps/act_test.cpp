@@ -229,5 +229,15 @@ TEST_F(Steps, KovoWenloItselfIsNeverWorked) {
     EXPECT_THAT(Done(), IsEmpty());
 }
 
+TEST_F(Steps, NoKeyFollowsAStopWhileTheApplicationComesForward) {
+    Desktop.KeepFront();
+    auto keys = std::async(std::launch::async, [&] { return Act({{.Action = "key", .Value = "return"}}); });
+    EXPECT_TRUE(test::Eventually([&] { return !Done().empty(); }));
+    Chat.Stop();
+    Desktop.PutInFront(Notes);
+    EXPECT_THAT(keys.get(), StartsWith("error: "));
+    EXPECT_THAT(Done(), testing::Not(testing::Contains("key return")));
+}
+
 }  // namespace
 }  // namespace screen

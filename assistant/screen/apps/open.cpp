@@ -85,7 +85,7 @@ base::Result<bool> openInWindow(base::Context& ctx, Controller& control, const s
             record(fmt::format("opened {} in the app's browser", url));
             return true;
         }
-        TRY(ctx.Check());  // a task that was stopped tries no other browser
+        TRY(control.StillAllowed(ctx));  // a task that was stopped tries no other browser
         record("using the system browser: " + navigated.error().Text());
     }
     if (!window.ShowURL || !window.ShowURL(url)) return false;
@@ -108,18 +108,21 @@ base::Result<std::string> OpenApp(base::Context& ctx, Controller& control, std::
     RecordAX(control, stage, "open", "opened " + name + (inFront ? "" : " in the background"));
     if (inFront) control.SetTarget(running);
 
+    // A start can take long, and the person may have taken over since.
+    const auto bringForward = [&](const AXApp& app) {
+        if (!inFront) return;
+        control.SetTarget(app.Name, app.PID);
+        if (control.StillAllowed(limited)) BringForward(limited, computer, app.Name, app.PID);
+    };
     if (!canReadControls(computer)) {
         letItDraw(limited);
-        if (inFront) BringForward(limited, computer, running);
+        bringForward({.Name = running});
         const auto access = computer.Probes.AXAccess();
         return access ? "" : "Its controls cannot be listed: " + access.error().Text();
     }
     // Only one that runs can be brought forward: the attempt would start a slow one a second time.
     const auto started = WaitReady(limited, computer.Driver, running);
-    if (started && inFront) {
-        control.SetTarget(started->App.Name, started->App.PID);
-        BringForward(limited, computer, started->App.Name, started->App.PID);
-    }
+    if (started) bringForward(started->App);
     return listing(limited, computer, started);
 }
 
@@ -136,7 +139,7 @@ base::Result<> Raise(base::Context& ctx, Controller& control, std::string_view t
     control.SetTarget(name);
     if (!BringForward(ctx, computer, name))
         return base::Error(fmt::format("{} did not come to the front ({} is still in front)", name,
-                                       Frontmost(applications).Name));
+                                       FrontName(computer)));
     if (!canReadControls(computer)) letItDraw(ctx);
     control.Record({.Kind = "raise", .Detail = fmt::format("brought {} to the front", name)});
     return {};

@@ -33,7 +33,7 @@ base::Result<std::string> QuitApp(base::Context& ctx, Controller& control, std::
 
     const auto before = driver.Snapshot(ctx, app, {}).value_or(AXSnapshot{});
     auto state = driver.State(ctx, app, {});
-    TRY(ctx.Check());
+    TRY(control.StillAllowed(ctx));
     TRY(driver.Quit(app));
     RecordAX(control, stage, "quit", fmt::format("asked {} to quit", app.Name));
 

@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include "assistant/screen/access/applications.h"
 #include "assistant/screen/front.h"
 #include "assistant/screen/words/lines.h"
 #include "assistant/screen/words/matching.h"
@@ -90,13 +89,13 @@ base::Result<StepOutcome> AppWork::MenuStep(Stage stage, const AXStep& step) {
 base::Result<StepOutcome> AppWork::WindowStep(Stage stage, const AXWindow& window, const AXStep& step) {
     const bool raises = step.Action == "raise";
     base::Turn::Held input;
-    if (raises) input = TRY(control.Computer.InputLock.Take(ctx));
+    if (raises) input = TRY(control.TakeInput(ctx));
     TRY(perform(window.ID, step.Action));
     if (raises) {
         control.SetTarget(app.Name, app.PID);
         if (!WaitFront(ctx, control.Computer, app.Name, app.PID, raiseLimit))
             return base::Error(
-                fmt::format("{} did not come to the front ({} is still in front)", app.Name, frontName()));
+                fmt::format("{} did not come to the front ({} is still in front)", app.Name, FrontName(control.Computer)));
     }
     const auto words = windowWords(step.Action, WindowLabel(window), app.Name);
     RecordAX(control, stage, step.Action, words.Detail);
@@ -157,13 +156,11 @@ base::Result<std::string> AppWork::perform(int id, const std::string& action, co
 
 // An open menu takes the keys, whoever they were meant for.
 base::Result<std::string> AppWork::pickInPopup(const AXNode& target, const std::string& option) {
-    const auto input = TRY(control.Computer.InputLock.Take(ctx));
+    const auto input = TRY(control.TakeInput(ctx));
     const int front = driver.FrontPID();
     auto note = perform(target.ID, "pick", option);
     GiveFrontBack(front);
     return note;
 }
-
-std::string AppWork::frontName() const { return Frontmost(*control.Computer.Ports.Applications).Name; }
 
 }  // namespace screen

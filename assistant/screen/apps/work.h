@@ -49,7 +49,6 @@ private:
     base::Result<> typeText(const AXNode& target, const AXStep& step, typing how);
     base::Result<base::Turn::Held> takeKeyboard();
     base::Result<> press(std::string_view chord);
-    std::string frontName() const;
 
     base::Context& ctx;
     Controller& control;

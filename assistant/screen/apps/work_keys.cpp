@@ -98,13 +98,14 @@ base::Result<> AppWork::typeText(const AXNode& target, const AXStep& step, typin
 base::Result<base::Turn::Held> AppWork::takeKeyboard() {
     auto& computer = control.Computer;
     TRY(computer.Probes.InputAccess());
-    auto input = TRY(computer.InputLock.Take(ctx));
+    auto input = TRY(control.TakeInput(ctx));
     control.SetTarget(app.Name, app.PID);
     if (!BringForward(ctx, computer, app.Name, app.PID))
         return base::Error(
             fmt::format("{} did not come to the front ({} is), so the keys would go to the wrong application; "
                         "nothing was typed",
-                        app.Name, frontName()));
+                        app.Name, FrontName(computer)));
+    TRY(control.StillAllowed(ctx));
     return input;
 }
 

@@ -92,8 +92,8 @@ std::string summaryOf(const Arguments& arguments) {
 
 class appActTool : public ScreenTool, public InAppLane {
 public:
-    explicit appActTool(std::shared_ptr<screen::Controller> control)
-        : ScreenTool(std::move(control), "app_act", std::string(texts::app_act), {"app"}, properties()) {}
+    explicit appActTool(const std::shared_ptr<screen::Controller>& control)
+        : ScreenTool(control, "app_act", WithSystemsKeys(*control, texts::app_act), {"app"}, properties()) {}
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
         const auto app = OptionalString(arguments, "app");
@@ -118,7 +118,7 @@ public:
 }  // namespace
 
 std::shared_ptr<Tool> NewAppActTool(std::shared_ptr<screen::Controller> control) {
-    return std::make_shared<appActTool>(std::move(control));
+    return std::make_shared<appActTool>(control);
 }
 
 }  // namespace tools

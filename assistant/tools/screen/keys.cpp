@@ -10,6 +10,10 @@ namespace tools {
 namespace {
 
 constexpr std::size_t summaryCharacters = 60;
+constexpr std::string_view keyDescription =
+    R"(Press a key or a chord: "enter", "escape", "tab", "cmd+s", "ctrl+shift+t". )"
+    "Use this for keys and shortcuts; use computer_type for text.";
+constexpr std::string_view keyParameter = R"(The key or chord, e.g. "enter" or "cmd+s".)";
 
 class typeTool : public ScreenTool {
 public:
@@ -40,14 +44,9 @@ public:
 
 class keyTool : public ScreenTool {
 public:
-    keyTool(std::shared_ptr<screen::Controller> control, std::string_view save)
-        : ScreenTool(
-              std::move(control), "computer_key",
-              fmt::format(R"(Press a key or a chord: "enter", "escape", "tab", "{}", "ctrl+shift+t". )"
-                          "Use this for keys and shortcuts; use computer_type for text.",
-                          save),
-              {"key"},
-              {{"key", schema::String(fmt::format(R"(The key or chord, e.g. "enter" or "{}".)", save))}}) {}
+    explicit keyTool(const std::shared_ptr<screen::Controller>& control)
+        : ScreenTool(control, "computer_key", WithSystemsKeys(*control, keyDescription), {"key"},
+                     {{"key", schema::String(WithSystemsKeys(*control, keyParameter))}}) {}
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
         const auto key = OptionalString(arguments, "key");
@@ -76,9 +75,7 @@ std::shared_ptr<Tool> NewComputerTypeTool(std::shared_ptr<screen::Controller> co
 }
 
 std::shared_ptr<Tool> NewComputerKeyTool(std::shared_ptr<screen::Controller> control) {
-    // The model follows the example, and elsewhere "cmd" is a key that saves nothing.
-    const bool mac = control->Computer.Ports.System == screen::System::Mac;
-    return std::make_shared<keyTool>(std::move(control), mac ? "cmd+s" : "ctrl+s");
+    return std::make_shared<keyTool>(control);
 }
 
 }  // namespace tools

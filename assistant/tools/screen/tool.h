@@ -17,6 +17,9 @@ protected:
     const std::shared_ptr<screen::Controller> control;
 };
 
+// A text that speaks of keys. The model follows the example, and off the Mac "cmd+s" saves nothing, silently.
+std::string WithSystemsKeys(const screen::Controller& control, std::string_view description);
+
 // As OptionalInt. A number too large for an int stays too large, and does not wrap round to a usable one.
 int ScreenInt(const Arguments& arguments, std::string_view key, int fallback = 0);
 

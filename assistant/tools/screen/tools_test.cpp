@@ -109,5 +109,35 @@ TEST_F(ComputerTools, TheModelLearnsWhichBrowserHasTheAddress) {
     EXPECT_THAT(chat.Call("open_app", arguments), HasSubstr("in the built-in browser. Work in it"));
 }
 
+TEST_F(ComputerTools, CannotApproveTheirOwnCalls) {
+    auto& notes = desktop.Start("Notes");
+    notes.AddWindow("Draft", {900, 0, 400, 400});
+    auto& own = desktop.Start("Kovo Wenlo");
+    own.AddWindow("Chat").Add({.Role = "AXButton", .Title = "Allow", .Frame = screen::Rect{10, 10, 80, 40}});
+    const std::pair<std::string_view, std::string_view> calls[] = {
+        {"computer_click", R"({"x": 20, "y": 20})"},
+        {"computer_drag", R"({"from_x": 20, "from_y": 20, "to_x": 950, "to_y": 20})"},
+        {"computer_drag", R"({"from_x": 950, "from_y": 20, "to_x": 20, "to_y": 20})"},
+        {"computer_type", R"({"text": "yes\n"})"},
+        {"computer_key", R"({"key": "enter"})"},
+        {"app_click", R"({"app": "kovo", "name": "Allow"})"},
+    };
+    constexpr auto refusal = "error: Kovo Wenlo is where the person talks to you";
+    for (const auto& [tool, arguments] : calls) EXPECT_THAT(chat.Call(tool, arguments), StartsWith(refusal)) << tool;
+
+    desktop.PutInFront(notes);
+    EXPECT_THAT(chat.Call("computer_click", R"({"x": 20, "y": 20})"), StartsWith(refusal));
+    EXPECT_THAT(desktop.Done(), IsEmpty());
+}
+
+TEST_F(ComputerTools, NameTheKeysOfThisSystem) {
+    desktop.System = screen::System::Linux;
+    test::ScreenChat elsewhere(desktop.Ports());
+    for (const auto name : {"computer_key", "app_act"}) {
+        EXPECT_THAT(chat.Tools.Get(name)->Description(), HasSubstr("cmd+s"));
+        EXPECT_THAT(elsewhere.Tools.Get(name)->Description(), testing::Not(HasSubstr("cmd+")));
+    }
+}
+
 }  // namespace
 }  // namespace tools

@@ -151,6 +151,14 @@ TEST_F(RealInput, AChordIsAProgramsShortcut) {
     EXPECT_NE(display.WaitForWindow("Send it[?]"), "");
 }
 
+TEST_F(RealInput, KeysReachTheTargetWhenNoWindowHasTheFocus) {
+    chat.Control->SetTarget(chat.Control->NotedWindows().at(0).App);
+    display.Ask({"xdotool", "windowminimize", window});
+    ASSERT_TRUE(test::Eventually([&] { return chat.Computer.Driver.FrontPID() < 1; }));
+    EXPECT_EQ(chat.Call("computer_type", R"({"text": "back\n"})"), "Typed 5 characters.");
+    EXPECT_TRUE(reached("entered back"));
+}
+
 TEST_F(RealInput, ThePersonsClickStopsALongText) {
     const std::string typed = "THE FIRST TWO DOZEN KEYSGrüße 😀 Now! And Up To H";
     chat.Call("computer_move", at(square));

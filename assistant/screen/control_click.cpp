@@ -107,7 +107,8 @@ base::Result<Element> ClickElement(base::Context& ctx, Controller& control, std:
                                    std::string_view label) {
     auto& computer = control.Computer;
     const auto find = [&]() -> base::Result<Element> {
-        TRY(ResolveApp(computer.Probes, computer.Driver, app));  // the driver would look into our own window too
+        TRY(ResolveApp(computer.Probes, computer.Driver,
+                       app));  // the driver would look into our own window too
         return computer.Driver.FindElement(ctx, app, label);
     };
     return clickControl(ctx, control, {app, std::string(label), find});

@@ -35,8 +35,8 @@ class HandOver {
 public:
     using Clock = base::Context::Clock;
 
-    // Called without a lock and in the order of the changes: by whoever made one, or by the thread that is still
-    // telling of the last. An automatic hand-back has a thread of its own.
+    // Called without a lock and in the order of the changes: by whoever made one, or by the thread that is
+    // still telling of the last. An automatic hand-back has a thread of its own.
     void SetOnHold(std::function<void(const HoldChange&)> listener);
 
     bool HeldByPerson() const;

@@ -40,7 +40,8 @@ struct interruption {
 std::optional<interruption> typingStops(base::Context& ctx, Controller& control, int pid,
                                         Clock::time_point since) {
     if (const auto cause = ctx.Cause())
-        return interruption{cause->Is(base::ErrDeadline) ? "it took too long for one call" : "the task was stopped"};
+        return interruption{cause->Is(base::ErrDeadline) ? "it took too long for one call"
+                                                         : "the task was stopped"};
     if (control.Stopped()) return interruption{"computer control was stopped by the user"};
 
     const auto& ports = control.Computer.Ports;

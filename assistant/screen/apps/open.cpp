@@ -138,8 +138,8 @@ base::Result<> Raise(base::Context& ctx, Controller& control, std::string_view t
 
     control.SetTarget(name);
     if (!BringForward(ctx, computer, name))
-        return base::Error(fmt::format("{} did not come to the front ({} is still in front)", name,
-                                       FrontName(computer)));
+        return base::Error(
+            fmt::format("{} did not come to the front ({} is still in front)", name, FrontName(computer)));
     if (!canReadControls(computer)) letItDraw(ctx);
     control.Record({.Kind = "raise", .Detail = fmt::format("brought {} to the front", name)});
     return {};

@@ -94,8 +94,8 @@ base::Result<StepOutcome> AppWork::WindowStep(Stage stage, const AXWindow& windo
     if (raises) {
         control.SetTarget(app.Name, app.PID);
         if (!WaitFront(ctx, control.Computer, app.Name, app.PID, raiseLimit))
-            return base::Error(
-                fmt::format("{} did not come to the front ({} is still in front)", app.Name, FrontName(control.Computer)));
+            return base::Error(fmt::format("{} did not come to the front ({} is still in front)", app.Name,
+                                           FrontName(control.Computer)));
     }
     const auto words = windowWords(step.Action, WindowLabel(window), app.Name);
     RecordAX(control, stage, step.Action, words.Detail);

@@ -123,7 +123,8 @@ TEST_F(ComputerTools, CannotApproveTheirOwnCalls) {
         {"app_click", R"({"app": "kovo", "name": "Allow"})"},
     };
     constexpr auto refusal = "error: Kovo Wenlo is where the person talks to you";
-    for (const auto& [tool, arguments] : calls) EXPECT_THAT(chat.Call(tool, arguments), StartsWith(refusal)) << tool;
+    for (const auto& [tool, arguments] : calls)
+        EXPECT_THAT(chat.Call(tool, arguments), StartsWith(refusal)) << tool;
 
     desktop.PutInFront(notes);
     EXPECT_THAT(chat.Call("computer_click", R"({"x": 20, "y": 20})"), StartsWith(refusal));

@@ -5,6 +5,18 @@
 #include "desktop/ui/runs/step_media.h"
 
 namespace ui {
+namespace {
+
+// A refusal is in the words of whoever refused, so the page can't tell it from a result by its text.
+store::Message resultOf(const assistant::Event& finished) {
+    auto result = store::NewMessage(
+        "tool", finished.Content, {.Attachments = StepMediaFiles(finished.Media), .ToolName = finished.ToolName});
+    if (!finished.ToolStatus.empty())
+        result.ToolResult.Text = json::Write(json::Object{{"status", finished.ToolStatus}});
+    return result;
+}
+
+}  // namespace
 
 AgentHistory::AgentHistory(store::Store& store, std::string chatID, std::string model)
     : store(store),
@@ -41,8 +53,7 @@ void AgentHistory::Observe(const assistant::Event& event) {
         for (const auto& call : event.ToolCalls) pendingCalls.push_back(StoredToolCall(call));
     } else if (event.Type == kind::ToolFinished) {
         flushAssistantLocked();
-        appendLocked(store::NewMessage(
-            "tool", event.Content, {.Attachments = StepMediaFiles(event.Media), .ToolName = event.ToolName}));
+        appendLocked(resultOf(event));
     } else if (event.Type == kind::TaskNotification) {
         appendLocked(store::NewMessage("user", event.Content, {.ToolName = NoticeToolName}));
     } else if (event.Type == kind::RunFinished || event.Type == kind::Error) {

@@ -55,6 +55,11 @@ TEST_F(History, StoresWholeMessagesInTheirOrder) {
     EXPECT_EQ(std::ranges::count_if(Stored(), IsUserTurn), 1);
 }
 
+TEST_F(History, KeepsWhatBecameOfAStep) {
+    history.Observe({.Type = event::ToolFinished, .ToolStatus = "denied", .Content = "Not on Sundays."});
+    EXPECT_EQ(Stored().at(0).ToolResult.Text, R"({"status":"denied"})");
+}
+
 TEST_F(History, TellsWhyANewChatCouldNotBeMade) {
     ASSERT_TRUE(store.ID());
     const test::FullDisk full;

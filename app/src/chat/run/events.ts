@@ -7,6 +7,8 @@ import { withWritten, writtenFile } from "./files";
 import { addEntry, addNotice, endThinking, offerPanel, replaceLast, type TaskState, withEntries } from "./state";
 
 const MOST_ACTIONS = 200;
+// Both lines: many programs print one like the first, and a diff is shown in place of the output.
+const DIFF_START = /\n--- .*\n\+\+\+ /;
 
 export const isOfMainAgent = (event: RunEvent) => !event.agentType && !event.taskId;
 
@@ -49,7 +51,7 @@ function startStep(state: TaskState, event: RunEvent, now: number): TaskState {
 }
 
 function outcomeOf({ content = "", error, toolStatus, media }: RunEvent, now: number) {
-  const diffAt = error ? -1 : content.indexOf("\n--- ");
+  const diffAt = error ? -1 : content.search(DIFF_START);
   return {
     status: toolStatus || "done",
     result: cutResult(error || content),

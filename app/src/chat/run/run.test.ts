@@ -4,7 +4,7 @@ import type { StoreMessage } from "@/api/wire";
 import { beginRun, endRun, requestOf } from "./lifecycle";
 import { applyMessage } from "./messages";
 import { newTaskState, type TaskState } from "./state";
-import { followDecision, loadChat, reloadChat } from "./stored";
+import { followDecision, loadChat, reloadChat, storedTurn } from "./stored";
 
 const idle = newTaskState({ folder: "/work", mode: "default" });
 const draft = { text: "Hello", attachments: [] };
@@ -58,14 +58,16 @@ describe("events", () => {
     const media = [own, `https://example.org${own}`].map((url) => ({ type: "image/png", url }));
     const state = after(
       started("edit", { args: { path: "a.txt" } }),
-      finished("edit", { error: "no match", toolStatus: "failed", content: "x\n--- a" }),
+      finished("edit", { error: "no match", toolStatus: "failed", content: "x\n--- a\n+++ a" }),
       started("copy", { args: { to: "b.png" } }),
-      finished("copy", { content: "Copied\n--- b", media }),
+      finished("copy", { content: "Copied\n--- b\n+++ b", media }),
+      finished("bash", { content: "3 tests\n--- FAIL: Totals\nexit 1" }),
     );
     expect(state.files).toEqual({ written: ["b.png"], shown: ["b.png"] });
     expect(state.entries.slice(1)).toMatchObject([
       { result: "no match", diff: undefined },
-      { diff: "--- b", media: [{ url: own }] },
+      { diff: "--- b\n+++ b", media: [{ url: own }] },
+      { diff: undefined },
     ]);
   });
 
@@ -146,6 +148,33 @@ describe("a stored chat", () => {
       { args: undefined, status: "failed" },
     ]);
     expect(loaded).toMatchObject({ files: { written: ["a.md"] }, loadedAt: Date.parse(time) });
+  });
+
+  test("tells what became of each step, whatever its words", () => {
+    const writes = ["a", "b", "c"].map((path) => call("write", JSON.stringify({ path })));
+    const stored = [
+      message("assistant", "", { tool_calls: writes }),
+      message("tool", "Not on Sundays.", { tool_result: { status: "denied" } }),
+      message("tool", "Error: is a word", { tool_result: { status: "done" } }),
+    ];
+    expect(loadChat(idle, { messages: stored, plan: [] }, 0)).toMatchObject({
+      entries: [{ status: "denied" }, { status: "done" }, { status: "unfinished" }],
+      files: { written: ["b"] },
+    });
+  });
+
+  test.each([
+    ["as stored", "a go b go", 1, "a go b go", 1],
+    ["the later of two alike", "a go b go", 3, "a go b go", 3],
+    ["after an answer to a step", "a no b", 2, "a b", 1],
+    ["kept by a compaction", "a go b go", 3, "summary go", 1],
+    ["summarised", "a go b go", 1, "summary go", undefined],
+  ])("finds the turn of a message: %s", (_, shown, index, stored, turn) => {
+    const turns = (texts: string) => texts.split(" ").map((text) => message("user", text));
+    const { entries } = loadChat(idle, { messages: turns(shown), plan: [] }, 0);
+    const report = message("user", "go", { tool_name: "task_notification" });
+    const text = shown.split(" ")[index] ?? "";
+    expect(storedTurn([report, ...turns(stored)], text, entries.slice(index + 1))).toBe(turn);
   });
 
   test("keeps the ids of its leading entries when it is read again", () => {

@@ -4,8 +4,8 @@ import type { StoredChat } from "@/api/runs";
 import { storedMedia } from "@/api/stepMedia";
 import type { TaskUsage } from "@/api/usage";
 import type { StoreMessage as Message } from "@/api/wire";
-import { listArg } from "../wording/names";
-import { cutResult, type NewEntry, stepDetail, TASK_REPORTED } from "./entries";
+import { listArg, textArg } from "../wording/names";
+import { cutResult, type Entry, type NewEntry, stepDetail, TASK_REPORTED } from "./entries";
 import { allFiles, mergedFiles, NO_FILES, type TaskFiles, withShown, withWritten, writtenFile } from "./files";
 import { requeued } from "./plan";
 import { addEntries, addNotice, type ContextUsage, type TaskState, waitsForPerson, withEntries } from "./state";
@@ -20,7 +20,8 @@ function parsed(json: string): unknown {
   }
 }
 
-// The store keeps only what the model was told, and a command that was declined must not read as one that ran.
+// For results without a status, as those that a compaction has stored again: a command that was declined must not
+// read as one that ran.
 const OUTCOMES: [start: RegExp, status: string][] = [
   [
     /^(The user declined|This action (needs the person's approval|is not permitted)|Nobody answered the approval)/,
@@ -30,13 +31,29 @@ const OUTCOMES: [start: RegExp, status: string][] = [
   [/^Error: /, "failed"],
 ];
 
-const statusOf = (result: string) => OUTCOMES.find(([start]) => start.test(result))?.[1] ?? "done";
+function statusOf({ content, tool_result }: Message): string {
+  const stored = textArg(tool_result as Args | undefined, "status");
+  return stored || (OUTCOMES.find(([start]) => start.test(content))?.[1] ?? "done");
+}
+
+const isTurn = ({ role, tool_name }: Message) => role === "user" && tool_name !== "task_notification";
+
+/**
+ * The number by which the server knows a message of the person's; none when it doesn't hold it. Counting those of
+ * the transcript won't do: a compaction takes stored ones away, and what answered a step was never stored as one.
+ */
+export function storedTurn(messages: Message[], text: string, later: Entry[]): number | undefined {
+  const same = (other: string) => other.trim() === text.trim();
+  const turns = messages.filter(isTurn).flatMap(({ content }, turn) => (same(content) ? turn : []));
+  const repeats = later.filter((entry) => entry.kind === "user" && same(entry.text));
+  return turns.at(-1 - repeats.length);
+}
 
 function callsOf(message: Message): NewStep[] {
   return (message.tool_calls ?? []).map((call) => {
     const value = parsed(call.function.arguments);
     const args = value && typeof value === "object" && !Array.isArray(value) ? (value as Args) : undefined;
-    return { kind: "tool", tool: call.function.name, status: "done", args, detail: stepDetail(args) };
+    return { kind: "tool", tool: call.function.name, status: "unfinished", args, detail: stepDetail(args) };
   });
 }
 
@@ -45,7 +62,7 @@ export function storedEntries(messages: Message[], now: number): NewEntry[] {
   let unanswered: NewStep[] = [];
   for (const message of messages) {
     const { role, content: text, thinking, tool_name: tool = "" } = message;
-    if (role === "user" && tool === "task_notification") {
+    if (role === "user" && !isTurn(message)) {
       entries.push({ kind: "notice", text: TASK_REPORTED });
     } else if (role === "user" && text) {
       entries.push({ kind: "user", text, images: [], audio: [] });
@@ -58,7 +75,7 @@ export function storedEntries(messages: Message[], now: number): NewEntry[] {
       unanswered = callsOf(message);
       entries.push(...unanswered);
     } else if (role === "tool") {
-      const outcome = { status: statusOf(text), result: cutResult(text), media: storedMedia(message.attachments) };
+      const outcome = { status: statusOf(message), result: cutResult(text), media: storedMedia(message.attachments) };
       const call = unanswered.shift();
       if (call) Object.assign(call, outcome);
       else entries.push({ kind: "tool", tool, detail: "", ...outcome });
@@ -70,7 +87,7 @@ export function storedEntries(messages: Message[], now: number): NewEntry[] {
 function filesOf(entries: NewEntry[]): TaskFiles {
   let files = NO_FILES;
   for (const entry of entries) {
-    if (entry.kind !== "tool") continue;
+    if (entry.kind !== "tool" || entry.status !== "done") continue;
     const path = writtenFile(entry.tool, entry.args);
     if (path) files = withWritten(files, [path]);
     if (entry.tool === "view") files = withShown(files, listArg(entry.args, "paths"));

@@ -3,11 +3,11 @@
 import { type AgentSocket, type Answer, type ClientMessage, type Decision, openAgentSocket } from "@/api/agent";
 import { createChat, readChat, truncateChat } from "@/api/runs";
 import { createStore, type Readable } from "@/lib/store";
-import type { Draft } from "./entries";
+import type { Draft, Entry } from "./entries";
 import { beginRun, type Ending, endRun, type Request, requestOf } from "./lifecycle";
 import { applyMessage } from "./messages";
 import { addEntry, newTaskState, type TaskState, withEntries } from "./state";
-import { isBusy, loadChat, reloadChat } from "./stored";
+import { isBusy, loadChat, reloadChat, storedTurn } from "./stored";
 
 export interface RunModel {
   name: string;
@@ -106,16 +106,16 @@ export class Task {
   async rewind(entryId: number, text: string) {
     const { chatId, entries } = this.current;
     const index = entries.findIndex((entry) => entry.id === entryId);
-    if (isBusy(this.current) || !this.model || index < 0 || !text.trim()) return;
-    const kept = entries.slice(0, index);
+    const entry = entries[index];
+    if (isBusy(this.current) || !this.model || entry?.kind !== "user" || !text.trim()) return;
     this.set({ rewinding: true });
     try {
-      if (chatId) await truncateChat(chatId, kept.filter((entry) => entry.kind === "user").length);
+      if (chatId) await forgetFrom(chatId, entry.text, entries.slice(index + 1));
     } catch {
       this.update((state) => addEntry({ ...state, rewinding: false }, { kind: "error", text: NO_REWIND }));
       return;
     }
-    this.update((state) => withEntries({ ...state, rewinding: false, todos: [] }, kept));
+    this.update((state) => withEntries({ ...state, rewinding: false, todos: [] }, entries.slice(0, index)));
     await this.start({ text, attachments: [] });
   }
 
@@ -230,6 +230,12 @@ export class Task {
       clearTimeout(timer);
     };
   }
+}
+
+async function forgetFrom(chatId: string, text: string, later: Entry[]) {
+  const turn = storedTurn((await readChat(chatId)).messages, text, later);
+  if (turn === undefined) throw new Error("The message is not stored.");
+  await truncateChat(chatId, turn);
 }
 
 function startMessage(request: Request, { chatId, folder, mode }: TaskState, model: RunModel): ClientMessage {

@@ -87,9 +87,11 @@ function keepPlaced(box: HTMLElement, anchor: Anchor, placing: Placing) {
   const sizes = new ResizeObserver(move);
   sizes.observe(box);
   window.addEventListener("resize", move);
+  window.addEventListener("scroll", move, true);
   return () => {
     sizes.disconnect();
     window.removeEventListener("resize", move);
+    window.removeEventListener("scroll", move, true);
   };
 }
 

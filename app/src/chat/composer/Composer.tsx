@@ -4,6 +4,7 @@ import { Banner, TextArea } from "@/kit";
 import { isComposing } from "@/lib/keys";
 import { prefs } from "@/lib/prefs";
 import { useStore } from "@/lib/store";
+import { useTourShowing } from "@/lib/tour";
 import { waitsForPerson } from "../run/state";
 import { useRunning, useTask, useTaskState } from "../run/useTask";
 import { AddMenu, AttachmentChips, useAttaching } from "./Attaching";
@@ -33,7 +34,7 @@ export function Composer({ shown, runsElsewhere }: { shown: boolean; runsElsewhe
   const listener = useTaskState(listenerOf);
   const model = useModel();
   const attaching = useAttaching(model.senses);
-  const field = useField(shown);
+  const field = useField(!useTourShowing() && shown);
 
   const text = draft.text.trim();
   const unreadable = model.row && capabilityProblem(needsOf(draft.attachments), model.senses, true);

@@ -6,6 +6,7 @@ import { useNow } from "@/lib/useNow";
 import { isStep } from "../run/entries";
 import { useTaskFields } from "../run/useTask";
 import { recentActivity } from "../wording/status";
+import { describeStep } from "../wording/step";
 import { Tucked } from "./Tucked";
 
 const REFRESH_MS = 5000;
@@ -15,14 +16,16 @@ export function ActivityFeed() {
   const [hidden, setHidden] = useState(false);
   const [open, setOpen] = useState(false);
   const now = useNow(REFRESH_MS, open);
-  const steps = recentActivity(useTaskFields("stepChanges").entries.filter(isStep));
-  const [newest] = steps;
+  const taken = useTaskFields("stepChanges").entries.filter(isStep);
+  const newest = taken.at(-1);
   if (hidden || !newest) return null;
 
+  const steps = recentActivity(taken);
+  const { title, detail } = describeStep(newest.tool, newest.args, newest.status);
   const summary = (
     <>
       {counted(steps.length, "event")}
-      {!open && <span className="ml-1.5 text-soft"> {`${newest.label} ${newest.detail}`}</span>}
+      {!open && <span className="ml-1.5 text-soft"> {`${title} ${detail}`}</span>}
     </>
   );
   const hide = (

@@ -6,6 +6,7 @@ import { extensionOf, type FileKind, knownKind } from "@/lib/paths";
 import { useOpenFile } from "../panels/useOpenFile";
 import type { EntryOf } from "../run/entries";
 import { useTask, useTaskState } from "../run/useTask";
+import { failureText } from "../wording/failure";
 import { Mark, Thread } from "./Bead";
 
 export function Notice({ entry }: { entry: EntryOf<"notice"> }) {
@@ -19,7 +20,7 @@ export function Failure({ entry: { text, unsent }, last }: { entry: EntryOf<"err
   return (
     <div className="flex flex-col gap-2">
       <Banner action={<CopyButton text={text} label="Copy the error" />}>
-        <p className="whitespace-pre-wrap">{text}</p>
+        <p className="whitespace-pre-wrap">{failureText(text)}</p>
       </Banner>
       {offersWayOn && (
         <div className="flex gap-2">

@@ -55,8 +55,11 @@ export function useFollowing(following: Store<boolean>, enabled: boolean) {
       lastTop.current = box.scrollTop;
     },
     // What the person unfolds must stay under the pointer.
-    onClickCapture({ target }: MouseEvent) {
-      if ((target as Element).closest("[aria-expanded=false]:not([aria-haspopup])")) following.set(false);
+    onClickCapture({ target, currentTarget: box }: MouseEvent<HTMLElement>) {
+      if (!(target as Element).closest("[aria-expanded=false]:not([aria-haspopup])")) return;
+      following.set(false);
+      // A short transcript fills its box before and after, so the observer hears nothing.
+      requestAnimationFrame(() => box.scrollHeight <= box.clientHeight && following.set(true));
     },
   };
 }

@@ -1,5 +1,5 @@
-import type { ApprovalCall } from "@/api/agent";
-import { connectionTool, textArg } from "./names";
+import type { ApprovalCall, Args } from "@/api/agent";
+import { connectionTool, isComputerTool, textArg } from "./names";
 
 export const FOLDER_CONSENT = "folder_consent";
 
@@ -67,13 +67,20 @@ function visible(text: string): string {
   return text.replace(/(?![\n\t])[\p{Cc}\p{Cf}]/gu, (hidden) => `\\u{${hidden.codePointAt(0)?.toString(16)}}`);
 }
 
+/** What a step in the browser or on the screen enters or does; its summary may only count that, or name the place. */
+function operation(tool: string, args: Args | undefined): string {
+  if (!tool.startsWith("browser_") && !isComputerTool(tool)) return "";
+  const steps = Array.isArray(args?.steps) ? args.steps : [];
+  return steps.map((step) => JSON.stringify(step)).join("\n") || textArg(args, "value", "text");
+}
+
 // A summary may be shortened; a command is allowed only as a whole.
 function callLine({ toolName, summary, args }: ApprovalCall): ApprovalLine {
   if (connectionTool(toolName) && args) return { lead: summary, text: visible(JSON.stringify(args, null, 2)) };
-  const command = textArg(args, "command", "code").trim();
+  const command = (textArg(args, "command", "code") || operation(toolName, args)).trim();
   if (!command || summary.includes(command)) return { text: visible(summary) };
   const [how] = /^run[^:]*: /.exec(summary) ?? [];
-  return how ? { text: how + visible(command) } : { lead: summary, text: visible(command) };
+  return how ? { text: how + visible(command) } : { lead: visible(summary), text: visible(command) };
 }
 
 const RISKS = ["destructive", "write"];

@@ -3,6 +3,7 @@ import type { ApprovalCall } from "@/api/agent";
 import type { ToolEntry } from "../run/entries";
 import { newTaskState, type TaskState } from "../run/state";
 import { describeApproval } from "./approval";
+import { failureText } from "./failure";
 import { groupSummary } from "./group";
 import { runStatus } from "./status";
 import { describeStep } from "./step";
@@ -66,6 +67,22 @@ test("an approval shows the highest risk, every warning and each command whole",
     warnings: ["first", "second"],
     lines: [{ text: "ls \\u{202e}gnp.sh" }, { text: `run: ${long}` }],
   });
+});
+
+test.each([
+  ["browser_type", { mark: 3, text: "4111" }, "type into element [3]", "4111"],
+  ["computer_type", { text: "ls; rm -r b" }, 'type "ls;…"', "ls; rm -r b"],
+  ["app_act", { steps: [{ name: "To" }, { name: "Send" }] }, "run 2 steps in Mail", '{"name":"To"}\n{"name":"Send"}'],
+])("an approval of %s shows what would be entered", (toolName, args, summary, text) => {
+  expect(describeApproval([call({ toolName, args, summary })]).lines).toEqual([{ lead: summary, text }]);
+});
+
+test.each([
+  ['401 Unauthorized: {"error":{"message":"Wrong key","code":7}}', "401 Unauthorized: Wrong key"],
+  ['500: {"error":{"code":7}}', '500: {"error":{"code":7}}'],
+  ['400: {"error":"cut o', '400: {"error":"cut o'],
+])("the failure %s", (text, expected) => {
+  expect(failureText(text)).toBe(expected);
 });
 
 const clicked = { actions: [{ action: "click", detail: "x2 at 10,20", at: 1000 }], activityAt: 1000 };

@@ -174,10 +174,13 @@ test("the settings, and an update from its notice to its demand", async () => {
   await gone(page.getByRole("alertdialog"));
 
   await open("General");
-  // Looked for at each frame: the note is there only for a moment.
-  const saved = page.waitForFunction(() => document.body.textContent.includes("Saved"));
+  // The note is there only for a moment, in which a busy machine may draw no frame.
+  await page.evaluate(() => {
+    const note = () => document.body.textContent.includes("Saved") && Object.assign(window, { saved: true });
+    new MutationObserver(note).observe(document.body, { childList: true, subtree: true });
+  });
   await dialog.getByRole("button", { name: "Console" }).click();
-  await saved;
+  await page.waitForFunction(() => "saved" in window);
   await open("Updates");
   await dialog.getByRole("radio", { name: "Beta" }).click();
   await expect

@@ -12,19 +12,23 @@ const plan = (...statuses: string[]): [string, object] => {
 };
 
 test("from the first start to the first answer, by keyboard", async () => {
-  const { page, cloud, ask } = await startJourney({ account: "local", firstStart: true });
+  const { page, cloud } = await startJourney({ account: "local", firstStart: true });
   const chat = chatOf(page);
+  // What this machine would ask for is not the journey's to know.
+  await page.route("**/api/v1/permissions", (route) => route.fulfill({ json: { platform: "Linux", permissions: [] } }));
   await page.goto("/");
-  await page.waitForURL(/onboarding/);
-  await ask("POST", "/api/v1/settings", { OnboardingVersion: 1 });
-  await page.goto("/");
-  await shows(chat.button("Skip tour"));
+  await shows(page.getByText("powered by the models of your own cloud"));
+  await chat.tabThrough("Tab", ["Continue"]);
+  await page.keyboard.press("Enter");
+  await hasFocus(chat.button("Next"));
   await gone(page.getByRole("region", { name: "Palvo tips" }));
   await page.keyboard.press("Escape");
   await shows(page.getByRole("region", { name: "Palvo tips" }));
   await shows(chat.button(/^Model: orvanta-large/));
   await look(page, "chat-empty");
 
+  await hasFocus(chat.field);
+  await chat.tabThrough("Tab", ["Add", /^Permission mode/, /^Model/, /^Effort/]);
   await page.getByRole("group", { name: "Suggested tasks" }).getByRole("button").first().press("Enter");
   await hasFocus(chat.field);
   const suggestion = await chat.field.inputValue();
@@ -41,6 +45,7 @@ test("from the first start to the first answer, by keyboard", async () => {
   expect(cloud.chats[0]).toMatchObject({ reasoning_effort: "high" });
   await shows(page.getByRole("navigation").or(page.getByRole("complementary")).getByText(suggestion.slice(0, 20)));
   await chat.press(/^Thought for/);
+  await gone(chat.button("Jump to latest"));
   await chat.press("Copy this reply");
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe("Here is **a start**.");
   await chat.press(/^Context: /);
@@ -113,6 +118,10 @@ test("a run with a question, a plan and an approval", async () => {
   await chat.says("Palvo wants to run a command");
   await hasFocus(chat.field);
   await page.keyboard.press("Enter");
+  await chat.tabThrough("Shift+Tab", [/^Task plan/, "Hide the activity feed", /^Live activity/]);
+  await page.keyboard.press("Shift+Tab");
+  await hasFocus(page.getByRole("textbox", { name: "Why not, and what to do instead" }));
+  await chat.tabThrough("Shift+Tab", ["Decline", "Allow", "Allow once"]);
   await chat.press(/^Edited 1 file, wrote 1 file/);
   await chat.press(/^Edited totals.ts/);
   await chat.says("+  return round(sum(lines));");
@@ -155,11 +164,11 @@ test("a run with a question, a plan and an approval", async () => {
   expect(await chat.button(/^Plan · 3 of 3 done/).count()).toBe(1);
   await page.setViewportSize({ width: 360, height: 660 });
   await shows(chat.button("Show sidebar"));
-  expect((await chat.button("Run").boundingBox())?.x).toBeLessThan(360 - 32);
+  await expect.poll(async () => (await chat.button("Run").boundingBox())?.x).toBeLessThan(360 - 32);
 });
 
 test("stop and go on, beside another task, and back to an earlier message", async () => {
-  const { page, cloud } = await startJourney();
+  const { page, cloud, ask } = await startJourney();
   const chat = chatOf(page);
   const sent = () => JSON.stringify(cloud.chats.at(-1)?.messages.filter(({ role }) => role !== "system"));
   await chat.open();
@@ -182,6 +191,8 @@ test("stop and go on, beside another task, and back to an earlier message", asyn
   await chat.press("Stop");
   await chat.says("Plan: “Find where the cents go missing” didn’t finish, so it’s queued again.");
   await gone(page.getByRole("alert"));
+  // The page does not wait for the server to wind the run up.
+  await expect.poll(() => ask("GET", "/api/v1/chats/overview")).toMatchObject({ running: [] });
   cloud.willAnswer({ calls: [plan("completed", "completed", "completed")] }, "The other half.");
   await chat.send("Go on");
   await chat.says("The other half.");
@@ -261,7 +272,7 @@ test("the engine and the server, gone and back", async () => {
 
   cloud.willAnswer({ refusal: { status: 400, message: "this model has retired" } }, "Resumed.");
   await chat.send("Once more");
-  await chat.says("this model has retired");
+  await chat.says("400 Bad Request: this model has retired");
   await shows(chat.button("Continue"));
   await look(page, "chat-failed");
   await chat.press("Retry");

@@ -58,11 +58,14 @@ test("tasks are pinned, grouped, moved and deleted, by menu and by dragging", as
   await hasFocus(page.getByRole("textbox", { name: "New group name" }));
   await page.keyboard.type("Lisbon\n");
   await holds("Groups", ["Lisbon", "Flights"]);
+  await holds("Recents", ["Reply to the landlord", long, "Hotels"]); // or its rows move under the pointer
   await drag("Hotels", task("Lisbon"));
   await holds("Groups", ["Lisbon", "Hotels", "Flights"]);
   await choose("group Lisbon", "Rename");
+  await hasFocus(page.getByRole("textbox", { name: "Group name" }));
   await page.keyboard.type("Lisbon in May\n");
   await page.getByRole("button", { name: "New group" }).click();
+  await hasFocus(page.getByRole("textbox", { name: "New group name" }));
   await page.keyboard.type("Tax return\n");
   await choose("group Tax return", "Move up");
   await holds("Groups", ["Tax return", "Lisbon in May", "Hotels", "Flights"]);
@@ -126,6 +129,7 @@ test("long lists come page by page, and the finder searches them", async () => {
   await page.keyboard.press("Control+k");
   await shows(finder.getByText("41 tasks"));
   await look(page, "finder");
+  await hasFocus(finder.getByRole("combobox"));
   await page.keyboard.type("invoice 4");
   await expect.poll(() => finder.getByRole("row").count()).toBeLessThan(6);
   await choose("Invoice 4");
@@ -145,7 +149,7 @@ test("long lists come page by page, and the finder searches them", async () => {
   await finder.getByRole("button", { name: "Search all tasks, not only Group B" }).click();
   await hasFocus(page.getByRole("combobox", { name: "Search tasks" }));
   await page.keyboard.type("backup");
-  await expect.poll(() => finder.getByRole("row").count()).toBe(1);
+  await expect.poll(() => finder.getByRole("row").allTextContents()).toEqual([expect.stringContaining("backup")]);
   await page.keyboard.press("Enter");
   await shows(page.locator("[aria-current=page]", { hasText: "Why is the backup so slow?" }));
   expect(page.url()).toMatch(/\/agent$/);

@@ -15,6 +15,14 @@ export function chatOf(page: Page) {
     /** By keyboard. */
     press: (name: string | RegExp) => button(name).last().press("Enter"),
 
+    /** The key leads from where the focus is to these buttons, one after the other. */
+    async tabThrough(key: "Tab" | "Shift+Tab", names: (string | RegExp)[]) {
+      for (const name of names) {
+        await page.keyboard.press(key);
+        await hasFocus(button(name));
+      }
+    },
+
     async open() {
       await page.goto("/agent");
       await shows(button(/^Model: orvanta/));

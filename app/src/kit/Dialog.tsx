@@ -46,7 +46,8 @@ export function Modal({ onClose = () => {}, label, size = "normal", role, high, 
       >
         <Headless.DialogPanel
           className={cx(
-            "floating @container pointer-events-auto flex max-h-full w-full flex-col overflow-hidden rounded-xl",
+            "floating @container pointer-events-auto flex w-full flex-col overflow-hidden rounded-xl",
+            high ? "max-h-[min(100%,560px)]" : "max-h-full",
             widths[size],
             className,
           )}

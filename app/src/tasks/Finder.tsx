@@ -91,13 +91,7 @@ function Finder({ scope }: { scope?: Scope }) {
   }
 
   return (
-    <Modal
-      high
-      size="wide"
-      label={scope ? `Tasks in ${scopeName}` : "Search tasks"}
-      onClose={closeFinder}
-      className="max-h-[min(100%,560px)]"
-    >
+    <Modal high size="wide" label={scope ? `Tasks in ${scopeName}` : "Search tasks"} onClose={closeFinder}>
       <div className="flex shrink-0 items-center gap-3 border-b py-1.5 pr-4.5 pl-2">
         <SearchField
           {...keys.field}

@@ -9,8 +9,9 @@ namespace {
 
 // A refusal is in the words of whoever refused, so the page can't tell it from a result by its text.
 store::Message resultOf(const assistant::Event& finished) {
-    auto result = store::NewMessage(
-        "tool", finished.Content, {.Attachments = StepMediaFiles(finished.Media), .ToolName = finished.ToolName});
+    auto result =
+        store::NewMessage("tool", finished.Content,
+                          {.Attachments = StepMediaFiles(finished.Media), .ToolName = finished.ToolName});
     if (!finished.ToolStatus.empty())
         result.ToolResult.Text = json::Write(json::Object{{"status", finished.ToolStatus}});
     return result;

@@ -16,6 +16,7 @@ void bound(AXInfo& info) {
     cut(info.Description, 399);
     cut(info.Help, 199);
     cut(info.Placeholder, 199);
+    for (auto& child : info.ReadAhead) bound(child);
 }
 
 }  // namespace

@@ -68,7 +68,7 @@ void Walker::ReadWindow(int id, const AXRef& window) {
     if (full()) return;
     const auto info = reader.Info(window);
     if (info.Status == AXCode::NoAnswer) snapshot.Partial = "the app stopped answering";
-    walkChildren(info.Children, {.Window = id, .Clip = info.Frame.value_or(unbounded)});
+    walkChildren(info, info.Children.size(), {.Window = id, .Clip = info.Frame.value_or(unbounded)});
 }
 
 bool Walker::full() {
@@ -80,14 +80,17 @@ bool Walker::full() {
     return !snapshot.Partial.empty();
 }
 
-void Walker::walkChildren(std::span<const AXRef> children, place parent) {
-    if (children.empty() || ++parent.Depth > deepest || full()) return;
-    reader.Each(children, [&](const AXRef& child, const AXInfo& info) {
+void Walker::walkChildren(const AXInfo& parent, std::size_t count, place at) {
+    if (count == 0 || ++at.Depth > deepest || full()) return;
+    const auto children = std::span(parent.Children).first(count);
+    const auto visit = [&](const AXRef& child, const AXInfo& info) {
         if (info.Status == AXCode::NoAnswer) snapshot.Partial = "the app stopped answering";
         visited++;
-        walk(child, info, parent);
+        walk(child, info, at);
         return &child == &children.back() || !full();
-    });
+    };
+    if (parent.ReadAhead.empty()) return reader.Each(children, visit);
+    for (std::size_t i = 0; i < count && visit(children[i], parent.ReadAhead[i]); i++) continue;
 }
 
 void Walker::walk(const AXRef& object, const AXInfo& info, place at) {
@@ -101,15 +104,15 @@ void Walker::walk(const AXRef& object, const AXInfo& info, place at) {
     const auto index = snapshot.Nodes.size();
     if (isListed(info)) addNode(object, info, at);
 
-    std::span children(info.Children);
+    auto count = info.Children.size();
     int rowsOutOfView = 0;
     if (text::IsOneOf(info.Role, tableRoles)) {
         at.RowsOutOfView = &rowsOutOfView;
-        children = children.first(std::min(children.size(), mostRows));
-        const auto more = std::max(info.ChildCount, children.size()) - children.size();
+        count = std::min(count, mostRows);
+        const auto more = std::max(info.ChildCount, count) - count;
         snapshot.More = int(std::min<std::size_t>(snapshot.More + more, INT_MAX / 2));
     }
-    walkChildren(children, at);
+    walkChildren(info, count, at);
     if (info.Role == "AXRow" && snapshot.Nodes.size() > index) nameRow(index);
     if (info.Role == "AXSheet" || info.Role == "AXPopover") titleFromText(at.Window, index);
 }

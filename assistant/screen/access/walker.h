@@ -27,7 +27,7 @@ private:
         int* RowsOutOfView = nullptr;  // of the table that it is in
     };
     bool full();
-    void walkChildren(std::span<const AXRef> children, place parent);
+    void walkChildren(const AXInfo& parent, std::size_t count, place at);
     void walk(const AXRef& object, const AXInfo& info, place at);
     bool enterSubWindow(const AXRef& object, const AXInfo& info, place& at);
     bool leavesOutRow(const AXInfo& info, const place& at);

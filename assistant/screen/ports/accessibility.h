@@ -56,6 +56,7 @@ struct AXInfo {
     std::optional<Rect> Frame{};
     std::vector<AXRef> Children{};  // of very many, only the first
     std::size_t ChildCount = 0;
+    std::vector<AXInfo> ReadAhead{};  // of Children, all or none: where it was quicker to ask at once
     AXRef TitleElement{};
     std::optional<AXValue> Value{};  // when it came along at no cost
 

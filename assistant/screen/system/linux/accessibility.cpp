@@ -8,7 +8,7 @@
 namespace screen {
 namespace {
 
-constexpr std::size_t mostAtOnce = 64;
+constexpr std::size_t mostAtOnce = 64, mostAhead = 600;
 constexpr int deepest = 40;
 
 // By the frames, since GTK's own search does not get past a row of tabs: a tab's page lies outside the tab.
@@ -25,6 +25,29 @@ AXRef innermost(base::Context& ctx, const AXInfo& parent, Point point, int depth
         if (here) empty = parent.Children[i];
     }
     return depth == 0 ? empty : nullptr;
+}
+
+// Layouts are many small groups, and each would cost its own round trips. So a level of them is asked at once.
+void readAhead(base::Context& ctx, std::vector<AXInfo>& infos) {
+    std::vector<AXInfo*> level;
+    for (auto& info : infos) level.push_back(&info);
+    for (std::size_t left = mostAhead; !level.empty();) {
+        std::vector<AXInfo*> groups;
+        std::vector<AXRef> children;
+        for (auto* info : std::exchange(level, {})) {
+            if (info->Role != "AXGroup" || info->Children.size() > left) continue;
+            left -= info->Children.size();
+            groups.push_back(info);
+            children.insert(children.end(), info->Children.begin(), info->Children.end());
+        }
+        auto read = Accessible::InfoOfAll(ctx, children);
+        auto next = std::make_move_iterator(read.begin());
+        for (auto* group : groups) {
+            group->ReadAhead.assign(next, next + group->Children.size());
+            next += group->Children.size();
+            for (auto& child : group->ReadAhead) level.push_back(&child);
+        }
+    }
 }
 
 class accessibility : public AccessibilityPort {
@@ -55,7 +78,9 @@ public:
     }
 
     std::vector<AXInfo> InfoOfSome(base::Context& ctx, std::span<const AXRef> objects) override {
-        return Accessible::InfoOfAll(ctx, objects.first(std::min(objects.size(), mostAtOnce)));
+        auto infos = Accessible::InfoOfAll(ctx, objects.first(std::min(objects.size(), mostAtOnce)));
+        readAhead(ctx, infos);
+        return infos;
     }
 
 private:

@@ -112,6 +112,10 @@ private:
     bool isCell() const {
         return role == ATSPI_ROLE_TABLE_CELL || (place.Within == Within::Row && kind.Role == "AXStaticText");
     }
+    // With a name, it has nothing in it but that name again.
+    bool isSimple() const {
+        return role == ATSPI_ROLE_LABEL || role == ATSPI_ROLE_PUSH_BUTTON || role == ATSPI_ROLE_CHECK_BOX;
+    }
     bool isControl() const {
         return kind.Role != "AXGroup" && kind.Role != "AXStaticText" && kind.Role != "AXScrollBar" &&
                kind.Role != "AXRow";
@@ -145,7 +149,8 @@ private:
                 [this](const Reply& extents) { info.Frame = frameOf(extents); });
         if (isCell()) AskText(calls, at, cellCharacters, [this](auto words) { shown = std::move(words); });
         if (kind.Value == ValueFrom::Choice) askChoice();
-        IsGridOfCells(role, states) ? askRows() : askChildren();
+        if (IsGridOfCells(role, states)) return askRows();
+        if (!isSimple()) askChildren();
     }
 
     void takeStates() {
@@ -161,12 +166,13 @@ private:
         // Qt's open tab is the one with the focus.
         if (kind.Value == ValueFrom::Selected)
             info.Value = double(states.Has(ATSPI_STATE_SELECTED) || info.Focused);
-        if (kind.Value == ValueFrom::Nothing) info.Value = AXValue{};
+        if (kind.Value == ValueFrom::Nothing) info.Value.emplace();
     }
 
     // Other names are asked for only where this one is missing.
     void takeName(const std::string& name) {
         info.Title = text::Trim(name);
+        if (isSimple() && info.Title.empty()) askChildren();
         if (!isControl() || (!info.Title.empty() && kind.Value != ValueFrom::Choice)) return;
         get("Accessible.Description", [this](const Reply& words) {
             info.Help = withoutMarkup(words.Text());
@@ -243,7 +249,7 @@ private:
 
     void askRow() {
         info.Role = "AXRow";
-        info.Value = AXValue{};
+        info.Value.emplace();
         ask("Table.IsRowSelected", g_variant_new("(i)", place.Row),
             [this](const Reply& is) { info.Selected = is.Whole(); });
         ask("Component.GetExtents", onScreen(), [this](const Reply& extents) { table = frameOf(extents); });

@@ -31,7 +31,7 @@ connection::connection(Home& home, base::Descriptor socket, std::string client)
     : home(home),
       socket(std::move(socket)),
       client(std::move(client)),
-      reader(home.Options.MaxHeader, home.Options.MaxBody) {
+      reader(home.Options.MaxHeader, home.MaxBody) {
     limitLocked(home.Options.IdleTimeout);
 }
 

@@ -20,13 +20,14 @@ public:
     // What it needs of its server.
     struct Home {
         const ServerOptions Options;
+        const BodyLimit MaxBody;
         const net::Handler Handler;
         Poller& Watcher;
         virtual void LookAgain(Clock::time_point when) = 0;  // CheckLimit is due then
 
     protected:
-        Home(ServerOptions options, net::Handler handler, Poller& watcher)
-            : Options(options), Handler(std::move(handler)), Watcher(watcher) {}
+        Home(ServerOptions options, BodyLimit maxBody, net::Handler handler, Poller& watcher)
+            : Options(options), MaxBody(std::move(maxBody)), Handler(std::move(handler)), Watcher(watcher) {}
         ~Home() = default;
     };
 

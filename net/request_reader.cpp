@@ -28,15 +28,14 @@ int statusOf(const boost::system::error_code& failed) {
 
 }  // namespace
 
-requestReader::requestReader(std::size_t maxHeader, std::size_t maxBody)
-    : maxHeader(maxHeader), maxBody(maxBody) {}
+requestReader::requestReader(std::size_t maxHeader, const BodyLimit& maxBody) : maxHeader(maxHeader), maxBody(maxBody) {}
 requestReader::~requestReader() = default;
 
 requestReader::Progress requestReader::Read(std::string& bytes) {
     if (!current) {
         current = std::make_unique<parser>();
         current->header_limit(static_cast<std::uint32_t>(maxHeader));
-        current->body_limit(maxBody);
+        current->body_limit(UINT64_MAX);  // until the head is known
     }
     const bool hadHead = current->is_header_done();
     std::string_view rest = bytes;
@@ -66,6 +65,7 @@ int requestReader::parse(std::string_view& bytes) {
         if (!hadHead && current->is_header_done()) {
             if (!isUnambiguous(current->get())) return 400;
             takeHead();
+            if (!limitBody()) return 413;
         }
         if (used == 0) return hadHead && shown.size() == maxHeader ? 431 : 0;
     }
@@ -80,6 +80,12 @@ void requestReader::takeHead() {
                .Http10 = head.version() < 11,
                .Keep = head.keep_alive()};
     for (const auto& field : head) request.Headers.Add(field.name_string(), field.value());
+}
+
+bool requestReader::limitBody() {
+    const auto limit = maxBody(request.Headers);
+    current->body_limit(limit);  // from here on the parser only counts chunks
+    return current->content_length().value_or(0) <= limit;
 }
 
 arrivedRequest requestReader::Take() {

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "net/headers.h"
+#include "net/body_limit.h"
 
 namespace net {
 
@@ -20,7 +20,7 @@ struct arrivedRequest {
 
 class requestReader {
 public:
-    requestReader(std::size_t maxHeader, std::size_t maxBody);
+    requestReader(std::size_t maxHeader, const BodyLimit& maxBody);  // `maxBody` must outlive it
     ~requestReader();
 
     enum class Progress {
@@ -40,8 +40,10 @@ private:
     struct parser;
     int parse(std::string_view& bytes);  // takes from their front; gives the status of a refusal, or 0
     void takeHead();
+    bool limitBody();  // false when the head announces more
 
-    const std::size_t maxHeader, maxBody;
+    const std::size_t maxHeader;
+    const BodyLimit& maxBody;
     std::unique_ptr<parser> current;
     arrivedRequest request;  // as far as it has arrived
     int status = 0;

@@ -42,7 +42,7 @@ base::Result<> start(std::thread& thread, std::function<void()> work) {
 
 class server final : public Server, public connection::Home {
 public:
-    server(Listener listener, std::unique_ptr<Poller> watcher, net::Handler handler, ServerOptions options);
+    server(Listener listener, std::unique_ptr<Poller> watcher, net::Handler handler, BodyLimit limit, ServerOptions options);
     ~server() override { Close(); }
 
     base::Result<> Begin();
@@ -80,8 +80,8 @@ private:
     std::thread limits;  // runs checkLimits
 };
 
-server::server(Listener listener, std::unique_ptr<Poller> watcher, net::Handler handler, ServerOptions options)
-    : Home(options, std::move(handler), *watcher),
+server::server(Listener listener, std::unique_ptr<Poller> watcher, net::Handler handler, BodyLimit limit, ServerOptions options)
+    : Home(options, std::move(limit), std::move(handler), *watcher),
       address(listener.Address()),
       port(listener.Port()),
       listening(listener.Release()),
@@ -228,7 +228,12 @@ void server::Close() {
 }  // namespace
 
 base::Result<std::unique_ptr<Server>> Server::Serve(Listener listener, Handler handler, ServerOptions options) {
-    auto made = std::make_unique<server>(std::move(listener), TRY(Poller::New()), std::move(handler), options);
+    const auto forAll = [most = options.MaxBody](const Headers&) { return most; };
+    return ServeWithBodyLimit(std::move(listener), std::move(handler), forAll, options);
+}
+
+base::Result<std::unique_ptr<Server>> ServeWithBodyLimit(Listener listener, Handler handler, BodyLimit limit, ServerOptions options) {
+    auto made = std::make_unique<server>(std::move(listener), TRY(Poller::New()), std::move(handler), std::move(limit), options);
     TRY(made->Begin(), "start the server");
     return made;
 }

@@ -9,6 +9,7 @@
 
 #include "net/router.h"
 #include "net/url.h"
+#include "net/body_limit.h"
 #include "testing/server.h"
 #include "testing/wire.h"
 
@@ -106,7 +107,7 @@ TEST(Server, RefusesWhatItCannotTake) {
     } cases[] = {
         {"\x16\x03\x01 hello\r\n\r\n", "400 Bad Request"},
         {get("/", "X: " + std::string(3000, 'x') + "\r\n"), "431 "},
-        {"POST / HTTP/1.1\r\nContent-Length: 50000000\r\n\r\n" + std::string(50'000'000, 'x'), "413 "},
+        {"POST / HTTP/1.1\r\nHost: x\r\nContent-Length: 50000000\r\n\r\n" + std::string(50'000'000, 'x'), "413 "},
         {chunked + "5000\r\n" + std::string(0x5000, 'x') + "\r\n0\r\n\r\n", "413 "},
         {chunked + std::string(3000, 'a'), "431 "},
         {chunked + "1;" + std::string(3000, 'a') + "\r\nx\r\n0\r\n\r\n", "431 "},
@@ -126,6 +127,26 @@ TEST(Server, RefusesWhatItCannotTake) {
         EXPECT_THAT(client.ReadAll(),
                     testing::AllOf(StartsWith("HTTP/1.1 " + std::string(c.status)), Not(HasSubstr("200 OK"))))
             << c.request.substr(0, 60);
+    }
+}
+
+TEST(Server, TakesAsMuchBodyAsTheHeadEarns) {
+    const auto limit = [](const Headers& head) { return head.Has("Friend") ? 5u : 2u; };
+    const auto server = ServeWithBodyLimit(Listener::Open("127.0.0.1:0").value(), echo, limit).value();
+    const struct {
+        std::string rest, status;
+    } cases[] = {
+        {"Content-Length: 2\r\n\r\nab", "200"},
+        {"Content-Length: 3\r\n\r\n", "413"},
+        {"Content-Length: 3\r\nExpect: 100-continue\r\n\r\n", "413"},
+        {"Transfer-Encoding: chunked\r\n\r\n2\r\nab\r\n1\r\n", "413"},
+        {"Friend: yes\r\nContent-Length: 5\r\n\r\nabcde", "200"},
+        {"Friend: yes\r\nTransfer-Encoding: chunked\r\n\r\n5\r\nabcde\r\n0\r\n\r\n", "200"},
+    };
+    for (const auto& c : cases) {
+        test::Wire client(server->Address());
+        client.Send("POST / HTTP/1.1\r\nHost: x\r\n" + c.rest);
+        EXPECT_THAT(client.ReadUntil("\r\n\r\n"), StartsWith("HTTP/1.1 " + c.status)) << c.rest;
     }
 }
 

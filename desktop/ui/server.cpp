@@ -8,9 +8,13 @@
 #include "desktop/ui/http/guards.h"
 #include "desktop/ui/rooms.h"
 #include "desktop/ui/runs/step_media.h"
+#include "net/body_limit.h"
 
 namespace ui {
 namespace {
+
+// A body is in memory before a guard sees its request. This much is enough for what a paired device sends.
+constexpr std::size_t largestStrangersBody = 1u << 20;
 
 void cleanScratch() {
     const auto cleaned = assistant::CleanScratch();
@@ -69,8 +73,10 @@ base::Result<> Server::Serve(net::Listener listener) {
         .UpdateRequired = options.UpdateRequired,
         .AdmitDevice = std::bind_front(&RemoteBridge::Authorize, &rooms->Devices),
     };
-    http = TRY(
-        net::Server::Serve(std::move(listener), Guarded(Routes(*rooms), guards), {.MaxBody = LargestUpload}));
+    const auto largestBody = [guards](const net::Headers& headers) {
+        return IsFromWindow(headers, guards) ? LargestUpload : largestStrangersBody;
+    };
+    http = TRY(net::ServeWithBodyLimit(std::move(listener), Guarded(Routes(*rooms), guards), largestBody));
     return {};
 }
 

@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "desktop/ui/rooms.h"
 #include "testing/desktop/desktop.h"
+#include "testing/wire.h"
 
 namespace ui {
 namespace {
@@ -22,6 +23,22 @@ TEST(Server, GuardsAllButThePageThePreviewsAndRedeeming) {
         const auto path = text::ReplaceAll(text::ReplaceAll(route.Path, "{", ""), "}", "");
         EXPECT_EQ(desktop.AskWith({}, std::string(route.Method), path).Status, 403)
             << route.Method << " " << path;
+    }
+}
+
+TEST(Server, WaitsForALargeBodyOnlyFromTheWindow) {
+    test::Desktop desktop;
+    const auto cookie = "Cookie: token=" + std::string(test::Desktop::Token) + "\r\n";
+    const std::pair<std::string, std::string> cases[] = {
+        {"", "413"},
+        {"Cookie: token=guessed\r\n", "413"},
+        {cookie + "Origin: http://127.0.0.1:1\r\n", "413"},
+        {cookie, "100"},
+    };
+    for (const auto& [fields, status] : cases) {
+        test::Wire client(text::ReplaceAll(desktop.Url(), "http://", ""));
+        client.Send("POST / HTTP/1.1\r\nHost: x\r\nContent-Length: 500000000\r\nExpect: 100-continue\r\n" + fields + "\r\n");
+        EXPECT_THAT(client.ReadUntil("\r\n\r\n"), testing::StartsWith("HTTP/1.1 " + status)) << fields;
     }
 }
 

@@ -17,9 +17,9 @@ namespace log = base::log;
 constexpr config::Bool corsEnabled{"KOVOWENLO_CORS"};
 
 // Cookies ignore ports: another program's page on this machine may have left a "token" of its own beside ours.
-bool carriesToken(const net::Request& request, std::string_view token) {
+bool carriesToken(const net::Headers& headers, std::string_view token) {
     if (token.empty()) return false;
-    for (const auto& [name, cookies] : request.Headers) {
+    for (const auto& [name, cookies] : headers) {
         if (!text::EqualFold(name, "Cookie")) continue;
         for (const auto cookie : text::Split(cookies, ";")) {
             const auto parts = text::Cut(text::Trim(cookie), "=");
@@ -29,13 +29,16 @@ bool carriesToken(const net::Request& request, std::string_view token) {
     return false;
 }
 
-// For the same reason the cookie alone proves too little: the browser adds it to that page's requests too.
+bool isFromAnotherSite(const net::Headers& headers) {
+    return headers.Has("Origin") &&
+           !text::EqualFold(headers.Get("Origin"), fmt::format("http://{}", headers.Get("Host")));
+}
+
+// As cookies ignore ports, the cookie alone proves too little: the browser adds it to that page's requests too.
 bool actsForAnotherSite(const net::Request& request, Guard guard) {
     static constexpr std::string_view reading[] = {"GET", "HEAD", "OPTIONS"};
     if (guard != Guard::Socket && text::IsOneOf(request.Method, reading)) return false;
-    const auto& headers = request.Headers;
-    return headers.Has("Origin") &&
-           !text::EqualFold(headers.Get("Origin"), fmt::format("http://{}", headers.Get("Host")));
+    return isFromAnotherSite(request.Headers);
 }
 
 // Developer mode asks for no token, so only this keeps any site that the developer visits from running the
@@ -51,7 +54,7 @@ base::Result<base::Hold> admitDeveloper(const net::Request& request, Guard guard
 // What is held while the request goes on, or its refusal.
 base::Result<base::Hold> admit(net::Request& request, Guard guard, const GuardOptions& options) {
     if (options.Dev) return admitDeveloper(request, guard);
-    const bool known = guard == Guard::None || carriesToken(request, options.Token);
+    const bool known = guard == Guard::None || carriesToken(request.Headers, options.Token);
     if (known && !actsForAnotherSite(request, guard)) return base::Hold();
     if (guard == Guard::Socket)
         if (auto device = options.AdmitDevice(request)) return *std::move(device);
@@ -142,6 +145,10 @@ void serve(const Route& route, Call& call, const GuardOptions& options) {
 }
 
 }  // namespace
+
+bool IsFromWindow(const net::Headers& headers, const GuardOptions& options) {
+    return options.Dev || (carriesToken(headers, options.Token) && !isFromAnotherSite(headers));
+}
 
 net::Handler Guarded(std::vector<Route> routes, GuardOptions options) {
     auto route = [routes = std::move(routes), options](net::Request& request, net::ResponseWriter& writer) {

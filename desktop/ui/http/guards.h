@@ -21,6 +21,8 @@ struct GuardOptions {
     };
 };
 
+bool IsFromWindow(const net::Headers& headers, const GuardOptions& options);
+
 net::Handler Guarded(std::vector<Route> routes, GuardOptions options);
 
 }  // namespace ui

@@ -156,6 +156,7 @@ void Updater::download(const updatecheck::Release& release) {
         enterLocked(state::Failed, downloadError(done.error()));
         requested.reset();
     } else {
+        latest = release;  // a change of channel just before the download began has cleared it
         enterLocked(state::Ready);
         lock.unlock();
         base::log::Info("update downloaded and verified", {{"version", release.Version}});

@@ -37,6 +37,14 @@ std::optional<std::string> localPath(const std::string& address) {
     return url->Path.empty() ? "/" : net::Unescape(url->Path).value_or(url->Path);
 }
 
+// Below /api/ our server also gives out other people's pages, the previews. In the top frame one of them would
+// have the cookie and the bound functions.
+bool isOwnPage(std::string_view address, const std::string& origin) {
+    if (!address.starts_with(origin + "/")) return false;
+    const auto path = address.substr(origin.size() + 1);
+    return net::Unescape(path.substr(0, path.find('/'))).value_or("") != "api";
+}
+
 }  // namespace
 
 WebView::WebView(base::Context& ctx, Options given) : options(std::move(given)) {
@@ -45,7 +53,7 @@ WebView::WebView(base::Context& ctx, Options given) : options(std::move(given)) 
         .Debug = options.Debug,
         .Menus = options.Menus,
         .OnMessage = [this](const auto& text) { receive(text); },
-        .MayShow = [this](const auto& address) { return address.starts_with(options.Origin + "/"); },
+        .MayShow = [this](const auto& address) { return isOwnPage(address, options.Origin); },
         .OnNewWindow =
             [this](const auto& address) {
                 if (!localPath(address)) options.OnOutsideLink(address);

@@ -28,7 +28,8 @@ int statusOf(const boost::system::error_code& failed) {
 
 }  // namespace
 
-requestReader::requestReader(std::size_t maxHeader, const BodyLimit& maxBody) : maxHeader(maxHeader), maxBody(maxBody) {}
+requestReader::requestReader(std::size_t maxHeader, const BodyLimit& maxBody)
+    : maxHeader(maxHeader), maxBody(maxBody) {}
 requestReader::~requestReader() = default;
 
 requestReader::Progress requestReader::Read(std::string& bytes) {

@@ -42,7 +42,8 @@ base::Result<> start(std::thread& thread, std::function<void()> work) {
 
 class server final : public Server, public connection::Home {
 public:
-    server(Listener listener, std::unique_ptr<Poller> watcher, net::Handler handler, BodyLimit limit, ServerOptions options);
+    server(Listener listener, std::unique_ptr<Poller> watcher, net::Handler handler, BodyLimit limit,
+           ServerOptions options);
     ~server() override { Close(); }
 
     base::Result<> Begin();
@@ -80,7 +81,8 @@ private:
     std::thread limits;  // runs checkLimits
 };
 
-server::server(Listener listener, std::unique_ptr<Poller> watcher, net::Handler handler, BodyLimit limit, ServerOptions options)
+server::server(Listener listener, std::unique_ptr<Poller> watcher, net::Handler handler, BodyLimit limit,
+               ServerOptions options)
     : Home(options, std::move(limit), std::move(handler), *watcher),
       address(listener.Address()),
       port(listener.Port()),
@@ -232,8 +234,10 @@ base::Result<std::unique_ptr<Server>> Server::Serve(Listener listener, Handler h
     return ServeWithBodyLimit(std::move(listener), std::move(handler), forAll, options);
 }
 
-base::Result<std::unique_ptr<Server>> ServeWithBodyLimit(Listener listener, Handler handler, BodyLimit limit, ServerOptions options) {
-    auto made = std::make_unique<server>(std::move(listener), TRY(Poller::New()), std::move(handler), std::move(limit), options);
+base::Result<std::unique_ptr<Server>> ServeWithBodyLimit(Listener listener, Handler handler, BodyLimit limit,
+                                                         ServerOptions options) {
+    auto made = std::make_unique<server>(std::move(listener), TRY(Poller::New()), std::move(handler),
+                                         std::move(limit), options);
     TRY(made->Begin(), "start the server");
     return made;
 }

@@ -7,9 +7,9 @@
 #include <future>
 #include <thread>
 
+#include "net/body_limit.h"
 #include "net/router.h"
 #include "net/url.h"
-#include "net/body_limit.h"
 #include "testing/server.h"
 #include "testing/wire.h"
 
@@ -107,7 +107,8 @@ TEST(Server, RefusesWhatItCannotTake) {
     } cases[] = {
         {"\x16\x03\x01 hello\r\n\r\n", "400 Bad Request"},
         {get("/", "X: " + std::string(3000, 'x') + "\r\n"), "431 "},
-        {"POST / HTTP/1.1\r\nHost: x\r\nContent-Length: 50000000\r\n\r\n" + std::string(50'000'000, 'x'), "413 "},
+        {"POST / HTTP/1.1\r\nHost: x\r\nContent-Length: 50000000\r\n\r\n" + std::string(50'000'000, 'x'),
+         "413 "},
         {chunked + "5000\r\n" + std::string(0x5000, 'x') + "\r\n0\r\n\r\n", "413 "},
         {chunked + std::string(3000, 'a'), "431 "},
         {chunked + "1;" + std::string(3000, 'a') + "\r\nx\r\n0\r\n\r\n", "431 "},

@@ -37,7 +37,8 @@ TEST(Server, WaitsForALargeBodyOnlyFromTheWindow) {
     };
     for (const auto& [fields, status] : cases) {
         test::Wire client(text::ReplaceAll(desktop.Url(), "http://", ""));
-        client.Send("POST / HTTP/1.1\r\nHost: x\r\nContent-Length: 500000000\r\nExpect: 100-continue\r\n" + fields + "\r\n");
+        client.Send("POST / HTTP/1.1\r\nHost: x\r\nContent-Length: 500000000\r\nExpect: 100-continue\r\n" +
+                    fields + "\r\n");
         EXPECT_THAT(client.ReadUntil("\r\n\r\n"), testing::StartsWith("HTTP/1.1 " + status)) << fields;
     }
 }

@@ -27,6 +27,9 @@ protected:
             files::Write(store.DataFile("ui-state.json"),
                          R"({"kovowenlo.welcome-tour.v3":"done","kovowenlo.agent-onboarding.v1":"done"})"));
         EXPECT_TRUE(files::MakeFolders(display.Home.File("Desktop")));
+        EXPECT_TRUE(
+            files::WriteAtomic(display.Home.File(".config/dunst/dunstrc"),
+                               "[urgency_normal]\ntimeout = 0\n"));  // a notification waits for its click
         // With process ids of its own, no engine on this machine can be taken for a stray, and nothing outlives
         // the test. Nor does the command line's link.
         std::vector<std::string> command{"unshare", "--pid", "--fork", "--kill-child", "--mount-proc", "bash"};
@@ -46,7 +49,7 @@ protected:
     }
 
     std::string shell(const std::string& line) {
-        base::Context root, ctx(root, test::Limit * 2);
+        base::Context root, ctx(root, test::Limit * 6);
         if (!computer->Write(ctx, "{ " + line + "\n} </dev/null 2>&1; echo '#'\n")) return "the shell has gone";
         std::string output;
         while (!output.ends_with("#\n")) {
@@ -59,34 +62,46 @@ protected:
     void start(const std::string& line) { shell(line + " >>said 2>&1 & app=$!"); }
     std::string status() { return shell("wait $app; echo $?"); }
     bool nothingRuns() {
-        return test::Eventually([&] { return shell("ps -e -o comm=") == "bash\nps"; });
+        return test::Patiently([&] { return shell("ps -e -o comm=") == "bash\nps"; });
     }
     bool logs(const std::string& words) {
-        return test::Eventually([&] { return files::Read(AppLogPath()).value_or("").contains(words); });
+        return test::Patiently([&] { return files::Read(AppLogPath()).value_or("").contains(words); });
     }
     bool engineAnswers() {
         base::Context ctx;
-        return test::Eventually([&] { return net::Client{}.Do(ctx, {.Url = "http://" + engine}).has_value(); });
+        return test::Patiently([&] { return net::Client{}.Do(ctx, {.Url = "http://" + engine}).has_value(); });
+    }
+    bool windowShows() {
+        return test::Patiently([&] { return !display.WaitForWindow("Kovo Wenlo").empty(); });
     }
     void say(const std::string& message) {
-        ASSERT_NE(display.WaitForWindow("Kovo Wenlo"), "");
+        ASSERT_TRUE(windowShows());
         ASSERT_TRUE(person.Focuses("Message"));
         display.Type(message);
         // Until the models are known, the composer keeps what is typed.
-        ASSERT_TRUE(test::Eventually([&] {
+        ASSERT_TRUE(test::Patiently([&] {
             display.Press("Return");
             return !cloud.Server.Requests("/v1/chat/completions").empty();
         }));
     }
 
-    // Installs this build as a bundle, and offers the next version.
+    // Installs this build as a bundle, and offers the next version. Both are packed, summed and unpacked
+    // several times, so they hold no more than the application and a way to the engine.
     void publishUpdate() {
         const auto& home = display.Home.Path();
-        test::RunShell(home,
-                       "cp -R '" BUILD_FOLDER "/KovoWenlo.app' built; strip built/Contents/*/[Kk]ovo[Ww]enlo");
-        test::Package(home, "installed", "built");
-        test::RunShell(home, "strip -o built/Contents/MacOS/KovoWenlo '" BUILD_FOLDER "/next_version'");
-        test::Package(home, "next", "built");
+        const std::string built = BUILD_FOLDER "/KovoWenlo.app/Contents";
+        EXPECT_TRUE(files::MakeFolders(home + "/built/Contents/MacOS"));
+        EXPECT_TRUE(files::MakeFolders(home + "/built/Contents/Resources"));
+        EXPECT_TRUE(files::Write(home + "/built/Contents/Resources/kovowenlo",
+                                 "#!/bin/sh\nexec '" + built + "/Resources/kovowenlo' \"$@\"", 0755));
+        test::RunShell(home, "cp '" + built + "'/Resources/*.svg built/Contents/Resources");
+        const auto package = [&](const std::string& name, const std::string& program, const char* compression) {
+            const test::Variable zipOptions("ZIPOPT", compression);
+            test::RunShell(home, "strip -o built/Contents/MacOS/KovoWenlo '" + program + "'");
+            test::Package(home, name, "built");
+        };
+        package("installed", built + "/MacOS/KovoWenlo", "-0");
+        package("next", BUILD_FOLDER "/next_version", "-1");
         feed.Offer("99.0.0", home + "/next/KovoWenlo-darwin.zip");
     }
 
@@ -113,8 +128,8 @@ TEST_F(WholeApplication, ChangesAFileOnceAllowedAndRemembersTheChat) {
 
     cloud.AnswerWith("Written.");
     ASSERT_TRUE(person.Presses("Allow once"));
-    EXPECT_TRUE(test::Eventually([&] { return files::Read(note).value_or("") == "changed\n"; }));
-    ASSERT_TRUE(test::Eventually([] { return !files::Exists(store::Store().DataFile("tasks-running")); }));
+    EXPECT_TRUE(test::Patiently([&] { return files::Read(note).value_or("") == "changed\n"; }));
+    ASSERT_TRUE(test::Patiently([] { return !files::Exists(store::Store().DataFile("tasks-running")); }));
     ASSERT_TRUE(person.ChoosesInStatusMenu("Quit KovoWenlo"));
     EXPECT_EQ(status(), "0");
     EXPECT_TRUE(nothingRuns());
@@ -136,7 +151,7 @@ TEST_F(WholeApplication, BringsAKilledEngineBackAndYieldsToTheNextCopy) {
     EXPECT_THAT(shell("KovoWenlo hidden"), HasSubstr("already running; background start exiting"));
     EXPECT_EQ(display.FindWindow("Kovo Wenlo"), "");
     EXPECT_EQ(shell("KovoWenlo kovowenlo://anything; echo $?"), "0");
-    ASSERT_NE(display.WaitForWindow("Kovo Wenlo"), "");
+    ASSERT_TRUE(windowShows());
 
     EXPECT_THAT(shell("DISPLAY= KovoWenlo; echo status $?"), testing::ContainsRegex("no display.*status 1"));
     // With a page loaded, whose interpreter would like the hand-off signal for itself.
@@ -153,18 +168,20 @@ TEST_F(WholeApplication, UpdatesItselfWhenAsked) {
     start(updater::ProgramOf(bundle));
     ASSERT_TRUE(person.Presses("Don't move"));
     ASSERT_TRUE(logs("update downloaded and verified"));
-    EXPECT_TRUE(test::Eventually([&] { return display.Ask({"dunstctl", "count", "displayed"}) == "1"; }));
+    EXPECT_TRUE(test::Patiently([&] { return display.Ask({"dunstctl", "count", "displayed"}) == "1"; }));
     EXPECT_EQ(shell("readlink /usr/local/bin/kovowenlo"), bundle + "/Contents/Resources/kovowenlo");
     EXPECT_THAT(shell("cat .config/autostart/*"), HasSubstr("Exec=" + updater::ProgramOf(bundle) + " hidden"));
+    ASSERT_TRUE(test::Patiently([&] { return shell("cat .local/share/applications/*").contains("MimeType"); }));
     shell("xdg-open kovowenlo://by-the-system/");
     EXPECT_TRUE(logs("url=kovowenlo://by-the-system/"));
 
+    ASSERT_TRUE(person.Sees("Message"));
     shell("dunstctl action 0");
     EXPECT_TRUE(person.Sees("Search settings"));
     ASSERT_TRUE(person.ChoosesInStatusMenu("Restart to update"));
     EXPECT_EQ(status(), "0");
     EXPECT_TRUE(logs("version=99.0.0 OS="));
-    EXPECT_NE(display.WaitForWindow("Kovo Wenlo"), "");
+    EXPECT_TRUE(windowShows());
     EXPECT_TRUE(engineAnswers());
     EXPECT_EQ(shell("find .cache/kovowenlo installed/.Kovo* -type f 2>/dev/null"), "");
 }

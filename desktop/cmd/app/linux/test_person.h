@@ -11,10 +11,19 @@
 
 namespace test {
 
+// Eventually, for what takes the whole application seconds even on a quiet machine: under the address checks it
+// is a program of 200 MB.
+inline bool Patiently(const std::function<bool()>& condition) {
+    const auto end = std::chrono::steady_clock::now() + 4 * Limit;
+    while (!Eventually(condition))
+        if (std::chrono::steady_clock::now() > end) return false;
+    return true;
+}
+
 class Person {
 public:
     bool Sees(const std::string& name) {
-        return Eventually([&] { return find(name).has_value(); });
+        return Patiently([&] { return find(name).has_value(); });
     }
     bool Presses(const std::string& name) { return actsOn(name, "org.a11y.atspi.Action", "DoAction", "(0,)"); }
     bool Focuses(const std::string& name) {
@@ -22,7 +31,7 @@ public:
     }
 
     bool ChoosesInStatusMenu(const std::string& title) {
-        return Eventually([&] {
+        return Patiently([&] {
             const auto names =
                 call(session, {"org.freedesktop.DBus", "/"}, "org.freedesktop.DBus", "ListNames", "()");
             for (const auto& name : childrenOf(childrenOf(names).at(0)))
@@ -46,10 +55,11 @@ private:
     }
     // Null when it fails.
     static value call(const bus& on, const element& of, const char* interface, const char* method,
-                      const std::string& arguments) {
+                      const std::string& arguments, std::chrono::milliseconds limit = Limit) {
         auto* answer = g_dbus_connection_call_sync(on.get(), of.Owner.c_str(), of.Path.c_str(), interface,
                                                    method, g_variant_new_parsed(arguments.c_str()), nullptr,
-                                                   G_DBUS_CALL_FLAGS_NONE, 5000, nullptr, nullptr);
+                                                   G_DBUS_CALL_FLAGS_NONE, static_cast<int>(limit.count()),
+                                                   nullptr, nullptr);
         return answer ? value(answer, g_variant_unref) : nullptr;
     }
     static std::vector<value> childrenOf(const value& parent) {
@@ -86,7 +96,7 @@ private:
     }
     bool actsOn(const std::string& name, const char* interface, const char* method,
                 const std::string& arguments) {
-        return Eventually([&] {
+        return Patiently([&] {
             const auto found = find(name);
             return found && call(reader, *found, interface, method, arguments);
         });
@@ -95,7 +105,9 @@ private:
     bool chooses(const std::string& owner, const std::string& title) {
         if (owner == g_dbus_connection_get_unique_name(session.get())) return false;
         const element menu{owner, "/org/ayatana/NotificationItem/kovowenlo/Menu"};
-        const auto layout = call(session, menu, "com.canonical.dbusmenu", "GetLayout", "(0, 1, ['label'])");
+        // Briefly: not everybody on the bus answers.
+        const auto layout =
+            call(session, menu, "com.canonical.dbusmenu", "GetLayout", "(0, 1, ['label'])", Limit / 4);
         if (!layout) return false;
         for (const auto& boxed : childrenOf(childrenOf(childrenOf(layout).at(1)).at(2))) {
             const auto item = childrenOf(childrenOf(boxed).at(0));

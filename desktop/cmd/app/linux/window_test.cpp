@@ -2,12 +2,12 @@
 #include "desktop/cmd/app/window.h"
 
 #include <fmt/format.h>
-#include <gio/gio.h>
 #include <gmock/gmock.h>
 
 #include <future>
 
 #include "base/files.h"
+#include "desktop/native/linux/gtk.h"
 #include "testing/display/display.h"
 #include "testing/server.h"
 
@@ -32,6 +32,37 @@ const firstWidth = innerWidth;
 const click = (address, target = "") =>
   Object.assign(document.body.appendChild(document.createElement("a")), { href: address, target }).click();
 </script>)";
+
+// Runs `work` on the main thread, where GTK may be asked.
+bool onMainThread(const std::function<bool()>& work) {
+    const auto result = std::make_shared<std::promise<bool>>();
+    native::Dispatch([result, &work] { result->set_value(work()); });
+    return result->get_future().get();
+}
+
+// Null while none is shown.
+GtkFileChooser* shownChooser() {
+    g_autoptr(GList) windows = gtk_window_list_toplevels();
+    for (GList* at = windows; at; at = at->next)
+        if (GTK_IS_FILE_CHOOSER(at->data) && gtk_widget_get_mapped(GTK_WIDGET(at->data)))
+            return GTK_FILE_CHOOSER(at->data);
+    return nullptr;
+}
+
+// Not by keys: the chooser drops those that come while it opens its field or completes a name.
+void chooseFile(const std::string& path) {
+    const auto once = [](const std::function<bool(GtkFileChooser*)>& step) {
+        return test::Eventually(
+            [&] { return onMainThread([&] { return shownChooser() && step(shownChooser()); }); });
+    };
+    ASSERT_TRUE(once([&](auto* chooser) { return gtk_file_chooser_select_filename(chooser, path.c_str()); }));
+    ASSERT_TRUE(once([&](auto* chooser) {
+        g_autofree char* selected = gtk_file_chooser_get_filename(chooser);
+        if (g_strcmp0(selected, path.c_str()) != 0) return false;  // it is still reading the folder
+        gtk_dialog_response(GTK_DIALOG(chooser), GTK_RESPONSE_ACCEPT);
+        return true;
+    }));
+}
 
 class RealWindow : public testing::Test {
 protected:
@@ -111,6 +142,17 @@ TEST_F(RealWindow, KeepsTheTokenAndTheFunctionsToItsOwnPage) {
     });
 }
 
+TEST_F(RealWindow, ShowsNoPreviewInPlaceOfItsPage) {
+    const std::string path = "/api/v1/agent/preview/7/index.html";
+    server.Answer("GET", path, 200, "<script>fetch('/next', {method: 'POST', body: 'the preview'})</script>",
+                  {{"Content-Type", "text/html"}});
+    play([&] {
+        // Nothing tells the page that it stays.
+        EXPECT_EQ(run("location = '" + path + "'; new Promise((tell) => setTimeout(tell, 1000, 'stayed'))"),
+                  R"("stayed")");
+    });
+}
+
 TEST_F(RealWindow, SendsOnlyWebAndMailLinksOutside) {
     play([&] {
         run("click('ssh://example.org'); click('http://localhost:1/', '_blank'); "
@@ -171,29 +213,22 @@ TEST_F(RealWindow, AsksThePerson) {
         ASSERT_TRUE(files::Write(home.File("it's.TXT"), "a"));
         scripts.TryPush("selectFiles(); new Promise((tell) => (__selectFilesCallback = tell))");
         ASSERT_NE(display->WaitForWindow("Select Files"), "");
-        display->Press("ctrl+l");
-        display->Type(home.File("it's.TXT"));
-        // It takes no Return while it completes the name.
-        EXPECT_TRUE(test::Eventually([&] {
-            display->Press("Return");
-            return display->FindWindow("Select Files").empty();
-        }));
+        chooseFile(home.File("it's.TXT"));
         EXPECT_THAT(answer(), HasSubstr(R"(base64,YQ==","filename":"it's.TXT")"));
     });
 }
 
 TEST_F(RealWindow, PutsThePagesItemsInTheContextMenu) {
     play([&] {
-        run("handleContextMenuResult = (label) => (window.chosen = label);"
-            "setContextMenuItems([{label: 'No', enabled: false}, {label: '', separator: true}, {label: "
-            "`It's`}])");
+        run("handleContextMenuResult = (label) => (window.chosen = label)");
+        run("setContextMenuItems([{label: 'No', enabled: false}, {separator: true}, {label: `It's`}])");
+        run("new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))");
         display->Click(id, 200, 200, 3);
-        EXPECT_TRUE(test::Eventually([&] {
-            display->Press("Down");
-            display->Press("Return");
-            return run("window.chosen") != "nothing";
-        }));
-        EXPECT_EQ(run("window.chosen"), R"("It's")");
+        ASSERT_TRUE(
+            test::Eventually([] { return onMainThread([] { return GTK_IS_MENU(gtk_grab_get_current()); }); }));
+        display->Press("Down");
+        display->Press("Return");
+        EXPECT_TRUE(becomes("window.chosen", R"("It's")")) << run("window.chosen");
     });
 }
 

@@ -10,14 +10,15 @@ constexpr std::size_t keptPerProcess = 4500;
 
 }  // namespace
 
-int AXRegistry::ID(const AXRef& object, int pid) {
+int AXRegistry::ID(const AXRef& object, int pid, Reached how) {
     const auto hash = object->Hash();
     std::lock_guard lock(mutex);
     auto& owner = processes[pid];
     for (auto [at, end] = owner.ByHash.equal_range(hash); at != end; ++at) {
         auto& known = byID.at(at->second);
         if (!known.Entry.Object->SameAs(*object)) continue;
-        known.Entry.Object = object;  // the way to a sheet's cell is new at each reading
+        // The way to a sheet's cell is new at each reading.
+        if (how == Reached::ThroughTree) known.Entry.Object = object;
         owner.ByUse.splice(owner.ByUse.end(), owner.ByUse, known.Use);
         return at->second;
     }

@@ -19,7 +19,9 @@ struct AXEntry {
 // No number is given twice, even after its element was dropped. Safe to use from several threads.
 class AXRegistry {
 public:
-    int ID(const AXRef& object, int pid);
+    // An object may know the way by which it was reached, and one that came without must not take its place.
+    enum class Reached { ThroughTree, Directly };
+    int ID(const AXRef& object, int pid, Reached how = Reached::ThroughTree);
     void Note(int id, std::string role, std::string name);
     std::optional<AXEntry> Get(int id);
 

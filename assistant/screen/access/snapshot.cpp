@@ -14,6 +14,8 @@ namespace screen {
 namespace {
 
 constexpr std::size_t mostWindows = 6;
+// The walker looks at its clock between elements. Many are asked at once, and each answer may be slow.
+constexpr std::chrono::seconds longestWalk{5};
 
 using windowObjects = std::map<int, AXRef>;
 
@@ -83,11 +85,13 @@ base::Result<AXSnapshot> ReadSnapshot(AXReader reader, const AXApp& app, const A
 
     auto chosen = TRY(chooseWindows(snapshot, query));
     putParentFirst(reader, snapshot, objects, chosen);
-    Walker walker(reader, snapshot);
+    base::Context walking(reader.Ctx, longestWalk);
+    Walker walker({walking, reader.Port, reader.Registry}, snapshot);
     for (int id : chosen) walker.ReadWindow(id, objects.at(id));
+    if (walking.Cancelled() && snapshot.Partial.empty()) snapshot.Partial = "the app was slow to answer";
 
     if (auto focused = root->Linked(reader.Ctx, AXLink::FocusedElement))
-        snapshot.Focused = reader.Registry.ID(focused, app.PID);
+        snapshot.Focused = reader.Registry.ID(focused, app.PID, AXRegistry::Reached::Directly);
     if (!query.Menu.empty()) TRY(ReadMenus(reader, root, query.Menu, snapshot), app.Name);
     TRY(reader.Ctx.Check());
     return snapshot;

@@ -34,8 +34,8 @@ public:
         int PID = 0;
         screen::Within Within = screen::Within::Window;
         std::shared_ptr<Accessible> Parent{};
-        int Column =
-            -1;  // from 0 on: a sheet's cell, known by its place, as its Address is new at each reading
+        // From 0 on: a sheet's cell, known by its place, as its Address is new at each reading.
+        int Column = -1;
     };
     Accessible(std::shared_ptr<Trees> trees, Place place) : trees(std::move(trees)), place(std::move(place)) {}
 

@@ -2,6 +2,7 @@
 
 #include "assistant/screen/system/linux/test_form.h"
 #include "assistant/screen/words/lines.h"
+#include "base/files.h"
 
 namespace screen {
 namespace {
@@ -47,9 +48,12 @@ TEST_F(RealTree, FindsRowsPagesAndWhatIsScrolledAway) {
     EXPECT_TRUE(Eventually([&] { return find("To Office").ID != 0; }));
     EXPECT_THAT(Failure(driver.Perform(ctx, app, home, {"press"})), HasSubstr("is no longer there"));
 
+    EXPECT_EQ(act("Extra 1", "focus"), "");
+    EXPECT_TRUE(Eventually([&] { return find("Extra 1").Focused; }));
     EXPECT_FALSE(find("Extra 11").InView);
     EXPECT_EQ(act("Extra 11", "scroll_to"), "");
     EXPECT_TRUE(find("Extra 11").InView);
+    EXPECT_EQ(act("Extra 1", "scroll_to"), "") << "the focus must not make it forget what it lies in";
 }
 
 TEST_F(RealTree, AnswersTheDialogThatAMenuItemOpens) {
@@ -66,6 +70,15 @@ TEST_F(RealTree, AnswersTheDialogThatAMenuItemOpens) {
 
     EXPECT_EQ(Failure(driver.Quit(app)), "");
     EXPECT_TRUE(Eventually([&] { return !driver.Alive(app); }));
+}
+
+TEST_F(RealTree, ActionsLeaveNoDescriptorOpen) {
+    constexpr std::size_t presses = 20;
+    const auto descriptors = [] { return files::List("/proc/self/fd").value().size(); };
+    const int save = find("Save").ID;
+    const auto before = descriptors();
+    for (std::size_t i = 0; i < presses; i++) EXPECT_EQ(Failure(driver.Perform(ctx, app, save, {"press"})), "");
+    EXPECT_TRUE(Eventually([&] { return descriptors() < before + presses / 2; })) << descriptors() - before;
 }
 
 TEST_F(RealTree, KnowsWhatIsUnderAPointAndAClickLandsThere) {

@@ -84,8 +84,10 @@ AXCode Accessible::select(base::Context& ctx) {
     }
     const auto now = natureNow(ctx);
     if (now.States.Has(ATSPI_STATE_SELECTED)) return AXCode::Done;
-    const int index = ask(ctx, "Accessible.GetIndexInParent").Whole();
-    const auto code = outcome(place.Parent->ask(ctx, "Selection.SelectChild", g_variant_new("(i)", index)));
+    const auto index = ask(ctx, "Accessible.GetIndexInParent");
+    if (!index) return index.Code;  // it would read as 0, and select the first
+    const auto code =
+        outcome(place.Parent->ask(ctx, "Selection.SelectChild", g_variant_new("(i)", index.Whole())));
     if (code != AXCode::NotImplemented) return code;
     const auto actions = ownActions(ctx, now.Role);
     return actions.contains(AXAction::Press) ? doAction(ctx, actions.at(AXAction::Press), AXTimeout) : code;

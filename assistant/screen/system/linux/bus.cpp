@@ -16,6 +16,12 @@ const BusAddress launcher{"org.a11y.Bus", "/org/a11y/bus"};
 const BusAddress registry{"org.a11y.atspi.Registry", RootPath};
 const BusAddress daemon{"org.freedesktop.DBus", "/org/freedesktop/DBus"};
 
+// What is still queued holds the context, and neither would ever be freed.
+void drainAndRelease(GMainContext* context) {
+    while (g_main_context_iteration(context, false)) continue;
+    g_main_context_unref(context);
+}
+
 // While it lives, GLib brings the answers to this thread's calls here, and not to the window's loop.
 class ownLoop {
 public:
@@ -26,10 +32,8 @@ public:
     }
     ~ownLoop() {
         link.reset();
-        // What is still queued holds the context, and would never be freed.
-        while (g_main_context_iteration(context, false)) continue;
         g_main_context_pop_thread_default(context);
-        g_main_context_unref(context);
+        drainAndRelease(context);
         g_object_unref(Cancel);
     }
 
@@ -95,10 +99,13 @@ BusConnection Connect(base::Context& ctx, const std::string& address, Peer peer)
     while (!made) loop.Step();
     g_source_destroy(timer);
     if (!*made) return nullptr;
-    return {*made, [](GDBusConnection* connection) {
-                g_dbus_connection_close_sync(connection, nullptr, nullptr);
-                g_object_unref(connection);
-            }};
+    // It closes with its last reference. If it closes earlier, it tells the context that it was made in, and
+    // that news holds both, and a descriptor, until it is delivered.
+    const auto release = [home = g_main_context_ref(loop.Context())](GDBusConnection* connection) {
+        g_object_unref(connection);
+        drainAndRelease(home);
+    };
+    return {*made, release};
 }
 
 BusConnection Bus::Connection() {

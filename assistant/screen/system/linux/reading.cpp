@@ -190,12 +190,14 @@ private:
     }
 
     void askLabelOf(const BusAddress& labelled) {
-        calls.Ask(labelled, "Accessible.GetRelationSet", nullptr, noted([this](const Reply& relations) {
-                      for (std::size_t i = 0; i < relations.Size(); i++)
-                          if (auto label = relations[i][1][0].Address();
-                              label && relations[i][0].Whole() == ATSPI_RELATION_LABELLED_BY)
-                              info.TitleElement = element.child(*label, Within::Scrolling);
-                  }));
+        const auto takeLabel = [this](const Reply& relations) {
+            for (std::size_t i = 0; i < relations.Size(); i++) {
+                if (relations[i][0].Whole() != ATSPI_RELATION_LABELLED_BY) continue;
+                if (auto label = relations[i][1][0].Address())
+                    info.TitleElement = element.child(*label, Within::Scrolling);
+            }
+        };
+        calls.Ask(labelled, "Accessible.GetRelationSet", nullptr, noted(takeLabel));
     }
 
     // The tip of a button in GTK's tool bars belongs to a wrapper around it.

@@ -38,8 +38,8 @@ public:
         return answer;
     }
     base::Result<> Sync();  // until the server has done all that was asked
-    XAnswer<xcb_generic_event_t> NextEvent(
-        base::Context& ctx);  // null once the Context or the server has ended
+    // Null once the Context or the server has ended.
+    XAnswer<xcb_generic_event_t> NextEvent(base::Context& ctx);
 
     // Those that our own input comes from; `kind` is "keyboard" or "pointer".
     std::vector<int> TestDevices(const std::string& kind = "");

@@ -4,7 +4,7 @@ import { Activity } from "lucide-react";
 import { type MouseEvent, memo, useEffect, useState } from "react";
 import { defaultFolderQuery, stopRun } from "@/api/runs";
 import { applyNotices } from "@/connections";
-import { Banner, Button, notify } from "@/kit";
+import { Banner, Button, cx, notify } from "@/kit";
 import { errorText } from "@/lib/format";
 import { prefs } from "@/lib/prefs";
 import { type Session, TaskSessions } from "@/tasks";
@@ -107,7 +107,7 @@ function Room({ shown }: { shown: boolean }) {
     >
       {shown && <TaskStrip shells={shells} />}
       {shown && <Announcement />}
-      <div inert={covered} className="@container col-1 row-1 flex min-h-0 flex-col">
+      <div inert={covered} className={cx("@container col-1 row-1 flex min-h-0 flex-col", covered && "opacity-0")}>
         <Transcript />
       </div>
       <div className="@container col-1 row-2">

@@ -115,6 +115,14 @@ base::Result<> typeCharacter(base::Context& ctx, PageCore& page, std::string_vie
     return {};
 }
 
+// Enter and the space bar press what has the focus, wherever the keys before them have put it.
+base::Result<> vetPressOf(base::Context& ctx, PageCore& page, const key& key, const Vetting& vet) {
+    if (!vet || key.Text.empty()) return {};
+    for (const auto& [frame, pressed] : TRY(AskFrames(ctx, page, {"pressedByKey", {{"key", key.Code}}})))
+        if (pressed.is_object()) TRY(Vet(ctx, page, {frame, IntAt(pressed, "ref"), vet}));
+    return {};
+}
+
 }  // namespace
 
 base::Result<> PressNamedKey(base::Context& ctx, PageCore& page, std::string_view name) {
@@ -156,6 +164,7 @@ base::Result<> Page::PressKeys(base::Context& ctx, const std::vector<std::string
     const auto before = core->Progress.Now();
     for (const auto& each : keys) {
         if (core->HeldByPerson) return ErrHeld;
+        TRY(vetPressOf(ctx, *core, each, target.Vet));
         const auto struck = strike(ctx, *core, each);
         acted.Dialog = !struck && struck.error().Is(ErrDialog);
         if (!struck && !acted.Dialog) return struck;

@@ -1,5 +1,7 @@
 // Bookings and their recipes through the tools, in the real browser, judged by what the site was sent.
 #include "assistant/skills/recipe_store.h"
+#include "assistant/tools/browser/core/action_log.h"
+#include "assistant/tools/browser/recipes/live_driver.h"
 #include "assistant/tools/browser/test_tools.h"
 #include "testing/table_site.h"
 
@@ -167,10 +169,11 @@ TEST_F(TableBooking, IsKeptAtTheHandOverAndFinishedOnceThePersonHasPaid) {
 
 class Recipes : public test::BrowserTools {
 protected:
-    std::string run(const std::string& html, std::vector<assistant::RecipeStep> steps) {
+    std::string run(const std::string& html, std::vector<assistant::RecipeStep> steps,
+                    const std::vector<std::string>& dismiss = {}) {
         steps.insert(steps.begin(), {.Action = "open", .Text = Serve("/", html)});
         EXPECT_EQ(
-            test::Failure(assistant::SaveRecipe({.Name = "r", .Title = "R", .Site = "here", .Steps = steps})),
+            test::Failure(assistant::SaveRecipe({.Name = "r", .Title = "R", .Site = "here", .Dismiss = dismiss, .Steps = steps})),
             "");
         return Call("browser_run_recipe", R"({"name": "r"})");
     }
@@ -191,6 +194,9 @@ TEST_F(Recipes, RefuseWhatTurnsOutToPay) {
         {"<button onclick='i.hidden = false; i.focus()'>More</button><input id=i type=password hidden "
          "oninput=did('typed')>",
          {.Action = "type", .Name = "More", .Text = "x"}},
+        {"<button onclick=did('paid')>Pay now</button>", {.Action = "press", .Text = "Tab, Space"}},
+        {"<form onsubmit=\"did('paid'); return false\"><input aria-label=Note><button>Buy now</button></form>",
+         {.Action = "press", .Name = "Note", .Text = "Enter"}},
     };
     for (const auto& [html, step] : cases) {
         EXPECT_THAT(run(html, {step}), HasSubstr("That step is the person's")) << html;
@@ -200,6 +206,27 @@ TEST_F(Recipes, RefuseWhatTurnsOutToPay) {
     EXPECT_THAT(Call("browser_run_recipe", R"({"resume": true, "choice": [{"name": "Pay now"}]})"),
                 HasSubstr("would pay or order"));
     EXPECT_EQ(Did(), "");
+}
+
+TEST_F(Recipes, CloseACoverByTheNameThatTheyKnow) {
+    const auto report =
+        run("<form onsubmit=\"did('sent'); return false\"><input aria-label=Note><button>Send</button></form>"
+            "<div style='position:fixed;inset:0'><button onclick=parentNode.remove()>Onwards</button></div>",
+            {{.Action = "type", .Name = "Note", .Text = "x"}, {.Action = "press", .Text = "Enter"}}, {"Onwards"});
+    EXPECT_THAT(report, HasSubstr(R"(Healed: closed a pop-up with "Onwards" before "Note")"));
+    EXPECT_EQ(Did(), "sent");
+}
+
+TEST_F(Recipes, SendNoFormThatANewBrowserHasEmptied) {
+    Open("<input aria-label=Note><button onclick=did('sent')>Send</button>");
+    ActionLog log;
+    const BrowserChat chat{Host, log, "chat"};
+    LiveRecipeDriver driver(chat);
+    ASSERT_TRUE(driver.Do(Ctx, {.Action = "type", .Text = "x"}, {.Name = "Note"}));
+    const int generation = Host.Generation();
+    KillBrowser();
+    ASSERT_TRUE(test::Eventually([&] { return Host.Generation() > generation; }));
+    EXPECT_THAT(test::Failure(driver.Do(Ctx, {.Action = "click"}, {.Name = "Send"})), HasSubstr("is gone"));
 }
 
 TEST_F(Recipes, PressOneOfSeveralAlikeOnlyWhenItIsInFront) {

@@ -112,6 +112,15 @@ function focus({ ref }) {
   return { kept: holds(field, focused()) };
 }
 
+// What a key would press: the element that has the focus or, for Enter in a field, its form's first button.
+function pressedByKey({ key }) {
+  const now = focused();
+  if (!now || isPage(now)) return null;
+  const sends = (each) => each.form === now.form && (each.type === "submit" || each.type === "image");
+  const sendsForm = key === "Enter" && now.form && now.localName !== "textarea" && roleOf(now) !== "button";
+  return { ref: refOf((sendsForm && queryAll("button, input").find(sends)) || now) };
+}
+
 // The boxes of a code, one for each character; none for any other field.
 function codeBoxes(field) {
   const isBox = (each) =>

@@ -142,6 +142,22 @@ TEST(RecipeBuilding, WritesNoneOfThePersonsDetails) {
                 testing::Not(testing::ContainsRegex("Mira|[Rr]ao|gate|Type Q")));
 }
 
+TEST(RecipeBuilding, WritesNoneWhereTheyAreHardToSee) {
+    const auto mira = type("Full name", "Mira Rao");
+    const std::pair<entries, RecipeParamValues> cases[] = {
+        {{click("Enter details"), mira}, {}},
+        {{click("Enter details"), mira}, {{"to", "Goa"}}},
+        {{type("Search", "Mira Rao"), mira}, {}},
+        {{mira}, {{"who", "Mira Rao"}}},
+        {{click("Female", "radio")}, {{"to", "Goa"}}},
+        {{mira, type("Mira Rao's meal", "Fish"), {"check", "checkbox", "Mira Rao, adult"}}, {}},
+        {{mira, leadingTo("/#/for/Mira%20Rao", click("Next")), click("Next")}, {}},
+    };
+    for (const auto& [log, params] : cases)
+        EXPECT_THAT(build(log, params).Recipe.Document().value(),
+                    testing::Not(testing::ContainsRegex("Mira|Rao|Female")));
+}
+
 TEST(RecipeBuilding, BeginsWhereThePathOnTheSiteBegan) {
     const auto recipeOf = [](const entries& log) { return BuildRecipe(log, {"air", "Air"}); };
     EXPECT_EQ(test::Failure(recipeOf({})), "this task has done nothing in the browser to record");
@@ -176,6 +192,8 @@ TEST(RecipeBuilding, KeepsWhatIsStableInNamesAndAddresses) {
 
     const std::pair<const char*, const char*> opened[] = {
         {"https://it.example?a=it#top", "https://it.example/?a={{name}}"},
+        {"https://a.example/New%20Delhi?to=New+Delhi", "https://a.example/{{city}}?to={{city}}"},
+        {"https://a.example/x?a=1&access_token=k7", "https://a.example/x"},
         {"https://a.example/x?m=a%40b.example", "https://a.example/x"}};
     for (const auto& [address, kept] : opened)
         EXPECT_EQ(TemplateStep(params, {.Action = "open", .Text = address}).Text, kept);

@@ -1,6 +1,7 @@
 #include "assistant/tools/browser/recipes/folding.h"
 
 #include "assistant/tools/browser/core/cycle.h"
+#include "assistant/tools/browser/recipes/inference.h"
 #include "assistant/tools/browser/recipes/patterns.h"
 #include "base/text.h"
 
@@ -108,6 +109,7 @@ private:
         if (!typing || !mayHaveOpened(opener) || isOffer(opener)) return false;
         const bool takesText = typing->Role.starts_with("input/") || text::IsOneOf(typing->Role, entryRoles);
         if (!takesText || typing->Name == opener.Name || typing->Navigated()) return false;
+        if (IsPersonalField(*typing)) return false;  // under the opener's name, nothing would say that it is
         typing->Role = opener.Role;
         typing->Name = opener.Name;
         typing->Same = opener.Same;

@@ -81,10 +81,12 @@ std::string freeName(std::string name, const RecipeParamValues& params) {
     return name;
 }
 
-// The field's own name may say nothing where its label does.
-bool isPersonalField(const RecordedStep& step) {
-    return IsPersonalParam(paramNameFor(step.Field, step.Name), step.Text) ||
-           In(paramNameFor("", step.Name), personalName);
+bool choosesGenderOrTitle(const RecordedStep& step) {
+    return step.Action == "click" && step.Role == "radio" && In(step.Name, genderOrTitle);
+}
+
+std::string genderOrTitleName(const RecordedStep& step) {
+    return ContainsFold(step.Name, "male") ? "gender" : "title";
 }
 
 struct candidate {
@@ -99,8 +101,7 @@ candidate candidateOf(const RecordedStep& step, const RecordedStep* next) {
     }
     if (step.Action != "click") return {};
     if (step.Role == "radio" && wordish(step.Field)) return {paramNameFor(step.Field, ""), step.Name};
-    if (step.Role == "radio" && In(step.Name, genderOrTitle))
-        return {ContainsFold(step.Name, "male") ? "gender" : "title", step.Name};
+    if (choosesGenderOrTitle(step)) return {genderOrTitleName(step), step.Name};
 
     // One of several fares, each of which begins with its name.
     if (std::string word; step.Same > 1 && !IsNextPress(step.Name) && In(step.Context, pattern::Price) &&
@@ -121,6 +122,13 @@ bool keepsText(const assistant::RecipeStep& step) {
     return In(typed, letterOrDigit);
 }
 
+// Whether there was a parameter of that value.
+bool markPersonal(std::string_view value, RecipeParamValues& params) {
+    const auto* found = ParamEqualTo(value, params);
+    if (found) params[found - params.data()].Personal = true;
+    return found != nullptr;
+}
+
 }  // namespace
 
 RecipeParamValues InferParams(const std::vector<RecordedStep>& log) {
@@ -138,14 +146,18 @@ RecipeParamValues InferParams(const std::vector<RecordedStep>& log) {
         // The standard name may hide whose it is: "date" of "date_of_birth".
         params.push_back({.Name = freeName(standardName(found.Name), params),
                           .Value = value,
-                          .Personal = step.Action == "type" && isPersonalField(step)});
+                          .Personal = step.Action == "type" && IsPersonalField(step)});
     }
     return params;
 }
 
 void AddPersonalParams(const std::vector<RecordedStep>& log, RecipeParamValues& params) {
     for (const auto& step : MergeRecorded(log, LongestFirst(params))) {
-        if (step.Template || step.Action != "type" || !isPersonalField(step)) continue;
+        if (step.Template) continue;
+        if (choosesGenderOrTitle(step) && !markPersonal(step.Name, params))
+            params.push_back({freeName(genderOrTitleName(step), params), step.Name, true});
+        if (step.Action != "type" || !IsPersonalField(step)) continue;
+        markPersonal(step.Text, params);
         if (!keepsText(TemplateStep(LongestFirst(params), step))) continue;
         // Its own name, not the standard one: a run would take any stray date for the date of birth.
         auto name = paramNameFor(step.Field, step.Name);
@@ -168,6 +180,12 @@ bool IsNamedAfter(std::string_view paramName, const RecordedStep& field) {
     for (const auto& name : {paramNameFor(field.Field, field.Name), paramNameFor("", field.Name)})
         if (stem == standardName(name) || ("_" + name + "_").contains(fmt::format("_{}_", stem))) return true;
     return false;
+}
+
+// The field's own name may say nothing where its label does.
+bool IsPersonalField(const RecordedStep& field) {
+    return IsPersonalParam(paramNameFor(field.Field, field.Name), field.Text) ||
+           In(paramNameFor("", field.Name), personalName);
 }
 
 bool IsPersonalParam(std::string_view name, const std::string& value) {

@@ -10,12 +10,14 @@
 namespace tools {
 
 RecipeParamValues InferParams(const std::vector<RecordedStep>& log);
-// Adds one for each of the person's details that was typed and would else stand in the recipe as text.
+// Adds one for each of the person's details that would else stand in the recipe as text, and marks those that
+// stand for one under another name.
 void AddPersonalParams(const std::vector<RecordedStep>& log, RecipeParamValues& params);
 
 // Lower case, digits and "_", with a letter first. Empty when the text gives no such name.
 std::string RecipeParamKey(std::string_view text);
 bool IsNamedAfter(std::string_view paramName, const RecordedStep& field);
+bool IsPersonalField(const RecordedStep& field);
 bool IsPersonalParam(std::string_view name, const std::string& value);
 
 }  // namespace tools

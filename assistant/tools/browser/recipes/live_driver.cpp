@@ -90,6 +90,17 @@ RecordedStep entryOf(const std::string& action, const browser::Identity& identit
 
 }  // namespace
 
+// A new browser reopens the page with empty fields: going on would send half a form.
+base::Result<browser::TabPtr> LiveRecipeDriver::agentTab(base::Context& ctx) {
+    if (PersonHolds()) return browser::ErrHeld;  // waiting here would act on a page that they have changed
+    auto tab = TRY(chat.AgentTab(ctx));
+    const int now = chat.Host.Generation();
+    if (generation.value_or(now) != now)
+        return base::Error("the browser stopped and was started again: what earlier steps typed is gone");
+    generation = now;
+    return tab;
+}
+
 base::Result<std::string> LiveRecipeDriver::Press(base::Context& ctx, const Target& target,
                                                   const RecipeStep& decide) {
     const auto tab = TRY(chat.AgentTab(ctx));
@@ -117,8 +128,7 @@ bool LiveRecipeDriver::AtAddress(base::Context& ctx, const std::string& part, br
 
 base::Result<std::string> LiveRecipeDriver::Do(base::Context& ctx, const RecipeStep& step,
                                                const Target& target) {
-    if (PersonHolds()) return browser::ErrHeld;  // waiting here would act on a page that they have changed
-    const auto tab = TRY(chat.AgentTab(ctx));
+    const auto tab = TRY(agentTab(ctx));
     auto& page = tab->Page();
     auto watch = page.Begin(ctx);
     const auto done = TRY(perform(ctx, page, step, target));
@@ -142,7 +152,7 @@ bool LiveRecipeDriver::TargetShows(base::Context& ctx, const Target& target, bro
 
 base::Result<> LiveRecipeDriver::Open(base::Context& ctx, const std::string& address) {
     TRY(CheckBrowsableURL(ctx, address, ""));  // a recipe may be a stranger's: it opens no file
-    const auto tab = TRY(chat.AgentTab(ctx));
+    const auto tab = TRY(agentTab(ctx));
     auto watch = tab->Page().Begin(ctx);
     TRY(tab->Page().Navigate(ctx, address));
     SettleOn(ctx, tab->Page(), watch, SettleBudget, Linger::None);

@@ -30,7 +30,10 @@ public:
     std::string State(base::Context& ctx) override;
 
 private:
+    base::Result<browser::TabPtr> agentTab(base::Context& ctx);
+
     const BrowserChat& chat;
+    std::optional<int> generation;  // of the browser in which this call began to act
 };
 
 }  // namespace tools

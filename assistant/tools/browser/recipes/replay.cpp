@@ -68,6 +68,12 @@ Target inFront(Target target) {
     return target;
 }
 
+// A name also finds what only begins with it. On a day without the banner, "Close" would find "Close account".
+bool isMistaken(const std::string& answerToBanner, const Identity& element) {
+    return element.State == "found" && In(answerToBanner, pattern::DismissPress) &&
+           !In(element.Name, pattern::DismissPress);
+}
+
 // Another way to find an element.
 struct fallback {
     browser::Target Target;
@@ -121,7 +127,11 @@ private:
     Identity identify(const Target& what) {
         return driver.Identify(ctx, what, step.Action == "click" ? Purpose::Press : Purpose::Fill);
     }
-    bool isThere(const Target& what) { return driver.Identify(ctx, what, Purpose::Press).State == "found"; }
+    bool isThere(const Target& what) {
+        const auto found = driver.Identify(ctx, what, Purpose::Press);
+        return found.State == "found" && !isMistaken(what.Name, found);
+    }
+    std::string skipped() const { return fmt::format("skipped {} (not shown)", target.Describe()); }
 
     said open() {
         TRY(driver.Open(ctx, step.Text));
@@ -136,16 +146,16 @@ private:
 
     said act() {
         const bool aimed = step.Action != "press" || !step.Name.empty();
-        if (aimed && step.Optional && !driver.TargetShows(ctx, target, timeForOptional))
-            return fmt::format("skipped {} (not shown)", target.Describe());
+        if (aimed && step.Optional && !driver.TargetShows(ctx, target, timeForOptional)) return skipped();
         if (aimed) {
             identity = identify(target);
             if (identity.State != "found" && driver.TargetShows(ctx, target, timeForElement))
                 identity = identify(target);
+            if (step.Optional && isMistaken(step.Name, identity)) return skipped();
             TRY(refuseStep(step.Action, identity));
         }
-        const auto before = driver.Address(ctx);
-        auto done = aimed ? performHealing() : driver.Do(ctx, step, {});
+        before = driver.Address(ctx);
+        auto done = aimed ? performHealing() : perform(step, {});
         if (done) driver.Record(ctx, own, identity, before);
         return done;
     }
@@ -174,7 +184,7 @@ private:
     said findOtherwise(const base::Error& failure) {
         for (const auto& [other, how] : fallbacksFor(target)) {
             const auto found = identify(other);
-            if (found.State != "found") continue;
+            if (found.State != "found" || (step.Optional && isMistaken(step.Name, found))) continue;
             TRY(refuseStep(step.Action, found));
             const auto done = perform(step, other);
             if (!isFinal(done)) continue;
@@ -213,8 +223,9 @@ private:
 
     base::Result<> expectAddress(const std::string& part) {
         if (driver.AtAddress(ctx, part, timeForAddress)) return {};
-        if (const auto front = inFront(target);
-            step.Action == "click" && isThere(front) && perform(step, front))
+        // Where it has led somewhere else, a button of that name is another one.
+        const bool wentNowhere = step.Action == "click" && driver.Address(ctx) == before;
+        if (const auto front = inFront(target); wentNowhere && isThere(front) && perform(step, front))
             outcome.Healed.push_back(fmt::format("step {}'s press went nowhere; pressed again, the {} in front",
                                                  outcome.At + 1, front.Describe()));
         if (driver.AtAddress(ctx, part, moreTimeForAddress)) return {};
@@ -230,6 +241,7 @@ private:
     const Target target = targetOf(step);
     RecipeStep own;     // with its placeholders
     Identity identity;  // of what it acts on
+    std::string before;  // the page's address then
 };
 
 void stopFor(base::Context& ctx, RecipeDriver& driver, const base::Error& error, ReplayOutcome& outcome) {

@@ -29,6 +29,7 @@ protected:
     std::map<std::string, Identity> elements;  // by the words of the target that finds each
     std::vector<base::Error> failures;         // of the next actions on what is there
     std::vector<std::string> done, recorded;
+    std::string leadsTo = "/here";  // once something has been done
     bool held = false;
 
 private:
@@ -58,7 +59,7 @@ private:
     void Record(base::Context&, const RecipeStep& own, const Identity&, const std::string&) override {
         recorded.push_back(own.Words());
     }
-    std::string Address(base::Context&) override { return "/here"; }
+    std::string Address(base::Context&) override { return done.empty() ? "/here" : leadsTo; }
     bool AtAddress(base::Context&, const std::string& part, Duration) override { return part == "/here"; }
     bool Shows(base::Context&, const std::string& text, Duration) override { return text == "Hello"; }
     base::Result<> Open(base::Context&, const std::string&) override { return {}; }
@@ -177,6 +178,21 @@ TEST_F(Replay, TriesASuggestionsWordsAndThePressInFront) {
     show(R"("From" in front)", "From");
     EXPECT_THAT(run({{.Action = "click", .Name = "From", .Expect = {{.URL = "/there"}}}}).Healed,
                 ElementsAre(R"(step 1's press went nowhere; pressed again, the "From" in front)"));
+
+    done.clear();
+    leadsTo = "/sign-in";
+    EXPECT_EQ(run({{.Action = "click", .Name = "From", .Expect = {{.URL = "/there"}}}}).Stop, Check);
+    EXPECT_THAT(done, ElementsAre(R"(click "From")"));
+}
+
+TEST_F(Replay, TakesNoOtherButtonForABannersAnswer) {
+    show(R"("Close")", "Close account");
+    show(R"("Go")", "Go");
+    recipe.Dismiss = {"Close"};
+    failures = {browser::ErrCovered};
+    EXPECT_THAT(run({{.Action = "click", .Name = "Close", .Optional = true}, {.Action = "click", .Name = "Go"}}).Ran,
+                ElementsAre(R"(1. skipped "Close" (not shown))"));
+    EXPECT_THAT(done, IsEmpty());
 }
 
 }  // namespace

@@ -15,12 +15,24 @@ using assistant::RecipeStep;
 using pattern::In;
 
 const re2::LazyRE2 consentTick{R"((?i)^\W*i\s+(confirm|agree|accept|have read|understand|acknowledge))"};
+const re2::LazyRE2 secretInAddress{
+    R"((?i)(token|secret|password|passwd|pwd|otp|auth|sess(ion)?[_-]?(id)?|api[_-]?key|signature)=)"};
 
 std::string decoded(const std::string& text) { return net::Unescape(text).value_or(text); }
 
 bool holdsDetails(const std::string& partOfAddress) {
     const auto text = decoded(partOfAddress);
-    return In(text, pattern::Email) || In(text, pattern::LongNumber);
+    return In(text, pattern::Email) || In(text, pattern::LongNumber) || In(text, secretInAddress);
+}
+
+// Each value also as an address spells it: "Mira+Rao", "Mira%20Rao".
+RecipeParamValues withEscapedValues(const RecipeParamValues& params) {
+    auto all = params;
+    for (const auto& param : params) {
+        all.push_back({param.Name, net::EscapeQuery(param.Value)});
+        all.push_back({param.Name, net::EscapePath(param.Value)});
+    }
+    return LongestFirst(std::move(all));
 }
 
 // The host gets no placeholder: another value would lead to somebody else's site.
@@ -31,7 +43,15 @@ std::string openAddress(const RecordedStep& step, const RecipeParamValues& param
         return WithParams(step.After.empty() ? address : step.After, params);
     auto rest = url->Path.empty() ? "/" : url->Path;
     if (!url->Query.empty() && !holdsDetails(url->Query)) rest += "?" + url->Query;
-    return fmt::format("{}://{}{}", url->Scheme, url->Host, WithParams(rest, params));
+    return fmt::format("{}://{}{}", url->Scheme, url->Host, WithParams(rest, withEscapedValues(params)));
+}
+
+// A stable name ends before a value, unless it begins with it: "Mira Rao's meal".
+std::string withoutPersonsValue(const RecordedStep& step, const RecipeParamValues& params) {
+    const auto stable = StableName(step.Name, params);
+    const auto* param = ParamAtStart(step.Name, params);
+    if (!param || !(param->Personal || IsPersonalParam(param->Name, param->Value))) return stable;
+    return param->Placeholder() + stable.substr(std::min(param->Value.size(), stable.size()));
 }
 
 // A value of one character could be anybody's, and counts only in the field that its parameter is named after.
@@ -79,7 +99,7 @@ RecipeStep TemplateStep(const RecipeParamValues& params, const RecordedStep& ste
     if (!named && step.Action == "click") named = ParamAtStart(step.Name, params);
     RecipeStep out{.Action = step.Action,
                    .Role = step.Role,
-                   .Name = named ? named->Placeholder() : StableName(step.Name, params)};
+                   .Name = named ? named->Placeholder() : withoutPersonsValue(step, params)};
     if (step.Action == "type") {
         templateTyping(params, step, out);
         return out;
@@ -106,13 +126,14 @@ RecipeStep TemplateStep(const RecipeParamValues& params, const RecordedStep& ste
 std::string AddressCheck(const std::string& before, const std::string& after, const RecipeParamValues& params) {
     const auto from = net::Url::Parse(before), to = net::Url::Parse(after);
     if (!to) return "";
-    if (from && from->Path == to->Path)
-        return to->Fragment.empty() || to->Fragment == from->Fragment ? "" : "#" + to->Fragment;
-    // A path with this task's values or this booking's number in it won't come again.
-    if (to->Path == "/" || holdsDetails(to->Path)) return "";
-    for (const auto& param : params)
-        if (param.Value.size() > 2 && ContainsFold(decoded(to->Path), param.Value)) return "";
-    return to->Path;
+    const bool samePath = from && from->Path == to->Path;
+    if (samePath && (to->Fragment.empty() || to->Fragment == from->Fragment)) return "";
+    const auto part = samePath ? "#" + to->Fragment : to->Path;
+    // One with this task's values or this booking's number in it won't come again.
+    if (part == "/" || holdsDetails(part)) return "";
+    for (const auto& param : withEscapedValues(params))
+        if (param.Value.size() > 2 && ContainsFold(part, param.Value)) return "";
+    return part;
 }
 
 }  // namespace tools

@@ -19,6 +19,7 @@ void Control::UserInput() {
 void Control::Take(const std::string& title, const std::string& reason) { take(true, title, reason); }
 
 void Control::take(bool asked, const std::string& title, const std::string& reason) {
+    std::lock_guard turn(passing);
     std::unique_lock lock(mutex);
     const bool wasHeld = info.Holder == "user";
     if (!wasHeld) info = {.Holder = "user", .Since = base::Time::Now()};
@@ -35,6 +36,7 @@ void Control::take(bool asked, const std::string& title, const std::string& reas
 
 void Control::Release(const std::string& note) {
     const auto showing = hooks.Showing();
+    std::lock_guard turn(passing);
     std::unique_lock lock(mutex);
     if (info.Holder != "user") return;
     logLocked(note);

@@ -23,7 +23,7 @@ struct ControlChange {
 // Safe to use from several threads.
 class Control {
 public:
-    // Called without a lock.
+    // They may read it. Passed comes in the order of the changes, and must not take or release it.
     struct Hooks {
         std::function<bool()> TaskRunning;          // in the tab's chat
         std::function<std::string()> Showing;       // "\"Title\" (address)"
@@ -54,6 +54,10 @@ private:
 
     const Hooks hooks;
     std::atomic<bool>& held;
+
+    // From a change of hands until it has been told; before mutex. A take that was told after its release
+    // would pause the run with nothing left to hand back.
+    std::mutex passing;
 
     // Guarded by mutex.
     mutable std::mutex mutex;

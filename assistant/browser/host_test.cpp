@@ -146,6 +146,24 @@ TEST_F(Browsing, ThePersonTakesOverInTheMiddleOfAWord) {
     Host.OnControl({});
 }
 
+TEST(Control, AHandBackIsNotToldBeforeItsTake) {
+    std::atomic<bool> held = false;
+    std::vector<bool> told;
+    std::future<void> handingBack;
+    std::optional<Control> control;
+    const auto passed = [&](const ControlChange& change) {
+        if (change.Held) {
+            handingBack = std::async(std::launch::async, [&] { control->Release(""); });
+            handingBack.wait_for(50ms);  // its chance to overtake
+        }
+        told.push_back(change.Held);
+    };
+    control.emplace(Control::Hooks{.Showing = [] { return ""; }, .Passed = passed, .Changed = [] {}}, held);
+    control->Take();
+    handingBack.get();
+    EXPECT_THAT(told, testing::ElementsAre(true, false));
+}
+
 TEST_F(Browsing, ThePanelSeesThePageAndAnswersItsPrompts) {
     Host.SetTaskRunning([](const std::string&) { return false; });
     Host.SetLocator([](base::Context&) { return ParsePosition("52.5, 13.4"); });

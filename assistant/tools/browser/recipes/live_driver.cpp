@@ -90,13 +90,15 @@ RecordedStep entryOf(const std::string& action, const browser::Identity& identit
 
 }  // namespace
 
-// A new browser reopens the page with empty fields: going on would send half a form.
+// After a crash the page comes back with empty fields: going on would send half a form.
 base::Result<browser::TabPtr> LiveRecipeDriver::agentTab(base::Context& ctx) {
     if (PersonHolds()) return browser::ErrHeld;  // waiting here would act on a page that they have changed
+    const auto last = chat.CurrentTab();
+    const bool crashed = last && last->Info().Crashed;
     auto tab = TRY(chat.AgentTab(ctx));
     const int now = chat.Host.Generation();
-    if (generation.value_or(now) != now)
-        return base::Error("the browser stopped and was started again: what earlier steps typed is gone");
+    if (generation && (crashed || *generation != now))
+        return base::Error("the page stopped and was opened again: what earlier steps typed is gone");
     generation = now;
     return tab;
 }

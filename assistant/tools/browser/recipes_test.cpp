@@ -172,9 +172,9 @@ protected:
     std::string run(const std::string& html, std::vector<assistant::RecipeStep> steps,
                     const std::vector<std::string>& dismiss = {}) {
         steps.insert(steps.begin(), {.Action = "open", .Text = Serve("/", html)});
-        EXPECT_EQ(
-            test::Failure(assistant::SaveRecipe({.Name = "r", .Title = "R", .Site = "here", .Dismiss = dismiss, .Steps = steps})),
-            "");
+        EXPECT_EQ(test::Failure(assistant::SaveRecipe(
+                      {.Name = "r", .Title = "R", .Site = "here", .Dismiss = dismiss, .Steps = steps})),
+                  "");
         return Call("browser_run_recipe", R"({"name": "r"})");
     }
 };
@@ -209,10 +209,10 @@ TEST_F(Recipes, RefuseWhatTurnsOutToPay) {
 }
 
 TEST_F(Recipes, CloseACoverByTheNameThatTheyKnow) {
-    const auto report =
-        run("<form onsubmit=\"did('sent'); return false\"><input aria-label=Note><button>Send</button></form>"
-            "<div style='position:fixed;inset:0'><button onclick=parentNode.remove()>Onwards</button></div>",
-            {{.Action = "type", .Name = "Note", .Text = "x"}, {.Action = "press", .Text = "Enter"}}, {"Onwards"});
+    const auto report = run(
+        "<form onsubmit=\"did('sent'); return false\"><input aria-label=Note><button>Send</button></form>"
+        "<div style='position:fixed;inset:0'><button onclick=parentNode.remove()>Onwards</button></div>",
+        {{.Action = "type", .Name = "Note", .Text = "x"}, {.Action = "press", .Text = "Enter"}}, {"Onwards"});
     EXPECT_THAT(report, HasSubstr(R"(Healed: closed a pop-up with "Onwards" before "Note")"));
     EXPECT_EQ(Did(), "sent");
 }

@@ -21,12 +21,12 @@ void WatchPersonControl(browser::Host& host, ComputerScopes& scopes, const RunRe
                         PersonHolds& holds, browser::Locator locate) {
     host.SetTaskRunning(std::bind_front(&RunRegistry::Running, &runs));
     host.SetLocator(std::bind_front(browserLocator, std::move(locate)));
-    host.OnControl([&holds](const browser::ControlChange& change) {
+    host.OnControl([&holds, &host](const browser::ControlChange& change) {
         const auto key = "browser:" + change.Tab;
-        if (change.Held)
-            holds.TookUntilIdle(change.Session, key, "the browser");
-        else
+        if (!change.Held)
             holds.HandedBack(change.Session, key, change.ToolWaiting ? "" : change.Summary);
+        else if (host.Tab(change.Tab))  // one that closed under the person's click would never come back
+            holds.TookUntilIdle(change.Session, key, "the browser");
     });
     holds.AddHandBack(std::bind_front(&browser::Host::HandBackSession, &host));
     holds.AddHandBack([&scopes](const std::string& chatID, const std::string&) {

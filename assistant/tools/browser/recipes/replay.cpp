@@ -239,8 +239,8 @@ private:
     const RecipeStep& step;
     ReplayOutcome& outcome;
     const Target target = targetOf(step);
-    RecipeStep own;     // with its placeholders
-    Identity identity;  // of what it acts on
+    RecipeStep own;      // with its placeholders
+    Identity identity;   // of what it acts on
     std::string before;  // the page's address then
 };
 

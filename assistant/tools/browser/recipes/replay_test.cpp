@@ -190,8 +190,9 @@ TEST_F(Replay, TakesNoOtherButtonForABannersAnswer) {
     show(R"("Go")", "Go");
     recipe.Dismiss = {"Close"};
     failures = {browser::ErrCovered};
-    EXPECT_THAT(run({{.Action = "click", .Name = "Close", .Optional = true}, {.Action = "click", .Name = "Go"}}).Ran,
-                ElementsAre(R"(1. skipped "Close" (not shown))"));
+    EXPECT_THAT(
+        run({{.Action = "click", .Name = "Close", .Optional = true}, {.Action = "click", .Name = "Go"}}).Ran,
+        ElementsAre(R"(1. skipped "Close" (not shown))"));
     EXPECT_THAT(done, IsEmpty());
 }
 

@@ -106,10 +106,10 @@ test("the person types, copies, and answers what a page asks", async () => {
 test("tabs, menus and suggestions; the tabs come along into the chat, and outlast the server", async () => {
   const pages = {
     "/": '<title>The Lantern</title><body><a href="/wine">Wine</a><a href="/hours" target="_blank">Hours</a>',
-    "/wine": "<title>Wine</title><body><p>Red and white</p>",
+    "/wine": `<title>Wine</title><body onload="did('wine')"><p>Red and white</p>`,
     "/hours": "<title>Hours of a rather long week in the year</title><body><p>Daily</p>",
   };
-  const { page, browser, folder, server, cloud } = await openAt(pages, "The Lantern");
+  const { page, site, browser, folder, server, cloud } = await openAt(pages, "The Lantern");
   const { panel, click, button, showing, address } = browser;
   const item = (name: string) => page.getByRole("menuitem", { name, exact: true });
   const tabs = panel.getByRole("list", { name: "Browser tabs" });
@@ -151,7 +151,9 @@ test("tabs, menus and suggestions; the tabs come along into the chat, and outlas
 
   await server.stop();
   await browser.says("Connecting to the browser…");
+  site.done.length = 0;
   await server.start();
+  await site.did("wine");
   await gone(panel.getByText("Connecting to the browser…"));
   await showing("Wine");
   await address.fill("chrome://crash");

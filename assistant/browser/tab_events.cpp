@@ -149,10 +149,9 @@ void TabCore::takeNavigation(const Event& event) {
     }
     const auto [owner, url] = std::pair(Info.Owner, Info.URL);
     lock.unlock();
-    if (committed || moved) {
-        Control.Log("went to " + bounded(url, 200));
-        readHistory();
-    }
+    if (committed || moved) Control.Log("went to " + bounded(url, 200));
+    // Again at the end: while the page moves to another process, the browser may refuse to tell.
+    if (committed || moved || event.Method == "Page.frameStoppedLoading") readHistory();
     Hooks.Used(owner);
     Hooks.Changed();
 }

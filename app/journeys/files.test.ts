@@ -1,6 +1,7 @@
-// The files in documents/ were written by LibreOffice.
+// The files in documents/ were written by LibreOffice. Without a window it freezes no rows: that was added by hand.
 import { cp, mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import JSZip from "jszip";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { gate, gone, look, shows, startJourney } from "./harness";
@@ -35,6 +36,7 @@ test("a folder is browsed, and its plain files are shown", async () => {
   await chat.open();
   await toggle();
   await says("Reading the folder…");
+  await look(page, "files-loading");
   listing.open();
   await says("This folder is empty.");
   await look(page, "files-empty");
@@ -96,6 +98,11 @@ test("documents are drawn, and damaged ones say so", async () => {
   for (const name of ["report.pdf", "report.docx", "ledger.xlsx", "review.pptx"]) {
     await writeFile(join(folder, `cut-${name}`), (await readFile(join(documents, name))).subarray(0, 900));
   }
+  const swollen = new JSZip().file("word/document.xml", Buffer.alloc(65 * 1024 ** 2, " "));
+  await writeFile(
+    join(folder, "swollen.docx"),
+    await swollen.generateAsync({ type: "nodebuffer", compression: "DEFLATE", compressionOptions: { level: 1 } }),
+  );
   await chatOf(page).open();
   await toggle();
 
@@ -118,12 +125,23 @@ test("documents are drawn, and damaged ones say so", async () => {
   await visit("report.docx", async () => {
     await shows(panel.getByRole("cell", { name: "Atelier Brun" }));
     expect(await panel.getByRole("link").allTextContents()).toEqual(["the terms"]);
+    expect(await panel.getByText("the terms").evaluate((run) => getComputedStyle(run).color)).toBe("rgb(0, 0, 128)");
     await look(page, "files-word");
   });
   await visit("ledger.xlsx", async () => {
-    await says("5412");
+    await panel.getByRole("cell", { name: "5,412.00 €" }).click();
+    await says("B6 =SUM(B3:B5)");
     await look(page, "files-workbook");
+    await panel.getByRole("tab", { name: "Days" }).click();
+    await panel.getByRole("cell", { name: "Day 1", exact: true }).click();
+    for (let row = 0; row < 90; row++) await page.keyboard.press("ArrowDown");
+    await says("A92 Day 91");
+    await shows(panel.getByRole("cell", { name: "Day 91" }));
+    await gone(panel.getByRole("cell", { name: "Day 1", exact: true }));
+    await shows(panel.getByRole("cell", { name: "Orders" }));
+    await look(page, "files-workbook-frozen");
   });
+  await visit("cut-ledger.xlsx", () => says("The panel could not read this .xlsx file"));
   await page.route("**/agent/sheet?*", (route) => route.fulfill({ status: 422 }));
   await visit("ledger.xlsx", async () => {
     await panel.getByRole("tab", { name: "Days" }).click();
@@ -133,7 +151,7 @@ test("documents are drawn, and damaged ones say so", async () => {
   await visit("locked.pdf", () => says("it is protected with a password"));
   await visit("cut-report.pdf", () => says("cut-report.pdf could not be drawn"));
   await visit("cut-report.docx", () => says("Neither Word reader could read cut-report.docx"));
-  await visit("cut-ledger.xlsx", () => says("The panel could not read this .xlsx file"));
+  await visit("swollen.docx", () => says("it unpacks to more than can be shown here"));
   await visit("cut-review.pptx", async () => {
     await says("The panel could not read this .pptx file");
     await look(page, "files-damaged");

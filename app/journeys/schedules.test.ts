@@ -24,10 +24,10 @@ test("a schedule made in the editor runs at its time, and its task says so", asy
 
   cloud.willAnswer("**Two** are overdue.");
   await editor.getByRole("radio", { name: "Once" }).click();
-  const nextMinute = await page.evaluate(() => new Date(Date.now() + 75_000).toTimeString().slice(0, 5));
+  // The whole minute that is 20 to 80 seconds away: time enough to create it on a busy machine.
+  const nextMinute = await page.evaluate(() => new Date(Date.now() + 80_000).toTimeString().slice(0, 5));
   await editor.getByLabel("Time", { exact: true }).fill(nextMinute);
   await editor.getByRole("button", { name: "Create" }).click();
-  await shows(page.getByText("No runs yet."));
   await page.getByText("Completed — Two are overdue.").waitFor({ timeout: 180_000 });
   await shows(page.getByText("Ran once"));
 
@@ -44,8 +44,10 @@ test("automations are called, stopped, changed and deleted", async () => {
   const editor = page.getByRole("dialog");
   const row = (name: string) => page.getByRole("group", { name, exact: true });
   const common = { prompt: "Do it.", model: "orvanta-large:cloud", context: "fresh" };
+  // Half a day away, or it could run in the middle of the journey.
+  const schedule = `@weekdays ${(new Date().getHours() + 12) % 24}:30`;
   for (const more of [
-    { name: "Morning tech news", schedule: "@weekdays 07:30", mode: "plan" },
+    { name: "Morning tech news", schedule, mode: "plan" },
     { name: "File new receipts", trigger: "folder", workspace: folder, mode: "bypassPermissions" },
   ]) {
     await ask("POST", "/api/v1/schedules", { ...common, ...more });
@@ -55,6 +57,7 @@ test("automations are called, stopped, changed and deleted", async () => {
   }
 
   await page.goto("/scheduled");
+  await shows(row("Morning tech news").getByText("No runs yet."));
   await page.getByRole("button", { name: "New schedule" }).click();
   await editor.getByRole("textbox", { name: "Name" }).fill("Deploy notes");
   await editor.getByRole("textbox", { name: "Instructions" }).fill("Write the notes.");
@@ -68,9 +71,13 @@ test("automations are called, stopped, changed and deleted", async () => {
   await editor.getByRole("button", { name: "Create" }).click();
   await shows(editor.getByText("Created. Call this address to run it."));
   await shows(editor.getByText("••••••••"));
+  await look(page, "schedule-editor-webhook");
+  await editor.getByRole("button", { name: "Show secret" }).click();
+  const first = await editor.getByText(/^POSThttp/).textContent();
+  await editor.getByRole("button", { name: "Regenerate secret" }).click();
+  await expect.poll(() => editor.getByText(/^POSThttp/).textContent()).not.toBe(first);
   await editor.getByRole("button", { name: "Copy URL" }).click();
   await shows(editor.getByText("Copied the URL."));
-  await look(page, "schedule-editor-webhook");
   await page.keyboard.press("Escape");
 
   cloud.willAnswer({ refusal: { status: 400, message: "the model is tired" } }, { text: "Reading", until: never });
@@ -88,8 +95,14 @@ test("automations are called, stopped, changed and deleted", async () => {
   await shows(row("Morning tech news").getByText(/Run now · Stopped/));
   await row("Morning tech news").getByRole("button", { name: "Edit" }).click();
   await editor.getByRole("radio", { name: "Interval" }).click();
+  await editor.getByRole("radio", { name: "Continue a task you choose" }).click();
+  await editor.getByRole("searchbox", { name: "Search your tasks" }).fill("notes");
+  await editor.getByRole("button", { name: /^Write the notes/ }).click();
   await editor.getByRole("button", { name: "Save" }).click();
   await shows(row("Morning tech news").getByText("Every hour · Next:"));
+  await shows(row("Morning tech news").getByText("Every run continues “Write the notes.”"));
+  await row("Morning tech news").getByRole("button", { name: "History (1)" }).click();
+  await shows(row("History").getByText(/Run now · Stopped/));
   await row("Morning tech news").getByRole("button", { name: "Delete" }).click();
   await page.getByRole("menuitem", { name: "Delete" }).click();
   await gone(row("Morning tech news"));

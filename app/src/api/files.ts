@@ -122,6 +122,6 @@ export async function viewWorkbook(file: FileRef, signal: AbortSignal): Promise<
   try {
     return await request<Wire.WorkbookView>("/api/v1/agent/sheet", { params: paramsOf(file), signal, failure });
   } catch (error) {
-    if (!hasStatus(error, 404, 415, 422)) throw error;
+    if (!hasStatus(error, 415, 422)) throw error;
   }
 }

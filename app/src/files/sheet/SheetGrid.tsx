@@ -9,6 +9,7 @@ import { clamp, percent, stepAbove, stepBelow } from "../zoom";
 import {
   type Area,
   alignmentOf,
+  beside,
   columnLetters,
   endOf,
   frozenCount,
@@ -16,6 +17,7 @@ import {
   HEADER_HEIGHT_PX,
   HEADER_WIDTH_PX,
   rowsInView,
+  scrollToShow,
   type Track,
 } from "./grid";
 
@@ -54,13 +56,24 @@ export function SheetGrid({ sheet }: { sheet: SheetView }) {
   const moving = rowsInView(grid.rows, frozenRows, scrollTop / zoom, viewHeight);
   const shared = { grid, lastFrozenColumn: grid.columns[frozenColumns - 1]?.number ?? 0, chosen, onChoose: setChosen };
 
+  function moveTo(row?: Track, column?: Track) {
+    if (!row || !column) return;
+    setChosen({ r: row.number, c: column.number });
+    const { scrollTop = 0, scrollLeft = 0 } = view.element ?? {};
+    const rowsFrom = endOf(frozen.at(-1)) || HEADER_HEIGHT_PX;
+    const columnsFrom = endOf(grid.columns[frozenColumns - 1]) || HEADER_WIDTH_PX;
+    view.element?.scrollTo({
+      top: scrollToShow(row, rowsFrom, scrollTop / zoom, viewHeight) * zoom,
+      left: scrollToShow(column, columnsFrom, scrollLeft / zoom, view.width / zoom) * zoom,
+    });
+  }
+
   function onKeyDown(event: KeyboardEvent) {
     const move = MOVES[event.key];
-    if (event.key === "Enter" && !chosen) setChosen({ r: moving[0]?.number ?? 1, c: 1 });
+    if (event.key === "Enter" && !chosen) moveTo(moving[0], grid.columns[0]);
     if (!move || !chosen) return;
-    const next = (tracks: Track[], number: number, by: number) =>
-      tracks[tracks.findIndex((track) => track.number >= number) + by]?.number ?? number;
-    setChosen({ r: next(grid.rows, chosen.r, move[0]), c: next(grid.columns, chosen.c, move[1]) });
+    event.preventDefault();
+    moveTo(beside(grid.rows, chosen.r, move[0]), beside(grid.columns, chosen.c, move[1]));
   }
 
   return (
@@ -191,7 +204,8 @@ const Cell = memo(function Cell({ grid, area, lastFrozenColumn, isChosen, onChoo
           className="pointer-events-none absolute inset-y-0 left-0 z-1 flex flex-col overflow-hidden leading-tight"
           style={{ ...textStyle(look), textAlign, width: grid.textWidth(area) - 1 }}
         >
-          {cell.t}
+          {/* A number that is cut without a sign of it reads as another number. */}
+          {cell.k === "n" ? <span className="shrink-0 truncate">{cell.t}</span> : cell.t}
         </div>
       )}
     </td>

@@ -42,6 +42,16 @@ export function rowsInView(rows: Track[], frozen: number, top: number, height: n
   return rows.slice(Math.max(frozen, at(top) - SPARE_ROWS), at(top + height) + SPARE_ROWS + 1);
 }
 
+/** Undefined past the sheet's edge. */
+export const beside = (tracks: Track[], number: number, by: number) =>
+  tracks[tracks.findIndex((track) => track.number >= number) + by];
+
+/** The nearest position of the view that shows the track. Up to `covered`, the view holds what stays in place. */
+export function scrollToShow(track: Track, covered: number, position: number, viewSize: number): number {
+  if (track.start < covered) return position;
+  return Math.min(track.start - covered, Math.max(position, endOf(track) - viewSize));
+}
+
 export function alignmentOf(cell: CellView | undefined, { h }: CellLook): string {
   if (h) return h === "fill" ? "left" : h;
   if (cell?.k === "n") return "right";

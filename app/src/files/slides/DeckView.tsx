@@ -5,6 +5,7 @@ import { type FileRef, readDocument } from "@/api/files";
 import { Banner, Button, Empty, ErrorBoundary, Loading } from "@/kit";
 import { baseName, counted, errorText } from "@/lib/format";
 import { extensionOf } from "@/lib/paths";
+import { Archive } from "../archive";
 import { pictureAddress, useReading, useViewSize } from "../hooks";
 import { NotShown, Scroller, Toolbar, type ViewerProps } from "../parts";
 import { Drawing, Media } from "./Drawing";
@@ -13,8 +14,8 @@ import { type Deck, PICTURE_TYPES, px, type Slide } from "./model";
 import { Package } from "./package";
 
 async function read(file: FileRef, signal: AbortSignal) {
-  const archive = await Package.open(await readDocument(file, signal));
-  const deck = await readDeck(archive, signal);
+  const archive = await Archive.open(await readDocument(file, signal));
+  const deck = await readDeck(new Package(archive), signal);
   const media = new Map<string, string>();
   for (const path of mediaOf(deck)) {
     const bytes = await archive.bytes(path).catch(() => undefined); // its place stays empty

@@ -1,9 +1,6 @@
 // The parts of a .pptx, each read once.
-import JSZip from "jszip";
+import type { Archive } from "../archive";
 import { attribute, children } from "./xml";
-
-// A small archive can unpack to any size.
-const MOST_UNPACKED_BYTES = 512 * 1024 ** 2;
 
 export interface Relation {
   id?: string;
@@ -31,34 +28,10 @@ export function resolveTarget(from: string, target: string): string {
   return parts.join("/");
 }
 
-type Streamed = { internalStream(type: "uint8array"): JSZip.JSZipStreamHelper<Uint8Array<ArrayBuffer>> };
-
 export class Package {
   private readonly parts = new Map<string, Promise<Part | undefined>>();
-  private unpacked = 0;
 
-  private constructor(private readonly zip: JSZip) {}
-
-  static async open(bytes: ArrayBuffer) {
-    return new Package(await JSZip.loadAsync(bytes));
-  }
-
-  async bytes(path: string): Promise<Blob | undefined> {
-    const stream = (this.zip.file(path) as Streamed | null)?.internalStream("uint8array");
-    if (!stream) return undefined;
-    return new Promise((resolve, reject) => {
-      const chunks: BlobPart[] = [];
-      stream.on("data", (chunk) => {
-        this.unpacked += chunk.length;
-        if (this.unpacked <= MOST_UNPACKED_BYTES) return void chunks.push(chunk);
-        stream.pause();
-        reject(new Error("it unpacks to more than can be shown here"));
-      });
-      stream.on("error", reject);
-      stream.on("end", () => resolve(new Blob(chunks)));
-      stream.resume();
-    });
-  }
+  constructor(private readonly archive: Archive) {}
 
   part(path: string): Promise<Part | undefined> {
     const part = this.parts.get(path) ?? this.read(path);
@@ -85,7 +58,7 @@ export class Package {
   }
 
   private async xml(path: string) {
-    const text = await (await this.bytes(path))?.text();
+    const text = await (await this.archive.bytes(path, true))?.text();
     if (text === undefined) return undefined;
     const parsed = new DOMParser().parseFromString(text, "application/xml");
     if (parsed.querySelector("parsererror")) throw new Error(`${path} is not readable XML`);

@@ -3,6 +3,7 @@ import { useLayoutEffect, useState } from "react";
 import { type FileRef, readDocument } from "@/api/files";
 import { Loading } from "@/kit";
 import { baseName, errorText } from "@/lib/format";
+import { Archive } from "../archive";
 import { useReading, useViewSize } from "../hooks";
 import { Note, NotShown, Scroller, type ViewerProps } from "../parts";
 import { clamp } from "../zoom";
@@ -16,6 +17,13 @@ const FRAME_STYLE = `
   .plain img { max-width: 100%; }
   .plain table { border-collapse: collapse; }
   .plain td { border: 1px solid #ccc; padding: 0 8px; }`;
+
+const mendSelectors = (css: string) =>
+  css
+    // The library's variables, such as the theme's fonts, are set on a root that a shadow tree does not have.
+    .replaceAll(":root", ":host")
+    // It lets a paragraph's style win over a run's, so that a link would be as black as the text around it.
+    .replace(/^span\.docx_/gm, ".docx $&");
 
 async function layOut(bytes: ArrayBuffer): Promise<HTMLElement> {
   const { defaultOptions, renderAsync } = await import("docx-preview");
@@ -41,9 +49,7 @@ async function layOut(bytes: ArrayBuffer): Promise<HTMLElement> {
       return node;
     },
   });
-  // Its variables, such as the theme's fonts, are set on a root that a shadow tree does not have.
-  for (const style of styles.querySelectorAll("style"))
-    style.textContent = style.textContent.replaceAll(":root", ":host");
+  for (const style of styles.querySelectorAll("style")) style.textContent = mendSelectors(style.textContent);
   content.prepend(styles);
   cleanTree(content);
   return content;
@@ -63,6 +69,7 @@ async function plainText(arrayBuffer: ArrayBuffer): Promise<HTMLElement> {
 
 async function read(file: FileRef, signal: AbortSignal): Promise<{ content: HTMLElement; layoutError?: string }> {
   const bytes = await readDocument(file, signal);
+  await Archive.refuseTooLarge(bytes);
   try {
     return { content: await layOut(bytes) };
   } catch (layoutError) {

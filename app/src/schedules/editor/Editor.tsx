@@ -46,8 +46,8 @@ async function save(draft: Draft, stored: EditorOptions["edit"]) {
   else closeEditor();
 }
 
-// Brings the message into sight: the dialog is often taller than the window.
-const reveal = (element: HTMLElement | null) => element?.scrollIntoView({ block: "nearest" });
+// Brings what is new into sight: the dialog is often taller than the window.
+const reveal = (element: HTMLElement | null) => void element?.scrollIntoView({ block: "nearest" });
 
 export default function Editor({ options }: { options: EditorOptions }) {
   const stored = options.edit;
@@ -130,7 +130,11 @@ export default function Editor({ options }: { options: EditorOptions }) {
       {draft.trigger === "schedule" && (
         <When form={draft.form} onChange={(form) => change({ form })} {...{ written, stored, now }} />
       )}
-      {draft.trigger === "webhook" && <WebhookAddress {...options} />}
+      {draft.trigger === "webhook" && (
+        <div ref={options.created ? reveal : undefined}>
+          <WebhookAddress {...options} />
+        </div>
+      )}
       {draft.trigger === "folder" && <Watch {...{ draft, change }} note={stored?.folder?.note} />}
       <hr />
       <EachRun {...{ draft, change, stored }} />

@@ -1,0 +1,52 @@
+// The zip archive that a Word file or a presentation is. A small one can unpack to any size.
+import JSZip from "jszip";
+
+const MIB = 1024 ** 2;
+const MOST_BYTES = 512 * MIB;
+// Parsed, it takes many times its size, and the page's own thread.
+const MOST_XML_BYTES = 64 * MIB;
+
+type Streamed = { internalStream(type: "uint8array"): JSZip.JSZipStreamHelper<Uint8Array<ArrayBuffer>> };
+
+class TooLarge extends Error {
+  override message = "it unpacks to more than can be shown here";
+}
+
+export class Archive {
+  private unpacked = 0;
+  private unpackedXml = 0;
+
+  private constructor(private readonly zip: JSZip) {}
+
+  static async open(bytes: ArrayBuffer) {
+    return new Archive(await JSZip.loadAsync(bytes));
+  }
+
+  async bytes(path: string, isXml = false): Promise<Blob | undefined> {
+    const stream = (this.zip.file(path) as Streamed | null)?.internalStream("uint8array");
+    if (!stream) return undefined;
+    return new Promise((resolve, reject) => {
+      const chunks: BlobPart[] = [];
+      stream.on("data", (chunk) => {
+        this.unpacked += chunk.length;
+        if (isXml) this.unpackedXml += chunk.length;
+        if (this.unpacked <= MOST_BYTES && this.unpackedXml <= MOST_XML_BYTES) return void chunks.push(chunk);
+        stream.pause();
+        reject(new TooLarge());
+      });
+      stream.on("error", reject);
+      stream.on("end", () => resolve(new Blob(chunks)));
+      stream.resume();
+    });
+  }
+
+  /** For a library that unpacks without a bound. Damage is left for the library to tell. */
+  static async refuseTooLarge(bytes: ArrayBuffer) {
+    const archive = await Archive.open(bytes).catch(() => undefined);
+    for (const path of Object.keys(archive?.zip.files ?? {})) {
+      await archive?.bytes(path, /\.(xml|rels)$/i.test(path)).catch((error) => {
+        if (error instanceof TooLarge) throw error;
+      });
+    }
+  }
+}

@@ -2,7 +2,7 @@
 import { Minus, Plus } from "lucide-react";
 import { type CSSProperties, type KeyboardEvent, memo, type ReactNode, useMemo, useState } from "react";
 import type { BorderLook, CellLook, SheetView } from "@/api/files";
-import { Button, IconButton } from "@/kit";
+import { Button, cx, IconButton } from "@/kit";
 import { useViewSize } from "../hooks";
 import { Note, Scroller } from "../parts";
 import { clamp, percent, stepAbove, stepBelow } from "../zoom";
@@ -204,8 +204,12 @@ const Cell = memo(function Cell({ grid, area, lastFrozenColumn, isChosen, onChoo
           className="pointer-events-none absolute inset-y-0 left-0 z-1 flex flex-col overflow-hidden leading-tight"
           style={{ ...textStyle(look), textAlign, width: grid.textWidth(area) - 1 }}
         >
-          {/* A number that is cut without a sign of it reads as another number. */}
-          {cell.k === "n" ? <span className="shrink-0 truncate">{cell.t}</span> : cell.t}
+          {/* Cut without a sign of it, a number reads as another one. It may use the padding first. */}
+          {cell.k === "n" ? (
+            <span className={cx("shrink-0 truncate", textAlign === "right" && "-ml-0.75")}>{cell.t}</span>
+          ) : (
+            cell.t
+          )}
         </div>
       )}
     </td>

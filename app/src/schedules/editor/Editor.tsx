@@ -47,7 +47,10 @@ async function save(draft: Draft, stored: EditorOptions["edit"]) {
 }
 
 // Brings what is new into sight: the dialog is often taller than the window.
-const reveal = (element: HTMLElement | null) => void element?.scrollIntoView({ block: "nearest" });
+// A dialog that is just opening is not laid out before the next frame.
+function reveal(element: HTMLElement | null) {
+  requestAnimationFrame(() => element?.scrollIntoView({ block: "nearest" }));
+}
 
 export default function Editor({ options }: { options: EditorOptions }) {
   const stored = options.edit;

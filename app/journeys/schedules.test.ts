@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { gate, gone, hasFocus, look, never, shows, startJourney } from "./harness";
+import { chatOf } from "./harness/chat";
 
 test("a schedule made in the editor runs at its time, and its task says so", async () => {
   const { page, cloud } = await startJourney();
@@ -124,9 +125,9 @@ test("what the agent sets up shows as a card in its task", async () => {
   await ask("PUT", "/api/v1/ui-state", {
     set: { "kovowenlo.agentMode": "bypassPermissions", "kovowenlo.agent-onboarding.v1": "done" },
   });
-  await page.goto("/agent");
-  await page.getByPlaceholder("Describe a task").fill("Every weekday at 9, summarise my inbox");
-  await page.keyboard.press("Enter");
+  const chat = chatOf(page);
+  await chat.open();
+  await chat.send("Every weekday at 9, summarise my inbox");
   const card = page.getByRole("group", { name: "Scheduled: Inbox" });
   await shows(card.getByText("Weekdays at 9:00 AM"));
   await page.getByRole("button", { name: "Scheduled · Weekdays at 9:00 AM" }).click();

@@ -23,9 +23,6 @@ protected:
         cloud.Server.Answer("GET", "/v1/models", 200, R"({"data":[{"id":"practice","default":true}]})");
         store::Store store;
         EXPECT_TRUE(store.ChangeSettings({.OnboardingVersion = 1, .AutoUpdateEnabled = false}));
-        EXPECT_TRUE(
-            files::Write(store.DataFile("ui-state.json"),
-                         R"({"kovowenlo.welcome-tour.v3":"done","kovowenlo.agent-onboarding.v1":"done"})"));
         EXPECT_TRUE(files::MakeFolders(display.Home.File("Desktop")));
         EXPECT_TRUE(
             files::WriteAtomic(display.Home.File(".config/dunst/dunstrc"),
@@ -74,8 +71,16 @@ protected:
     bool windowShows() {
         return test::Patiently([&] { return !display.WaitForWindow("Kovo Wenlo").empty(); });
     }
+    // The tour may come at any start: the page waits only briefly for its stored preferences.
+    bool composerShows() {
+        return windowShows() && test::Patiently([&] {
+                   if (person.SeesNow("Message") && !person.SeesNow("Skip tour")) return true;
+                   if (person.SeesNow("Skip tour")) display.Press("Escape");
+                   return false;
+               });
+    }
     void say(const std::string& message) {
-        ASSERT_TRUE(windowShows());
+        ASSERT_TRUE(composerShows());
         ASSERT_TRUE(person.Focuses("Message"));
         display.Type(message);
         // Until the models are known, the composer keeps what is typed.
@@ -136,7 +141,8 @@ TEST_F(WholeApplication, ChangesAFileOnceAllowedAndRemembersTheChat) {
     EXPECT_EQ(shell("ls .config/autostart/* /usr/local/bin/* 2>/dev/null"), "");  // it ran from no bundle
 
     start("KovoWenlo");
-    EXPECT_TRUE(person.Sees("write the note"));  // in the sidebar
+    ASSERT_TRUE(composerShows());
+    EXPECT_TRUE(person.Presses("write the note"));  // in the sidebar
     EXPECT_TRUE(person.Sees("Ran a command echo changed"));
 }
 
@@ -175,7 +181,7 @@ TEST_F(WholeApplication, UpdatesItselfWhenAsked) {
     shell("xdg-open kovowenlo://by-the-system/");
     EXPECT_TRUE(logs("url=kovowenlo://by-the-system/"));
 
-    ASSERT_TRUE(person.Sees("Message"));
+    ASSERT_TRUE(composerShows());
     shell("dunstctl action 0");
     EXPECT_TRUE(person.Sees("Search settings"));
     ASSERT_TRUE(person.ChoosesInStatusMenu("Restart to update"));

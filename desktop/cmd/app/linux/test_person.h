@@ -22,8 +22,9 @@ inline bool Patiently(const std::function<bool()>& condition) {
 
 class Person {
 public:
+    bool SeesNow(const std::string& name) { return find(name).has_value(); }
     bool Sees(const std::string& name) {
-        return Patiently([&] { return find(name).has_value(); });
+        return Patiently([&] { return SeesNow(name); });
     }
     bool Presses(const std::string& name) { return actsOn(name, "org.a11y.atspi.Action", "DoAction", "(0,)"); }
     bool Focuses(const std::string& name) {

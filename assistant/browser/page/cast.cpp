@@ -27,6 +27,10 @@ void Cast::Restart() {
     adjustLocked();
 }
 
+void Cast::RetryRefused() {
+    if (refused->exchange(false)) Restart();
+}
+
 void Cast::adjustLocked() {
     int widest = 0, highest = 0;
     for (const auto& [id, each] : watchers) {
@@ -39,7 +43,8 @@ void Cast::adjustLocked() {
     height = highest;
     if (width == 0) return last.reset();
     session.Tell("Page.startScreencast",
-                 {{"format", "jpeg"}, {"quality", 60}, {"maxWidth", width}, {"maxHeight", height}});
+                 {{"format", "jpeg"}, {"quality", 60}, {"maxWidth", width}, {"maxHeight", height}},
+                 [refused = refused](const Answer& answer) { *refused = !answer; });
 }
 
 void Cast::Take(const json::Value& frameEvent) {

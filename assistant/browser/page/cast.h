@@ -1,5 +1,7 @@
 // A page's live picture. The browser casts a page only once, so all who watch share one cast.
 #pragma once
+#include <atomic>
+
 #include "assistant/browser/devtools/session.h"
 #include "assistant/browser/page/records.h"
 
@@ -15,6 +17,8 @@ public:
     void Leave(int watcher);
     void Take(const json::Value& frameEvent);
     void Restart();  // after a crash
+    // At each event of the page: while that moves to another process, the browser refuses to start a cast.
+    void RetryRefused();
 
 private:
     struct watcher {
@@ -24,6 +28,8 @@ private:
     void adjustLocked();
 
     devtools::Session& session;
+    const std::shared_ptr<std::atomic<bool>> refused =
+        std::make_shared<std::atomic<bool>>();  // answers come late
 
     // Guarded by mutex.
     std::mutex mutex;

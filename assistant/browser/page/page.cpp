@@ -34,6 +34,7 @@ bool EndsTheCall(base::Context& ctx, const base::Error& error) {
 void PageCore::Take(const Event& event) {
     if (event.Method == "Page.screencastFrame") return Cast.Take(event.Params);
     if (event.Method == "Page.javascriptDialogClosed") Session.Clear(ErrDialog);
+    Cast.RetryRefused();
     Progress.Take(event);
     if (event.Method == "Page.javascriptDialogOpening") Session.Obstruct(ErrDialog);
     if (event.Method == "Inspector.targetCrashed") Session.Obstruct(ErrCrashed);

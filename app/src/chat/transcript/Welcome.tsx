@@ -86,9 +86,9 @@ function Tips() {
 }
 
 function PermissionsPrompt() {
-  const { missing } = usePermissions({ poll: false });
+  const { state, missing } = usePermissions({ poll: false });
   const dismiss = () => prefs.permissionsPromptDone.set(true);
-  if (missing.length === 0) return null;
+  if (missing.length === 0 || state?.platform === "Linux") return null; // Linux has no switches for them
   return (
     <Card kind="padded" role="region" aria-label="Let Palvo use this computer" className="flex gap-2.5">
       <ShieldCheck className="mt-0.5 text-soft" />

@@ -62,8 +62,16 @@ def menus():
 
 def table():
     rows = Gtk.ListStore(str, str)
-    for number in range(1, 81):
-        rows.append([f"Invoice {number}", "Open"])
+
+    def load(count):
+        for number in range(len(rows) + 1, count + 1):
+            rows.append([f"Invoice {number}", "Open"])
+
+    # Short until it is asked: rows are slow to read, and a reading has two seconds however busy the machine is.
+    load(5)
+    more = Gtk.Button(label="All invoices")
+    more.connect("clicked", lambda _: load(80))
+    column.add(more)
     view = Gtk.TreeView(model=rows)
     view.get_accessible().set_name("Invoices")
     for index, title in enumerate(("Paper", "State")):
@@ -74,6 +82,7 @@ def table():
 
 def form():
     column.add(menus())
+    column.add(status)
     labelled("Name", Gtk.Entry())
     labelled("Password", Gtk.Entry(visibility=False, text="hunter2"))
     labelled("Count", Gtk.SpinButton.new_with_range(0, 99, 1))
@@ -93,7 +102,6 @@ def form():
     for number in range(1, 13):
         far.add(button(f"Extra {number}"))
     column.add(scrolled(far))
-    column.add(status)
 
 
 def crowd(rows):

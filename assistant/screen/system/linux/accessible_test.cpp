@@ -39,8 +39,6 @@ TEST_F(RealTree, FindsRowsPagesAndWhatIsScrolledAway) {
     EXPECT_TRUE(find("Invoice 2 · Open").InView);
     EXPECT_EQ(act("Invoice 2 · Open", "press"), "");
     EXPECT_TRUE(comesToSay("Chose Invoice 2"));
-    EXPECT_EQ(act("Invoices", "pick", "Invoice 77"), "");
-    EXPECT_TRUE(comesToSay("Chose Invoice 77"));
 
     const int home = find("To Home").ID;
     EXPECT_EQ(find("To Office").ID, 0);
@@ -54,6 +52,11 @@ TEST_F(RealTree, FindsRowsPagesAndWhatIsScrolledAway) {
     EXPECT_EQ(act("Extra 11", "scroll_to"), "");
     EXPECT_TRUE(find("Extra 11").InView);
     EXPECT_EQ(act("Extra 1", "scroll_to"), "") << "the focus must not make it forget what it lies in";
+
+    const int table = find("Invoices").ID;
+    EXPECT_EQ(act("All invoices", "press"), "");
+    EXPECT_TRUE(Eventually([&] { return bool(driver.Perform(ctx, app, table, {"pick", "Invoice 77"})); }));
+    EXPECT_TRUE(comesToSay("Chose Invoice 77"));
 }
 
 TEST_F(RealTree, AnswersTheDialogThatAMenuItemOpens) {

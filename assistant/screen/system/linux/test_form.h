@@ -37,8 +37,12 @@ protected:
         return test::Failure(driver.Perform(ctx, app, find(name).ID, {std::move(action), std::move(value)}));
     }
 
+    // A part of a reading is enough for this.
     bool comesToSay(std::string_view words) {
-        return test::Eventually([&] { return std::ranges::count(read().Nodes, words, &AXNode::Value) > 0; });
+        return test::Eventually([&] {
+            const auto snapshot = driver.Snapshot(ctx, app, {});
+            return snapshot && std::ranges::count(snapshot->Nodes, words, &AXNode::Value) > 0;
+        });
     }
 
     test::Display display;

@@ -189,6 +189,14 @@ TEST_F(AgentSocket, ExpandsCommandsAndLoadsSkills) {
     EXPECT_EQ(Stored().back(), "assistant: Yes.");
 }
 
+TEST_F(AgentSocket, HandsWorkToAnAgentThatTheFolderDefines) {
+    Write(".kovowenlo/agents/critic.md", "---\nname: critic\ndescription: Finds faults\n---\nBe harsh.");
+    engine.AnswerWithCall("task", {{"agent", "critic"}, {"description", "Judge"}, {"prompt", "Judge it."}});
+    engine.AnswerWith("Poor.");
+    Converse({.Prompt = "Ask the critic", .Mode = "bypassPermissions"});
+    EXPECT_THAT(engine.WaitForChat(2).Messages.at(0).Content, HasSubstr("Be harsh."));
+}
+
 TEST_F(AgentSocket, StaysInAWorktreeUntilItLeaves) {
     base::Context ctx;
     ASSERT_TRUE(assistant::RunGit(ctx, folder, {"init"}));

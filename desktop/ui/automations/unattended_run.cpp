@@ -146,7 +146,7 @@ base::Result<> UnattendedRunner::Run(base::Context& ctx, const ScheduledTask& ta
 
     const auto nobody = std::make_shared<unattendedPrompter>();
     run.Open({.Session = {.ApprovalPrompter = nobody, .Unattended = true},
-              .Tools = [&] { return tools::RegistryOptions{.AgentsDir = task.Workspace, .Shells = shells}; },
+              .Tools = [&] { return tools::RegistryOptions{.Shells = shells}; },
               .AdjustTools =
                   [&](assistant::Registry& tools) { GrantConnectors(*run.Policy(), tools, task.Connectors); }});
     base::log::Info("scheduled agent run starting", {{"task", task.ID},

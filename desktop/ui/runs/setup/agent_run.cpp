@@ -125,6 +125,7 @@ void AgentRun::Open(RunParts parts) {
         wanted.Checkpoints = checkpoints;
         wanted.Policy = policy;
         wanted.Session = session.get();
+        wanted.AgentsDir = setup.Workspace;
         wanted.MCP = servers;
         wanted.AlwaysAdvertise = alwaysAdvertised(*servers);
         wanted.LSP = languages;

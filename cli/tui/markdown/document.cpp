@@ -15,14 +15,22 @@ constexpr std::string_view definition = "]:", hiddenDefinition = "]\uFDD0";
 
 // The library fills every row of a table up to the width of its head: a few kB could take gigabytes.
 constexpr std::size_t maxCells = 200'000;
+// At every line that could be the rule below a table's head, it reads the whole paragraph again.
+constexpr std::size_t maxReadAgain = 1'000'000;
+
+bool looksLikeRule(std::string_view line) {
+    return line.contains('-') && line.find_first_not_of("|-: \t\v\f>") == line.npos;
+}
 
 bool mayHoldTables(std::string_view text) {
-    std::size_t cells = 0, columns = 0;
+    std::size_t cells = 0, columns = 0, readAgain = 0, paragraph = 0;
     for (const auto line : text::Split(text, "\n")) {
         columns = line.empty() ? 0 : std::max(columns, static_cast<std::size_t>(std::ranges::count(line, '|')));
         cells += columns;
+        paragraph = line.empty() ? 0 : paragraph + line.size();
+        if (looksLikeRule(line)) readAgain += paragraph;
     }
-    return cells <= maxCells;
+    return cells <= maxCells && readAgain <= maxReadAgain;
 }
 
 }  // namespace

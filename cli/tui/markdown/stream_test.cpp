@@ -82,5 +82,11 @@ TEST(Markdown, BearsHostileTexts) {
     EXPECT_LT(Render(head + "\n" + rule + "\n" + lines, width).size(), 10'000u);
 }
 
+TEST(Markdown, LooksForNoTablesAmongThousandsOfRulesWithoutAHead) {
+    std::string text = "a|b\n-|-\n\n";
+    for (int i = 0; i < 1500; i++) text += "|\n|-|-|\n";
+    EXPECT_EQ(Render(text, width).at(0).Text(), "a|b");
+}
+
 }  // namespace
 }  // namespace cli::tui::markdown

@@ -152,6 +152,7 @@ TEST_F(Acting, FillsEachKindOfField) {
         <p><label>Level <input type=range></label> <label><input type=checkbox> News</label>
         <div contenteditable aria-label=Story><b>old</b></div> <textarea aria-label=Note></textarea>
         <p><label>Card number <input></label> <label>Scan <input type=file></label>
+        <p><label>Valid <input placeholder="MM / YY"></label> <label>Born <input placeholder="DD/MM/YYYY"></label>
         <p id=c><input maxlength=1 aria-label=PIN><input maxlength=1><input maxlength=1></p>
         <p><label>Jumpy <input oninput="p.focus()"></label>
         <p><button type=button onclick="f.hidden = false; f.focus()">From</button><input id=f hidden aria-label=Origin>
@@ -176,6 +177,8 @@ TEST_F(Acting, FillsEachKindOfField) {
         {"PIN", "456", "456"},
         {"From", "Oslo", "Oslo"},
         {"Card number", "4111", "", "takes payment card details"},
+        {"Valid", "1230", "", "takes payment card details"},
+        {"Born", "01/02/1990", "01/02/1990"},
         {"Scan", "x", "", "is a file field"},
         {"Jumpy", "123", "", "lost the focus after 1 characters"},
     };
@@ -201,6 +204,8 @@ TEST_F(Acting, WorksDrawnCalendars) {
         EXPECT_EQ(fill("Date", date), "") << options;
         EXPECT_EQ(acted.Value, date);
     }
+    show("prevArrow: '«', nextArrow: '»'");
+    EXPECT_EQ(fill("Date", "2030-03-09"), "");
     show("disable: ['2030-01-20']");
     EXPECT_THAT(fill("Date", "2030-01-20"), HasSubstr("that day is not available"));
 }
@@ -252,6 +257,24 @@ TEST_F(Acting, WorksWidgetsOfOtherShapes) {
          R"~(<b role=slider tabindex=0 aria-label=It aria-valuenow=5 onkeydown="ariaValueNow -= event.key == 'ArrowUp' ?
            -1 : 1; did(ariaValueNow)">o</b>)~",
          "3", "4 3"},
+        {"a select that takes letters as a choice",
+         "<input aria-label=It role=combobox inputmode=none onclick='l.hidden = false' oninput=did(value)>" +
+             list,
+         "Land 1", "Land 1"},
+        {"a select to search in that has no role", "<input aria-label=It onfocus='l.hidden = false'>" + list,
+         "Land 1", "Land 1"},
+        {"a box that stands for a hidden select",
+         "<label>It</label><div tabindex=0 onclick='l.hidden = false'><select hidden></select>Pick</div>" +
+             list,
+         "Land 1", "Land 1"},
+        {"a select without a role, under a label that is tied to nothing",
+         "<div><label>It</label><p style='cursor:pointer' onclick='l.hidden = false'>Pick</div>" + list,
+         "Land 1", "Land 1"},
+        {"a web component with a label outside",
+         R"~(<label>It <x-tick id=x></x-tick></label> Another
+           <script>customElements.define("x-tick", class extends HTMLElement { static formAssociated = true; });
+             x.attachShadow({mode: "open"}).innerHTML = `<input type=checkbox onchange="did('on')">`</script>)~",
+         "yes", "on"},
         {"a field under the list of another",
          R"~(<input id=o role=combobox onblur="l.hidden = true">)~" + list +
              R"~(<div><input aria-label=It oninput="did(value)"></div><script>l.hidden = false; o.focus()</script>)~",
@@ -273,6 +296,22 @@ TEST_F(Acting, WorksWidgetsOfOtherShapes) {
     expectDid("2030-02-14");
     EXPECT_THAT(fill("Leave", "1960-02-14"), HasSubstr("too many months away"));
     EXPECT_EQ(Page().Identify(Ctx, {.Selector = "#c"}).value().Kind, "");
+}
+
+TEST_F(Acting, PicksNoEntryOnAGuess) {
+    Show(R"~(<button role=combobox aria-label=Town onclick="l.hidden = false">Pick</button>
+        <div id=l hidden onclick="did(event.target.textContent)"><p role=option>Paris, Texas<p role=option>Paris, France
+        <p role=option>Rome, Italy</div>)~");
+    EXPECT_THAT(fill("Town", "Paris"), HasSubstr(R"(it offers "Paris, Texas", "Paris, France")"));
+    EXPECT_EQ(Did(), "");
+
+    // The old list no longer listens while it fades. Its animation hardly moves, and the page ends it.
+    Show(R"~(<input aria-label=Town oninput="renew()"><div id=l></div><script>const renew = () => {
+          l.innerHTML = "<p role=option>Rome";
+          l.firstChild.animate({opacity: [1, 0]}, 300).playbackRate = 0.001;
+          setTimeout(() => l.innerHTML = "<p role=option onclick=did('Rome')>Rome", 1000); }</script>)~");
+    EXPECT_EQ(fill("Town", "R", "Rome"), "");
+    EXPECT_EQ(Did(), "Rome");
 }
 
 TEST_F(Acting, WorksWebComponents) {

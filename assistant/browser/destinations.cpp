@@ -6,7 +6,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "config/browser.h"
-#include "net/url.h"
+#include "net/file_url.h"
 
 namespace browser {
 namespace {
@@ -42,7 +42,7 @@ Destination search(std::string_view words) {
 
 std::vector<Destination> asPath(std::string_view path, std::string_view typed) {
     if (auto found = PathDestination(path)) return {std::move(*found), search(typed)};
-    return {search(typed), {"file", FileAddress(path), std::string(typed), "Not found on this computer"}};
+    return {search(typed), {"file", net::FileUrl(path), std::string(typed), "Not found on this computer"}};
 }
 
 std::vector<Destination> asHost(std::string_view typed) {
@@ -63,12 +63,6 @@ std::vector<Destination> asHost(std::string_view typed) {
 
 }  // namespace
 
-std::string FileAddress(std::string_view absolutePath) {
-    std::vector<std::string> segments;
-    for (const auto segment : text::Split(absolutePath, "/")) segments.push_back(net::EscapePath(segment));
-    return "file://" + text::Join(segments, "/");
-}
-
 std::optional<std::string> FilePath(std::string_view address) {
     if (!text::EqualFold(address.substr(0, 7), "file://")) return std::nullopt;
     address = address.substr(7, address.find_first_of("?#") - 7);
@@ -86,7 +80,7 @@ std::optional<Destination> PathDestination(std::string_view given, std::string_v
     const auto info = path ? files::Stat(*path) : path.error();
     if (!info) return std::nullopt;
 
-    auto address = displayAddress.empty() ? FileAddress(*path) : std::string(displayAddress);
+    auto address = displayAddress.empty() ? net::FileUrl(*path) : std::string(displayAddress);
     const auto name = files::Base(*path);
     if (!info->IsFolder)
         return Destination{"file", address,

@@ -28,7 +28,6 @@ std::vector<Destination> Destinations(std::string_view typed, const std::vector<
 // None when there is nothing at the path. A leading "~" is the home folder.
 std::optional<Destination> PathDestination(std::string_view path, std::string_view displayAddress = {});
 
-std::string FileAddress(std::string_view absolutePath);
 std::optional<std::string> FilePath(std::string_view address);  // none unless it names a file of this machine
 
 }  // namespace browser

@@ -6,6 +6,7 @@
 #include "assistant/browser/destinations.h"
 #include "assistant/browser/test_browser.h"
 #include "base/queue.h"
+#include "net/file_url.h"
 
 namespace browser {
 namespace {
@@ -113,10 +114,10 @@ TEST_F(Browsing, LetsPagesLoadOnlyTheWorkingFolder) {
                              "<iframe src=own.txt></iframe><iframe src=../secret.txt></iframe>"
                              "<iframe src=link.txt></iframe>"));
     Host.SetWorkingFolder("chat", Home.File("work"));
-    ASSERT_EQ(test::Failure(Tab()->OpenAndSettle(Ctx, FileAddress(Home.File("work/page.html")), 5s)), "");
+    ASSERT_EQ(test::Failure(Tab()->OpenAndSettle(Ctx, net::FileUrl(Home.File("work/page.html")), 5s)), "");
     EXPECT_TRUE(test::Eventually([&] { return Page().Text(Ctx, "", 0).value_or("").contains("own words"); }));
     EXPECT_THAT(Page().Text(Ctx, "", 0).value(), Not(HasSubstr("private")));
-    EXPECT_THAT(test::Failure(Page().Navigate(Ctx, FileAddress(secret))), HasSubstr("ERR_ACCESS_DENIED"));
+    EXPECT_THAT(test::Failure(Page().Navigate(Ctx, net::FileUrl(secret))), HasSubstr("ERR_ACCESS_DENIED"));
 
     Tab()->StartNavigate(secret);
     EXPECT_TRUE(test::Eventually([&] { return Page().Preview(Ctx, 50) == "private words"; }));
@@ -228,7 +229,7 @@ TEST(Destinations, ReadWhatWasTyped) {
         const auto first = Destinations(typed).front();
         EXPECT_EQ(first.Kind == "search" ? "search" : first.Kind + " " + first.URL, want) << typed;
     }
-    EXPECT_EQ(FilePath(FileAddress("/a b/100%#?.html") + "#top"), "/a b/100%#?.html");
+    EXPECT_EQ(FilePath(net::FileUrl("/a b/100%#?.html") + "#top"), "/a b/100%#?.html");
     EXPECT_EQ(FilePath("file://elsewhere/a"), std::nullopt);
 }
 

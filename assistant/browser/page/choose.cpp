@@ -16,7 +16,7 @@ using namespace std::chrono_literals;
 // An entry that only nearly fits may be of a stale list, with the right one still on its way.
 constexpr auto steadyList = 500ms;
 constexpr auto timeToTurn = 2s;  // for a calendar to show another month
-constexpr int mostTurns = 240, mostScreens = 100;
+constexpr int mostTurns = 240, mostScreens = 100, mostRedrawn = 3;
 
 // Covers are not closed here: the way out of one might be the list's own.
 base::Result<> pressPart(base::Context& ctx, PageCore& page, const Element& field, const json::Value& part,
@@ -33,6 +33,7 @@ base::Result<bool> PickEntry(base::Context& ctx, PageCore& page, const Element& 
     if (const auto left = page.Progress.Now().LastKey + TypingPause - Clock::now(); left > 0s)
         TRY(ctx.Sleep(left));
     const auto deadline = Clock::now() + choice.Wait;
+    int redrawn = 0;
     for (auto since = Clock::now();;) {
         const auto list = TRY(AskAbout(ctx, page, field, {"entries", {{"wanted", choice.Wanted}}}));
         if (std::exchange(shown, TextAt(list, "shown")) != TextAt(list, "shown")) since = Clock::now();
@@ -40,15 +41,18 @@ base::Result<bool> PickEntry(base::Context& ctx, PageCore& page, const Element& 
         const bool steady =
             late || (Clock::now() - since >= steadyList && page.Progress.Now().YoungRequests == 0);
         const auto& best = At(list, "best");
-        if (best.is_object() && (FlagAt(best, "exact") || (steady && !choice.ExactOnly))) {
+        const bool willDo =
+            choice.Nearly == Choice::First || (choice.Nearly == Choice::Only && !FlagAt(list, "rivals"));
+        if (best.is_object() && (FlagAt(best, "exact") || (steady && willDo))) {
             const auto pressed = pressPart(ctx, page, field, best, "it");
             if (pressed) {
                 acted.Picked = TextAt(best, "name");
                 return true;
             }
-            if (late || !WentAway(pressed.error()))
-                return pressed.error().Wrap(
-                    fmt::format("the suggestion {} could not be picked", text::Quote(choice.Wanted)));
+            // Scrolling to an entry makes some lists draw it anew.
+            if (WentAway(pressed.error()) && (!late || ++redrawn <= mostRedrawn)) continue;
+            return pressed.error().Wrap(
+                fmt::format("the suggestion {} could not be picked", text::Quote(choice.Wanted)));
         }
         if (late) return false;
         TRY(page.Pause(ctx, 50ms));
@@ -58,13 +62,13 @@ base::Result<bool> PickEntry(base::Context& ctx, PageCore& page, const Element& 
 base::Result<bool> PickFromLongList(base::Context& ctx, PageCore& page, const Element& field,
                                     const std::string& wanted, Acted& acted) {
     std::string shown;
-    if (TRY(PickEntry(ctx, page, field, {wanted, 0ms, true}, acted, shown))) return true;
+    if (TRY(PickEntry(ctx, page, field, {wanted, 0ms, Choice::None}, acted, shown))) return true;
     // "Guinea" may stand far below "Equatorial Guinea", so what only nearly fits is left to the caller.
     for (int screens = 0; screens < mostScreens; screens++) {
         const auto scrolled = TRY(AskAbout(ctx, page, field, {"scrollEntries", {{"toTop", screens == 0}}}));
         if (!scrolled.is_object()) return false;
         if (screens > 0 && !FlagAt(scrolled, "moved")) break;
-        if (TRY(PickEntry(ctx, page, field, {wanted, 0ms, true}, acted, shown))) return true;
+        if (TRY(PickEntry(ctx, page, field, {wanted, 0ms, Choice::None}, acted, shown))) return true;
     }
     TRY(AskAbout(ctx, page, field, {"scrollEntries", {{"toTop", true}}}));
     return false;

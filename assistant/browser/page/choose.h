@@ -7,9 +7,12 @@ namespace browser {
 // Waits for an entry that reads as `wanted` in a list that the field has opened, and presses it. When none
 // comes the answer is false, and `shown` is what the list offers.
 struct Choice {
+    // What will do when no entry reads just so: of those that nearly fit, the first, the only one, or none.
+    enum Otherwise { First, Only, None };
+
     std::string Wanted;
     Duration Wait;
-    bool ExactOnly = false;
+    Otherwise Nearly = First;
 };
 base::Result<bool> PickEntry(base::Context& ctx, PageCore& page, const Element& field, const Choice& choice,
                              Acted& acted, std::string& shown);

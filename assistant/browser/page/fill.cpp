@@ -15,7 +15,7 @@ using namespace devtools;
 using namespace std::chrono_literals;
 
 constexpr auto timeToOpen = 2s;
-constexpr auto timeForMore = 400ms;  // for the calendar or list of a field that can be typed into as well
+constexpr auto timeForMore = 1s;  // for the calendar or list of a field that can be typed into as well
 constexpr auto timeToSuggest = 6s;
 constexpr int mostSlides = 500;
 
@@ -226,7 +226,7 @@ base::Result<> filling::openAndEnter(bool typable) {
                         shown.empty() ? "" : "; the list shows " + shown));
     // A drawn select forgets what was typed unless an entry is picked.
     if (wanted.empty() && !text.empty() && FlagAt(opened, "maySelect") && FlagAt(opened, "list"))
-        TRY(PickEntry(ctx, page, field, {text, 1s, true}, acted, shown));
+        TRY(PickEntry(ctx, page, field, {text, 1s, Choice::None}, acted, shown));
     return readBack();
 }
 
@@ -234,7 +234,7 @@ base::Result<> filling::pickFromList() {
     const auto& label = wanted.empty() ? text : wanted;
     std::string shown;
     if (TRY(PickFromLongList(ctx, page, field, label, acted))) return readBack();
-    if (TRY(PickEntry(ctx, page, field, {label, timeToOpen}, acted, shown))) return readBack();
+    if (TRY(PickEntry(ctx, page, field, {label, timeToOpen, Choice::Only}, acted, shown))) return readBack();
     return base::Error(
         fmt::format("no option matches {} in {}; it offers {}", text::Quote(label), acted.Label(), shown));
 }

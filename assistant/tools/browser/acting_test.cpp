@@ -91,6 +91,13 @@ Fields the form still wants (fill or tick them, then press again):
     EXPECT_THAT(Call("browser_navigate", R"({"url": "/etc/passwd"})"), HasSubstr("outside the working"));
 }
 
+TEST_F(ActingTools, DoNotCallAPageLoadedThatWasHeldUp) {
+    Open("<button onclick=\"onbeforeunload = (e) => e.preventDefault()\">Edit</button>");
+    click(R"({"name": "Edit"})");
+    EXPECT_THAT(Call("browser_navigate", R"({"url": "SITE/next"})"),
+                StartsWith("The page was not left yet.\nThe page is showing a beforeunload dialog"));
+}
+
 TEST_F(ActingTools, ShowThePersonWhatWillBePressed) {
     const auto summary = [&](const char* arguments) {
         return Work.Classify(*Tools.Get("browser_click"), arguments).Summary;

@@ -8,6 +8,13 @@
 namespace tools {
 namespace {
 
+// A page may ask whether it is really to be left.
+Done unlessHeldUp(const BrowserChat& chat, const char* sentence) {
+    const auto tab = chat.CurrentTab();
+    const auto dialog = tab ? tab->PendingDialog() : std::nullopt;
+    return {dialog && dialog->Type == "beforeunload" ? "The page was not left yet." : sentence};
+}
+
 class browserNavigate : public BrowserTool {
 public:
     explicit browserNavigate(const BrowserChat& chat)
@@ -31,7 +38,7 @@ public:
         const auto address = TRY(AdmitAddress(ctx, TRY(RequiredString(arguments, "url")), at.WorkingDir));
         const auto load = [&](browser::Page& page) -> base::Result<Done> {
             TRY(page.Navigate(ctx, address));
-            return Done{"Loaded."};
+            return unlessHeldUp(Chat, "Loaded.");
         };
         auto report = TRY(ActThen(ctx, Chat, arguments, load));
         NoteOpen(ctx, Chat, address);
@@ -52,7 +59,7 @@ public:
                                      const Arguments& arguments) override {
         const auto goBack = [&](browser::Page& page) -> base::Result<Done> {
             TRY(page.Back(ctx));
-            return Done{"Went back."};
+            return unlessHeldUp(Chat, "Went back.");
         };
         auto report = TRY(ActThen(ctx, Chat, arguments, goBack));
         NoteBack(ctx, Chat);

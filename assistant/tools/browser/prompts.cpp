@@ -52,11 +52,14 @@ public:
         : BrowserTool(chat, "browser_upload", std::string(texts::browser_upload), {"selector", "paths"},
                       properties()) {}
 
-    Classification Classify(const ToolContext&, const Arguments&) const override {
+    // With its paths, so that a file of keys is asked about even where uploads are allowed.
+    Classification Classify(const ToolContext&, const Arguments& arguments) const override {
         return {
             .Risk = Risk::Write,
             .Summary = "attach files to a page",
             .Warning = "Gives the page the contents of the chosen files.",
+            .Paths = OptionalStringSlice(arguments, "paths"),
+            .PathsOnlyTighten = true,
         };
     }
 

@@ -121,11 +121,15 @@ function boxesAround(month) {
   return popup < 0 ? boxes : boxes.slice(0, popup + 1);
 }
 
-// `ofYears`: the one that goes a year at a time.
-function arrowOf(month, forward, ofYears = false) {
+// Tests of an arrow's words. A double arrow goes by months only where it says so, or there is no single one.
+const byYears = (says) => says(/\byear\b/);
+const byMonths = (says) => !says(/year|decade|super/) && (says(/month/) || !says(/[«»]/));
+const doubled = (says) => says(/[«»]/) && !says(/year|decade|super/);
+
+function arrowOf(month, forward, kind) {
   const words = forward
-    ? /next|forward|right|later|weiter|nachst|suivant|siguiente|^[›>→❯▶]$/
-    : /prev|back|left|earlier|zuruck|vorherig|precedent|anterior|^[‹<←❮◀]$/;
+    ? /next|forward|right|later|weiter|nachst|suivant|siguiente|^[›>→❯▶»]$/
+    : /prev|back|left|earlier|zuruck|vorherig|precedent|anterior|^[‹<←❮◀«]$/;
   const grid = boxOf(month.days[14]);
   for (const box of boxesAround(month)) {
     const controls = scanControls(box)
@@ -135,12 +139,11 @@ function arrowOf(month, forward, ofYears = false) {
     // The "Next" of the form around it is no arrow: it stands below the days, and says nothing of months.
     const isAbove = (each) => boxOf(each).top < grid.bottom || about(each).some((text) => /month/.test(text));
     const says = (each, pattern) => about(each).some((text) => pattern.test(text));
-    const isWanted = (each) => (ofYears ? says(each, /\byear\b/) : !says(each, /year|decade|super|[«»]/));
-    const arrows = controls.filter((each) => isAbove(each) && isWanted(each));
+    const arrows = controls.filter((each) => isAbove(each) && kind((pattern) => says(each, pattern)));
     const named = arrows.filter((each) => says(each, words));
     if (named.length) return named.find((each) => says(each, /month/)) ?? named[0];
     // Two icons without a word, above the days.
-    const icons = arrows.filter((each) => !ofYears && !nameOf(each)).sort((a, b) => boxOf(a).left - boxOf(b).left);
+    const icons = arrows.filter((each) => kind === byMonths && !nameOf(each)).sort((a, b) => boxOf(a).left - boxOf(b).left);
     if (icons.length === 2) return icons[forward ? 1 : 0];
   }
   return null;
@@ -176,9 +179,9 @@ function calendarStep({ ref, date }) {
   if (cell) return isUnavailable(cell) ? { state: "unavailable" } : { state: "day", ref: refOf(cell) };
   const [nearest] = least(months, (month) => Math.abs(wanted - month.number)).elements;
   const away = wanted - nearest.number;
-  const byYear = Math.abs(away) >= 12 && arrowOf(nearest, away > 0, true);
+  const byYear = Math.abs(away) >= 12 && arrowOf(nearest, away > 0, byYears);
   const years = Boolean(byYear) && !isUnavailable(byYear);
-  const arrow = years ? byYear : arrowOf(nearest, away > 0);
+  const arrow = years ? byYear : (arrowOf(nearest, away > 0, byMonths) ?? arrowOf(nearest, away > 0, doubled));
   const month = `${Math.floor(nearest.number / 12)}-${String((nearest.number % 12) + 1).padStart(2, "0")}`;
   if (!arrow || isUnavailable(arrow)) return { state: "end", month };
   return { state: "turn", ref: refOf(arrow), away, years, month };

@@ -103,7 +103,7 @@ function coveredBy(hit, target) {
 
 // A list or a calendar that was left open has no button to close it. Most go when their field is left. Escape is
 // for the others only: it empties some fields, and closes the dialog around them.
-function leavePopup({ ref }) {
+async function leavePopup({ ref }) {
   const [target, now] = [byRef(ref), focused()];
   const popups = "[role=listbox], [role=menu]";
   if (!target || !now || holds(now, target) || closest(target, popups)) return { escape: false };
@@ -113,7 +113,10 @@ function leavePopup({ ref }) {
   if (!isField(now)) return { escape: false };
   if (!closest(now, dialogSelector) && now.type === "text" && calendarMonths().length > 0) return { escape: true };
   now.blur();
-  return { escape: false };
+  await nextFrame();
+  const stays = attribute(now, "aria-expanded") === "true" && !closest(now, dialogSelector);
+  if (stays) now.focus();
+  return { escape: stays };
 }
 
 // This whole document is a cover in its parent.

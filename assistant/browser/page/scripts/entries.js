@@ -77,6 +77,7 @@ function entries({ ref, wanted }) {
           12,
         )
       : "",
+    rivals: new Set(elements.map((entry) => textOf(entry))).size > 1,
     best: first && { ref: refOf(first), name: cut(textOf(first) || nameOf(first), 120, "…"), exact: best <= 1 },
   };
 }

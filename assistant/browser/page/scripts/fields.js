@@ -201,7 +201,8 @@ function opened({ ref, date }) {
     field?.focus();
   }
   const list = entriesOf(own).length > 0;
-  const maySelect = Boolean(field) && (field !== own || (roleOf(own) === "combobox" && !isSearchField(own)));
+  const isSelect = () => (list || opensList(own) || hidesSelect(parentOf(own))) && !isSearchField(own);
+  const maySelect = Boolean(field) && (field !== own || isSelect());
   return { calendar, list, maySelect, field: field && who({ ref: refOf(field) }) };
 }
 

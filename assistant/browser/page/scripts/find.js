@@ -29,6 +29,7 @@ function nameRank(element, target) {
   const others = [attribute(element, "placeholder"), attribute(element, "title"), dateOpenedBy(element)];
   if (element.hasAttribute("aria-label") || element.hasAttribute("aria-labelledby") || element.labels?.length)
     others.push(textOf(element));
+  if (target.fill && !declaredRole(element)) others.push(groupLabel(element));
   if (others.some((other) => other && form(other) === wanted)) return ranks.otherName;
   return beginsWith(name, wanted) ? ranks.beginning : Infinity;
 }

@@ -42,6 +42,9 @@ function scanControls(top = document.documentElement) {
     }
     for (const child of childrenOf(element)) if (isElement(child)) visit(child, inside);
 
+    // One line for a select that calls both its box and the field in it so.
+    const isDoubled = role === "combobox" && found[place]?.element === element;
+    if (isDoubled && found.slice(place + 1).some((each) => opensList(each.element))) found.splice(place, 1);
     if (inside.control || isPage(element)) return;
     const held = found.length - place;
     if (
@@ -133,6 +136,8 @@ function isSameThing(mark, element) {
 function hintOf(element, name) {
   const date = dateOpenedBy(element);
   if (date) return `takes the date for ${JSON.stringify(cut(date, 60, "…"))}`;
+  const label = declaredRole(element) ? "" : groupLabel(element);
+  if (label && label !== name) return `for ${JSON.stringify(cut(label, 60, "…"))}`;
   if (!isField(element)) return "";
   const fault = faultOf(element);
   if (fault) return `error: ${cut(fault, 100, "…")}`;

@@ -9,6 +9,9 @@ const buttonTypes = new Set(["button", "submit", "reset", "image"]);
 const valueTypes = new Set(["date", "time", "datetime-local", "month", "week", "color", "range"]);
 const unread = new Set(["script", "style", "noscript", "template", "head"]);
 
+// The box of a drawn select may keep the real one, hidden.
+const hidesSelect = (box) => box?.firstElementChild?.localName === "select" && !box.firstElementChild.checkVisibility();
+
 // Empty for what is no control by its own word.
 function declaredRole(element) {
   const tag = element.localName;
@@ -23,13 +26,18 @@ function declaredRole(element) {
   if (tag === "a") return element.hasAttribute("href") ? "link" : "";
   if (tag === "button" || tag === "summary") return "button";
   if (tag === "textarea") return "textarea";
+  if (element.hasAttribute("tabindex") && hidesSelect(element)) return "combobox";
   const mayEdit = element.hasAttribute("contenteditable") || tag === "body";
   return mayEdit && element.isContentEditable && !element.parentElement?.isContentEditable ? "editable" : "";
 }
 const roleOf = (element) => declaredRole(element) || "clickable";
 
+const opensList = (element) => element.matches("[role=combobox], input[aria-haspopup=listbox]");
+
 function takesKeys(element) {
   if (element.localName !== "input") return element.localName === "textarea" || element.isContentEditable;
+  // A select that wants no keyboard takes a letter as the choice of the first entry that begins so.
+  if (element.inputMode === "none" && opensList(element)) return false;
   const type = element.type;
   return !(buttonTypes.has(type) || tickRoles.has(type) || valueTypes.has(type) || type === "file");
 }
@@ -68,7 +76,8 @@ function textOfIds(element, name) {
 }
 
 function holdsControl(node) {
-  const controls = "input:not([type=hidden]), select, textarea, button, [role=combobox]";
+  const controls = `input:not([type=hidden]), select, textarea, button,
+    [role=combobox], [role=checkbox], [role=radio], [role=switch]`;
   return (
     isElement(node) &&
     [node, ...node.querySelectorAll(controls)].some((each) => each.matches(controls) && isVisible(each))
@@ -85,7 +94,7 @@ function isOnlyLinks(node) {
 
 // A drawn select has a tiny field in a box with a border. What else stands in that box is its choice.
 function outlineOf(element) {
-  if (attribute(element, "role") !== "combobox" || faceOf(element) === element) return element;
+  if (!opensList(element) || faceOf(element) === element) return element;
   const isOutline = (each) => parseFloat(styleOf(each).borderLeftWidth) > 0 && boxOf(each).height <= 60;
   return lineage(element).slice(1, 4).find(isOutline) ?? element;
 }
@@ -105,6 +114,16 @@ function textBeside(element, levels = 4) {
   return "";
 }
 
+// Of a group that begins with a label which is tied to nothing in sight, and holds no other field.
+function groupLabel(element) {
+  const isLabelled = (each) => each.firstElementChild?.localName === "label" && !isPage(each);
+  const group = lineage(element).slice(1, 9).find(isLabelled);
+  const label = group?.firstElementChild;
+  if (!label || holds(label, element) || (label.control && isVisible(label.control))) return "";
+  const isOtherField = (each) => isField(each) && isVisible(each) && !holds(element, each);
+  return [...group.querySelectorAll("input, select, textarea, [role]")].some(isOtherField) ? "" : textOf(label);
+}
+
 // For an icon that says nothing of itself.
 function nameFromMarkup(element) {
   const telling =
@@ -119,7 +138,14 @@ function nameFromMarkup(element) {
   return "";
 }
 
-const labelsOf = (element) => [...(element.labels ?? [])];
+// A web component is labelled as a whole, also for the field inside it, and does not tell us by which labels.
+function labelsOf(element) {
+  if (element.labels?.length) return [...element.labels];
+  const host = element.localName.includes("-") ? element : element.getRootNode().host;
+  if (!host || (host !== element && !isField(element))) return [];
+  const named = host.id ? host.getRootNode().querySelectorAll(`label[for="${CSS.escape(host.id)}"]`) : [];
+  return [...new Set([host.closest("label"), ...named])].filter((label) => label?.control === host);
+}
 
 function isSelfLabelled(element) {
   const label = element.getRootNode().getElementById?.(attribute(element, "aria-labelledby"));
@@ -149,7 +175,7 @@ function nameOf(element) {
     () => (isNative && !field ? attribute(element, "alt") || element.value || element.type : ""),
     () => (showsItsName ? textOf(element) : ""),
     () => attribute(element, "title"),
-    () => (field ? textBeside(element) : ""),
+    () => (field ? textBeside(element) || groupLabel(element) : ""),
     () =>
       attribute(element, "placeholder") ||
       attribute(element, "aria-placeholder") ||
@@ -166,7 +192,7 @@ function nameOf(element) {
 const secretKinds = [
   [
     "card",
-    /\bcc (number|csc|exp|name)|\b(credit|debit|payment) ?card\b|(?<!(gift|loyalty|library|id|member|membership) )\bcard ?(number|num|no|expiry|expiration|verification|security)\b|\b(cvv|cvc|csc)2?\b|\bmm ?\/ ?yy|name on card/,
+    /\bcc (number|csc|exp|name)|\b(credit|debit|payment) ?card\b|(?<!(gift|loyalty|library|id|member|membership) )\bcard ?(number|num|no|expiry|expiration|verification|security)\b|\b(cvv|cvc|csc)2?\b|(?<!dd ?\/ ?)\bmm ?\/ ?yy|name on card/,
   ],
   ["otp", /one time (code|password|pin)|\botp\b|\b(verification|security|authentication|sms|2fa) code\b/],
   ["upi", /\b(upi|vpa)\b/],
@@ -201,16 +227,29 @@ function rawValue(element) {
   if (role === "input/file") return [...element.files].map((file) => file.name).join(", ");
   if (!isField(element)) return "";
   if (/^(input|textarea)$/.test(element.localName))
-    return element.value || (role === "combobox" ? choiceBeside(element) : "");
-  return attribute(element, "aria-valuetext") || attribute(element, "aria-valuenow") || textOf(element);
+    return element.value || (opensList(element) ? choiceBeside(element) : "");
+  const told = attribute(element, "aria-valuetext") || attribute(element, "aria-valuenow");
+  if (told || role === "combobox") return told || tidy(choiceIn(element, nameOf(element)));
+  const text = textOf(element);
+  return text === attribute(element, "aria-label") ? "" : text; // which stands in for what is empty
+}
+
+// The words in the box of a drawn select, without its label and the list that hangs from it.
+function choiceIn(box, name) {
+  const hangs = (each) => styleOf(each).position === "absolute" && boxOf(each).top > boxOf(box).bottom - 4;
+  const partOf = (child) => {
+    const words = wordsIn(child);
+    if (tidy(words) === name || (isElement(child) && (hangs(child) || child.matches("[aria-live]")))) return " ";
+    return name && isElement(child) && words.includes(name) ? ` ${choiceIn(child, name)} ` : words;
+  };
+  return childrenOf(box).slice(0, 50).map(partOf).join("");
 }
 
 // A drawn select shows its choice beside an empty field, in a box that is hardly larger than that.
 function choiceBeside(input) {
   for (const box of lineage(input).slice(1, 3)) {
     if (boxOf(box).height > 60 || box.querySelector("label, button, a") || box.localName === "label") break;
-    const text = textOf(box);
-    if (text) return text === nameOf(input) ? "" : text;
+    if (textOf(box)) return tidy(choiceIn(box, nameOf(input)));
   }
   return "";
 }
@@ -253,8 +292,10 @@ function faceOf(element) {
       isVisible(element) && element.checkVisibility({ opacityProperty: true }) && boxOf(element).right > 0;
     return isPlain ? element : (labelsOf(element).find((label) => isVisible(label)) ?? element);
   }
-  const isTucked = attribute(element, "role") === "combobox" && element.checkVisibility({ visibilityProperty: true });
-  return isTucked && (boxOf(element).width < 12 || boxOf(element).right <= 0) ? parentOf(element) : element;
+  if (!opensList(element) || !element.checkVisibility({ visibilityProperty: true })) return element;
+  if (isVisible(element) && boxOf(element).width >= 12 && boxOf(element).right > 0) return element;
+  const boxes = lineage(element).slice(1, 3);
+  return boxes.find((box) => isVisible(box)) ?? boxes[0];
 }
 
 function who({ ref }) {

@@ -133,13 +133,22 @@ function reachFrame({ ref, x, y }) {
   return hit === owner ? { state: "ready", ...point } : coveredBy(hit, owner);
 }
 
+// What fades out can still be hit, but may no longer listen.
+function isFadingOut(element) {
+  const fades = ({ effect, playState }) =>
+    playState === "running" &&
+    effect.getComputedTiming().endTime <= 1000 &&
+    effect.getKeyframes().at(-1)?.opacity === "0";
+  return lineage(element).some((each) => each.getAnimations().some(fades));
+}
+
 // A layer may come under the pointer after the hit test. The press's first event decides: when it misses, the
 // page gets none of them.
 let guarded = null;
 
 function guard({ ref }) {
   const element = byRef(ref);
-  if (!element?.isConnected) return { armed: false };
+  if (!element?.isConnected || isFadingOut(element)) return { armed: false };
   guarded = { element, missed: null, until: performance.now() + 3000 };
   beforePress(element);
   pressedLine = new WeakSet(lineage(element));

@@ -21,6 +21,7 @@ public:
 
     std::vector<oaiMessage> Take(std::vector<sdk::Message> messages) {
         for (auto& message : messages) add(message);
+        addPictures();
         return std::move(out);
     }
 
@@ -32,6 +33,7 @@ private:
             message.Images.empty())
             return;
         bool isResult = message.Role == "tool";
+        if (!isResult) addPictures();
         oaiMessage to{.role = message.Role, .toolCallID = message.ToolCallID};
         if (isResult && to.toolCallID.empty()) {
             if (!unanswered.empty()) {
@@ -55,7 +57,13 @@ private:
         // A tool's result can only be text; what it shows follows as if the person had sent it.
         auto tool = text::Trim(message.ToolName);
         auto caption = fmt::format("Screenshot from the {} tool:", tool.empty() ? "screenshot" : tool);
-        out.push_back({.role = "user", .content = openAIContentParts(caption, message.Images)});
+        pictures.push_back({.role = "user", .content = openAIContentParts(caption, message.Images)});
+    }
+
+    // Only after the last result of a batch: strict providers refuse anything between calls and their results.
+    void addPictures() {
+        for (auto& message : pictures) out.push_back(std::move(message));
+        pictures.clear();
     }
 
     std::vector<oaiToolCall> convertCalls(std::vector<sdk::ToolCall>& calls) {
@@ -81,7 +89,7 @@ private:
     const std::string& model;
     const toolNames& names;
     const modelHabits& habits;
-    std::vector<oaiMessage> out;
+    std::vector<oaiMessage> out, pictures;
     std::deque<std::string> unanswered;
     int callsSoFar = 0;
 };

@@ -95,6 +95,18 @@ TEST(ChatRequest, SendsImagesAsDataAddresses) {
     EXPECT_EQ(imageMediaType("RIFF"), "image/png");
 }
 
+TEST(ChatRequest, KeepsTheResultsOfOneBatchTogether) {
+    sdk::ChatRequest request{.Model = "m",
+                             .Messages = {{.Role = "assistant", .ToolCalls = {{.ID = "1"}, {.ID = "2"}}},
+                                          {.Role = "tool", .Images = {{"GIF89a"}}, .ToolCallID = "1"},
+                                          {.Role = "tool", .Content = "text", .ToolCallID = "2"},
+                                          {.Role = "assistant", .Content = "seen"}}};
+    std::string roles;
+    const auto sent = openAIRequestFromChat(false, request, modelHabits());
+    for (const auto& message : sent.body.messages) roles += message.role + " ";
+    EXPECT_EQ(roles, "assistant tool tool user assistant ");
+}
+
 sdk::Tool tool(std::string name) { return {.Type = "function", .Function = {.Name = std::move(name)}}; }
 
 TEST(ToolNames, AreMadeSafeAndUnique) {

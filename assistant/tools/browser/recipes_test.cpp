@@ -110,6 +110,17 @@ TEST_F(TableBooking, IsSavedAndReplayedWithOtherValues) {
                 AllOf(HasSubstr(R"(: pressed your choice (button "Reserve")"), Not(HasSubstr("went off"))));
 }
 
+TEST_F(TableBooking, TakesNoYearsArrowForAMonthsAndNoOpenListForAChoice) {
+    act("browser_navigate", {{"url", site.Url()}});
+    click("Reject all");
+    EXPECT_THAT(click("Restaurant"), AllOf(HasSubstr(R"(option "Old Mill")"),
+                                           Not(HasSubstr(R"(combobox "Restaurant" = )"))));
+    click("Old Mill");
+    // In its first month the calendar has no arrow back.
+    EXPECT_THAT(Call("browser_type", R"({"name": "Date", "text": "2029-11-15"})"),
+                HasSubstr("it does not go beyond 2030-01"));
+}
+
 TEST_F(TableBooking, HealsALabelWhoseLastWordHasChanged) {
     bookAndSave();
     site.SetLabel("Show me the free times");

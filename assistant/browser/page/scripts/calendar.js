@@ -142,9 +142,9 @@ function arrowOf(month, forward, kind) {
     const arrows = controls.filter((each) => isAbove(each) && kind((pattern) => says(each, pattern)));
     const named = arrows.filter((each) => says(each, words));
     if (named.length) return named.find((each) => says(each, /month/)) ?? named[0];
-    // Two icons without a word, above the days.
+    // Two icons without a word, above the days. One above the other, they are those of the year's field.
     const icons = arrows.filter((each) => kind === byMonths && !nameOf(each)).sort((a, b) => boxOf(a).left - boxOf(b).left);
-    if (icons.length === 2) return icons[forward ? 1 : 0];
+    if (icons.length === 2 && boxOf(icons[1]).left > boxOf(icons[0]).left) return icons[forward ? 1 : 0];
   }
   return null;
 }

@@ -21,6 +21,10 @@ constexpr std::size_t largestGroup = 8;
 constexpr std::string_view judgedElsewhere =
     "Not run: an earlier call changed the folder in which this one would run, or what it would find there, so "
     "it needs a new permission check. Send it again.";
+// An unattended run's refusal says not to try again, and the model would drop work that it may do.
+constexpr std::string_view heldWithOthers =
+    "\nThat is said of another call of this batch. This one needs no approval and was only held back with it: "
+    "send it again, unless it depends on the refused one.";
 
 struct plannedToolCall {
     const sdk::ToolCall& Call;
@@ -133,7 +137,10 @@ base::Result<ToolBatchResult> batch::skipAll() {
 // Also the calls that needed no approval: they may rest on those that did.
 base::Result<ToolBatchResult> batch::refuseAll(const Approval& approval) {
     const auto reason = approval.Reason.empty() ? "Tool execution denied." : approval.Reason;
-    for (const auto& call : planned) TRY(replies.NotRun(call.Call, tool_status::Denied, reason));
+    for (const auto& call : planned) {
+        const bool held = run.Host.Unattended && !call.Outcome && call.Verdict.Outcome == Behavior::Allow;
+        TRY(replies.NotRun(call.Call, tool_status::Denied, reason + std::string(held ? heldWithOthers : "")));
+    }
     return replies.Take(run.Host.Unattended || approval.Unanswered ? "" : run_status::Denied);
 }
 

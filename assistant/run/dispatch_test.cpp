@@ -125,7 +125,10 @@ TEST_F(Dispatch, ARefusalAnswersAllCallsAndEndsTheTurnOnlyWhenAPersonGaveIt) {
         model.AnswerWith("Done.");
         Options.Unattended = c.Unattended;
         Person->Answer = [&](auto&) { return Approval{.Unanswered = c.Unanswered}; };
-        EXPECT_THAT(Contents(Say(), "tool"), AllOf(SizeIs(3), Each("Tool execution denied.")));
+        const auto answers = Contents(Say(), "tool");
+        constexpr auto denied = "Tool execution denied.";
+        ASSERT_THAT(answers, ElementsAre(testing::StartsWith(denied), denied, denied));
+        EXPECT_EQ(answers[0].contains("send it again"), c.Unattended);
         EXPECT_EQ(Events->Of(event::RunFinished).back().Status, c.Status);
     }
     EXPECT_THAT(Events->Of(event::ToolStarted), IsEmpty());

@@ -150,6 +150,14 @@ describe("a stored chat", () => {
     expect(loaded).toMatchObject({ files: { written: ["a.md"] }, loadedAt: Date.parse(time) });
   });
 
+  test("a command that was stopped does not read as done", () => {
+    const stored = [
+      message("assistant", "", { tool_calls: [call("bash", "{}")] }),
+      message("tool", "started\n\nError: command was canceled", { tool_result: { status: "done" } }),
+    ];
+    expect(loadChat(idle, { messages: stored, plan: [] }, 0).entries).toMatchObject([{ status: "stopped" }]);
+  });
+
   test("tells what became of each step, whatever its words", () => {
     const writes = ["a", "b", "c"].map((path) => call("write", JSON.stringify({ path })));
     const stored = [

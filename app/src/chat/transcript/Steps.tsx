@@ -20,7 +20,8 @@ export function Steps({ steps }: { steps: ToolEntry[] }) {
   const { running, failed, declined, skipped } = groupCounts(steps);
   const open = toggled ?? running > 0;
   const time = groupDuration(steps);
-  const ended = failed > 0 ? "failed" : "done";
+  const statuses = steps.map((step) => step.status);
+  const ended = ["failed", "stopped", "done"].find((status) => statuses.includes(status)) ?? statuses[0] ?? "done";
   const summary = groupSummary(steps);
   const aside = (
     <>

@@ -67,11 +67,20 @@ function visible(text: string): string {
   return text.replace(/(?![\n\t])[\p{Cc}\p{Cf}]/gu, (hidden) => `\\u{${hidden.codePointAt(0)?.toString(16)}}`);
 }
 
+/** Nothing of the step is left out: `type, name "Date", text "2030-01-15"`. */
+function stepLine(step: unknown): string {
+  if (typeof step !== "object" || !step) return JSON.stringify(step);
+  const word = (text: unknown) => (typeof text === "string" && /^\w+$/.test(text) ? text : JSON.stringify(text));
+  const { action, ...rest } = step as Args;
+  const details = Object.entries(rest).map(([key, value]) => `${word(key)} ${JSON.stringify(value)}`);
+  return (action === undefined ? details : [word(action), ...details]).join(", ");
+}
+
 /** What a step in the browser or on the screen enters or does; its summary may only count that, or name the place. */
 function operation(tool: string, args: Args | undefined): string {
   if (!tool.startsWith("browser_") && !isComputerTool(tool)) return "";
   const steps = Array.isArray(args?.steps) ? args.steps : [];
-  return steps.map((step) => JSON.stringify(step)).join("\n") || textArg(args, "value", "text");
+  return steps.map(stepLine).join("\n") || textArg(args, "value", "text");
 }
 
 // A summary may be shortened; a command is allowed only as a whole.

@@ -72,7 +72,12 @@ test("an approval shows the highest risk, every warning and each command whole",
 test.each([
   ["browser_type", { mark: 3, text: "4111" }, "type into element [3]", "4111"],
   ["computer_type", { text: "ls; rm -r b" }, 'type "ls;…"', "ls; rm -r b"],
-  ["app_act", { steps: [{ name: "To" }, { name: "Send" }] }, "run 2 steps in Mail", '{"name":"To"}\n{"name":"Send"}'],
+  [
+    "app_act",
+    { steps: [{ name: "To", action: "set", value: "a\nb" }, { element: 7 }] },
+    "run 2 steps in Mail",
+    'set, name "To", value "a\\nb"\nelement 7',
+  ],
 ])("an approval of %s shows what would be entered", (toolName, args, summary, text) => {
   expect(describeApproval([call({ toolName, args, summary })]).lines).toEqual([{ lead: summary, text }]);
 });

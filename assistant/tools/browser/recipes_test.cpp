@@ -113,8 +113,8 @@ TEST_F(TableBooking, IsSavedAndReplayedWithOtherValues) {
 TEST_F(TableBooking, TakesNoYearsArrowForAMonthsAndNoOpenListForAChoice) {
     act("browser_navigate", {{"url", site.Url()}});
     click("Reject all");
-    EXPECT_THAT(click("Restaurant"), AllOf(HasSubstr(R"(option "Old Mill")"),
-                                           Not(HasSubstr(R"(combobox "Restaurant" = )"))));
+    EXPECT_THAT(click("Restaurant"),
+                AllOf(HasSubstr(R"(option "Old Mill")"), Not(HasSubstr(R"(combobox "Restaurant" = )"))));
     click("Old Mill");
     // In its first month the calendar has no arrow back.
     EXPECT_THAT(Call("browser_type", R"({"name": "Date", "text": "2029-11-15"})"),

@@ -106,7 +106,7 @@ function(module folder)
         add_executable(${name}_tests ${tests})
         target_link_libraries(${name}_tests PRIVATE ${name} testing GTest::gmock)
         target_compile_options(${name}_tests PRIVATE -O0)  # optimising tests takes longer than running them
-        gtest_discover_tests(${name}_tests DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 400)
+        gtest_discover_tests(${name}_tests DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120 PROPERTIES TIMEOUT 400)
     endif()
 endfunction()
 

@@ -85,7 +85,9 @@ void Tab::Mouse(const MouseInput& mouse) {
 }
 
 void Tab::InsertText(const std::string& text) {
-    if (text.empty()) return;
+    // A crashed page never answers this, not even after a reload: all later input would wait behind it.
+    const auto obstacle = core->Parts->Session.Obstacle();
+    if (text.empty() || (obstacle && obstacle->Is(ErrCrashed))) return;
     core->PersonActs();
     core->Input->Add("Input.insertText", {{"text", text}});
 }

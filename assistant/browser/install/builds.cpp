@@ -11,6 +11,7 @@
 #include "base/text.h"
 #include "base/threads.h"
 #include "net/client.h"
+#include "net/url.h"
 #include "platform/browsers.h"
 
 namespace browser {
@@ -20,6 +21,7 @@ using namespace std::chrono_literals;
 
 constexpr std::size_t longestManifest = 4u << 20;
 constexpr std::int64_t largestArchive = 1ll << 30;
+constexpr int mostRedirects = 10;
 constexpr std::size_t keptBuilds = 2;  // the one before may still be running
 constexpr std::string_view unfinished = ".unfinished-";
 
@@ -37,10 +39,22 @@ struct release {
     std::string Version, Address;
 };
 
+// Follows redirects itself: only encryption vouches for the program that we will run, so no step may drop it.
 base::Result<std::unique_ptr<net::Response>> get(base::Context& ctx, const std::string& address) {
-    auto response = TRY(net::Client{}.Do(ctx, {.Url = address, .HeaderTimeout = 30s, .SilenceTimeout = 60s}));
-    if (response->Status != 200) return base::Error(fmt::format("HTTP {}", response->Status));
-    return response;
+    const net::Client client{.Redirects = net::Redirects::Refuse};
+    auto url = TRY(net::Url::Parse(address));
+    for (int redirects = 0; redirects <= mostRedirects; redirects++) {
+        auto response = TRY(client.Do(ctx, {.Url = url.Text(), .HeaderTimeout = 30s, .SilenceTimeout = 60s}));
+        if (response->Status == 200) return response;
+        const auto location = response->Headers.Get("Location");
+        if (response->Status / 100 != 3 || location.empty())
+            return base::Error(fmt::format("HTTP {}", response->Status));
+        auto next = TRY(url.Resolve(location));
+        if (next.Scheme != "https" && next.Scheme != url.Scheme)
+            return base::Error("it redirects to an address that is not encrypted");
+        url = std::move(next);
+    }
+    return base::Error("it redirects too often");
 }
 
 base::Result<release> newestRelease(base::Context& ctx, const std::string& manifestAddress) {

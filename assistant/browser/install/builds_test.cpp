@@ -59,6 +59,17 @@ TEST_F(Installing, InstallsThenLooksForANewerOneOnceADay) {
     EXPECT_THAT(FindBrowser(ctx, builds().get()).value(), HasSubstr("/10.0.0/"));
 }
 
+TEST_F(Installing, FollowsRedirectsButNotForEver) {
+    release("9.0.1");
+    server.Answer("GET", "/moved", 302, "", {{"Location", "/list"}});
+    server.Answer("GET", "/circle", 302, "", {{"Location", "/circle"}});
+    const auto from = [&](const std::string& path) {
+        return test::Failure(NewBuilds(home.File("engine"), server.Url() + path)->Await(ctx));
+    };
+    EXPECT_THAT(from("/circle"), HasSubstr("redirects too often"));
+    EXPECT_EQ(from("/moved"), "");
+}
+
 TEST_F(Installing, ABrokenDownloadLeavesNothing) {
     release("9.0.1");
     server.Answer("GET", "/a.zip", 200, "PK half");

@@ -8,6 +8,8 @@ import { useRunning, useTask, useTaskState } from "./useTask";
 const POLL_MS = 4000;
 // For a moment after a run of this window, the list may still be telling of that one.
 const OWN_RUN_FADES_MS = 2000;
+// The list tells whole seconds: a step of the same second as the last one read does not move its time.
+const LISTED_TIME_SETTLES_MS = 2000;
 
 /** Keeps the transcript up with a run that works without this window, and says whether there is one. */
 export function useRunElsewhere(active: boolean): boolean {
@@ -20,6 +22,7 @@ export function useRunElsewhere(active: boolean): boolean {
   const { data, dataUpdatedAt } = useQuery({ ...chatsByIdQuery([chatId]), enabled, refetchInterval: polling(POLL_MS) });
   const item = enabled && dataUpdatedAt > endedAt + OWN_RUN_FADES_MS ? data?.[0] : undefined;
   const sawRun = useRef(false);
+  const reloadedAt = useRef(0);
 
   // At each answer, also an equal one, as a reload may fail.
   useEffect(() => {
@@ -28,8 +31,11 @@ export function useRunElsewhere(active: boolean): boolean {
     sawRun.current ||= listed.running;
     const decision = followDecision(task.state.get(), listed, sawRun.current);
     if (decision === "adopt") task.set({ loadedAt: listed.updatedAt });
-    if (decision !== "reload") return;
+    const mayLackSteps = listed.running && reloadedAt.current < listed.updatedAt + LISTED_TIME_SETTLES_MS;
+    if (decision !== "reload" && !mayLackSteps) return;
+    const now = Date.now();
     task.reload(listed.updatedAt).then((reloaded) => {
+      if (reloaded) reloadedAt.current = now;
       if (reloaded && !listed.running) sawRun.current = false;
     });
   }, [task, item, loading, dataUpdatedAt]);

@@ -20,10 +20,10 @@ TEST_F(Calculating, GivesWhatApplicationsStore) {
     sheet.Tables.push_back({"Sales", {1, 1, 3, 1}, 1, 0, {"Sum"}});
     sheet.SetValue({2, 1}, 2).value();
     sheet.SetValue({3, 1}, 5).value();
-    book.Path = "/work/b.xlsx";
+    book.Path = "/books/b.xlsx";
     book.Names.push_back({"Rate", "'Q1 ''24'!$A$3"});
     const std::pair<const char*, const char*> cases[] = {
-        {R"(CELL("filename",A1))", "/work/[b.xlsx]Q1 '24"},
+        {R"(CELL("filename",A1))", "/books/[b.xlsx]Q1 '24"},
         {"ROWS(Sales[#All])&Sales[[#Headers],[Sum]]&ROWS(Sales)", "32"},
         {"Sales[Other]", "#REF!"},
         {"[1]Costs!A1", "it refers to another workbook"},

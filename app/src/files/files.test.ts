@@ -18,8 +18,8 @@ test("a table continues only when a row is left out", () => {
 });
 
 test("changed files mark their folders, and those outside mark nothing", () => {
-  const paths = ["/work/a/b/c.txt", ".\\d//e.txt", "/workshop/f", "../g", "/work/h/../../i"];
-  expect([...withAncestors("/work/", paths)]).toEqual(["a", "a/b", "a/b/c.txt", "d", "d/e.txt"]);
+  const paths = ["/books/a/b/c.txt", ".\\d//e.txt", "/bookshop/f", "../g", "/books/h/../../i"];
+  expect([...withAncestors("/books/", paths)]).toEqual(["a", "a/b", "a/b/c.txt", "d", "d/e.txt"]);
 });
 
 test.each([

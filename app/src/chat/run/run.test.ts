@@ -6,7 +6,7 @@ import { applyMessage } from "./messages";
 import { newTaskState, type TaskState } from "./state";
 import { followDecision, loadChat, reloadChat, storedTurn } from "./stored";
 
-const idle = newTaskState({ folder: "/work", mode: "default" });
+const idle = newTaskState({ folder: "/books", mode: "default" });
 const draft = { text: "Hello", attachments: [] };
 const running = beginRun(idle, { kind: "prompt", draft }, 0);
 

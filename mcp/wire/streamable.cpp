@@ -44,9 +44,12 @@ public:
     ~streamableTransport() override { streamableTransport::Close(); }
 
     base::Result<> Send(base::Context& ctx, std::string_view message) override {
+        // A lost session is told before the closing that follows it: only then is the call known not to have
+        // run.
+        auto session = TRY(sessionHeaders());
         TRY(life.Check());
         base::LinkedContext work(ctx, life);
-        auto response = TRY(post(work, message));
+        auto response = TRY(post(work, std::move(session), message));
         if (response->Status == 202 || response->Status == 204) return {};
         if (response->Headers.Get("Content-Type").contains("text/event-stream"))
             return takeStream(work, std::move(response), awaitedBy(message));
@@ -102,9 +105,10 @@ private:
         (void)DoWithinOrigin(limited, client, {.Method = "DELETE", .Url = endpoint, .Headers = *all});
     }
 
-    base::Result<std::unique_ptr<net::Response>> post(base::Context& ctx, std::string_view message) {
+    base::Result<std::unique_ptr<net::Response>> post(base::Context& ctx, net::Headers session,
+                                                      std::string_view message) {
         net::ClientRequest request{.Method = "POST", .Url = endpoint, .Body = std::string(message)};
-        request.Headers = TRY(sessionHeaders());
+        request.Headers = std::move(session);
         request.Headers.Set("Content-Type", "application/json");
         request.Headers.Set("Accept", "application/json, text/event-stream");
         auto response = TRY(DoWithinOrigin(ctx, client, std::move(request)), "mcp: posting to " + endpoint);

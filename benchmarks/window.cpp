@@ -142,7 +142,7 @@ private:
         const auto bin = files::Resolve(std::string(files::Folder(self)) + "/../bin").value();
         std::vector<std::string> command{"unshare",      "--pid", "--fork", "--kill-child",
                                          "--mount-proc", "sh",    "-c",     "KovoWenlo >/dev/null 2>&1; :"};
-        if (::geteuid() != 0) command.insert(command.begin() + 1, "--map-root-user");
+        if (::geteuid() != 0) command.insert(command.begin() + 1, "--map-current-user");
         return display.Start({.Arguments = command,
                               .Environment = {"PATH=" + bin + ":/usr/bin:/bin", "KOVOWENLO_HOST=" + engine,
                                               "KOVOWENLO_HOOKS_ADDR=off", "KOVOWENLO_NO_BROWSER_PREPARE=1",

@@ -27,19 +27,27 @@ protected:
         EXPECT_TRUE(
             files::WriteAtomic(display.Home.File(".config/dunst/dunstrc"),
                                "[urgency_normal]\ntimeout = 0\n"));  // a notification waits for its click
+        // Whoever is not root is asked for a password, and gives it.
+        EXPECT_TRUE(files::MakeFolders(display.Home.File("bin")));
+        EXPECT_TRUE(files::Write(display.Home.File("bin/pkexec"), "#!/bin/sh\nshift; exec \"$@\"", 0755));
         // With process ids of its own, no engine on this machine can be taken for a stray, and nothing outlives
         // the test. Nor does the command line's link.
         std::vector<std::string> command{"unshare", "--pid", "--fork", "--kill-child", "--mount-proc", "bash"};
-        if (::geteuid() != 0) command.insert(command.begin() + 1, "--map-root-user");
-        computer = base::PipedProgram::Start(
-                       {.Arguments = command,
-                        .Environment = {"PATH=" BUILD_FOLDER "/bin:/usr/bin:/bin", "KOVOWENLO_HOST=" + engine,
-                                        "KOVOWENLO_UPDATE_URL=" + feed.Url(),
-                                        "KOVOWENLO_CONFIG_URL=" + feed.Server.Url() + "/config.json",
-                                        "KOVOWENLO_HOOKS_ADDR=off", "KOVOWENLO_NO_BROWSER_PREPARE=1",
-                                        "ASAN_OPTIONS=detect_leaks=0"}})
-                       .value();
+        // Not as root in there: the desktop's bus lets nobody in who names another user than it sees.
+        if (::geteuid() != 0) command.insert(command.begin() + 1, {"--map-current-user", "--keep-caps"});
+        computer =
+            base::PipedProgram::Start(
+                {.Arguments = command,
+                 .Environment = {"PATH=" + display.Home.File("bin") + ":" BUILD_FOLDER "/bin:/usr/bin:/bin",
+                                 "KOVOWENLO_HOST=" + engine, "KOVOWENLO_UPDATE_URL=" + feed.Url(),
+                                 "KOVOWENLO_CONFIG_URL=" + feed.Server.Url() + "/config.json",
+                                 "KOVOWENLO_HOOKS_ADDR=off", "KOVOWENLO_NO_BROWSER_PREPARE=1",
+                                 "ASAN_OPTIONS=detect_leaks=0"}})
+                .value();
         EXPECT_EQ(shell("cd && mount -t tmpfs none /usr/local/bin && echo $$"), "1");
+        // The sandboxes refuse a caller who has more rights than a user.
+        base::Context ctx;
+        EXPECT_TRUE(computer->Write(ctx, "exec setpriv --inh-caps=-all --ambient-caps=-all bash\n"));
     }
     ~WholeApplication() override {
         if (HasFailure()) std::cerr << shell("cat said; ps -e -o pid,stat,args") << '\n';

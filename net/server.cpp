@@ -14,6 +14,7 @@
 #include <thread>
 #include <unordered_map>
 
+#include "base/heap.h"
 #include "base/log.h"
 #include "base/thrown.h"
 #include "net/connection.h"
@@ -28,8 +29,11 @@ using namespace std::literals;
 using Clock = connection::Clock;
 
 constexpr auto retryAccept = 50ms;
-constexpr int sparedThreads = 16;  // more than these end when they have nothing to do
-constexpr std::uint64_t listenerKey = 0;
+// Of the threads that have nothing to do, the resting ones stay. Up to the spared ones stay for a while, for
+// the next rush; more end at once.
+constexpr int restingThreads = 2, sparedThreads = 16;
+constexpr auto sparedFor = 2s;
+constexpr std::uint64_t listenerKey = 0, dismissalKey = 1;
 
 base::Result<> start(std::thread& thread, std::function<void()> work) {
     try {
@@ -55,6 +59,9 @@ private:
     void LookAgain(Clock::time_point when) override;
     base::Result<> addThread();
     void work();
+    void joinEndedLocked();
+    void dismissOne();
+    bool takeDismissal();
     void notice(std::uint64_t key, bool finished);
     void accept();
     std::shared_ptr<connection> find(std::uint64_t key);
@@ -66,6 +73,7 @@ private:
     const std::uint16_t port;
     base::Descriptor listening;
     const std::unique_ptr<Poller> watcher;
+    base::Pipe dismissals;  // from Begin on; a byte in it asks one waiting thread to end
 
     std::atomic<int> waiting{0};                                    // threads that run no handler
     std::atomic<Clock::time_point> look{Clock::time_point::max()};  // when checkLimits is due; set under mutex
@@ -74,7 +82,7 @@ private:
     std::mutex mutex;
     std::condition_variable changed;
     std::unordered_map<std::uint64_t, std::shared_ptr<connection>> connections;
-    std::uint64_t lastKey = listenerKey;
+    std::uint64_t lastKey = dismissalKey;
     std::list<std::thread> threads, endedThreads;
     bool closed = false;
 
@@ -92,22 +100,25 @@ server::server(Listener listener, std::unique_ptr<Poller> watcher, net::Handler 
 base::Result<> server::Begin() {
     fcntl(listening.Number(), F_SETFL, O_NONBLOCK);
     TRY(watcher->Watch(listening.Number(), listenerKey));
+    dismissals = TRY(base::NewPipe());
+    fcntl(dismissals.Read.Number(), F_SETFL, O_NONBLOCK);
+    TRY(watcher->Watch(dismissals.Read.Number(), dismissalKey));
     TRY(start(limits, [this] { checkLimits(); }));
-    for (int i = 0; i < 2; i++) TRY(addThread());
+    for (int i = 0; i < restingThreads; i++) TRY(addThread());
     return {};
 }
 
 base::Result<> server::addThread() {
     std::lock_guard lock(mutex);
     if (closed) return {};
-    for (auto& ended : endedThreads) ended.join();
-    endedThreads.clear();
+    joinEndedLocked();
 
     waiting++;
     const auto self = threads.emplace(threads.end());
     auto started = start(*self, [this, self] {
         work();
         std::lock_guard lock(mutex);
+        joinEndedLocked();
         endedThreads.splice(endedThreads.end(), threads, self);
         changed.notify_all();
     });
@@ -118,17 +129,48 @@ base::Result<> server::addThread() {
     return started;
 }
 
+// A thread keeps its stack until it is joined.
+void server::joinEndedLocked() {
+    for (auto& ended : endedThreads) ended.join();
+    endedThreads.clear();
+}
+
 void server::work() {
     while (auto news = watcher->Wait()) {
+        if (news->Key == dismissalKey) {
+            if (takeDismissal()) return;
+            continue;
+        }
         if (--waiting == 0)
             if (auto added = addThread(); !added)  // other requests wait until a handler has ended
                 base::log::Warn("no thread for more requests", {{"error", added.error()}});
         notice(news->Key, news->Finished);
-        if (++waiting > sparedThreads) {
+        const int idle = ++waiting;
+        if (idle > restingThreads) LookAgain(Clock::now() + sparedFor);
+        if (idle > sparedThreads) {
             waiting--;
             return;
         }
     }
+}
+
+void server::dismissOne() {
+    if (::write(dismissals.Write.Number(), "", 1) < 0)
+        base::log::Warn("a spare thread stays", {{"error", base::Error::System("write", errno)}});
+}
+
+// Whether this thread is to end. Each dismisses the next, and the last gives back the memory of the rush.
+bool server::takeDismissal() {
+    for (char byte; ::read(dismissals.Read.Number(), &byte, 1) > 0;) continue;
+    int idle = waiting;
+    do {
+        if (idle <= restingThreads) return false;
+    } while (!waiting.compare_exchange_weak(idle, idle - 1));
+    if (idle - 1 > restingThreads)
+        dismissOne();
+    else
+        base::TrimHeap();
+    return true;
 }
 
 // Whatever is thrown here costs one connection, never the program.
@@ -202,6 +244,7 @@ void server::checkLimits() {
         auto open = connections;
         lock.unlock();
         accept();  // those that no descriptor was left for
+        if (waiting > restingThreads) dismissOne();
         for (auto& [key, one] : open) LookAgain(one->CheckLimit(Clock::now()));
         open.clear();
         lock.lock();

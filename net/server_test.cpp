@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <future>
+#include <list>
 #include <thread>
 
 #include "net/body_limit.h"
@@ -48,6 +49,29 @@ TEST(Server, AnswersManyRequestsOnOneConnection) {
     EXPECT_THAT(client.ReadUntil("GET /c  "), StartsWith("HTTP/1.1 200 OK\r\n"));
     client.EndSending();
     EXPECT_THAT(client.ReadAll(), EndsWith("GET /d  "));
+}
+
+TEST(Server, EndsTheThreadsOfARushWhenItIsOver) {
+    constexpr int rush = 12;
+    static std::atomic<int> living;  // threads that have run the handler
+    struct counted {
+        counted() { living++; }
+        ~counted() { living--; }
+    };
+    std::atomic<int> arrived = 0;
+    auto server = serve([&](Request& request, ResponseWriter& writer) {
+        thread_local const counted thread;
+        arrived++;
+        EXPECT_TRUE(test::Eventually([&] { return arrived >= rush; }));
+        echo(request, writer);
+    });
+    std::list<test::Wire> clients;
+    for (int i = 0; i < rush; i++) clients.emplace_back(server->Address()).Send(get("/a"));
+    for (auto& client : clients) EXPECT_THAT(client.ReadUntil("GET /a"), StartsWith("HTTP/1.1 200"));
+
+    EXPECT_TRUE(test::Eventually([&] { return living <= 2; })) << living;
+    clients.front().Send(get("/b"));
+    EXPECT_THAT(clients.front().ReadUntil("GET /b"), HasSubstr("HTTP/1.1 200"));
 }
 
 TEST(Server, AnswersInTurnHoweverTheRequestsArrive) {

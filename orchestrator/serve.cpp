@@ -4,10 +4,8 @@
 #include <signal.h>
 
 #include <thread>
-#ifdef __GLIBC__
-#include <malloc.h>
-#endif
 
+#include "base/heap.h"
 #include "base/log.h"
 #include "base/signals.h"
 #include "config/environment.h"
@@ -25,16 +23,6 @@ namespace {
 constexpr net::ServerOptions limits{.IdleTimeout = std::chrono::seconds(0),
                                     .WriteTimeout = std::chrono::minutes(10)};
 
-// The engine runs for years, and one conversation full of pictures can take a hundred megabytes for a moment.
-// By itself the C library keeps such memory, and for each thread anew.
-void giveMemoryBack() {
-#ifdef __GLIBC__
-    mallopt(M_ARENA_MAX, 8);
-    mallopt(M_MMAP_THRESHOLD, 256 << 10);
-    mallopt(M_TRIM_THRESHOLD, 1 << 20);
-#endif
-}
-
 std::string shown(const std::map<std::string, std::string>& settings) {
     std::string out;
     for (auto& [name, value] : settings) out += fmt::format("{}{}:{}", out.empty() ? "" : " ", name, value);
@@ -47,7 +35,7 @@ base::Result<> Serve(net::Listener listener) {
     base::Context running;
     base::SignalWatch stop({SIGINT, SIGTERM}, [&](int) { running.Cancel(); });
     signal(SIGPIPE, SIG_IGN);  // whoever reads its log may end before it does
-    giveMemoryBack();
+    base::KeepHeapSmall();
     logging::Install();
     auto cloud = TRY(chooseCloud());
     bool cloudOff = cloudgate::Status().Blocked;

@@ -44,9 +44,11 @@ TEST_F(Browsing, KeepsEachChatsSignInThroughACrashAndAStop) {
     const auto before = Tab();
     const int generation = Host.Generation();
     auto waiting = std::async([&] { return before->Page().Evaluate(Ctx, "new Promise(() => {})"); });
+    const auto socket = files::Resolve(Home.File("browser/profile/SingletonSocket")).value();
     KillBrowser();
     EXPECT_TRUE(IsGone(waiting.get().error()));
     ASSERT_EQ(test::Failure(Host.Recovered(Ctx, generation)), "");
+    EXPECT_FALSE(files::Exists(std::string(files::Folder(socket)))) << "left among the temporary files";
     EXPECT_EQ(Host.ResolveTabID(before->Info().Short), Tab()->ID());
     EXPECT_TRUE(test::Eventually([&] { return Read("location.search + document.cookie") == "?inwho=ann"; }));
 

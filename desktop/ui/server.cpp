@@ -2,6 +2,7 @@
 
 #include "assistant/prompt/scratch.h"
 #include "base/files.h"
+#include "base/heap.h"
 #include "base/log.h"
 #include "config/browser.h"
 #include "desktop/ui/computer/person_control.h"
@@ -65,6 +66,7 @@ void Server::PrepareBrowser() {
 void Server::StopBrowser() { rooms->Browser.Stop(); }
 
 base::Result<> Server::Serve(net::Listener listener) {
+    base::KeepHeapSmall();
     startJobs(*rooms);
     const auto& options = rooms->Options;
     const GuardOptions guards{

@@ -38,6 +38,21 @@ std::vector<std::string> commandLine(const LaunchOptions& options) {
     return line;
 }
 
+// A browser makes a folder for the socket by which a second one finds it, and links to that from its profile.
+constexpr auto socketName = "SingletonSocket";
+
+std::string socketFolderOf(const std::string& profile) {
+    const auto socket = files::Resolve(files::Join(profile, socketName));
+    if (!socket || files::IsInside(profile, *socket)) return "";
+    return std::string(files::Folder(*socket));
+}
+
+// One that was killed has not. Only by name: a folder that holds anything else stays.
+void removeSocketFolder(const std::string& folder) {
+    for (const auto* name : {socketName, "SingletonCookie"}) (void)files::Remove(files::Join(folder, name));
+    (void)files::Remove(folder);
+}
+
 }  // namespace
 
 base::Result<std::unique_ptr<Process>> Process::Launch(base::Context& ctx, const LaunchOptions& options,
@@ -61,6 +76,7 @@ base::Result<std::unique_ptr<Process>> Process::Launch(base::Context& ctx, const
     process->connection->Listen(std::move(onEvent), std::move(onEnd));
     const auto version = Session(process->connection, "").Call(ctx, "Browser.getVersion");
     if (!version) return process->whyNotStarted(version.error(), options.Profile);
+    process->socketFolder = socketFolderOf(options.Profile);  // only now is the profile known to be this one's
     return process;
 }
 
@@ -71,6 +87,7 @@ Process::~Process() {
         child->KillGroup();
         connection->Close();
     }
+    if (!socketFolder.empty()) removeSocketFolder(socketFolder);
     life.Cancel();
 }
 

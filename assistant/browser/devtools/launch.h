@@ -37,6 +37,7 @@ private:
 
     std::unique_ptr<base::Child> child;
     std::shared_ptr<Connection> connection;
+    std::string socketFolder;  // the browser's own, among the temporary files; empty when unknown
     base::Context life;
     std::string lastWords;  // errorReader's until it is joined
     std::jthread errorReader;

@@ -1,5 +1,6 @@
 // What a folder's files bring into a run: rules, hooks and tool servers.
 #include "desktop/ui/agent/test_window.h"
+#include "testing/full_disk.h"
 #include "testing/tool_server.h"
 
 namespace ui {
@@ -29,6 +30,18 @@ protected:
 
     test::ToolServer server;
 };
+
+// The question holds the run back, so here is one that is stopped before it has had any event.
+TEST_F(DownloadedFolder, TellsOfAPromptThatWasNotSavedBeforeTheRunBegins) {
+    engine.AnswerWith("Hello.");
+    Decide("reject", {.Prompt = "Hello", .ChatID = "another"}).AwaitClose();
+    const test::FullDisk full;
+    auto window = Start({.Prompt = "Hello"});
+    window.Await("approval_request");
+    EXPECT_THAT(window.Types(), ElementsAre("ready", "error", "approval_request"));
+    window.Say({.Type = "cancel"});
+    EXPECT_TRUE(Idle());
+}
 
 TEST_F(DownloadedFolder, RunsNothingOfItsOwnWhenThePersonDeclines) {
     engine.AnswerWith("Hello.");

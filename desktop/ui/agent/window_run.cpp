@@ -79,6 +79,7 @@ WindowRun::WindowRun(AgentChat& room, base::Context& ctx, std::shared_ptr<AgentC
 base::Result<> WindowRun::Run() {
     prepare();
     TRY(sendReady());
+    agent.TellLoss();  // of the prompt: the person may stop the run, and the socket, before its first event
     const auto awake = AcquireSleepInhibitor("agent run in progress");
     askConsent();
     open();

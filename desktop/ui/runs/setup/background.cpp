@@ -19,10 +19,12 @@ ChatBackground::Taken ChatBackground::Take(const std::string& chatID,
     auto& kept = chats[chatID];
     const auto place = kept.Sinks.insert(kept.Sinks.end(), events);
     kept.Tasks->SetEvents(std::move(events));
-    const auto release = [this, &kept, place] {
+    const auto release = [this, chatID, &kept, place] {
         std::lock_guard lock(mutex);
         kept.Sinks.erase(place);
         kept.Tasks->SetEvents(kept.Sinks.empty() ? nullptr : kept.Sinks.back());
+        if (kept.Sinks.empty() && kept.Tasks->List().empty() && kept.Shells->List().empty())
+            chats.erase(chatID);
     };
     return {kept.Shells, kept.Tasks, base::Hold(release)};
 }

@@ -24,7 +24,7 @@ public:
     // chat id, they are the run's own and end with it.
     Taken Take(const std::string& chatID, std::shared_ptr<assistant::EventSink> events);
 
-    // Null for a chat that has had no run.
+    // Null for a chat that has no run and has never had a shell or a task.
     std::shared_ptr<tools::BackgroundShells> PeekAgentShells(std::string_view chatID) const;
     std::shared_ptr<assistant::TaskManager> PeekAgentTasks(std::string_view chatID) const;
 
@@ -36,7 +36,7 @@ private:
     };
 
     mutable std::mutex mutex;
-    std::map<std::string, chat, std::less<>> chats;  // guarded by mutex; none is ever removed
+    std::map<std::string, chat, std::less<>> chats;  // guarded by mutex
 };
 
 }  // namespace ui

@@ -29,6 +29,16 @@ TEST(ChatBackground, ReportsToTheLatestRunThatStillGoesOn) {
     EXPECT_EQ(tasks->Running(), 3);
 }
 
+TEST(ChatBackground, KeepsOnlyTheChatsThatHaveLeftSomething) {
+    ChatBackground background;
+    background.Take("plain", nullptr);
+    ASSERT_TRUE(background.Take("task", nullptr).Tasks->Begin("Look", "explore"));
+    ASSERT_TRUE(background.Take("shell", nullptr).Shells->Start("true", "/"));
+    EXPECT_EQ(background.PeekAgentTasks("plain"), nullptr);
+    EXPECT_NE(background.PeekAgentTasks("task"), nullptr);
+    EXPECT_NE(background.PeekAgentShells("shell"), nullptr);
+}
+
 TEST(ChatBackground, EndsWithARunThatHasNoChat) {
     ChatBackground background;
     auto own = background.Take("", nullptr);

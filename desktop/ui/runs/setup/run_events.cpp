@@ -48,12 +48,12 @@ base::Result<> RunEvents::Emit(const Event& event) {
 
 void RunEvents::Close() {
     History.Close();
-    tellLoss();
+    TellLoss();
 }
 
 void RunEvents::pass(const Event& event) {
     History.Observe(event);
-    tellLoss();
+    TellLoss();
     recordSkillUseFromEvent(request, event);
     if (watcher.OnEvent) watcher.OnEvent(event);
     const auto usage = RecordChatUsage(store, chatID, event);
@@ -61,7 +61,7 @@ void RunEvents::pass(const Event& event) {
 }
 
 // Else the person would find out about a full disk only when they open the chat again.
-void RunEvents::tellLoss() {
+void RunEvents::TellLoss() {
     const auto failure = watcher.OnEvent ? History.TakeFailure() : std::nullopt;
     if (!failure) return;
     watcher.OnEvent({.Type = assistant::event::Error,

@@ -25,12 +25,12 @@ public:
 
     base::Result<> Emit(const assistant::Event& event) override;
     void Close();
+    void TellLoss();  // of what History could not save; each event and Close do so too
 
     AgentHistory History;
 
 private:
     void pass(const assistant::Event& event);
-    void tellLoss();
 
     store::Store& store;
     const std::string chatID;

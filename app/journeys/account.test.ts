@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { Permissions } from "@/api/permissions";
 import type { UpdateStatus } from "@/api/update";
-import { gone, hasFocus, look, person, shows, startJourney } from "./harness";
+import { flashes, gone, hasFocus, look, person, shows, startJourney } from "./harness";
 
 /** What a Mac would say; this machine can't be brought to. */
 const onMac: Permissions = {
@@ -174,13 +174,7 @@ test("the settings, and an update from its notice to its demand", async () => {
   await gone(page.getByRole("alertdialog"));
 
   await open("General");
-  // The note is there only for a moment, in which a busy machine may draw no frame.
-  await page.evaluate(() => {
-    const note = () => document.body.textContent.includes("Saved") && Object.assign(window, { saved: true });
-    new MutationObserver(note).observe(document.body, { childList: true, subtree: true });
-  });
-  await dialog.getByRole("button", { name: "Console" }).click();
-  await page.waitForFunction(() => "saved" in window);
+  await flashes(page, "Saved", () => dialog.getByRole("button", { name: "Console" }).click());
   await open("Updates");
   await dialog.getByRole("radio", { name: "Beta" }).click();
   await expect

@@ -1,7 +1,7 @@
 import { chmod, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { gate, gone, hasFocus, look, shows, startJourney } from "./harness";
+import { flashes, gate, gone, hasFocus, look, shows, startJourney } from "./harness";
 import { chatOf } from "./harness/chat";
 import { browserOf, startSite, TINT } from "./harness/site";
 
@@ -89,8 +89,7 @@ test("the person types, copies, and answers what a page asks", async () => {
   await site.did("at 52.5");
   await gone(button("Allow"));
 
-  await click(6);
-  await says("Downloaded menu.csv to your Downloads folder.");
+  await flashes(page, "Downloaded menu.csv to your Downloads folder.", () => click(6));
   expect(await readFile(join(home, "Downloads/menu.csv"), "utf8")).toBe("a,b");
 
   await browser.canvas.hover({ position: { x: 20, y: 290 } });

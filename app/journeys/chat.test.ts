@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { type Answer, gate, gone, hasFocus, look, never, shows, startJourney } from "./harness";
+import { type Answer, gate, gone, hasFocus, look, never, shows, startJourney, usable } from "./harness";
 import { chatOf } from "./harness/chat";
 
 const plan = (...statuses: string[]): [string, object] => {
@@ -182,10 +182,7 @@ test("stop and go on, beside another task, and back to an earlier message", asyn
   cloud.willAnswer("Quickly answered.");
   await chat.send("The short one");
   await chat.says("Quickly answered.");
-  await page
-    .getByRole("button", { name: /^The long one/ })
-    .first()
-    .click();
+  await chat.press(/^The long one/);
   await chat.says("Half of a thought");
 
   await chat.press("Stop");
@@ -244,6 +241,7 @@ test("a reload in mid-run follows the run to its end", async () => {
   second.open();
   await chat.says("Nothing there.");
   await gone(page.getByText("This task is still working"));
+  await usable(chat.button("Run"));
   await chat.field.press("Enter");
   await chat.says("Done.");
 });

@@ -143,6 +143,7 @@ test("the registry is searched, and nothing of it is added unseen", async () => 
   await look(page, "connections-failed");
   await page.reload();
 
+  await shows(button("Add Archive")); // the catalogue pushes what follows down
   await button("Browse all connectors").click();
   await page.keyboard.type("down");
   await shows(page.getByText("The registry is not reachable right now."));

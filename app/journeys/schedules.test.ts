@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { gate, gone, hasFocus, look, never, shows, startJourney } from "./harness";
+import { flashes, gate, gone, hasFocus, look, never, shows, startJourney } from "./harness";
 import { chatOf } from "./harness/chat";
 
 test("a schedule made in the editor runs at its time, and its task says so", async () => {
@@ -77,8 +77,7 @@ test("automations are called, stopped, changed and deleted", async () => {
   const first = await editor.getByText(/^POSThttp/).textContent();
   await editor.getByRole("button", { name: "Regenerate secret" }).click();
   await expect.poll(() => editor.getByText(/^POSThttp/).textContent()).not.toBe(first);
-  await editor.getByRole("button", { name: "Copy URL" }).click();
-  await shows(editor.getByText("Copied the URL."));
+  await flashes(page, "Copied the URL.", () => editor.getByRole("button", { name: "Copy URL" }).click());
   await page.keyboard.press("Escape");
 
   cloud.willAnswer({ refusal: { status: 400, message: "the model is tired" } }, { text: "Reading", until: never });

@@ -25,7 +25,9 @@ function sidebar({ page }: Journey) {
     for (const name of items) await page.getByRole("menuitem", { name, exact: true }).click();
   }
   const titlesIn = (name: string) => section(name).locator("li button > .flex-1").allTextContents();
-  const holds = (name: string, titles: string[]) => expect.poll(() => titlesIn(name)).toEqual(titles);
+  /** All three lists: each comes by itself, and until the last has, rows move under the pointer. */
+  const holds = (pinned: string[], groups: string[], recents: string[]) =>
+    expect.poll(() => Promise.all(["Pinned", "Groups", "Recents"].map(titlesIn))).toEqual([pinned, groups, recents]);
   async function drag(title: string, onto: ReturnType<typeof task>) {
     await task(title).hover();
     await page.mouse.down();
@@ -42,41 +44,47 @@ test("tasks are pinned, grouped, moved and deleted, by menu and by dragging", as
   const { page } = journey;
   const { section, task, choose, holds, drag } = sidebar(journey);
   const long = "Compare three standing desks and say which of them fits under the attic window";
-  await finishTasks(journey, ["Household budget", "Flights", "Hotels", long, "Reply to the landlord"]);
+  const [budget, reply] = ["Household budget", "Reply to the landlord"];
+  await finishTasks(journey, [budget, "Flights", "Hotels", long, reply]);
   await page.goto("/console");
+  await shows(page.getByText("Group related tasks to keep them together."));
 
-  await drag("Household budget", page.getByText("Drop here to pin"));
-  await holds("Pinned", ["Household budget"]);
-  await drag("Reply to the landlord", section("Pinned").getByRole("heading"));
-  await holds("Pinned", ["Reply to the landlord", "Household budget"]);
-  await drag("Household budget", task("Reply to the landlord"));
-  await holds("Pinned", ["Household budget", "Reply to the landlord"]);
-  await drag("Reply to the landlord", section("Recents").getByRole("heading"));
-  await holds("Pinned", ["Household budget"]);
+  await drag(budget, page.getByText("Drop here to pin"));
+  await holds([budget], [], [reply, long, "Hotels", "Flights"]);
+  await drag(reply, section("Pinned").getByRole("heading"));
+  await holds([reply, budget], [], [long, "Hotels", "Flights"]);
+  await drag(budget, task(reply));
+  await holds([budget, reply], [], [long, "Hotels", "Flights"]);
+  await drag(reply, section("Recents").getByRole("heading"));
+  await holds([budget], [], [reply, long, "Hotels", "Flights"]);
 
   await choose("Flights", "Add to group", "New group…");
   await hasFocus(page.getByRole("textbox", { name: "New group name" }));
   await page.keyboard.type("Lisbon\n");
-  await holds("Groups", ["Lisbon", "Flights"]);
-  await holds("Recents", ["Reply to the landlord", long, "Hotels"]); // or its rows move under the pointer
+  await holds([budget], ["Lisbon", "Flights"], [reply, long, "Hotels"]);
   await drag("Hotels", task("Lisbon"));
-  await holds("Groups", ["Lisbon", "Hotels", "Flights"]);
+  await holds([budget], ["Lisbon", "Hotels", "Flights"], [reply, long]);
   await choose("group Lisbon", "Rename");
   await hasFocus(page.getByRole("textbox", { name: "Group name" }));
   await page.keyboard.type("Lisbon in May\n");
   await page.getByRole("button", { name: "New group" }).click();
   await hasFocus(page.getByRole("textbox", { name: "New group name" }));
   await page.keyboard.type("Tax return\n");
+  await holds([budget], ["Lisbon in May", "Hotels", "Flights", "Tax return"], [reply, long]);
   await choose("group Tax return", "Move up");
-  await holds("Groups", ["Tax return", "Lisbon in May", "Hotels", "Flights"]);
+  await holds([budget], ["Tax return", "Lisbon in May", "Hotels", "Flights"], [reply, long]);
   await drag("Tax return", page.getByText("Move to the end"));
-  await holds("Groups", ["Lisbon in May", "Hotels", "Flights", "Tax return"]);
+  await holds([budget], ["Lisbon in May", "Hotels", "Flights", "Tax return"], [reply, long]);
 
   journey.cloud.willAnswer({ until: never });
-  await runTask(journey, "Fix the invoice totals");
+  const fix = "Fix the invoice totals";
+  await runTask(journey, fix);
+  await expect.poll(() => JSON.stringify(journey.cloud.chats.at(-1))).toContain(fix);
   await page.reload();
+  const groups = ["Lisbon in May", "Hotels", "Flights", "Tax return"];
+  await holds([budget], groups, [fix, reply, long]);
   await shows(page.getByRole("img", { name: "Working" }));
-  await choose("Fix the invoice totals");
+  await choose(fix);
   expect(await page.getByRole("menuitem", { name: "Delete (stop it first)" }).isDisabled()).toBe(true);
   await look(page, "tasks-menu");
   await page.keyboard.press("Escape");
@@ -93,13 +101,13 @@ test("tasks are pinned, grouped, moved and deleted, by menu and by dragging", as
   await look(page, "tasks-delete");
   await page.keyboard.press("ArrowRight");
   await page.keyboard.press("Enter");
-  await holds("Recents", ["Fix the invoice totals", "Reply to the landlord"]);
+  await holds([budget], groups, [fix, reply]);
 
   await choose("group Lisbon in May", "Delete group", "Delete group");
-  await holds("Groups", ["Tax return"]);
+  await holds([budget], ["Tax return"], [fix, reply, "Hotels", "Flights"]);
   await task("Hotels").click();
   await shows(section("Recents").locator("[aria-current=page]", { hasText: "Hotels" }));
-  await gone(task("Household budget"));
+  await gone(task(budget));
 
   await journey.server.stop();
   await choose("Flights", "Pin to top");
@@ -152,7 +160,7 @@ test("long lists come page by page, and the finder searches them", async () => {
   await expect.poll(() => finder.getByRole("row").allTextContents()).toEqual([expect.stringContaining("backup")]);
   await page.keyboard.press("Enter");
   await shows(page.locator("[aria-current=page]", { hasText: "Why is the backup so slow?" }));
-  expect(page.url()).toMatch(/\/agent$/);
+  await page.waitForURL("/agent");
 });
 
 test("the sidebar tells of a scheduled run, and of its result", async () => {

@@ -1,6 +1,6 @@
 // What a person does in the chat.
 import type { Page } from "playwright-core";
-import { gone, hasFocus, shows } from "./index";
+import { gone, hasFocus, shows, usable } from "./index";
 
 export function chatOf(page: Page) {
   const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
@@ -12,8 +12,12 @@ export function chatOf(page: Page) {
     conversation,
     says: (text: string | RegExp) => shows(conversation.getByText(text)),
     idle: () => gone(button("Stop")),
-    /** By keyboard. */
-    press: (name: string | RegExp) => button(name).last().press("Enter"),
+
+    /** By keyboard. Unlike a click, a key does not wait for its button. */
+    async press(name: string | RegExp) {
+      await usable(button(name).last());
+      await button(name).last().press("Enter");
+    },
 
     /** The key leads from where the focus is to these buttons, one after the other. */
     async tabThrough(key: "Tab" | "Shift+Tab", names: (string | RegExp)[]) {
@@ -26,6 +30,8 @@ export function chatOf(page: Page) {
     async open() {
       await page.goto("/agent");
       await shows(button(/^Model: orvanta/));
+      // The panels begin anew when the folder is known.
+      await shows(page.getByRole("main").getByTitle(/^\/.*\/Desktop$/));
     },
 
     async allowEverything() {
@@ -37,6 +43,7 @@ export function chatOf(page: Page) {
     async send(text: string) {
       await field.fill(text);
       await hasFocus(field);
+      await usable(button("Run"));
       await page.keyboard.press("Enter");
       await shows(field.and(page.locator(":placeholder-shown")));
     },

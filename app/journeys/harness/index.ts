@@ -4,7 +4,7 @@ import { once } from "node:events";
 import { mkdir, mkdtemp, realpath, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { type BrowserContext, chromium, type Locator } from "playwright-core";
+import { type BrowserContext, chromium, type Locator, type Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
 import { Cloud } from "./cloud";
 import { sizes } from "./look";
@@ -36,7 +36,7 @@ export type Journey = Awaited<ReturnType<typeof startJourney>>;
 export async function startJourney({ account = "signed-in", firstStart, env }: JourneyOptions = {}) {
   const home = await realpath(await mkdtemp(join(tmpdir(), "journey-")));
   // These run last to first.
-  onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 3 }));
+  onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 10 }));
   /** Where Palvo works unless another folder is chosen. */
   const folder = join(home, "Desktop");
   await mkdir(folder);
@@ -159,4 +159,19 @@ async function watch(context: BrowserContext) {
 
 export const shows = (what: Locator) => what.first().waitFor();
 export const gone = (what: Locator) => what.first().waitFor({ state: "hidden" });
+export const usable = (what: Locator) => shows(what.and(what.page().locator(":enabled:not([aria-disabled=true])")));
 export const hasFocus = (what: Locator) => what.and(what.page().locator(":focus")).waitFor();
+
+/** For words that are there only for a moment, in which a busy machine may not get to look. */
+export async function flashes(page: Page, text: string, act: () => Promise<unknown>) {
+  const watch = await page.evaluateHandle((text) => {
+    const watch = { seen: false };
+    const observer = new MutationObserver(() => {
+      watch.seen ||= document.body.textContent.includes(text);
+    });
+    observer.observe(document.body, { childList: true, characterData: true, subtree: true });
+    return watch;
+  }, text);
+  await act();
+  await expect.poll(() => watch.evaluate(({ seen }) => seen), { message: text }).toBe(true);
+}

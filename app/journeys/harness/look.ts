@@ -11,23 +11,40 @@ const rules = ["wcag2a", "wcag2aa", "wcag21a", "wcag21aa", "wcag22aa"];
 /** Highlighted code and other people's documents have colours of their own; they say so with this attribute. */
 const exempt = "[data-foreign]";
 
-async function findings(page: Page) {
+const MOST_CHECKS = 4;
+
+async function check(page: Page) {
   if (!(await page.evaluate(() => "axe" in window))) await page.evaluate(axe.source);
   return page.evaluate(
     async ({ rules, exempt }) => {
       const options = { runOnly: rules, iframes: false, elementRef: true, resultTypes: ["violations" as const] };
+      let changed = false;
+      const changes = new MutationObserver(() => {
+        changed = true;
+      });
+      changes.observe(document, { attributes: true, childList: true, subtree: true });
       const { violations } = await (window as unknown as { axe: typeof axe }).axe.run({ exclude: [exempt] }, options);
+      changes.disconnect();
       // An open menu covers a part of some control under it; that one is measured where the menu is closed.
       const covered = (element?: Element) =>
         document.querySelector("[data-floating]") && !element?.closest("[data-floating]");
-      return violations.flatMap(({ id, nodes }) =>
+      const found = violations.flatMap(({ id, nodes }) =>
         nodes
           .filter(({ element }) => !(id === "target-size" && covered(element)))
           .map((node) => `${id}: ${node.html}\n${node.failureSummary}`),
       );
+      return { found, changed };
     },
     { rules, exempt },
   );
+}
+
+/** A check takes many frames. What it finds in a page that changed under it may never have been there. */
+async function findings(page: Page) {
+  for (let checks = 1; ; checks++) {
+    const { found, changed } = await check(page);
+    if (found.length === 0 || !changed || checks === MOST_CHECKS) return found;
+  }
 }
 
 const drawn = (page: Page) =>

@@ -1,5 +1,5 @@
 // The cache of what the server knows.
-import { QueryClient } from "@tanstack/react-query";
+import { type Query, QueryClient, type QueryKey } from "@tanstack/react-query";
 
 const FAILING_INTERVAL_MS = 15_000;
 
@@ -21,5 +21,14 @@ export const cache = new QueryClient({
 
 /** Has every query whose key begins with one of these names fetched again. */
 export async function refresh(...names: string[]) {
-  await Promise.all(names.map((name) => cache.invalidateQueries({ queryKey: [name] })));
+  await Promise.all(names.map((name) => refetch([name])));
 }
+
+export async function refetch(queryKey: QueryKey) {
+  // The cache lets a query's first fetch run on and count, though its answer may be from before the change.
+  const early = cache.getQueryCache().findAll({ queryKey, fetchStatus: "fetching", predicate: hasNoData });
+  await cache.invalidateQueries({ queryKey });
+  await cache.invalidateQueries({ predicate: (query) => early.includes(query) && !hasNoData(query) });
+}
+
+const hasNoData = ({ state }: Query) => state.data === undefined;

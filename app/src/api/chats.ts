@@ -1,7 +1,7 @@
 // The list of chats, their pins and their groups.
 import { infiniteQueryOptions, queryOptions } from "@tanstack/react-query";
 import { SECOND_MS } from "@/lib/format";
-import { cache, polling } from "./cache";
+import { cache, polling, refetch } from "./cache";
 import { type Params, path, remove, request } from "./request";
 import type {
   ChatGroupItem,
@@ -36,7 +36,7 @@ export const overviewQuery = (runningHere: boolean) =>
     async queryFn({ signal, queryKey }) {
       const overview = await request<ChatOverviewResponse>("/api/v1/chats/overview", { signal, failure });
       const before = cache.getQueryData<ChatOverviewResponse>(queryKey);
-      if (before && before.stamp !== overview.stamp) cache.invalidateQueries({ queryKey: ["chats", "list"] });
+      if (before && before.stamp !== overview.stamp) refetch(["chats", "list"]);
       return overview;
     },
     staleTime: SECOND_MS,

@@ -3,6 +3,7 @@ import { ImageIcon, Square, SquareCheck } from "lucide-react";
 import { type ComponentProps, createContext, type MouseEvent, type ReactNode, use, useState } from "react";
 import { fileAddress } from "@/api/fileAddress";
 import { Button, cx } from "@/kit";
+import { createStore, useStore } from "@/lib/store";
 import { decoded, isSafeLink, namedFile, pictureKind } from "./files";
 
 export interface FileLinks {
@@ -61,19 +62,22 @@ export function Link({ href = "", id, title, children, ...props }: ComponentProp
   );
 }
 
+// Not a picture's own state: a message is drawn anew when it ends, and when its first formula comes.
+const askedFor = createStore<readonly string[]>([]);
+
 export function Picture({ src = "", alt = "" }: ComponentProps<"img">) {
   const { workspace } = use(FilesContext);
-  const [allowed, setAllowed] = useState<string>();
+  const allowed = useStore(askedFor, (addresses) => addresses.includes(src));
   const [broken, setBroken] = useState<string>();
   const kind = pictureKind(src);
   const address = kind === "local" ? workspace && fileAddress(workspace, decoded(src)) : kind && src;
   if (!address || broken === address) return alt;
 
   // Its address alone can carry what the model has read to whoever it names.
-  if (kind === "remote" && allowed !== src) {
+  if (kind === "remote" && !allowed) {
     const allow = (event: MouseEvent) => {
       event.preventDefault(); // the picture may stand in a link
-      setAllowed(src);
+      askedFor.update((addresses) => [...addresses, src]);
     };
     return (
       <span className="my-0.5 inline-flex max-w-full items-center gap-2 rounded-md border bg-well py-1 pr-1 pl-2.5 text-sm text-soft">
@@ -89,7 +93,8 @@ export function Picture({ src = "", alt = "" }: ComponentProps<"img">) {
     <img
       src={address}
       alt={alt}
-      loading="lazy"
+      // One that was asked for comes at once: the transcript may move on before it is in sight.
+      loading={allowed ? "eager" : "lazy"}
       referrerPolicy="no-referrer"
       onError={() => setBroken(address)}
       className="my-1 inline-block max-w-full rounded-md"

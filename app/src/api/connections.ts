@@ -21,7 +21,6 @@ export type {
   McpCategory as Topic,
   McpCredentialField as CredentialField,
   McpInstallRequest as NewServer,
-  McpListResponse as ServerList,
   McpServerStatus as ServerState,
   McpServerView as Server,
   RegistryServerView as RegistryEntry,

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type Ref, useEffect, useState } from "react";
-import type { Destination } from "@/api/browser";
+import type { Destination } from "@/api/task/browser";
 import { cx, TextInput, useListKeys } from "@/kit";
 import { isComposing } from "@/lib/keys";
 import { useBrowser, useBrowserEvents } from "./useBrowser";

@@ -1,10 +1,11 @@
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from "react";
-import { BrowserClient, type BrowserState } from "@/api/browser";
+import { BrowserClient, type BrowserState } from "@/api/task/browser";
 import { isMac } from "@/lib/native";
 import { useStore } from "@/lib/store";
+import { useMoment } from "@/lib/useDelay";
 import { ControlLine, LocationRequest } from "./ControlLine";
 import { type Shortcut, shortcutOf } from "./keys";
-import { Stage } from "./Stage";
+import { Stage } from "./stage/Stage";
 import { TabStrip } from "./TabStrip";
 import { Toolbar } from "./Toolbar";
 import { type Browser, BrowserContext, useBrowserEvents } from "./useBrowser";
@@ -29,7 +30,7 @@ export default function BrowserPanel({ session, workspace, link, onLinkOpened, o
   const tab = tabs.find(({ id }) => id === state?.watching);
   const address = useRef<HTMLInputElement>(null);
   const typing = useRef<HTMLTextAreaElement>(null);
-  const [message, tell] = useMessage();
+  const [message, tell] = useMoment<string>(MESSAGE_MS);
   useDownloadNews(state?.downloads, tell);
   useLink(link, (url) => {
     send({ type: "newTab", url });
@@ -115,17 +116,6 @@ function useLink(link: BrowserPanelProps["link"], open: (url: string) => void) {
     opened.current = link;
     onOpen(link.url);
   }, [link]);
-}
-
-function useMessage() {
-  // An object, so that the same words again start the time again.
-  const [message, setMessage] = useState<{ text: string }>();
-  useEffect(() => {
-    if (!message) return;
-    const timer = setTimeout(() => setMessage(undefined), MESSAGE_MS);
-    return () => clearTimeout(timer);
-  }, [message]);
-  return [message?.text, (text: string) => setMessage({ text })] as const;
 }
 
 /** Those that were complete when the panel opened are no news. */

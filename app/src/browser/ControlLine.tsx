@@ -1,7 +1,7 @@
 // The lines above the page: who has the tab, and who wants to know where this computer is.
 import { MapPin } from "lucide-react";
 import { useLayoutEffect, useRef, useState } from "react";
-import type { Tab } from "@/api/browser";
+import type { Tab } from "@/api/task/browser";
 import { Button, cx, PanelLine, YourTurn } from "@/kit";
 import { useBrowser } from "./useBrowser";
 import { hostOf } from "./wording";

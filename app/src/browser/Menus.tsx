@@ -1,10 +1,10 @@
 // What a right click brings up: on a tab, and in the page.
 import type { ReactNode } from "react";
-import type { PageSpot, Tab } from "@/api/browser";
+import type { PageSpot, Tab } from "@/api/task/browser";
 import { MenuAt, MenuItem, MenuSeparator } from "@/kit";
 import { copyToClipboard } from "@/lib/clipboard";
 import { openOutside } from "@/lib/native";
-import type { Point } from "./geometry";
+import type { Point } from "./stage/geometry";
 import { useBrowser } from "./useBrowser";
 import { addressOf, isWebAddress } from "./wording";
 

@@ -1,9 +1,9 @@
 import { Globe, X } from "lucide-react";
 import { type MouseEvent, useState } from "react";
-import { faviconAddress, type Tab } from "@/api/browser";
+import { faviconAddress, type Tab } from "@/api/task/browser";
 import { cx, IconButton, Spinner, StatusDot } from "@/kit";
-import type { Point } from "./geometry";
 import { TabMenu } from "./Menus";
+import type { Point } from "./stage/geometry";
 import { useBrowser } from "./useBrowser";
 import { addressOf, titleOf } from "./wording";
 

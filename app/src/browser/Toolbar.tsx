@@ -1,6 +1,6 @@
 import { ArrowLeft, ArrowRight, ArrowUpRight, CircleX, Plus, RotateCw, X } from "lucide-react";
 import type { Ref } from "react";
-import type { Tab } from "@/api/browser";
+import type { Tab } from "@/api/task/browser";
 import { IconButton } from "@/kit";
 import { keyHint } from "@/lib/keys";
 import { openOutside } from "@/lib/native";

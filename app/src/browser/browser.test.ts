@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { fit, nearestOnPage, placePopup, toPage } from "./geometry";
 import { keyInputOf, type Pressed, shortcutOf } from "./keys";
-import { firstHighlight, listHeight, moved } from "./options";
+import { fit, nearestOnPage, placePopup, toPage } from "./stage/geometry";
+import { firstHighlight, listHeight, moved } from "./stage/options";
 import { downloadSize, titleOf } from "./wording";
 
 function pressed(keys: string, more: Partial<Pressed> = {}): Pressed {

@@ -1,5 +1,5 @@
 // The person's keys: which are the panel's own, and how the others are told to the browser.
-import type { KeyInput } from "@/api/browser";
+import type { KeyInput } from "@/api/task/browser";
 
 type Modified = Pick<KeyboardEvent, "altKey" | "ctrlKey" | "metaKey" | "shiftKey">;
 export type Pressed = Modified &

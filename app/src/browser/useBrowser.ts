@@ -1,5 +1,5 @@
 import { createContext, use, useEffect, useEffectEvent } from "react";
-import type { BrowserClient, BrowserEvent } from "@/api/browser";
+import type { BrowserClient, BrowserEvent } from "@/api/task/browser";
 
 /** What all parts of one panel share. */
 export interface Browser {

@@ -1,4 +1,4 @@
-import type { Tab } from "@/api/browser";
+import type { Tab } from "@/api/task/browser";
 
 const BLANK = "about:blank";
 const KB = 1024;

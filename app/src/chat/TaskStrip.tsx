@@ -1,7 +1,7 @@
 // A task's share of the title strip.
 import { Folder, SquarePen, TriangleAlert } from "lucide-react";
 import { Suspense } from "react";
-import type { Shell } from "@/api/runs";
+import type { Shell } from "@/api/task/runs";
 import { type ServerSummary, useServerSummary } from "@/connections";
 import { Button, IconButton, notify, Strip, TextInput } from "@/kit";
 import { baseName, errorText } from "@/lib/format";

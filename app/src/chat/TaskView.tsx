@@ -2,7 +2,7 @@
 import { useQuery } from "@tanstack/react-query";
 import { Activity } from "lucide-react";
 import { type MouseEvent, memo, useEffect, useState } from "react";
-import { defaultFolderQuery, stopRun } from "@/api/runs";
+import { defaultFolderQuery, stopRun } from "@/api/task/runs";
 import { applyNotices } from "@/connections";
 import { Banner, Button, cx, notify } from "@/kit";
 import { errorText } from "@/lib/format";
@@ -18,10 +18,10 @@ import { Task } from "./run/task";
 import { useRunElsewhere } from "./run/useRunElsewhere";
 import { TaskContext, useRunning, useTask, useTaskState } from "./run/useTask";
 import { TaskStrip } from "./TaskStrip";
-import { ActivityFeed } from "./transcript/ActivityFeed";
-import { BackgroundTasks } from "./transcript/BackgroundTasks";
-import { LivePlan } from "./transcript/Plan";
 import { Transcript } from "./transcript/Transcript";
+import { ActivityFeed } from "./tucked/ActivityFeed";
+import { BackgroundTasks } from "./tucked/BackgroundTasks";
+import { LivePlan } from "./tucked/Plan";
 import { waitingText } from "./wording/status";
 
 export const TaskView = memo(function TaskView({ session, shown }: { session: Session; shown: boolean }) {

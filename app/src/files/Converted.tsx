@@ -1,7 +1,7 @@
 // A document that the server converts first: to a PDF, a page or a picture.
 import { useState } from "react";
-import { type FileRef, renderFile } from "@/api/files";
 import { hasStatus } from "@/api/request";
+import { type FileRef, renderFile } from "@/api/task/files";
 import { Button, Loading } from "@/kit";
 import { baseName, errorText } from "@/lib/format";
 import { pictureAddress, useReading } from "./hooks";

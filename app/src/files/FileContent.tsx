@@ -1,7 +1,7 @@
 // Chooses a file's viewer by its name.
 import { useQuery } from "@tanstack/react-query";
 import { lazy, type ReactNode, useState } from "react";
-import { addressOf, confirmFile, convertersQuery } from "@/api/files";
+import { addressOf, confirmFile, convertersQuery } from "@/api/task/files";
 import { Loading } from "@/kit";
 import { baseName, errorText } from "@/lib/format";
 import { type FileKind, knownKind } from "@/lib/paths";

@@ -1,7 +1,7 @@
 // The task's folder, or one file of it.
 import { ArrowLeft, ArrowUp, ChevronRight, FolderX } from "lucide-react";
 import { Fragment, Suspense, useState } from "react";
-import type { FileRef } from "@/api/files";
+import type { FileRef } from "@/api/task/files";
 import { cx, Empty, ErrorBoundary, IconButton, Loading, Panel } from "@/kit";
 import { baseName, errorText } from "@/lib/format";
 import { knownKind } from "@/lib/paths";

@@ -2,7 +2,7 @@ import { useQuery } from "@tanstack/react-query";
 import { ChevronRight, FileText, Folder as FolderIcon, FolderOpen } from "lucide-react";
 import { useEffect } from "react";
 import { refresh } from "@/api/cache";
-import { changedFilesQuery, folderQuery } from "@/api/files";
+import { changedFilesQuery, folderQuery } from "@/api/task/files";
 import { Empty, Loaded, RowButton, StatusDot } from "@/kit";
 import { fileSize } from "@/lib/format";
 import { Note } from "./parts";

@@ -1,6 +1,6 @@
 // Pictures, sound and video.
 import { useState } from "react";
-import { addressOf, type FileRef, readFile } from "@/api/files";
+import { addressOf, type FileRef, readFile } from "@/api/task/files";
 import { Loading, Segmented } from "@/kit";
 import { baseName, errorText } from "@/lib/format";
 import { extensionOf, knownKind } from "@/lib/paths";

@@ -3,7 +3,7 @@ import { useQuery } from "@tanstack/react-query";
 import { ArrowUpRight, Code, Eye, RotateCw } from "lucide-react";
 import { useState } from "react";
 import { createPortal } from "react-dom";
-import { openInBrowser, openPreview, previewStampQuery } from "@/api/files";
+import { openInBrowser, openPreview, previewStampQuery } from "@/api/task/files";
 import type { PreviewResponse } from "@/api/wire";
 import { IconButton, Loading } from "@/kit";
 import { errorText } from "@/lib/format";

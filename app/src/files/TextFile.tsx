@@ -1,6 +1,6 @@
 import { FileText } from "lucide-react";
 import { memo } from "react";
-import { readFile } from "@/api/files";
+import { readFile } from "@/api/task/files";
 import { Empty, Loading } from "@/kit";
 import { baseName, errorText } from "@/lib/format";
 import { extensionOf, knownKind } from "@/lib/paths";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { appAddress } from "./appAddress";
+import { appAddress } from "./app/appAddress";
 import { withAncestors } from "./paths";
 import { stillShown } from "./place";
 import { parseTable } from "./table";

@@ -22,7 +22,7 @@ export function useReading<Data>(read: (signal: AbortSignal) => Promise<Data>) {
 }
 
 /** An address for the bytes, valid until the signal. */
-export function objectAddress(blob: Blob, signal: AbortSignal): string {
+function objectAddress(blob: Blob, signal: AbortSignal): string {
   signal.throwIfAborted();
   const address = URL.createObjectURL(blob);
   signal.addEventListener("abort", () => URL.revokeObjectURL(address));

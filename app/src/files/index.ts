@@ -1,4 +1,4 @@
 import { lazy } from "react";
 
 export const FilesPanel = lazy(() => import("./FilesPanel"));
-export const AppPanel = lazy(() => import("./AppPanel"));
+export const AppPanel = lazy(() => import("./app/AppPanel"));

@@ -1,7 +1,7 @@
 // The pieces that every viewer is put together from.
 import { ArrowUpRight, FileQuestion } from "lucide-react";
 import type { ComponentProps, ReactNode } from "react";
-import { type FileRef, openInItsApp } from "@/api/files";
+import { type FileRef, openInItsApp } from "@/api/task/files";
 import { Banner, Button, cx, Empty, notify } from "@/kit";
 import { baseName, errorText } from "@/lib/format";
 import { whyNotShown } from "./wording";

@@ -7,7 +7,7 @@ export const partsOf = (path: string) =>
     .filter((part) => part !== "" && part !== ".");
 
 /** Undefined for a path that leaves the folder. */
-export function relativeTo(folder: string, path: string): string | undefined {
+function relativeTo(folder: string, path: string): string | undefined {
   const root = slashed(path).startsWith("/") ? partsOf(folder) : [];
   const parts = partsOf(path);
   const inside = root.every((part, index) => parts[index] === part) && !parts.includes("..");

@@ -1,7 +1,8 @@
 import { ArrowUpRight, Check, Copy, type LucideIcon, X } from "lucide-react";
-import { type ComponentProps, useEffect, useState } from "react";
+import type { ComponentProps } from "react";
 import { copyToClipboard, type RichCopy } from "@/lib/clipboard";
 import { keyHint } from "@/lib/keys";
+import { useMoment } from "@/lib/useDelay";
 import { Spinner } from "./Status";
 import { cx } from "./tone";
 
@@ -52,13 +53,7 @@ interface CopyButtonProps extends Look {
 }
 
 export function CopyButton({ text, rich, label = "Copy", worded, ...props }: CopyButtonProps) {
-  const [outcome, setOutcome] = useState<{ icon: LucideIcon; label: string }>();
-
-  useEffect(() => {
-    if (!outcome) return;
-    const timer = setTimeout(() => setOutcome(undefined), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [outcome]);
+  const [outcome, setOutcome] = useMoment<{ icon: LucideIcon; label: string }>(COPIED_MS);
 
   async function copy() {
     try {

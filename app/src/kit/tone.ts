@@ -1,14 +1,6 @@
 /** Grey is the room, accent is work going on or done, attention is "your turn", danger failed or destroys. */
 export type Tone = "neutral" | "accent" | "attention" | "danger" | "info";
 
-export const toneText: Record<Tone, string> = {
-  neutral: "text-soft",
-  accent: "text-accent",
-  attention: "text-attention",
-  danger: "text-danger",
-  info: "text-info",
-};
-
 export const toneWash: Record<Tone, string> = {
   neutral: "bg-chosen text-soft",
   accent: "bg-accent-wash text-accent",

@@ -1,8 +1,6 @@
 import { useState } from "react";
 import { errorText } from "./format";
 
-export type Attempts = ReturnType<typeof useAttempts>;
-
 /** The changes of a view that has one line for what went wrong last. */
 export function useAttempts() {
   const [error, setError] = useState<string>();

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 
 /** The value, once it has stayed the same for that long. */
 export function useSettled<T>(value: T, delayMs: number): T {
@@ -18,4 +18,15 @@ export function useElapsed(delayMs: number): boolean {
     return () => clearTimeout(timer);
   }, [delayMs]);
   return elapsed;
+}
+
+/** What is shown for that long and then goes. Showing the same again begins the time anew. */
+export function useMoment<T>(forMs: number) {
+  const [shown, setShown] = useState<{ value: T }>();
+  useEffect(() => {
+    if (!shown) return;
+    const timer = setTimeout(() => setShown(undefined), forMs);
+    return () => clearTimeout(timer);
+  }, [shown, forMs]);
+  return [shown?.value, useCallback((value: T) => setShown({ value }), [])] as const;
 }

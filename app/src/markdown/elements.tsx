@@ -1,7 +1,7 @@
 // The small elements of a message that are not plain tags.
 import { ImageIcon, Square, SquareCheck } from "lucide-react";
 import { type ComponentProps, createContext, type MouseEvent, type ReactNode, use, useState } from "react";
-import { fileAddress } from "@/api/fileAddress";
+import { addressOf } from "@/api/task/files";
 import { Button, cx } from "@/kit";
 import { createStore, useStore } from "@/lib/store";
 import { decoded, isSafeLink, namedFile, pictureKind } from "./files";
@@ -70,7 +70,7 @@ export function Picture({ src = "", alt = "" }: ComponentProps<"img">) {
   const allowed = useStore(askedFor, (addresses) => addresses.includes(src));
   const [broken, setBroken] = useState<string>();
   const kind = pictureKind(src);
-  const address = kind === "local" ? workspace && fileAddress(workspace, decoded(src)) : kind && src;
+  const address = kind === "local" ? workspace && addressOf({ workspace, path: decoded(src), dirs: [] }) : kind && src;
   if (!address || broken === address) return alt;
 
   // Its address alone can carry what the model has read to whoever it names.

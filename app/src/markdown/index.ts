@@ -1,2 +1,2 @@
 export { Listing } from "./CodeBlock";
-export { Markdown, type MarkdownProps } from "./Markdown";
+export { Markdown } from "./Markdown";

@@ -1,4 +1,4 @@
 // The cloud's models as the page offers them, and whether Palvo can reach any.
 export { Capabilities, ModelChooser } from "./ModelChooser";
 export * from "./rows";
-export { type Readiness, useModelStatus, useReadiness } from "./status";
+export { useModelStatus, useReadiness } from "./status";

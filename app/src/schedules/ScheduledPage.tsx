@@ -6,6 +6,7 @@ import { type Automation, type ScheduleList, scheduleDefaults, schedulesQuery } 
 import { Banner, Button, Card, Empty, Loaded, Page, Segmented } from "@/kit";
 import { errorText, SECOND_MS } from "@/lib/format";
 import { isMac, thisComputer } from "@/lib/native";
+import { useMoment } from "@/lib/useDelay";
 import { useNow } from "@/lib/useNow";
 import { markScheduledSeen, useScheduledSeenAt } from "@/tasks";
 import { AutomationRow, rowId } from "./AutomationRow";
@@ -91,7 +92,7 @@ function Automations({ list, seenBefore }: { list: ScheduleList; seenBefore: num
 function useFocus(schedules: Automation[], setFilter: (filter: Filter) => void) {
   const { focus } = useSearch({ strict: false });
   const navigate = useNavigate();
-  const [highlighted, setHighlighted] = useState<string>();
+  const [highlighted, setHighlighted] = useMoment<string>(HIGHLIGHT_MS);
   const wanted = schedules.find(({ id }) => id === focus)?.id;
 
   useEffect(() => {
@@ -99,13 +100,11 @@ function useFocus(schedules: Automation[], setFilter: (filter: Filter) => void) 
     setFilter("all");
     setHighlighted(wanted);
     navigate({ to: "/scheduled", search: {}, replace: true });
-  }, [wanted, setFilter, navigate]);
+  }, [wanted, setFilter, setHighlighted, navigate]);
 
   useEffect(() => {
     if (!highlighted) return;
     document.getElementById(rowId(highlighted))?.scrollIntoView({ block: "center", behavior: "smooth" });
-    const timer = setTimeout(() => setHighlighted(undefined), HIGHLIGHT_MS);
-    return () => clearTimeout(timer);
   }, [highlighted]);
 
   return highlighted;

@@ -1,7 +1,8 @@
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useState } from "react";
 import type { HooksStatus, WebhookView } from "@/api/schedules";
 import { Badge, Banner, Button, Well } from "@/kit";
 import { copyToClipboard } from "@/lib/clipboard";
+import { useMoment } from "@/lib/useDelay";
 import { hooksProblem } from "./automation";
 
 const REPORT_MS = 2000;
@@ -17,14 +18,8 @@ export function WebhookBox(props: { webhook: WebhookView; compact?: boolean; chi
   const { webhook, compact } = props;
   const [revealed, setRevealed] = useState(false);
   const [example, setExample] = useState(!compact);
-  const [report, setReport] = useState("");
+  const [report, setReport] = useMoment<string>(REPORT_MS);
   const masked = (text: string) => (revealed ? text : text.replaceAll(webhook.secret, "••••••••"));
-
-  useEffect(() => {
-    if (!report) return;
-    const timer = setTimeout(() => setReport(""), REPORT_MS);
-    return () => clearTimeout(timer);
-  }, [report]);
 
   const copy = (text: string, done: string) =>
     copyToClipboard(text).then(

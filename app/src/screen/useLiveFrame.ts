@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { readScreen } from "@/api/screen";
+import { readScreen } from "@/api/task/screen";
 import { SECOND_MS } from "@/lib/format";
 
 /** The screen as a JPEG in Base64, while `live`. An error keeps the last picture. */

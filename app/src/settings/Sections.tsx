@@ -15,14 +15,14 @@ import { replayTour } from "@/lib/tour";
 import { useSaveSettings } from "./useSaveSettings";
 
 export function Account() {
-  const { user } = useUser();
+  const { user, isLoading } = useUser();
   const local = isLocalUser(user);
   const wallet = useQuery({ ...walletQuery, enabled: !!user && !local }).data;
   const [signingOut, setSigningOut] = useState(false);
-  if (!user) return <Loading />;
+  if (isLoading) return <Loading />;
 
-  const name = displayName(user);
-  const details = [user.email, wallet?.signedIn && `wallet $${wallet.balanceDollars}`].filter(Boolean).join(" · ");
+  const name = user ? displayName(user) : "Signed in";
+  const details = [user?.email, wallet?.signedIn && `wallet $${wallet.balanceDollars}`].filter(Boolean).join(" · ");
   const buttons = (
     <>
       <ExternalLink kind="plain" href={addresses.billing}>
@@ -37,7 +37,7 @@ export function Account() {
     <>
       <Card>
         <Row
-          leading={<Avatar size="large" name={name} picture={user.avatarurl} />}
+          leading={<Avatar size="large" name={name} picture={user?.avatarurl} />}
           title={name}
           hint={local ? "Palvo works with your own cloud, so there is no account to sign in to." : details}
           actions={!local && buttons}

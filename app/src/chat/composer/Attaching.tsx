@@ -1,9 +1,10 @@
 import { AudioLines, ImagePlus, Plus, X } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { useRef } from "react";
 import { IconButton, Menu, MenuItem, notify } from "@/kit";
 import { errorText } from "@/lib/format";
 import { webview } from "@/lib/native";
 import { useStore } from "@/lib/store";
+import { useMoment } from "@/lib/useDelay";
 import type { Attachment } from "../run/entries";
 import { useRunning, useTask } from "../run/useTask";
 import { attachmentsOf, capabilityProblem, type MediaFile, needsOf, readFiles, type Senses } from "./attachments";
@@ -13,22 +14,16 @@ const ADD = "Add images, video or audio";
 
 export function useAttaching(senses: Senses) {
   const task = useTask();
-  const [refusal, setRefusal] = useState<{ text: string }>();
-
-  useEffect(() => {
-    if (!refusal) return;
-    const timer = setTimeout(() => setRefusal(undefined), REFUSAL_SHOWN_MS);
-    return () => clearTimeout(timer);
-  }, [refusal]);
+  const [refusal, setRefusal] = useMoment<string>(REFUSAL_SHOWN_MS);
 
   async function add(files: MediaFile[] | null) {
     const { attachments, beyond, unreadable } = await attachmentsOf(files ?? [], senses);
     task.draft.update((draft) => ({ ...draft, attachments: [...draft.attachments, ...attachments] }));
     for (const { filename } of unreadable) notify(`Could not read frames from ${filename}.`);
-    setRefusal({ text: capabilityProblem(needsOf(beyond), senses, false) });
+    setRefusal(capabilityProblem(needsOf(beyond), senses, false));
   }
 
-  return { refusal: refusal?.text, add, addFiles: (files: FileList) => readFiles(files).then(add) };
+  return { refusal, add, addFiles: (files: FileList) => readFiles(files).then(add) };
 }
 
 export function AddMenu({ attaching, senses }: { attaching: ReturnType<typeof useAttaching>; senses: Senses }) {

@@ -1,6 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { type KeyboardEvent, useState } from "react";
-import { slashCommandsQuery, slashSkillsQuery } from "@/api/runs";
+import { slashCommandsQuery, slashSkillsQuery } from "@/api/task/runs";
 import { Badge, useListKeys } from "@/kit";
 import { useSettled } from "@/lib/useDelay";
 import { useRunning, useTask, useTaskState } from "../run/useTask";

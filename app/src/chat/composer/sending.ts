@@ -1,6 +1,6 @@
 // What a message does that is sent while the task runs.
 import { declinePermission } from "@/api/permissions";
-import { handBack } from "@/api/runs";
+import { handBack } from "@/api/task/runs";
 import { userEntry } from "../run/lifecycle";
 import { addEntry, runningStep, type TaskState } from "../run/state";
 import type { Task } from "../run/task";

@@ -1,4 +1,4 @@
-import type { Shell } from "@/api/runs";
+import type { Shell } from "@/api/task/runs";
 import type { ServerSummary } from "@/connections";
 import { Button, StatusDot } from "@/kit";
 import { togglePanel } from "../run/state";

@@ -1,7 +1,7 @@
 // The place of the open work panel: beside the chat where there is room, else over the transcript.
 import { type KeyboardEvent, type PointerEvent, Suspense, useLayoutEffect, useRef, useState } from "react";
 import { refresh } from "@/api/cache";
-import type { Shell } from "@/api/runs";
+import type { Shell } from "@/api/task/runs";
 import { ErrorBoundary, Loading } from "@/kit";
 import { prefs } from "@/lib/prefs";
 import { useStore } from "@/lib/store";

@@ -1,6 +1,6 @@
 // The work panels. Their buttons in the rail are in surfaces.ts.
 import type { ComponentType } from "react";
-import type { Shell } from "@/api/runs";
+import type { Shell } from "@/api/task/runs";
 import { BrowserPanel } from "@/browser";
 import { ConnectionsPanel } from "@/connections";
 import { AppPanel, FilesPanel } from "@/files";

@@ -1,6 +1,6 @@
 // What the rail says of each work panel.
 import { AppWindow, Files, Globe, type LucideIcon, Monitor, Plug, Shapes } from "lucide-react";
-import type { Shell } from "@/api/runs";
+import type { Shell } from "@/api/task/runs";
 import type { ServerSummary } from "@/connections";
 import type { Entry } from "../run/entries";
 import { allFiles } from "../run/files";

@@ -1,6 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { useEffect, useRef } from "react";
-import { type Shell, shellsQuery } from "@/api/runs";
+import { type Shell, shellsQuery } from "@/api/task/runs";
 import { offerPanel } from "../run/state";
 import { useRunning, useTask, useTaskState } from "../run/useTask";
 

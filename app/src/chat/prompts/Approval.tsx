@@ -1,6 +1,6 @@
 import { ChevronDown, TriangleAlert } from "lucide-react";
 import { useState } from "react";
-import type { ApprovalCall } from "@/api/agent";
+import type { ApprovalCall } from "@/api/task/agent";
 import { Badge, Button, Menu, MenuItem, TextInput, type Tone, Well, YourTurn } from "@/kit";
 import { onEnter } from "@/lib/keys";
 import { useTask, useTaskState } from "../run/useTask";

@@ -1,12 +1,12 @@
 // The task has asked the person to do something in its browser.
 import { Globe } from "lucide-react";
 import { useState } from "react";
-import { handBack } from "@/api/runs";
+import { handBack } from "@/api/task/runs";
 import { Button, cx, YourTurn } from "@/kit";
 import { cut } from "@/lib/format";
 import type { ToolEntry } from "../run/entries";
 import { useTask, useTaskState } from "../run/useTask";
-import { Bead, Mark, StepTime, Thread, Told } from "../transcript/Bead";
+import { Bead, Mark, StepTime, Thread, Told } from "../transcript/steps/Bead";
 import { oneLine, textArg } from "../wording/names";
 
 const CLAMPED_LENGTH = 160;

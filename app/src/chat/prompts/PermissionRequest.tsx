@@ -5,7 +5,7 @@ import { Button, YourTurn } from "@/kit";
 import { PermissionRow, usePermissions } from "@/permissions";
 import type { ToolEntry } from "../run/entries";
 import { useTaskState } from "../run/useTask";
-import { Bead, Mark, Thread, Told } from "../transcript/Bead";
+import { Bead, Mark, Thread, Told } from "../transcript/steps/Bead";
 import { textArg } from "../wording/names";
 import { Waiting } from "./HandOver";
 

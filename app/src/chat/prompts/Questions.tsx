@@ -1,6 +1,6 @@
 import { MessageCircleQuestion } from "lucide-react";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
-import type { Answer, Question } from "@/api/agent";
+import type { Answer, Question } from "@/api/task/agent";
 import { Button, Checkbox, RadioGroup, StatusDot, TextInput, YourTurn } from "@/kit";
 import { isComposing } from "@/lib/keys";
 import { useTask, useTaskState } from "../run/useTask";

@@ -1,6 +1,6 @@
 // What a transcript is made of. An entry is never changed in place: rows are drawn again by identity.
-import type { Args, Todo } from "@/api/agent";
-import type { Media } from "@/api/stepMedia";
+import type { Args, Todo } from "@/api/task/agent";
+import type { Media } from "@/api/task/stepMedia";
 import { atMost, listArg, textArg } from "../wording/names";
 
 export interface Attachment {

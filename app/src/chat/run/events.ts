@@ -1,6 +1,6 @@
 // What the events of a run do to a task.
-import type { RunEvent } from "@/api/agent";
-import { eventMedia } from "@/api/stepMedia";
+import type { RunEvent } from "@/api/task/agent";
+import { eventMedia } from "@/api/task/stepMedia";
 import { knownKind } from "@/lib/paths";
 import { cutResult, isThinking, type NewEntry, stepDetail, TASK_REPORTED, type ToolEntry } from "./entries";
 import { withWritten, writtenFile } from "./files";

@@ -1,5 +1,5 @@
 // The files that a task has shown or written, each list with the newest last.
-import type { Args } from "@/api/agent";
+import type { Args } from "@/api/task/agent";
 import { textArg } from "../wording/names";
 
 export interface TaskFiles {

@@ -1,5 +1,5 @@
 // What the messages of the agent's socket do to a task.
-import type { RunEvent, ServerMessage } from "@/api/agent";
+import type { RunEvent, ServerMessage } from "@/api/task/agent";
 import { offeredMode } from "../composer/choices";
 import { applyEvent, isOfMainAgent } from "./events";
 import { withShown } from "./files";

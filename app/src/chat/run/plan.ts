@@ -1,4 +1,4 @@
-import type { Todo } from "@/api/agent";
+import type { Todo } from "@/api/task/agent";
 
 /** By the text of an item: when it was first seen running, and first seen done after that. */
 export type PlanTimes = ReadonlyMap<string, { start: number; end?: number }>;

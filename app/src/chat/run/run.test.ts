@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import type { RunEvent, ServerMessage, Todo } from "@/api/agent";
+import type { RunEvent, ServerMessage, Todo } from "@/api/task/agent";
 import type { StoreMessage } from "@/api/wire";
 import { beginRun, endRun, requestOf } from "./lifecycle";
 import { applyMessage } from "./messages";

@@ -1,7 +1,7 @@
 // All that is known of one task. The other files of this folder are the pure functions that change it;
 // `Task` calls them.
-import type { ApprovalCall, Question, RunServer, Todo } from "@/api/agent";
-import type { RunUsage, TaskUsage } from "@/api/usage";
+import type { ApprovalCall, Question, RunServer, Todo } from "@/api/task/agent";
+import type { RunUsage, TaskUsage } from "@/api/task/usage";
 import type { ScreenAction } from "@/screen";
 import { type Draft, type Entry, groupSteps, type Item, isThinking, type NewEntry, type ToolEntry } from "./entries";
 import { NO_FILES, type TaskFiles } from "./files";

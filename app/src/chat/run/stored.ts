@@ -1,8 +1,8 @@
 // A stored chat as a transcript, and when to read it again.
-import { type Args, todosOf } from "@/api/agent";
-import type { StoredChat } from "@/api/runs";
-import { storedMedia } from "@/api/stepMedia";
-import type { TaskUsage } from "@/api/usage";
+import { type Args, todosOf } from "@/api/task/agent";
+import type { StoredChat } from "@/api/task/runs";
+import { storedMedia } from "@/api/task/stepMedia";
+import type { TaskUsage } from "@/api/task/usage";
 import type { StoreMessage as Message } from "@/api/wire";
 import { listArg, textArg } from "../wording/names";
 import { cutResult, type Entry, type NewEntry, stepDetail, TASK_REPORTED } from "./entries";
@@ -59,7 +59,7 @@ function callsOf(message: Message): NewStep[] {
   });
 }
 
-export function storedEntries(messages: Message[], now: number): NewEntry[] {
+function storedEntries(messages: Message[], now: number): NewEntry[] {
   const entries: NewEntry[] = [];
   let unanswered: NewStep[] = [];
   for (const message of messages) {

@@ -1,7 +1,7 @@
 // One task of the window: its state, what is typed for it, and the socket of its run. It lives outside React.
 // Begin with Task.start.
-import { type AgentSocket, type Answer, type ClientMessage, type Decision, openAgentSocket } from "@/api/agent";
-import { createChat, readChat, truncateChat } from "@/api/runs";
+import { type AgentSocket, type Answer, type ClientMessage, type Decision, openAgentSocket } from "@/api/task/agent";
+import { createChat, readChat, truncateChat } from "@/api/task/runs";
 import { createStore, type Readable } from "@/lib/store";
 import type { Draft, Entry } from "./entries";
 import { beginRun, type Ending, endRun, type Request, requestOf } from "./lifecycle";

@@ -3,10 +3,10 @@ import { automationIdIn, ScheduleCard } from "@/schedules";
 import { HandOver } from "../prompts/HandOver";
 import { PermissionRequest } from "../prompts/PermissionRequest";
 import type { Item, ToolEntry } from "../run/entries";
+import { ArchivedPlan } from "../tucked/Plan";
 import { Answers, Artifact, Failure, Notice } from "./cards";
-import { ArchivedPlan } from "./Plan";
 import { Reply } from "./Reply";
-import { LoadedSkill, SingleStep, Steps } from "./Steps";
+import { LoadedSkill, SingleStep, Steps } from "./steps/Steps";
 import { UserMessage } from "./UserMessage";
 
 function Step({ step }: { step: ToolEntry }) {

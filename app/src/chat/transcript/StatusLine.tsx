@@ -1,4 +1,4 @@
-import { handBack, keepControl } from "@/api/runs";
+import { handBack, keepControl } from "@/api/task/runs";
 import { Button, StatusDot } from "@/kit";
 import { SECOND_MS } from "@/lib/format";
 import { useNow } from "@/lib/useNow";

@@ -7,7 +7,7 @@ import { useOpenFile } from "../panels/useOpenFile";
 import type { EntryOf } from "../run/entries";
 import { useTask, useTaskState } from "../run/useTask";
 import { failureText } from "../wording/failure";
-import { Mark, Thread } from "./Bead";
+import { Mark, Thread } from "./steps/Bead";
 
 export function Notice({ entry }: { entry: EntryOf<"notice"> }) {
   return <p className="text-xs whitespace-pre-wrap text-faint wrap-anywhere">{entry.text}</p>;

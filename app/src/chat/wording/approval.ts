@@ -1,7 +1,7 @@
-import type { ApprovalCall, Args } from "@/api/agent";
+import type { ApprovalCall, Args } from "@/api/task/agent";
 import { connectionTool, isComputerTool, textArg } from "./names";
 
-export const FOLDER_CONSENT = "folder_consent";
+const FOLDER_CONSENT = "folder_consent";
 
 const FILE_BELOW = "The exact file is shown below.";
 

@@ -1,5 +1,5 @@
 // The pieces that the wording of a step is made of. A model may pass anything as an argument.
-import type { Args } from "@/api/agent";
+import type { Args } from "@/api/task/agent";
 import { capitalised, cut } from "@/lib/format";
 
 export function textArg(args: Args | undefined, ...names: string[]): string {

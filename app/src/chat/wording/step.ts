@@ -1,6 +1,6 @@
 // What a step is called: "Ran a command", "Searching the web".
 
-import type { Args } from "@/api/agent";
+import type { Args } from "@/api/task/agent";
 import { baseName } from "@/lib/format";
 import { scrollDirection } from "@/screen";
 import { connectionTool, hostOf, keysText, listArg, numberArg, quoted, spaced, textArg } from "./names";

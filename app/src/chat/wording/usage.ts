@@ -1,5 +1,5 @@
 // The sentences of the usage meter.
-import type { RunUsage, TaskUsage } from "@/api/usage";
+import type { RunUsage, TaskUsage } from "@/api/task/usage";
 import { counted, duration, tokenCount } from "@/lib/format";
 import type { ContextUsage } from "../run/state";
 

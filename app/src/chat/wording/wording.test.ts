@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { ApprovalCall } from "@/api/agent";
+import type { ApprovalCall } from "@/api/task/agent";
 import type { ToolEntry } from "../run/entries";
 import { newTaskState, type TaskState } from "../run/state";
 import { describeApproval } from "./approval";

@@ -1,7 +1,7 @@
 // One sheet, drawn as a spreadsheet would. Its colours are the document's, also in the dark.
 import { Minus, Plus } from "lucide-react";
 import { type CSSProperties, type KeyboardEvent, memo, type ReactNode, useMemo, useState } from "react";
-import type { BorderLook, CellLook, SheetView } from "@/api/files";
+import type { BorderLook, CellLook, SheetView } from "@/api/task/files";
 import { Button, cx, IconButton } from "@/kit";
 import { useViewSize } from "../hooks";
 import { Note, Scroller } from "../parts";

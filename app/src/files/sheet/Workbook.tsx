@@ -1,7 +1,7 @@
 // A workbook as the server has worked it out, or else as plain tables that the page reads itself.
 import { Sheet } from "lucide-react";
 import { type ReactNode, useState } from "react";
-import { type FileRef, readDocument, viewWorkbook } from "@/api/files";
+import { type FileRef, readDocument, viewWorkbook } from "@/api/task/files";
 import { Disclosure, Empty, Loading, Tabs } from "@/kit";
 import { baseName, counted, errorText } from "@/lib/format";
 import { useReading } from "../hooks";

@@ -1,5 +1,5 @@
 // The geometry of a sheet, in pixels at actual size. Rows and columns count from 1.
-import type { CellLook, CellView, SheetView } from "@/api/files";
+import type { CellLook, CellView, SheetView } from "@/api/task/files";
 
 export const HEADER_WIDTH_PX = 40;
 export const HEADER_HEIGHT_PX = 20;

@@ -1,7 +1,7 @@
 // A presentation, drawn by the page itself: each slide with its notes.
 import { Presentation } from "lucide-react";
 import { useState } from "react";
-import { type FileRef, readDocument } from "@/api/files";
+import { type FileRef, readDocument } from "@/api/task/files";
 import { Banner, Button, Empty, ErrorBoundary, Loading } from "@/kit";
 import { baseName, counted, errorText } from "@/lib/format";
 import { extensionOf } from "@/lib/paths";

@@ -1,6 +1,6 @@
 // A Word document, in a shadow root: its style sheet must not reach the page, nor ours the document.
 import { useLayoutEffect, useState } from "react";
-import { type FileRef, readDocument } from "@/api/files";
+import { type FileRef, readDocument } from "@/api/task/files";
 import { Loading } from "@/kit";
 import { baseName, errorText } from "@/lib/format";
 import { Archive } from "../archive";

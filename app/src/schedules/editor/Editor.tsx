@@ -2,8 +2,8 @@
 import { useMutation, useQuery } from "@tanstack/react-query";
 import { TriangleAlert } from "lucide-react";
 import { useRef, useState } from "react";
-import { defaultFolderQuery } from "@/api/runs";
 import { createSchedule, updateSchedule } from "@/api/schedules";
+import { defaultFolderQuery } from "@/api/task/runs";
 import { Banner, Button, cx, Dialog, Field, Segmented, Select, TextArea, TextInput } from "@/kit";
 import { errorText, SECOND_MS } from "@/lib/format";
 import { keyHint, useShortcut } from "@/lib/keys";

@@ -1,5 +1,5 @@
 // The pictures and recordings of steps. Only what the server itself keeps is ever loaded.
-import type { AssistantEventMedia, StoreFile } from "./wire";
+import type { AssistantEventMedia, StoreFile } from "../wire";
 
 export type Media = Required<AssistantEventMedia>;
 

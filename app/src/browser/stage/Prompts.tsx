@@ -1,12 +1,12 @@
 // What a page asks of the person. It covers that page only: the chat beside it stays free.
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
-import { type Tab, uploadForPage } from "@/api/browser";
+import { type Tab, uploadForPage } from "@/api/task/browser";
 import { Button, Spinner, TextInput } from "@/kit";
 import { errorText } from "@/lib/format";
 import { isComposing } from "@/lib/keys";
 import { webview } from "@/lib/native";
-import { focusUnlessWriting, useBrowser } from "./useBrowser";
-import { hostOf } from "./wording";
+import { focusUnlessWriting, useBrowser } from "../useBrowser";
+import { hostOf } from "../wording";
 
 interface PromptProps {
   label: string;

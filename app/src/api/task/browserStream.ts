@@ -1,5 +1,5 @@
 // The rules of the browser's socket that need no socket.
-import type * as Wire from "./wire";
+import type * as Wire from "../wire";
 
 export interface Picture {
   header: Wire.BrowserFrameHeader;

@@ -1,10 +1,10 @@
 // What an unfolded step shows.
 import { useState } from "react";
-import type { Media } from "@/api/stepMedia";
+import type { Media } from "@/api/task/stepMedia";
 import { CopyButton, cx, Well } from "@/kit";
-import type { ToolEntry } from "../run/entries";
-import { connectionTool } from "../wording/names";
-import { toolLabel } from "../wording/status";
+import type { ToolEntry } from "../../run/entries";
+import { connectionTool } from "../../wording/names";
+import { toolLabel } from "../../wording/status";
 import { Diff } from "./Diff";
 
 export function StepBody({ step }: { step: ToolEntry }) {

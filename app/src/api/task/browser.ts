@@ -1,9 +1,9 @@
 // The private browser as its panel knows it: one socket for the state, the pictures and the person's commands.
 import { createStore, type Readable } from "@/lib/store";
 import { isDark } from "@/lib/theme";
+import { request, socketAddress, withParams } from "../request";
+import type * as Wire from "../wire";
 import { newestOnly, type Picture, parseFrame, retryDelayMs } from "./browserStream";
-import { request, socketAddress, withParams } from "./request";
-import type * as Wire from "./wire";
 
 export type BrowserState = Wire.BrowserState;
 export type Tab = Wire.BrowserTabInfo;

@@ -1,7 +1,7 @@
 // The to-do list: the live one behind the composer, finished ones in the transcript.
 import { Check, Circle, Play } from "lucide-react";
 import { useEffect, useState } from "react";
-import type { Todo } from "@/api/agent";
+import type { Todo } from "@/api/task/agent";
 import { cx, Progress } from "@/kit";
 import { duration } from "@/lib/format";
 import { isFinished, type PlanTimes } from "../run/plan";

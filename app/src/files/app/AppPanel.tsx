@@ -3,12 +3,12 @@ import { useMutation, useQuery } from "@tanstack/react-query";
 import { AppWindow, ArrowUpRight, RotateCw, X } from "lucide-react";
 import { type FormEvent, useLayoutEffect, useRef, useState } from "react";
 import { refresh } from "@/api/cache";
-import { openInBrowser } from "@/api/files";
-import type { Shell } from "@/api/runs";
-import { shellTailQuery, stopShell, typeIntoShell } from "@/api/shells";
+import { openInBrowser } from "@/api/task/files";
+import type { Shell } from "@/api/task/runs";
+import { shellTailQuery, stopShell, typeIntoShell } from "@/api/task/shells";
 import { Button, Empty, IconButton, Panel, RowButton, Segmented, Select, StatusDot, TextInput } from "@/kit";
+import { notifyFailure, Scroller, Toolbar } from "../parts";
 import { appAddress } from "./appAddress";
-import { notifyFailure, Scroller, Toolbar } from "./parts";
 
 interface ShellProps {
   chatId: string;

@@ -1,5 +1,5 @@
 // The list of a page's select.
-import type { Picker } from "@/api/browser";
+import type { Picker } from "@/api/task/browser";
 
 type Options = Picker["options"];
 

@@ -1,12 +1,12 @@
 // What stands in place of the picture while there is none to show.
 import { CircleAlert, Globe } from "lucide-react";
 import type { ReactNode } from "react";
-import type { BrowserState, Tab } from "@/api/browser";
+import type { BrowserState, Tab } from "@/api/task/browser";
 import { Button, Empty, Progress, Spinner, Tile } from "@/kit";
 import { useStore } from "@/lib/store";
-import { AddressField } from "./AddressField";
-import { focusUnlessWriting, useBrowser } from "./useBrowser";
-import { addressOf, downloadSize } from "./wording";
+import { AddressField } from "../AddressField";
+import { focusUnlessWriting, useBrowser } from "../useBrowser";
+import { addressOf, downloadSize } from "../wording";
 
 const UNKNOWN_PERCENT = 5;
 

@@ -1,7 +1,7 @@
 // The agent's socket. One connection carries one run.
-import { socketAddress } from "./request";
+import { socketAddress } from "../request";
+import type * as Wire from "../wire";
 import { type TaskUsage, usageOf } from "./usage";
-import type * as Wire from "./wire";
 
 export type Args = Record<string, unknown>;
 export type RunEvent = Wire.AssistantEvent;

@@ -1,6 +1,6 @@
 // The watched tab's picture on its canvas. Pictures pass React by: there are up to sixty a second.
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
-import type { BrowserClient, Picture } from "@/api/browser";
+import type { BrowserClient, Picture } from "@/api/task/browser";
 import { fit, type Size } from "./geometry";
 
 const REPORT_DELAY_MS = 120;

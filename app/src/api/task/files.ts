@@ -1,8 +1,8 @@
 // The files of a task's folder: listed, read, converted, previewed and opened.
 import { queryOptions } from "@tanstack/react-query";
 import { baseName } from "@/lib/format";
-import { ApiError, hasStatus, type RequestOptions, request, requestWith, withParams } from "./request";
-import type * as Wire from "./wire";
+import { ApiError, hasStatus, type RequestOptions, request, requestWith, withParams } from "../request";
+import type * as Wire from "../wire";
 
 export interface FileRef {
   workspace: string;
@@ -114,7 +114,7 @@ export const previewStampQuery = (id: string, path: string) =>
 
 export const openInBrowser = (url: string) => post("preview-external", { url }, "Could not open your browser.");
 
-export type { BorderLook, CellLook, CellView, SheetView, WorkbookView } from "./wire";
+export type { BorderLook, CellLook, CellView, SheetView, WorkbookView } from "../wire";
 
 /** Undefined for a workbook that the server leaves to the page. */
 export async function viewWorkbook(file: FileRef, signal: AbortSignal): Promise<Wire.WorkbookView | undefined> {

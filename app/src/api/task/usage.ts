@@ -1,5 +1,5 @@
 // What a task has used, with 0 for each counter that is missing or makes no sense.
-import type { StoreChatRunUsage, StoreChatUsage } from "./wire";
+import type { StoreChatRunUsage, StoreChatUsage } from "../wire";
 
 const RUN_COUNTERS = ["rounds", "toolCalls", "inputTokens", "cachedTokens", "outputTokens", "durationMs"] as const;
 const TASK_COUNTERS = [

@@ -4,7 +4,7 @@ import { type ReactNode, useState } from "react";
 import { cx, Spinner, StatusDot, type Tone, toneWash } from "@/kit";
 import { duration, elapsed, SECOND_MS } from "@/lib/format";
 import { useNow } from "@/lib/useNow";
-import type { ToolEntry } from "../run/entries";
+import type { ToolEntry } from "../../run/entries";
 
 const MARKS = new Map<string, [Tone, LucideIcon]>([
   ["done", ["accent", Check]],

@@ -1,16 +1,16 @@
 // The picture of the watched tab, and all that lies over it.
 import { type RefObject, useRef, useState } from "react";
-import type { BrowserState, PageSpot, PickerAnswer, Tab } from "@/api/browser";
+import type { BrowserState, PageSpot, PickerAnswer, Tab } from "@/api/task/browser";
+import { PageMenu } from "../Menus";
+import { useBrowser, useBrowserEvents } from "../useBrowser";
+import { titleOf } from "../wording";
 import { Cover } from "./Cover";
 import { fromPage, type Point } from "./geometry";
-import { PageMenu } from "./Menus";
 import { PagePicker } from "./Pickers";
 import { FileChooser, PageDialog } from "./Prompts";
 import { TypingArea } from "./TypingArea";
-import { useBrowser, useBrowserEvents } from "./useBrowser";
 import { usePicture } from "./usePicture";
 import { usePointer } from "./usePointer";
-import { titleOf } from "./wording";
 
 interface StageProps {
   state?: BrowserState;

@@ -1,8 +1,8 @@
 // The person's mouse and wheel over the picture, told to the page.
 import { type RefObject, useEffect, useEffectEvent, useRef } from "react";
-import type { MouseInput } from "@/api/browser";
+import type { MouseInput } from "@/api/task/browser";
+import { modifiersOf } from "../keys";
 import { nearestOnPage, type Point, type Size, toPage } from "./geometry";
-import { modifiersOf } from "./keys";
 
 const BUTTONS = ["left", "middle", "right", "back", "forward"];
 const LINE_PX = 16;

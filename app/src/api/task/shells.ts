@@ -1,7 +1,7 @@
 // One long-running command of a task: its output, its input and its end.
 import { queryOptions } from "@tanstack/react-query";
-import { request } from "./request";
-import type { ShellRequest, ShellTailResponse } from "./wire";
+import { request } from "../request";
+import type { ShellRequest, ShellTailResponse } from "../wire";
 
 export const shellTailQuery = (chatId: string, id: string) =>
   queryOptions({

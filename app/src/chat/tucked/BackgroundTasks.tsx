@@ -1,7 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import { type SyntheticEvent, useEffect, useState } from "react";
 import { refresh } from "@/api/cache";
-import { type BackgroundTask, backgroundTasksQuery, messageBackgroundTask, stopBackgroundTask } from "@/api/runs";
+import { type BackgroundTask, backgroundTasksQuery, messageBackgroundTask, stopBackgroundTask } from "@/api/task/runs";
 import { Button, TextInput } from "@/kit";
 import { counted } from "@/lib/format";
 import { useTaskState } from "../run/useTask";

@@ -1,9 +1,9 @@
 // The field, out of sight, that has the focus for the page: only a real field gets an input method and a clipboard.
 import { type ClipboardEvent, type KeyboardEvent, type RefObject, useEffect, useRef } from "react";
-import type { KeyInput, Tab } from "@/api/browser";
+import type { KeyInput, Tab } from "@/api/task/browser";
 import { isMac } from "@/lib/native";
-import { backspace, isClipboardKey, keyInputOf, shortcutOf } from "./keys";
-import { useBrowser, useBrowserEvents } from "./useBrowser";
+import { backspace, isClipboardKey, keyInputOf, shortcutOf } from "../keys";
+import { useBrowser, useBrowserEvents } from "../useBrowser";
 
 const FOCUS_DELAY_MS = 50;
 

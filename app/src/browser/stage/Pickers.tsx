@@ -1,11 +1,11 @@
 // The browser's own pickers are windows that no picture shows, so the panel draws them.
 import { Check } from "lucide-react";
 import { type FocusEvent, Fragment, type KeyboardEvent, useEffect, useId, useRef, useState } from "react";
-import type { Picker, PickerAnswer } from "@/api/browser";
+import type { Picker, PickerAnswer } from "@/api/task/browser";
 import { Button, cx, Field, TextInput } from "@/kit";
+import { PICKER_LABELS } from "../wording";
 import { placePopup, type Rect, type Size } from "./geometry";
 import { firstHighlight, listHeight, moved, ROW_PX, startsGroup } from "./options";
-import { PICKER_LABELS } from "./wording";
 
 const LIST_WIDTH_PX = 180;
 const FORM: Size = { w: 240, h: 112 };

@@ -1,10 +1,10 @@
 // The routes around a run: its chat, its folder, and what it leaves running in the background.
 import { queryOptions } from "@tanstack/react-query";
+import { polling } from "../cache";
+import { path, request } from "../request";
+import type * as Wire from "../wire";
 import { type Todo, todosOf } from "./agent";
-import { polling } from "./cache";
-import { path, request } from "./request";
 import { type TaskUsage, usageOf } from "./usage";
-import type * as Wire from "./wire";
 
 export interface StoredChat {
   messages: Wire.StoreMessage[];

@@ -70,6 +70,8 @@ test("hostile Markdown runs nothing, fetches nothing and stays in its column", a
   await chat.send("Read this page for me");
   await chat.says("The end.");
   await chat.idle();
+  await shows(page.locator(".katex-error"));
+  await shows(page.getByRole("img", { name: /^Diagram/ }));
   await look(page, "markdown-hostile");
 
   expect(await chat.conversation.locator("script, iframe, style, a[href]").count()).toBe(0);
@@ -77,7 +79,8 @@ test("hostile Markdown runs nothing, fetches nothing and stays in its column", a
   expect(await chat.conversation.evaluate((box) => box.scrollWidth - box.clientWidth)).toBe(0);
   expect(problems).toEqual([]);
 
-  await chat.press("Show image");
+  // Out of sight, where the transcript leaves it when it goes back to its end.
+  await chat.button("Show image").dispatchEvent("click");
   await expect.poll(() => problems.splice(0)).toEqual(["asked for https://evil.example/pixel.png?key=1"]);
   await gone(page.getByRole("img", { name: "a secret" }));
 

@@ -107,11 +107,13 @@ TEST_F(Process, LeadsASessionSoThatOurTerminalIsOutOfItsReach) {
 }
 
 TEST_F(Process, KillsTheWholeGroupWhenItsTimeIsUp) {
-    Context ctx;
-    Context limited(ctx, 300ms);
+    Context limited;
     std::string said;
     auto options = shell("sleep 1000 & echo $!; wait");
-    options.OnOutput = [&](std::string_view piece) { said += piece; };
+    options.OnOutput = [&](std::string_view piece) {
+        said += piece;
+        limited.Cancel(ErrDeadline);
+    };
     auto result = base::Run(limited, options);
     ASSERT_FALSE(result);
     EXPECT_TRUE(result.error().Is(ErrDeadline));
@@ -121,7 +123,7 @@ TEST_F(Process, KillsTheWholeGroupWhenItsTimeIsUp) {
 
 TEST_F(Process, KeepsWhatAProgramSaidBeforeItsTimeWasUp) {
     Context ctx;
-    Context limited(ctx, 300ms);
+    Context limited(ctx, 3s);  // the shell must have ended by then
     auto options = shell("sleep 1000 & echo said; exit 2");
     options.Grace = 1h;
     const auto result = base::Run(limited, options);

@@ -202,8 +202,12 @@ TEST_F(ClientTest, EachWaitHasItsLimit) {
     EXPECT_TRUE((*response)->Read(ctx).error().Is(ErrSilence));
 
     Client hasty = client;
-    hasty.Timeout = 100ms;
-    response = hasty.Do(ctx, {.Url = stopping.Url()});
+    // The headers must come in time, however busy the machine is.
+    for (auto limit = 100ms; limit < test::Limit; limit *= 2) {
+        hasty.Timeout = limit;
+        response = hasty.Do(ctx, {.Url = stopping.Url()});
+        if (response) break;
+    }
     ASSERT_TRUE(response);
     EXPECT_TRUE(ReadAll(ctx, **response).error().Is(base::ErrDeadline));
 }

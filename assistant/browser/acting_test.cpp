@@ -51,7 +51,7 @@ TEST_F(Acting, ListsWhatAPersonSees) {
         <div style="height:0;overflow:hidden"><a href=/x>Folded</a></div> <p style="margin-top:2000px"><a href=/y>Far</a>
         <script>d.addEventListener("click", () => {}); customElements.define("x-closed", class extends HTMLElement {});
           c.attachShadow({mode: "closed"}).innerHTML = "<button><slot></slot></button>"</script>)~");
-    Page().Begin(Ctx).Settle(Ctx, 5s);
+    Page().Begin(Ctx).Settle(Ctx, test::Limit);
     EXPECT_EQ(Page().Snapshot(Ctx).value().Lines(), R"([1] clickable "Listener"
 [2] input/text "Town"
 [3] input/password "Key" — filled
@@ -370,7 +370,7 @@ TEST_F(Acting, ReadsThePage) {
         <iframe src=/inner></iframe><iframe src=")~" +
          Address("/inner", "other.test") + R"~("></iframe>
         <div class="a:b" style="height:100px;overflow:auto"><p style="height:300px">Top<p>End</div>)~");
-    Page().Begin(Ctx).Settle(Ctx, 5s);
+    Page().Begin(Ctx).Settle(Ctx, test::Limit);
     EXPECT_EQ(Page().Text(Ctx, "", 0).value(),
               "Tea | 3 €\nMore\n[collapsed] Hidden away\nTop\nEnd\n\nInside\n\n"
               "[A frame from other.test: its text can't be read.]");

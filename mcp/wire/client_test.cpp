@@ -160,11 +160,14 @@ TEST_F(ClientTest, AChangeDuringTheFirstListingIsNotLost) {
 
 TEST_F(ClientTest, TellsHowACallEnded) {
     Start();
-    base::Context brief(ctx, 20ms);
-    const auto late = client->Ping(brief);
+    base::Context brief(ctx);
+    auto waiting = std::async(std::launch::async, [&] { return client->Ping(brief); });
+    const auto request = DecodeMessage(Hear()).value();
+    brief.Cancel(base::ErrDeadline);
+    const auto late = waiting.get();
     EXPECT_EQ(Failure(late), "mcp: docs did not answer ping: deadline exceeded");
     EXPECT_TRUE(late.error().Is(base::ErrDeadline));
-    Answer("{}");  // to nobody
+    Say(test::RpcAnswer(request.Id.Text, "{}"));  // to nobody
 
     auto inFlight = Begin(&Client::Ping);
     Hear();

@@ -36,7 +36,8 @@ sdk::ServerlessStatusResponse listAtHand(base::Context& ctx, serverlessStatusCac
     return models.Get(limited);
 }
 
-std::vector<sdk::ModelRecommendation> serverlessRecommendations(const sdk::ServerlessStatusResponse& list) {
+std::vector<sdk::ModelRecommendation> serverlessRecommendations(const cloudAccess& cloud,
+                                                                const sdk::ServerlessStatusResponse& list) {
     std::vector<sdk::ModelRecommendation> recommendations;
     if (!list.Available) return recommendations;
     for (std::size_t i = 0; i < list.Models.size(); i++) {
@@ -44,7 +45,7 @@ std::vector<sdk::ModelRecommendation> serverlessRecommendations(const sdk::Serve
         if (text::Trim(name).empty()) continue;
         const auto& details = list.ModelDetails[i];
         recommendations.push_back({.Model = refname::WithCloudSource(name),
-                                   .Description = "Orvanta cloud model",
+                                   .Description = cloud.own ? "Your own cloud's model" : "Orvanta cloud model",
                                    .ContextLength = details.ContextLength,
                                    .Capabilities = details.Capabilities,
                                    .Default = name == list.DefaultModel});
@@ -86,12 +87,14 @@ void Server::ShowEndpoint(net::Request& request, net::ResponseWriter& writer) {
     if (Models.MayHaveUnlisted())
         return answerJson(writer, 200,
                           describe(cloud, {.Name = *name, .Capabilities = {"completion", "vision", "tools"}}));
-    answerError(writer, 404, fmt::format("model '{}' is not available on Orvanta", model));
+    answerError(
+        writer, 404,
+        fmt::format("model '{}' is not available on {}", model, cloud.own ? "your own cloud" : "Orvanta"));
 }
 
 void Server::SuggestionsEndpoint(net::Request& request, net::ResponseWriter& writer) {
     answerJson(writer, 200,
-               sdk::ModelRecommendationsResponse{serverlessRecommendations(Models.Get(request.Ctx))});
+               sdk::ModelRecommendationsResponse{serverlessRecommendations(cloud, Models.Get(request.Ctx))});
 }
 
 }  // namespace orchestrator

@@ -28,6 +28,15 @@ TEST_F(Models, AreListedAsCloudModels) {
               R"("context_length":9,"capabilities":["completion","tools"],"default":true}]})");
 }
 
+TEST(OwnModels, AreNotCalledTheMakers) {
+    orchestrator::engine engine;
+    engine.Cloud.Server.Answer("GET", "/v1/models", 200, R"({"data":[{"id":"mine"}]})");
+    const auto listed = engine.Ask("GET", "/api/experimental/model-recommendations").Body;
+    EXPECT_TRUE(listed.contains("mine:cloud") && !listed.contains("Orvanta")) << listed;
+    EXPECT_EQ(engine.Ask("POST", "/api/show", R"({"model":"none"})").Error(),
+              "model 'none' is not available on your own cloud");
+}
+
 TEST_F(Models, AreShownByAnyOfTheirNames) {
     for (auto body :
          {R"({"model":"BIG:70b"})", R"({"name":"big:70b:cloud"})", R"({"model":"big:70b-cloud","name":"x"})"}) {

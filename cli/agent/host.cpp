@@ -129,7 +129,9 @@ std::string agentHost::systemPrompt(const std::string& model, const SharedTools&
     const auto today = text::ReplaceAll(base::Time::Now().Local().Format("%A, %B %e, %Y"), "  ", " ");
     auto prompt = fmt::format(texts::terminal_agent, fmt::arg("model", model), fmt::arg("date", today));
     if (!workingDir.empty()) prompt += "\nCurrent working directory: " + text::Quote(workingDir) + ".";
-    if (toolsDisabled || !tools || !tools->Get("skill")) return prompt;
+    if (toolsDisabled || !tools) return prompt;
+    prompt += fmt::format("\n\n{}", texts::absent_tools);  // the tools' own texts are the window's
+    if (!tools->Get("skill")) return prompt;
     const auto listing = skills->SystemContext();
     return text::Trim(listing).empty() ? prompt : fmt::format("{}\n\n{}", prompt, text::Trim(listing));
 }

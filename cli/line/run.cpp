@@ -193,8 +193,9 @@ base::Result<> loadOrUnloadModel(base::Context& ctx, const runOptions& options) 
     const auto model = TRY(engineClient().Show(ctx, {.Model = options.Model}));
     TRY(checkSignedIn(ctx));
     if (options.ShowConnect)
-        base::Print(stderr, "Connecting to '{}' on Orvanta ⚡\n",
-                    model.RemoteModel.empty() ? options.Model : model.RemoteModel);
+        base::Print(stderr, "Connecting to '{}' on {} ⚡\n",
+                    model.RemoteModel.empty() ? options.Model : model.RemoteModel,
+                    ::config::OwnCloud() ? "your own cloud" : "Orvanta");
     if (auto saved = config::SetLastModel(options.Model); !saved)
         base::Print(stderr, "warning: the next conversation will not start with this model: {}\n",
                     saved.error().Text());

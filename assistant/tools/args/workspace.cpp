@@ -58,8 +58,8 @@ base::Result<std::optional<files::Info>> writeTarget(const Root& root, const std
 
 std::string OutsideWorkspaceError::Text() const {
     return fmt::format(
-        "{} is outside the working directory ({}), so it cannot be modified. Ask the user to add that "
-        "directory (permissions.additionalDirectories) if the work belongs there",
+        "{} is outside the working directory ({}), so it cannot be modified. Ask the user to start a task "
+        "in that directory if the work belongs there",
         Path, WorkingDir);
 }
 

@@ -83,6 +83,18 @@ TEST_F(Changing, WriteWarnsBeforeItReplaces) {
     EXPECT_EQ(Work.Call(*Write, R"({"path":"sub/f"})"), "error: content must be a string");
 }
 
+TEST_F(Changing, ACopyNamesItsSourceToTheRulesOnlyWhenThatIsACredential) {
+    Work.Write("notes", "n");
+    Work.Write(".env", "KEY=1");
+    ASSERT_EQ(::symlink(".env", files::Join(Work.Path(), "link").c_str()), 0);
+    const auto named = [&](const std::string& from) {
+        return Work.Classify(*Copy, R"({"to":"new","from":")" + from + R"("})").Paths;
+    };
+    EXPECT_THAT(named("notes"), testing::ElementsAre("new"));
+    EXPECT_THAT(named(".env"), testing::ElementsAre(".env", "new"));
+    EXPECT_THAT(named("link"), testing::ElementsAre("link", "new"));
+}
+
 TEST_F(Changing, AFullDiskLeavesTheOldFileWhole) {
     Work.Write("f", "old");
     Work.Write("g", "new");

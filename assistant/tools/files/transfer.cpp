@@ -2,6 +2,7 @@
 #include <fmt/format.h>
 #include <sys/stat.h>
 
+#include "assistant/permissions/decision.h"
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/args/workspace.h"
 #include "assistant/tools/files/pieces.h"
@@ -36,6 +37,12 @@ Classification classifyTransfer(std::string_view verb, const ToolContext& at, co
         .Paths = {from, to},
         .Scope = from + " -> " + to,
     };
+}
+
+bool isCredential(const std::string& workingDir, const std::string& path) {
+    const auto real = files::Resolve(path.starts_with('/') ? path : files::Join(workingDir, path));
+    return assistant::IsSensitive(path, Risk::ReadOnly) ||
+           (real && assistant::IsSensitive(*real, Risk::ReadOnly));
 }
 
 base::Result<transfer> prepareTransfer(base::Context& ctx, const std::string& workingDir,
@@ -121,7 +128,8 @@ public:
 
     Classification Classify(const ToolContext& at, const Arguments& arguments) const override {
         auto call = classifyTransfer("copy", at, arguments);
-        call.Paths.erase(call.Paths.begin());  // the source doesn't change
+        // The source doesn't change. But under another name a credential could be read without a question.
+        if (!isCredential(at.WorkingDir, call.Paths.front())) call.Paths.erase(call.Paths.begin());
         return call;
     }
 

@@ -7,8 +7,8 @@ namespace {
 
 std::vector<Property> properties() {
     return {
-        {"app", schema::String(
-                    R"(The application's name, e.g. "Numbers" or "Finder" (list_apps gives exact names).)")},
+        {"app", schema::String(WithSystemsPrograms(
+                    R"(The application's name, e.g. "Numbers" or "Finder" (list_apps gives exact names).)"))},
         {"window", schema::String("A window's number or title, to read that window.")},
         {"all", schema::Boolean("Read every window (up to six).")},
         {"menu",

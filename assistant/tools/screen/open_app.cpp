@@ -31,10 +31,11 @@ class openAppTool : public ScreenTool {
 public:
     explicit openAppTool(std::shared_ptr<screen::Controller> control)
         : ScreenTool(
-              std::move(control), "open_app", std::string(texts::open_app), {},
+              std::move(control), "open_app", WithSystemsPrograms(texts::open_app), {},
               {
-                  {"app", schema::String(R"(The application's name, e.g. "TextEdit" or "Numbers"; )"
-                                         "list_apps gives exact names.")},
+                  {"app", schema::String(
+                              WithSystemsPrograms(R"(The application's name, e.g. "TextEdit" or "Numbers"; )"
+                                                  "list_apps gives exact names."))},
                   {"background", schema::Boolean("Open it behind the person's windows, to work it through "
                                                  "app_snapshot and app_act without taking their screen.")},
                   {"url", schema::String("An http or https address, opened in the built-in browser.")},

@@ -4,6 +4,7 @@
 #include "assistant/screen/words/lines.h"
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/screen/texts.h"
+#include "assistant/tools/screen/tool.h"
 #include "assistant/tools/screen/tools.h"
 #include "base/text.h"
 
@@ -30,7 +31,7 @@ std::string stateOf(const screen::Access& permission) {
 }
 
 std::string describe(const std::vector<screen::Access>& permissions) {
-    std::string description(texts::request_permission);
+    auto description = WithSystemsPrograms(texts::request_permission);
     for (const auto& permission : permissions)
         description += fmt::format("\n- {} ({}): {}", permission.Name, permission.ID, stateOf(permission));
     return description;

@@ -20,6 +20,9 @@ protected:
 // A text that speaks of keys. The model follows the example, and off the Mac "cmd+s" saves nothing, silently.
 std::string WithSystemsKeys(const screen::Controller& control, std::string_view description);
 
+// A text that names the Mac's programs. The model asks for the examples, which no other system has.
+std::string WithSystemsPrograms(std::string_view description);
+
 // As OptionalInt. A number too large for an int stays too large, and does not wrap round to a usable one.
 int ScreenInt(const Arguments& arguments, std::string_view key, int fallback = 0);
 

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "assistant/tools/screen/test_chat.h"
+#include "config/version.h"
 #include "testing/screen/screen.h"
 
 namespace tools {
@@ -137,6 +138,15 @@ TEST_F(ComputerTools, NameTheKeysOfThisSystem) {
     for (const auto name : {"computer_key", "app_act"}) {
         EXPECT_THAT(chat.Tools.Get(name)->Description(), HasSubstr("cmd+s"));
         EXPECT_THAT(elsewhere.Tools.Get(name)->Description(), testing::Not(HasSubstr("cmd+")));
+    }
+}
+
+TEST_F(ComputerTools, NameTheMacsProgramsOnlyOnAMac) {
+    if (config::RunningSystem == "darwin") return;
+    for (const auto& name : chat.Tools.Names()) {
+        const auto offered = json::Write(chat.Tools.Get(name)->Schema());
+        for (const auto* program : {"TextEdit", "Finder", "Safari", "System Settings"})
+            EXPECT_THAT(offered, testing::Not(HasSubstr(program))) << name;
     }
 }
 

@@ -29,7 +29,8 @@ constexpr struct {
     {styleSetting,
      "How the agent communicates: concise, explanatory, learning, default, or the name of a file in "
      ".kovowenlo/output-styles. Prose only; permissions are untouched."},
-    {foldersSetting, "Extra directories treated like the workspace for file access. Use add/remove."},
+    {foldersSetting,
+     "Extra directories that are read without asking; file tools never write there. Use add/remove."},
 };
 
 std::string description() {

@@ -76,7 +76,7 @@ public:
         GdkGeometry bounds{.max_width = size.Width, .max_height = size.Height + above};
         gtk_window_set_geometry_hints(window, nullptr, &bounds, fixed ? GDK_HINT_MAX_SIZE : GdkWindowHints{});
         gtk_window_set_default_size(window, size.Width, size.Height + above);
-        gtk_window_resize(window, size.Width, size.Height + above);
+        resizeAboutMiddle(size.Width, size.Height + above);
         if (gtk_widget_get_realized(GTK_WIDGET(window))) return;
         // The page loads before the window shows, and would lay itself out for no width at all.
         GtkAllocation place{0, above, size.Width, size.Height};
@@ -108,6 +108,21 @@ public:
     }
 
 private:
+    // A window manager would keep the top left corner in its place.
+    void resizeAboutMiddle(int width, int height) {
+        int x = 0, y = 0, oldWidth = 0, oldHeight = 0;
+        gtk_window_get_position(window, &x, &y);
+        gtk_window_get_size(window, &oldWidth, &oldHeight);
+        gtk_window_resize(window, width, height);
+        if (!gtk_widget_get_mapped(GTK_WIDGET(window))) return;
+        GdkRectangle room{};
+        auto* shown = gtk_widget_get_window(GTK_WIDGET(window));
+        gdk_monitor_get_workarea(gdk_display_get_monitor_at_window(gdk_window_get_display(shown), shown),
+                                 &room);
+        gtk_window_move(window, std::max(room.x, x + (oldWidth - width) / 2),
+                        std::max(room.y, y + (oldHeight - height) / 2));
+    }
+
     void zoom() {
         if (gtk_window_is_maximized(window)) return gtk_window_unmaximize(window);
         if (!fixed) gtk_window_maximize(window);

@@ -83,7 +83,8 @@ std::string_view fileToRead(const std::vector<std::string_view>& names) {
 }
 
 // Lists the folder, reads a file, and reports.
-step demonstration(const std::vector<std::string_view>& results) {
+step demonstration(const json::Value& chat) {
+    const auto results = resultsIn(chat);
     if (results.empty())
         return {"This is **practice**: no model thinks behind it. Let me show you how the agent works.",
                 "bash",
@@ -99,10 +100,12 @@ step demonstration(const std::vector<std::string_view>& results) {
     if (results.size() > 1)
         report += fmt::format("2. Read `{}`, which begins:\n\n```\n{}\n```\n", file,
                               text::ReplaceAll(text::Trim(text::CutRunes(results[1], 400)), "```", "'''"));
-    return {
-        report +
+    report +=
         "\nThat was **practice**: I do the same whatever you ask. With a real cloud, a model decides what to "
-        "do. Press `ctrl+o` to see what the tools answered, or type `/help`."};
+        "do. ";
+    const bool inWindow = offers(chat, "write");  // the terminal has no such tool
+    return {report + (inWindow ? "Click a step above to see what its tool answered."
+                               : "Press `ctrl+o` to see what the tools answered, or type `/help`.")};
 }
 
 void chat(net::Request& request, net::ResponseWriter& writer) {
@@ -115,7 +118,7 @@ void chat(net::Request& request, net::ResponseWriter& writer) {
     auto* stream = json::Find(*body, "stream");
     const bool streamed = stream && stream->is_bool() && stream->get_bool();
     const auto next = streamed && offers(*body, "bash") && offers(*body, "read")
-                          ? demonstration(resultsIn(*body))
+                          ? demonstration(*body)
                           : step{answerTo(questionIn(*body))};
     auto& answer = next.Text;
     auto words = text::Split(answer, " ");
@@ -152,6 +155,10 @@ std::string_view otherAnswer(const net::Request& request) {
         return R"({"id":"7d9f2f0e-6d0a-4f53-9d3b-0d5f8f3f9b11","name":"Practice account","plan":"practice"})";
     if (request.Path.starts_with("/api/user/keys/")) return "{}";
     if (request.Path.starts_with("/api/wenlo/telemetry/")) return R"({"accepted":0})";
+    if (request.Path == "/api/wenlo/wallet") return R"({"balance_dollars":"0.00","currency":"USD"})";
+    if (request.Path == "/api/wenlo/billing") return R"({"signed_in":true,"currency":"USD"})";
+    if (request.Path == "/api/wenlo/workspaces" && request.Method == "GET") return R"({"workspaces":[]})";
+    if (request.Path == "/api/wenlo/usage/models") return R"({"rows":[]})";
     return {};
 }
 

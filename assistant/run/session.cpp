@@ -4,6 +4,7 @@
 
 #include "assistant/prompt/project_rules.h"
 #include "assistant/prompt/system_prompt.h"
+#include "assistant/run/prompt_blocked.h"
 #include "assistant/run/run_state.h"
 #include "assistant/run/turn.h"
 #include "assistant/settings/output_styles.h"
@@ -85,7 +86,7 @@ base::Result<std::string> Session::promptHooks(base::Context& ctx, const Message
         decision = runHooks(ctx, hook_event::UserPromptSubmit, {.Prompt = text::Join(texts, "\n\n")});
     if (decision.Stop || decision.Behavior == Behavior::Deny) {
         const std::string reason(text::Trim(decision.Reason));
-        return base::Error(reason.empty() ? "a configured hook refused this prompt" : reason)
+        return base::Error(ErrPromptBlocked, reason.empty() ? "a configured hook refused this prompt" : reason)
             .Wrap("the prompt was blocked");
     }
     const auto added = JoinSections({*sessionStartContext, decision.AdditionalContext});

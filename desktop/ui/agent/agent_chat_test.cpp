@@ -147,6 +147,19 @@ TEST_F(AgentSocket, ArchivesAFinishedPlanAtTheNextNewTurn) {
     EXPECT_EQ(engine.WaitForChat(4).Messages.back().Content, "Thanks");
 }
 
+TEST_F(AgentSocket, AMessageThatAHookRefusesIsNotKeptAndThePersonIsToldWhy) {
+    Write(
+        "../.kovowenlo/settings.json",
+        R"({"hooks":[{"event":"UserPromptSubmit","command":"! grep -q hunter2 || { echo No. >&2; exit 2; }"}]})");
+    engine.AnswerWith("Hello.");
+    EXPECT_EQ(Start({.Prompt = "Hi"}).AwaitClose(), 1000);
+
+    auto window = Start({.Prompt = "My password is hunter2"});
+    EXPECT_EQ(window.AwaitClose(), 1000);
+    EXPECT_EQ(window.Seen.back().Error, "the prompt was blocked: No.");
+    EXPECT_THAT(Stored(), ElementsAre("user: Hi", StartsWith("assistant: Hello.")));
+}
+
 TEST_F(AgentSocket, EndsWhenItsChatIsStoppedOrTheServerEnds) {
     Write("../.kovowenlo/settings.json", R"({"hooks":[{"event":"SessionEnd","command":"cat >ended"}]})");
     engine.FallSilentAfter("So");

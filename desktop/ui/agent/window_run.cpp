@@ -1,5 +1,6 @@
 #include "desktop/ui/agent/window_run.h"
 
+#include "assistant/run/prompt_blocked.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "desktop/ui/automations/automations.h"
@@ -218,7 +219,14 @@ void WindowRun::converse() {
         .SkillName = request.SkillName,
     };
     const auto outcome = agent.Run(std::move(turn), {.Closing = room.Guide.Effective()});
-    if (outcome.Error) base::log::Info("agent chat ended with an error", {{"error", *outcome.Error}});
+    if (!outcome.Error) return;
+    base::log::Info("agent chat ended with an error", {{"error", *outcome.Error}});
+    if (!outcome.Error->Is(assistant::ErrPromptBlocked)) return;
+    // Left in the chat, it would reach the model with the next message.
+    if (!start.Resume && agent.History().TakeBackUser())
+        page->Tell({.Type = "ready", .Error = outcome.Error->Text()});  // as of any run that could not start
+    else
+        page->TellEvent({.Type = assistant::event::Error, .Error = outcome.Error->Text()});
 }
 
 std::vector<std::string> WindowRun::takeNotes() {

@@ -42,6 +42,15 @@ void AgentHistory::RecordUser(const std::string& prompt) {
     appendLocked(store::NewMessage("user", prompt));
 }
 
+base::Result<> AgentHistory::TakeBackUser() {
+    std::lock_guard lock(mu);
+    if (!recording) return {};
+    auto chat = TRY(store.Chat(chatID));
+    if (chat.Messages.size() <= loaded || chat.Messages.back().Role != "user") return {};
+    chat.Messages.pop_back();
+    return store.SetChat(chat);
+}
+
 void AgentHistory::Observe(const assistant::Event& event) {
     namespace kind = assistant::event;
     if (!event.AgentType.empty()) return;

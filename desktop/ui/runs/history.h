@@ -20,6 +20,7 @@ public:
     Conversation LoadConversation();  // empty when the chat can't be read
 
     void RecordUser(const std::string& prompt);  // before the run or in the middle of it
+    base::Result<> TakeBackUser();               // what RecordUser has just stored
     void Observe(const assistant::Event& event);
     void RecordPlan(const Plan& plan);  // one that has ended
     void Close();                       // nothing is recorded afterwards

@@ -7,7 +7,7 @@ import { prefs } from "@/lib/prefs";
 import { useStore } from "@/lib/store";
 import { useTourShowing } from "@/lib/tour";
 import { permissionNames, usePermissions } from "@/permissions";
-import { useTask } from "../run/useTask";
+import { useTask, useTaskState } from "../run/useTask";
 import { pickSuggestions } from "../wording/suggestions";
 
 const SUGGESTIONS = pickSuggestions();
@@ -18,8 +18,8 @@ const TIPS = [
     text: "Everything it reads, writes or runs stays in that folder unless you approve more. The folder button above the conversation changes it.",
   },
   {
-    title: "You approve every change",
-    text: "Reading and searching happen freely. Writing, deleting or running a command asks first — once, for this session, or always.",
+    title: "You choose what to approve",
+    text: "Reading and searching happen freely, and in “Accept edits” so do edits in your folder. Other writing, deleting or running a command asks first — once, for this session, or always.",
   },
   {
     title: "Long work runs in the background",
@@ -27,8 +27,16 @@ const TIPS = [
   },
 ];
 
+const ASKS_FIRST = "It asks you before anything is changed, and before it goes outside your folder.";
+// The modes in which that would not be true.
+const PROMISES: Partial<Record<string, string>> = {
+  acceptEdits: "It edits files in your folder by itself, and asks you before it changes anything else or goes outside.",
+  bypassPermissions: "In this mode it changes things without asking you, also outside your folder.",
+};
+
 export function Welcome() {
   const task = useTask();
+  const mode = useTaskState((state) => state.mode);
   const touring = useTourShowing();
   const tipsDone = useStore(prefs.tipsDone);
   const promptDone = useStore(prefs.permissionsPromptDone);
@@ -38,7 +46,7 @@ export function Welcome() {
         <h2 className="text-2xl font-semibold">What would you like done?</h2>
         <p className="mt-2 text-base text-soft">
           Describe a task and Palvo does it — files and code, the browser, other applications, the terminal, documents
-          and media. It asks you before anything is changed, and before it goes outside your folder.
+          and media. {PROMISES[mode] ?? ASKS_FIRST}
         </p>
       </div>
       <div role="group" aria-label="Suggested tasks" className="-mx-2.5">

@@ -107,6 +107,20 @@ TEST_F(Browsing, KeepsTwoDownloadsOfOneName) {
     }
 }
 
+TEST_F(Browsing, StopsADownloadThatWouldFillTheDisk) {
+    Site.On("GET", "/huge", [](net::Request& request, net::ResponseWriter& out) {
+        out.Headers().Set("Content-Disposition", "attachment; filename=a.bin");
+        out.Headers().Set("Content-Length", "9000000000");
+        out.Write(std::string(100'000, 'x'));
+        (void)out.Flush();
+        (void)request.Ctx.Sleep(test::Limit);
+    });
+    Show("<a href=/huge>Get</a>");
+    click("Get");
+    EXPECT_TRUE(test::Eventually([&] { return Host.AgentTab(Ctx, "chat").value().Notice.contains("larger than 8 GB"); }));
+    EXPECT_EQ(Host.Downloads().at(0).State, "canceled");
+}
+
 TEST_F(Browsing, LetsPagesLoadOnlyTheWorkingFolder) {
     const auto secret = Home.File("secret.txt");
     ASSERT_TRUE(files::Write(secret, "private words"));

@@ -8,6 +8,17 @@ namespace browser {
 
 using namespace devtools;
 
+namespace {
+
+// A page can begin a download unasked, and one that never ends would fill the disk.
+constexpr int mostGigabytes = 8;
+
+bool isTooLarge(const json::Value& progress) {
+    return std::max(NumberAt(progress, "receivedBytes"), NumberAt(progress, "totalBytes")) > mostGigabytes * 1e9;
+}
+
+}  // namespace
+
 void HostCore::Take(const Event& event) {
     if (event.Method == "Target.attachedToTarget") return attach(event);
     if (event.Method == "Target.detachedFromTarget") return detach(TextAt(event.Params, "sessionId"));
@@ -145,19 +156,33 @@ void HostCore::takeDownload(const Event& event) {
     if (event.Method == "Browser.downloadWillBegin") {
         const auto tab = TabWithFrame(TextAt(event.Params, "frameId"));
         Downloads.Begin(event.Params, tab ? tab->ID() : "");
-    } else if (Downloads.Progress(event.Params)) {
-        InBackground([this, guid = TextAt(event.Params, "guid")] {
-            const auto all = Downloads.Newest();
-            const auto begun = std::ranges::find(all, guid, &Download::GUID);
-            std::unique_lock lock(Mutex);
-            const auto tab = begun == all.end() ? nullptr : FindLocked(begun->Tab);
-            lock.unlock();
+        return Changed();
+    }
+    const auto guid = TextAt(event.Params, "guid"), state = TextAt(event.Params, "state");
+    const auto tellOwner = [this, guid](std::string notice) {
+        const auto all = Downloads.Newest();
+        const auto begun = std::ranges::find(all, guid, &Download::GUID);
+        std::unique_lock lock(Mutex);
+        const auto tab = begun == all.end() ? nullptr : FindLocked(begun->Tab);
+        lock.unlock();
+        if (tab) Tell(tab->Owner(), std::move(notice));
+    };
+    if (Downloads.Progress(event.Params)) {
+        InBackground([this, guid, tellOwner] {
             const auto done = Downloads.Finish(guid);
-            if (tab)
-                Tell(tab->Owner(),
-                     done ? fmt::format("A download finished: {}.", done->Path) : done.error().Text());
+            tellOwner(done ? fmt::format("A download finished: {}.", done->Path) : done.error().Text());
             Changed();
         });
+    } else if (isTooLarge(event.Params) && state == "canceled") {
+        tellOwner(fmt::format("A download was stopped: it is larger than {} GB.", mostGigabytes));
+    } else if (isTooLarge(event.Params)) {
+        std::unique_lock lock(Mutex);
+        const auto link = Connection;
+        const auto contexts = ContextOwners;
+        lock.unlock();
+        // The event does not say whose it is, and its tab may be closed.
+        for (const auto& [context, owner] : contexts)
+            if (link) link->Send("", "Browser.cancelDownload", {{"guid", guid}, {"browserContextId", context}});
     }
     Changed();
 }

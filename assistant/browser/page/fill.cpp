@@ -45,6 +45,8 @@ private:
     void readWhatWasSet();
     base::Result<> slide();
     base::Result<> tick();
+    base::Result<> setTick(bool on);
+    base::Result<> pick();
     base::Result<> openAndEnter(bool typable);
     Answer awaitOpened(bool typable);
     base::Result<> pickFromList();
@@ -80,6 +82,8 @@ base::Result<> filling::Run(Element element) {
     if (way == "value") return setValue(TextAt(about, "type"));
     if (way == "slide") return slide();
     if (way == "tick") return tick();
+    if (way == "answer") return setTick(true);
+    if (way == "pick") return pick();
     if (way == "none") return base::Error(acted.Label() + " is not a field: press it with browser_click");
     return openAndEnter(way == "keys");
 }
@@ -160,8 +164,12 @@ base::Result<> filling::tick() {
     const bool on = text::IsOneOf(word, yesWords) || text::EqualFold(word, acted.Name);
     if (!on && !text::IsOneOf(word, noWords))
         return base::Error(fmt::format("{} takes yes or no, not {}", acted.Label(), text::Quote(text)));
+    return setTick(on);
+}
+
+base::Result<> filling::setTick(bool on) {
     const auto isRight = [&]() -> base::Result<bool> {
-        acted.Value = TextAt(TRY(ask({"who"})), "value");
+        acted.Value = FlagAt(TRY(ask({"who"})), "ticked") ? "checked" : "unchecked";
         return (acted.Value == "checked") == on;
     };
     if (TRY(isRight())) return {};
@@ -174,6 +182,14 @@ base::Result<> filling::tick() {
             return base::Error(fmt::format("{} was pressed, but is still {}", acted.Label(), acted.Value));
         TRY(page.Pause(ctx, 30ms));
     }
+    return {};
+}
+
+// One of a row of buttons or stars, which has no state to read back.
+base::Result<> filling::pick() {
+    TRY(Press(ctx, page, field, acted.Label(), acted));
+    pressed = true;
+    acted.Picked = acted.Name.empty() ? text : acted.Name;
     return {};
 }
 
@@ -248,11 +264,13 @@ base::Result<> filling::type() {
         TRY(PressNamedKey(ctx, page, "Backspace"));
         if (!FlagAt(old, "more")) break;
     }
-    TRY(ask({"beginTyping"}));
-    TRY(TypeInto(ctx, page, field, acted.Label(), text));
+    const bool isEditor = FlagAt(TRY(ask({"beginTyping"})), "isEditor");
+    // An editor rebuilds its paragraphs after a line break, and the keys that follow may land before it.
+    TRY(TypeInto(ctx, page, field, acted.Label(), text, isEditor && text.contains('\n') ? 0 : MostKeys));
     const auto after = TRY(ask({"who"}));
     if (!text::Trim(text).empty() && FlagAt(after, "empty"))
         return base::Error(acted.Label() + " did not take the text: it is still empty");
+    if (wanted.empty()) TRY(ask({"commitNumber"}));
     return {};
 }
 
@@ -268,7 +286,7 @@ base::Result<> fill(base::Context& ctx, PageCore& page, const std::string& text,
     const auto turn = TRY(page.Acting.Take(ctx));
     for (int round = 1;; round++) {
         filling one(ctx, page, text, wanted, acted);
-        const auto done = one.Run(TRY(AwaitTarget(ctx, page, target, Purpose::Fill, acted)));
+        const auto done = one.Run(TRY(AwaitTarget(ctx, page, target, Purpose::Fill, acted, wanted.empty() ? text : wanted)));
         if (done) return done;
         // A choice may raise a dialog, or lead to the next page, before it can be read back.
         acted.Dialog = done.error().Is(ErrDialog);

@@ -11,7 +11,6 @@ namespace {
 using namespace devtools;
 
 constexpr int shiftHeld = 8;
-constexpr std::size_t mostKeys = 2000;  // what follows is inserted in one piece
 
 struct key {
     std::string Key, Code;
@@ -130,7 +129,7 @@ base::Result<> PressNamedKey(base::Context& ctx, PageCore& page, std::string_vie
 }
 
 base::Result<> TypeInto(base::Context& ctx, PageCore& page, const Element& field, const std::string& what,
-                        std::string_view text) {
+                        std::string_view text, std::size_t mostKeys) {
     for (std::size_t typed = 0; !text.empty(); typed++) {
         if (page.HeldByPerson) return ErrHeld;
         if (!FlagAt(TRY(AskAbout(ctx, page, field, {"keepsFocus"})), "kept"))

@@ -4,9 +4,11 @@
 
 namespace browser {
 
+inline constexpr std::size_t MostKeys = 2000;  // what follows is inserted in one piece
+
 base::Result<> PressNamedKey(base::Context& ctx, PageCore& page, std::string_view name);
 // Key by key, for as long as the field has the focus: text must never land in another one.
 base::Result<> TypeInto(base::Context& ctx, PageCore& page, const Element& field, const std::string& what,
-                        std::string_view text);
+                        std::string_view text, std::size_t mostKeys = MostKeys);
 
 }  // namespace browser

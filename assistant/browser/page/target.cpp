@@ -19,7 +19,7 @@ struct ranked {
     int Rank = 1000;
 };
 
-base::Result<ranked> askFrames(base::Context& ctx, PageCore& page, const Target& target, Purpose purpose) {
+base::Result<ranked> askFrames(base::Context& ctx, PageCore& page, const Target& target, Purpose purpose, std::string_view option) {
     const ScriptCall call{"find",
                           {{"mark", target.Mark},
                            {"selector", text::Trim(target.Selector)},
@@ -28,7 +28,8 @@ base::Result<ranked> askFrames(base::Context& ctx, PageCore& page, const Target&
                            {"near", target.Near},
                            {"front", target.Front},
                            {"loose", target.Loose},
-                           {"fill", purpose == Purpose::Fill}}};
+                           {"option", text::CutRunes(option, 200)},
+{"fill", purpose == Purpose::Fill}}};
     ranked best{{target.Mark > 0 ? "gone" : "missing"}};
     for (const auto& [frame, answer] : TRY(AskFrames(ctx, page, call))) {
         if (!answer.is_object()) continue;
@@ -70,12 +71,12 @@ base::Result<> Vet(base::Context& ctx, PageCore& page, const Element& element) {
                         .Kind = TextAt(who, "kind")});
 }
 
-base::Result<Search> Find(base::Context& ctx, PageCore& page, const Target& target, Purpose purpose) {
-    auto best = TRY(askFrames(ctx, page, target, purpose));
+base::Result<Search> Find(base::Context& ctx, PageCore& page, const Target& target, Purpose purpose, std::string_view option) {
+    auto best = TRY(askFrames(ctx, page, target, purpose, option));
     if (target.Mark > 0 || best.Rank <= exactName) return best.Found;
     // A better one may be known by its listener only, or lie in a closed root.
     TRY(DiscoverAll(ctx, page));
-    return TRY(askFrames(ctx, page, target, purpose)).Found;
+    return TRY(askFrames(ctx, page, target, purpose, option)).Found;
 }
 
 base::Error NotFound(base::Context& ctx, PageCore& page, const Target& target, const Search& search) {
@@ -97,11 +98,11 @@ base::Error NotFound(base::Context& ctx, PageCore& page, const Target& target, c
 }
 
 base::Result<Element> AwaitTarget(base::Context& ctx, PageCore& page, const Target& target, Purpose purpose,
-                                  Acted& acted) {
+                                  Acted& acted, std::string_view option) {
     const auto deadline = Clock::now() + TimeToBeReady;
     for (;; acted.Tries++) {
         if (page.HeldByPerson) return ErrHeld;
-        const auto search = Find(ctx, page, target, purpose);
+        const auto search = Find(ctx, page, target, purpose, option);
         const bool late = Clock::now() >= deadline;
         if (!search && (late || !search.error().Is(ErrDocumentChanged))) return search.error();
         if (search && search->State == "found") {

@@ -28,10 +28,12 @@ struct Search {
     std::string Detail{};  // why the selector is "invalid"
 };
 
-base::Result<Search> Find(base::Context& ctx, PageCore& page, const Target& target, Purpose purpose);
+// `option`: where the name is that of a group of answers, the one that is meant.
+base::Result<Search> Find(base::Context& ctx, PageCore& page, const Target& target, Purpose purpose,
+                          std::string_view option = {});
 // Waits for it to show. Fills in who it is.
 base::Result<Element> AwaitTarget(base::Context& ctx, PageCore& page, const Target& target, Purpose purpose,
-                                  Acted& acted);
+                                  Acted& acted, std::string_view option = {});
 // The TargetError for any state but "found".
 base::Error NotFound(base::Context& ctx, PageCore& page, const Target& target, const Search& search);
 

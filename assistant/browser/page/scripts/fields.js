@@ -12,11 +12,16 @@ function fieldIn(element) {
   return element.control ?? (inner.length === 1 ? inner[0] : element);
 }
 
+// Of a rating, all stars up to the chosen one may say that they are checked.
+const isLitStar = (star) =>
+  roleOf(star) === "radio" && [star, star.nextElementSibling].every((each) => each && isTicked(each));
+
 function wayToFill(element) {
   const role = roleOf(element);
+  if (element === namedOption?.deref()) return tickRoles.has(role) && !isLitStar(element) ? "answer" : "pick";
   if (role === "select") return "select";
   if (role === "input/file") return "file";
-  if (tickRoles.has(role)) return "tick";
+  if (tickRoles.has(role) || toggleState(element)) return "tick";
   if (element.localName === "input" && valueTypes.has(element.type) && !element.readOnly) return "value";
   if (takesKeys(element) && !element.readOnly) return "keys";
   if (role === "slider") return "slide";
@@ -129,7 +134,7 @@ function codeBoxes(field) {
       (boxOf(each).width < 70 && /one-time-code|numeric/.test(`${each.autocomplete} ${each.inputMode}`)));
   if (!isBox(field)) return [];
   const groups = lineage(field)
-    .slice(1, 4)
+    .slice(1, 5)
     .map((each) => [...each.querySelectorAll("input")].filter(isBox));
   return groups.find((boxes) => boxes.length >= 3) ?? [];
 }
@@ -159,6 +164,20 @@ function beginTyping({ ref }) {
   const field = byRef(ref);
   if (codeBoxes(field).length) field.focus();
   typedIn = { field: new WeakRef(field), name: nameOf(field) };
+  return { isEditor: field.isContentEditable };
+}
+
+const numberSelector = `input:is([type=number], [role=spinbutton], [aria-valuenow], [inputmode=numeric],
+  [inputmode=decimal]):not([aria-autocomplete=list], [aria-autocomplete=both])`;
+
+// A field for numbers may take its value, and keep it within its limits, only when it is left. Other fields are
+// not left: their suggestions would go.
+async function commitNumber({ ref }) {
+  const field = byRef(ref);
+  if (field !== focused() || !field.matches(numberSelector) || opensList(field) || codeBoxes(field).length) return;
+  field.blur();
+  await nextFrame();
+  if (isPage(focused())) field.focus();
 }
 
 async function readBack({ ref }) {

@@ -1,6 +1,6 @@
 // Which element a target means. Of the frames' answers the driver takes those with the least rank.
 
-const ranks = { given: 0, exact: 1, otherName: 2, beginning: 3, plainText: 4, hidden: 10 };
+const ranks = { given: 0, exact: 1, otherName: 2, caption: 3, beginning: 4, plainText: 5, hidden: 10 };
 
 // Names are compared without case, accents, and the star or colon of a label.
 const plain = (text) =>
@@ -19,19 +19,18 @@ function hasRole(element, wanted) {
   return role === wanted || (wanted === "combobox" && role === "select");
 }
 
-const isOnlyLabel = (element) => element.localName === "label" && !declaredRole(element);
-
 function nameRank(element, target) {
   const form = target.loose ? squeezed : plain;
   const [name, wanted] = [form(nameOf(element)), form(target.name)];
   if (!wanted) return nameOf(element) === target.name.trim() ? ranks.exact : Infinity;
-  if (name === wanted) return target.fill && isOnlyLabel(element) ? ranks.beginning : ranks.exact;
+  if (name === wanted) return ranks.exact;
   const others = [attribute(element, "placeholder"), attribute(element, "title"), dateOpenedBy(element)];
   if (element.hasAttribute("aria-label") || element.hasAttribute("aria-labelledby") || element.labels?.length)
-    others.push(textOf(element));
-  if (target.fill && !declaredRole(element)) others.push(groupLabel(element));
+    others.push(textOf(element), tiedLabel(element));
   if (others.some((other) => other && form(other) === wanted)) return ranks.otherName;
-  return beginsWith(name, wanted) ? ranks.beginning : Infinity;
+  if (beginsWith(name, wanted)) return ranks.beginning;
+  const icon = iconWords.find((group) => group.includes(wanted));
+  return icon && !isField(element) && icon.includes(name) && !element.textContent.trim() ? ranks.beginning : Infinity;
 }
 
 // Those around which that text stands closest, in a piece of the page that holds none of the others.
@@ -41,7 +40,7 @@ function nearText(elements, near) {
   const distance = (element) => {
     const line = lineage(element).slice(0, 9);
     const own = line.filter((each) => holders.get(each) === 1 && !isPage(each));
-    const texts = [...own.map((each) => plain(textOf(each, element))), plain(textBeside(element))];
+    const texts = [...own.map((each) => plain(textOf(each, element))), plain(captionOf(element))];
     const isWhole = (text) =>
       text.includes(wanted) && (endsWord(text, text.indexOf(wanted) + wanted.length) || near.endsWith("…"));
     return texts.includes(wanted) ? 0 : texts.some(isWhole) ? 1 : Infinity;
@@ -65,6 +64,21 @@ function standing(element) {
   return lineage(element).some(isRaised) ? "front" : "";
 }
 
+// A dialog may say nothing of being modal. Its backdrop still covers the whole view.
+function isBehindBackdrop(element) {
+  const isBackdrop = (each) => styleOf(each).position === "fixed" && areaOf(each) > 0.9 * innerWidth * innerHeight;
+  const backdrops = [0.01, 0.97].map((x) => lineage(elementAt(x * innerWidth, innerHeight / 2)).find(isBackdrop));
+  const isAbove = closest(element, dialogSelector) || standing(element) === "front";
+  return backdrops.some((each) => each && !holds(each, element)) && !isAbove;
+}
+
+// A small select or a box to tick, in line with a field to type in.
+function isSideOf(small, field) {
+  const [own, main] = [small, field].map(faceOf).map(boxOf);
+  const isInLine = /left|right|over/.test(sideOf(own, main));
+  return takesKeys(field) && !takesKeys(small) && isInLine && main.width > 1.5 * own.width;
+}
+
 // Leaves out those of several that nobody would mean.
 function narrow(elements, target) {
   let left = elements;
@@ -75,8 +89,14 @@ function narrow(elements, target) {
   prefer((each) => closest(each, "[aria-modal=true]"));
   // Other dialogs hide the page behind them from screen readers.
   prefer((each) => !closest(each, "[aria-hidden=true]"));
+  prefer((each) => !isBehindBackdrop(each));
   if (target.fill) prefer(isField);
+  // A label stands for its field, but a field that only stands beside a link does not stand for that.
+  if (left.some(isField)) prefer((each) => declaredRole(each) || !closest(each, "label"));
+  if (!target.fill) prefer((each) => !isField(each) || nameOf(each) !== captionOf(each));
   prefer((each) => !left.some((other) => other !== each && holds(each, other)));
+  if (target.fill) prefer((each) => (codeBoxes(each)[0] ?? each) === each);
+  if (target.fill) prefer((one) => left.every((each) => each === one || isSideOf(each, one)));
   if (target.front) {
     prefer((each) => standing(each) === "front");
     prefer((each) => standing(each) !== "behind");
@@ -85,15 +105,85 @@ function narrow(elements, target) {
   return left.every((each) => leadsElsewhere(each) && each.href === left[0].href) ? left.slice(0, 1) : left;
 }
 
-// The innermost elements that say just this.
-function elementsSaying(name) {
-  const [wanted, found] = [plain(name), []];
+// The innermost elements whose own words pass the test.
+function elementsSaying(test) {
+  const found = [];
   walk(document, (element) => {
     if (unread.has(element.localName) || element.localName === "select") return false;
     const own = childrenOf(element).filter((node) => node.nodeType === Node.TEXT_NODE);
-    if (own.length && plain(own.map((node) => node.data.slice(0, 300)).join("")) === wanted) found.push(element);
+    if (own.length && test(plain(own.map((node) => node.data.slice(0, 300)).join("")))) found.push(element);
   });
   return found;
+}
+
+// Not a word in the middle of its sentence, and not what a field holds.
+function isLineOf(text, control) {
+  const hasWords = (each) => childrenOf(each).some((node) => !isElement(node) && /\p{L}/u.test(node.data));
+  if (isField(control) && !tickRoles.has(declaredRole(control)) && holds(control, text)) return false;
+  return text === control || styleOf(text).display !== "inline" || !hasWords(parentOf(text));
+}
+
+// The controls that a caption stands for. `onlyFields`: something else has that very name.
+function captionedBy(controls, name, onlyFields) {
+  const wanted = plain(name);
+  const fit = (text) => (plain(text) === wanted ? 0 : beginsWith(plain(text), wanted) && !onlyFields ? 1 : Infinity);
+  const bestFit = (texts) => Math.min(...texts.map(fit));
+  const said = (captions) => [...captions].map((each) => each.text);
+  const measure = (control) => {
+    if (!isField(control)) return onlyFields ? Infinity : bestFit(said(captionsAsField(control))) + 0.5;
+    const isLabelled =
+      !tickRoles.has(declaredRole(control)) &&
+      labelsOf(control).some((each) => textOf(each, control) && isVisible(each));
+    return Math.min(bestFit(isLabelled ? [] : said(captionsOf(control))), bestFit(groupNamesOf(control)) + 0.25);
+  };
+  return least(controls, measure).elements;
+}
+
+// Only these can have it as their caption. A page may have thousands of others.
+function controlsNear(controls, name) {
+  const wanted = plain(name);
+  const isPart = (text) => /\p{L}/u.test(text) && (text.startsWith(wanted) || wanted.startsWith(text));
+  const places = elementsSaying(isPart).slice(0, 50).map(extentOf);
+  const isNear = ({ top }) => places.some((place) => top > place.top - 100 && top < place.bottom + 600);
+  return controls.filter((each) => isNear(boxOf(faceOf(each))) || controls.length <= 100).slice(0, 300);
+}
+
+let namedOption = null; // what the last search found by the text to fill in
+
+// Of several answers under one question, those that `text` names.
+function optionAmong(options, text) {
+  const wanted = plain(text);
+  if (!wanted || options.length < 2 || options.some((each) => isField(each) && !tickRoles.has(roleOf(each)))) return [];
+  const names = options.map((each) => plain(nameOf(each)));
+  const tests = [
+    (name) => name === wanted,
+    (name) => beginsWith(name, wanted),
+    (name) => name.match(/[\d.]+/)?.[0] === wanted,
+  ];
+  const test = tests.find((each) => names.some(each));
+  const isStar = (each) =>
+    !textOf(each) && roleOf(each) !== "checkbox" && sideOf(...[each, options[0]].map(faceOf).map(boxOf));
+  const isRating = options.length >= 3 && options.length <= 10 && new Set(names).size === 1 && options.every(isStar);
+  const named = options.filter((_, i) =>
+    isRating ? wanted === `${i + 1}` : new Set(names).size > 1 && test?.(names[i]),
+  );
+  namedOption = named.length === 1 ? new WeakRef(named[0]) : null;
+  return named;
+}
+
+function fillsCaptioned(all, target, onlyFields) {
+  const controls = controlsNear(all, target.name);
+  const captioned = captionedBy(controls, target.name, onlyFields);
+  if (captioned.length === 1 && isField(captioned[0])) return captioned;
+
+  const isUnder = (each) =>
+    [...groupNamesOf(each), ...[...captionsOf(each)].map(({ text }) => text)].some(
+      (text) => plain(text) === plain(target.name),
+    );
+  const pressable = (each) => !isField(each) && wayToFill(each) === "press" && isUnder(each);
+  const group = onlyFields || captioned.some(isField) ? captioned : controls.filter(pressable);
+  const options = optionAmong(group, target.option);
+  return options.length ? options : captioned;
 }
 
 const answer = (state, rank, elements) => ({
@@ -107,17 +197,29 @@ function findByName(target) {
   const fits = (elements) =>
     target.role ? elements.filter((each) => hasRole(each, target.role.toLowerCase())) : elements;
   const near = (elements) => (target.near ? nearText(elements, target.near) : elements);
-  const controls = scanControls().map((each) => each.element);
-  const { best, elements } = least(fits(controls), (element) => nameRank(element, target));
-  if (elements.length) {
+  const found = (rank, elements) => {
     const left = narrow(near(elements), target);
-    return left.length ? answer("found", best, left) : null;
+    return left.length ? answer("found", rank, left) : null;
+  };
+  const controls = fits(scanControls().map((each) => each.element));
+  const { best, elements } = least(controls, (element) => nameRank(element, target));
+  if (target.fill && !(best < ranks.caption && elements.some((each) => isField(each) || dateOpenedBy(each)))) {
+    const isTaken = best < ranks.caption && !elements.every((each) => closest(each, "label"));
+    const captioned = fillsCaptioned(controls, target, isTaken);
+    if (captioned.length) return found(Math.min(best, ranks.caption), captioned);
   }
-  // A page may listen far above what is pressed, and give no sign of it.
-  const saying = elementsSaying(target.name);
-  const bare = saying.filter((each) => isVisible(each) && !lineage(each).some((at) => declaredRole(at) || at.control));
-  const texts = target.fill ? [] : near(fits(bare));
-  if (texts.length) return answer("found", ranks.plainText, narrow(texts, target));
+  const options = target.fill && elements.length > 1 ? optionAmong(elements.filter(isField), target.option) : [];
+  if (elements.length) return found(best, options.length ? options : elements);
+
+  // One line of a control that says more, or a text for which the page listens far above and gives no sign of it.
+  const saying = elementsSaying((text) => text === plain(target.name));
+  const shown = saying.filter((each) => isVisible(each) || styleOf(each).display === "contents");
+  const owners = shown.map((each) => lineage(each).find((at) => declaredRole(at) || at.control));
+  const owning = owners.map((each) => each?.control ?? each).filter((each, i) => each && isLineOf(shown[i], each));
+  const said = controls.filter((each) => owning.includes(each));
+  if (said.length) return found(ranks.plainText, said);
+  const texts = target.fill ? [] : fits(shown.filter((each, i) => !owners[i] && isVisible(each)));
+  if (texts.length) return found(ranks.plainText, texts);
   const hidden = [
     ...saying,
     ...queryAll("input[aria-label], button[aria-label]").filter((each) => nameRank(each, target) === ranks.exact),
@@ -139,6 +241,7 @@ function findBySelector(target) {
 }
 
 function find(target) {
+  namedOption = null;
   if (target.mark <= 0) return target.selector ? findBySelector(target) : findByName(target);
   const mark = marks.get(target.mark);
   const element = mark?.element.deref();

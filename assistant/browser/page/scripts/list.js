@@ -45,13 +45,18 @@ function scanControls(top = document.documentElement) {
     // One line for a select that calls both its box and the field in it so.
     const isDoubled = role === "combobox" && found[place]?.element === element;
     if (isDoubled && found.slice(place + 1).some((each) => opensList(each.element))) found.splice(place, 1);
+    // And for a box to tick that keeps a real one in it.
+    if (tickRoles.has(role) && element.hasAttribute("aria-checked") && found.length === place + 2) {
+      if (found[place].element === element && tickRoles.has(found.at(-1).element.type)) found.pop();
+    }
     if (inside.control || isPage(element)) return;
     const held = found.length - place;
     if (
       pointer && !around.pointer
         ? held === 0 || saysMoreThan(element, found.slice(place))
-        : held === 0 && listening.has(element)
+        : held === 0 && listening.has(element) && !(style.cursor.endsWith("-resize") && boxOf(element).width < 10)
     ) {
+      if (held === 0 && knobOf(element)) drawnSwitches.add(element);
       if (pointer || boxOf(element).height < innerHeight / 2) offer();
     }
   };
@@ -101,7 +106,12 @@ function countHolders(elements) {
   return counts;
 }
 
-const rowText = (row, element) => (row ? cut(textOf(row, element) || textBeside(element), 80, "…") : "");
+function rowText(row, element) {
+  if (!row) return "";
+  const own = textOf(row, element);
+  const saysMore = own && !(isField(element) && own === tiedLabel(element));
+  return cut(saysMore ? own : captionOf(element) || sharedCaptionOf(element), 80, "…");
+}
 
 const marks = new Map(); // by number: the element, and how it read when it was listed
 const markNumbers = new WeakMap();
@@ -133,14 +143,22 @@ function isSameThing(mark, element) {
   return !row && !isRepeated(element);
 }
 
+// What a person reads as its label, when its name says something else.
+function unsaidLabel(element, name) {
+  let label = "";
+  if (!isField(element)) label = captionsAsField(element).find((each) => each.isLabel && !each.shared)?.text ?? "";
+  else if (element.hasAttribute("aria-label")) label = tiedLabel(element) || captionOf(element);
+  return plain(name).includes(plain(label)) || element.localName === "select" ? "" : label;
+}
+
 function hintOf(element, name) {
   const date = dateOpenedBy(element);
   if (date) return `takes the date for ${JSON.stringify(cut(date, 60, "…"))}`;
-  const label = declaredRole(element) ? "" : groupLabel(element);
-  if (label && label !== name) return `for ${JSON.stringify(cut(label, 60, "…"))}`;
-  if (!isField(element)) return "";
-  const fault = faultOf(element);
+  const fault = isField(element) && faultOf(element);
   if (fault) return `error: ${cut(fault, 100, "…")}`;
+  const label = unsaidLabel(element, name);
+  if (label) return `for ${JSON.stringify(cut(label, 60, "…"))}`;
+  if (!isField(element)) return "";
   if (element.localName === "select")
     return `options: ${optionsText(
       [...element.options].map((option) => option.label),

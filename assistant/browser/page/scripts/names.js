@@ -18,6 +18,7 @@ function declaredRole(element) {
   const aria = attribute(element, "role").trim().split(" ")[0];
   if (tag === "select") return "select";
   if (controlRoles.has(aria)) return aria;
+  if (drawnSwitches.has(element)) return "switch";
   if (tag === "input") {
     if (element.type === "hidden") return "";
     if (buttonTypes.has(element.type)) return "button";
@@ -57,6 +58,7 @@ function wordsIn(node, without = null, budget = { left: 300 }) {
   if (node.localName === "select" || node.localName === "textarea") return " ";
   const style = styleOf(node);
   if (style.display === "none" || style.visibility === "hidden") return "";
+  if (isIconFont(style) && !node.firstElementChild) return ` ${attribute(node, "aria-label")} `;
   if (node.localName === "img") return ` ${attribute(node, "alt")} `;
   if (node.localName === "svg")
     return ` ${attribute(node, "aria-label") || (node.querySelector("title")?.textContent ?? "")} `;
@@ -84,60 +86,6 @@ function holdsControl(node) {
   );
 }
 
-// As a menu is, before a search field.
-function isOnlyLinks(node) {
-  if (!isElement(node)) return false;
-  const links = node.matches("a[href]") ? [node] : [...node.querySelectorAll("a[href]")].slice(0, 50);
-  const lettersOf = (each) => each.textContent.replace(/\P{L}/gu, "");
-  return links.length > 0 && links.map(lettersOf).join("") === lettersOf(node);
-}
-
-// A drawn select has a tiny field in a box with a border. What else stands in that box is its choice.
-function outlineOf(element) {
-  if (!opensList(element) || faceOf(element) === element) return element;
-  const isOutline = (each) => parseFloat(styleOf(each).borderLeftWidth) > 0 && boxOf(each).height <= 60;
-  return lineage(element).slice(1, 4).find(isOutline) ?? element;
-}
-
-// A label that merely stands before its field; after it, for a box to tick.
-function textBeside(element, levels = 4) {
-  const direction = tickRoles.has(declaredRole(element)) ? "nextSibling" : "previousSibling";
-  for (const at of lineage(outlineOf(element)).slice(0, levels)) {
-    if (isPage(at)) break;
-    for (let sibling = at[direction]; sibling; sibling = sibling[direction]) {
-      if (holdsControl(sibling) || (direction === "previousSibling" && isOnlyLinks(sibling))) return "";
-      // What is said to screen readers alone may be anything.
-      const text = isElement(sibling) && sibling.matches("[aria-live]") ? "" : textOf(sibling);
-      if (/\p{L}/u.test(text)) return text.length <= 120 ? text : "";
-    }
-  }
-  return "";
-}
-
-// Of a group that begins with a label which is tied to nothing in sight, and holds no other field.
-function groupLabel(element) {
-  const isLabelled = (each) => each.firstElementChild?.localName === "label" && !isPage(each);
-  const group = lineage(element).slice(1, 9).find(isLabelled);
-  const label = group?.firstElementChild;
-  if (!label || holds(label, element) || (label.control && isVisible(label.control))) return "";
-  const isOtherField = (each) => isField(each) && isVisible(each) && !holds(element, each);
-  return [...group.querySelectorAll("input, select, textarea, [role]")].some(isOtherField) ? "" : textOf(label);
-}
-
-// For an icon that says nothing of itself.
-function nameFromMarkup(element) {
-  const telling =
-    /(?:^|[^a-z])(close|dismiss|next|prev(?:ious)?|back|search|menu|cart|delete|trash|remove|edit|add|plus|minus|settings|share|play|pause|calendar|download|heart|star)(?![a-z])/i;
-  for (const each of [element, ...element.querySelectorAll("*")].slice(0, 6)) {
-    const markup = ["class", "id", "name", "href", "data-icon"].map((name) =>
-      name === "href" && each === element ? "" : attribute(each, name),
-    );
-    const word = telling.exec(markup.join(" "))?.[1];
-    if (word) return word.toLowerCase();
-  }
-  return "";
-}
-
 // A web component is labelled as a whole, also for the field inside it, and does not tell us by which labels.
 function labelsOf(element) {
   if (element.labels?.length) return [...element.labels];
@@ -146,6 +94,13 @@ function labelsOf(element) {
   const named = host.id ? host.getRootNode().querySelectorAll(`label[for="${CSS.escape(host.id)}"]`) : [];
   return [...new Set([host.closest("label"), ...named])].filter((label) => label?.control === host);
 }
+
+const tiedLabel = (element) =>
+  tidy(
+    labelsOf(element)
+      .map((label) => textOf(label, element))
+      .join(" "),
+  );
 
 function isSelfLabelled(element) {
   const label = element.getRootNode().getElementById?.(attribute(element, "aria-labelledby"));
@@ -168,19 +123,16 @@ function nameOf(element) {
     // Some drawn selects are labelled by their own choice.
     () => (field && !showsItsName && isSelfLabelled(element) ? "" : textOfIds(element, "aria-labelledby")),
     () => attribute(element, "aria-label"),
-    () =>
-      labelsOf(element)
-        .map((label) => textOf(label, element))
-        .join(" "),
+    () => tiedLabel(element),
     () => (isNative && !field ? attribute(element, "alt") || element.value || element.type : ""),
     () => (showsItsName ? textOf(element) : ""),
     () => attribute(element, "title"),
-    () => (field ? textBeside(element) || groupLabel(element) : ""),
+    () => (field ? captionOf(element) : ""),
     () =>
       attribute(element, "placeholder") ||
       attribute(element, "aria-placeholder") ||
       attribute(element, "data-placeholder"),
-    () => (field ? attribute(element, "name") || textOf(element) || textBeside(element, 8) : nameFromMarkup(element)),
+    () => (field ? sharedCaptionOf(element) || attribute(element, "name") || textOf(element) : iconName(element)),
   ];
   for (const way of ways) {
     const name = tidy(way());
@@ -215,7 +167,17 @@ function secretKind(element) {
   return secretKinds.find(([, pattern]) => pattern.test(about))?.[0] ?? (passwordFields.has(element) ? "password" : "");
 }
 
+// "true" or "false" for what is no box to tick, but is on or off all the same.
+function toggleState(element) {
+  if (isField(element) || element.hasAttribute("aria-haspopup")) return "";
+  if (/^(treeitem|option|tab)$/.test(declaredRole(element)))
+    return attribute(element, "aria-checked") || attribute(element, "aria-selected");
+  return element.hasAttribute("aria-expanded") ? "" : attribute(element, "aria-pressed");
+}
+
 function isTicked(element) {
+  if (toggleState(element)) return toggleState(element) === "true";
+  if (drawnSwitches.has(element)) return isKnobOn(element);
   const saysItself = element.localName !== "input" || element.matches("[role=switch][aria-checked]");
   return saysItself ? attribute(element, "aria-checked") === "true" : element.checked;
 }
@@ -308,6 +270,7 @@ function who({ ref }) {
     value: shownValue(element),
     kind: secretKind(element),
     disabled: isDisabled(element),
+    ticked: isTicked(element),
     empty: element.isConnected && element === focused() && !rawValue(element),
   };
 }

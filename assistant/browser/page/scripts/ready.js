@@ -13,16 +13,18 @@ function reaches(hit, element) {
   const faces = [element, faceOf(element), ...labelsOf(element)];
   const line = lineage(hit);
   const at = line.findIndex((each) => faces.includes(each));
+  // A web component may take the presses for the control that it draws.
+  if (hit === element.getRootNode().host && styleOf(element).pointerEvents === "none" && fills(element, hit))
+    return true;
   if (at < 0) return isField(element) && isDressing(hit, element);
   const inner = line.slice(0, at).find((each) => each !== element && (declaredRole(each) || isFrame(each)));
   if (!inner || element.isContentEditable) return true;
   // A wrapper is pressed through the one control that fills it.
-  const [outerBox, innerBox] = [boxOf(element), boxOf(inner)];
-  return (
-    line[at] === element &&
-    (textOf(inner) === textOf(element) || innerBox.width * innerBox.height > 0.8 * outerBox.width * outerBox.height)
-  );
+  return line[at] === element && (textOf(inner) === textOf(element) || fills(inner, element));
 }
+
+const areaOf = (element) => boxOf(element).width * boxOf(element).height;
+const fills = (inner, outer) => areaOf(inner) > 0.8 * areaOf(outer);
 
 // A placeholder or a drawn choice that lies over a field, inside the field's own small box.
 function isDressing(hit, field) {

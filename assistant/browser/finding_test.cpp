@@ -1,0 +1,142 @@
+// Finding a control by the words that a person sees, judged by what the page itself recorded.
+#include "assistant/browser/test_browser.h"
+
+namespace browser {
+namespace {
+
+using testing::HasSubstr;
+
+class Finding : public test::BrowserTest {
+protected:
+    // A change of a field, and a press on anything else that has an id, is told by that id.
+    void show(const std::string& html) {
+        Show(html + R"~(<style>.row { display: flex; gap: 16px; justify-content: space-between; width: 400px }
+            .press { cursor: pointer }</style><script>
+            addEventListener("input", (e) => did(e.target.id));
+            addEventListener("click", (e) => e.target.matches("[id]:not(input)") && did(e.target.id))</script>)~");
+    }
+    std::string fill(const std::string& name, const std::string& text) {
+        Acted acted;
+        return test::Failure(Page().FillTarget(Ctx, text, {.Name = name}, acted));
+    }
+    void expectDid(const std::string& words) {
+        EXPECT_TRUE(test::Eventually([&] { return Did() == words; })) << "the page did: " << Did();
+    }
+};
+
+TEST_F(Finding, FillsWhatACaptionStandsFor) {
+    const struct {
+        const char *shape, *html, *text = "x", *did = "it";
+    } cases[] = {
+        {"a floating label after its field",
+         R"~(<h2>Form</h2><div style="position:relative"><input id=it style="height:40px">
+            <label style="position:absolute;left:8px;top:12px">It</label></div>)~"},
+        {"labels in one row, fields in the next",
+         R"~(<div style="display:grid;grid-template-columns:200px 200px"><b>Other</b><b>It</b>
+            <input id=other><input id=it></div>)~"},
+        {"a field that calls itself something else",
+         "<p><label for=it>It</label> <input id=it aria-label='text input'>"},
+        {"a prefix between label and field",
+         R"~(<div class=row><span>It</span><div style="display:flex"><b style="border:1px solid">http://</b>
+            <input id=it></div></div>)~"},
+        {"a description and a toolbar between them",
+         "<div><label>It</label><p>Say more</p><div><button>Bold</button></div><input id=it></div>"},
+        {"a label outside the shadow root",
+         R"~(<div class=row><span>It</span><span id=host></span></div><script>host.attachShadow({mode: "open"})
+            .innerHTML = `<div><input onclick="event.stopPropagation()"></div>`</script>)~",
+         "x", "host"},
+        {"a field with a small select at its side",
+         "<div class=row><span>It</span><div><select><option>+1</select><input id=it></div></div>"},
+        {"the boxes of a code",
+         "<p>It</p><div><input id=it maxlength=1><input maxlength=1><input maxlength=1></div>"},
+        {"a switch at the end of a row",
+         R"~(<div class=row><div><h4>Other</h4>More</div><input type=checkbox id=other></div>
+            <div class=row><div><h4>It</h4>More</div><input type=checkbox id=it></div>)~",
+         "yes"},
+        {"a row of a table",
+         R"~(<table><tr><td><input type=checkbox aria-label=Select id=other><td>Other
+            <tr><td><input type=checkbox aria-label=Select id=it><td>It</table>)~",
+         "yes"},
+        {"a switch without a role",
+         R"~(<div class=row>It <div id=it class=press onclick="firstChild.style.left = '20px'" style="position:
+            relative;width:40px;height:20px;border-radius:10px"><i style="position:absolute;left:0;width:20px;
+            height:20px;pointer-events:none"></i></div></div>)~",
+         "yes"},
+        {"a button that stays pressed",
+         "<button id=it aria-pressed=false onclick='ariaPressed = true'>It</button>", "yes"},
+        {"the answers to one of two questions",
+         R"~(<p>Other</p><label><input type=radio name=a>Yes</label><label><input type=radio name=a id=other>No</label>
+            <p>It</p><label><input type=radio name=b>Yes</label><label><input type=radio name=b id=it>No</label>)~",
+         "No"},
+        {"a row of buttons",
+         "<div class=row><span>It</span><div><button>Day</button><button id=it>Week</button></div></div>", "Week"},
+        {"stars", R"~(<style>i { display: inline-block; width: 20px; height: 20px }</style><div class=row>It
+            <div><i class=press></i><i class=press id=it></i><i class=press></i></div></div>)~",
+         "2"},
+        {"a number that is taken when its field is left",
+         "<label>It <input type=number id=it onchange='did(value)'></label>", "7", "it 7"},
+        {"an editor, and text of several lines",
+         R"~(<div contenteditable aria-label=It oninput="event.stopPropagation();
+            document.documentElement.dataset.did = innerText" onkeydown="did('key')"></div>)~",
+         "a\nb", "a\nb"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.shape);
+        show(c.html);
+        EXPECT_EQ(fill("It", c.text), "");
+        expectDid(c.did);
+    }
+}
+
+TEST_F(Finding, TakesNoOtherControlForACaption) {
+    const struct {
+        const char *shape, *html, *state = "missing";
+    } cases[] = {
+        {"a value that can't be changed, above the next field",
+         "<div><span>It</span> <b>fixed</b></div><div><span>Other</span> <input></div>"},
+        {"the same without rows", "<p>It</p><p>Other</p><input>"},
+        {"a heading above a field with a label", "<h3>It</h3><label>Other <input></label>"},
+        {"a button beside the words", "<div class=row><label>It</label><button>Cancel plan</button></div>"},
+        {"two fields", "<div class=row><span>It</span><div><input><input></div></div>", "ambiguous"},
+    };
+    for (const auto& c : cases) {
+        show(c.html);
+        EXPECT_EQ(Page().Identify(Ctx, {.Name = "It"}, Purpose::Fill).value().State, c.state) << c.shape;
+    }
+}
+
+TEST_F(Finding, PressesWhatAPersonWouldCallSo) {
+    const struct {
+        const char *shape, *html, *name = "It";
+    } cases[] = {
+        {"a tab with a badge", "<div role=tab id=it><div>5</div><div style='pointer-events:none'>It</div></div>"},
+        {"an icon, by another word for it",
+         "<button id=it class='icon-cog' style='width:30px;height:30px'></button>", "Settings"},
+        {"an icon of a font", "<button id=it style=\"font-family:'Some Icons'\">mode_edit</button>", "Edit"},
+        {"a link, not the box to tick beside it", "<input type=checkbox id=other> <a href=# id=it>It</a>"},
+        {"a dialog that does not say that it is modal",
+         R"~(<button id=other>It</button><div style="position:fixed;inset:0"><div role=dialog style="margin:99px">
+            <button id=it>It</button></div></div>)~"},
+        {"a web component that takes its button's presses",
+         R"~(<span id=it style="display:inline-flex"></span><script>it.attachShadow({mode: "open"}).innerHTML =
+            `<button style="pointer-events:none">It</button>`</script>)~"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.shape);
+        show(c.html);
+        Acted acted;
+        EXPECT_EQ(test::Failure(Page().ClickTarget(Ctx, {.Name = c.name}, acted)), "");
+        expectDid("it");
+    }
+}
+
+// Such a text is no valid JSON to a strict reader.
+TEST_F(Finding, ReadsAPageWithHalfAnEmoji) {
+    show(R"~(<button id=b></button><script>b.textContent = document.title = "Go \ud83d"</script>)~");
+    const auto listing = Page().Snapshot(Ctx);
+    ASSERT_EQ(test::Failure(listing), "");
+    EXPECT_THAT(listing->Lines(), HasSubstr("button \"Go "));
+}
+
+}  // namespace
+}  // namespace browser

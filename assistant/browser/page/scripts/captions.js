@@ -1,0 +1,216 @@
+// The words that a person takes for a control's label, though nothing ties them to it. Known by where they stand.
+
+const fieldSelector = `input:not([type=hidden], [type=button], [type=submit], [type=reset], [type=image]), select,
+  textarea, [role=combobox], [role=checkbox], [role=radio], [role=switch], [role=slider], [role=spinbutton],
+  [role=textbox], [contenteditable=true]`;
+
+// Through shadow roots. Enough of them to tell one from several.
+function fieldsIn(node) {
+  const found = [];
+  const visit = (element) => {
+    if (found.length >= 12) return false;
+    if (!element.matches(fieldSelector) && !drawnSwitches.has(element)) return true;
+    if (isVisible(faceOf(element))) found.push(element);
+    return false;
+  };
+  if (isElement(node) && visit(node)) walk(node, visit);
+  return found;
+}
+
+// Also of a text, and of an element that has no box of its own.
+function extentOf(node) {
+  if (isElement(node) && styleOf(node).display !== "contents") return boxOf(node);
+  const range = new Range();
+  range.selectNodeContents(node);
+  const parts = isElement(node) ? childrenOf(node).slice(0, 20).map(extentOf) : [range.getBoundingClientRect()];
+  const boxes = parts.filter((box) => box.width > 0);
+  if (boxes.length === 0) return new DOMRect();
+  const [left, top] = ["left", "top"].map((side) => Math.min(...boxes.map((box) => box[side])));
+  const [right, bottom] = ["right", "bottom"].map((side) => Math.max(...boxes.map((box) => box[side])));
+  return new DOMRect(left, top, right - left, bottom - top);
+}
+
+// Where `box` lies as seen from `from`. Empty for what is below it, or in line with it neither way.
+function sideOf(box, from) {
+  const sharesRow = Math.min(box.bottom, from.bottom) - Math.max(box.top, from.top) > 4;
+  const sharesColumn = Math.min(box.right, from.right) - Math.max(box.left, from.left) > 4;
+  if (sharesRow) return sharesColumn ? "over" : box.left < from.left ? "left" : "right";
+  return sharesColumn && box.top < from.top ? "above" : "";
+}
+
+// The separate texts in a node: a title and its description are two. What is said on buttons and links, or to
+// screen readers alone, is no caption; nor is a label that is tied to a field in sight.
+function textsIn(top) {
+  const found = [];
+  const isBlock = (node) => isElement(node) && styleOf(node).display !== "inline" && /\S/.test(wordsIn(node));
+  const visit = (node) => {
+    if (found.length >= 12) return;
+    if (isElement(node)) {
+      if (declaredRole(node) || node.matches("[aria-live], progress") || styleOf(node).display === "none") return;
+      if (node.control && isVisible(faceOf(node.control))) return;
+      const children = childrenOf(node).slice(0, 20);
+      if (children.some(isBlock)) return children.forEach(visit);
+      if (isOnlyLinks(node)) return;
+    }
+    const text = textOf(node);
+    const box = /\p{L}/u.test(text) && text.length <= 120 && extentOf(node);
+    if (!(box?.width > 1)) return;
+    const isPressed = styleOf(isElement(node) ? node : parentOf(node)).cursor === "pointer";
+    found.push({ text, box, isPressed, isLabel: Boolean(closest(node, "label, legend")) });
+  };
+  visit(top);
+  return found;
+}
+
+// As a menu is, before a search field.
+function isOnlyLinks(node) {
+  const links = [...node.querySelectorAll("a[href]")].slice(0, 50);
+  const lettersOf = (each) => each.textContent.replace(/\P{L}/gu, "");
+  return links.length > 0 && links.map(lettersOf).join("") === lettersOf(node);
+}
+
+function siblingsOf(node, direction, most) {
+  const found = [];
+  for (let at = node[direction]; at && found.length < most; at = at[direction]) {
+    if (isElement(at) ? !unread.has(at.localName) : at.nodeType === Node.TEXT_NODE && /\S/.test(at.data))
+      found.push(at);
+  }
+  return found;
+}
+
+const isFramed = (element) => parseFloat(styleOf(element).borderLeftWidth) > 0 || styleOf(element).boxShadow !== "none";
+
+// The texts among the siblings of `at`, the likeliest first. Each has its `side`, and is `shared` when another
+// field stands in between.
+function textsAround(at, box, control) {
+  const isTick = tickRoles.has(declaredRole(control));
+  const found = [];
+  const gather = (direction, sides) => {
+    const passed = new Map(); // by side: whether all fields on the way were of the control's group
+    for (const sibling of siblingsOf(at, direction, isTick ? 24 : 8)) {
+      const fields = fieldsIn(sibling);
+      const side = fields.length > 0 && sideOf(extentOf(sibling), box);
+      if (side) passed.set(side, passed.get(side) !== false && fields.every((each) => goTogether(each, control, side)));
+      for (const text of fields.length ? [] : textsIn(sibling)) {
+        const side = sideOf(text.box, box) || (sideOf(extentOf(sibling), box) === "left" ? "left" : "");
+        const isFar = side === "above" && !passed.has(side) && box.top - text.box.bottom > 100;
+        const isButton = side === "above" && text.isPressed && !text.isLabel;
+        if (sides.includes(side) && passed.get(side) !== false && !isFar && !isButton)
+          found.push({ ...text, side, sibling, shared: passed.has(side) });
+      }
+    }
+  };
+  gather("previousSibling", ["left", "over", "above"]);
+  gather("nextSibling", isTick ? ["over", "right"] : ["over"]);
+
+  // In a line of several boxes to tick, each has its words before it when the line ends with a box.
+  const endsWithField = () => fieldsIn(siblingsOf(at, "nextSibling", 24).at(-1)).length > 0;
+  const order = isTick && !endsWithField() ? ["right", "over", "left", "above"] : ["over", "left", "right", "above"];
+  return order.flatMap((side) => nearestOf(found.filter((each) => each.side === side)));
+}
+
+// Whether one caption may stand for both: boxes of a group, or the parts of one line.
+const goTogether = (other, control, side) =>
+  tickRoles.has(declaredRole(control)) ? declaredRole(other) === declaredRole(control) : side === "left";
+
+// The nearest sibling's texts and, should those be a description or a unit, the next one's.
+function nearestOf(texts) {
+  const [nearest, next] = new Set(texts.map((each) => each.sibling));
+  const own = texts.filter((each) => each.sibling === nearest);
+  const kind = (node) => (isElement(node) ? `${node.localName} ${attribute(node, "class")}` : "");
+  if (!next || own.some((each) => each.isLabel || each.side === "right") || kind(next) === kind(nearest)) return own;
+  const further = texts.filter((each) => each.sibling === next);
+  return [...further.filter((each) => each.isLabel), ...own, ...further.filter((each) => !each.isLabel)];
+}
+
+// A unit, a prefix, a drawn placeholder or choice: it lies in the field's own frame, or is joined to it.
+function isPartOfField({ side, box, sibling, isLabel }, at, atBox) {
+  if (isLabel || side === "above") return false;
+  const isSmallFrame = (each) => isElement(each) && boxOf(each).height <= 60 && isFramed(each);
+  const isJoined = atBox.left - box.right < 20 && [sibling, sibling.firstElementChild].some(isSmallFrame);
+  return side === "over" || isJoined || (lineage(at).slice(1, 3).some(isSmallFrame) && atBox.left - box.right < 12);
+}
+
+// From the control outwards, the likeliest first. `shared`: it stands for other fields as well, as the question
+// above a group of answers does. `minor`: see isPartOfField.
+function* captionsOf(control) {
+  const isTick = tickRoles.has(declaredRole(control));
+  let box = boxOf(faceOf(control));
+  let shared = false;
+  for (const at of lineage(control).slice(0, 14)) {
+    if (isPage(at)) return;
+    const others = at === control ? [] : fieldsIn(at).filter((each) => !holds(each, control) && !holds(control, each));
+    if (extentOf(at).width > 1 && at !== control) box = extentOf(at);
+    if (!others.every((each) => goTogether(each, control, box.height <= 80 ? "left" : ""))) return;
+    // It has become a piece of the page, in which the control is one thing of many.
+    if (others.length === 0 && box.height > boxOf(faceOf(control)).height + 160) return;
+    shared ||= others.length > 0;
+    if (closest(parentOf(at), "label")?.control === control) continue;
+    let isDone = false;
+    for (const text of textsAround(at, box, control)) {
+      const minor = !isTick && isPartOfField(text, at, box);
+      yield { text: text.text, isLabel: text.isLabel, shared: shared || text.shared, minor };
+      isDone ||= isTick ? shared || text.shared : !minor;
+    }
+    if (isDone) return;
+  }
+}
+
+// The one that is the control's alone.
+function captionOf(control) {
+  let minor = "";
+  for (const caption of captionsOf(control)) {
+    if (caption.shared) break;
+    if (!caption.minor) return caption.text;
+    minor ||= opensList(control) ? "" : caption.text;
+  }
+  return attribute(control, "placeholder") ? "" : minor;
+}
+
+const sharedCaptionOf = (control) => [...captionsOf(control)].find((each) => each.shared && !each.minor)?.text ?? "";
+
+// What the groups around a control call themselves.
+function groupNamesOf(control) {
+  const nameOfGroup = (group) =>
+    group.localName === "fieldset" && group.querySelector(":scope > legend")
+      ? textOf(group.querySelector(":scope > legend"))
+      : textOfIds(group, "aria-labelledby") || attribute(group, "aria-label");
+  const isGroup = (each) => each.matches("fieldset, [role=group], [role=radiogroup]");
+  return lineage(control).slice(1, 10).filter(isGroup).map(nameOfGroup);
+}
+
+// A select or a date field may be drawn as a button. Any other button is not pressed for the words beside it.
+function captionsAsField(control) {
+  const opens = control.matches("[aria-haspopup]:not([aria-haspopup=false])") || looksLikeField(control);
+  if (!opens && declaredRole(control)) return [];
+  return [...captionsOf(control)].filter((each) => !each.minor && (opens || each.isLabel));
+}
+
+// A wide frame whose words keep to the left.
+function looksLikeField(element) {
+  const [box, [words]] = [boxOf(element), childrenOf(element).flatMap(textsIn)];
+  if (box.width < 100 || box.height > 60 || ![element, element.firstElementChild].some((at) => at && isFramed(at)))
+    return false;
+  return Boolean(words) && words.box.left - box.left < 44 && styleOf(element).textAlign !== "center";
+}
+
+// A pill with a round knob at one end is a switch, also when it does not say so.
+const drawnSwitches = new WeakSet();
+
+function knobOf(element) {
+  const box = boxOf(element);
+  if (box.height < 12 || box.height > 40 || box.width < 1.4 * box.height || box.width > 3 * box.height) return null;
+  if (parseFloat(styleOf(element).borderTopLeftRadius) < box.height / 2 - 1 || /\p{L}{4}/u.test(textOf(element)))
+    return null;
+  const isKnob = (each) =>
+    styleOf(each).position === "absolute" &&
+    Math.abs(boxOf(each).width - boxOf(each).height) < 5 &&
+    boxOf(each).height >= 0.5 * box.height;
+  return childrenOf(element).filter(isElement).find(isKnob);
+}
+
+function isKnobOn(element) {
+  const middle = (each) => boxOf(each).left + boxOf(each).width / 2;
+  const knob = knobOf(element);
+  return Boolean(knob) && middle(knob) > middle(element) === (styleOf(element).direction === "ltr");
+}

@@ -62,6 +62,18 @@ TEST_F(Finding, FillsWhatACaptionStandsFor) {
             relative;width:40px;height:20px;border-radius:10px"><i style="position:absolute;left:0;width:20px;
             height:20px;pointer-events:none"></i></div></div>)~",
          "yes"},
+        {"a switch whose knob is drawn by its style",
+         R"~(<style>#it::after { content: ""; position: absolute; left: 0; width: 20px; height: 20px }
+            #it.on::after { transform: translateX(20px) }</style><div class=row>It <div id=it class=press onclick=
+            "classList.add('on')" style="position:relative;width:40px;height:20px;border-radius:10px"></div></div>)~",
+         "yes"},
+        {"a select whose label takes presses",
+         R"~(<span id=l class=press>It</span> <button aria-haspopup=listbox aria-labelledby="v l" onclick="
+            it.hidden = false"><b id=v style="pointer-events:none">Pick</b></button><p role=option id=it hidden>x)~"},
+        {"a list that is always open", R"~(<p>It</p><div role=listbox style="height:300px"><p role=option>w</p>
+            <p role=option id=it>x</p></div>)~"},
+        {"a range under a drawn track",
+         "<label for=it>It</label><p style='height:9px'><input type=range id=it style='height:0'>", "70"},
         {"a button that stays pressed",
          "<button id=it aria-pressed=false onclick='ariaPressed = true'>It</button>", "yes"},
         {"the answers to one of two questions",
@@ -97,6 +109,8 @@ TEST_F(Finding, TakesNoOtherControlForACaption) {
         {"the same without rows", "<p>It</p><p>Other</p><input>"},
         {"a heading above a field with a label", "<h3>It</h3><label>Other <input></label>"},
         {"a button beside the words", "<div class=row><label>It</label><button>Cancel plan</button></div>"},
+        {"a twin for screen readers",
+         "<div style='width:1px;height:1px;overflow:hidden'><select aria-label=It><option>x</select></div>"},
         {"two fields", "<div class=row><span>It</span><div><input><input></div></div>", "ambiguous"},
     };
     for (const auto& c : cases) {

@@ -169,13 +169,15 @@ function captionOf(control) {
 
 const sharedCaptionOf = (control) => [...captionsOf(control)].find((each) => each.shared && !each.minor)?.text ?? "";
 
+const groupSelector = "fieldset, [role=group], [role=radiogroup], [role=listbox], [role=tablist]";
+
 // What the groups around a control call themselves.
 function groupNamesOf(control) {
   const nameOfGroup = (group) =>
     group.localName === "fieldset" && group.querySelector(":scope > legend")
       ? textOf(group.querySelector(":scope > legend"))
       : textOfIds(group, "aria-labelledby") || attribute(group, "aria-label");
-  const isGroup = (each) => each.matches("fieldset, [role=group], [role=radiogroup]");
+  const isGroup = (each) => each.matches(groupSelector);
   return lineage(control).slice(1, 10).filter(isGroup).map(nameOfGroup);
 }
 
@@ -197,20 +199,31 @@ function looksLikeField(element) {
 // A pill with a round knob at one end is a switch, also when it does not say so.
 const drawnSwitches = new WeakSet();
 
+// The middle of its knob, from its left edge; undefined for anything else.
 function knobOf(element) {
   const box = boxOf(element);
-  if (box.height < 12 || box.height > 40 || box.width < 1.4 * box.height || box.width > 3 * box.height) return null;
-  if (parseFloat(styleOf(element).borderTopLeftRadius) < box.height / 2 - 1 || /\p{L}{4}/u.test(textOf(element)))
-    return null;
-  const isKnob = (each) =>
-    styleOf(each).position === "absolute" &&
-    Math.abs(boxOf(each).width - boxOf(each).height) < 5 &&
-    boxOf(each).height >= 0.5 * box.height;
-  return childrenOf(element).filter(isElement).find(isKnob);
+  if (box.height < 12 || box.height > 40 || box.width < 1.4 * box.height || box.width > 3 * box.height) return;
+  if (
+    parseFloat(styleOf(element).borderTopLeftRadius) < box.height / 2 - 1 ||
+    !/^(on|off|yes|no|.?)$/i.test(textOf(element))
+  )
+    return;
+  const drawn = ["::after", "::before"].map((part) => {
+    const { left, width, height, transform, position } = getComputedStyle(element, part);
+    const moved = parseFloat(left) + new DOMMatrix(transform).e;
+    return position === "absolute" && new DOMRect(box.left + moved, 0, parseFloat(width), parseFloat(height));
+  });
+  const isPainted = (each) => isElement(each) && styleOf(each).backgroundColor !== "rgba(0, 0, 0, 0)";
+  const children = childrenOf(element).filter((each) => isPainted(each) || (isElement(each) && isLayer(each)));
+  const isKnob = (each) => each && Math.abs(each.width - each.height) < 5 && each.height >= 0.5 * box.height;
+  const isAtAnEnd = (middle) => Math.abs(middle - box.width / 2) > 3;
+  return [...children.map(boxOf), ...drawn]
+    .filter(isKnob)
+    .map((each) => each.left + each.width / 2 - box.left)
+    .find(isAtAnEnd);
 }
 
 function isKnobOn(element) {
-  const middle = (each) => boxOf(each).left + boxOf(each).width / 2;
-  const knob = knobOf(element);
-  return Boolean(knob) && middle(knob) > middle(element) === (styleOf(element).direction === "ltr");
+  const isRight = knobOf(element) > boxOf(element).width / 2;
+  return styleOf(element).direction === "ltr" ? isRight : !isRight;
 }

@@ -18,7 +18,7 @@ const isLitStar = (star) =>
 
 function wayToFill(element) {
   const role = roleOf(element);
-  if (element === namedOption?.deref()) return tickRoles.has(role) && !isLitStar(element) ? "answer" : "pick";
+  if (element === namedOption?.deref()) return (tickRoles.has(role) || toggleState(element)) && !isLitStar(element) ? "answer" : "pick";
   if (role === "select") return "select";
   if (role === "input/file") return "file";
   if (tickRoles.has(role) || toggleState(element)) return "tick";
@@ -167,14 +167,16 @@ function beginTyping({ ref }) {
   return { isEditor: field.isContentEditable };
 }
 
-const numberSelector = `input:is([type=number], [role=spinbutton], [aria-valuenow], [inputmode=numeric],
-  [inputmode=decimal]):not([aria-autocomplete=list], [aria-autocomplete=both])`;
+const isForNumbers = (field) =>
+  field.matches("input:is([type=number], [role=spinbutton], [inputmode=numeric], [inputmode=decimal])") ||
+  (field.localName === "input" && /^-?\d{1,3}([.,]\d+)?$/.test(field.value));
 
 // A field for numbers may take its value, and keep it within its limits, only when it is left. Other fields are
 // not left: their suggestions would go.
 async function commitNumber({ ref }) {
   const field = byRef(ref);
-  if (field !== focused() || !field.matches(numberSelector) || opensList(field) || codeBoxes(field).length) return;
+  if (field !== focused() || !isForNumbers(field) || codeBoxes(field).length) return;
+  if (opensList(field) || isSearchField(field) || /list|both/.test(attribute(field, "aria-autocomplete"))) return;
   field.blur();
   await nextFrame();
   if (isPage(focused())) field.focus();

@@ -27,6 +27,9 @@ function nameRank(element, target) {
   const others = [attribute(element, "placeholder"), attribute(element, "title"), dateOpenedBy(element)];
   if (element.hasAttribute("aria-label") || element.hasAttribute("aria-labelledby") || element.labels?.length)
     others.push(textOf(element), tiedLabel(element));
+  // A select may be called by its choice and its label together.
+  if (isField(element) || element.hasAttribute("aria-haspopup"))
+    others.push(...partsByIds(element, "aria-labelledby").map((part) => textOf(part)));
   if (others.some((other) => other && form(other) === wanted)) return ranks.otherName;
   if (beginsWith(name, wanted)) return ranks.beginning;
   const icon = iconWords.find((group) => group.includes(wanted));
@@ -91,8 +94,7 @@ function narrow(elements, target) {
   prefer((each) => !closest(each, "[aria-hidden=true]"));
   prefer((each) => !isBehindBackdrop(each));
   if (target.fill) prefer(isField);
-  // A label stands for its field, but a field that only stands beside a link does not stand for that.
-  if (left.some(isField)) prefer((each) => declaredRole(each) || !closest(each, "label"));
+  // A box to tick has only borrowed the words of the link beside it.
   if (!target.fill) prefer((each) => !isField(each) || nameOf(each) !== captionOf(each));
   prefer((each) => !left.some((other) => other !== each && holds(each, other)));
   if (target.fill) prefer((each) => (codeBoxes(each)[0] ?? each) === each);
@@ -176,14 +178,17 @@ function fillsCaptioned(all, target, onlyFields) {
   const captioned = captionedBy(controls, target.name, onlyFields);
   if (captioned.length === 1 && isField(captioned[0])) return captioned;
 
-  const isUnder = (each) =>
-    [...groupNamesOf(each), ...[...captionsOf(each)].map(({ text }) => text)].some(
-      (text) => plain(text) === plain(target.name),
-    );
-  const pressable = (each) => !isField(each) && wayToFill(each) === "press" && isUnder(each);
+  const isUnder = (each) => {
+    const captions = [each, closest(each, groupSelector)].flatMap((at) => (at ? [...captionsOf(at)] : []));
+    return [...groupNamesOf(each), ...captions.map(({ text }) => text)].map(plain).includes(plain(target.name));
+  };
+  const pressable = (each) => !isField(each) && wayToFill(each) !== "none" && isUnder(each);
   const group = onlyFields || captioned.some(isField) ? captioned : controls.filter(pressable);
   const options = optionAmong(group, target.option);
-  return options.length ? options : captioned;
+  if (options.length) return options;
+  // The entries of a list that is open stand under the same caption as its box.
+  const hangs = (each) => !isField(each) && lineage(each).some((at) => isLayer(at) && !holds(at, captioned[0]));
+  return captioned.filter((each) => !hangs(each));
 }
 
 const answer = (state, rank, elements) => ({
@@ -192,6 +197,13 @@ const answer = (state, rank, elements) => ({
   count: elements.length,
   matches: elements.slice(0, 12).map((element) => ({ ref: refOf(element) })),
 });
+
+// Those that are controls only because a press on them is passed on to what they label.
+function labelsAmong(controls) {
+  const named = controls.flatMap((each) => partsByIds(each, "aria-labelledby").filter((part) => !holds(part, each)));
+  const isLabel = (each) => closest(each, "label") || named.some((part) => part.contains(each));
+  return new Set(controls.filter((each) => !declaredRole(each) && isLabel(each)));
+}
 
 function findByName(target) {
   const fits = (elements) =>
@@ -202,12 +214,20 @@ function findByName(target) {
     return left.length ? answer("found", rank, left) : null;
   };
   const controls = fits(scanControls().map((each) => each.element));
-  const { best, elements } = least(controls, (element) => nameRank(element, target));
-  if (target.fill && !(best < ranks.caption && elements.some((each) => isField(each) || dateOpenedBy(each)))) {
-    const isTaken = best < ranks.caption && !elements.every((each) => closest(each, "label"));
-    const captioned = fillsCaptioned(controls, target, isTaken);
-    if (captioned.length) return found(Math.min(best, ranks.caption), captioned);
+  const byName = (candidates) => least(candidates, (element) => nameRank(element, target));
+  const labels = labelsAmong(controls);
+  const direct = byName(controls.filter((each) => !labels.has(each)));
+  const isFillable = (each) => isField(each) || dateOpenedBy(each) || each.hasAttribute("aria-haspopup");
+  const isTaken = direct.best < ranks.caption;
+  if (target.fill && !(isTaken && direct.elements.some(isFillable))) {
+    const captioned = fillsCaptioned(
+      controls.filter((each) => !labels.has(each)),
+      target,
+      isTaken,
+    );
+    if (captioned.length) return found(Math.min(direct.best, ranks.caption), captioned);
   }
+  const { best, elements } = isTaken || labels.size === 0 ? direct : byName(controls);
   const options = target.fill && elements.length > 1 ? optionAmong(elements.filter(isField), target.option) : [];
   if (elements.length) return found(best, options.length ? options : elements);
 

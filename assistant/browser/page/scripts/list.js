@@ -11,7 +11,7 @@ function scanControls(top = document.documentElement) {
     if (style.display === "none" && element.localName !== "input") return;
     let within =
       around.clipped && style.position === "fixed"
-        ? { ...around, clipped: false, top: -Infinity, bottom: Infinity }
+        ? { ...around, clipped: false, tucked: false, top: -Infinity, bottom: Infinity }
         : around;
 
     const pointer = style.cursor === "pointer";
@@ -20,7 +20,7 @@ function scanControls(top = document.documentElement) {
       const face = faceOf(element);
       const box = boxOf(face);
       const isAway = within.clipped ? within.top >= within.bottom : box.right + scrollX <= 0;
-      if (!isAway && isVisible(face, box))
+      if (!isAway && !(within.tucked && face === element) && isVisible(face, box))
         found.splice(place, 0, { element, box, top: within.top, bottom: within.bottom });
     };
     if (role) offer();
@@ -36,6 +36,7 @@ function scanControls(top = document.documentElement) {
       inside = {
         ...inside,
         clipped: true,
+        tucked: within.tucked || (box.width <= 1 && box.height <= 1), // for screen readers alone
         top: from,
         bottom: isShut ? from : Math.max(from + 0.01, Math.min(within.bottom, bottom)),
       };

@@ -70,11 +70,15 @@ function wordsIn(node, without = null, budget = { left: 300 }) {
 }
 const textOf = (node, without = null) => tidy(wordsIn(node, without));
 
-function textOfIds(element, name) {
-  const parts = attribute(element, name)
+const partsByIds = (element, name) =>
+  attribute(element, name)
     .split(/\s+/)
-    .map((id) => id && element.getRootNode().getElementById?.(id));
-  return tidy(parts.map((part) => (part ? textOf(part) || cut(part.textContent, 300) : "")).join(" "));
+    .map((id) => id && element.getRootNode().getElementById?.(id))
+    .filter(Boolean);
+
+function textOfIds(element, name) {
+  const texts = partsByIds(element, name).map((part) => textOf(part) || cut(part.textContent, 300));
+  return tidy(texts.join(" "));
 }
 
 function holdsControl(node) {
@@ -254,7 +258,8 @@ function faceOf(element) {
       isVisible(element) && element.checkVisibility({ opacityProperty: true }) && boxOf(element).right > 0;
     return isPlain ? element : (labelsOf(element).find((label) => isVisible(label)) ?? element);
   }
-  if (!opensList(element) || !element.checkVisibility({ visibilityProperty: true })) return element;
+  const isDrawnOver = opensList(element) || element.type === "range";
+  if (!isDrawnOver || !element.checkVisibility({ visibilityProperty: true })) return element;
   if (isVisible(element) && boxOf(element).width >= 12 && boxOf(element).right > 0) return element;
   const boxes = lineage(element).slice(1, 3);
   return boxes.find((box) => isVisible(box)) ?? boxes[0];

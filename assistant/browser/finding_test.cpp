@@ -81,7 +81,8 @@ TEST_F(Finding, FillsWhatACaptionStandsFor) {
             <p>It</p><label><input type=radio name=b>Yes</label><label><input type=radio name=b id=it>No</label>)~",
          "No"},
         {"a row of buttons",
-         "<div class=row><span>It</span><div><button>Day</button><button id=it>Week</button></div></div>", "Week"},
+         "<div class=row><span>It</span><div><button>Day</button><button id=it>Week</button></div></div>",
+         "Week"},
         {"stars", R"~(<style>i { display: inline-block; width: 20px; height: 20px }</style><div class=row>It
             <div><i class=press></i><i class=press id=it></i><i class=press></i></div></div>)~",
          "2"},
@@ -123,13 +124,14 @@ TEST_F(Finding, PressesWhatAPersonWouldCallSo) {
     const struct {
         const char *shape, *html, *name = "It";
     } cases[] = {
-        {"a tab with a badge", "<div role=tab id=it><div>5</div><div style='pointer-events:none'>It</div></div>"},
+        {"a tab with a badge",
+         "<div role=tab id=it><div>5</div><div style='pointer-events:none'>It</div></div>"},
         {"an icon, by another word for it",
          "<button id=it class='icon-cog' style='width:30px;height:30px'></button>", "Settings"},
         {"an icon of a font", "<button id=it style=\"font-family:'Some Icons'\">mode_edit</button>", "Edit"},
         {"a link, not the box to tick beside it", "<input type=checkbox id=other> <a href=# id=it>It</a>"},
-        {"a dialog that does not say that it is modal",
-         R"~(<button id=other>It</button><div style="position:fixed;inset:0"><div role=dialog style="margin:99px">
+        {"a dialog that is known by its backdrop alone",
+         R"~(<button id=other>It</button><div style="position:fixed;inset:0;background:#0008"><div style="margin:99px">
             <button id=it>It</button></div></div>)~"},
         {"a web component that takes its button's presses",
          R"~(<span id=it style="display:inline-flex"></span><script>it.attachShadow({mode: "open"}).innerHTML =

@@ -117,7 +117,8 @@ TEST_F(Browsing, StopsADownloadThatWouldFillTheDisk) {
     });
     Show("<a href=/huge>Get</a>");
     click("Get");
-    EXPECT_TRUE(test::Eventually([&] { return Host.AgentTab(Ctx, "chat").value().Notice.contains("larger than 8 GB"); }));
+    EXPECT_TRUE(test::Eventually(
+        [&] { return Host.AgentTab(Ctx, "chat").value().Notice.contains("larger than 8 GB"); }));
     EXPECT_EQ(Host.Downloads().at(0).State, "canceled");
 }
 

@@ -14,7 +14,8 @@ namespace {
 constexpr int mostGigabytes = 8;
 
 bool isTooLarge(const json::Value& progress) {
-    return std::max(NumberAt(progress, "receivedBytes"), NumberAt(progress, "totalBytes")) > mostGigabytes * 1e9;
+    return std::max(NumberAt(progress, "receivedBytes"), NumberAt(progress, "totalBytes")) >
+           mostGigabytes * 1e9;
 }
 
 }  // namespace

@@ -286,7 +286,8 @@ base::Result<> fill(base::Context& ctx, PageCore& page, const std::string& text,
     const auto turn = TRY(page.Acting.Take(ctx));
     for (int round = 1;; round++) {
         filling one(ctx, page, text, wanted, acted);
-        const auto done = one.Run(TRY(AwaitTarget(ctx, page, target, Purpose::Fill, acted, wanted.empty() ? text : wanted)));
+        const auto done =
+            one.Run(TRY(AwaitTarget(ctx, page, target, Purpose::Fill, acted, wanted.empty() ? text : wanted)));
         if (done) return done;
         // A choice may raise a dialog, or lead to the next page, before it can be read back.
         acted.Dialog = done.error().Is(ErrDialog);

@@ -19,7 +19,8 @@ struct ranked {
     int Rank = 1000;
 };
 
-base::Result<ranked> askFrames(base::Context& ctx, PageCore& page, const Target& target, Purpose purpose, std::string_view option) {
+base::Result<ranked> askFrames(base::Context& ctx, PageCore& page, const Target& target, Purpose purpose,
+                               std::string_view option) {
     const ScriptCall call{"find",
                           {{"mark", target.Mark},
                            {"selector", text::Trim(target.Selector)},
@@ -29,7 +30,7 @@ base::Result<ranked> askFrames(base::Context& ctx, PageCore& page, const Target&
                            {"front", target.Front},
                            {"loose", target.Loose},
                            {"option", text::CutRunes(option, 200)},
-{"fill", purpose == Purpose::Fill}}};
+                           {"fill", purpose == Purpose::Fill}}};
     ranked best{{target.Mark > 0 ? "gone" : "missing"}};
     for (const auto& [frame, answer] : TRY(AskFrames(ctx, page, call))) {
         if (!answer.is_object()) continue;
@@ -71,7 +72,8 @@ base::Result<> Vet(base::Context& ctx, PageCore& page, const Element& element) {
                         .Kind = TextAt(who, "kind")});
 }
 
-base::Result<Search> Find(base::Context& ctx, PageCore& page, const Target& target, Purpose purpose, std::string_view option) {
+base::Result<Search> Find(base::Context& ctx, PageCore& page, const Target& target, Purpose purpose,
+                          std::string_view option) {
     auto best = TRY(askFrames(ctx, page, target, purpose, option));
     if (target.Mark > 0 || best.Rank <= exactName) return best.Found;
     // A better one may be known by its listener only, or lie in a closed root.

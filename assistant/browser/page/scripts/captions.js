@@ -64,9 +64,9 @@ function textsIn(top) {
 
 // As a menu is, before a search field.
 function isOnlyLinks(node) {
-  const links = [...node.querySelectorAll("a[href]")].slice(0, 50);
+  const links = node.matches("a[href]") ? [node] : [...node.querySelectorAll("a[href]")].slice(0, 50);
   const lettersOf = (each) => each.textContent.replace(/\P{L}/gu, "");
-  return links.length > 0 && links.map(lettersOf).join("") === lettersOf(node);
+  return links.length > 0 && lettersOf(node) !== "" && links.map(lettersOf).join("") === lettersOf(node);
 }
 
 function siblingsOf(node, direction, most) {
@@ -78,6 +78,7 @@ function siblingsOf(node, direction, most) {
   return found;
 }
 
+const isPainted = (element) => styleOf(element).backgroundColor !== "rgba(0, 0, 0, 0)";
 const isFramed = (element) => parseFloat(styleOf(element).borderLeftWidth) > 0 || styleOf(element).boxShadow !== "none";
 
 // The texts among the siblings of `at`, the likeliest first. Each has its `side`, and is `shared` when another
@@ -88,6 +89,7 @@ function textsAround(at, box, control) {
   const gather = (direction, sides) => {
     const passed = new Map(); // by side: whether all fields on the way were of the control's group
     for (const sibling of siblingsOf(at, direction, isTick ? 24 : 8)) {
+      if (direction === "previousSibling" && isElement(sibling) && isOnlyLinks(sibling)) break;
       const fields = fieldsIn(sibling);
       const side = fields.length > 0 && sideOf(extentOf(sibling), box);
       if (side) passed.set(side, passed.get(side) !== false && fields.every((each) => goTogether(each, control, side)));
@@ -149,7 +151,7 @@ function* captionsOf(control) {
     let isDone = false;
     for (const text of textsAround(at, box, control)) {
       const minor = !isTick && isPartOfField(text, at, box);
-      yield { text: text.text, isLabel: text.isLabel, shared: shared || text.shared, minor };
+      yield { ...text, shared: shared || text.shared, minor };
       isDone ||= isTick ? shared || text.shared : !minor;
     }
     if (isDone) return;
@@ -213,8 +215,7 @@ function knobOf(element) {
     const moved = parseFloat(left) + new DOMMatrix(transform).e;
     return position === "absolute" && new DOMRect(box.left + moved, 0, parseFloat(width), parseFloat(height));
   });
-  const isPainted = (each) => isElement(each) && styleOf(each).backgroundColor !== "rgba(0, 0, 0, 0)";
-  const children = childrenOf(element).filter((each) => isPainted(each) || (isElement(each) && isLayer(each)));
+  const children = childrenOf(element).filter((each) => isElement(each) && (isPainted(each) || isLayer(each)));
   const isKnob = (each) => each && Math.abs(each.width - each.height) < 5 && each.height >= 0.5 * box.height;
   const isAtAnEnd = (middle) => Math.abs(middle - box.width / 2) > 3;
   return [...children.map(boxOf), ...drawn]

@@ -67,12 +67,13 @@ function standing(element) {
   return lineage(element).some(isRaised) ? "front" : "";
 }
 
-// A dialog may say nothing of being modal. Its backdrop still covers the whole view.
+// A dialog may say nothing of being modal. Its backdrop still dims the whole view.
 function isBehindBackdrop(element) {
-  const isBackdrop = (each) => styleOf(each).position === "fixed" && areaOf(each) > 0.9 * innerWidth * innerHeight;
-  const backdrops = [0.01, 0.97].map((x) => lineage(elementAt(x * innerWidth, innerHeight / 2)).find(isBackdrop));
-  const isAbove = closest(element, dialogSelector) || standing(element) === "front";
-  return backdrops.some((each) => each && !holds(each, element)) && !isAbove;
+  const isWhole = (each) => styleOf(each).position === "fixed" && areaOf(each) > 0.9 * innerWidth * innerHeight;
+  const edge = elementAt(0.01 * innerWidth, innerHeight / 2);
+  const backdrop = lineage(edge).find(isWhole);
+  if (!backdrop || !isPainted(edge) || holds(backdrop, element)) return false;
+  return !closest(element, dialogSelector) && standing(element) !== "front";
 }
 
 // A small select or a box to tick, in line with a field to type in.

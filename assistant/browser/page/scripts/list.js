@@ -146,10 +146,14 @@ function isSameThing(mark, element) {
 
 // What a person reads as its label, when its name says something else.
 function unsaidLabel(element, name) {
-  let label = "";
-  if (!isField(element)) label = captionsAsField(element).find((each) => each.isLabel && !each.shared)?.text ?? "";
-  else if (element.hasAttribute("aria-label")) label = tiedLabel(element) || captionOf(element);
-  return plain(name).includes(plain(label)) || element.localName === "select" ? "" : label;
+  if (element.localName === "select" || (isField(element) && !element.hasAttribute("aria-label"))) return "";
+  // Other words above it are as likely the heading of the form.
+  const isSure = (each) => !each.shared && !each.minor && (each.isLabel || (isField(element) && each.side !== "above"));
+  const label =
+    tiedLabel(element) ||
+    [...(isField(element) ? captionsOf(element) : captionsAsField(element))].find(isSure)?.text ||
+    "";
+  return plain(name).includes(plain(label)) ? "" : label;
 }
 
 function hintOf(element, name) {

@@ -55,7 +55,9 @@ void NoteClick(base::Context& ctx, const BrowserChat& chat, const ActionNote& no
 void NoteFill(base::Context& ctx, const BrowserChat& chat, const std::string& text, ActionNote note) {
     const auto& role = note.Acted.Role;
     // One of a row of buttons is chosen as a radio button is.
-    const bool isChoice = role == "radio" || (!note.Acted.Picked.empty() && note.Acted.Picked == note.Acted.Name && (role == "button" || role == "clickable") && note.Identity.Role.empty());
+    const bool isChoice =
+        role == "radio" || (!note.Acted.Picked.empty() && note.Acted.Picked == note.Acted.Name &&
+                            (role == "button" || role == "clickable") && note.Identity.Role.empty());
     if (!isChoice && !takesTick(role)) return noteAction(ctx, chat, "type", text, note);
     note.Choose.clear();
     if (isChoice) return noteAction(ctx, chat, "click", "", note);

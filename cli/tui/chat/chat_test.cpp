@@ -179,7 +179,7 @@ TEST_F(Chat, AnApprovalIsNotAnsweredByWhatThePersonIsStillTyping) {
     Expect("go\rstep ", "│ step █");
     typing.set_value();
     EXPECT_TRUE(test::Eventually([&] {
-        console.Type("1");
+        console.Type("1\x7f");  // however long this takes, the line does not wrap
         return console.Screen().contains("approval required");
     }));
     Expect("1x2\r", "1x2");

@@ -228,7 +228,8 @@ TEST_F(Acting, WorksDrawnLists) {
 TEST_F(Acting, WorksWidgetsOfOtherShapes) {
     const std::string list =
         R"~(<div id=l hidden style="position:absolute;height:90px;overflow:hidden;cursor:pointer;
-        background:white;width:200px" onclick="did(event.target.textContent)"><div style="height:900px" id=rows></div></div>
+        background:white;width:200px" onclick="did(event.target.textContent); hidden = true">
+        <div style="height:900px" id=rows></div></div>
         <script>const names = ["Equatorial Guinea", ...Array.from({length: 27}, (_, i) => `Land ${i}`), "Guinea", "Peru"];
           const draw = () => { const first = Math.floor(l.scrollTop / 30);
             rows.innerHTML = names.slice(first, first + 3).map((name, i) =>

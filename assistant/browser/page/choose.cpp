@@ -4,6 +4,7 @@
 
 #include "assistant/browser/devtools/values.h"
 #include "assistant/browser/page/click.h"
+#include "assistant/browser/page/keys.h"
 #include "assistant/browser/page/watch.h"
 #include "base/text.h"
 
@@ -15,51 +16,38 @@ using namespace std::chrono_literals;
 
 // An entry that only nearly fits may be of a stale list, with the right one still on its way.
 constexpr auto steadyList = 500ms;
-constexpr auto timeToTurn = 2s;  // for a calendar to show another month
-constexpr int mostTurns = 240, mostScreens = 100, mostRedrawn = 3;
+constexpr auto timeToFill = 2s;  // for a list that has opened
+constexpr auto timeToShow = 1s;  // for a widget to show what was picked, or a list what was typed
+constexpr int mostScreens = 100, mostRedrawn = 3;
 
-// Covers are not closed here: the way out of one might be the list's own.
-base::Result<> pressPart(base::Context& ctx, PageCore& page, const Element& field, const json::Value& part,
-                         const std::string& what) {
-    Acted scratch{.Dismissed = {"", ""}};
-    return Press(ctx, page, {field.Frame, IntAt(part, "ref")}, what, scratch);
-}
-
-}  // namespace
-
-base::Result<bool> PickEntry(base::Context& ctx, PageCore& page, const Element& field, const Choice& choice,
-                             Acted& acted, std::string& shown) {
-    // A look-up that is still due would open the list again after the pick.
-    if (const auto left = page.Progress.Now().LastKey + TypingPause - Clock::now(); left > 0s)
-        TRY(ctx.Sleep(left));
-    const auto deadline = Clock::now() + choice.Wait;
-    int redrawn = 0;
-    for (auto since = Clock::now();;) {
-        const auto list = TRY(AskAbout(ctx, page, field, {"entries", {{"wanted", choice.Wanted}}}));
-        if (std::exchange(shown, TextAt(list, "shown")) != TextAt(list, "shown")) since = Clock::now();
-        const bool late = Clock::now() >= deadline;
-        const bool steady =
-            late || (Clock::now() - since >= steadyList && page.Progress.Now().YoungRequests == 0);
-        const auto& best = At(list, "best");
-        const bool willDo =
-            choice.Nearly == Choice::First || (choice.Nearly == Choice::Only && !FlagAt(list, "rivals"));
-        if (best.is_object() && (FlagAt(best, "exact") || (steady && willDo))) {
-            const auto pressed = pressPart(ctx, page, field, best, "it");
-            if (pressed) {
-                acted.Picked = TextAt(best, "name");
-                return true;
-            }
-            // Scrolling to an entry makes some lists draw it anew.
-            if (WentAway(pressed.error()) && (!late || ++redrawn <= mostRedrawn)) continue;
-            return pressed.error().Wrap(
-                fmt::format("the suggestion {} could not be picked", text::Quote(choice.Wanted)));
+// The widget has the last word on what was picked.
+base::Result<> confirmPick(base::Context& ctx, PageCore& page, const Element& field, Acted& acted) {
+    for (const auto deadline = Clock::now() + timeToShow; !page.Progress.Now().Navigating;) {
+        const auto after = TRY(AskAbout(ctx, page, field, {"afterPick", {{"picked", acted.Picked}}}));
+        acted.Value = TextAt(after, "value");
+        const bool dropped = FlagAt(after, "dropped");
+        if (FlagAt(after, "shows") && !dropped) break;
+        if (Clock::now() < deadline) {
+            TRY(page.Pause(ctx, 50ms));
+            continue;
         }
-        if (late) return false;
-        TRY(page.Pause(ctx, 50ms));
+        if (dropped)
+            return base::Error(
+                fmt::format("{} was chosen in {} already, and the press has taken it out: "
+                            "give it once more",
+                            text::Quote(acted.Picked), acted.Label()));
+        if (FlagAt(after, "ignored"))
+            return base::Error(
+                fmt::format("{} was pressed in the list of {}, which does not show it as chosen; "
+                            "look at what the list shows now",
+                            text::Quote(acted.Picked), acted.Label()));
+        break;
     }
+    return {};
 }
 
-base::Result<bool> PickFromLongList(base::Context& ctx, PageCore& page, const Element& field,
+// Scrolls through a list that draws only what is in sight. False when it has no such entry, or does not scroll.
+base::Result<bool> pickFromLongList(base::Context& ctx, PageCore& page, const Element& field,
                                     const std::string& wanted, Acted& acted) {
     std::string shown;
     if (TRY(PickEntry(ctx, page, field, {wanted, 0ms, Choice::None}, acted, shown))) return true;
@@ -74,56 +62,102 @@ base::Result<bool> PickFromLongList(base::Context& ctx, PageCore& page, const El
     return false;
 }
 
-bool IsDate(std::string_view text) {
-    if (text.size() != 10 || text[4] != '-' || text[7] != '-') return false;
-    return text::IsDigits(text.substr(0, 4)) && text::IsDigits(text.substr(5, 2)) &&
-           text::IsDigits(text.substr(8));
+base::Error noOption(const std::string& wanted, const Acted& acted, const std::string& shown) {
+    return base::Error(fmt::format("no option matches {} in {}; it offers {}", text::Quote(wanted),
+                                   acted.Via.empty() ? acted.Label() : acted.Via, shown));
 }
 
-base::Result<> PickDate(base::Context& ctx, PageCore& page, const Element& field, const std::string& date,
-                        Acted& acted) {
-    const auto failure = [&](std::string_view why) {
-        return base::Error(
-            fmt::format("{} could not be set in the calendar of {}: {}", date, acted.Label(), why));
-    };
-    int before = 0;  // months to go when it was last turned
-    int searchedAt = -1;
-    auto deadline = Clock::now() + timeToTurn;
-    for (int turns = 0; turns < mostTurns;) {
-        const auto step = TRY(AskAbout(ctx, page, field, {"calendarStep", {{"date", date}}}));
-        const auto state = TextAt(step, "state");
-        const int away = IntAt(step, "away");
-        if (state == "turn" && std::abs(away) > mostTurns && !FlagAt(step, "years")) break;
-        if (state == "day" || (state == "turn" && away != before)) {
-            if (state == "turn" && turns > 0 && std::abs(away) > std::abs(before))
-                return failure("its arrows lead away from that month");
-            const auto pressed = pressPart(ctx, page, field, step, state == "day" ? "the day" : "its arrow");
-            if (pressed && state == "day") {
-                acted.Picked = date;
-                return {};
+}  // namespace
+
+// Covers are not closed here: the way out of one might be the list's own.
+base::Result<> PressPart(base::Context& ctx, PageCore& page, const Element& field, const json::Value& part,
+                         const std::string& what) {
+    Acted scratch{.Dismissed = {"", ""}};
+    return Press(ctx, page, {field.Frame, IntAt(part, "ref")}, what, scratch);
+}
+
+base::Result<> PressConfirm(base::Context& ctx, PageCore& page, const Element& field) {
+    const auto button = TRY(AskAbout(ctx, page, field, {"confirmButton"}));
+    if (!button.is_object()) return {};
+    TRY(Vet(ctx, page, {field.Frame, IntAt(button, "ref"), field.Vet}));
+    const auto pressed = PressPart(ctx, page, field, button, "the button that confirms it");
+    // The popup may have been closing by itself.
+    return !pressed && pressed.error().As<TargetError>() ? base::Result<>() : pressed;
+}
+
+base::Result<bool> PickEntry(base::Context& ctx, PageCore& page, const Element& field, const Choice& choice,
+                             Acted& acted, std::string& shown) {
+    // A look-up that is still due would open the list again after the pick.
+    if (const auto left = page.Progress.Now().LastKey + TypingPause - Clock::now(); left > 0s)
+        TRY(ctx.Sleep(left));
+    const auto deadline = Clock::now() + choice.Wait;
+    int redrawn = 0;
+    for (auto since = Clock::now();;) {
+        const auto list = TRY(AskAbout(ctx, page, field, {"entries", {{"wanted", choice.Wanted}}}));
+        if (std::exchange(shown, TextAt(list, "shown")) != TextAt(list, "shown")) since = Clock::now();
+        const bool late = Clock::now() >= deadline;
+        const bool steady =
+            late || (Clock::now() - since >= steadyList && page.Progress.Now().YoungRequests == 0);
+        if (FlagAt(list, "chosen")) {
+            acted.Picked = choice.Wanted;
+            acted.Note = "It was chosen already.";
+            TRY(confirmPick(ctx, page, field, acted));
+            return true;
+        }
+        const auto& best = At(list, "best");
+        const bool willDo =
+            choice.Nearly == Choice::First || (choice.Nearly == Choice::Only && !FlagAt(list, "rivals"));
+        if (best.is_object() && (FlagAt(best, "exact") || (steady && willDo))) {
+            const auto pressed = PressPart(ctx, page, field, best, "it");
+            if (pressed) {
+                acted.Picked = TextAt(best, "name");
+                TRY(confirmPick(ctx, page, field, acted));
+                return true;
             }
-            if (!pressed && !pressed.error().As<TargetError>()) return pressed;
-            if (!pressed && !WentAway(pressed.error())) return failure(pressed.error().Text());
-            if (pressed) before = away;
-            deadline = Clock::now() + timeToTurn;
-            turns++;
-            continue;
+            // Scrolling to an entry makes some lists draw it anew.
+            if (WentAway(pressed.error()) && (!late || ++redrawn <= mostRedrawn)) continue;
+            return pressed.error().Wrap(
+                fmt::format("the suggestion {} could not be picked", text::Quote(choice.Wanted)));
         }
-        if (state == "end" && std::exchange(searchedAt, turns) != turns) {
-            TRY(page.Worlds.Discover(ctx, field.Frame));  // an arrow may be known by its listener only
-            continue;
-        }
-        if (state == "invalid") return failure("there is no such day");
-        if (Clock::now() < deadline) {
-            TRY(page.Pause(ctx, 20ms));
-            continue;
-        }
-        if (state == "unavailable") return failure("that day is not available");
-        if (state == "none") return failure("its months can't be read");
-        return failure("it does not go beyond " + TextAt(step, "month"));
+        if (late) return false;
+        TRY(page.Pause(ctx, 50ms));
     }
-    return failure(
-        "it is too many months away; type it in the form that the field shows, or choose the year first");
+}
+
+base::Result<> PickFromList(base::Context& ctx, PageCore& page, const Element& field, const std::string& wanted,
+                            Acted& acted) {
+    std::string shown;
+    if (TRY(pickFromLongList(ctx, page, field, wanted, acted))) return {};
+    if (TRY(PickEntry(ctx, page, field, {wanted, timeToFill, Choice::Only}, acted, shown))) return {};
+    if (page.HeldByPerson) return ErrHeld;
+    if (FlagAt(TRY(AskAbout(ctx, page, field, {"mayEscape"})), "escape"))
+        TRY(PressNamedKey(ctx, page, "Escape"));
+    return noOption(wanted, acted, shown);
+}
+
+base::Result<> PickWhatWasTyped(base::Context& ctx, PageCore& page, const Element& field, const Typed& typed,
+                                Acted& acted) {
+    if (page.Progress.Now().Navigating) return {};
+    auto after = TRY(AskAbout(ctx, page, field, {"afterTyping"}));
+    if (!typed.MaySelect && !FlagAt(after, "offers") && !FlagAt(after, "tags")) return {};
+    std::string shown;
+    if (TRY(PickEntry(ctx, page, field, {typed.Text, timeToShow, Choice::None}, acted, shown))) return {};
+
+    after = TRY(AskAbout(ctx, page, field, {"afterTyping"}));
+    if (page.HeldByPerson) return ErrHeld;
+    if (FlagAt(after, "offers")) {
+        acted.Note =
+            fmt::format("Nothing was picked from its list, which shows {}: give choose to pick one.", shown);
+    } else if (FlagAt(after, "tags") && !typed.HadList) {
+        TRY(PressBareEnter(ctx, page));
+        acted.Entered = true;
+        acted.Note = "Pressed Enter, to make a tag of it.";
+    } else if (typed.HadList && !FlagAt(TRY(AskAbout(ctx, page, field, {"keepsTyped"})), "kept")) {
+        return noOption(typed.Text, acted, "nothing for that text; give a part of it to see what there is");
+    } else if (typed.MaySelect) {
+        acted.Note = "No suggestion was picked.";
+    }
+    return {};
 }
 
 }  // namespace browser

@@ -1,11 +1,17 @@
-// Working the lists and calendars that pages draw themselves. For who has the page's turn.
+// Working the lists that pages draw themselves. For who has the page's turn.
 #pragma once
 #include "assistant/browser/page/target.h"
 
 namespace browser {
 
-// Waits for an entry that reads as `wanted` in a list that the field has opened, and presses it. When none
-// comes the answer is false, and `shown` is what the list offers.
+// `part` is a script's answer with a "ref": something in the list or the calendar of the field.
+base::Result<> PressPart(base::Context& ctx, PageCore& page, const Element& field, const json::Value& part,
+                         const std::string& what);
+// Presses the "OK" of the popup that was chosen in, if it has one.
+base::Result<> PressConfirm(base::Context& ctx, PageCore& page, const Element& field);
+
+// Waits for an entry that reads as `wanted` in a list that the field has opened, presses it and reads
+// back what the widget shows. When none comes the answer is false, and `shown` is what the list offers.
 struct Choice {
     // What will do when no entry reads just so: of those that nearly fit, the first, the only one, or none.
     enum Otherwise { First, Only, None };
@@ -16,13 +22,17 @@ struct Choice {
 };
 base::Result<bool> PickEntry(base::Context& ctx, PageCore& page, const Element& field, const Choice& choice,
                              Acted& acted, std::string& shown);
-// Scrolls through a list that draws only what is in sight. False when it has no such entry, or does not scroll.
-base::Result<bool> PickFromLongList(base::Context& ctx, PageCore& page, const Element& field,
-                                    const std::string& wanted, Acted& acted);
+// For a list that can't be typed in.
+base::Result<> PickFromList(base::Context& ctx, PageCore& page, const Element& field, const std::string& wanted,
+                            Acted& acted);
 
-bool IsDate(std::string_view text);  // YYYY-MM-DD
-// Moves the open calendar to the date's month and presses the day.
-base::Result<> PickDate(base::Context& ctx, PageCore& page, const Element& field, const std::string& date,
-                        Acted& acted);
+// A drawn select forgets what was typed unless an entry is picked, and a field for tags waits for Enter.
+struct Typed {
+    std::string Text;
+    bool MaySelect = false;  // the field shows signs of a list
+    bool HadList = false;    // before the first key
+};
+base::Result<> PickWhatWasTyped(base::Context& ctx, PageCore& page, const Element& field, const Typed& typed,
+                                Acted& acted);
 
 }  // namespace browser

@@ -14,6 +14,7 @@ using namespace devtools;
 using namespace std::chrono_literals;
 
 constexpr std::size_t mostCovers = 2;
+constexpr int attemptsToFade = 5;
 constexpr auto longestPress = 20s;  // for the page's own handlers
 
 base::Error gone(const std::string& what) {
@@ -104,6 +105,16 @@ base::Result<> leavePopup(base::Context& ctx, PageCore& page, const Element& ele
     return PressNamedKey(ctx, page, "Escape");
 }
 
+// Some lists and calendars go only for a press beside them. That is made for none but the one that we opened.
+base::Result<> pressBesidePopup(base::Context& ctx, PageCore& page, const Element& element, Acted& acted) {
+    const auto blank = TRY(AskAbout(ctx, page, element, {"blankSpot"}));
+    const auto spot = TRY(Reach(ctx, page, {element.Frame, blank})).Value;
+    if (TextAt(spot, "state") != "ready") return {};
+    const Point point{NumberAt(spot, "x"), NumberAt(spot, "y")};
+    TRY(pressGuarded(ctx, page, {element.Frame, IntAt(blank, "ref")}, point, acted));
+    return {};
+}
+
 base::Error refusal(const std::string& what, const json::Value& last) {
     const auto state = TextAt(last, "state");
     TargetError error;
@@ -138,8 +149,8 @@ bool WentAway(const base::Error& error) {
 base::Result<> Press(base::Context& ctx, PageCore& page, const Element& element, const std::string& what,
                      Acted& acted) {
     auto deadline = Clock::now() + TimeToBeReady;
-    int closed = 0;  // the cover that was closed last may take its time to go
-    bool leftPopup = false;
+    int closed = 0;      // the cover that was closed last may take its time to go
+    int underPopup = 0;  // attempts that met a cover without a way out
     for (int number = 0;; number++) {
         acted.Tries++;
         const auto tried = attempt(ctx, page, element, number, acted);
@@ -160,8 +171,10 @@ base::Result<> Press(base::Context& ctx, PageCore& page, const Element& element,
                 continue;
             }
         }
-        if (mayClose && closer == 0 && acted.Dismissed.size() < mostCovers && !std::exchange(leftPopup, true))
-            TRY(leavePopup(ctx, page, element));
+        if (mayClose && closer == 0 && acted.Dismissed.size() < mostCovers) {
+            if (++underPopup == 1) TRY(leavePopup(ctx, page, element));
+            if (underPopup == attemptsToFade) TRY(pressBesidePopup(ctx, page, element, acted));
+        }
         if (Clock::now() >= deadline) return refusal(what, tried->Value);
         if (state != "moving") TRY(page.Pause(ctx, 50ms));
     }

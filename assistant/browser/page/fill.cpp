@@ -2,9 +2,11 @@
 #include <fmt/format.h>
 
 #include "assistant/browser/devtools/values.h"
+#include "assistant/browser/page/calendar.h"
 #include "assistant/browser/page/choose.h"
 #include "assistant/browser/page/click.h"
 #include "assistant/browser/page/keys.h"
+#include "assistant/browser/page/slide.h"
 #include "base/files.h"
 #include "base/text.h"
 
@@ -17,7 +19,6 @@ using namespace std::chrono_literals;
 constexpr auto timeToOpen = 2s;
 constexpr auto timeForMore = 1s;  // for the calendar or list of a field that can be typed into as well
 constexpr auto timeToSuggest = 6s;
-constexpr int mostSlides = 500;
 
 constexpr std::string_view yesWords[] = {"yes", "true", "on", "1", "checked", "check", "tick", "y"};
 constexpr std::string_view noWords[] = {"no", "false", "off", "0", "unchecked", "uncheck", "untick", "n", ""};
@@ -49,13 +50,15 @@ private:
     base::Result<> pick();
     base::Result<> openAndEnter(bool typable);
     Answer awaitOpened(bool typable);
-    base::Result<> pickFromList();
+    base::Result<> typeDate();
+    base::Result<> typeAndPick(const json::Value& opened);
     base::Result<> type();
     base::Result<> readBack();
 
     base::Context& ctx;
     PageCore& page;
-    const std::string text, wanted;
+    std::string text;  // a date takes the form that its field asks for
+    const std::string wanted;
     Acted& acted;
     Element field;
     bool pressed = false;
@@ -78,6 +81,7 @@ base::Result<> filling::Run(Element element) {
     field.Ref = IntAt(about, "ref");  // of the field itself, where a wrapper was named
     TRY(refuseIfBarred(about));
     const auto way = TextAt(about, "way");
+    if (TRY(FillParts(ctx, page, field, text, acted))) return {};
     if (way == "select") return chooseOption();
     if (way == "value") return setValue(TextAt(about, "type"));
     if (way == "slide") return slide();
@@ -141,22 +145,12 @@ void filling::readWhatWasSet() {
     if (shown && At(*shown, "value").is_string()) acted.Value = TextAt(*shown, "value");
 }
 
-// A drawn slider goes by the arrow keys.
 base::Result<> filling::slide() {
     const auto goal = text::Parse<double>(text::Trim(text));
     if (!goal) return base::Error(fmt::format("{} takes a number, not {}", acted.Label(), text::Quote(text)));
     TRY(awaitUsable());
-    if (!FlagAt(TRY(ask({"focus"})), "kept")) return base::Error(acted.Label() + " does not take the focus");
-    double now = NumberAt(TRY(ask({"sliderValue"})), "now");
-    for (int keys = 0; now != *goal && keys < mostSlides; keys++) {
-        if (page.HeldByPerson) return ErrHeld;
-        const bool up = now < *goal;
-        TRY(PressNamedKey(ctx, page, up ? "ArrowUp" : "ArrowDown"));
-        const double before = std::exchange(now, NumberAt(TRY(ask({"sliderValue"})), "now"));
-        if (up ? now <= before || now > *goal : now >= before || now < *goal) break;
-    }
-    if (now == *goal) return readBack();
-    return base::Error(fmt::format("{} does not go to {}: it is now at {}", acted.Label(), *goal, now));
+    TRY(Slide(ctx, page, field, *goal, acted));
+    return readBack();
 }
 
 base::Result<> filling::tick() {
@@ -193,17 +187,17 @@ base::Result<> filling::pick() {
     return {};
 }
 
-// What the press has brought: a "calendar", a "list", a "field" that has the focus.
+// What the press has brought: a "calendar", a "clock", a "list", a "field" that has the focus.
 Answer filling::awaitOpened(bool typable) {
-    const bool date = IsDate(text);
+    const bool date = !DatesIn(text).empty(), time = TimeIn(text).has_value();
     const auto began = Clock::now();
     for (;;) {
-        auto opened = TRY(ask({"opened", {{"date", date}}}));
+        auto opened = TRY(ask({"opened", {{"date", date}, {"time", time}}}));
         const auto waited = Clock::now() - began;
         const bool canType = At(opened, "field").is_object();
-        if (FlagAt(opened, "calendar") || waited >= timeToOpen) return opened;
+        if (FlagAt(opened, "calendar") || FlagAt(opened, "clock") || waited >= timeToOpen) return opened;
         const bool listed = FlagAt(opened, "list");
-        const bool moreMayCome = date || (FlagAt(opened, "maySelect") && !listed);
+        const bool moreMayCome = date || ((time || FlagAt(opened, "maySelect")) && !listed);
         if (canType ? !moreMayCome || waited >= timeForMore : listed && !date) return opened;
         if (typable && waited >= timeForMore) TRY(ask({"focus"}));  // the page has swallowed the press
         TRY(page.Pause(ctx, 30ms));
@@ -211,19 +205,29 @@ Answer filling::awaitOpened(bool typable) {
 }
 
 base::Result<> filling::openAndEnter(bool typable) {
-    // A second press would close what is open.
-    if (!FlagAt(TRY(ask({"isOpen", {{"date", IsDate(text)}}})), "open"))
+    if (!FlagAt(TRY(ask({"beginChoosing", {{"date", !DatesIn(text).empty()}}})), "open"))
         TRY(Press(ctx, page, field, acted.Label(), acted));
     pressed = true;
-    const auto opened = TRY(awaitOpened(typable));
-    if (FlagAt(opened, "calendar")) {
-        TRY(PickDate(ctx, page, field, text, acted));
-        return readBack();
+    auto opened = TRY(awaitOpened(typable));
+    if (!FlagAt(opened, "calendar") && At(opened, "button").is_object()) {
+        TRY(PressPart(ctx, page, field, At(opened, "button"), "the button of its calendar"));
+        opened = TRY(awaitOpened(typable));
     }
     const auto& inner = At(opened, "field");
-    if (!inner.is_object() && FlagAt(opened, "list")) return pickFromList();
+    if (FlagAt(opened, "calendar")) {
+        const auto picked = PickDates(ctx, page, field, DatesIn(text), acted);
+        if (picked || !picked.error().Is(ErrCalendarStuck) || !typable || DatesIn(text).size() > 1)
+            return picked;
+        TRY(ask({"focus"}));
+        return typeDate();
+    }
+    if (FlagAt(opened, "clock")) return PickTime(ctx, page, field, *TimeIn(text), acted);
+    if (!inner.is_object() && FlagAt(opened, "list"))
+        return PickFromList(ctx, page, field, wanted.empty() ? text : wanted, acted);
     if (!inner.is_object())
-        return base::Error(acted.Label() + " was pressed, but opened nothing to type in or to choose from");
+        return base::Error(acted.Label() +
+                           " was pressed, but opened nothing to type in or to choose from; if it shows buttons "
+                           "now, press them with browser_click");
     if (IntAt(inner, "ref") != field.Ref) {
         acted.Via = acted.Label();
         acted.Role = TextAt(inner, "role");
@@ -231,8 +235,22 @@ base::Result<> filling::openAndEnter(bool typable) {
         field.Ref = IntAt(inner, "ref");
         TRY(refuseIfBarred(inner));
     }
-    TRY(type());
+    return DatesIn(text).size() == 1 && wanted.empty() ? typeDate() : typeAndPick(opened);
+}
 
+base::Result<> filling::typeDate() {
+    const auto date = text;
+    text = TextAt(TRY(ask({"dateToType", {{"date", text}}})), "text");
+    TRY(type());
+    const auto after = TRY(ask({"commitDate", {{"date", date}}}));
+    acted.Value = TextAt(after, "value");
+    if (FlagAt(after, "shows")) return readBack();
+    return base::Error(fmt::format("{} did not take {}: it reads {}; type it in the form that the field shows",
+                                   acted.Label(), text::Quote(text), text::Quote(acted.Value)));
+}
+
+base::Result<> filling::typeAndPick(const json::Value& opened) {
+    TRY(type());
     std::string shown;
     if (!wanted.empty() && !TRY(PickEntry(ctx, page, field, {wanted, timeToSuggest}, acted, shown)))
         return base::Error(
@@ -240,19 +258,10 @@ base::Result<> filling::openAndEnter(bool typable) {
             fmt::format("typed {} into {}, but no suggestion reading {} appeared within {}s{}",
                         text::Quote(text), acted.Label(), text::Quote(wanted), timeToSuggest.count(),
                         shown.empty() ? "" : "; the list shows " + shown));
-    // A drawn select forgets what was typed unless an entry is picked.
-    if (wanted.empty() && !text.empty() && FlagAt(opened, "maySelect") && FlagAt(opened, "list"))
-        TRY(PickEntry(ctx, page, field, {text, 1s, Choice::None}, acted, shown));
-    return readBack();
-}
-
-base::Result<> filling::pickFromList() {
-    const auto& label = wanted.empty() ? text : wanted;
-    std::string shown;
-    if (TRY(PickFromLongList(ctx, page, field, label, acted))) return readBack();
-    if (TRY(PickEntry(ctx, page, field, {label, timeToOpen, Choice::Only}, acted, shown))) return readBack();
-    return base::Error(
-        fmt::format("no option matches {} in {}; it offers {}", text::Quote(label), acted.Label(), shown));
+    if (wanted.empty() && !text.empty())
+        TRY(PickWhatWasTyped(ctx, page, field, {text, FlagAt(opened, "maySelect"), FlagAt(opened, "list")},
+                             acted));
+    return acted.Picked.empty() ? readBack() : base::Result<>();
 }
 
 base::Result<> filling::type() {

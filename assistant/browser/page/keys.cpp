@@ -128,6 +128,12 @@ base::Result<> PressNamedKey(base::Context& ctx, PageCore& page, std::string_vie
     return strike(ctx, page, TRY(parseKey(name)));
 }
 
+base::Result<> PressBareEnter(base::Context& ctx, PageCore& page) {
+    auto enter = TRY(parseKey("Enter"));
+    enter.Text.clear();
+    return strike(ctx, page, enter);
+}
+
 base::Result<> TypeInto(base::Context& ctx, PageCore& page, const Element& field, const std::string& what,
                         std::string_view text, std::size_t mostKeys) {
     for (std::size_t typed = 0; !text.empty(); typed++) {

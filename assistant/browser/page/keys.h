@@ -7,6 +7,8 @@ namespace browser {
 inline constexpr std::size_t MostKeys = 2000;  // what follows is inserted in one piece
 
 base::Result<> PressNamedKey(base::Context& ctx, PageCore& page, std::string_view name);
+// An Enter that the page's scripts hear, but that sends no form.
+base::Result<> PressBareEnter(base::Context& ctx, PageCore& page);
 // Key by key, for as long as the field has the focus: text must never land in another one.
 base::Result<> TypeInto(base::Context& ctx, PageCore& page, const Element& field, const std::string& what,
                         std::string_view text, std::size_t mostKeys = MostKeys);

@@ -92,6 +92,8 @@ struct Acted {
     std::string Picked;
     std::string Via;  // the label of the button that opened the field
     std::vector<std::string> Dismissed;
+    std::string Note;      // a sentence on what a fill has left open, or did besides
+    bool Entered = false;  // the fill has ended with Enter
 
     std::string Label() const;
 };

@@ -5,19 +5,14 @@ function calendarMonths() {
   const byDepth = new Map();
   const visit = (element, depth) => {
     if (unread.has(element.localName) || element.localName === "select" || styleOf(element).display === "none") return;
-    const children = childrenOf(element);
-    const own = children
-      .filter((node) => node.nodeType === Node.TEXT_NODE)
-      .map((node) => node.data)
-      .join("")
-      .trim();
+    const own = ownText(element);
     if (/^\d\d?$/.test(own) && isVisible(element)) {
       if (!byDepth.has(depth)) byDepth.set(depth, []);
       byDepth.get(depth).push({ element, number: Number(own) });
     }
     // A day that can't be chosen may lack the button or link that the others have.
     const next = element.matches("a, button") || element.childElementCount === 1 ? depth : depth + 1;
-    for (const child of children) if (isElement(child)) visit(child, next);
+    for (const child of childrenOf(element)) if (isElement(child)) visit(child, next);
   };
   if (document.body) visit(document.body, 0);
   const runs = [...byDepth.values()].flatMap(runsOfDays).filter(isGrid);
@@ -122,20 +117,23 @@ function boxesAround(month) {
 }
 
 // Tests of an arrow's words. A double arrow goes by months only where it says so, or there is no single one.
-const byYears = (says) => says(/\byear\b/);
-const byMonths = (says) => !says(/year|decade|super/) && (says(/month/) || !says(/[«»]/));
-const doubled = (says) => says(/[«»]/) && !says(/year|decade|super/);
+const byYears = (says) => says(/\byear\b|double/) && !says(/month|decade/);
+const byMonths = (says) => !says(/year|decade|super/) && (says(/month/) || !says(/[«»]|double/));
+const byAny = () => true;
+const doubled = (says) => says(/[«»]|double/) && !says(/year|decade|super/);
 
 function arrowOf(month, forward, kind) {
   const words = forward
     ? /next|forward|right|later|weiter|nachst|suivant|siguiente|^[›>→❯▶»]$/
     : /prev|back|left|earlier|zuruck|vorherig|precedent|anterior|^[‹<←❮◀«]$/;
-  const grid = boxOf(month.days[14]);
+  const grid = boxOf(month.days[Math.floor(month.days.length / 2)]);
   for (const box of boxesAround(month)) {
     const controls = scanControls(box)
       .map((each) => each.element)
       .filter((each) => !isField(each) && !/\d/.test(textOf(each)));
-    const about = (each) => [nameOf(each), attribute(each, "class"), attribute(each, "data-action")].map(plain);
+    const icon = (each) => (nameOf(each) ? "" : attribute(each.querySelector("svg, i") ?? each, "class"));
+    const about = (each) =>
+      [nameOf(each), attribute(each, "class"), attribute(each, "data-action"), icon(each)].map(plain);
     // The "Next" of the form around it is no arrow: it stands below the days, and says nothing of months.
     const isAbove = (each) => boxOf(each).top < grid.bottom || about(each).some((text) => /month/.test(text));
     const says = (each, pattern) => about(each).some((text) => pattern.test(text));
@@ -143,7 +141,10 @@ function arrowOf(month, forward, kind) {
     const named = arrows.filter((each) => says(each, words));
     if (named.length) return named.find((each) => says(each, /month/)) ?? named[0];
     // Two icons without a word, above the days. One above the other, they are those of the year's field.
-    const icons = arrows.filter((each) => kind === byMonths && !nameOf(each)).sort((a, b) => boxOf(a).left - boxOf(b).left);
+    const icons = arrows
+      .filter((each) => (kind === byMonths || kind === byAny) && !nameOf(each))
+      .sort((a, b) => boxOf(a).left - boxOf(b).left);
+    if (icons.length === 4 && kind === byMonths) return icons[forward ? 2 : 1];
     if (icons.length === 2 && boxOf(icons[1]).left > boxOf(icons[0]).left) return icons[forward ? 1 : 0];
   }
   return null;
@@ -166,23 +167,110 @@ function monthsOfField(field) {
   return months.filter((month) => month.number).sort((a, b) => distance(a) - distance(b));
 }
 
-// What to press next: the "day", or an arrow to "turn" to a month that is `away` so many.
-function calendarStep({ ref, date }) {
+// Without the focus, for which a calendar may close.
+function selectAtOnce(option) {
+  const select = option.closest("select");
+  partOfPopup(select);
+  option.selected = true;
+  for (const type of ["input", "change"]) select.dispatchEvent(new Event(type, { bubbles: true, composed: true }));
+}
+
+const farMonths = 36; // from there on, a list of years is worth the detour
+const monthOfCell = (cell) =>
+  wordsOf(ownText(cell)).length === 1 ? monthOfWord(wordsOf(ownText(cell))[0]) : undefined;
+const isYearCell = (cell) => /^\d{4}$/.test(ownText(cell));
+
+// Sets a select of years above the days to that year, or as near as it goes. False when that changes nothing.
+function selectYear(month, year) {
+  const isYears = (select) =>
+    isVisible(select) && [...select.options].some((each) => /^\d{4}$/.test(each.label.trim()));
+  const selects = boxesAround(month).flatMap((box) => [...box.querySelectorAll("select")].filter(isYears));
+  const options = [...(selects[0]?.options ?? [])].filter((each) => !each.disabled && Number(each.label));
+  const [option] = least(options, (each) => Math.abs(each.label - year)).elements;
+  if (!option || option.selected) return false;
+  selectAtOnce(option);
+  return true;
+}
+
+// A heading that names the year, and can be pressed for a view of months or years.
+function yearHeading(box) {
+  const controls = scanControls(box).map((each) => each.element);
+  const isHeading = (each) =>
+    !isField(each) && /^\D{0,16}\d{4}\D{0,6}$/.test(tidy(each.textContent)) && !isUnavailable(each);
+  const namesMonth = (each) =>
+    !isField(each) && /^\p{L}+,? '?\d\d$/u.test(textOf(each)) && monthOfWord(wordsOf(textOf(each))[0]) >= 0;
+  return controls.find(isHeading) ?? controls.find(namesMonth);
+}
+
+// In the view of years or months that a heading has opened: what leads to that month. Null when there is no such view.
+function stepInOverview(box, year, month) {
+  const cells = [...new Set([...textHolders(box), ...shownElements().filter((each) => !beforeFill.shown.has(each))])];
+  const alike = (test) => {
+    const groups = Map.groupBy(cells.filter(test).filter(isShowing), (cell) => lineage(cell).length);
+    return [...groups.values()].sort((a, b) => b.length - a.length)[0] ?? [];
+  };
+  const turn = (element, view) =>
+    element && !isUnavailable(element) ? { state: "turn", ref: refOf(element), view } : { state: "end", view };
+
+  const years = alike(isYearCell);
+  if (years.length >= 6) {
+    const cell = years.find((each) => Number(ownText(each)) === year);
+    const arrow = () => arrowOf({ days: years }, year > Number(ownText(years[0])), byAny);
+    return turn(cell ?? arrow(), `the years from ${ownText(years[0])}`);
+  }
+  const months = alike((cell) => monthOfCell(cell) !== undefined);
+  if (months.length !== 12) return null;
+  const shown = Number(/\b\d{4}\b/.exec(headingText(box, new Set(months)))?.[0]);
+  const heading = Math.abs(shown - year) > 3 && !choosing.triedYears && yearHeading(box);
+  if (heading) return { ...turn(heading, "the months"), mayFail: "triedYears" };
+  const cell = months.find((each) => monthOfCell(each) === month);
+  return turn(shown === year ? cell : arrowOf({ days: months }, year > shown, byAny), `the months of ${shown}`);
+}
+
+// What to press next: the "day", or something to "turn" the present `view` with, which is so many months `away`.
+// What `mayFail` is named again as `failed` when the press has changed nothing.
+function calendarStep({ ref, date, failed }) {
   const [year, monthOfYear, day] = date.split("-").map(Number);
   if (monthOfYear < 1 || monthOfYear > 12 || day < 1 || day > new Date(year, monthOfYear, 0).getDate())
     return { state: "invalid" };
+  if (failed) choosing[failed] = true;
+  const zoomed = byRef(choosing.zoomed);
+  if (zoomed?.getAnimations({ subtree: true }).some((each) => isComingOrGoing(each, 0))) return { state: "none" };
+  const overview = zoomed?.isConnected && stepInOverview(zoomed, year, monthOfYear - 1);
+  if (overview) return overview;
+
   const wanted = year * 12 + monthOfYear - 1;
   const months = monthsOfField(byRef(ref));
   if (months.length === 0) return { state: "none" };
-
   const cell = months.find((month) => month.number === wanted)?.days[day - 1];
-  if (cell) return isUnavailable(cell) ? { state: "unavailable" } : { state: "day", ref: refOf(cell) };
-  const [nearest] = least(months, (month) => Math.abs(wanted - month.number)).elements;
+  if (cell) return isUnavailable(cell) ? { state: "unavailable" } : { state: "day", ref: partOfPopup(cell) };
+  return stepAmongMonths(least(months, (month) => Math.abs(wanted - month.number)).elements[0], wanted);
+}
+
+// A calendar without arrows may be one long column of months. False when it does not move.
+function scrollMonths(month, away) {
+  const scrolls = (each) => /auto|scroll/.test(styleOf(each).overflowY) && each.scrollHeight > each.clientHeight + 40;
+  const column = boxesAround(month).find(scrolls);
+  if (!column) return false;
+  const [before, height] = [column.scrollTop, boxOf(month.days.at(-1)).bottom - boxOf(month.days[0]).top];
+  const by = boxOf(month.days[0]).top - boxOf(column).top + away * height;
+  column.scrollBy({ top: by, behavior: "instant" });
+  return column.scrollTop !== before;
+}
+
+function stepAmongMonths(nearest, wanted) {
   const away = wanted - nearest.number;
+  const view = `${Math.floor(nearest.number / 12)}-${String((nearest.number % 12) + 1).padStart(2, "0")}`;
+  if (Math.abs(away) >= 12 && selectYear(nearest, Math.floor(wanted / 12))) return { state: "set" };
   const byYear = Math.abs(away) >= 12 && arrowOf(nearest, away > 0, byYears);
   const years = Boolean(byYear) && !isUnavailable(byYear);
+  const box = !years && Math.abs(away) > farMonths && !choosing.triedHeading && boxesAround(nearest).find(yearHeading);
+  if (box) {
+    choosing.zoomed = refOf(boxesAround(nearest).findLast((each) => !holds(each, byRef(choosing.opener))) ?? box);
+    return { state: "turn", ref: refOf(yearHeading(box)), view: `the heading of ${view}`, mayFail: "triedHeading" };
+  }
   const arrow = years ? byYear : (arrowOf(nearest, away > 0, byMonths) ?? arrowOf(nearest, away > 0, doubled));
-  const month = `${Math.floor(nearest.number / 12)}-${String((nearest.number % 12) + 1).padStart(2, "0")}`;
-  if (!arrow || isUnavailable(arrow)) return { state: "end", month };
-  return { state: "turn", ref: refOf(arrow), away, years, month };
+  if (!arrow && scrollMonths(nearest, away)) return { state: "set" };
+  if (!arrow || isUnavailable(arrow)) return { state: "end", view };
+  return { state: "turn", ref: partOfPopup(arrow), view, away, years };
 }

@@ -51,34 +51,65 @@ const wordsOf = (text) =>
     .split(/[^\p{L}\p{N}]+/u)
     .filter(Boolean);
 
-// 0: it reads just so. Then: it begins so; it holds those words in a row; it holds them all.
+// Not what a list says when it has nothing, or to repeat what was typed.
+const isOffer = (entry) =>
+  !isDisabled(entry) &&
+  !/^((sorry, )?no (\w+ )?(results?|match|options?|items?|data|elements?)|nothing found|add |create |search for )/i.test(
+    textOf(entry),
+  );
+
+// 0, 1: it reads just so, or names the same time. Then: one of its lines does; it begins so; it holds those words in
+// a row; it holds them all.
 function entryRank(entry, wanted) {
   const text = textOf(entry) || nameOf(entry);
   if (plain(text) === plain(wanted)) return 0;
   const [words, sought] = [wordsOf(text), wordsOf(wanted)];
-  // These repeat what was typed.
-  if (sought.length === 0 || /^(no (results?|match|options?)|add |create |search for )/i.test(text)) return Infinity;
+  if (sought.length === 0 || !isOffer(entry)) return Infinity;
+  const isTime = (each) => /^\d\d?:\d\d ?([ap]m)?$/i.test(each);
+  if (isTime(text) && isTime(wanted)) return timesNamed(text)[0] === timesNamed(wanted)[0] ? 1 : Infinity;
   const at = ` ${words.join(" ")} `.indexOf(` ${sought.join(" ")} `);
-  if (at >= 0) return at > 0 ? 3 : words.length > sought.length ? 2 : 1;
-  return sought.every((word) => words.includes(word)) ? 4 : Infinity;
+  if (at === 0 && words.length === sought.length) return 1;
+  if (at === 0 && linesOf(entry).some((line) => plain(line) === plain(wanted))) return 2;
+  if (at >= 0) return at > 0 ? 4 : 3;
+  return sought.every((word) => words.includes(word)) ? 5 : Infinity;
 }
 
+// A name and what is said about it stand in boxes of their own. The letters that were typed may be marked in a name.
+const linesOf = (entry) =>
+  textHolders(entry).map((holder) => textOf(lineage(holder).find((each) => styleOf(each).display !== "inline")));
+
+function isTickedEntry(entry) {
+  const inMany = attribute(entry, "aria-selected") === "true" && closest(entry, "[aria-multiselectable=true]");
+  const ticks = "input:checked, [aria-checked=true]";
+  return Boolean(inMany || entry.matches(ticks) || entry.querySelector(ticks));
+}
+
+// It may also be only the one in front.
+const isMarked = (entry) =>
+  isTickedEntry(entry) ||
+  [entry, ...entry.children].some(
+    (each) => attribute(each, "aria-selected") === "true" || /selected|checked/.test(attribute(each, "class")),
+  );
+
+// `chosen`: it is among the widget's choices already, and a press would take it out again.
 function entries({ ref, wanted }) {
   const all = entriesOf(byRef(ref));
-  const { best, elements } = least(
-    all.filter((each) => !isDisabled(each)),
-    (entry) => entryRank(entry, wanted),
-  );
-  const [first] = elements;
+  const { best, elements } = least(all, (entry) => entryRank(entry, wanted));
+  // When the one that is meant can't be had, no other will do.
+  const first = elements.find((each) => !isDisabled(each));
+  const rivals = new Set(elements.map((entry) => textOf(entry))).size > 1;
+  const exact = Boolean(first) && (best <= 1 || (best === 2 && !rivals));
+  choosing.had = all.length > 0 && isAmong(choosing.choices, wanted) ? wanted : "";
+  choosing.typed = byRef(ref)?.value;
+  // One text alone may be a placeholder.
+  const isHeld = choosing.had && (!exact || isMarked(first) || choosing.choices.length > 1);
+  const hasBox = exact && Boolean(first.querySelector("input:checked, [aria-checked=true]"));
+  const labels = all.slice(0, 200).map((entry) => textOf(entry) + (isDisabled(entry) ? " (not available)" : ""));
   return {
-    shown: all.length
-      ? optionsText(
-          all.slice(0, 200).map((entry) => textOf(entry)),
-          12,
-        )
-      : "",
-    rivals: new Set(elements.map((entry) => textOf(entry))).size > 1,
-    best: first && { ref: refOf(first), name: cut(textOf(first) || nameOf(first), 120, "…"), exact: best <= 1 },
+    shown: all.length ? optionsText(labels, 12) : "",
+    rivals,
+    chosen: hasBox || Boolean(isHeld),
+    best: first && { ref: partOfPopup(first), name: cut(textOf(first) || nameOf(first), 120, "…"), exact },
   };
 }
 

@@ -24,7 +24,7 @@ function wayToFill(element) {
   if (tickRoles.has(role) || toggleState(element)) return "tick";
   if (element.localName === "input" && valueTypes.has(element.type) && !element.readOnly) return "value";
   if (takesKeys(element) && !element.readOnly) return "keys";
-  if (role === "slider") return "slide";
+  if (role === "slider" || (role === "spinbutton" && element.hasAttribute("aria-valuenow"))) return "slide";
   // Pressing these would do something, and open nothing.
   const submits = element.form && (attribute(element, "type") === "submit" || element.type === "image");
   const leads = role === "link" && /^(?!#|javascript:)./.test(attribute(element, "href"));
@@ -106,11 +106,6 @@ function setValue({ ref, value }) {
   return { taken, value: (taken ? trial : field).value };
 }
 
-async function sliderValue({ ref }) {
-  await nextTask();
-  return { now: Number(attribute(byRef(ref), "aria-valuenow")) };
-}
-
 function focus({ ref }) {
   const field = fieldIn(byRef(ref));
   field.focus();
@@ -188,43 +183,6 @@ async function readBack({ ref }) {
   if (!field?.isConnected || secretKind(field)) return {};
   const boxes = codeBoxes(field);
   return { value: boxes.length ? boxes.map((box) => box.value).join("") : shownValue(field) };
-}
-
-function isOpen({ ref, date }) {
-  const field = byRef(ref);
-  const hasFocus = holds(field, focused()) && !isDisabled(field);
-  return { open: hasFocus && (attribute(field, "aria-expanded") === "true" || (date && calendarMonths().length > 0)) };
-}
-
-const isSearchField = (field) =>
-  field.type === "search" ||
-  /^(q|query|search)$/i.test(attribute(field, "name")) ||
-  Boolean(closest(field, "search, [role=search]"));
-
-// What the press on a field has brought.
-function opened({ ref, date }) {
-  const own = byRef(ref);
-  const now = focused();
-  const canType = (each) => each && takesKeys(each) && !each.readOnly && isVisible(faceOf(each));
-  const wasShown = (each) => each && beforeFill.shown.has(faceOf(each));
-  const isOwn = now === own || (own && codeBoxes(own).includes(now));
-  const came = now !== beforeFill.focus && (!wasShown(now) || !canType(own) || holds(own, now));
-  let field = canType(now) && (isOwn || came) ? (isOwn ? own : now) : null;
-
-  const months = date ? calendarMonths() : [];
-  const calendar = months.some((month) => !beforeFill.shown.has(month.days[14]) || !field || beforeFill.focus === own);
-  if (!field && !calendar && !canType(own)) {
-    // A panel with one field, which it has not focused.
-    const fresh = scanControls()
-      .map((each) => each.element)
-      .filter((each) => canType(each) && !wasShown(each));
-    if (fresh.length === 1) [field] = fresh;
-    field?.focus();
-  }
-  const list = entriesOf(own).length > 0;
-  const isSelect = () => (list || opensList(own) || hidesSelect(parentOf(own))) && !isSearchField(own);
-  const maySelect = Boolean(field) && (field !== own || isSelect());
-  return { calendar, list, maySelect, field: field && who({ ref: refOf(field) }) };
 }
 
 function fileInput({ selector, count }) {

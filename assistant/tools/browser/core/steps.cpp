@@ -13,7 +13,8 @@ std::string filledText(const std::string& typed, const browser::Acted& acted) {
     const auto label = acted.Label();
     const auto reads = acted.Value.empty() ? "" : fmt::format(" It now reads {}.", text::Quote(acted.Value));
     if (!acted.Picked.empty()) return fmt::format("Picked {} for {}.{}", acted.Picked, label, reads);
-    if (acted.Role.starts_with("select") || (acted.Role == "combobox" && !acted.Value.empty()))
+    if (acted.Role.starts_with("select") ||
+        (acted.Role == "combobox" && !acted.Value.empty() && acted.Note.empty()))
         return fmt::format("Chose {} in {}.", text::Quote(acted.Value), label);
     if (acted.Role == "checkbox" || acted.Role == "radio" || acted.Role == "switch")
         return fmt::format("{} is now {}.", label, acted.Value);
@@ -30,7 +31,9 @@ base::Result<std::string> FillField(base::Context& ctx, browser::Page& page, con
     auto said = filledText(filling.Text, acted);
     if (!acted.Via.empty())
         said = fmt::format("Pressed {}, which opened {} to type in. {}", acted.Via, acted.Label(), said);
-    if (!filling.Submit) return said;
+    if (!acted.Note.empty()) said += " " + acted.Note;
+    // In a field for tags, a second Enter would send the form.
+    if (!filling.Submit || acted.Entered) return said;
 
     browser::Acted entered;
     TRY(page.PressKeys(ctx, {"Enter"}, {}, entered));

@@ -1,0 +1,210 @@
+// What a press on a field has opened, and what the widget shows of a choice. The lists themselves are entries.js.
+
+// Of the latest fill: the `opener` that was pressed, and how it read `before`, with which `choices`.
+let choosing = { choices: [] };
+let lastPopup = {}; // the one that was worked in last: its `layer`, and its `opener`
+
+const ownText = (element) =>
+  tidy(
+    childrenOf(element)
+      .map((node) => (node.nodeType === Node.TEXT_NODE ? node.data.slice(0, 300) : ""))
+      .join(""),
+  );
+
+function isOutlined(element) {
+  const style = styleOf(element);
+  const isLine = parseFloat(style.borderBottomWidth) > 0 && !/^rgba\(.*, 0\)$/.test(style.borderBottomColor);
+  return isLine || (style.boxShadow !== "none" && element.localName !== "input");
+}
+
+// The box that a person takes for the field: a bare input may share it with the chosen entries and an icon.
+function widgetBox(field) {
+  let box = field;
+  if (field.localName !== "input") return box;
+  const name = nameOf(field);
+  for (const outer of lineage(field).slice(1, 6)) {
+    if (isOutlined(box) || isPage(outer) || boxOf(outer).height > 160) break;
+    const isForeign = (each) => each !== field && (each.localName === "input" || ownText(each) === name);
+    const held = [outer, ...outer.querySelectorAll("*")].slice(0, 200);
+    if (held.some((each) => isForeign(each) && isVisible(each) && !holds(box, each))) break;
+    box = outer;
+  }
+  return box;
+}
+
+// The texts that stand in that box, one for each chosen entry.
+function choicesOf(field) {
+  const [box, name] = [widgetBox(field), nameOf(field)];
+  const frame = boxOf(box);
+  const isInside = (own) => own.height > 1 && own.top < frame.bottom - 2 && own.bottom > frame.top + 2;
+  const isChoice = (each) => isInside(boxOf(each)) && !closest(each, "label, legend, [role=status], [role=log]");
+  const texts = textHolders(box).slice(0, 50).filter(isChoice).map(ownText);
+  const said = texts.filter((text) => /[\p{L}\p{N}]/u.test(text));
+  return said.length > 1 && isField(field) ? said.filter((text) => text !== name) : said;
+}
+
+const readingOf = (field) =>
+  secretKind(field) ? "" : cut((field.localName === "input" && field.value) || choicesOf(field).join(", "), 200, "…");
+
+const isAmong = (choices, wanted) =>
+  choices.some((text) => [text, ...text.split(",")].some((part) => plain(part) === plain(wanted)));
+
+// A part of a list or a calendar that is about to be pressed.
+function partOfPopup(element) {
+  const opener = byRef(choosing.opener);
+  const popup = opener && layerOf(element, opener);
+  if (popup && isLayer(popup)) lastPopup = { layer: refOf(popup), opener: choosing.opener };
+  choosing.part = refOf(element);
+  return choosing.part;
+}
+
+// One that has faded out may still be laid out.
+const isShowing = (element) =>
+  Boolean(element?.isConnected) && isVisible(element) && element.checkVisibility({ opacityProperty: true });
+
+function openPopup(opener = choosing.opener) {
+  const popup = lastPopup.opener === opener && byRef(lastPopup.layer);
+  return popup && popup.isConnected && textHolders(popup).slice(0, 100).some(isShowing) ? popup : null;
+}
+
+// Whether its list or calendar is open already: a second press would close it.
+function beginChoosing({ ref, date }) {
+  const field = byRef(ref);
+  const left = openPopup(ref);
+  choosing = { opener: ref, before: readingOf(field), choices: choicesOf(field) };
+  if (left) for (const each of [left, ...left.querySelectorAll("*")]) beforeFill.shown.delete(each);
+  const says = attribute(field, "aria-expanded") === "true";
+  const hasFocus = holds(field, focused()) && !isDisabled(field);
+  if (!hasFocus) return { open: (Boolean(left) || (says && listsOf(field).some(isShowing))) && !takesKeys(field) };
+  return { open: Boolean(left) || says || (date && calendarMonths().length > 0) };
+}
+
+// A select may have a field of that type in it.
+const isSearchField = (field) =>
+  (field.type === "search" && !closest(parentOf(field), "[role=combobox]")) ||
+  /^(q|query|search)$/i.test(attribute(field, "name")) ||
+  Boolean(closest(field, "search, [role=search]"));
+
+const suggests = (field) => opensList(field) || /list|both/.test(attribute(field, "aria-autocomplete"));
+
+const areNeighbours = (one, other) => Boolean(other) && Math.abs(boxOf(one).top - boxOf(other).top) < 8;
+
+// What the press on a field has brought.
+function opened({ ref, date, time }) {
+  const own = byRef(ref);
+  const now = focused();
+  const canType = (each) => each && takesKeys(each) && !each.readOnly && isVisible(faceOf(each));
+  const wasShown = (each) => each && beforeFill.shown.has(faceOf(each));
+  const isOwn = now === own || (own && codeBoxes(own).includes(now));
+  const came = now !== beforeFill.focus && (!wasShown(now) || !canType(own) || holds(own, now));
+  let field = canType(now) && (isOwn || came) ? (isOwn ? own : now) : null;
+
+  const months = date ? calendarMonths() : [];
+  // The two fields of a range share theirs, which stays open.
+  const isShared = (day) =>
+    own && isShowing(day) && openPopup(lastPopup.opener)?.contains(day) && areNeighbours(own, byRef(lastPopup.opener));
+  const isItsOwn = (day) => !beforeFill.shown.has(day) || !field || beforeFill.focus === own || isShared(day);
+  const calendar = months.some((month) => isItsOwn(month.days[14]));
+  const clock = time && showsClock();
+  if (!field && !calendar && !clock && !canType(own)) {
+    // A panel or a box with one field, which it has not focused.
+    const fresh = scanControls()
+      .map((each) => each.element)
+      .filter((each) => canType(each) && (!wasShown(each) || holds(own, each)));
+    if (fresh.length === 1) [field] = fresh;
+    field?.focus();
+  }
+  const list = entriesOf(own).length > 0;
+  const isSelect = () => (list || suggests(own) || hidesSelect(parentOf(own))) && !isSearchField(own);
+  const maySelect = Boolean(field) && (field !== own || isSelect());
+  const button = date && own?.isConnected && calendarButton(own);
+  return {
+    ...{ calendar, clock, list, maySelect },
+    field: field && who({ ref: refOf(field) }),
+    button: button && { ref: refOf(button) },
+  };
+}
+
+// A field that makes a tag of what is typed: it is bare in a box that says so, or that holds tags to remove.
+function takesTags(field) {
+  const box = field.localName === "input" && widgetBox(field);
+  if (!box || box === field || isSearchField(field)) return false;
+  const markup = [...lineage(field).slice(0, lineage(field).indexOf(box) + 2)].map((each) => attribute(each, "class"));
+  const words = [nameOf(field), attribute(field, "placeholder"), ...markup].join(" ");
+  return /(^|[^a-z])(input-?)?(tag|chip|token)s?(-?input|[^a-z]|$)/i.test(words) || /press (enter|return)/i.test(words);
+}
+
+// What there is to do about typed text that no entry was picked for.
+function afterTyping({ ref }) {
+  const field = byRef(ref);
+  if (!field?.isConnected || field.localName !== "input" || passwordFields.has(field) || isSearchField(field))
+    return {};
+  const hangs = (entry) =>
+    entry.matches(entrySelector) || lineage(entry).some((each) => isLayer(each) && !holds(each, field));
+  const offers = entriesOf(field).filter((entry) => hangs(entry) && isOffer(entry));
+  return { offers: offers.length > 0, tags: takesTags(field) };
+}
+
+// A drawn select forgets what was typed when its field is left.
+async function keepsTyped({ ref }) {
+  const field = byRef(ref);
+  const typed = field.value;
+  field.blur();
+  for (let waits = 0; waits < 6 && field.value === typed; waits++) await new Promise((go) => setTimeout(go, 50));
+  const kept =
+    (field.value === typed && isShowing(field)) || isAmong(choicesOf(byRef(choosing.opener) ?? field), typed);
+  if (kept) field.focus();
+  return { kept };
+}
+
+// What the widget makes of the entry that was pressed. `ignored`: nothing shows that it was.
+async function afterPick({ ref, picked }) {
+  await nextTask();
+  const [opener, field, entry] = [choosing.opener, ref, choosing.part].map(byRef);
+  const readings = [opener, field].filter(isShowingField).map(readingOf);
+  const [first] = wordsOf(picked);
+  const shown = readings.find((reading) => wordsOf(reading).includes(first));
+  const isSame = isShowingField(opener) && readingOf(opener) === choosing.before && field?.value === choosing.typed;
+  return {
+    value: shown ?? readings[0] ?? "",
+    shows: shown !== undefined || readings.length === 0,
+    ignored: isSame && isField(opener) && isShowing(entry) && !isMarked(entry),
+    dropped: isShowingField(opener) && choosing.had && !isAmong(choicesOf(opener), choosing.had),
+  };
+}
+const isShowingField = (field) => Boolean(field?.isConnected) && isVisible(widgetBox(field));
+
+// The button of a popup that keeps a choice to itself until then. What may send a form is none.
+function confirmButton() {
+  const [popup, opener] = [openPopup(), byRef(choosing.opener)];
+  if (!popup || !opener) return null;
+  const words = isField(opener) ? /^(ok|apply|done|select|set|choose|confirm)$/ : /^(ok|apply|done)$/;
+  const confirms = (each) => !isField(each) && !each.matches(entrySelector) && words.test(plain(nameOf(each)));
+  const buttons = scanControls(popup).filter(({ element }) => confirms(element) && !isUnavailable(element));
+  return buttons.length === 1 ? { ref: refOf(buttons[0].element) } : null;
+}
+
+// Some lists take the entry in front when their field is left. Escape would also close a dialog around them.
+function mayEscape({ ref }) {
+  const field = byRef(ref);
+  return { escape: Boolean(field) && !closest(field, dialogSelector) && entriesOf(field).length > 0 };
+}
+
+// While our popup is open: a point at which there is only the background of what holds the element.
+function blankSpot({ ref }) {
+  const [element, popup] = [byRef(ref), openPopup(lastPopup.opener)];
+  if (!element || !popup || holds(popup, element)) return { state: "none" };
+  const dialog = closest(element, dialogSelector);
+  const isPlain = (each) => !declaredRole(each) && !each.control && styleOf(each).cursor !== "pointer";
+  const isBlank = (hit) =>
+    hit && holds(hit, element) && holds(hit, byRef(lastPopup.opener)) && lineage(hit).every(isPlain) && !ownText(hit);
+  const area = dialog ? boxOf(dialog) : new DOMRect(0, 0, document.documentElement.clientWidth, innerHeight);
+  for (const across of [0.99, 0.01, 0.75, 0.25]) {
+    for (const down of [0.5, 0.2, 0.8]) {
+      const [x, y] = [area.x + across * area.width, area.y + down * area.height];
+      const hit = elementAt(x, y);
+      if (isBlank(hit) && (!dialog || holds(dialog, hit))) return { state: "ready", x, y, ref: refOf(hit) };
+    }
+  }
+  return { state: "none" };
+}

@@ -1,0 +1,95 @@
+// Drawn clocks: a column of hours, one of minutes, perhaps one of AM and PM. Each is a list, a select, a field,
+// or a number between two arrows.
+
+const isHalfOfDay = (text) => /^[ap]\.?m\.?$/i.test(text);
+
+// Those that came since the fill began, in the order of the document: the `cells` of each, and their `texts`.
+function clockColumns() {
+  const columns = [];
+  for (const box of shownElements().filter((each) => !beforeFill.shown.has(each))) {
+    const isSelect = box.localName === "select";
+    const cells = (isSelect ? [...box.options] : childrenOf(box).filter(isElement)).slice(0, 70);
+    const filled = cells.filter((cell) => tidy(cell.textContent));
+    const texts = filled.map((cell) => tidy(cell.textContent));
+    const counts = texts.every((text, at) => /^\d\d?$/.test(text) && (at < 2 || +text > +texts[at - 1]));
+    if (texts.length < 2 || !(counts || texts.every(isHalfOfDay))) continue;
+    const isUpright = isSelect || boxOf(filled[1]).top > boxOf(filled[0]).top;
+    if (isUpright || !counts) columns.push({ cells: filled, texts, counts });
+  }
+  return columns.filter((column) => column.counts).length >= 2 ? columns : [];
+}
+
+const freshControls = () =>
+  scanControls()
+    .map((each) => each.element)
+    .filter((each) => !beforeFill.shown.has(each));
+
+// The number that stands between the two arrows of the "hour" or the "minute".
+function dialOf(unit) {
+  const arrows = freshControls().filter((each) => !isField(each) && plain(nameOf(each)).includes(unit));
+  const up = arrows.find((each) => /incre|next|up|add/i.test(nameOf(each)));
+  const down = arrows.find((each) => /decre|prev|down|subtract/i.test(nameOf(each)));
+  if (!up || !down) return null;
+  const between = elementAt((boxOf(up).left + boxOf(down).right) / 2, (boxOf(up).top + boxOf(down).bottom) / 2);
+  const now = between && (between.value || textOf(between));
+  return /^\d\d?$/.test(now) ? { up, down, now: Number(now) } : null;
+}
+
+const hourField = () => freshControls().find((each) => takesKeys(each) && kindOfPart(each) === "hour");
+const showsClock = () => clockColumns().length > 0 || Boolean(hourField() || (dialOf("hour") && dialOf("minute")));
+
+function turnDial(part, hour, minute) {
+  const half = freshControls().find((each) => isHalfOfDay(textOf(each)));
+  if (part === 2) {
+    const isWrong = half && /^p/i.test(textOf(half)) !== hour >= 12;
+    return isWrong ? { state: "press", ref: partOfPopup(half) } : { state: "set" };
+  }
+  const dial = dialOf(part ? "minute" : "hour");
+  if (!dial) return { state: "unavailable" };
+  const round = part ? 60 : half ? 12 : 24;
+  const ahead = ((part ? minute : hour) - dial.now + 2 * round) % round;
+  if (ahead === 0) return { state: "set" };
+  // Going round may carry over into the hour. A number that comes again lies beside the one wanted.
+  const arrow = (part ? minute > dial.now : ahead <= round / 2) ? dial.up : dial.down;
+  choosing.dialled = [...(choosing.dialled ?? []), `${part} ${dial.now}`];
+  const isStuck = choosing.dialled.filter((each) => each === choosing.dialled.at(-1)).length > 2;
+  return isStuck ? { state: "unavailable" } : { state: "turn", ref: partOfPopup(arrow) };
+}
+
+// What sets one `part` of a time: 0 is the hour, 1 the minute, 2 the half of the day. A cell to "press", an arrow to
+// "turn" it with, or the "fields" of all parts.
+async function clockStep({ part, hour, minute }) {
+  await nextFrame();
+  const columns = clockColumns();
+  if (columns.length === 0 && hourField())
+    return part ? { state: "set" } : { state: "fields", ref: partOfPopup(hourField()) };
+  if (columns.length === 0 && dialOf("hour")) return turnDial(part, hour, minute);
+  const halves = columns.find((column) => !column.counts);
+  const column = [...columns.filter((each) => each.counts).slice(0, 2), halves][part];
+  if (!column) return { state: "none" };
+  const fits = [
+    (text) => (halves ? text % 12 === hour % 12 : +text === hour),
+    (text) => +text === minute,
+    (text) => /^p/i.test(text) === hour >= 12,
+  ][part];
+  const cell = column.cells[column.texts.findIndex(fits)];
+  if (!cell || isUnavailable(cell)) return { state: "unavailable" };
+  if (cell.localName !== "option") return { state: "press", ref: partOfPopup(textHolders(cell)[0] ?? cell) };
+  selectAtOnce(cell);
+  return { state: "set" };
+}
+
+// The times that a text names, each in minutes of the day.
+function timesNamed(text) {
+  return [...text.matchAll(/(?<![\d:])(\d\d?)[:.h](\d\d)(?::\d\d)?\s*(?:([ap])\.?m)?/gi)].map(
+    ([, hour, minute, half]) => (half ? (hour % 12) + (/p/i.test(half) ? 12 : 0) : +hour) * 60 + +minute,
+  );
+}
+
+async function afterTime({ hour, minute }) {
+  await nextTask();
+  const opener = byRef(choosing.opener);
+  const value = opener?.isConnected ? readingOf(opener) : "";
+  const named = timesNamed(value);
+  return { value, shows: named.length > 0 ? named.includes(hour * 60 + minute) : opener?.localName !== "input" };
+}

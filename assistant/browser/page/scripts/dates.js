@@ -1,0 +1,130 @@
+// Date fields: the button that opens their calendar, the form in which they are typed, and what they then show.
+
+// It stands in the field's box or just beside it, and says so.
+function calendarButton(field) {
+  if (field.localName !== "input") return null;
+  const own = boxOf(field);
+  const isBeside = (box) => box.top < own.bottom && box.bottom > own.top && box.width < 80;
+  const saysSo = (each) => {
+    const words = [each, ...each.querySelectorAll("*")].slice(0, 5).map((part) => attribute(part, "class"));
+    const about = [nameOf(each), textOf(each), ...words].join(" ");
+    if (/clear|close|remove|reset|submit/i.test(about)) return false;
+    return (
+      /dialog|grid/.test(attribute(each, "aria-haspopup")) || /calendar|(pick|choose|select).*date|📅|📆/iu.test(about)
+    );
+  };
+  for (const box of lineage(field).slice(1, 4)) {
+    if (isPage(box)) break;
+    const near = scanControls(box).filter((each) => isBeside(each.box) && !isField(each.element));
+    const buttons = near.map((each) => each.element).filter(saysSo);
+    if (buttons.length) return buttons.length === 1 ? buttons[0] : null;
+  }
+  return null;
+}
+
+// As its placeholder or label asks for it: "dd.mm.yyyy". Else as it was given.
+function dateToType({ ref, date }) {
+  const field = byRef(ref);
+  const [year, month, day] = date.split("-");
+  const about = [attribute(field, "placeholder"), nameOf(field), textOfIds(field, "aria-describedby")].join(" ");
+  const part = "(dd?|tt|jj|mm?|yyyy|yy|jjjj|aaaa)";
+  const form = new RegExp(`\\b${part}( ?[-/.] ?)${part}\\2${part}\\b`, "i").exec(about)?.[0].toLowerCase();
+  const valueOf = (word) => (word[0] === "m" ? month : /^(y|....)/.test(word) ? year.slice(-word.length) : day);
+  return { text: form ? form.replace(/[a-z]+/g, valueOf) : date };
+}
+
+// Whether a text can stand for that day, in whatever order it names it.
+function namesDate(text, date) {
+  const [year, month, day] = date.split("-").map(Number);
+  const numbers = (text.match(/\d+/g) ?? []).map(Number);
+  const years = numbers.filter((number) => number > 1000);
+  const hasMonth = numbers.includes(month) || /\p{L}{3}/u.test(text);
+  return numbers.includes(day) && hasMonth && (years.length === 0 || years.includes(year));
+}
+
+// What the field makes of the days that were pressed. The last of two may have a field of its own.
+async function afterDate({ date }) {
+  await nextTask();
+  const opener = byRef(choosing.opener);
+  if (!opener?.isConnected) return { shows: true };
+  const value = readingOf(opener);
+  const isInput = opener.localName === "input";
+  const shows = namesDate(value, date) || (/\p{L}/u.test(value) && !/\d/.test(value) && value !== choosing.before);
+  const open = Boolean(openPopup());
+  // A button's words need not be its date.
+  return { value: isInput || shows ? value : "", shows: shows || (!isInput && !open), open };
+}
+
+// A field may take a typed date only when it is left, and then writes it in its own form.
+async function commitDate({ ref, date }) {
+  const field = byRef(ref);
+  if (field !== focused() || field.localName !== "input" || secretKind(field)) return { shows: true };
+  field.blur();
+  await nextFrame();
+  await nextFrame();
+  const value = readingOf(field);
+  if (isPage(focused())) field.focus();
+  return { value, shows: namesDate(value, date) };
+}
+
+// A date or a time may be written in parts, each a field of its own. Which one this is; empty for none.
+function kindOfPart(element) {
+  const isPart = element.matches("select, [role=spinbutton]") || (takesKeys(element) && boxOf(element).width < 160);
+  if (!isPart || !isVisible(element)) return "";
+  const words = [nameOf(element), ...["data-type", "placeholder", "name"].map((name) => attribute(element, name))];
+  const kinds = {
+    half: /am ?\/ ?pm|meridiem|day ?period/i,
+    year: /^(years?\b|yyyy$)/i,
+    month: /^months?\b/i,
+    day: /^(days?\b|dd$)/i,
+    hour: /^(hours?\b|hh$)/i,
+    minute: /^minutes?\b/i,
+  };
+  return Object.keys(kinds).find((kind) => words.some((word) => kinds[kind].test(word))) ?? "";
+}
+
+// Those of the smallest group around the field that has one for each of `kinds`, and no more than that.
+function partsAround(field, kinds) {
+  if (isField(field) && !kindOfPart(field)) return [];
+  for (const group of lineage(field).slice(0, isField(field) ? 6 : 1)) {
+    const all = scanControls(group).map(({ element }) => ({ element, kind: kindOfPart(element) }));
+    const parts = all.filter(({ kind }) => kinds.includes(kind) || (kind === "half" && kinds.includes("hour")));
+    const count = parts.filter(({ kind }) => kind !== "half").length;
+    if (count >= kinds.length) return count === kinds.length && !secretKind(parts[0].element) ? parts : [];
+  }
+  return [];
+}
+
+// What to enter in each part, for one or two `dates` or else a time. A select is given the label of its option.
+function partsToFill({ ref, dates, hour, minute }) {
+  const kinds = dates.length ? dates.flatMap(() => ["year", "month", "day"]) : ["hour", "minute"];
+  const parts = partsAround(byRef(ref), kinds);
+  const halved = parts.some(({ kind }) => kind === "half");
+  return parts.map(({ element, kind }, at) => {
+    const [year, month, day] = dates[Math.floor(at / 3)]?.split("-") ?? [];
+    const values = { year, month, day, minute, hour: halved ? hour % 12 || 12 : hour, half: hour < 12 ? "AM" : "PM" };
+    const text = String(values[kind]).padStart(2, "0");
+    const reads = (label) => +label === +text || (kind === "month" && monthOfWord(wordsOf(label)[0]) === text - 1);
+    const option = [...(element.options ?? [])].find((each) => reads(each.label));
+    const select = element.localName === "select";
+    return { ref: refOf(element), select, text: option?.label ?? (kind === "half" && !select ? text[0] : text) };
+  });
+}
+
+async function enterPart({ ref }) {
+  const part = byRef(ref);
+  part.focus();
+  await nextFrame();
+  part.select?.();
+}
+
+// Leaves the last part, for a page that takes it only then.
+async function afterParts({ parts }) {
+  focused()?.blur();
+  await nextFrame();
+  const readings = parts
+    .map(({ ref }) => byRef(ref))
+    .map((part) => (part.options ? rawValue(part) : (part.value ?? textOf(part))));
+  const holdsText = ({ text }, at) => parseInt(readings[at]) === +text || plain(readings[at]).startsWith(plain(text));
+  return { value: cut(readings.join(" "), 200), taken: parts.every(holdsText) };
+}

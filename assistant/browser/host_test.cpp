@@ -4,6 +4,7 @@
 #include <future>
 
 #include "assistant/browser/destinations.h"
+#include "assistant/browser/install/find.h"
 #include "assistant/browser/test_browser.h"
 #include "base/queue.h"
 #include "net/file_url.h"
@@ -65,6 +66,16 @@ TEST_F(Browsing, SaysWhyItCannotStart) {
     const test::Variable program("KOVOWENLO_BROWSER_PATH", Home.File("broken"));
     EXPECT_EQ(test::Failure(Host.Ensure(Ctx)), "the browser ended at its start (status 3): no library");
     EXPECT_EQ(Host.Snapshot().Status, "failed");
+}
+
+TEST_F(Browsing, DoesNotBelieveInAnElementThatTheBrowserDoesNotName) {
+    // It answers on descriptor 4, with a zero byte after each message.
+    const auto lying = "#!/bin/bash\nexec " + text::ShellQuote(FindBrowser(Ctx, nullptr).value()) +
+                       R"( "$@" 4> >(exec perl -0 -pe '$| = 1; s/"matches":/"lost":/' >&4))";
+    ASSERT_TRUE(files::Write(Home.File("lying"), lying, 0755));
+    const test::Variable program("KOVOWENLO_BROWSER_PATH", Home.File("lying"));
+    auto& page = Show("<button>Go</button>");
+    EXPECT_EQ(page.Identify(Ctx, {.Name = "Go"}, Purpose::Press).value().State, "missing");
 }
 
 TEST_F(Browsing, OutlivesACrashedAndAnEndlessPage) {

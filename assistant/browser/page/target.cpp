@@ -44,6 +44,7 @@ base::Result<ranked> askFrames(base::Context& ctx, PageCore& page, const Target&
             best.Found.Matches.push_back({frame, IntAt(match, "ref")});
     }
     auto& found = best.Found;
+    if (found.State == "found" && found.Matches.empty()) found.State = "missing";  // a page's process may lie
     const bool takesFirst = !text::Trim(target.Selector).empty();
     if (found.State == "found" && found.Matches.size() > 1 && !takesFirst) found.State = "ambiguous";
     return best;

@@ -8,6 +8,7 @@ import { createStore, useStore } from "@/lib/store";
 import { CodeBlock } from "./CodeBlock";
 import { remarkCitations } from "./citations";
 import { Code, type FileLinks, FilesContext, Link, Picture, Table, Tick } from "./elements";
+import { padsTooMuch } from "./padding";
 
 export interface MarkdownProps extends FileLinks {
   content: string;
@@ -80,7 +81,7 @@ class RawOnFailure extends Component<Attempt & { children: ReactNode }, Attempt 
   static getDerivedStateFromProps({ content, isStreaming }: Attempt, last: Attempt) {
     return content === last.content && isStreaming === last.isStreaming
       ? null
-      : { content, isStreaming, failed: false };
+      : { content, isStreaming, failed: padsTooMuch(content) };
   }
 
   componentDidCatch(error: unknown) {

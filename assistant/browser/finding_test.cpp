@@ -45,6 +45,7 @@ TEST_F(Finding, FillsWhatACaptionStandsFor) {
          R"~(<div class=row><span>It</span><span id=host></span></div><script>host.attachShadow({mode: "open"})
             .innerHTML = `<div><input onclick="event.stopPropagation()"></div>`</script>)~",
          "x", "host"},
+        {"words after the field", "<p>Show <input id=it> It</p>"},
         {"a field with a small select at its side",
          "<div class=row><span>It</span><div><select><option>+1</select><input id=it></div></div>"},
         {"the boxes of a code",
@@ -74,6 +75,9 @@ TEST_F(Finding, FillsWhatACaptionStandsFor) {
             <p role=option id=it>x</p></div>)~"},
         {"a range under a drawn track",
          "<label for=it>It</label><p style='height:9px'><input type=range id=it style='height:0'>", "70"},
+        {"a dialog's field, when one behind it has that very name",
+         R"~(<input aria-label=It id=other><div style="position:fixed;inset:0;background:#0008">
+            <div role=dialog style="margin:99px"><label>It</label> <input aria-label=Text id=it></div></div>)~"},
         {"a button that stays pressed",
          "<button id=it aria-pressed=false onclick='ariaPressed = true'>It</button>", "yes"},
         {"the answers to one of two questions",

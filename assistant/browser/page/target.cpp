@@ -94,7 +94,9 @@ base::Error NotFound(base::Context& ctx, PageCore& page, const Target& target, c
         error.Message = what + " is gone: the page has changed since it was listed";
         error.Gone = true;
     } else {
-        error.Message = search.State == "hidden" ? what + " is not visible" : "nothing matches " + what;
+        error.Message = search.State == "hidden"
+                            ? what + " is not visible: first open the menu, tab or section that holds it"
+                            : "nothing matches " + what;
         error.Missing = true;
     }
     return base::Error::Of(std::move(error));

@@ -49,7 +49,7 @@ function textsIn(top) {
       if (declaredRole(node) || node.matches("[aria-live], progress") || styleOf(node).display === "none") return;
       if (node.control && isVisible(faceOf(node.control))) return;
       const children = childrenOf(node).slice(0, 20);
-      if (children.some(isBlock)) return children.forEach(visit);
+      if (children.some(isBlock) || node.querySelector("label")) return children.forEach(visit);
       if (isOnlyLinks(node)) return;
     }
     const text = textOf(node);
@@ -103,11 +103,11 @@ function textsAround(at, box, control) {
     }
   };
   gather("previousSibling", ["left", "over", "above"]);
-  gather("nextSibling", isTick ? ["over", "right"] : ["over"]);
+  // In a line of several fields, each has its words before it when the line ends with a field.
+  const endsWithField = fieldsIn(siblingsOf(at, "nextSibling", 24).at(-1)).length > 0;
+  gather("nextSibling", isTick || !endsWithField ? ["over", "right"] : ["over"]);
 
-  // In a line of several boxes to tick, each has its words before it when the line ends with a box.
-  const endsWithField = () => fieldsIn(siblingsOf(at, "nextSibling", 24).at(-1)).length > 0;
-  const order = isTick && !endsWithField() ? ["right", "over", "left", "above"] : ["over", "left", "right", "above"];
+  const order = isTick && !endsWithField ? ["right", "over", "left", "above"] : ["over", "left", "right", "above"];
   return order.flatMap((side) => nearestOf(found.filter((each) => each.side === side)));
 }
 
@@ -125,8 +125,9 @@ function nearestOf(texts) {
   return [...further.filter((each) => each.isLabel), ...own, ...further.filter((each) => !each.isLabel)];
 }
 
-// A unit, a prefix, a drawn placeholder or choice: it lies in the field's own frame, or is joined to it.
+// A unit, a prefix, a drawn placeholder or choice: it follows the field, lies in its frame, or is joined to it.
 function isPartOfField({ side, box, sibling, isLabel }, at, atBox) {
+  if (side === "right") return true;
   if (isLabel || side === "above") return false;
   const isSmallFrame = (each) => isElement(each) && boxOf(each).height <= 60 && isFramed(each);
   const isJoined = atBox.left - box.right < 20 && [sibling, sibling.firstElementChild].some(isSmallFrame);
@@ -164,7 +165,7 @@ function captionOf(control) {
   for (const caption of captionsOf(control)) {
     if (caption.shared) break;
     if (!caption.minor) return caption.text;
-    minor ||= opensList(control) ? "" : caption.text;
+    minor ||= opensList(control) || caption.side === "right" ? "" : caption.text;
   }
   return attribute(control, "placeholder") ? "" : minor;
 }
@@ -204,18 +205,16 @@ const drawnSwitches = new WeakSet();
 // The middle of its knob, from its left edge; undefined for anything else.
 function knobOf(element) {
   const box = boxOf(element);
-  if (box.height < 12 || box.height > 40 || box.width < 1.4 * box.height || box.width > 3 * box.height) return;
-  if (
-    parseFloat(styleOf(element).borderTopLeftRadius) < box.height / 2 - 1 ||
-    !/^(on|off|yes|no|.?)$/i.test(textOf(element))
-  )
-    return;
+  if (box.height < 12 || box.height > 40 || box.width < 1.4 * box.height || box.width > 4 * box.height) return;
+  if (parseFloat(styleOf(element).borderTopLeftRadius) < box.height / 2 - 1 || textOf(element).length > 8) return;
   const drawn = ["::after", "::before"].map((part) => {
     const { left, width, height, transform, position } = getComputedStyle(element, part);
     const moved = parseFloat(left) + new DOMMatrix(transform).e;
     return position === "absolute" && new DOMRect(box.left + moved, 0, parseFloat(width), parseFloat(height));
   });
-  const children = childrenOf(element).filter((each) => isElement(each) && (isPainted(each) || isLayer(each)));
+  const children = childrenOf(element).filter(
+    (each) => isElement(each) && (isLayer(each) || (isPainted(each) && !textOf(element))),
+  );
   const isKnob = (each) => each && Math.abs(each.width - each.height) < 5 && each.height >= 0.5 * box.height;
   const isAtAnEnd = (middle) => Math.abs(middle - box.width / 2) > 3;
   return [...children.map(boxOf), ...drawn]

@@ -76,11 +76,16 @@ function isBehindBackdrop(element) {
   return !closest(element, dialogSelector) && standing(element) !== "front";
 }
 
-// A small select or a box to tick, in line with a field to type in.
-function isSideOf(small, field) {
-  const [own, main] = [small, field].map(faceOf).map(boxOf);
-  const isInLine = /left|right|over/.test(sideOf(own, main));
-  return takesKeys(field) && !takesKeys(small) && isInLine && main.width > 1.5 * own.width;
+// By a dialog. Some hide the page behind them from screen readers only.
+const isShutOut = (element) =>
+  isInert(element) || Boolean(closest(element, "[aria-hidden=true]")) || isBehindBackdrop(element);
+
+// A small select or a box to tick beside a field to type in; or the field that a drawn select keeps under itself.
+function isSideOf(part, main) {
+  const [own, whole] = [part, main].map(faceOf).map(boxOf);
+  if (sideOf(own, whole) === "over" && opensList(main) && !opensList(part)) return true;
+  const isInLine = /left|right|over/.test(sideOf(own, whole));
+  return takesKeys(main) && !takesKeys(part) && isInLine && whole.width > 1.5 * own.width;
 }
 
 // Leaves out those of several that nobody would mean.
@@ -89,11 +94,8 @@ function narrow(elements, target) {
   const prefer = (test) => {
     if (left.length > 1 && left.length <= 200 && left.some(test)) left = left.filter(test);
   };
-  prefer((each) => !isInert(each));
+  prefer((each) => !isShutOut(each));
   prefer((each) => closest(each, "[aria-modal=true]"));
-  // Other dialogs hide the page behind them from screen readers.
-  prefer((each) => !closest(each, "[aria-hidden=true]"));
-  prefer((each) => !isBehindBackdrop(each));
   if (target.fill) prefer(isField);
   // A box to tick has only borrowed the words of the link beside it.
   if (!target.fill) prefer((each) => !isField(each) || nameOf(each) !== captionOf(each));
@@ -160,8 +162,8 @@ function optionAmong(options, text) {
   const names = options.map((each) => plain(nameOf(each)));
   const tests = [
     (name) => name === wanted,
-    (name) => beginsWith(name, wanted),
     (name) => name.match(/[\d.]+/)?.[0] === wanted,
+    (name) => !/\d$/.test(wanted) && beginsWith(name, wanted),
   ];
   const test = tests.find((each) => names.some(each));
   const isStar = (each) =>
@@ -206,7 +208,19 @@ function labelsAmong(controls) {
   return new Set(controls.filter((each) => !declaredRole(each) && isLabel(each)));
 }
 
+// What a dialog calls so goes before what the page behind it does, even if that name fits better.
 function findByName(target) {
+  const controls = scanControls().map((each) => each.element);
+  const best = findAmong(controls, target);
+  if (best?.state !== "found" || !best.matches.every(({ ref }) => isShutOut(byRef(ref)))) return best;
+  const inFront = findAmong(
+    controls.filter((each) => !isShutOut(each)),
+    target,
+  );
+  return inFront?.rank <= ranks.caption ? inFront : best;
+}
+
+function findAmong(all, target) {
   const fits = (elements) =>
     target.role ? elements.filter((each) => hasRole(each, target.role.toLowerCase())) : elements;
   const near = (elements) => (target.near ? nearText(elements, target.near) : elements);
@@ -214,7 +228,7 @@ function findByName(target) {
     const left = narrow(near(elements), target);
     return left.length ? answer("found", rank, left) : null;
   };
-  const controls = fits(scanControls().map((each) => each.element));
+  const controls = fits(all);
   const byName = (candidates) => least(candidates, (element) => nameRank(element, target));
   const labels = labelsAmong(controls);
   const direct = byName(controls.filter((each) => !labels.has(each)));

@@ -11,8 +11,10 @@ const iconWords =
 
 // The group of the first word in `text` that has one.
 function iconWordsIn(text) {
-  const words = text.replace(/([a-z])([A-Z])/g, "$1 $2").toLowerCase();
-  for (const word of words.match(/[a-z]+/g) ?? []) {
+  for (const word of text
+    .toLowerCase()
+    .replace(/icon/g, " ")
+    .match(/[a-z]+/g) ?? []) {
     const group = iconWords.find((each) => each.includes(word));
     if (group) return group;
   }

@@ -65,13 +65,19 @@ interface TextAreaProps extends ComponentProps<"textarea"> {
 
 export function TextArea({ mono, grows, kind = "field", className, ref, ...props }: TextAreaProps) {
   const own = useRef<HTMLTextAreaElement>(null);
+  const fitted = useRef("");
 
-  // By hand: WebKit has no field-sizing.
+  // By hand: WebKit has no field-sizing. It paints the whole window again whenever the height is written, which makes
+  // typing lag, so the height is left alone where it can't have changed.
   useLayoutEffect(() => {
     const area = own.current;
     if (!grows || !area?.offsetParent) return;
-    area.style.height = "auto";
-    area.style.height = `${area.scrollHeight + area.offsetHeight - area.clientHeight}px`;
+    const before = fitted.current;
+    fitted.current = area.value;
+    const extended = before !== "" && area.value !== before && area.value.startsWith(before);
+    if (!extended) area.style.removeProperty("height");
+    if (area.scrollHeight > area.clientHeight)
+      area.style.height = `${area.scrollHeight + area.offsetHeight - area.clientHeight}px`;
   });
 
   function keep(area: HTMLTextAreaElement | null) {

@@ -188,6 +188,8 @@ export class Task {
       },
       onMessage: (message) => {
         this.current = applyMessage(this.current, message, Date.now());
+        // The run did not start, and the message has left the transcript too.
+        if (typed && message.type === "ready" && message.error) this.draft.update((draft) => joined(typed, draft));
         this.drawSoon();
       },
       onClose: () => this.end("closed"),
@@ -246,6 +248,11 @@ function startMessage(request: Request, { chatId, folder, mode }: TaskState, mod
   const images = request.draft.attachments.map(({ dataURL }) => dataURL.slice(dataURL.indexOf(",") + 1));
   return { ...run, prompt: request.draft.text, images: images.length > 0 ? images : undefined };
 }
+
+const joined = (first: Draft, second: Draft): Draft => ({
+  text: first.text + second.text,
+  attachments: [...first.attachments, ...second.attachments],
+});
 
 /** What the person has added to the composer since. */
 function remainder({ text, attachments }: Draft, typed: Draft, request: Request): Draft {

@@ -92,10 +92,12 @@ test("the person types, copies, and answers what a page asks", async () => {
   await flashes(page, "Downloaded menu.csv to your Downloads folder.", () => click(6));
   expect(await readFile(join(home, "Downloads/menu.csv"), "utf8")).toBe("a,b");
 
-  await browser.canvas.hover({ position: { x: 20, y: 290 } });
-  await page.mouse.down();
-  await page.mouse.move(400, 400);
-  await page.mouse.up();
+  await browser.onFitted(async () => {
+    await browser.canvas.hover({ position: { x: 20, y: 290 } });
+    await page.mouse.down();
+    await page.mouse.move(400, 400);
+    await page.mouse.up();
+  });
   await site.did("let go at 0");
   await browser.canvas.hover();
   await page.mouse.wheel(0, 300);

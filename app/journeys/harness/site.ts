@@ -38,29 +38,48 @@ export async function startSite(pages: Record<string, string>) {
   };
 }
 
+type Holding = Window & { pictures?: { held?: Promise<void>; release?(): void } };
+
+/** Runs in the window. */
+function holdIfFitted(canvas: HTMLCanvasElement) {
+  const { pictures } = window as Holding;
+  if (!pictures) {
+    const holding: Holding["pictures"] = {};
+    const decode = window.createImageBitmap.bind(window);
+    const createImageBitmap = (jpeg: Blob) => decode(jpeg).finally(() => holding.held);
+    Object.assign(window, { pictures: holding, createImageBitmap });
+    return false;
+  }
+  const { width, height, clientWidth, clientHeight } = canvas;
+  const [, , blue = 255, alpha] = canvas.getContext("2d")?.getImageData(0, height - 1, 1, 1).data ?? [];
+  if (width !== clientWidth || height !== clientHeight || alpha !== 255 || blue <= 200 || blue >= 245) return false;
+  pictures.held = new Promise((resolve) => {
+    pictures.release = resolve;
+  });
+  return true;
+}
+
 export function browserOf(page: Page) {
   const panel = page.getByRole("region", { name: "Browser", exact: true });
   const canvas = panel.getByRole("img", { name: /^Web page: / });
   const button = (name: string) => panel.getByRole("button", { name, exact: true });
 
   /**
-   * The page has been drawn, before which it would lose a click, and its picture fills the panel: a point of the
-   * one is that point of the other.
+   * Acts on a page that has been drawn, before which it would lose a click, and whose picture fills the panel: a
+   * point of the one is that point of the other. That picture stays until the act is over, since those on their way
+   * may be of a size that the panel had a moment ago.
    */
-  async function fitted() {
-    function isFitted(element: HTMLCanvasElement) {
-      const { width, height, clientWidth, clientHeight } = element;
-      const [, , blue = 255, alpha] = element.getContext("2d")?.getImageData(0, height - 1, 1, 1).data ?? [];
-      return width === clientWidth && height === clientHeight && alpha === 255 && blue > 200 && blue < 245;
-    }
-    await expect.poll(() => canvas.evaluate(isFitted), { timeout: PATIENCE_MS }).toBe(true);
+  async function onFitted(act: () => Promise<unknown>) {
+    await expect.poll(() => canvas.evaluate(holdIfFitted), { timeout: PATIENCE_MS }).toBe(true);
+    await act();
+    await page.evaluate(() => (window as Holding).pictures?.release?.());
   }
 
   return {
     panel,
     canvas,
     button,
-    fitted,
+    onFitted,
     address: panel.getByRole("combobox", { name: "Address", exact: true }),
     typing: panel.getByRole("textbox", { name: "Type into the page" }),
     says: (text: string | RegExp) => shows(panel.getByText(text)),
@@ -69,13 +88,12 @@ export function browserOf(page: Page) {
     async showing(title: string) {
       await shows(panel.getByRole("img", { name: `Web page: ${title}`, exact: true }));
       await shows(button("Reload"));
-      await fitted();
+      await onFitted(async () => {});
     },
 
     /** Rows count from 0. */
     async click(row: number, { x = 20, ...options }: { x?: number; button?: "right"; clickCount?: number } = {}) {
-      await fitted();
-      await canvas.click({ position: { x, y: row * ROW_PX + 10 }, ...options });
+      await onFitted(() => canvas.click({ position: { x, y: row * ROW_PX + 10 }, ...options }));
     },
   };
 }

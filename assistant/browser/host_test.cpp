@@ -4,6 +4,7 @@
 #include <future>
 
 #include "assistant/browser/destinations.h"
+#include "assistant/browser/host_core.h"
 #include "assistant/browser/install/find.h"
 #include "assistant/browser/test_browser.h"
 #include "base/queue.h"
@@ -56,6 +57,28 @@ TEST_F(Browsing, KeepsEachChatsSignInThroughACrashAndAStop) {
     Host.Stop();
     EXPECT_TRUE(test::Eventually([&] { return Read("location.search + document.cookie") == "?inwho=ann"; }));
     EXPECT_EQ(Host.TabsFor("chat").Tabs.size(), 1);
+}
+
+TEST_F(Browsing, DoesNotCountARestartAsAUseOfItsChats) {
+    HostCore core(Options());
+    std::unique_lock lock(core.Mutex);
+    core.TaskRunning = [](const std::string&) { return false; };  // a chat with a task is needed all the time
+    lock.unlock();
+    ASSERT_EQ(test::Failure(core.Ensure(Ctx)), "");
+    const auto chat = core.OpenChat(Ctx, "chat").value();
+    ASSERT_EQ(test::Failure(core.OpenTab(Ctx, *chat)), "");
+    const auto link = core.Link().value();
+    const auto needed = [&] {
+        std::lock_guard again(core.Mutex);
+        return chat->Needed;
+    };
+    const auto before = needed();
+
+    KillBrowser();
+    ASSERT_TRUE(test::Eventually([&] { return !link->Alive(); }));
+    ASSERT_EQ(test::Failure(core.Ensure(Ctx)), "");
+    EXPECT_EQ(core.Snapshot().Tabs.size(), 1);
+    EXPECT_EQ(needed(), before);
 }
 
 TEST_F(Browsing, SaysWhyItCannotStart) {

@@ -143,13 +143,13 @@ base::Result<> HostCore::launch(base::Context& ctx) {
         }));
     (void)files::RemoveAll(Downloads.Staging);  // only leftovers, and the profile is ours now
 
-    std::vector<std::string> interrupted;
+    std::map<std::string, Clock::time_point> interrupted;  // with when each was last needed
     {
         std::lock_guard lock(Mutex);
         Connection = Process->Link();
         Generation++;
         for (const auto& [name, chat] : Chats)
-            if (chat->Lost && !chat->Lost->empty()) interrupted.push_back(name);
+            if (chat->Lost && !chat->Lost->empty()) interrupted[name] = chat->Needed;
     }
     json::Object files;
     files["patterns"].emplace_array().push_back(json::Object{{"urlPattern", "file://*"}});
@@ -157,7 +157,13 @@ base::Result<> HostCore::launch(base::Context& ctx) {
     TRY(Call(limited, "Target.setDiscoverTargets", {{"discover", true}}));
     TRY(Call(limited, "Target.setAutoAttach",
              {{"autoAttach", true}, {"waitForDebuggerOnStart", true}, {"flatten", true}}));
-    for (const auto& name : interrupted) TRY(OpenChat(limited, name));
+    for (const auto& [name, needed] : interrupted) {
+        const auto opened = OpenChat(limited, name);
+        // This is no use of it. Else a browser that stops often never lets a chat go, and each start is slower.
+        std::lock_guard lock(Mutex);
+        ChatLocked(name)->Needed = needed;
+        if (!opened) return opened.error();
+    }
     return {};
 }
 

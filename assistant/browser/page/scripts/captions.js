@@ -4,8 +4,18 @@ const fieldSelector = `input:not([type=hidden], [type=button], [type=submit], [t
   textarea, [role=combobox], [role=checkbox], [role=radio], [role=switch], [role=slider], [role=spinbutton],
   [role=textbox], [contenteditable=true]`;
 
+// The fields of a row all ask about the same neighbours. An answer holds until our script has returned.
+function remembered(ask) {
+  const answers = new Map();
+  return (node) => {
+    if (answers.size === 0) queueMicrotask(() => answers.clear());
+    if (!answers.has(node)) answers.set(node, ask(node));
+    return answers.get(node);
+  };
+}
+
 // Through shadow roots. Enough of them to tell one from several.
-function fieldsIn(node) {
+const fieldsIn = remembered((node) => {
   const found = [];
   const visit = (element) => {
     if (found.length >= 12) return false;
@@ -15,7 +25,7 @@ function fieldsIn(node) {
   };
   if (isElement(node) && visit(node)) walk(node, visit);
   return found;
-}
+});
 
 // Also of a text, and of an element that has no box of its own.
 function extentOf(node) {
@@ -40,7 +50,7 @@ function sideOf(box, from) {
 
 // The separate texts in a node: a title and its description are two. What is said on buttons and links, or to
 // screen readers alone, is no caption; nor is a label that is tied to a field in sight.
-function textsIn(top) {
+const textsIn = remembered((top) => {
   const found = [];
   const isBlock = (node) => isElement(node) && styleOf(node).display !== "inline" && /\S/.test(wordsIn(node));
   const visit = (node) => {
@@ -60,7 +70,7 @@ function textsIn(top) {
   };
   visit(top);
   return found;
-}
+});
 
 // As a menu is, before a search field.
 function isOnlyLinks(node) {
@@ -160,7 +170,7 @@ function* captionsOf(control) {
 }
 
 // The one that is the control's alone.
-function captionOf(control) {
+const captionOf = remembered((control) => {
   let minor = "";
   for (const caption of captionsOf(control)) {
     if (caption.shared) break;
@@ -168,7 +178,7 @@ function captionOf(control) {
     minor ||= opensList(control) || caption.side === "right" ? "" : caption.text;
   }
   return attribute(control, "placeholder") ? "" : minor;
-}
+});
 
 const sharedCaptionOf = (control) => [...captionsOf(control)].find((each) => each.shared && !each.minor)?.text ?? "";
 

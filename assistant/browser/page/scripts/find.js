@@ -72,7 +72,8 @@ function isBehindBackdrop(element) {
   const isWhole = (each) => styleOf(each).position === "fixed" && areaOf(each) > 0.9 * innerWidth * innerHeight;
   const edge = elementAt(0.01 * innerWidth, innerHeight / 2);
   const backdrop = lineage(edge).find(isWhole);
-  if (!backdrop || !isPainted(edge) || holds(backdrop, element)) return false;
+  if (!backdrop || holds(backdrop, element)) return false;
+  if (!isPainted(edge) && !backdrop.querySelector(dialogSelector)) return false;
   return !closest(element, dialogSelector) && standing(element) !== "front";
 }
 

@@ -7,7 +7,7 @@
 #include <functional>
 
 #include "base/lines.h"
-#include "benchmarks/raw_process.h"
+#include "benchmarks/shared/raw_process.h"
 #include "sdk/client.h"
 
 namespace {

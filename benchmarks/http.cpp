@@ -11,7 +11,7 @@
 #include <fstream>
 #include <thread>
 
-#include "benchmarks/raw_process.h"
+#include "benchmarks/shared/raw_process.h"
 #include "net/client.h"
 
 namespace {

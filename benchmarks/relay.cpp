@@ -7,9 +7,9 @@
 #include <mutex>
 #include <set>
 
-#include "benchmarks/load_client.h"
-#include "benchmarks/load_cloud.h"
-#include "benchmarks/programs.h"
+#include "benchmarks/shared/load_client.h"
+#include "benchmarks/shared/load_cloud.h"
+#include "benchmarks/shared/programs.h"
 
 namespace bench {
 namespace {

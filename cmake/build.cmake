@@ -80,7 +80,7 @@ endfunction()
 # module(FOLDER [FOLDERS it builds on]): a library of the folder's sources, and a program of its tests.
 function(module folder)
     string(REPLACE / _ name ${folder})
-    file(GLOB sources CONFIGURE_DEPENDS ${folder}/*.cpp ${folder}/${system}/*.cpp)
+    file(GLOB sources CONFIGURE_DEPENDS ${folder}/*.cpp ${folder}/${system}/*.cpp ${folder}/${system}/*/*.cpp)
     set(tests ${sources})
     list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
     list(FILTER sources EXCLUDE REGEX "_(test|main)\\.cpp$")

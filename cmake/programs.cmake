@@ -27,8 +27,8 @@ foreach(tests assistant_script_tests assistant_tools_service_tests)
     target_compile_definitions(${tests} PRIVATE SCRIPT_HELPER="$<TARGET_FILE:kovowenlo-script>")
 endforeach()
 
-# testing/NAME_main.cpp: the program NAME, for people who try things out.
-file(GLOB mains CONFIGURE_DEPENDS testing/*_main.cpp)
+# testing/programs/NAME_main.cpp: the program NAME, for people who try things out.
+file(GLOB mains CONFIGURE_DEPENDS testing/programs/*_main.cpp)
 foreach(main ${mains})
     string(REGEX REPLACE ".*/(.*)_main\\.cpp$" "\\1" name ${main})
     add_executable(${name} ${main})
@@ -41,6 +41,10 @@ endforeach()
 target_sources(practice_cloud PRIVATE testing/cloud.cpp testing/home.cpp testing/server.cpp)
 target_link_libraries(practice_cloud PRIVATE sdk)
 target_link_libraries(desktop_server PRIVATE desktop_ui assistant_screen_system internal_freshconn logging)
+
+foreach(tests net_tests desktop_ui_tests)
+    target_link_libraries(${tests} PRIVATE testing_sockets)
+endforeach()
 
 # The tests of each room ask the whole server.
 foreach(name ${modules})

@@ -10,8 +10,8 @@
 #include "net/url.h"
 #include "testing/home.h"
 #include "testing/network.h"
-#include "testing/raw_server.h"
 #include "testing/server.h"
+#include "testing/sockets/raw_server.h"
 
 namespace net {
 namespace {

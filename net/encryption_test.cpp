@@ -9,7 +9,7 @@
 
 #include "net/client.h"
 #include "testing/home.h"
-#include "testing/raw_server.h"
+#include "testing/sockets/raw_server.h"
 
 namespace net {
 namespace {

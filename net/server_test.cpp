@@ -12,7 +12,7 @@
 #include "net/router.h"
 #include "net/url.h"
 #include "testing/server.h"
-#include "testing/wire.h"
+#include "testing/sockets/wire.h"
 
 namespace net {
 namespace {

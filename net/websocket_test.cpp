@@ -7,7 +7,7 @@
 
 #include "net/server.h"
 #include "testing/server.h"
-#include "testing/wire.h"
+#include "testing/sockets/wire.h"
 
 namespace net {
 namespace {

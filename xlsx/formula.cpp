@@ -3,7 +3,7 @@
 #include "base/text.h"
 #include "xlsx/address.h"
 #include "xlsx/texts.h"
-#include "xlsx/value.h"
+#include "xlsx/values/value.h"
 
 namespace xlsx {
 namespace {

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "xlsx/address.h"
-#include "xlsx/value.h"
+#include "xlsx/values/value.h"
 
 namespace xlsx {
 

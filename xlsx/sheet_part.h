@@ -1,7 +1,7 @@
 // A sheet from its part of the package, and back; only for this folder.
 #pragma once
-#include "xlsx/dates.h"
 #include "xlsx/sheet.h"
+#include "xlsx/values/dates.h"
 
 namespace xlsx {
 

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "base/error.h"
-#include "xlsx/number_format.h"
+#include "xlsx/values/number_format.h"
 
 namespace xlsx {
 

@@ -4,7 +4,7 @@
 #include <mutex>
 #include <optional>
 
-#include "assistant/browser/state.h"
+#include "assistant/browser/tab/state.h"
 
 namespace browser {
 

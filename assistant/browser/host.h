@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "assistant/browser/location.h"
+#include "assistant/browser/tab/location.h"
 #include "assistant/browser/viewers.h"
 
 namespace browser {

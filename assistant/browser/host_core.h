@@ -5,7 +5,7 @@
 #include "assistant/browser/downloads.h"
 #include "assistant/browser/host.h"
 #include "assistant/browser/saved.h"
-#include "assistant/browser/tab_core.h"
+#include "assistant/browser/tab/tab_core.h"
 #include "base/threads.h"
 
 namespace browser {

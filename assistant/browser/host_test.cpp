@@ -3,9 +3,9 @@
 
 #include <future>
 
-#include "assistant/browser/destinations.h"
 #include "assistant/browser/host_core.h"
 #include "assistant/browser/install/find.h"
+#include "assistant/browser/tab/destinations.h"
 #include "assistant/browser/test_browser.h"
 #include "base/queue.h"
 #include "net/file_url.h"

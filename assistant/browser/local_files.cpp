@@ -1,8 +1,8 @@
 // Which files a page may load. One in the working folder could frame, or go to, any file of this machine, and
 // the agent could then read it.
-#include "assistant/browser/destinations.h"
 #include "assistant/browser/devtools/values.h"
 #include "assistant/browser/host_core.h"
+#include "assistant/browser/tab/destinations.h"
 #include "base/files.h"
 
 namespace browser {

@@ -4,7 +4,7 @@
 #include <string>
 #include <variant>
 
-#include "assistant/browser/tab.h"
+#include "assistant/browser/tab/tab.h"
 
 namespace browser {
 

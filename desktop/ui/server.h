@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "assistant/browser/location.h"
+#include "assistant/browser/tab/location.h"
 #include "assistant/screen/ports/ports.h"
 #include "internal/wenloconfig/wenloconfig.h"
 #include "net/server.h"

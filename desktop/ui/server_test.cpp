@@ -8,7 +8,7 @@
 #include "base/text.h"
 #include "desktop/ui/rooms.h"
 #include "testing/desktop/desktop.h"
-#include "testing/wire.h"
+#include "testing/sockets/wire.h"
 
 namespace ui {
 namespace {

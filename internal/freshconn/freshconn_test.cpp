@@ -4,8 +4,8 @@
 
 #include "base/log.h"
 #include "internal/freshconn/lookup.h"
-#include "testing/dns_server.h"
-#include "testing/raw_server.h"
+#include "testing/sockets/dns_server.h"
+#include "testing/sockets/raw_server.h"
 
 namespace freshconn {
 namespace {

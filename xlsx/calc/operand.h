@@ -3,8 +3,8 @@
 #include <vector>
 
 #include "xlsx/address.h"
-#include "xlsx/dates.h"
-#include "xlsx/value.h"
+#include "xlsx/values/dates.h"
+#include "xlsx/values/value.h"
 
 namespace xlsx {
 

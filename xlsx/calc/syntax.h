@@ -2,7 +2,7 @@
 #pragma once
 #include "base/error.h"
 #include "xlsx/formula.h"
-#include "xlsx/value.h"
+#include "xlsx/values/value.h"
 
 namespace xlsx {
 

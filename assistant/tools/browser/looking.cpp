@@ -5,7 +5,7 @@
 #include "assistant/tools/browser/core/report.h"
 #include "assistant/tools/browser/texts.h"
 #include "assistant/tools/browser/tools.h"
-#include "assistant/tools/files/image_result.h"
+#include "assistant/tools/formats/image_result.h"
 #include "base/text.h"
 
 namespace tools {

@@ -1,7 +1,7 @@
 // The browser's side of read_pdf, and the tool that reads the PDF in the tab through it.
 #include <fmt/format.h>
 
-#include "assistant/browser/destinations.h"
+#include "assistant/browser/tab/destinations.h"
 #include "assistant/tools/browser/core/admission.h"
 #include "assistant/tools/browser/core/arguments.h"
 #include "assistant/tools/browser/texts.h"

@@ -2,11 +2,11 @@
 
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/args/workspace.h"
-#include "assistant/tools/files/image_result.h"
-#include "assistant/tools/files/pdf_text.h"
 #include "assistant/tools/files/pieces.h"
 #include "assistant/tools/files/tools.h"
-#include "assistant/tools/files/workbook_text.h"
+#include "assistant/tools/formats/image_result.h"
+#include "assistant/tools/formats/pdf_text.h"
+#include "assistant/tools/formats/workbook_text.h"
 #include "base/text.h"
 #include "pdf/pdf.h"
 

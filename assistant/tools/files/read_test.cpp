@@ -3,8 +3,8 @@
 #include <random>
 
 #include "assistant/tools/args/test_workspace.h"
-#include "assistant/tools/files/image_result.h"
 #include "assistant/tools/files/tools.h"
+#include "assistant/tools/formats/image_result.h"
 #include "pdf/test_document.h"
 #include "picture/picture.h"
 #include "picture/test_samples.h"

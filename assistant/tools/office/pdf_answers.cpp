@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <set>
 
-#include "assistant/tools/files/pdf_text.h"
+#include "assistant/tools/formats/pdf_text.h"
 #include "base/one_line.h"
 
 namespace tools {

@@ -7,8 +7,8 @@
 
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/args/workspace.h"
-#include "assistant/tools/files/image_result.h"
-#include "assistant/tools/files/pdf_text.h"
+#include "assistant/tools/formats/image_result.h"
+#include "assistant/tools/formats/pdf_text.h"
 #include "assistant/tools/office/pdf_answers.h"
 #include "assistant/tools/office/texts.h"
 #include "base/text.h"

@@ -5,7 +5,7 @@
 
 #include <cmath>
 
-#include "assistant/tools/files/workbook_text.h"
+#include "assistant/tools/formats/workbook_text.h"
 #include "base/text.h"
 
 namespace tools {

@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "assistant/tools/args/arguments.h"
-#include "assistant/tools/files/workbook_text.h"
+#include "assistant/tools/formats/workbook_text.h"
 #include "assistant/tools/office/sheet_arguments.h"
 #include "base/text.h"
 

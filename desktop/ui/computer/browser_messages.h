@@ -1,12 +1,12 @@
 // What the Browser panel and the server say to each other. The browser's state and events pass through as they
-// are (assistant/browser/state.h).
+// are (assistant/browser/tab/state.h).
 #pragma once
 #include <optional>
 #include <string>
 #include <vector>
 
-#include "assistant/browser/destinations.h"
-#include "assistant/browser/state.h"
+#include "assistant/browser/tab/destinations.h"
+#include "assistant/browser/tab/state.h"
 
 namespace ui {
 

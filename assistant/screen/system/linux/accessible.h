@@ -3,7 +3,7 @@
 #pragma once
 #include "assistant/screen/system/linux/bus.h"
 #include "assistant/screen/system/linux/roles.h"
-#include "assistant/screen/system/linux/x_windows.h"
+#include "assistant/screen/system/linux/x11/x_windows.h"
 
 namespace screen {
 

@@ -2,7 +2,7 @@
 #pragma once
 #include <mutex>
 
-#include "assistant/screen/system/linux/x_windows.h"
+#include "assistant/screen/system/linux/x11/x_windows.h"
 
 namespace screen {
 

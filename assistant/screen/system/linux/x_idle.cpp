@@ -5,7 +5,7 @@
 #include <mutex>
 #include <thread>
 
-#include "assistant/screen/system/linux/x_server.h"
+#include "assistant/screen/system/linux/x11/x_server.h"
 
 namespace screen {
 namespace {

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <thread>
 
-#include "assistant/screen/system/linux/x_keyboard.h"
+#include "assistant/screen/system/linux/x11/x_keyboard.h"
 #include "base/text.h"
 
 namespace screen {

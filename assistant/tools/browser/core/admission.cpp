@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "assistant/browser/destinations.h"
+#include "assistant/browser/tab/destinations.h"
 #include "assistant/tools/args/workspace.h"
 #include "base/text.h"
 #include "net/target.h"

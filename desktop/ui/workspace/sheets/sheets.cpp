@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "assistant/tools/files/workbook_text.h"
+#include "assistant/tools/formats/workbook_text.h"
 #include "desktop/ui/workspace/confine.h"
 #include "desktop/ui/workspace/sheets/view.h"
 

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "assistant/tools/files/workbook_text.h"
+#include "assistant/tools/formats/workbook_text.h"
 #include "desktop/ui/workspace/sheets/looks.h"
 
 namespace ui {

@@ -1,0 +1,168 @@
+#include "assistant/tools/formats/workbook_text.h"
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "xlsx/formula.h"
+
+namespace tools {
+namespace {
+
+using xlsx::CellName;
+
+constexpr int maxRows = 100, maxColumns = 26, maxFormulaLines = 60;
+constexpr std::size_t maxCellRunes = 40, maxTextBytes = 100'000;
+constexpr std::chrono::seconds computingTime{20};
+
+struct formulaAt {
+    int Column, Row;
+    std::string Formula;
+    auto operator<=>(const formulaAt&) const = default;
+
+    bool Continues(const formulaAt& first, int distance) const {
+        return Column == first.Column && Row == first.Row + distance &&
+               Formula == xlsx::Shifted(first.Formula, distance, 0);
+    }
+};
+
+std::string tableCell(std::string_view shown) {
+    std::string cell;
+    for (const auto word : text::Words(shown))
+        cell += (cell.empty() ? "" : " ") + text::ReplaceAll(word, "|", "\\|");
+    return text::CountRunes(cell) <= maxCellRunes ? cell
+                                                  : std::string(text::CutRunes(cell, maxCellRunes - 1)) + "…";
+}
+
+std::string formulaList(std::vector<formulaAt> formulas) {
+    std::ranges::sort(formulas);
+    std::string out = formulas.empty() ? "" : "Formulas:\n";
+    for (std::size_t at = 0, lines = 0; at < formulas.size(); lines++) {
+        if (lines == maxFormulaLines)
+            return out + fmt::format("… and {} more formula cells\n", formulas.size() - at);
+        const auto& first = formulas[at];
+        int run = 1;
+        while (at + run < formulas.size() && formulas[at + run].Continues(first, run)) run++;
+        const auto name = CellName({first.Row, first.Column});
+        out += run == 1 ? fmt::format("- {} ={}\n", name, first.Formula)
+                        : fmt::format("- {}:{} ={} (row by row)\n", name,
+                                      CellName({first.Row + run - 1, first.Column}), first.Formula);
+        at += run;
+    }
+    return out;
+}
+
+std::string sheetNames(const xlsx::Workbook& book, std::size_t from = 0) {
+    std::vector<std::string> names;
+    for (; from < book.Sheets.size(); from++) names.push_back(book.Sheets[from].Name);
+    return text::Join(names, ", ");
+}
+
+}  // namespace
+
+bool IsWorkbookPath(std::string_view path) {
+    constexpr std::string_view extensions[] = {".xlsx", ".xlsm", ".xltx", ".xltm"};
+    return text::IsOneOf(text::Lower(files::Extension(path)), extensions);
+}
+
+base::Result<std::string> ReadWorkbookFile(const std::string& workingDir, std::string_view path, Reach reach) {
+    if (text::EqualFold(files::Extension(path), ".xls"))
+        return base::Error(fmt::format(
+            "{} is the old binary Excel format, which this tool does not open; save it as .xlsx first", path));
+    if (!IsWorkbookPath(path))
+        return base::Error(fmt::format("{} is not an .xlsx workbook (for a .csv, use read and write)", path));
+    const auto file = TRY(OpenRegularFile(workingDir, path, reach));
+    if (file.Info.Size > MaxWorkbookBytes)
+        return base::Error(fmt::format("{} is too large to open here ({} MB)", path, file.Info.Size >> 20));
+    return ReadAllWithinLimit(file.File.Number(), MaxWorkbookBytes);
+}
+
+base::Result<xlsx::Area> ParseWindow(std::string_view range) {
+    const auto cleaned = text::Upper(text::ReplaceAll(text::Trim(range), "$", ""));
+    const auto ends = text::Cut(cleaned, ":");
+    const auto first = TRY(xlsx::ParseCell(ends ? ends->first : cleaned), "range " + text::Quote(cleaned));
+    const auto last = TRY(xlsx::ParseCell(ends ? ends->second : cleaned), "range " + text::Quote(cleaned));
+    return xlsx::Area::Between(first, last);
+}
+
+std::string RenderSheet(const xlsx::Workbook& book, int index, const RenderOptions& options) {
+    const auto& sheet = book.Sheets[index];
+    const auto extent = sheet.Extent();
+    if (extent.Row == 0) return fmt::format("## {}\n(empty)\n", sheet.Name);
+    const auto window = options.Window.value_or(xlsx::Area{1, 1, xlsx::MaxRow, xlsx::MaxColumn});
+    const int height = std::min(extent.Row, window.Bottom), width = std::min(extent.Column, window.Right);
+    const int bottom = std::clamp(height, window.Top, window.Top + maxRows - 1);
+    const int right = std::clamp(width, window.Left, window.Left + maxColumns - 1);
+
+    std::string out = fmt::format("## {} (A1:{})\n| |", sheet.Name, CellName(extent)), rule = "\n|---|";
+    for (int column = window.Left; column <= right; column++) {
+        out += fmt::format(" {} |", xlsx::ColumnName(column));
+        rule += "---|";
+    }
+    out += rule + "\n";
+    std::vector<formulaAt> formulas;
+    const auto shownAt = [&](xlsx::Position at) -> std::string {
+        const auto cell = sheet.Find(at);
+        if (!cell) return "";
+        if (!cell->Formula || !options.Calculator) return tableCell(book.Shown(cell->Stored, cell->Style));
+        formulas.push_back({at.Column, at.Row, cell->Formula->TextAt(at)});
+        return tableCell(
+            book.Shown(options.Calculator->Compute({index, at}).value_or(xlsx::Value()), cell->Style));
+    };
+    for (int row = window.Top; row <= bottom; row++) {
+        out += fmt::format("| {} |", row);
+        for (int column = window.Left; column <= right; column++) {
+            const auto shown = shownAt({row, column});
+            out += shown.empty() ? " |" : " " + shown + " |";
+        }
+        out += '\n';
+    }
+    if (height > bottom)
+        out += fmt::format("({} more rows: read with range {}:{})\n", height - bottom,
+                           CellName({bottom + 1, window.Left}),
+                           CellName({std::min(bottom + maxRows, height), right}));
+    if (width > right)
+        out += fmt::format("(columns past {} not shown: read with a range)\n", xlsx::ColumnName(right));
+    return out + formulaList(std::move(formulas));
+}
+
+base::Result<std::string> DescribeWorkbook(base::Context& ctx, std::string_view name, std::string bytes,
+                                           std::string_view sheet, std::optional<xlsx::Area> window) {
+    const auto book = TRY(xlsx::Workbook::Open(std::move(bytes)), name);
+    const int first = sheet.empty() ? 0 : book.FindSheet(sheet).value_or(-1);
+    const int end = sheet.empty() ? book.Sheets.size() : first + 1;
+    if (first < 0)
+        return base::Error(
+            fmt::format("{} has no sheet {}; its sheets are {}", name, text::Quote(sheet), sheetNames(book)));
+    base::Context computing(ctx, computingTime);
+    xlsx::Calculator calculator(computing, book, xlsx::Recalculate::Missing);
+    auto out = fmt::format("{}: {}.\n", name, SheetList(book));
+    for (int index = first; index < end; index++) {
+        TRY(ctx.Check());
+        if (out.size() > maxTextBytes)
+            return out + fmt::format("\n({} not shown: read with sheet)", sheetNames(book, index));
+        out += "\n" + RenderSheet(book, index, {window, &calculator});
+    }
+    out.pop_back();
+    return out;
+}
+
+std::string SheetList(const xlsx::Workbook& book) {
+    return fmt::format("{} {} ({})", book.Sheets.size(), book.Sheets.size() == 1 ? "sheet" : "sheets",
+                       sheetNames(book));
+}
+
+int ShownWidth(std::string_view shown) {
+    constexpr std::pair<char32_t, char32_t> wide[] = {{0x1100, 0x115F}, {0x2E80, 0xA4CF},   {0xAC00, 0xD7A3},
+                                                      {0xF900, 0xFAFF}, {0xFE30, 0xFE4F},   {0xFF00, 0xFF60},
+                                                      {0xFFE0, 0xFFE6}, {0x1F300, 0x10FFFF}};
+    int width = 0;
+    while (!shown.empty()) {
+        const auto rune = text::FirstRune(shown);
+        width += 1 + std::ranges::any_of(
+                         wide, [&](auto run) { return rune.Value >= run.first && rune.Value <= run.second; });
+        shown.remove_prefix(rune.Size);
+    }
+    return width;
+}
+
+}  // namespace tools

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <charconv>
 #include <cmath>
 
 namespace humanize {
@@ -34,6 +35,12 @@ std::string HumanNumber(std::uint64_t count) {
         return isWhole(value) ? fmt::format("{:.0f}M", value) : fmt::format("{:.2f}M", value);
     }
     return count >= 1000 ? fmt::format("{:.0f}K", value / 1000) : std::to_string(count);
+}
+
+std::string ExactNumber(double number) {
+    if (std::abs(number) < 1e6) return fmt::format("{}", number);
+    char digits[32];
+    return {digits, std::to_chars(digits, std::end(digits), number, std::chars_format::scientific).ptr};
 }
 
 }  // namespace humanize

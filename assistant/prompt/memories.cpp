@@ -8,8 +8,8 @@
 #include "assistant/prompt/plain_file.h"
 #include "base/confined.h"
 #include "base/folders.h"
-#include "base/one_line.h"
 #include "base/text.h"
+#include "base/text_forms.h"
 #include "config/environment.h"
 
 namespace assistant {

@@ -11,8 +11,8 @@
 #include "assistant/settings/repository.h"
 #include "assistant/skills/catalog.h"
 #include "base/files.h"
-#include "base/one_line.h"
 #include "base/text.h"
+#include "base/text_forms.h"
 #include "config/version.h"
 
 namespace assistant {
@@ -77,9 +77,7 @@ std::string machineSection(const facts& known) {
 std::string summaryOf(std::string_view description) {
     auto line = text::OneLine(description);
     if (const auto end = line.find(". ", 1); end != line.npos) line.resize(end + 1);
-    if (line.size() <= maxSummarySize) return line;
-    constexpr std::string_view ellipsis = "…";
-    return fmt::format("{}{}", text::Trim(text::CutBytes(line, maxSummarySize - ellipsis.size())), ellipsis);
+    return text::FitBytes(line, maxSummarySize);
 }
 
 std::string moreToolsSection(const PromptOptions& options) {

@@ -7,6 +7,7 @@
 #include "assistant/prompt/system_prompt.h"
 #include "assistant/run/session.h"
 #include "base/text.h"
+#include "base/text_forms.h"
 
 namespace assistant {
 namespace {
@@ -19,8 +20,7 @@ constexpr std::string_view teammateNote =
 std::string typeOf(const AgentDefinition& agent) { return agent.Type.empty() ? "general-purpose" : agent.Type; }
 
 std::string capped(std::string_view words, std::string_view what) {
-    const auto kept = text::CutRunes(words, longestReport);
-    return kept.size() == words.size() ? std::string(words) : fmt::format("{}\n\n[{} truncated]", kept, what);
+    return text::Abridge(words, longestReport, fmt::format("\n\n[{} truncated]", what));
 }
 
 bool isProse(const sdk::Message& message) {

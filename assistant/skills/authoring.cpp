@@ -8,8 +8,8 @@
 #include "assistant/skills/catalog.h"
 #include "assistant/skills/state.h"
 #include "base/files.h"
-#include "base/one_line.h"
 #include "base/text.h"
+#include "base/text_forms.h"
 #include "base/yaml.h"
 
 namespace assistant {

@@ -5,8 +5,8 @@
 
 #include "assistant/skills/catalog.h"
 #include "assistant/skills/ranking.h"
-#include "base/one_line.h"
 #include "base/text.h"
+#include "base/text_forms.h"
 
 namespace assistant {
 namespace {

@@ -7,6 +7,7 @@
 #include "base/confined.h"
 #include "base/folders.h"
 #include "base/text.h"
+#include "base/text_forms.h"
 #include "base/yaml.h"
 
 namespace assistant {
@@ -63,14 +64,6 @@ base::Result<Skill> parseDocument(std::string_view document, std::string_view fo
             fmt::format("front matter name {} must match directory name", text::Quote(skill.Name)));
     if (skill.Instructions.empty()) return base::Error("instructions are empty");
     return skill;
-}
-
-// Keeps every byte in its place, which the lower case of other scripts does not.
-std::string lowerAscii(std::string_view text) {
-    std::string out(text);
-    for (char& c : out)
-        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-    return out;
 }
 
 }  // namespace
@@ -131,7 +124,7 @@ base::Result<Skill> ParseSkillContent(const std::string& path, std::string_view 
 
 SkillDescription SplitSkillDescription(std::string_view description) {
     description = text::Trim(description);
-    const auto lower = lowerAscii(description);
+    const auto lower = text::LowerAscii(description);
     auto split = [&](std::size_t whatEnd, std::size_t whenStart) {
         return SkillDescription{std::string(text::Trim(description.substr(0, whatEnd))),
                                 std::string(text::Trim(description.substr(whenStart)))};

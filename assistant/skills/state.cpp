@@ -4,9 +4,9 @@
 #include <functional>
 
 #include "assistant/skills/catalog.h"
-#include "base/one_line.h"
 #include "base/state_file.h"
 #include "base/text.h"
+#include "base/text_forms.h"
 #include "config/home.h"
 
 namespace assistant {

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 
 #include "base/console.h"
@@ -11,6 +10,7 @@
 #include "cli/engine/engine.h"
 #include "cli/line/run.h"
 #include "cli/line/table.h"
+#include "humanize/humanize.h"
 #include "net/url.h"
 
 namespace cli {
@@ -22,17 +22,6 @@ std::string listServedBy(const std::string& host) {
     return url && !url->HostName().empty() ? url->HostName() : host;
 }
 
-// The shortest digits that read back the same, with an exponent from a million on.
-std::string numberText(double number) {
-    char digits[400];
-    auto print = [&](std::chars_format format) {
-        return std::string(digits, std::to_chars(digits, std::end(digits), number, format).ptr);
-    };
-    const auto text = print(std::chars_format::scientific);
-    const auto exponent = text::Parse<int>(text.substr(text.find('e') + 1)).value_or(0);
-    return exponent < -4 || exponent >= 6 ? text : print(std::chars_format::fixed);
-}
-
 std::string valueText(const json::Value& value) {
     switch (value.kind()) {
     case boost::json::kind::null:
@@ -40,11 +29,11 @@ std::string valueText(const json::Value& value) {
     case boost::json::kind::bool_:
         return value.get_bool() ? "true" : "false";
     case boost::json::kind::int64:
-        return numberText(static_cast<double>(value.get_int64()));
+        return humanize::ExactNumber(static_cast<double>(value.get_int64()));
     case boost::json::kind::uint64:
-        return numberText(static_cast<double>(value.get_uint64()));
+        return humanize::ExactNumber(static_cast<double>(value.get_uint64()));
     case boost::json::kind::double_:
-        return numberText(value.get_double());
+        return humanize::ExactNumber(value.get_double());
     case boost::json::kind::string:
         return std::string(json::Text(&value));
     case boost::json::kind::object:

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/text.h"
+#include "base/text_forms.h"
 
 namespace html {
 namespace {
@@ -17,13 +18,6 @@ constexpr std::string_view textElements[] = {"title", "textarea"};
 
 char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; }
 bool isLetter(char c) { return lower(c) >= 'a' && lower(c) <= 'z'; }
-
-// ASCII only: to a browser the Kelvin sign is no "k".
-std::string lowered(std::string_view name) {
-    std::string result(name);
-    std::ranges::transform(result, result.begin(), lower);
-    return result;
-}
 
 // `opening` is "<name" or "</name", in lower case.
 bool startsWithTag(std::string_view text, std::string_view opening) {
@@ -90,7 +84,7 @@ std::optional<Token> Tokenizer::takeTag() {
     const bool closes = rest[1] == '/';
     take(closes ? 2 : 1);
     Token tag{.Type = closes ? Token::Kind::EndTag : Token::Kind::StartTag,
-              .Name = lowered(takeUntil(nameEnds))};
+              .Name = text::LowerAscii(takeUntil(nameEnds))};
     for (skipSpace(); !rest.starts_with('>'); skipSpace()) {
         if (rest.empty()) return std::nullopt;
         if (rest[0] == '/') {
@@ -108,7 +102,7 @@ std::optional<Token> Tokenizer::takeTag() {
 
 void Tokenizer::takeAttribute(Token& tag) {
     // From the second sign on: a name may begin with "=".
-    Attribute attribute{.Name = lowered(take(rest.find_first_of(" \t\n\f\r/>=", 1)))};
+    Attribute attribute{.Name = text::LowerAscii(take(rest.find_first_of(" \t\n\f\r/>=", 1)))};
     skipSpace();
     if (rest.starts_with('=')) {
         take(1);

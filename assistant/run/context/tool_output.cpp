@@ -9,6 +9,7 @@
 #include "base/folders.h"
 #include "base/random.h"
 #include "base/text.h"
+#include "base/text_forms.h"
 
 namespace assistant {
 namespace {
@@ -43,24 +44,13 @@ std::int64_t limitFor(std::int64_t window) {
 }
 
 // The model chooses these names.
-std::string fileSafe(std::string_view name, char instead) {
-    std::string out;
-    for (; !name.empty(); name.remove_prefix(text::FirstRune(name).Size)) {
-        const char c = name.front();
-        const bool plain =
-            (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' || c == '_';
-        out += plain ? c : instead;
-    }
-    return out;
-}
-
 std::string sanitizePathComponent(std::string_view name) {
-    return name.empty() ? "result" : fileSafe(name, '_');
+    return name.empty() ? "result" : text::PlainName(name);
 }
 
 base::Result<std::string> spillToolOutput(std::string_view tool, std::string_view output) {
     const auto name =
-        fmt::format("kovowenlo-{}-output-{}", fileSafe(tool, '-'), base::Hex(base::RandomBytes(6)));
+        fmt::format("kovowenlo-{}-output-{}", text::PlainName(tool, '-'), base::Hex(base::RandomBytes(6)));
     return files::WriteUnderFreeName(files::Join(files::TemporaryFolder(), name), ".txt", output, 0600);
 }
 

@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "base/one_line.h"
+#include "base/text_forms.h"
 
 namespace screen {
 namespace {
@@ -111,9 +111,7 @@ std::string WindowList(const std::vector<AXWindow>& windows) {
 }
 
 std::string Clip(std::string_view text, std::size_t characters) {
-    auto line = text::OneLine(text);
-    const auto kept = text::CutRunes(line, characters);
-    return kept.size() == line.size() ? line : std::string(kept) + "…";
+    return text::Abridge(text::OneLine(text), characters);
 }
 
 std::string QuoteClipped(std::string_view text, std::size_t characters) {

@@ -8,7 +8,7 @@
 #include <functional>
 
 #include "assistant/screen/words/lines.h"
-#include "base/one_line.h"
+#include "base/text_forms.h"
 
 namespace screen {
 namespace {

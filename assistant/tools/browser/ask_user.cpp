@@ -2,7 +2,7 @@
 #include "assistant/tools/browser/recipes/recipes.h"
 #include "assistant/tools/browser/texts.h"
 #include "assistant/tools/browser/tools.h"
-#include "base/one_line.h"
+#include "base/text_forms.h"
 
 namespace tools {
 namespace {

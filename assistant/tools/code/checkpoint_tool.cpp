@@ -5,6 +5,7 @@
 #include "assistant/run/checkpoints.h"
 #include "assistant/tools/args/arguments.h"
 #include "base/text.h"
+#include "base/text_forms.h"
 
 namespace tools {
 namespace {
@@ -17,8 +18,7 @@ std::string actionOf(const Arguments& arguments) {
 
 std::string checkpointPromptLine(std::string_view prompt) {
     prompt = text::Trim(prompt);
-    prompt = prompt.substr(0, prompt.find('\n'));
-    return std::string(text::CutBytes(prompt, maxPromptLine)) + (prompt.size() > maxPromptLine ? "..." : "");
+    return text::AbridgeBytes(prompt.substr(0, prompt.find('\n')), maxPromptLine, "...");
 }
 
 std::string describe(const std::vector<assistant::Checkpoint>& checkpoints) {

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "base/text_forms.h"
 #include "xlsx/formula.h"
 
 namespace tools {
@@ -29,8 +30,7 @@ std::string tableCell(std::string_view shown) {
     std::string cell;
     for (const auto word : text::Words(shown))
         cell += (cell.empty() ? "" : " ") + text::ReplaceAll(word, "|", "\\|");
-    return text::CountRunes(cell) <= maxCellRunes ? cell
-                                                  : std::string(text::CutRunes(cell, maxCellRunes - 1)) + "…";
+    return text::Fit(cell, maxCellRunes);
 }
 
 std::string formulaList(std::vector<formulaAt> formulas) {

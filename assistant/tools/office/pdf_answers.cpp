@@ -6,7 +6,7 @@
 #include <set>
 
 #include "assistant/tools/formats/pdf_text.h"
-#include "base/one_line.h"
+#include "base/text_forms.h"
 
 namespace tools {
 namespace {
@@ -101,9 +101,8 @@ std::string PdfInfo(std::string_view name, const pdf::Document& document) {
             text +=
                 fmt::format("\nPages with little or no text (scans, charts, figures — use action=view): {}.\n",
                             PageRanges(little));
-        const auto& first = document.Pages[0];
-        if (const auto start = text::CutRunes(first, startRunes); !start.empty())
-            text += fmt::format("\nPage 1 begins:\n{}{}\n", start, start.size() < first.size() ? "…" : "");
+        if (const auto& first = document.Pages[0]; !first.empty())
+            text += fmt::format("\nPage 1 begins:\n{}\n", text::Abridge(first, startRunes));
     }
     return text +
            fmt::format("\nNext: action=search to find a topic, or action=read pages (at most {} a call).",

@@ -8,6 +8,7 @@
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/plan/plan.h"
 #include "base/text.h"
+#include "base/text_forms.h"
 
 namespace tools {
 namespace {
@@ -18,11 +19,7 @@ std::string firstSentence(std::string_view description) {
     auto sentence = text::Trim(description);
     if (const auto stop = sentence.find(". ", 1); stop != sentence.npos)
         sentence = sentence.substr(0, stop + 1);
-    sentence = text::Trim(sentence.substr(0, sentence.find('\n')));
-    if (sentence.size() <= longestSentence) return std::string(sentence);
-    constexpr std::string_view ellipsis = "…";
-    return fmt::format("{}{}", text::Trim(text::CutBytes(sentence, longestSentence - ellipsis.size())),
-                       ellipsis);
+    return text::FitBytes(text::Trim(sentence.substr(0, sentence.find('\n'))), longestSentence);
 }
 
 std::vector<std::string> listing(const assistant::Registry& registry,

@@ -1,8 +1,8 @@
 #include <algorithm>
 
 #include "assistant/tools/protocol/shared.h"
-#include "base/one_line.h"
 #include "base/random.h"
+#include "base/text_forms.h"
 #include "mcp/wire/message.h"
 
 namespace tools {
@@ -11,17 +11,6 @@ namespace {
 constexpr std::size_t longestName = 64, digestDigits = 8;
 constexpr std::size_t mostAdvertisedOfOne = 15, mostAdvertised = 40;
 constexpr std::size_t argumentsShown = 3, longestValueShown = 40;
-
-std::string namePart(std::string_view name) {
-    std::string part;
-    for (; !name.empty(); name.remove_prefix(text::FirstRune(name).Size)) {
-        const char c = name.front();
-        const bool fits =
-            (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-';
-        part += fits ? c : '_';
-    }
-    return part;
-}
 
 std::string describeValue(const json::Value& value) {
     const auto line = text::OneLine(mcp::PlainText(value));
@@ -119,7 +108,7 @@ private:
 }  // namespace
 
 std::string MCPToolName(std::string_view server, std::string_view tool) {
-    const auto name = fmt::format("mcp__{}__{}", namePart(server), namePart(tool));
+    const auto name = fmt::format("mcp__{}__{}", text::PlainName(server), text::PlainName(tool));
     if (name.size() <= longestName) return name;
     return fmt::format("{}_{}", name.substr(0, longestName - digestDigits - 1),
                        base::Hex(base::Sha256(name)).substr(0, digestDigits));

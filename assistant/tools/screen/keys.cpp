@@ -5,6 +5,7 @@
 #include "assistant/tools/screen/tool.h"
 #include "assistant/tools/screen/tools.h"
 #include "base/text.h"
+#include "base/text_forms.h"
 
 namespace tools {
 namespace {
@@ -25,8 +26,7 @@ public:
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
         const auto whole = OptionalString(arguments, "text");
-        std::string shown(text::CutRunes(whole, summaryCharacters));
-        if (shown != whole) shown += "…";
+        const auto shown = text::Abridge(whole, summaryCharacters);
         return {
             .Risk = Risk::Write,
             .Summary = "type " + text::Quote(shown),

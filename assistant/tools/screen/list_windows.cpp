@@ -2,7 +2,7 @@
 
 #include "assistant/tools/screen/tool.h"
 #include "assistant/tools/screen/tools.h"
-#include "base/one_line.h"
+#include "base/text_forms.h"
 
 namespace tools {
 namespace {

@@ -2,6 +2,7 @@
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/service/service.h"
 #include "base/text.h"
+#include "base/text_forms.h"
 
 namespace tools {
 namespace {
@@ -21,9 +22,7 @@ public:
           interpreter(std::move(options)) {}
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
-        const auto code = OptionalString(arguments, "code");
-        const std::string start(text::CutBytes(code, summaryBytes));
-        return {.Summary = "repl " + start + (start == code ? "" : "…")};
+        return {.Summary = "repl " + text::AbridgeBytes(OptionalString(arguments, "code"), summaryBytes)};
     }
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,

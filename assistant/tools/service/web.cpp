@@ -7,6 +7,7 @@
 #include "assistant/tools/service/public_page.h"
 #include "assistant/truncate.h"
 #include "base/text.h"
+#include "base/text_forms.h"
 #include "config/environment.h"
 #include "sdk/client.h"
 
@@ -39,8 +40,8 @@ std::string listing(const std::string& query, const std::vector<sdk::WebSearchRe
     int number = 0;
     for (const auto& result : results) {
         said += fmt::format("{}. {}\n   URL: {}\n", ++number, result.Title, result.URL);
-        const auto snippet = text::CutRunes(result.Content, snippetRunes);
-        if (!snippet.empty()) said += fmt::format("   {}{}\n", snippet, snippet == result.Content ? "" : "...");
+        if (!result.Content.empty())
+            said += fmt::format("   {}\n", text::Abridge(result.Content, snippetRunes, "..."));
         said += "\n";
     }
     return said;

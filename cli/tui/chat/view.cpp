@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "base/one_line.h"
+#include "base/text_forms.h"
 #include "cli/tui/chat/composer/input_box.h"
 #include "cli/tui/chat/model.h"
 #include "cli/tui/chat/transcript/drawing.h"

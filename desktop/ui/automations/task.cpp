@@ -3,10 +3,10 @@
 #include <fmt/format.h>
 
 #include "base/log.h"
-#include "base/one_line.h"
 #include "base/random.h"
 #include "base/state_file.h"
 #include "base/text.h"
+#include "base/text_forms.h"
 
 namespace ui {
 namespace {

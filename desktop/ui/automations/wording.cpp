@@ -4,14 +4,11 @@
 
 #include <algorithm>
 
-#include "base/one_line.h"
+#include "base/text_forms.h"
 
 namespace ui {
 
-std::string Clip(std::string_view text, std::size_t most) {
-    const auto folded = text::OneLine(text);
-    return text::CountRunes(folded) <= most ? folded : std::string(text::CutRunes(folded, most - 1)) + "…";
-}
+std::string Clip(std::string_view text, std::size_t most) { return text::Fit(text::OneLine(text), most); }
 
 std::string Sentence(std::string_view text) {
     std::string sentence(text::Trim(text));

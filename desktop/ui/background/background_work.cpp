@@ -1,6 +1,7 @@
 #include "desktop/ui/background/background_work.h"
 
 #include "base/text.h"
+#include "base/text_forms.h"
 #include "desktop/ui/http/asked.h"
 #include "desktop/ui/http/whole_seconds.h"
 
@@ -34,8 +35,7 @@ base::Result<std::shared_ptr<assistant::TaskManager>> tasksOf(const ChatBackgrou
 AgentTaskView agentTaskViewFromSnapshot(const assistant::AgentTaskSnapshot& task) {
     const bool running = task.Status == assistant::AgentTaskStatus::Running;
     const auto age = std::chrono::round<std::chrono::seconds>(base::Time::Now() - task.Started);
-    std::string report(text::CutRunes(task.Report, reportRunes));
-    if (report.size() < task.Report.size()) report += "…";
+    auto report = text::Abridge(task.Report, reportRunes);
     return {
         .ID = task.ID,
         .Kind = task.Kind,

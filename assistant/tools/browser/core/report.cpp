@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "base/text_forms.h"
 
 namespace tools {
 namespace {
@@ -186,18 +187,13 @@ std::string DismissedNote(const std::vector<std::string>& covers) {
     return covers.empty() ? "" : fmt::format("Closed {} that covered it. ", text::Join(covers, ", then "));
 }
 
-std::string FirstRunes(std::string_view text, std::size_t limit) {
-    const std::string first(text::CutRunes(text, limit));
-    return first.size() < text.size() ? first + "…" : first;
-}
-
 std::string JoinTexts(const std::vector<std::string>& texts, std::size_t limit) {
     std::string joined;
     for (const auto& each : texts) {
         joined += (joined.empty() ? "" : " · ") + each;
         if (text::CountRunes(joined) >= limit) break;
     }
-    return FirstRunes(joined, limit);
+    return text::Abridge(joined, limit);
 }
 
 std::string ShortName(std::string_view name, std::size_t words) {

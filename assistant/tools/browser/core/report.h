@@ -28,7 +28,6 @@ std::string OneTurnFormNote(const std::vector<browser::SnapItem>& listed,
 
 std::string ActedText(std::string_view verb, const browser::Acted& acted);
 std::string DismissedNote(const std::vector<std::string>& covers);  // with a blank at its end; empty for none
-std::string FirstRunes(std::string_view text, std::size_t limit);   // and "…" when there are more
 std::string JoinTexts(const std::vector<std::string>& texts, std::size_t limit);
 std::string ShortName(std::string_view name, std::size_t words);
 std::string RoughDuration(browser::Duration took);  // to a tenth of a second

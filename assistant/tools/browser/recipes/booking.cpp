@@ -8,7 +8,7 @@
 #include "assistant/tools/browser/core/report.h"
 #include "assistant/tools/browser/recipes/patterns.h"
 #include "base/files.h"
-#include "base/one_line.h"
+#include "base/text_forms.h"
 
 namespace tools {
 namespace {
@@ -116,7 +116,7 @@ std::string saidAround(std::string_view page, const re2::LazyRE2& pattern) {
         const auto next =
             std::find_if(line + 1, lines.end(), [](auto one) { return !text::Trim(one).empty(); });
         if (said.size() < 30 && next != lines.end()) said += ": " + text::OneLine(*next);
-        return FirstRunes(said, 220);
+        return text::Abridge(said, 220);
     }
     return sentenceAround(page, pattern);
 }

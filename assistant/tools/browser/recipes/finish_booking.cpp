@@ -11,6 +11,7 @@
 #include "assistant/tools/browser/recipes/texts.h"
 #include "base/new_file.h"
 #include "base/text.h"
+#include "base/text_forms.h"
 
 namespace tools {
 namespace {
@@ -88,7 +89,7 @@ std::string excerptsOf(const std::string& page) {
         kept += (kept.empty() ? "" : "\n") + LinesMentioning(page, word, 400);
         if (kept.size() > 1200) break;
     }
-    return kept.empty() ? "" : "\nFrom the page:\n" + FirstRunes(kept, 1400);
+    return kept.empty() ? "" : "\nFrom the page:\n" + text::Abridge(kept, 1400);
 }
 
 class finishBooking : public BrowserTool {
@@ -117,7 +118,7 @@ public:
         if (booking.Status != BookingStatus::Confirmed)
             return ToolResult{.Content =
                                   fmt::format("{}\n{}\nThe page ({}):\n{}", report, booking.NextStep(), address,
-                                              FirstRunes(page.Preview(ctx, previewLength), previewLength))};
+                                              text::Abridge(page.Preview(ctx, previewLength), previewLength))};
 
         if (OptionalBool(arguments, "save", true)) {
             const auto saved = saveETicket(ctx, page, at.WorkingDir,

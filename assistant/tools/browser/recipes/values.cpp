@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cctype>
 
-#include "base/one_line.h"
+#include "base/text_forms.h"
 
 namespace tools {
 namespace {

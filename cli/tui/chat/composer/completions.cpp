@@ -6,8 +6,8 @@
 #include "assistant/skills/catalog.h"
 #include "base/files.h"
 #include "base/folders.h"
-#include "base/one_line.h"
 #include "base/text.h"
+#include "base/text_forms.h"
 #include "cli/tui/theme.h"
 
 namespace cli::tui::chat {

@@ -6,8 +6,10 @@
 #include <map>
 
 #include "base/text.h"
+#include "base/text_forms.h"
 #include "cli/tui/chat/dialogs/think_picker.h"
 #include "cli/tui/theme.h"
+#include "humanize/humanize.h"
 
 namespace cli::tui::chat {
 namespace {
@@ -35,16 +37,9 @@ std::map<std::string, json::Value> sorted(const json::Object& object) {
     return members;
 }
 
-// With the fewest digits that read back the same.
-std::string numberText(double number) {
-    if (std::abs(number) < 1e6) return fmt::format("{}", number);
-    char digits[32];
-    return {digits, std::to_chars(digits, std::end(digits), number, std::chars_format::scientific).ptr};
-}
-
 std::string valueText(const json::Value& value) {
     if (value.is_string()) return std::string(json::Text(&value));
-    if (value.is_double()) return numberText(value.get_double());
+    if (value.is_double()) return humanize::ExactNumber(value.get_double());
     std::vector<std::string> parts;
     if (value.is_array()) {
         for (const auto& element : value.get_array()) parts.push_back(valueText(element));
@@ -131,9 +126,7 @@ private:
     void toolResult(const sdk::Message& message) {
         if (!message.ToolName.empty()) field(2, "tool_name", message.ToolName);
         if (!message.ToolCallID.empty()) field(2, "tool_call_id", message.ToolCallID);
-        const bool whole = text::CountRunes(message.Content) <= resultRunes;
-        block("tool result",
-              whole ? message.Content : std::string(text::CutRunes(message.Content, resultRunes - 3)) + "...");
+        block("tool result", text::Fit(message.Content, resultRunes, "..."));
     }
 
     void tool(int number, const sdk::Tool& tool) {

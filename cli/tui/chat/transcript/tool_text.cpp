@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "base/text_forms.h"
 
 namespace cli::tui::chat {
 namespace {
@@ -22,10 +23,7 @@ constexpr std::pair<std::string_view, std::string_view> displayNames[] = {
     {"", "Tool"},
 };
 
-std::string shortened(std::string_view text) {
-    const auto kept = text::CutRunes(text, labelRunes);
-    return std::string(kept) + (kept.size() < text.size() ? "..." : "");
-}
+std::string shortened(std::string_view text) { return text::Abridge(text, labelRunes, "..."); }
 
 }  // namespace
 

@@ -18,7 +18,7 @@
 
 #include "base/descriptor.h"
 #include "base/folders.h"
-#include "base/new_file.h"
+#include "base/open_file.h"
 #include "base/text.h"
 
 #if defined(__APPLE__)
@@ -40,20 +40,10 @@ bool isTemporary(std::string_view name) {
            name[name.size() - temporaryEnd.size()] == '.';
 }
 
-Result<> writeAll(int file, const std::string& path, std::string_view data) {
-    while (!data.empty()) {
-        auto written = ::write(file, data.data(), data.size());
-        if (written < 0 && errno == EINTR) continue;
-        if (written < 0) return Error::System("write " + path, errno);
-        data.remove_prefix(static_cast<std::size_t>(written));
-    }
-    return {};
-}
-
 Result<> writeFile(const std::string& path, std::string_view data, mode_t mode, int how) {
     Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | how, mode));
     if (!file.IsOpen()) return Error::System("open " + path, errno);
-    TRY(writeAll(file.Number(), path, data));
+    TRY(WriteAll(file.Number(), path, data));
     // Some file systems report a failed write only here.
     if (!file.Close()) return Error::System("close " + path, errno);
     return {};
@@ -147,17 +137,7 @@ Result<std::string> ReadRegular(const std::string& path, std::uint64_t limit) {
 Result<std::string> ReadStart(const std::string& path, std::size_t size) {
     Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
     if (!file.IsOpen()) return Error::System("open " + path, errno);
-    std::string data(size, '\0');
-    std::size_t got = 0;
-    while (got < size) {
-        auto count = ::read(file.Number(), data.data() + got, size - got);
-        if (count < 0 && errno == EINTR) continue;
-        if (count < 0) return Error::System("read " + path, errno);
-        if (count == 0) break;
-        got += static_cast<std::size_t>(count);
-    }
-    data.resize(got);
-    return data;
+    return ReadUpTo(file.Number(), size, path);
 }
 
 Result<> WriteAtomic(const std::string& path, std::string_view data, const WriteOptions& options) {
@@ -170,7 +150,7 @@ Result<> WriteAtomic(const std::string& path, std::string_view data, const Write
     if (!file.IsOpen()) return Error::System("create " + temporary, errno);
 
     auto replace = [&]() -> Result<> {
-        TRY(writeAll(file.Number(), temporary, data));
+        TRY(WriteAll(file.Number(), temporary, data));
         if (::fchmod(file.Number(), options.Mode) != 0) return Error::System("chmod " + temporary, errno);
         // Without this a power cut can leave the new name with nothing in it.
         if (::fsync(file.Number()) != 0) return Error::System("sync " + temporary, errno);
@@ -203,19 +183,19 @@ Result<> Append(const std::string& path, std::string_view data, mode_t mode) {
 Result<> WriteNew(const std::string& path, std::string_view data, mode_t mode) {
     Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
     if (!file.IsOpen()) return Error::System("open " + path, errno);
-    auto written = writeAll(file.Number(), path, data);
+    auto written = WriteAll(file.Number(), path, data);
     if (written && !file.Close()) written = Error::System("close " + path, errno);
     if (!written) ::unlink(path.c_str());
     return written;
 }
 
 Result<std::string> WriteUnderFreeName(const std::string& stem, std::string_view extension,
-                                       std::string_view data, mode_t mode) {
+                                       std::string_view data, mode_t mode, int most) {
     for (int number = 1;; number++) {
         auto path = fmt::format("{}{}{}", stem, number == 1 ? "" : fmt::format("-{}", number), extension);
         const auto written = WriteNew(path, data, mode);
         if (written) return path;
-        if (!written.error().Is(ErrExist)) return written.error();
+        if (!written.error().Is(ErrExist) || number == most) return written.error();
     }
 }
 
@@ -228,7 +208,7 @@ Result<> MakeFolders(const std::string& path, mode_t mode) {
         error = errno;
     }
     // Whatever mkdir says of a folder that stands: a read-only file system has its own answer.
-    if (auto info = Stat(path); info && info->IsFolder) return {};
+    if (IsFolder(path)) return {};
     return Error::System("mkdir " + path, error == EEXIST ? ENOTDIR : error);
 }
 
@@ -253,6 +233,11 @@ Result<> Rename(const std::string& from, const std::string& to) {
 Result<Info> Stat(const std::string& path) { return stat(path, true); }
 Result<Info> LStat(const std::string& path) { return stat(path, false); }
 bool Exists(const std::string& path) { return Stat(path).has_value(); }
+
+bool IsFolder(const std::string& path) {
+    const auto info = Stat(path);
+    return info && info->IsFolder;
+}
 
 Result<std::vector<Entry>> List(const std::string& folder) { return ListAtMost(folder, SIZE_MAX); }
 

@@ -12,6 +12,7 @@
 #include "assistant/settings/plugins.h"
 #include "assistant/skills/catalog.h"
 #include "base/files.h"
+#include "base/folders.h"
 #include "base/text.h"
 #include "config/home.h"
 
@@ -36,8 +37,7 @@ struct findings {
 void diagnoseWorkspace(findings found, const std::string& workspace) {
     if (text::Trim(workspace).empty())
         return found.Add(Problem, "no workspace is set, so file tools have nothing to work in");
-    if (const auto info = files::Stat(workspace); !info || !info->IsFolder)
-        return found.Add(Problem, workspace + " is not a readable directory");
+    if (!files::IsFolder(workspace)) return found.Add(Problem, workspace + " is not a readable directory");
     found.Add(Ok, workspace);
 }
 
@@ -126,7 +126,7 @@ void diagnoseMCP(findings found, const std::string& workspace) {
         if (files::Exists(path))
             sources.push_back(std::string(files::Base(path)) +
                               " (project scope, needs your approval before use)");
-    if (const auto own = config::UserConfigFolder(); own && files::Exists(*own + "/mcp.json"))
+    if (const auto own = config::UserConfigDir(); own && files::Exists(*own + "/mcp.json"))
         sources.emplace_back("user mcp.json");
     found.Add(Info, sources.empty() ? "no server configuration found" : text::Join(sources, ", "));
 }

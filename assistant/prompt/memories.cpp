@@ -179,8 +179,7 @@ std::string LoadMemoryIndex(const std::string& workspace) {
 
 std::string TeamMemoryDir() {
     const auto named = config::QuotedVar(teamVariable);
-    const auto info = files::Stat(named);
-    return info && info->IsFolder ? files::Absolute(named).value_or("") : "";
+    return files::IsFolder(named) ? files::Absolute(named).value_or("") : "";
 }
 
 }  // namespace assistant

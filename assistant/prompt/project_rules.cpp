@@ -68,7 +68,7 @@ std::string DiscoverProjectRules(const std::string& workspace) {
         room -= fitting.size();
     };
 
-    if (const auto own = config::UserConfigFolder()) take(readRulesFile("", files::Join(*own, "AGENTS.md")));
+    if (const auto own = config::UserConfigDir()) take(readRulesFile("", files::Join(*own, "AGENTS.md")));
     if (!text::Trim(workspace).empty()) {
         // A folder above the workspace may belong to the same download, so its links stay within it too.
         for (const auto& folder : ancestorChain(workspace))
@@ -106,7 +106,7 @@ std::vector<std::string> NestedRules::Drain() {
 // The folders on the way to the path that were not seen before, the outermost first.
 std::vector<std::string> NestedRules::enterLocked(const std::string& path) {
     auto folder = path.starts_with('/') ? files::Clean(path) : files::Join(root, path);
-    if (const auto info = files::Stat(folder); !info || !info->IsFolder) folder = files::Folder(folder);
+    if (!files::IsFolder(folder)) folder = files::Folder(folder);
 
     std::vector<std::string> entered;
     for (; folder.starts_with(withSlash(root)) && seen.insert(folder).second; folder = files::Folder(folder))

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/files.h"
+#include "base/folders.h"
 #include "base/text.h"
 #include "config/home.h"
 
@@ -74,8 +75,7 @@ std::string DefaultWorkspace() {
     const auto home = files::Home();
     if (!home) return files::Absolute(".").value_or(".");
     const auto desktop = files::Join(*home, "Desktop");
-    const auto info = files::Stat(desktop);
-    return info && info->IsFolder ? desktop : *home;
+    return files::IsFolder(desktop) ? desktop : *home;
 }
 
 }  // namespace assistant

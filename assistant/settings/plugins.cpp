@@ -8,6 +8,7 @@
 #include "assistant/settings/hooks.h"
 #include "base/confined.h"
 #include "base/files.h"
+#include "base/folders.h"
 #include "base/text.h"
 
 namespace assistant {
@@ -38,9 +39,7 @@ T readSmall(const Plugin& plugin, std::string_view name) {
     return text ? json::Read<T>(*text).value_or(T{}) : T{};
 }
 
-bool isFolder(const base::Result<std::string>& path) {
-    return path && files::Stat(*path).value_or(files::Info{}).IsFolder;
-}
+bool isFolder(const base::Result<std::string>& path) { return path && files::IsFolder(*path); }
 
 std::vector<files::Entry> entriesOf(const base::Result<std::string>& folder) {
     return folder ? files::List(*folder).value_or(std::vector<files::Entry>{}) : std::vector<files::Entry>{};

@@ -84,14 +84,12 @@ Loaded<std::vector<Rule>> Settings::Rules(RuleSource source) const {
     return out;
 }
 
-base::Result<std::string> UserConfigDir() { return config::UserConfigFolder(); }
-
 base::Result<std::string> SettingsPath(RuleSource scope, const std::string& workspace) {
     switch (scope) {
     case RuleSource::UserSettings:
         if (auto path = config::QuotedVar("KOVOWENLO_USER_SETTINGS"); !path.empty())
             return files::Absolute(path);
-        return files::Join(TRY(UserConfigDir()), "settings.json");
+        return files::Join(TRY(config::UserConfigDir()), "settings.json");
     case RuleSource::ProjectSettings:
         if (workspace.empty()) return base::Error("project settings need a project directory");
         return files::Confined(workspace, files::Join(config::FolderName, "settings.json"));

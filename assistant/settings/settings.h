@@ -81,8 +81,6 @@ constexpr auto JsonFields(const Settings&) {
     };
 }
 
-// $XDG_CONFIG_HOME/kovowenlo or ~/.kovowenlo: the person's settings, plugins, commands, styles and agents.
-base::Result<std::string> UserConfigDir();
 // The scope's file. Empty: the administrator has none. An error: this scope has none here, or a link leads it
 // out of the workspace (files::ErrLeadsOut).
 base::Result<std::string> SettingsPath(RuleSource scope, const std::string& workspace);

@@ -7,6 +7,7 @@
 
 #include "base/descriptor.h"
 #include "base/files.h"
+#include "base/open_file.h"
 
 namespace assistant {
 namespace {
@@ -45,26 +46,12 @@ base::Result<base::Descriptor> openRegular(const std::string& path) {
     return file;
 }
 
-// Shorter than chunkSize only at the end of the file.
-base::Result<std::string> readChunk(const base::Descriptor& file, const std::string& path) {
-    std::string chunk(chunkSize, '\0');
-    std::size_t size = 0;
-    while (size < chunkSize) {
-        const auto count = ::read(file.Number(), chunk.data() + size, chunkSize - size);
-        if (count < 0 && errno != EINTR) return base::Error::System("read " + path, errno);
-        if (count == 0) break;
-        if (count > 0) size += static_cast<std::size_t>(count);
-    }
-    chunk.resize(size);
-    return chunk;
-}
-
 base::Result<> copyImportFile(const std::string& source, const std::string& target, mode_t mode) {
     const auto from = TRY(openRegular(source));
     base::Descriptor to(::open(target.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
     if (!to.IsOpen()) return base::Error::System("create " + target, errno);
     for (;;) {
-        const auto chunk = TRY(readChunk(from, source), "copy " + source);
+        const auto chunk = TRY(files::ReadUpTo(from.Number(), chunkSize, source), "copy " + source);
         if (chunk.empty()) break;
         for (std::string_view rest = chunk; !rest.empty();) {
             const auto count = ::write(to.Number(), rest.data(), rest.size());
@@ -79,7 +66,8 @@ base::Result<> copyImportFile(const std::string& source, const std::string& targ
 base::Result<bool> sameImportFile(const std::string& one, const std::string& other) {
     const auto first = TRY(openRegular(one)), second = TRY(openRegular(other));
     for (;;) {
-        const auto ours = TRY(readChunk(first, one)), theirs = TRY(readChunk(second, other));
+        const auto ours = TRY(files::ReadUpTo(first.Number(), chunkSize, one)),
+                   theirs = TRY(files::ReadUpTo(second.Number(), chunkSize, other));
         if (ours != theirs) return false;
         if (ours.empty()) return true;
     }

@@ -11,6 +11,7 @@
 
 #include "base/descriptor.h"
 #include "base/files.h"
+#include "base/open_file.h"
 #include "base/signals.h"
 #include "base/spawn.h"
 #include "base/text.h"
@@ -51,10 +52,7 @@ base::Result<std::string> editInExternalEditor(const std::string& text) {
             fmt::format("editor {} not found, set KOVOWENLO_EDITOR to the path of your preferred editor",
                         text::Quote(command.front())));
 
-    auto path = files::Join(files::TemporaryFolder(), "kovowenlo-prompt-XXXXXX.txt");
-    base::Descriptor file(::mkstemps(path.data(), 4));
-    if (!file.IsOpen()) return base::Error::System("creating temp file", errno);
-    file.Close();
+    const auto path = TRY(files::MakeTemporaryFile("kovowenlo-prompt-", ".txt"), "creating temp file").Path;
     auto edit = [&]() -> base::Result<std::string> {
         TRY(files::Write(path, text), "writing to temp file");
         command.push_back(path);

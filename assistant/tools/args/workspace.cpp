@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/open_file.h"
 #include "base/text.h"
 #include "internal/pathmatch/pathmatch.h"
 
@@ -11,7 +12,6 @@ namespace tools {
 namespace {
 
 constexpr mode_t newFileMode = 0644;
-constexpr std::size_t firstPieceBytes = 16384;
 
 // Both are clean and absolute.
 std::optional<std::string> relativeTo(const std::string& folder, const std::string& path) {
@@ -140,23 +140,8 @@ base::Result<> RejectFinalSymlink(const std::string& workingDir, std::string_vie
     return {};
 }
 
-base::Result<std::string> ReadUpTo(int file, std::size_t size) {
-    std::string data;
-    std::size_t got = 0;
-    while (got < size) {
-        if (got == data.size()) data.resize(std::min(size, std::max(got * 2, firstPieceBytes)));
-        const auto count = ::read(file, data.data() + got, data.size() - got);
-        if (count < 0 && errno == EINTR) continue;
-        if (count < 0) return base::Error::System("read", errno);
-        if (count == 0) break;
-        got += static_cast<std::size_t>(count);
-    }
-    data.resize(got);
-    return data;
-}
-
 base::Result<std::string> ReadAllWithinLimit(int file, std::size_t limit) {
-    auto data = TRY(ReadUpTo(file, limit + 1));
+    auto data = TRY(files::ReadUpTo(file, limit + 1));
     if (data.size() > limit)
         return base::Error(files::ErrTooLarge, fmt::format("content is too large ({} byte limit)", limit));
     return data;
@@ -175,17 +160,7 @@ base::Result<> WriteFileAtomic(const std::string& workingDir, std::string_view p
     if (old) TRY(RejectNonRegularFile(path, *old));
     TRY(root.MakeFolders(std::string(files::Folder(relative))));
     return root.Replace(relative, old ? old->Mode : newFileMode, Root::Umask::Ignore,
-                        [&](int file) { return WriteAll(file, relative, content); });
-}
-
-base::Result<> WriteAll(int file, const std::string& path, std::string_view data) {
-    while (!data.empty()) {
-        const auto written = ::write(file, data.data(), data.size());
-        if (written < 0 && errno == EINTR) continue;
-        if (written < 0) return base::Error::System("write " + path, errno);
-        data.remove_prefix(static_cast<std::size_t>(written));
-    }
-    return {};
+                        [&](int file) { return files::WriteAll(file, relative, content); });
 }
 
 }  // namespace tools

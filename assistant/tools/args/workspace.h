@@ -40,8 +40,6 @@ base::Result<RegularFile> OpenRegularFile(const std::string& workingDir, std::st
 base::Result<> RejectNonRegularFile(std::string_view path, const files::Info& info);
 base::Result<> RejectFinalSymlink(const std::string& workingDir, std::string_view path);
 
-// Fewer than `size` bytes only at the file's end.
-base::Result<std::string> ReadUpTo(int file, std::size_t size);
 base::Result<std::string> ReadAllWithinLimit(int file, std::size_t limit);  // files::ErrTooLarge beyond it
 base::Result<std::string> ReadWorkingFile(const std::string& workingDir, std::string_view path,
                                           std::size_t limit);
@@ -49,6 +47,5 @@ base::Result<std::string> ReadWorkingFile(const std::string& workingDir, std::st
 // Creates or replaces the file, whole or not at all, and makes missing folders. A file that exists keeps its
 // mode; a new one gets 0644.
 base::Result<> WriteFileAtomic(const std::string& workingDir, std::string_view path, std::string_view content);
-base::Result<> WriteAll(int file, const std::string& path, std::string_view data);  // `path` names it in errors
 
 }  // namespace tools

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "assistant/tools/args/test_workspace.h"
+#include "base/open_file.h"
 
 namespace tools {
 namespace {
@@ -96,7 +97,7 @@ TEST_F(WorkspacePaths, AFailedWriteLeavesTheOldFileAndNothingElse) {
     work.Write("file", "old");
     const auto root = OpenWorkingRoot(work.Path()).value();
     EXPECT_FALSE(root.Replace("file", 0644, Root::Umask::Ignore, [](int file) -> base::Result<> {
-        TRY(WriteAll(file, "file", "half"));
+        TRY(files::WriteAll(file, "file", "half"));
         return base::Error::System("write", ENOSPC);
     }));
     EXPECT_EQ(work.Read("file"), "old");

@@ -7,6 +7,7 @@
 #include "assistant/tools/formats/image_result.h"
 #include "assistant/tools/formats/pdf_text.h"
 #include "assistant/tools/formats/workbook_text.h"
+#include "base/open_file.h"
 #include "base/text.h"
 #include "pdf/pdf.h"
 
@@ -135,7 +136,7 @@ public:
         const auto selection = TRY(readSelectionFromArgs(arguments));
         if (IsImagePath(path)) {
             TRY(RejectLargeImage(file.Info.Size, path));
-            return ReadImageResult(TRY(ReadUpTo(file.File.Number(), MaxImageFileBytes + 1)), path);
+            return ReadImageResult(TRY(files::ReadUpTo(file.File.Number(), MaxImageFileBytes + 1)), path);
         }
         if (IsWorkbookPath(path) && !selection) {
             auto bytes = TRY(ReadWorkbookFile(at.WorkingDir, path, Reach::Anywhere));

@@ -3,6 +3,7 @@
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/args/workspace.h"
 #include "assistant/tools/files/tools.h"
+#include "base/open_file.h"
 
 namespace tools {
 namespace {
@@ -11,7 +12,7 @@ constexpr std::size_t combinedBytes = 200'000;
 
 base::Result<std::string> readStart(const std::string& workingDir, const std::string& path, std::size_t size) {
     const auto opened = TRY(OpenRegularFile(workingDir, path, Reach::Anywhere));
-    return ReadUpTo(opened.File.Number(), size);
+    return files::ReadUpTo(opened.File.Number(), size);
 }
 
 class readFilesTool : public Described, public Classifier, public AlwaysConcurrent {

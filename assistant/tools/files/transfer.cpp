@@ -7,6 +7,7 @@
 #include "assistant/tools/args/workspace.h"
 #include "assistant/tools/files/pieces.h"
 #include "assistant/tools/files/tools.h"
+#include "base/open_file.h"
 #include "base/text.h"
 
 namespace tools {
@@ -92,7 +93,7 @@ base::Result<std::uint64_t> copyFile(base::Context& ctx, const transfer& job) {
         for (Pieces pieces(file.Number());;) {
             const auto piece = TRY(pieces.Next(ctx));
             if (piece.empty()) return {};
-            TRY(WriteAll(copy, job.To, piece));
+            TRY(files::WriteAll(copy, job.To, piece));
             copied += piece.size();
         }
     };

@@ -7,6 +7,7 @@
 #include <system_error>
 
 #include "assistant/tools/args/workspace.h"
+#include "base/open_file.h"
 #include "base/text.h"
 
 namespace tools {
@@ -31,7 +32,7 @@ std::size_t unfinishedBytes(std::string_view text) {
 }  // namespace
 
 BackgroundShell::BackgroundShell(std::string command, std::unique_ptr<base::Terminal> started,
-                                 TemporaryFile log, ShellLimits limits)
+                                 files::TemporaryFile log, ShellLimits limits)
     : Command(std::move(command)), limits(limits), log(std::move(log)), terminal(std::move(started)) {}
 
 ShellOutput BackgroundShell::Read() {
@@ -104,7 +105,7 @@ void BackgroundShell::copy(base::Context& ctx, base::Terminal& from) {
         const auto piece = from.Read(ctx).value_or("");
         if (piece.empty()) return;
         total += piece.size();
-        logging = logging && total <= limits.LogBytes && WriteAll(log.File.Number(), log.Path, piece);
+        logging = logging && total <= limits.LogBytes && files::WriteAll(log.File.Number(), log.Path, piece);
 
         std::lock_guard lock(mutex);
         logComplete = logging;

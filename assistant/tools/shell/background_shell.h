@@ -4,13 +4,14 @@
 
 #include "assistant/tools/shell/background_shells.h"
 #include "assistant/tools/shell/command.h"
+#include "base/open_file.h"
 
 namespace tools {
 
 // Safe to use from several threads.
 class BackgroundShell {
 public:
-    BackgroundShell(std::string command, std::unique_ptr<base::Terminal> started, TemporaryFile log,
+    BackgroundShell(std::string command, std::unique_ptr<base::Terminal> started, files::TemporaryFile log,
                     ShellLimits limits);
     ~BackgroundShell() { Kill(); }
 
@@ -28,7 +29,7 @@ private:
     std::string logPlaceLocked() const;
 
     const ShellLimits limits;
-    TemporaryFile log;  // only the watcher and its copier touch its File
+    files::TemporaryFile log;  // only the watcher and its copier touch its File
     base::Context always, life{always, limits.Time};
 
     // Guarded by mutex.

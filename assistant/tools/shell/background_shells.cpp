@@ -8,6 +8,7 @@
 #include "assistant/tools/shell/background_shell.h"
 #include "assistant/tools/shell/classification.h"
 #include "base/files.h"
+#include "base/open_file.h"
 #include "base/text.h"
 
 namespace tools {
@@ -45,7 +46,7 @@ base::Result<BackgroundShells::Started> BackgroundShells::Start(const std::strin
     // Held while it starts, so that Close misses none.
     std::lock_guard lock(mutex);
     if (closed) return base::Error("the session is closing; no new background commands can start");
-    auto log = TRY(MakeTemporaryFile("kovowenlo-bg-shell-", ".log"), "creating the background log file");
+    auto log = TRY(files::MakeTemporaryFile("kovowenlo-bg-shell-", ".log"), "creating the background log file");
     Started started{fmt::format("shell-{}", ++nextID), log.Path};
     auto terminal = base::Terminal::Start(process, terminalSize);
     if (!terminal) {

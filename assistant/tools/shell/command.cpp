@@ -28,12 +28,4 @@ Approval ApprovalOf(std::string_view command) {
     return onlyReads ? Approval::NotNeeded : Approval::Given;
 }
 
-base::Result<TemporaryFile> MakeTemporaryFile(std::string_view prefix, std::string_view suffix) {
-    auto path =
-        TRY(files::Absolute(files::Join(files::TemporaryFolder(), fmt::format("{}XXXXXX{}", prefix, suffix))));
-    const int file = ::mkostemps(path.data(), static_cast<int>(suffix.size()), O_CLOEXEC);
-    if (file < 0) return base::Error::System("create " + path, errno);
-    return TemporaryFile{std::move(path), base::Descriptor(file)};
-}
-
 }  // namespace tools

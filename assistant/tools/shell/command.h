@@ -2,7 +2,6 @@
 #pragma once
 #include <string>
 
-#include "base/descriptor.h"
 #include "base/process.h"
 
 namespace tools {
@@ -13,12 +12,5 @@ enum class Approval { Given, NotNeeded };
 // bash with this script, without our secrets. Where nobody may have been asked, git is made careful.
 base::ProcessOptions NewBashCommand(std::string script, const std::string& folder, Approval approval);
 Approval ApprovalOf(std::string_view command);  // outside the sandbox
-
-// New, empty and the owner's alone. It stays until somebody removes it.
-struct TemporaryFile {
-    std::string Path;
-    base::Descriptor File;
-};
-base::Result<TemporaryFile> MakeTemporaryFile(std::string_view prefix, std::string_view suffix = {});
 
 }  // namespace tools

@@ -8,6 +8,8 @@
 #include "assistant/tools/shell/command.h"
 #include "assistant/tools/shell/sandbox.h"
 #include "assistant/truncate.h"
+#include "base/folders.h"
+#include "base/open_file.h"
 #include "base/text.h"
 
 namespace tools {
@@ -95,8 +97,7 @@ std::string readFinalWorkingDir(const std::string& placeFile) {
         std::string_view(content).substr(content.starts_with(byteOrderMark) ? byteOrderMark.size() : 0));
     if (named.empty()) return {};
     const auto folder = files::Clean(named);
-    const auto info = files::Stat(folder);
-    return info && info->IsFolder ? folder : "";
+    return files::IsFolder(folder) ? folder : "";
 }
 
 std::string canonicalDir(std::string_view path) {
@@ -109,7 +110,7 @@ std::string canonicalDir(std::string_view path) {
 base::Result<assistant::ToolResult> RunInForeground(base::Context& ctx, const assistant::ToolContext& at,
                                                     const std::string& command,
                                                     const ForegroundOptions& options) {
-    const auto placeFile = TRY(MakeTemporaryFile("kovowenlo-agent-cwd-")).Path;
+    const auto placeFile = TRY(files::MakeTemporaryFile("kovowenlo-agent-cwd-")).Path;
     const auto told = runWrapped(ctx, command, at.Shell(), placeFile, options);
     const auto finalDir = readFinalWorkingDir(placeFile);
     (void)files::Remove(placeFile);  // the command may have cleared it away itself

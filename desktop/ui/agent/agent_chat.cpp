@@ -3,6 +3,7 @@
 #include "assistant/browser/host.h"
 #include "assistant/prompt/scratch.h"
 #include "base/files.h"
+#include "base/folders.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "base/threads.h"
@@ -51,7 +52,7 @@ void agentSocket::Serve() {
     starts.Close();
 
     auto workspace = start->Workspace.empty() ? assistant::DefaultWorkspace() : start->Workspace;
-    if (!IsDir(workspace)) {
+    if (!files::IsFolder(workspace)) {
         page->Tell({.Type = "ready", .Error = "workspace " + text::Quote(workspace) + " is not a directory"});
         return page->Close();
     }

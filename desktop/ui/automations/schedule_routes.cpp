@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "assistant/prompt/scratch.h"
+#include "base/folders.h"
 #include "base/text.h"
 #include "desktop/store/store.h"
 #include "desktop/ui/automations/access_check.h"
@@ -40,7 +41,7 @@ base::Result<std::string> checkedPrompt(std::string_view prompt) {
 
 base::Result<std::string> checkScheduleFolder(std::string_view given) {
     const std::string folder(text::Trim(given));
-    if (folder.starts_with('/') && IsDir(folder)) return folder;
+    if (folder.starts_with('/') && files::IsFolder(folder)) return folder;
     return Refusal(400,
                    fmt::format("Palvo cannot work in {}: choose a folder that exists.", text::Quote(folder)));
 }

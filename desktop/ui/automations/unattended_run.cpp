@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "assistant/tools/shell/background_shells.h"
+#include "base/folders.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "desktop/ui/automations/access_check.h"
@@ -124,7 +125,7 @@ std::string RunPrompt(const ScheduledTask& task, const RunCause& cause) {
 base::Result<> UnattendedRunner::Run(base::Context& ctx, const ScheduledTask& task, const RunCause& cause,
                                      RunReport& report) const {
     TRY(CheckNoUpdateRequired(UpdateRequired));
-    if (!IsDir(task.Workspace))
+    if (!files::IsFolder(task.Workspace))
         return base::Error(fmt::format("its folder {} is not available", task.Workspace));
     const auto counted = Runs.Begin(task.ChatID);
     const auto stoppable = Stops.Register(task.ChatID, ctx);

@@ -6,6 +6,7 @@
 #include "assistant/prompt/scratch.h"
 #include "assistant/tools/plan/todo_list.h"
 #include "base/files.h"
+#include "base/folders.h"
 #include "base/log.h"
 #include "base/text.h"
 
@@ -120,17 +121,12 @@ std::optional<store::ChatUsage> RecordChatUsage(store::Store& store, const std::
 
 TaskFolder ResolveTaskFolder(std::string_view saved) {
     const std::string wanted(text::Trim(saved));
-    if (wanted.empty() || IsDir(wanted)) return {wanted};
+    if (wanted.empty() || files::IsFolder(wanted)) return {wanted};
     const auto home = files::Home().value_or("");
     const auto parent = [](const std::string& path) { return std::string(files::Folder(path)); };
     for (auto folder = parent(files::Clean(wanted)); fallbackAllowed(folder, home); folder = parent(folder))
-        if (IsDir(folder)) return {folder, wanted};
+        if (files::IsFolder(folder)) return {folder, wanted};
     return {assistant::DefaultWorkspace(), wanted};
-}
-
-bool IsDir(const std::string& path) {
-    const auto info = files::Stat(path);
-    return info && info->IsFolder;
 }
 
 }  // namespace ui

@@ -38,6 +38,5 @@ struct TaskFolder {
 };
 // For a folder that is gone: the nearest one above it, unless that is as wide as the home folder.
 TaskFolder ResolveTaskFolder(std::string_view saved);
-bool IsDir(const std::string& path);
 
 }  // namespace ui

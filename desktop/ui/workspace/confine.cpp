@@ -6,6 +6,7 @@
 #include <ranges>
 
 #include "assistant/tools/args/workspace.h"
+#include "base/folders.h"
 #include "base/text.h"
 #include "internal/pathmatch/pathmatch.h"
 #include "net/url.h"
@@ -99,8 +100,7 @@ base::Result<std::string> ResolveWorkspaceFile(base::Context& ctx, const FileReq
 }
 
 base::Result<tools::Root> OpenWorkspace(const std::string& workspace) {
-    if (const auto info = files::Stat(workspace); !info || !info->IsFolder)
-        return Refusal(400, "workspace is not a directory");
+    if (!files::IsFolder(workspace)) return Refusal(400, "workspace is not a directory");
     auto view = tools::Root::Open(workspace);
     if (!view) return Refusal(500, "could not open the workspace");
     return view;

@@ -5,6 +5,7 @@
 #include "assistant/prompt/scratch.h"
 #include "assistant/tools/args/workspace.h"
 #include "base/folders.h"
+#include "base/open_file.h"
 #include "base/text.h"
 #include "desktop/ui/http/file_answer.h"
 #include "platform/system.h"
@@ -61,7 +62,7 @@ base::Result<> AgentFile(Call& call) {
     const auto [file, info] = TRY(located.Open());
     if (info.Size > previewLimit(located.Path)) return Refusal(413, "file is too large to preview");
 
-    const auto type = files::ContentType(TRY(tools::ReadUpTo(file.Number(), sniffedBytes)));
+    const auto type = files::ContentType(TRY(files::ReadUpTo(file.Number(), sniffedBytes)));
     call.Writer.Headers().Set("Cache-Control", "no-store");
     // Shown as a page, its scripts would have the window's origin and cookie.
     if (type.starts_with("text/")) call.Writer.Headers().Set("Content-Security-Policy", "sandbox");

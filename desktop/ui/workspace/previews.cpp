@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/folders.h"
 #include "base/random.h"
 #include "base/text.h"
 #include "desktop/ui/http/asked.h"
@@ -127,8 +128,7 @@ base::Result<> Previews::PreviewOpenRoute(Call& call) {
     const auto workspace = files::Absolute(given);
     // An empty one would be this program's own folder, which is "/" for an application.
     if (!workspace || given.empty()) return PlainRefusal(400, "workspace is not a usable path");
-    if (const auto info = files::Stat(*workspace); !info || !info->IsFolder)
-        return PlainRefusal(400, asked.Workspace + " is not a directory");
+    if (!files::IsFolder(*workspace)) return PlainRefusal(400, asked.Workspace + " is not a directory");
 
     const auto id = registry.Open(*workspace);
     const auto entry = entryOf(*workspace, text::Trim(asked.Path));

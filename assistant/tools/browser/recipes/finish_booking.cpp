@@ -9,7 +9,7 @@
 #include "assistant/tools/browser/recipes/patterns.h"
 #include "assistant/tools/browser/recipes/recipes.h"
 #include "assistant/tools/browser/recipes/texts.h"
-#include "base/new_file.h"
+#include "base/folders.h"
 #include "base/text.h"
 #include "base/text_forms.h"
 
@@ -63,12 +63,8 @@ base::Result<std::string> writeUnderFreeName(const std::string& folder, const st
                                              std::string_view bytes) {
     const auto extension = files::Extension(name);
     const auto stem = TRY(files::Absolute(folder)) + "/" + name.substr(0, name.size() - extension.size());
-    for (int copy = 1; copy <= mostCopies; copy++) {
-        const auto path = fmt::format("{}{}{}", stem, copy == 1 ? "" : fmt::format("-{}", copy), extension);
-        const auto written = files::WriteNew(path, bytes);
-        if (written) return path;
-        if (!written.error().Is(base::ErrExist)) return written.error();
-    }
+    auto path = files::WriteUnderFreeName(stem, extension, bytes, 0644, mostCopies);
+    if (path || !path.error().Is(base::ErrExist)) return path;
     return base::Error("no free name for " + name);
 }
 

@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/files.h"
-#include "base/new_file.h"
+#include "base/folders.h"
 #include "base/text.h"
 #include "cli/tui/chat/commands/texts.h"
 

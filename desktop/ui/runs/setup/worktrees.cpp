@@ -1,5 +1,6 @@
 #include "desktop/ui/runs/setup/worktrees.h"
 
+#include "base/folders.h"
 #include "base/log.h"
 #include "base/state_file.h"
 #include "base/text.h"
@@ -22,7 +23,7 @@ using movedChats = std::map<std::string, movedChat>;  // by id
 
 std::string WorkingFolder(store::Store& store, const std::string& chatID, const std::string& workspace) {
     const auto moved = files::ReadState<movedChats>(store.DataFile(fileName)).value_or(movedChats())[chatID];
-    return moved.From == workspace && IsDir(moved.To) ? moved.To : workspace;
+    return moved.From == workspace && files::IsFolder(moved.To) ? moved.To : workspace;
 }
 
 void SaveWorkingFolder(store::Store& store, const std::string& chatID, const std::string& workspace,
@@ -32,7 +33,7 @@ void SaveWorkingFolder(store::Store& store, const std::string& chatID, const std
         files::ChangeState<movedChats>(store.DataFile(fileName), {.Mode = 0600}, [&](auto& chats) {
             chats[chatID] = {workspace, folder};
             std::erase_if(chats, [](const auto& each) {
-                return !IsDir(each.second.To) || files::IsSame(each.second.From, each.second.To);
+                return !files::IsFolder(each.second.To) || files::IsSame(each.second.From, each.second.To);
             });
         });
     if (!saved)

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "assistant/tools/args/workspace.h"
+#include "base/open_file.h"
 #include "base/process.h"
 #include "base/text_forms.h"
 #include "config/child_environment.h"
@@ -30,8 +31,8 @@ base::Result<std::string> copyInput(const Document& document, const std::string&
     const auto notCopied =
         NotRendered("could not read the file", "The file could not be copied to convert it.");
     for (std::uint64_t copied = 0; copied <= LargestDocument;) {
-        const auto piece = tools::ReadUpTo(from->File.Number(), 1u << 20);
-        if (!piece || !tools::WriteAll(to.Number(), path, *piece)) return notCopied;
+        const auto piece = files::ReadUpTo(from->File.Number(), 1u << 20);
+        if (!piece || !files::WriteAll(to.Number(), path, *piece)) return notCopied;
         if (piece->empty()) return to.Close() ? base::Result<std::string>(path) : notCopied;
         copied += piece->size();
     }

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "assistant/tools/formats/workbook_text.h"
+#include "base/open_file.h"
 #include "desktop/ui/workspace/confine.h"
 #include "desktop/ui/workspace/sheets/view.h"
 
@@ -25,7 +26,7 @@ base::Result<> Sheets::AgentSheet(Call& call) {
     const auto key = fmt::format("{}|{}|{}", found->Absolute, file->Info.Size, file->Info.Modified.Text());
     auto encoded = recall(key);
     if (!encoded) {
-        auto bytes = tools::ReadUpTo(file->File.Number(), maxFileBytes);
+        auto bytes = files::ReadUpTo(file->File.Number(), maxFileBytes);
         if (!bytes) return Refusal(500, "could not read the workbook");
         const auto view = ViewWorkbook(call.Ctx, *std::move(bytes));
         if (!view) return Refusal(422, view.error().Text());

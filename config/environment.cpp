@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "config/services.h"
+#include "net/file_url.h"
 
 namespace config {
 namespace {
@@ -29,12 +30,6 @@ std::string checkedPort(const std::string& port, std::string_view otherwise) {
     if (number && *number >= 0 && *number <= 65535) return std::to_string(*number);
     base::log::Warn("invalid port, using default", {{"port", port}, {"default", otherwise}});
     return std::string(otherwise);
-}
-
-std::string escapedPath(std::string_view path) {
-    std::string escaped;
-    for (auto segment : text::Split(path, "/")) escaped += "/" + net::EscapePath(segment);
-    return escaped;
 }
 
 bool optedOut(const char* variable) {
@@ -88,7 +83,7 @@ net::Url Host() {
     net::Url url;
     url.Scheme = scheme;
     url.Host = net::JoinHostPort(address.Host, checkedPort(address.Port, port));
-    if (!path.empty()) url.Path = escapedPath(path);
+    if (!path.empty()) url.Path = "/" + net::EscapeSegments(path);
     return url;
 }
 

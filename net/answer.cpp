@@ -7,6 +7,7 @@
 #include <charconv>
 #include <ctime>
 
+#include "net/conventions.h"
 #include "net/wire.h"
 
 namespace net {
@@ -18,13 +19,7 @@ std::string_view dateLine() {
     thread_local std::string line;
     const auto now = std::time(nullptr);
     if (now != madeAt) {
-        static constexpr const char* days[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
-        static constexpr const char* months[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
-                                                 "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
-        std::tm utc{};
-        gmtime_r(&now, &utc);
-        line = fmt::format("Date: {}, {:02} {} {} {:02}:{:02}:{:02} GMT\r\n", days[utc.tm_wday], utc.tm_mday,
-                           months[utc.tm_mon], utc.tm_year + 1900, utc.tm_hour, utc.tm_min, utc.tm_sec);
+        line = "Date: " + HttpDate(base::Time::Unix(now)) + "\r\n";
         madeAt = now;
     }
     return line;

@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "base/text.h"
+#include "net/conventions.h"
 #include "net/url.h"
 
 namespace net {
@@ -28,10 +29,6 @@ private:
     const std::unique_ptr<Response> inner;
     const base::Context::Clock::time_point deadline;
 };
-
-bool isRedirect(int status) {
-    return status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
-}
 
 bool sameOrigin(const Url& a, const Url& b) {
     auto port = [](const Url& url) {
@@ -127,7 +124,7 @@ base::Result<std::unique_ptr<Response>> Client::Do(base::Context& ctx, ClientReq
     for (int redirects = 0;; redirects++) {
         auto response = TRY(transport->RoundTrip(limited, request));
         const auto location = response->Headers.Get("Location");
-        if (Redirects == Redirects::Refuse || !isRedirect(response->Status) || location.empty()) {
+        if (Redirects == Redirects::Refuse || !IsRedirect(response->Status) || location.empty()) {
             if (!Timeout.count()) return response;
             return std::make_unique<timedResponse>(std::move(response), deadline);
         }

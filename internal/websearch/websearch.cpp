@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "internal/websearch/results_page.h"
 #include "net/client.h"
+#include "net/conventions.h"
 #include "net/url.h"
 
 namespace websearch {
@@ -26,8 +27,6 @@ const net::Headers browserHeaders{
     {"Accept", "text/html"},
     {"Accept-Language", "en-US,en;q=0.9"}};
 
-bool isRedirect(int status) { return (status >= 301 && status <= 303) || status == 307 || status == 308; }
-
 // The answer after redirects, which may not lead to another host.
 base::Result<std::unique_ptr<net::Response>> open(base::Context& ctx, net::Url url) {
     const net::Client client{.Transport = net::NewTransport(), .Redirects = net::Redirects::Refuse};
@@ -36,7 +35,7 @@ base::Result<std::unique_ptr<net::Response>> open(base::Context& ctx, net::Url u
         auto response =
             TRY(client.Do(ctx, {.Url = url.Text(), .Headers = browserHeaders}), "search request failed");
         auto location = response->Headers.Get("Location");
-        if (!isRedirect(response->Status) || location.empty()) return response;
+        if (!net::IsRedirect(response->Status) || location.empty()) return response;
         url = TRY(url.Resolve(location));
         if (redirects == mostRedirects || !text::EqualFold(url.HostName(), host))
             return base::Error("search redirected to " + url.HostName());

@@ -10,6 +10,7 @@
 #include "identity/identity.h"
 #include "identity/workspace.h"
 #include "internal/freshconn/freshconn.h"
+#include "net/conventions.h"
 #include "net/url.h"
 
 #ifndef KOVOWENLO_BUILD_MODE
@@ -74,7 +75,7 @@ base::Result<cloudAccess> resolveCloudProxyBaseURL(std::string_view override, st
     if (!url.User.empty()) return refuse("userinfo is not allowed");
     if (!url.Query.empty() || !url.Fragment.empty()) return refuse("query and fragment are not allowed");
     auto host = text::Lower(url.HostName());
-    if (!isLoopbackHost(host)) {
+    if (!net::IsLoopbackHost(host)) {
         if (buildMode == "release")
             return base::Error("non-loopback cloud override is not allowed in release mode");
         if (url.Scheme != "https") return base::Error("non-loopback cloud override must use https");
@@ -82,12 +83,6 @@ base::Result<cloudAccess> resolveCloudProxyBaseURL(std::string_view override, st
     const auto base = url.Scheme + "://" + url.Host;
     return cloudAccess{
         .baseURL = base, .apiURL = base + withVersion(url.Path), .host = std::move(host), .overridden = true};
-}
-
-bool isLoopbackHost(std::string_view host) {
-    if (text::EqualFold(host, "localhost")) return true;
-    auto address = net::IpAddress::Parse(host);
-    return address && address->IsLoopback();
 }
 
 base::Result<> signCloudProxyRequest(base::Context& ctx, const cloudAccess& cloud,

@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
 #include <set>
 
 #include "base/log.h"
@@ -10,6 +9,7 @@
 #include "config/gateway_token.h"
 #include "config/version.h"
 #include "internal/cloudgate/cloudgate.h"
+#include "net/conventions.h"
 #include "net/url.h"
 #include "orchestrator/cloud/answer.h"
 #include "orchestrator/cloud/signin.h"
@@ -17,29 +17,12 @@
 namespace orchestrator {
 namespace {
 
-constexpr std::string_view hopByHopHeaders[] = {
-    "connection", "content-length",      "proxy-connection", "keep-alive", "proxy-authenticate",
-    "te",         "proxy-authorization", "trailer",          "upgrade",    "transfer-encoding",
-};
-
-// The headers that a `Connection` header declares to be for this connection only.
-std::set<std::string> connectionHeaderTokens(const net::Headers& headers) {
-    std::set<std::string> tokens;
-    for (auto& [name, value] : headers) {
-        if (!text::EqualFold(name, "Connection")) continue;
-        for (auto part : text::Split(value, ","))
-            if (auto token = text::Trim(part); !token.empty()) tokens.insert(text::Lower(token));
-    }
-    return tokens;
-}
-
 template <typename Skipped>
 void copyHeaders(net::Headers& to, const net::Headers& from, Skipped skipped) {
-    auto tokens = connectionHeaderTokens(from);
     std::set<std::string> copied;
-    for (auto& [name, value] : from) {
+    for (auto& [name, value] : net::WithoutHopByHop(from)) {
         auto lower = text::Lower(name);
-        if (std::ranges::count(hopByHopHeaders, lower) || tokens.contains(lower) || skipped(lower)) continue;
+        if (lower == "content-length" || skipped(lower)) continue;
         if (copied.insert(lower).second) to.Remove(name);
         to.Add(name, value);
     }

@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "config/environment.h"
 #include "config/gateway_token.h"
+#include "net/conventions.h"
 #include "sdk/client.h"
 
 namespace ui {
@@ -14,19 +15,10 @@ namespace {
 namespace log = base::log;
 using namespace std::chrono_literals;
 
-net::Headers withoutHopByHop(const net::Headers& headers) {
-    auto kept = headers;
-    for (const auto name : text::Split(headers.Get("Connection"), ",")) kept.Remove(text::Trim(name));
-    for (const auto* name : {"Connection", "Proxy-Connection", "Keep-Alive", "Proxy-Authenticate",
-                             "Proxy-Authorization", "TE", "Trailer", "Transfer-Encoding", "Upgrade"})
-        kept.Remove(name);
-    return kept;
-}
-
 net::ClientRequest requestTo(const net::Url& target, const net::Request& request) {
     auto url = target.Join(request.Path);
     url.Query = request.Query;
-    net::ClientRequest passed{request.Method, url.Text(), withoutHopByHop(request.Headers), request.Body};
+    net::ClientRequest passed{request.Method, url.Text(), net::WithoutHopByHop(request.Headers), request.Body};
     for (const auto* name : {"Host", "Content-Length", "Origin", "Cookie"}) passed.Headers.Remove(name);
     if (const auto client = net::SplitHostPort(request.Client)) {
         const std::string before(request.Headers.Get("X-Forwarded-For"));
@@ -40,7 +32,7 @@ base::Result<> pass(const net::Url& target, Call& call) {
     const net::Client http{.Redirects = net::Redirects::Refuse};
     const auto answer = TRY(http.Do(call.Ctx, requestTo(target, call.Request)));
     auto piece = TRY(answer->Read(call.Ctx));
-    call.Writer.Headers() = withoutHopByHop(answer->Headers);
+    call.Writer.Headers() = net::WithoutHopByHop(answer->Headers);
     call.Writer.Status(answer->Status);
     while (!piece.empty()) {
         call.Writer.Write(piece);

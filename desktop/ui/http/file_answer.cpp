@@ -1,8 +1,7 @@
 #include "desktop/ui/http/file_answer.h"
 
-#include <fmt/chrono.h>
-
 #include "base/text.h"
+#include "net/conventions.h"
 
 namespace ui {
 namespace {
@@ -30,13 +29,6 @@ bool asksForThisVersion(Call& call) {
     return version.empty() || version == ours.Get("ETag") || version == ours.Get("Last-Modified");
 }
 
-// In English, whatever the locale.
-std::string httpDate(base::Time time) {
-    constexpr std::int64_t latest = 253'402'300'799;  // the end of the year 9999
-    const std::time_t seconds = std::clamp<std::int64_t>(time.UnixSeconds(), 0, latest);
-    return fmt::format("{:%a, %d %b %Y %H:%M:%S} GMT", fmt::gmtime(seconds));
-}
-
 }  // namespace
 
 base::Result<> AnswerFile(Call& call, std::string_view contentType, int file, std::uint64_t size,
@@ -46,7 +38,7 @@ base::Result<> AnswerFile(Call& call, std::string_view contentType, int file, st
 }
 
 bool AnsweredNotModified(Call& call, base::Time modified) {
-    call.Writer.Headers().Set("Last-Modified", httpDate(modified));
+    call.Writer.Headers().Set("Last-Modified", net::HttpDate(modified));
     const auto since = base::Time::ParseHttp(call.Request.Headers.Get("If-Modified-Since"));
     if (!since || modified.UnixSeconds() > since->UnixSeconds()) return false;
     call.Writer.Status(304);

@@ -13,6 +13,7 @@
 #include "desktop/ui/workspace/confine.h"
 #include "desktop/ui/workspace/walk.h"
 #include "internal/browser/browser.h"
+#include "net/conventions.h"
 #include "net/file_url.h"
 
 namespace ui {
@@ -89,9 +90,7 @@ base::Result<> servePreviewFile(Call& call, std::string_view name, const OpenedF
 
 bool isLocalServer(std::string_view address) {
     const auto url = net::Url::Parse(address);
-    if (!url || url->Scheme != "http" || !url->User.empty()) return false;
-    const auto numeric = net::IpAddress::Parse(url->HostName());
-    return numeric ? numeric->IsLoopback() : text::EqualFold(url->HostName(), "localhost");
+    return url && url->Scheme == "http" && url->User.empty() && net::IsLoopbackHost(url->HostName());
 }
 
 }  // namespace

@@ -95,6 +95,4 @@ arrivedRequest requestReader::Take() {
     return std::move(request);
 }
 
-bool requestReader::InBody() const { return current && current->is_header_done(); }
-
 }  // namespace net

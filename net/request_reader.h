@@ -34,7 +34,6 @@ public:
 
     arrivedRequest Take();  // once Complete; the next Read begins a new request
     int Status() const { return status; }
-    bool InBody() const;  // much may follow
 
 private:
     struct parser;

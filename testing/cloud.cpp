@@ -24,9 +24,6 @@ std::string event(std::string_view delta, std::string_view finish = "null") {
 }  // namespace
 
 std::string TextEvent(std::string_view text) { return event(fmt::format(R"({{"content":{}}})", quoted(text))); }
-std::string ThinkingEvent(std::string_view text) {
-    return event(fmt::format(R"({{"reasoning":{}}})", quoted(text)));
-}
 std::string CallEvent(int index, std::string_view id, std::string_view name, std::string_view arguments) {
     return event(fmt::format(
         R"({{"tool_calls":[{{"index":{},"id":{},"type":"function","function":{{"name":{},"arguments":{}}}}}]}})",

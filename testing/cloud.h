@@ -14,7 +14,6 @@ namespace test {
 
 // The lines of a streamed answer.
 std::string TextEvent(std::string_view text);
-std::string ThinkingEvent(std::string_view text);
 // A piece of a tool call; `arguments` is a part of their JSON text.
 std::string CallEvent(int index, std::string_view id, std::string_view name, std::string_view arguments);
 std::string FinishEvent(std::string_view reason);

@@ -204,18 +204,4 @@ bool Console::Shows(std::string_view text) {
     return Eventually([&] { return Screen().contains(text); });
 }
 
-Console::Style Console::StyleAt(std::string_view text) {
-    catchUp();
-    for (const auto& row : terminal->Rows()) {
-        for (auto cell = row.begin(); cell != row.end(); cell++) {
-            if (cell->chars[0] == UINT32_MAX || !terminal->TextOf({cell, row.end()}).starts_with(text))
-                continue;
-            return {.Bold = cell->attrs.bold != 0,
-                    .Reverse = cell->attrs.reverse != 0,
-                    .Colour = VTERM_COLOR_IS_INDEXED(&cell->fg) ? cell->fg.indexed.idx : -1};
-        }
-    }
-    throw std::runtime_error("not on the screen: " + std::string(text));
-}
-
 }  // namespace test

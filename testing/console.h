@@ -26,12 +26,6 @@ public:
     // Waits until `text` stands on the screen.
     bool Shows(std::string_view text);
 
-    struct Style {
-        bool Bold = false, Reverse = false;
-        int Colour = -1;
-    };
-    Style StyleAt(std::string_view text);  // where it begins, which must be on the screen
-
 private:
     struct emulator;
     void catchUp();

@@ -1,22 +1,11 @@
 #include "assistant/permissions/approvals.h"
 
 #include <algorithm>
-#include <array>
 #include <mutex>
 
 #include "base/text.h"
 
 namespace assistant {
-
-static constexpr std::array<std::string_view, 5> decisionNames{"", "once", "session", "always", "reject"};
-
-std::string_view String(ApprovalDecision decision) { return decisionNames[static_cast<std::size_t>(decision)]; }
-
-ApprovalDecision ParseApprovalDecision(std::string_view text) {
-    auto found = std::ranges::find(decisionNames, text);
-    return found == decisionNames.end() ? ApprovalDecision::None
-                                        : static_cast<ApprovalDecision>(found - decisionNames.begin());
-}
 
 void ApprovalRequest::AddToolCall(std::string id, std::string tool, std::string scope, Arguments arguments) {
     Calls.push_back({std::move(id), std::move(tool), std::move(arguments), std::move(scope)});

@@ -41,8 +41,6 @@ enum class ApprovalDecision {
     Always,   // and write the chosen rules into the settings
     Reject,
 };
-std::string_view String(ApprovalDecision decision);  // "once", …; empty for None
-ApprovalDecision ParseApprovalDecision(std::string_view text);
 
 struct Approval {
     bool Allow = false;

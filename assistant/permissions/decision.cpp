@@ -281,12 +281,6 @@ Decision Decide(const Permissions& permissions, std::string_view tool, const Cla
                {.Kind = "risk", .Detail = std::string(String(call.Risk))});
 }
 
-Decision DecideByRisk(const Classification& call) {
-    return {call.Risk == Risk::ReadOnly ? Behavior::Allow : Behavior::Ask,
-            "",
-            {.Kind = "risk", .Detail = std::string(String(call.Risk))}};
-}
-
 std::vector<Rule> SuggestRules(std::string_view tool, const Classification& call) {
     if (call.Risk == Risk::Destructive) return {};
     std::vector<Rule> out;

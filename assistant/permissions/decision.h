@@ -53,8 +53,6 @@ using RealPath = std::function<std::string(const std::string& path)>;
 
 Decision Decide(const Permissions& permissions, std::string_view tool, const Classification& call,
                 const RealPath& realPath);
-// For a run that has no permissions at all.
-Decision DecideByRisk(const Classification& call);
 
 // The rules that would allow this call the next time, the narrowest first.
 std::vector<Rule> SuggestRules(std::string_view tool, const Classification& call);

@@ -227,8 +227,6 @@ TEST(Decide, WithoutFoldersReadsEverywhereAndWritesNowhere) {
     EXPECT_EQ(told(Decide({}, "read", read("/home/u/a"), realPath)), "allow: risk read-only");
     EXPECT_EQ(told(Decide({.Mode = Mode::AcceptEdits}, "write", write("/home/u/a"), realPath)),
               "ask: risk write");
-    EXPECT_EQ(told(DecideByRisk(read("/x"))), "allow: risk read-only");
-    EXPECT_EQ(told(DecideByRisk(write("/x"))), "ask: risk write");
 }
 
 TEST(Decide, TellsTheModelWhatToDoInstead) {

@@ -70,12 +70,6 @@ bool isAddress(std::string_view text) {
 std::string_view String(Behavior behavior) { return behaviorNames[static_cast<std::size_t>(behavior)]; }
 std::string_view String(RuleSource source) { return sourceNames[static_cast<std::size_t>(source)]; }
 
-std::optional<RuleSource> ParseRuleSource(std::string_view text) {
-    auto found = std::ranges::find(sourceNames, text);
-    if (found == sourceNames.end()) return std::nullopt;
-    return static_cast<RuleSource>(found - sourceNames.begin());
-}
-
 std::string Rule::String() const { return Content.empty() ? Tool : Tool + "(" + Content + ")"; }
 
 base::Result<Rule> ParseRule(std::string_view text, RuleSource source, Behavior behavior) {

@@ -16,7 +16,6 @@ std::string_view String(Behavior behavior);  // "allow", "ask", "deny"; empty fo
 // Where a rule or a hook comes from. All but Session have a settings file.
 enum class RuleSource { UserSettings, ProjectSettings, LocalSettings, PolicySettings, Session };
 std::string_view String(RuleSource source);  // "userSettings", …
-std::optional<RuleSource> ParseRuleSource(std::string_view text);
 
 struct Rule {
     RuleSource Source = RuleSource::Session;

@@ -6,6 +6,7 @@
 #include "assistant/browser/host.h"
 #include "assistant/browser/install/find.h"
 #include "base/process.h"
+#include "benchmarks/shared/measure.h"
 #include "testing/home.h"
 #include "testing/peers.h"
 #include "testing/server.h"
@@ -29,12 +30,9 @@ double median(
     std::vector<double> times;
     for (int round = 0; round < count; round++) {
         before();
-        const auto began = Clock::now();
-        work();
-        times.push_back(std::chrono::duration<double, std::milli>(Clock::now() - began).count());
+        times.push_back(bench::MillisecondsOf(work));
     }
-    std::ranges::sort(times);
-    return times[count / 2];
+    return bench::Median(times);
 }
 
 void servePages(test::ScriptedServer& site) {

@@ -7,6 +7,7 @@
 #include <functional>
 
 #include "base/lines.h"
+#include "benchmarks/shared/measure.h"
 #include "benchmarks/shared/raw_process.h"
 #include "sdk/client.h"
 
@@ -36,12 +37,6 @@ void sendFrames(test::RawConnection& connection) {
     for (int i = 0; i < frames / perBlock; i++) connection.Send(lines);
 }
 
-double seconds(clockid_t clock) {
-    std::timespec now{};
-    clock_gettime(clock, &now);
-    return static_cast<double>(now.tv_sec) + static_cast<double>(now.tv_nsec) / 1e9;
-}
-
 [[noreturn]] void fail(const base::Error& error) {
     fmt::print(stderr, "{}\n", error.Text());
     std::exit(1);
@@ -51,10 +46,10 @@ struct figures {
     std::vector<double> Wall, Processor;
 
     void Measure(const std::function<int()>& read) {
-        auto wall = seconds(CLOCK_MONOTONIC), processor = seconds(CLOCK_THREAD_CPUTIME_ID);
+        auto wall = bench::SecondsOn(CLOCK_MONOTONIC), processor = bench::SecondsOn(CLOCK_THREAD_CPUTIME_ID);
         if (int count = read(); count != frames) fail(base::Error(fmt::format("{} frames came", count)));
-        Wall.push_back(seconds(CLOCK_MONOTONIC) - wall);
-        Processor.push_back(seconds(CLOCK_THREAD_CPUTIME_ID) - processor);
+        Wall.push_back(bench::SecondsOn(CLOCK_MONOTONIC) - wall);
+        Processor.push_back(bench::SecondsOn(CLOCK_THREAD_CPUTIME_ID) - processor);
     }
     void Print(std::string_view name) {
         std::ranges::sort(Wall);

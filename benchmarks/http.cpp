@@ -2,7 +2,6 @@
 // time until a cancelled read returns, memory and descriptors of an open stream.
 #include <curl/curl.h>
 #include <fmt/format.h>
-#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -11,6 +10,7 @@
 #include <fstream>
 #include <thread>
 
+#include "benchmarks/shared/measure.h"
 #include "benchmarks/shared/raw_process.h"
 #include "net/client.h"
 
@@ -43,15 +43,6 @@ void serve(test::RawConnection& connection) {
     }
 }
 
-double processorSeconds() {
-    rusage usage{};
-    getrusage(RUSAGE_SELF, &usage);
-    auto seconds = [](const timeval& time) {
-        return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_usec) / 1e6;
-    };
-    return seconds(usage.ru_utime) + seconds(usage.ru_stime);
-}
-
 double resident() {
     std::ifstream file("/proc/self/statm");
     double pages = 0;
@@ -72,7 +63,7 @@ template <typename NewRequest>
 void measureRequests(std::string_view name, int threads, NewRequest newRequest) {
     constexpr auto time = 1s;
     std::vector<std::vector<Microseconds>> firstBytes(static_cast<std::size_t>(threads));
-    const auto used = processorSeconds();
+    const auto used = bench::ProcessSeconds();
     {
         std::vector<std::jthread> running;
         for (auto& times : firstBytes)
@@ -86,7 +77,8 @@ void measureRequests(std::string_view name, int threads, NewRequest newRequest) 
     std::vector<Microseconds> all;
     for (const auto& times : firstBytes) all.insert(all.end(), times.begin(), times.end());
     fmt::print("{:<12} {} threads: {:7} requests/s, first byte {}, {:.0f} µs CPU each\n", name, threads,
-               all.size(), spread(all), (processorSeconds() - used) * 1e6 / static_cast<double>(all.size()));
+               all.size(), spread(all),
+               (bench::ProcessSeconds() - used) * 1e6 / static_cast<double>(all.size()));
 }
 
 auto plainRequests(const std::string& url) {
@@ -143,7 +135,7 @@ void measureCancelling(const std::string& url) {
 void measurePieces(const std::string& url) {
     constexpr int streams = 20;
     std::atomic<int> reads = 0;
-    const auto used = processorSeconds();
+    const auto used = bench::ProcessSeconds();
     {
         std::vector<std::jthread> threads;
         for (int i = 0; i < streams; i++)
@@ -154,7 +146,7 @@ void measurePieces(const std::string& url) {
             });
     }
     fmt::print("{} streams, {} pieces in {} reads: {:.1f} µs CPU a read\n", streams, streams * pieces,
-               reads.load(), (processorSeconds() - used) * 1e6 / reads);
+               reads.load(), (bench::ProcessSeconds() - used) * 1e6 / reads);
 }
 
 void measureStreams(const std::string& url) {
@@ -163,7 +155,7 @@ void measureStreams(const std::string& url) {
     std::vector<std::unique_ptr<net::Response>> streams;
     const auto memory = resident();
     const auto files = descriptors();
-    const auto used = processorSeconds();
+    const auto used = bench::ProcessSeconds();
     for (int i = 0; i < count; i++) {
         auto response = net::Client().Do(ctx, {.Url = url});
         if (!response) {
@@ -176,7 +168,7 @@ void measureStreams(const std::string& url) {
     const auto open = static_cast<double>(streams.size());
     fmt::print("{} open streams: {:.1f} kB, {:.1f} descriptors and {:.0f} µs CPU each\n", open,
                (resident() - memory) / open, static_cast<double>(descriptors() - files) / open,
-               (processorSeconds() - used) * 1e6 / open);
+               (bench::ProcessSeconds() - used) * 1e6 / open);
 }
 
 }  // namespace

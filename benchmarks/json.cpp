@@ -6,6 +6,7 @@
 #include <ctime>
 #include <functional>
 
+#include "benchmarks/shared/measure.h"
 #include "sdk/chat.h"
 
 namespace {
@@ -37,12 +38,6 @@ std::string conversation(std::size_t size) {
     return text += ']';
 }
 
-double cpuSeconds() {
-    std::timespec now{};
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
-    return static_cast<double>(now.tv_sec) + static_cast<double>(now.tv_nsec) / 1e9;
-}
-
 struct contestant {
     const char* Name;
     std::function<void()> Work;
@@ -51,9 +46,9 @@ struct contestant {
 };
 
 void measure(contestant& who) {
-    auto from = cpuSeconds();
+    auto from = bench::ThreadSeconds();
     for (int i = 0; i < who.Times; i++) who.Work();
-    auto took = cpuSeconds() - from;
+    auto took = bench::ThreadSeconds() - from;
     who.Best = std::min(who.Best, took / who.Times);
     if (took < roundSeconds) who.Times *= 2;
 }

@@ -9,6 +9,7 @@
 
 #include "benchmarks/shared/load_client.h"
 #include "benchmarks/shared/load_cloud.h"
+#include "benchmarks/shared/measure.h"
 #include "benchmarks/shared/programs.h"
 
 namespace bench {
@@ -44,11 +45,6 @@ std::uint16_t freePort() {
     getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size);
     close(socket);
     return ntohs(address.sin_port);
-}
-
-double median(std::vector<double> values) {
-    std::ranges::sort(values);
-    return values[values.size() / 2];
 }
 
 // Together is steadier: whatever else happens on the machine disturbs all alike.
@@ -133,7 +129,7 @@ public:
                 while (cloud.LastGone() == before) usleep(20);
                 delays.push_back(static_cast<double>(cloud.LastGone() - left) / 1e6);
             }
-            half[to.name].push_back(median(delays));
+            half[to.name].push_back(Median(delays));
             most[to.name].push_back(std::ranges::max(delays));
         }
         row("client leaves → cloud sees it, median of 30, ms", half);
@@ -159,16 +155,16 @@ private:
             if (found == values.end())
                 fmt::print("{:>12}", "");
             else
-                fmt::print("{:12.{}f}", median(found->second), median(found->second) < 10 ? 2 : 0);
+                fmt::print("{:12.{}f}", Median(found->second), Median(found->second) < 10 ? 2 : 0);
         }
         fmt::print("\n");
         std::fflush(stdout);
     }
     void added(const std::string& what, const std::map<std::string, std::vector<double>>& values) {
-        auto direct = median(values.at("direct"));
+        auto direct = Median(values.at("direct"));
         std::map<std::string, std::vector<double>> difference;
         for (auto& [name, list] : values)
-            if (name != "direct") difference[name] = {median(list) - direct};
+            if (name != "direct") difference[name] = {Median(list) - direct};
         row(what, difference);
     }
 

@@ -6,6 +6,7 @@
 #include "assistant/screen/access/driver.h"
 #include "assistant/screen/system/system.h"
 #include "base/text.h"
+#include "benchmarks/shared/measure.h"
 #include "testing/display/display.h"
 #include "testing/server.h"
 
@@ -25,11 +26,6 @@ start = time.monotonic()
 assert walk(window) >= 1000
 print(time.monotonic() - start)
 )";
-
-double median(std::vector<double> times) {
-    std::ranges::sort(times);
-    return times[times.size() / 2];
-}
 
 base::Result<> compare() {
     test::Display display;
@@ -51,8 +47,8 @@ base::Result<> compare() {
         if (!seconds) return base::Error("pyatspi failed");
         theirs.push_back(*seconds);
     }
-    fmt::print("ours     {:.3f} s\npyatspi  {:.3f} s\nratio    {:.2f} (at most 0.6)\n", median(ours),
-               median(theirs), median(ours) / median(theirs));
+    fmt::print("ours     {:.3f} s\npyatspi  {:.3f} s\nratio    {:.2f} (at most 0.6)\n", bench::Median(ours),
+               bench::Median(theirs), bench::Median(ours) / bench::Median(theirs));
     return {};
 }
 

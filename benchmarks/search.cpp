@@ -8,6 +8,7 @@
 #include "assistant/tools/files/tools.h"
 #include "base/files.h"
 #include "base/process.h"
+#include "benchmarks/shared/measure.h"
 
 namespace {
 
@@ -29,13 +30,6 @@ T must(base::Result<T> result) {
     std::exit(1);
 }
 
-template <typename Work>
-double milliseconds(Work work) {
-    const auto started = Clock::now();
-    work();
-    return std::chrono::duration<double, std::milli>(Clock::now() - started).count();
-}
-
 void compare(const std::string& folder, const char* pattern) {
     base::Context ctx;
     const auto tool = tools::NewSearchTool();
@@ -44,12 +38,12 @@ void compare(const std::string& folder, const char* pattern) {
     };
     auto run = [&](std::vector<std::string> command) {
         command.insert(command.end(), {pattern, "."});
-        return milliseconds([&] { must(base::Run(ctx, {.Arguments = command, .Folder = folder})); });
+        return bench::MillisecondsOf([&] { must(base::Run(ctx, {.Arguments = command, .Folder = folder})); });
     };
     // In turns, so that whatever else the machine does meets all of them.
     double ours = 1e9, rg = 1e9, grep = 1e9;
     for (int round = 0; round < rounds; round++) {
-        ours = std::min(ours, milliseconds(search));
+        ours = std::min(ours, bench::MillisecondsOf(search));
         rg = std::min(rg, run({"rg", "-j1", "-n", "--no-ignore", "--hidden"}));
         grep = std::min(grep, run({"grep", "-rnP"}));
     }
@@ -71,7 +65,7 @@ void readFarIn() {
         ctx, {.Arguments = {"sh", "-c", "yes $(printf %01073d 0) | head -n 1000000 >huge"}, .Folder = folder}));
     const auto before = peakKb();
     std::string line;
-    const auto took = milliseconds([&] {
+    const auto took = bench::MillisecondsOf([&] {
         const assistant::Arguments call{{"path", "huge"}, {"start", 900'000}, {"end", 900'000}};
         line = must(tools::NewReadTool()->Execute(ctx, {.WorkingDir = folder}, call)).Content;
     });

@@ -4,7 +4,6 @@
 #include <fmt/format.h>
 #include <netinet/in.h>
 #include <sys/epoll.h>
-#include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -14,6 +13,7 @@
 #include <thread>
 #include <vector>
 
+#include "benchmarks/shared/measure.h"
 #include "net/router.h"
 #include "net/url.h"
 
@@ -33,15 +33,6 @@ int connectTo(const std::string& address) {
     const int socket = ::socket(AF_INET, SOCK_STREAM, 0);
     if (connect(socket, reinterpret_cast<sockaddr*>(&to), sizeof to) != 0) std::abort();
     return socket;
-}
-
-double cpuSeconds() {
-    rusage used{};
-    getrusage(RUSAGE_SELF, &used);
-    auto seconds = [](timeval t) {
-        return static_cast<double>(t.tv_sec) + static_cast<double>(t.tv_usec) / 1e6;
-    };
-    return seconds(used.ru_utime) + seconds(used.ru_stime);
 }
 
 long residentKilobytes() {
@@ -64,7 +55,7 @@ void shortRequests(const std::string& address, int connections) {
     const int threads = std::min(connections, 4);
     std::atomic<long> answers = 0;
     std::vector<std::vector<double>> times(static_cast<std::size_t>(threads));
-    const auto before = cpuSeconds();
+    const auto before = bench::ProcessSeconds();
     const auto end = Clock::now() + duration;
     {
         std::vector<std::jthread> clients;
@@ -105,7 +96,7 @@ void shortRequests(const std::string& address, int connections) {
     const auto count = static_cast<double>(answers);
     fmt::print("short requests, {:3} connections: {:7.0f}/s, {}, {:.1f} µs CPU each with the client's\n",
                connections, count / std::chrono::duration<double>(duration).count(), percentiles(all),
-               (cpuSeconds() - before) / count * 1e6);
+               (bench::ProcessSeconds() - before) / count * 1e6);
 }
 
 // Every piece holds the time at which it was sent.
@@ -135,7 +126,7 @@ void streams(int count, Clock::duration pause) {
     std::vector<char> piece(64 << 10);
     long pieces = 0;
     epoll_event events[64];
-    const auto before = cpuSeconds();
+    const auto before = bench::ProcessSeconds();
     const auto start = Clock::now(), end = start + duration;
     while (Clock::now() < end)
         for (int i = epoll_wait(poller, events, 64, 100); i > 0; i--) {
@@ -153,7 +144,7 @@ void streams(int count, Clock::duration pause) {
                 delays.push_back(microseconds(now - sent));
             }
         }
-    const auto used = cpuSeconds() - before;
+    const auto used = bench::ProcessSeconds() - before;
     fmt::print(
         "{:4} streams, {:>13}: {:7.0f} pieces/s, {}{:.1f} µs CPU each with the client's, {} kB a stream\n",
         count, paced ? fmt::format("{} pieces/s", 1s / pause) : "at full speed",

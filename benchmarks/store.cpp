@@ -8,6 +8,7 @@
 
 #include "base/files.h"
 #include "base/process.h"
+#include "benchmarks/shared/measure.h"
 
 namespace {
 
@@ -22,12 +23,6 @@ T must(base::Result<T> result) {
         std::exit(1);
     }
     if constexpr (!std::is_void_v<T>) return *std::move(result);
-}
-
-double milliseconds(const std::function<void()>& work) {
-    const auto started = Clock::now();
-    work();
-    return std::chrono::duration<double, std::milli>(Clock::now() - started).count();
 }
 
 std::string chatID(int number) { return fmt::format("chat-{:05}", number); }
@@ -55,7 +50,7 @@ void compare(const std::string& path, std::string_view name, int times, const st
         std::string script = "SELECT 1 FROM settings;\n";  // reads the schema, also when nothing follows
         for (int i = 0; i < count; i++) script += query + ";\n";
         base::Context ctx;
-        return milliseconds([&] {
+        return bench::MillisecondsOf([&] {
             const auto done = must(base::Run(
                 ctx, {.Arguments = {"sqlite3", "-bail", "-cmd", ".output /dev/null", path}, .Input = script}));
             if (done.Status != 0) must(base::Result<>(base::Error(done.Errors)));
@@ -66,7 +61,7 @@ void compare(const std::string& path, std::string_view name, int times, const st
     };
     double ours = 1e9, theirs = 1e9, start = 1e9;
     for (int round = 0; round < rounds; round++) {
-        ours = std::min(ours, milliseconds(askOften));
+        ours = std::min(ours, bench::MillisecondsOf(askOften));
         theirs = std::min(theirs, shell(times));
         start = std::min(start, shell(0));
     }
@@ -101,7 +96,7 @@ std::string openQueries(std::string_view id) {
 
 void measure(const std::string& path) {
     store::Store store(path);
-    const auto filling = milliseconds([&] {
+    const auto filling = bench::MillisecondsOf([&] {
         for (int number = 0; number < chats; number++) must(store.SetChat(madeUpChat(number)));
     });
     fmt::print("{} chats of {} messages written in {:.1f} s\n", chats, messagesPerChat, filling / 1000);

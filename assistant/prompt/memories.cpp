@@ -11,12 +11,13 @@
 #include "base/text.h"
 #include "base/text_forms.h"
 #include "config/environment.h"
+#include "config/home.h"
 
 namespace assistant {
 namespace {
 
 constexpr auto teamVariable = "KOVOWENLO_TEAM_MEMORY";
-constexpr auto memoryFolder = ".kovowenlo/memories";
+const auto memoryFolder = files::Join(config::FolderName, "memories");
 constexpr std::string_view indexName = "MEMORY.md";
 constexpr std::size_t maxSavedSize = 8192;
 constexpr std::size_t maxSlugSize = 60;

@@ -73,7 +73,7 @@ std::string DiscoverProjectRules(const std::string& workspace) {
         // A folder above the workspace may belong to the same download, so its links stay within it too.
         for (const auto& folder : ancestorChain(workspace))
             if (const auto rules = rulesOfFolder(folder, folder)) take(rules->Text);
-        take(readRulesDir(workspace, files::Join(workspace, ".kovowenlo/rules")));
+        take(readRulesDir(workspace, files::Join(workspace, files::Join(config::FolderName, "rules"))));
         take(readRulesDir(workspace, files::Join(workspace, ".claude/rules")));
         take(readRulesFile(workspace, files::Join(workspace, "CLAUDE.local.md")));
     }

@@ -34,7 +34,7 @@ void measure(const std::string& path, usage& total) {
 
 base::Result<> clean(base::Time cutOff, CleanedScratch& out) {
     const auto root = TRY(ScratchRoot());
-    if (files::Base(root) != "sessions" || !root.contains("/.kovowenlo/"))
+    if (files::Base(root) != "sessions" || !root.contains(fmt::format("/{}/", config::FolderName)))
         return base::Error(fmt::format("refusing to clean {}: it is not the scratch root", text::Quote(root)));
     const auto entries = files::List(root);
     if (!entries && entries.error().Is(base::ErrNotExist)) return {};

@@ -12,11 +12,13 @@
 #include "base/log.h"
 #include "base/random.h"
 #include "base/text.h"
+#include "config/home.h"
 
 namespace assistant {
 namespace {
 
-constexpr std::string_view storeName = ".kovowenlo/checkpoints", recordName = "checkpoint.json";
+const auto storeName = files::Join(config::FolderName, "checkpoints");
+constexpr std::string_view recordName = "checkpoint.json";
 constexpr std::size_t maxKept = 20, maxPrompt = 200;
 constexpr std::uint64_t maxCopy = 8 << 20, maxRecord = 8 << 20, maxHashed = 64 << 20;
 
@@ -37,7 +39,7 @@ std::string idAt(base::Time time) {
 
 // Never a link, wherever it leads: pruning would delete the folders there.
 base::Result<std::string> storeOf(const std::string& workspace) {
-    auto folder = TRY(files::Confined(workspace, std::string(storeName)));
+    auto folder = TRY(files::Confined(workspace, storeName));
     if (const auto info = files::LStat(folder); info && info->IsLink) return base::Error(folder + " is a link");
     return folder;
 }

@@ -38,8 +38,8 @@ base::Result<std::vector<skillRoot>> defaultSkillRoots(const std::string& worksp
         roots.push_back({folder, "plugin", folder.starts_with(ownPlugins) ? "" : project});
     if (project.empty()) return roots;
 
-    for (const auto* name : {".agents/skills", ".kovowenlo/skills"}) {
-        auto folder = files::Join(project, name);
+    for (const auto name : {std::string_view(".agents"), config::FolderName}) {
+        auto folder = files::Join(files::Join(project, name), "skills");
         // Who works in their home folder has no project skills: those are still their own.
         if (std::ranges::find(roots, folder, &skillRoot::Path) == roots.end())
             roots.push_back({std::move(folder), "project", project});

@@ -1,5 +1,7 @@
 #include "desktop/ui/http/file_answer.h"
 
+#include <fmt/format.h>
+
 #include "base/text.h"
 #include "net/conventions.h"
 

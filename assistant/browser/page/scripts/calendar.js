@@ -253,8 +253,7 @@ function scrollMonths(month, away) {
   const column = boxesAround(month).find(scrolls);
   if (!column) return false;
   const [before, height] = [column.scrollTop, boxOf(month.days.at(-1)).bottom - boxOf(month.days[0]).top];
-  const by = boxOf(month.days[0]).top - boxOf(column).top + away * height;
-  column.scrollBy({ top: by, behavior: "instant" });
+  column.scrollBy({ top: away * height, behavior: "instant" });
   return column.scrollTop !== before;
 }
 

@@ -24,7 +24,8 @@ function widgetBox(field) {
   const name = nameOf(field);
   for (const outer of lineage(field).slice(1, 6)) {
     if (isOutlined(box) || isPage(outer) || boxOf(outer).height > 160) break;
-    const isForeign = (each) => each !== field && (each.localName === "input" || ownText(each) === name);
+    const isLabel = (each) => ownText(each) === name && !isOutlined(outer) && !isLayer(layerOf(each, field) ?? each);
+    const isForeign = (each) => each !== field && (each.localName === "input" || isLabel(each));
     const held = [outer, ...outer.querySelectorAll("*")].slice(0, 200);
     if (held.some((each) => isForeign(each) && isVisible(each) && !holds(box, each))) break;
     box = outer;
@@ -40,7 +41,8 @@ function choicesOf(field) {
   const isChoice = (each) => isInside(boxOf(each)) && !closest(each, "label, legend, [role=status], [role=log]");
   const texts = textHolders(box).slice(0, 50).filter(isChoice).map(ownText);
   const said = texts.filter((text) => /[\p{L}\p{N}]/u.test(text));
-  return said.length > 1 && isField(field) ? said.filter((text) => text !== name) : said;
+  const holdsItsLabel = said.length > 1 && isField(field) && field.localName !== "input";
+  return holdsItsLabel ? said.filter((text) => text !== name) : said;
 }
 
 const readingOf = (field) =>
@@ -67,9 +69,20 @@ function openPopup(opener = choosing.opener) {
   return popup && popup.isConnected && textHolders(popup).slice(0, 100).some(isShowing) ? popup : null;
 }
 
+// A select that is left may shrink, and move the next field away between the press and the release.
+async function leaveLastList(field) {
+  const [opener, now] = [byRef(lastPopup.opener), focused()];
+  const popup = openPopup(lastPopup.opener);
+  if (!popup || holds(popup, field) || holds(opener, field) || holds(field, now) || !holds(opener, now)) return;
+  if (calendarMonths().length > 0) return;
+  now.blur();
+  await nextFrame();
+}
+
 // Whether its list or calendar is open already: a second press would close it.
-function beginChoosing({ ref, date }) {
+async function beginChoosing({ ref, date }) {
   const field = byRef(ref);
+  await leaveLastList(field);
   const left = openPopup(ref);
   choosing = { opener: ref, before: readingOf(field), choices: choicesOf(field) };
   if (left) for (const each of [left, ...left.querySelectorAll("*")]) beforeFill.shown.delete(each);
@@ -132,6 +145,14 @@ function takesTags(field) {
   const markup = [...lineage(field).slice(0, lineage(field).indexOf(box) + 2)].map((each) => attribute(each, "class"));
   const words = [nameOf(field), attribute(field, "placeholder"), ...markup].join(" ");
   return /(^|[^a-z])(input-?)?(tag|chip|token)s?(-?input|[^a-z]|$)/i.test(words) || /press (enter|return)/i.test(words);
+}
+
+// The field in whose box a tag stands.
+function fieldOfTag(tag) {
+  const inputs = lineage(tag)
+    .slice(1, 4)
+    .flatMap((box) => [...box.querySelectorAll("input")].slice(0, 3));
+  return inputs.find((input) => takesKeys(input) && takesTags(input) && holds(widgetBox(input), tag));
 }
 
 // What there is to do about typed text that no entry was picked for.

@@ -99,7 +99,8 @@ function entries({ ref, wanted }) {
   const first = elements.find((each) => !isDisabled(each));
   const rivals = new Set(elements.map((entry) => textOf(entry))).size > 1;
   const exact = Boolean(first) && (best <= 1 || (best === 2 && !rivals));
-  choosing.had = all.length > 0 && isAmong(choosing.choices, wanted) ? wanted : "";
+  const mayHold = all.length > 0 || choosing.choices.length > 1;
+  choosing.had = mayHold && isAmong(choosing.choices, wanted) ? wanted : "";
   choosing.typed = byRef(ref)?.value;
   // One text alone may be a placeholder.
   const isHeld = choosing.had && (!exact || isMarked(first) || choosing.choices.length > 1);

@@ -9,7 +9,7 @@ function fieldIn(element) {
   const inner = scanControls(element)
     .map((each) => each.element)
     .filter(isField);
-  return element.control ?? (inner.length === 1 ? inner[0] : element);
+  return element.control ?? (inner.length === 1 ? inner[0] : (fieldOfTag(element) ?? element));
 }
 
 // Of a rating, all stars up to the chosen one may say that they are checked.
@@ -25,6 +25,7 @@ function wayToFill(element) {
   if (element.localName === "input" && valueTypes.has(element.type) && !element.readOnly) return "value";
   if (takesKeys(element) && !element.readOnly) return "keys";
   if (role === "slider" || (role === "spinbutton" && element.hasAttribute("aria-valuenow"))) return "slide";
+  if (bareSlider(element)) return "slide";
   // Pressing these would do something, and open nothing.
   const submits = element.form && (attribute(element, "type") === "submit" || element.type === "image");
   const leads = role === "link" && /^(?!#|javascript:)./.test(attribute(element, "href"));

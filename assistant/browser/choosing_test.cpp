@@ -1,0 +1,192 @@
+// Choosing in lists, calendars, clocks and sliders. Each page has the shape of a widget that once went wrong.
+#include "assistant/browser/test_browser.h"
+
+namespace browser {
+namespace {
+
+struct shape {
+    const char* Name;
+    std::string Html;
+    const char *Text, *Did;
+    const char* Says = "";  // in the failure, or else in the note
+    bool Refused = false;
+};
+
+class Choosing : public test::BrowserTest {
+protected:
+    // The field is called "It".
+    void expectAll(std::initializer_list<shape> shapes) {
+        for (const auto& c : shapes) {
+            SCOPED_TRACE(c.Name);
+            Acted acted;
+            const auto failure = test::Failure(Show(c.Html).FillTarget(Ctx, c.Text, {.Name = "It"}, acted));
+            EXPECT_EQ(!failure.empty(), c.Refused) << failure;
+            EXPECT_THAT(c.Refused ? failure : acted.Note, testing::HasSubstr(c.Says));
+            EXPECT_EQ(Did(), c.Did);
+        }
+    }
+};
+
+TEST_F(Choosing, InLists) {
+    const std::string list = R"~(<div id=l hidden style="position:absolute;background:white;width:200px"></div>
+        <script>const offer = (...all) => { l.hidden = false;
+            l.innerHTML = all.map((one) => `<div role=option>${one}</div>`).join(""); };
+          let take = (text) => { did(it.value = it.textContent = text); l.hidden = true; };
+          l.onmousedown = (event) => event.preventDefault();
+          l.onclick = (event) => take(event.target.closest("[role=option]").firstChild.textContent)</script>)~";
+    const std::string select = "<button id=it role=combobox aria-label=It ";
+    expectAll({
+        {"a list that comes with the first key",
+         "<input id=it aria-label=It role=combobox oninput=\"offer('Nigeria', 'Niger')\">" + list, "Niger",
+         "Niger"},
+        {"suggestions of which none reads so",
+         "<input id=it aria-label=It role=combobox oninput=\"offer('Nigeria', 'Niger')\">" + list, "Nig", "",
+         R"(Nothing was picked from its list, which shows "Nigeria", "Niger")"},
+        {"a select that forgets what was typed",
+         R"~(<input id=it aria-label=It role=combobox onfocus="offer('Peru')" oninput=offer() onblur="value = ''">)~" +
+             list,
+         "Atlantis", "", "no option matches", true},
+        {"entries with a second line",
+         select + "onclick=\"offer('<p>Guinea-Bissau<p>1 airport', '<p>Guinea<p>2 airports')\">Pick</button>" +
+             list,
+         "Guinea", "Guinea"},
+        {"times of another clock", select + "onclick=\"offer('2:30 AM', '2:30 PM')\">Pick</button>" + list,
+         "14:30", "2:30 PM"},
+        {"an entry that can't be had",
+         select + "onclick=\"offer('Guinea', 'New Guinea'); l.firstChild.ariaDisabled = true\">Pick</button>" +
+             list,
+         "Guinea", "", "Guinea (not available)", true},
+        {"an entry that a press would take out",
+         select + "onclick=\"offer('Spa', 'Gym'); l.firstChild.ariaSelected = true\">Gym, Spa</button>" + list,
+         "Spa", "", "chosen already"},
+        {"an entry that does not listen",
+         select + "onclick=\"offer('Spa'); take = () => {}\">Pick</button>" + list, "Spa", "",
+         "does not show it as chosen", true},
+        {"a field for tags",
+         R"~(<form onsubmit="did('sent'); return false"><div style="border:1px solid"><input style="border:0"
+           aria-label=It placeholder="Add a tag" onkeydown="event.key == 'Enter' && did(value)"></div></form>)~",
+         "Jazz", "Jazz", "to make a tag"},
+    });
+}
+
+TEST_F(Choosing, GoesOnAfterAListThatStaysOpen) {
+    Show(R"~(<button id=b role=combobox aria-label=Extras onclick="l.hidden = !l.hidden">Pick</button>
+        <div id=l hidden style="position:absolute;background:white;width:400px;height:200px"
+          onclick="did(b.textContent = event.target.textContent)"><p role=option>Spa<p role=option>Gym</div>
+        <p><input aria-label=Name oninput=did(value)>
+        <script>onclick = (event) => event.target.contains(document.body) && (l.hidden = true)</script>)~");
+    for (const auto& [name, text] : {std::pair{"Extras", "Spa"}, {"Extras", "Gym"}, {"Name", "x"}}) {
+        Acted acted;
+        EXPECT_EQ(test::Failure(Page().FillTarget(Ctx, text, {.Name = name}, acted)), "");
+    }
+    EXPECT_EQ(Did(), "Spa Gym x");
+}
+
+TEST_F(Choosing, InCalendars) {
+    // Its heading leads to the months, and from there to the years.
+    const std::string calendar = R"~(<div id=c hidden style="position:absolute;background:white">
+        <button onclick=turn(-1)>‹</button><button id=h onclick="view++; draw()"></button>
+        <button onclick=turn(1)>›</button><div id=g style="display:grid;grid:none/repeat(7, 50px)"></div>
+        <p id=more></div>
+        <script>let year = 2030, month = 0, view = 0, days = [];
+          let take = (day) => { did(it.value = day); c.hidden = true; };
+          const turn = (by) => { month += by * [1, 12, 120][view]; draw(); };
+          const cells = (count, text, press) => g.replaceChildren(...Array.from({length: count}, (_, i) =>
+            Object.assign(document.createElement("button"), {textContent: text(i), onclick: () => press(i)})));
+          const named = (i) => new Date(2001, i).toLocaleString("en", {month: "short"});
+          const draw = () => { year += Math.floor(month / 12); month = (month % 12 + 12) % 12;
+            const decade = year - year % 10, down = () => { view--; draw(); };
+            h.textContent = [`${named(month)} ${year}`, year, `${decade}-${decade + 9}`][view];
+            if (view == 2) cells(10, (i) => decade + i, (i) => down(year = decade + i));
+            else if (view == 1) cells(12, named, (i) => down(month = i));
+            else cells(new Date(year, month + 1, 0).getDate(), (i) => i + 1, (i) => take(`${i + 1}.${month + 1}.${year}`));
+          }; draw()</script>)~";
+    const std::string field = "<input id=it aria-label=It readonly onclick='c.hidden = false'>" + calendar;
+    expectAll({
+        {"a heading that leads to the years", field, "1988-06-15", "15.6.1988"},
+        {"a select of years",
+         field + R"~(<script>h.onclick = null; more.innerHTML = `<select onchange="year = +value; draw()">
+           <option>2030<option>1988</select>`</script>)~",
+         "1988-02-15", "15.2.1988"},
+        {"a button beside the field",
+         "<p><input id=it aria-label=It><button aria-label='Open calendar' onclick='c.hidden = "
+         "false'>v</button></p>" +
+             calendar,
+         "2030-02-03", "3.2.2030"},
+        {"a range that is to be applied",
+         field +
+             R"~(<script>take = (day) => days.push(day); more.innerHTML = `<button onclick="did('cancel')">Cancel
+           </button><button onclick="did(it.value = days.join('-'))">Apply</button>`</script>)~",
+         "2030-01-30 to 2030-02-02", "30.1.2030-2.2.2030"},
+        {"half a range", field + "<script>take = did</script>", "2030-01-30", "30.1.2030",
+         "give the last day next"},
+        {"a field that takes another day",
+         field + "<script>take = () => { it.value = '1.1.2030'; c.hidden = true; }</script>", "2030-01-30", "",
+         R"(but it reads "1.1.2030")", true},
+        {"a field that shows its form, and waits to be left",
+         "<input aria-label=It placeholder=DD.MM.YYYY onchange=did(value)>", "2030-01-30", "30.01.2030"},
+        {"a field that drops what it can't read", "<input aria-label=It onblur=\"value = ''\">", "2030-01-30",
+         "", "did not take", true},
+        {"a field whose calendar has no arrows",
+         field + R"~(<script>it.readOnly = false; it.onchange = () => did(it.value);
+           c.replaceChildren(h.textContent, g)</script>)~",
+         "2030-03-30", "2030-03-30"},
+        {"a column of months", R"~(<input id=it aria-label=It readonly onclick="c.hidden = false">
+           <div id=c hidden style="position:absolute;height:200px;overflow:auto"><div id=g style="height:2400px"></div></div>
+           <script>c.onscroll = () => { const month = Math.floor(c.scrollTop / 200) + 1;
+             const days = Array.from({length: new Date(2030, month, 0).getDate()}, (_, i) => `<b>${i + 1}</b>`);
+             g.innerHTML = `<div style="padding-top:${month * 200 - 200}px">2030/${month}
+               <p style="display:grid;grid:none/repeat(7, 40px)">${days.join("")}</div>`;
+             g.onclick = (event) => did(it.value = `${event.target.textContent}.${month}.2030`); }; c.onscroll()</script>)~",
+         "2030-05-09", "9.5.2030"},
+        {"a date in parts",
+         R"~(<p><input aria-label=It name=day size=2 id=d><select name=month id=m><option>May<option>June</select>
+           <input name=year size=4 onchange="did(d.value + m.value + value)">)~",
+         "1988-06-15", "15June1988"},
+    });
+}
+
+TEST_F(Choosing, OnClocks) {
+    const std::string field = R"~(<input id=it aria-label=It readonly onclick="c.hidden = false">
+        <div id=c hidden style="position:absolute"><div id=d style="display:flex"></div>
+        <button onclick="did(it.value = `${parts[0]}:${parts[1]} ${parts[2]}`)">OK</button></div>
+        <script>const parts = [], columns = [[12, 1, 2, 3], ["00", 15, 30], ["AM", "PM"]];)~";
+    const std::string lists = field + R"~(d.innerHTML = columns.map((all, at) =>
+        `<ul onclick="parts[${at}] = event.target.textContent"><li>${all.join("<li>")}</ul>`).join("")</script>)~";
+    expectAll({
+        {"lists", lists, "14:30", "2:30 PM"},
+        {"arrows", field + R"~(parts.push(1, 28, "PM"); d.innerHTML = ["hour", "minute"].map((unit, at) =>
+           `<div style="display:grid"><button onclick="n${at}.textContent = ++parts[${at}]">Next ${unit}</button>
+           <b id=n${at}>${parts[at]}</b><button>Previous ${unit}</button></div>`).join("") + "<button>PM</button>"</script>)~",
+         "14:30", "2:30 PM"},
+        {"a time between its steps", lists, "14:31", "", "does not offer 14:31", true},
+        {"selects", field + R"~(d.innerHTML = columns.map((all, at) =>
+           `<select onchange="parts[${at}] = value"><option>${all.join("<option>")}</select>`).join("")</script>)~",
+         "0:15", "12:15 AM"},
+    });
+}
+
+TEST_F(Choosing, OnSliders) {
+    // It goes in steps of five, and hears only the arrows along it.
+    const std::string slider =
+        R"~(<b id=s role=slider tabindex=0 aria-label=It aria-valuemin=0 aria-valuemax=9000
+        style="position:absolute;width:20px">o</b>
+        <script>const put = (to) => { s.ariaValueNow = to = Math.max(0, Math.min(9000, Math.round(to / 5) * 5));
+            s.style.left = `${50 + to / 20}px`; document.documentElement.dataset.did = to; };
+          s.onkeydown = ({key}) => put(+s.ariaValueNow + ({ArrowRight: 5, ArrowLeft: -5}[key] ?? 0));
+          s.onpointerdown = (event) => s.setPointerCapture(event.pointerId);
+          s.onpointermove = (event) => event.buttons && put((event.x - 60) * 20); put(100)</script>)~";
+    expectAll({
+        {"near", slider, "85", "85"},
+        {"far", slider, "7505", "7505"},
+        {"between two steps", slider, "112", "100", "does not stop at 112, but at 115; it is now at 100", true},
+        {"without a role", R"~(<label for=n>It</label><div style="position:relative;width:300px;height:20px">
+           <b tabindex=0 style="position:absolute;left:5%;width:16px;height:16px" onkeydown="did(++n.value)"></b>
+           <input id=n readonly value=5 style="margin-left:200px;width:40px"></div>)~",
+         "7", "6 7"},
+        {"beyond its end", slider, "9005", "100", "goes from 0 to 9000", true},
+    });
+}
+
+}  // namespace
+}  // namespace browser

@@ -141,7 +141,9 @@ function isPartOfField({ side, box, sibling, isLabel }, at, atBox) {
   if (isLabel || side === "above") return false;
   const isSmallFrame = (each) => isElement(each) && boxOf(each).height <= 60 && isFramed(each);
   const isJoined = atBox.left - box.right < 20 && [sibling, sibling.firstElementChild].some(isSmallFrame);
-  return side === "over" || isJoined || (lineage(at).slice(1, 3).some(isSmallFrame) && atBox.left - box.right < 12);
+  // A tag has the button that removes it in between.
+  const isClose = atBox.left - box.right < 12 || Boolean(sibling.querySelector?.("button, [role=button]"));
+  return side === "over" || isJoined || (lineage(at).slice(1, 3).some(isSmallFrame) && isClose);
 }
 
 // From the control outwards, the likeliest first. `shared`: it stands for other fields as well, as the question

@@ -123,7 +123,7 @@ function opened({ ref, date, time }) {
     // A panel or a box with one field, which it has not focused.
     const fresh = scanControls()
       .map((each) => each.element)
-      .filter((each) => canType(each) && (!wasShown(each) || holds(own, each)));
+      .filter((each) => canType(each) && (!wasShown(each) || (holds(own, each) && entriesOf(own).length === 0)));
     if (fresh.length === 1) [field] = fresh;
     field?.focus();
   }

@@ -3,7 +3,7 @@
 const entrySelector = "[role=option], [role=menuitem], [role=menuitemradio], [role=treeitem]";
 
 function listsOf(field) {
-  const ids = [field, parentOf(field)].flatMap((each) =>
+  const ids = [field, closest(parentOf(field), "[role=combobox]") ?? parentOf(field)].flatMap((each) =>
     each ? `${attribute(each, "aria-controls")} ${attribute(each, "aria-owns")}`.split(/\s+/) : [],
   );
   return ids.map((id) => id && field.getRootNode().getElementById?.(id)).filter(Boolean);

@@ -18,7 +18,16 @@ const isLitStar = (star) =>
 
 function wayToFill(element) {
   const role = roleOf(element);
-  if (element === namedOption?.deref()) return (tickRoles.has(role) || toggleState(element)) && !isLitStar(element) ? "answer" : "pick";
+  // An entry of a list that is still open may leave it when chosen, and so never shows as ticked.
+  if (
+    element === namedOption?.deref() &&
+    role === "option" &&
+    holds(openPopup(lastPopup.opener), element) &&
+    !isTicked(element)
+  )
+    return "pick";
+  if (element === namedOption?.deref())
+    return (tickRoles.has(role) || toggleState(element)) && !isLitStar(element) ? "answer" : "pick";
   if (role === "select") return "select";
   if (role === "input/file") return "file";
   if (tickRoles.has(role) || toggleState(element)) return "tick";

@@ -6,6 +6,7 @@ set(CMAKE_CXX_STANDARD_REQUIRED ON)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 option(KOVOWENLO_WERROR "Treat warnings as errors" OFF)
 option(KOVOWENLO_SANITIZE "Build with address and undefined-behaviour checks" OFF)
+option(KOVOWENLO_THREADS "Build with the thread checker" OFF)
 # "release" lets the engine's cloud address point to this machine only: for packaged bundles.
 set(KOVOWENLO_BUILD_MODE debug CACHE STRING "The engine's build mode: debug, release or test")
 
@@ -24,6 +25,11 @@ if(KOVOWENLO_SANITIZE)
     add_compile_options(-fsanitize=address,undefined -fno-sanitize=vptr -fno-sanitize-recover=undefined
                         -fno-omit-frame-pointer)
     add_link_options(-fsanitize=address,undefined)
+elseif(KOVOWENLO_THREADS)
+    add_compile_options(-fsanitize=thread)
+    add_link_options(-fsanitize=thread)
+    add_library(timed_lock STATIC testing/threads/timed_lock.cpp)
+    link_libraries(timed_lock)
 endif()
 
 find_program(MOLD mold)

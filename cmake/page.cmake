@@ -19,7 +19,7 @@ set_source_files_properties(desktop/built_page/built_page.cpp PROPERTIES
 target_link_libraries(desktop_server PRIVATE built_page)
 
 # Once is enough: the sanitizers would find nothing here that the server's own tests don't meet.
-if(NOT KOVOWENLO_SANITIZE)
+if(NOT KOVOWENLO_SANITIZE AND NOT KOVOWENLO_THREADS)
     foreach(check types lint tables)
         add_test(NAME Page.${check} COMMAND ${npm} ${check})
         set_tests_properties(Page.${check} PROPERTIES TIMEOUT 600 ENVIRONMENT NO_COLOR=1)

@@ -75,7 +75,7 @@ Pass one of these selectors to browser_type or browser_click.)");
 TEST_F(ReadingTools, ReadPdfsWithTheChatsSignIn) {
     Tools.Register(NewReadPDFTool(Browser.Pdf));
     const auto pdf = test::PdfOf({"The first page of the bill", "The second page of the bill"});
-    Site.On("GET", "/bill", [&](net::Request& request, net::ResponseWriter& out) {
+    Site.On("GET", "/bill", [pdf](net::Request& request, net::ResponseWriter& out) {
         out.Headers().Set("Content-Type", "application/pdf");
         if (request.Headers.Get("Cookie") == "who=ann") out.Write(pdf);
     });

@@ -13,7 +13,7 @@ std::string RpcAnswer(const std::string& id, const std::string& result) {
 
 void SendEvent(net::ResponseWriter& writer, const std::string& data, const std::string& name) {
     if (!writer.Flushed()) writer.Headers().Set("Content-Type", "text/event-stream");
-    writer.Write(fmt::format("event: {}\ndata: {}\n\n", name, data));
+    writer.Write("event: " + name + "\ndata: " + data + "\n\n");
     (void)writer.Flush();  // the client may have left
 }
 

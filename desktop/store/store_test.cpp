@@ -176,7 +176,8 @@ TEST_F(stored, HasEveryAnsweredWriteAfterAKill) {
             ::_exit(1);
         }
         told.Write.Close();
-        std::this_thread::sleep_for(std::chrono::milliseconds(start * start / 12));  // a slow machine needs seconds
+        std::this_thread::sleep_for(
+            std::chrono::milliseconds(start * start / 12));  // a slow machine needs seconds
         ::kill(writer, SIGKILL);
         int status = 0;
         ::waitpid(writer, &status, 0);

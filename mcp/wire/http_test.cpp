@@ -98,11 +98,12 @@ TEST_F(HttpTest, ACallThatCanGetNoAnswerFailsAtOnce) {
     EXPECT_THAT(Failure(client.Ping(ctx)),
                 EndsWith("/mcp returned 200 OK without an answer: <html>Log in</html>"));
 
-    const std::string flood(LongestMessage + 1, 'a');
-    server.On("ping", [&](auto&, auto& writer) { writer.Write(flood); });
-    EXPECT_EQ(Failure(client.Ping(ctx)), "mcp: message exceeded 33554432 bytes");
-    server.On("ping", [&](auto&, auto& writer) { test::SendEvent(writer, flood); });
-    EXPECT_EQ(Failure(client.Ping(ctx)), "mcp: message exceeded 33554432 bytes");
+    static const std::string flood(LongestMessage + 1, 'a');  // the server may outlast the calls
+    base::Context patient(root, 5 * test::Limit);             // so many bytes take seconds under the sanitizers
+    server.On("ping", [](auto&, auto& writer) { writer.Write(flood); });
+    EXPECT_EQ(Failure(client.Ping(patient)), "mcp: message exceeded 33554432 bytes");
+    server.On("ping", [](auto&, auto& writer) { test::SendEvent(writer, flood); });
+    EXPECT_EQ(Failure(client.Ping(patient)), "mcp: message exceeded 33554432 bytes");
 }
 
 TEST_F(HttpTest, TellsARefusalWithItsStatus) {

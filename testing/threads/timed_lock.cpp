@@ -1,5 +1,5 @@
-// GCC 12's thread checker does not know the call behind std::timed_mutex::try_lock_until, and would take all that
-// such a lock guards for a race. In its build, every program has this in place of the C library's.
+// GCC 12's thread checker does not know the call behind std::timed_mutex::try_lock_until, and would take all
+// that such a lock guards for a race. In its build, every program has this in place of the C library's.
 #include <pthread.h>
 
 #include <algorithm>
@@ -19,7 +19,8 @@ std::chrono::nanoseconds now(clockid_t clock) {
 
 }  // namespace
 
-extern "C" int pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, const timespec* until) noexcept {
+extern "C" int pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock,
+                                       const timespec* until) noexcept {
     const auto left = std::min<std::chrono::nanoseconds>(lengthOf(*until) - now(clock), std::chrono::days(1));
     const auto end = now(CLOCK_REALTIME) + left;
     const auto seconds = std::chrono::floor<std::chrono::seconds>(end);

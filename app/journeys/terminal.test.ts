@@ -71,7 +71,8 @@ test("vim and top work, and the shell outlives its socket, a flood and a reload"
   const [, size = "no size"] = /back-3\s(\S+)/.exec((await line("back-3").textContent()) ?? "") ?? [];
   await shows(page.getByText(`bash · ${home} · ${size}`));
 
-  await type("dash -c 'yes flood | head -n 500000; sleep 999'\n");
+  // One pipeline: a Ctrl+C that falls between two commands of a shell can miss the second.
+  await type("yes flood | head -n 500000 | cat - /dev/tty\n");
   await shows(line(/^flood\s*$/));
   await page.keyboard.press("Control+c");
   await ready();

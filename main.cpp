@@ -5,7 +5,7 @@
 #include <cerrno>
 #include <cstdio>
 
-#include "base/console.h"
+#include "base/process/console.h"
 #include "cli/commands.h"
 #include "config/version.h"
 #include "internal/freshconn/freshconn.h"

@@ -1,6 +1,6 @@
 #include "assistant/event.h"
 
-#include "base/files.h"
+#include "base/files/files.h"
 
 namespace assistant {
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/json.h"
+#include "base/json/json.h"
 #include "base/text.h"
 #include "net/client.h"
 #include "sdk/error.h"

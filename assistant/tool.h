@@ -19,7 +19,7 @@
 #include <vector>
 
 #include "base/context.h"
-#include "base/json.h"
+#include "base/json/json.h"
 #include "sdk/message.h"
 #include "sdk/tool.h"
 

@@ -5,7 +5,7 @@
 
 #include "assistant/browser/host.h"
 #include "assistant/browser/install/find.h"
-#include "base/process.h"
+#include "base/process/process.h"
 #include "benchmarks/shared/measure.h"
 #include "testing/home.h"
 #include "testing/peers.h"

@@ -6,8 +6,8 @@
 #include <algorithm>
 
 #include "assistant/tools/files/tools.h"
-#include "base/files.h"
-#include "base/process.h"
+#include "base/files/files.h"
+#include "base/process/process.h"
 #include "benchmarks/shared/measure.h"
 
 namespace {

@@ -14,7 +14,7 @@
 #include <vector>
 
 #include "benchmarks/shared/measure.h"
-#include "net/router.h"
+#include "net/server/router.h"
 #include "net/url.h"
 
 namespace {

@@ -2,8 +2,8 @@
 #include <fmt/format.h>
 #include <sys/resource.h>
 
-#include "base/files.h"
-#include "base/process.h"
+#include "base/files/files.h"
+#include "base/process/process.h"
 #include "xlsx/calc/calculator.h"
 
 namespace {

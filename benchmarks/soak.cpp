@@ -10,14 +10,14 @@
 #include <random>
 #include <thread>
 
-#include "base/json.h"
+#include "base/json/json.h"
 #include "base/log.h"
 #include "base/random.h"
 #include "base/text.h"
 #include "benchmarks/shared/load_client.h"
 #include "benchmarks/shared/programs.h"
 #include "net/client.h"
-#include "net/server.h"
+#include "net/server/server.h"
 #include "testing/cloud.h"
 
 namespace bench {

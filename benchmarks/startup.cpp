@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
-#include "base/files.h"
-#include "base/process.h"
+#include "base/files/files.h"
+#include "base/process/process.h"
 #include "testing/server.h"
 
 namespace {

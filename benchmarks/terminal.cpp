@@ -5,8 +5,8 @@
 #include <array>
 #include <ctime>
 
-#include "base/files.h"
-#include "base/process.h"
+#include "base/files/files.h"
+#include "base/process/process.h"
 #include "base/queue.h"
 #include "base/text.h"
 #include "cli/config/settings.h"

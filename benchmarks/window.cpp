@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <future>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "desktop/store/store.h"
 #include "net/client.h"

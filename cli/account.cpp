@@ -1,6 +1,6 @@
 #include "cli/account.h"
 
-#include "base/console.h"
+#include "base/process/console.h"
 #include "cli/engine/engine.h"
 #include "config/services.h"
 #include "internal/browser/browser.h"

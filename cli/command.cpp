@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-#include "base/console.h"
+#include "base/process/console.h"
 #include "base/text.h"
 #include "config/variables.h"
 

@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 #include <unistd.h>
 
-#include "base/console.h"
+#include "base/process/console.h"
 #include "cli/account.h"
 #include "cli/agent/agent.h"
 #include "cli/engine/engine.h"

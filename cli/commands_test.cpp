@@ -6,7 +6,7 @@
 #include <cstdio>
 
 #include "base/descriptor.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "cli/config/settings.h"
 #include "cli/engine/engine.h"

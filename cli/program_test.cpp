@@ -7,8 +7,8 @@
 #include <cstdlib>
 #include <future>
 
-#include "base/files.h"
-#include "base/process.h"
+#include "base/files/files.h"
+#include "base/process/process.h"
 #include "cli/config/settings.h"
 #include "platform/system.h"
 #include "testing/engine.h"

@@ -3,12 +3,12 @@
 #include <fmt/format.h>
 #include <unistd.h>
 
-#include "base/console.h"
-#include "base/files.h"
+#include "base/files/files.h"
+#include "base/process/console.h"
 #include "config/environment.h"
 #include "config/home.h"
 #include "identity/identity.h"
-#include "net/server.h"
+#include "net/server/server.h"
 #include "orchestrator/serve.h"
 
 namespace cli {

@@ -6,7 +6,7 @@
 
 #include <thread>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "net/client.h"
 #include "testing/cloud.h"
 

@@ -4,8 +4,8 @@
 #include <unistd.h>
 
 #include "assistant/tools/registry.h"
-#include "base/confined.h"
-#include "base/files.h"
+#include "base/files/confined.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "config/version.h"
 #include "logging/logging.h"

@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
-#include "base/console.h"
-#include "base/files.h"
+#include "base/files/files.h"
+#include "base/process/console.h"
 #include "base/text.h"
 #include "config/services.h"
 #include "config/version.h"

@@ -15,9 +15,9 @@ add_dependencies(cli_tests kovowenlo)  # some run it
 # The JavaScript interpreter is a program of its own: a script can be killed, and the others start without it.
 add_executable(kovowenlo-script assistant/script/helper_main.cpp)
 if(APPLE)
-    target_link_libraries(kovowenlo-script PRIVATE base "-framework JavaScriptCore")
+    target_link_libraries(kovowenlo-script PRIVATE base_json "-framework JavaScriptCore")
 else()
-    target_link_libraries(kovowenlo-script PRIVATE base)
+    target_link_libraries(kovowenlo-script PRIVATE base_json)
     uses(kovowenlo-script javascriptcoregtk-4.1)
 endif()
 set_target_properties(kovowenlo-script PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${bundle}/Resources)
@@ -39,10 +39,10 @@ foreach(main ${mains})
 endforeach()
 # ./start runs this one, so it does without the tests' libraries.
 target_sources(practice_cloud PRIVATE testing/cloud.cpp testing/home.cpp testing/server.cpp)
-target_link_libraries(practice_cloud PRIVATE sdk)
+target_link_libraries(practice_cloud PRIVATE net_server sdk)
 target_link_libraries(desktop_server PRIVATE desktop_ui assistant_screen_system internal_freshconn logging)
 
-foreach(tests net_tests desktop_ui_tests)
+foreach(tests net_tests net_server_tests desktop_ui_tests)
     target_link_libraries(${tests} PRIVATE testing_sockets)
 endforeach()
 

@@ -4,8 +4,8 @@
 
 #include <cerrno>
 
-#include "base/file_lock.h"
-#include "base/files.h"
+#include "base/files/file_lock.h"
+#include "base/files/files.h"
 #include "base/random.h"
 #include "base/text.h"
 #include "config/environment.h"

@@ -1,6 +1,6 @@
 // The folder of the desktop application's own data: its database and the files beside it.
 #pragma once
-#include "base/files.h"
+#include "base/files/files.h"
 
 namespace config {
 

@@ -1,6 +1,6 @@
 #include "identity/identity.h"
 
-#include "base/file_lock.h"
+#include "base/files/file_lock.h"
 #include "base/log.h"
 #include "base/random.h"
 #include "config/home.h"

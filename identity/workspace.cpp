@@ -3,7 +3,7 @@
 #include <mutex>
 #include <optional>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "config/environment.h"

@@ -3,7 +3,7 @@
 
 #include <future>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "mcp/test_manager.h"
 #include "mcp/wire/client.h"

@@ -6,7 +6,7 @@
 #include <future>
 #include <semaphore>
 
-#include "base/process.h"
+#include "base/process/process.h"
 #include "net/url.h"
 #include "testing/home.h"
 #include "testing/network.h"

@@ -7,7 +7,7 @@
 
 #include <chrono>
 
-#include "base/console.h"
+#include "base/process/console.h"
 #include "base/random.h"
 #include "base/text.h"
 #include "base/time.h"

@@ -2,7 +2,7 @@
 #pragma once
 #include <string>
 
-#include "net/server.h"
+#include "net/server/server.h"
 
 namespace wenloconfig {
 class Cache;

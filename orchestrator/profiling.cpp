@@ -10,11 +10,11 @@
 #include <memory>
 #include <mutex>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "config/variables.h"
-#include "net/router.h"
+#include "net/server/router.h"
 #include "net/url.h"
 #include "platform/system.h"
 

@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "net/server.h"
+#include "net/server/server.h"
 
 namespace orchestrator {
 

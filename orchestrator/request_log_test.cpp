@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/process.h"
+#include "base/process/process.h"
 #include "orchestrator/test_engine.h"
 
 namespace orchestrator {

@@ -7,7 +7,7 @@
 
 #include "base/heap.h"
 #include "base/log.h"
-#include "base/signals.h"
+#include "base/process/signals.h"
 #include "config/environment.h"
 #include "config/variables.h"
 #include "config/version.h"

@@ -1,6 +1,6 @@
 // The engine: the HTTP service that every model call passes through. Begin here; its routes are in server.h.
 #pragma once
-#include "net/server.h"
+#include "net/server/server.h"
 
 namespace orchestrator {
 

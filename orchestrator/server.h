@@ -7,7 +7,7 @@
 #include <string_view>
 
 #include "internal/wenloconfig/wenloconfig.h"
-#include "net/router.h"
+#include "net/server/router.h"
 #include "orchestrator/cloud/model_list.h"
 #include "orchestrator/live_stats.h"
 #include "orchestrator/relay/attempt.h"

@@ -4,8 +4,8 @@
 
 #include <map>
 
-#include "base/files.h"
-#include "base/json.h"
+#include "base/files/files.h"
+#include "base/json/json.h"
 #include "base/text.h"
 #include "net/client.h"
 #include "orchestrator/cloud/cloud.h"

@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "base/console.h"
+#include "base/process/console.h"
 #include "base/time.h"
 
 namespace sdk {

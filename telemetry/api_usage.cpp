@@ -1,7 +1,7 @@
 #include "telemetry/api_usage.h"
 
+#include "base/files/state_file.h"
 #include "base/log.h"
-#include "base/state_file.h"
 #include "config/home.h"
 
 namespace telemetry {

@@ -7,8 +7,8 @@
 #include <chrono>
 
 #include "base/descriptor.h"
-#include "base/file_lock.h"
-#include "base/files.h"
+#include "base/files/file_lock.h"
+#include "base/files/files.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "config/home.h"

@@ -4,9 +4,9 @@
 
 #include <algorithm>
 
+#include "base/files/state_file.h"
 #include "base/log.h"
 #include "base/random.h"
-#include "base/state_file.h"
 #include "config/environment.h"
 #include "config/home.h"
 #include "config/services.h"

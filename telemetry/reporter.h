@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "base/context.h"
-#include "base/json.h"
+#include "base/json/json.h"
 #include "telemetry/api_usage.h"
 #include "telemetry/compliance.h"
 #include "telemetry/event_spool.h"

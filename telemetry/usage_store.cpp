@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
+#include "base/files/state_file.h"
 #include "base/log.h"
-#include "base/state_file.h"
 #include "base/text.h"
 #include "config/home.h"
 

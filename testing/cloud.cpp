@@ -5,7 +5,7 @@
 #include <atomic>
 #include <stdexcept>
 
-#include "base/json.h"
+#include "base/json/json.h"
 #include "base/text.h"
 
 namespace test {

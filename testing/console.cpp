@@ -10,8 +10,8 @@
 #include <stdexcept>
 #include <thread>
 
-#include "base/child.h"
-#include "base/console.h"
+#include "base/process/child.h"
+#include "base/process/console.h"
 #include "base/text.h"
 #include "testing/server.h"
 

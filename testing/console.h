@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "base/descriptor.h"
-#include "base/process.h"
+#include "base/process/process.h"
 
 namespace test {
 

@@ -1,6 +1,6 @@
 // In place of the system's opener, which would start the person's browser or another application.
 #pragma once
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "config/environment.h"
 #include "testing/home.h"

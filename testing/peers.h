@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "base/piped_program.h"
+#include "base/process/piped_program.h"
 
 namespace test {
 

@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-#include "net/server.h"
+#include "net/server/server.h"
 
 namespace test {
 

@@ -1,7 +1,7 @@
 // A restaurant's booking site made of other people's widgets, on this machine. It is peers/table_site/site.js,
 // which a script can import as well.
 #pragma once
-#include "base/json.h"
+#include "base/json/json.h"
 #include "net/client.h"
 #include "testing/peers.h"
 

@@ -3,8 +3,8 @@
 #include <string>
 #include <vector>
 
-#include "base/files.h"
-#include "base/process.h"
+#include "base/files/files.h"
+#include "base/process/process.h"
 #include "xlsx/workbook.h"
 
 namespace test {

@@ -4,7 +4,7 @@
 
 #include <set>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "xlsx/parts.h"
 #include "xlsx/sheet_part.h"

@@ -4,7 +4,7 @@
 #include <filesystem>
 
 #include "assistant/browser/devtools/values.h"
-#include "base/folders.h"
+#include "base/files/folders.h"
 #include "base/text.h"
 
 namespace browser {

@@ -3,7 +3,7 @@
 
 #include "assistant/browser/host_core.h"
 #include "assistant/browser/install/builds.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 
 namespace browser {

@@ -2,7 +2,7 @@
 #include "assistant/browser/host_core.h"
 #include "assistant/browser/install/builds.h"
 #include "assistant/browser/install/find.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/log.h"
 
 namespace browser {

@@ -3,7 +3,7 @@
 #include "assistant/browser/devtools/values.h"
 #include "assistant/browser/host_core.h"
 #include "assistant/browser/tab/destinations.h"
-#include "base/files.h"
+#include "base/files/files.h"
 
 namespace browser {
 namespace {

@@ -1,9 +1,9 @@
 #include "assistant/browser/saved.h"
 
 #include "assistant/browser/devtools/values.h"
+#include "base/files/state_file.h"
 #include "base/log.h"
 #include "base/random.h"
-#include "base/state_file.h"
 
 namespace browser {
 namespace {

@@ -5,7 +5,7 @@
 #include <unistd.h>
 
 #include "assistant/browser/host.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "testing/home.h"
 #include "testing/outcome.h"

@@ -11,8 +11,8 @@
 #include "assistant/settings/output_styles.h"
 #include "assistant/settings/plugins.h"
 #include "assistant/skills/catalog.h"
-#include "base/files.h"
-#include "base/folders.h"
+#include "base/files/files.h"
+#include "base/files/folders.h"
 #include "base/text.h"
 #include "config/home.h"
 

@@ -6,8 +6,8 @@
 #include <optional>
 #include <thread>
 
-#include "base/json.h"
-#include "base/piped_program.h"
+#include "base/json/json.h"
+#include "base/process/piped_program.h"
 #include "base/queue.h"
 
 namespace lsp {

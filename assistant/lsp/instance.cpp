@@ -2,7 +2,7 @@
 
 #include <unistd.h>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "config/child_environment.h"
 
 namespace lsp {

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "assistant/lsp/instance.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 
 namespace lsp {

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "assistant/lsp/instance.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "testing/home.h"
 #include "testing/server.h"
 

@@ -6,7 +6,7 @@
 #include <array>
 
 #include "assistant/permissions/started_commands.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 
 namespace assistant {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <tuple>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "config/home.h"
 

@@ -7,7 +7,7 @@
 
 #include "assistant/permissions/shell_commands.h"
 #include "assistant/permissions/started_commands.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 
 namespace assistant {

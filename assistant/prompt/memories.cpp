@@ -6,8 +6,8 @@
 #include <algorithm>
 
 #include "assistant/prompt/plain_file.h"
-#include "base/confined.h"
-#include "base/folders.h"
+#include "base/files/confined.h"
+#include "base/files/folders.h"
 #include "base/text.h"
 #include "base/text_forms.h"
 #include "config/environment.h"

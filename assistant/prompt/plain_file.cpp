@@ -1,7 +1,7 @@
 #include "assistant/prompt/plain_file.h"
 
-#include "base/confined.h"
-#include "base/files.h"
+#include "base/files/confined.h"
+#include "base/files/files.h"
 #include "base/text.h"
 
 namespace assistant {

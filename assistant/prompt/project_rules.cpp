@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "assistant/prompt/plain_file.h"
-#include "base/folders.h"
+#include "base/files/folders.h"
 #include "base/text.h"
 #include "config/home.h"
 

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-#include "base/files.h"
-#include "base/folders.h"
+#include "base/files/files.h"
+#include "base/files/folders.h"
 #include "base/text.h"
 #include "config/home.h"
 

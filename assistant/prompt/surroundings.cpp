@@ -8,7 +8,7 @@
 
 #include "assistant/settings/git.h"
 #include "assistant/settings/repository.h"
-#include "base/folders.h"
+#include "base/files/folders.h"
 #include "base/text.h"
 #include "config/environment.h"
 

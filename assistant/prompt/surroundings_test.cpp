@@ -4,7 +4,7 @@
 
 #include "assistant/settings/git.h"
 #include "assistant/skills/test_skills.h"
-#include "base/process.h"
+#include "base/process/process.h"
 #include "testing/server.h"
 
 namespace assistant {

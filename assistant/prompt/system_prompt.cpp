@@ -10,7 +10,7 @@
 #include "assistant/registry.h"
 #include "assistant/settings/repository.h"
 #include "assistant/skills/catalog.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "base/text_forms.h"
 #include "config/version.h"

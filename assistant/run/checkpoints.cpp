@@ -7,8 +7,8 @@
 #include <cerrno>
 #include <functional>
 
-#include "base/confined.h"
-#include "base/files.h"
+#include "base/files/confined.h"
+#include "base/files/files.h"
 #include "base/log.h"
 #include "base/random.h"
 #include "base/text.h"

@@ -7,7 +7,7 @@
 
 #include <thread>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "testing/home.h"
 

@@ -6,8 +6,8 @@
 #include "assistant/registry.h"
 #include "assistant/run/gate.h"
 #include "assistant/settings/settings.h"
-#include "base/files.h"
-#include "base/process.h"
+#include "base/files/files.h"
+#include "base/process/process.h"
 #include "base/text.h"
 #include "testing/home.h"
 

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "assistant/settings/settings.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "testing/home.h"
 
 namespace assistant {

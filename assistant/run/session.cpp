@@ -8,7 +8,7 @@
 #include "assistant/run/run_state.h"
 #include "assistant/run/turn.h"
 #include "assistant/settings/output_styles.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 
 namespace assistant {

@@ -6,7 +6,7 @@
 #include <mutex>
 
 #include "assistant/run/session.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "testing/home.h"
 #include "testing/model.h"
 #include "testing/server.h"

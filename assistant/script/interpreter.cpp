@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 
 #include "assistant/script/wire.h"
-#include "base/files.h"
-#include "base/piped_program.h"
+#include "base/files/files.h"
+#include "base/process/piped_program.h"
 #include "base/text.h"
 #include "platform/memory.h"
 #include "platform/system.h"

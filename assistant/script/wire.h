@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <string>
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace script {
 

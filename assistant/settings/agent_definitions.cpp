@@ -6,7 +6,7 @@
 #include <map>
 
 #include "assistant/settings/plugins.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 
 namespace assistant {

@@ -7,9 +7,9 @@
 
 #include "assistant/settings/hooks.h"
 #include "assistant/settings/settings.h"
-#include "base/files.h"
+#include "base/files/files.h"
+#include "base/files/state_file.h"
 #include "base/random.h"
-#include "base/state_file.h"
 #include "base/text.h"
 #include "config/home.h"
 

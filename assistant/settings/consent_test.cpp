@@ -7,7 +7,7 @@
 #include "assistant/settings/hooks.h"
 #include "assistant/settings/output_styles.h"
 #include "assistant/settings/plugins.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "testing/home.h"
 
 namespace assistant {

@@ -6,7 +6,7 @@
 
 #include "assistant/settings/plugins.h"
 #include "base/log.h"
-#include "base/process.h"
+#include "base/process/process.h"
 #include "base/text.h"
 
 namespace assistant {

@@ -4,7 +4,7 @@
 
 #include "assistant/settings/plugins.h"
 #include "assistant/settings/settings.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 
 namespace assistant {

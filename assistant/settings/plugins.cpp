@@ -6,9 +6,9 @@
 #include <map>
 
 #include "assistant/settings/hooks.h"
-#include "base/confined.h"
-#include "base/files.h"
-#include "base/folders.h"
+#include "base/files/confined.h"
+#include "base/files/files.h"
+#include "base/files/folders.h"
 #include "base/text.h"
 
 namespace assistant {

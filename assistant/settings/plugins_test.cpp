@@ -4,7 +4,7 @@
 #include <unistd.h>
 
 #include "assistant/settings/output_styles.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "testing/home.h"
 
 namespace assistant {

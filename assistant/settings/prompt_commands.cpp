@@ -5,7 +5,7 @@
 
 #include "assistant/settings/plugins.h"
 #include "assistant/settings/repository.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 
 namespace assistant {

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "assistant/settings/agent_folders.h"
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace assistant {
 

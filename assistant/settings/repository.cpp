@@ -1,6 +1,6 @@
 #include "assistant/settings/repository.h"
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 
 namespace assistant {

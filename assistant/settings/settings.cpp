@@ -4,9 +4,9 @@
 
 #include <algorithm>
 
-#include "base/confined.h"
-#include "base/file_lock.h"
-#include "base/files.h"
+#include "base/files/confined.h"
+#include "base/files/file_lock.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "config/environment.h"
 #include "config/home.h"

@@ -10,7 +10,7 @@
 #include "assistant/permissions/policy.h"
 #include "assistant/settings/consent.h"
 #include "assistant/settings/loaded.h"
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace assistant {
 

@@ -5,8 +5,8 @@
 #include <algorithm>
 
 #include "assistant/settings/settings.h"
-#include "base/file_lock.h"
-#include "base/files.h"
+#include "base/files/file_lock.h"
+#include "base/files/files.h"
 #include "base/log.h"
 #include "base/text.h"
 

@@ -6,7 +6,7 @@
 
 #include <thread>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "testing/home.h"
 
 namespace assistant {

@@ -7,10 +7,10 @@
 
 #include "assistant/skills/catalog.h"
 #include "assistant/skills/state.h"
-#include "base/files.h"
+#include "base/files/files.h"
+#include "base/json/yaml.h"
 #include "base/text.h"
 #include "base/text_forms.h"
-#include "base/yaml.h"
 
 namespace assistant {
 namespace {

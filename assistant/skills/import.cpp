@@ -10,8 +10,8 @@
 #include "assistant/skills/catalog.h"
 #include "assistant/skills/import_tree.h"
 #include "assistant/skills/state.h"
-#include "base/file_lock.h"
-#include "base/files.h"
+#include "base/files/file_lock.h"
+#include "base/files/files.h"
 #include "base/log.h"
 #include "base/text.h"
 

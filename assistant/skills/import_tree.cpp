@@ -6,8 +6,8 @@
 #include <map>
 
 #include "base/descriptor.h"
-#include "base/files.h"
-#include "base/open_file.h"
+#include "base/files/files.h"
+#include "base/files/open_file.h"
 
 namespace assistant {
 namespace {

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "assistant/skills/skill.h"
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace re2 {
 class RE2;

@@ -4,8 +4,8 @@
 #include <algorithm>
 
 #include "assistant/skills/recipe.h"
+#include "base/json/yaml.h"
 #include "base/text.h"
-#include "base/yaml.h"
 
 namespace assistant {
 namespace {

@@ -5,8 +5,8 @@
 #include <algorithm>
 
 #include "assistant/skills/state.h"
-#include "base/file_lock.h"
-#include "base/folders.h"
+#include "base/files/file_lock.h"
+#include "base/files/folders.h"
 #include "base/text.h"
 
 namespace assistant {

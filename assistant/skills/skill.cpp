@@ -4,11 +4,11 @@
 
 #include <algorithm>
 
-#include "base/confined.h"
-#include "base/folders.h"
+#include "base/files/confined.h"
+#include "base/files/folders.h"
+#include "base/json/yaml.h"
 #include "base/text.h"
 #include "base/text_forms.h"
-#include "base/yaml.h"
 
 namespace assistant {
 namespace {

@@ -4,7 +4,7 @@
 #include <functional>
 
 #include "assistant/skills/catalog.h"
-#include "base/state_file.h"
+#include "base/files/state_file.h"
 #include "base/text.h"
 #include "base/text_forms.h"
 #include "config/home.h"

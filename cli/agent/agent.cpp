@@ -2,8 +2,8 @@
 
 #include <unistd.h>
 
-#include "base/console.h"
 #include "base/log.h"
+#include "base/process/console.h"
 #include "base/text.h"
 #include "cli/agent/host.h"
 #include "cli/config/settings.h"

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "cli/agent/host.h"
 #include "cli/agent/models.h"

@@ -9,7 +9,7 @@
 #include "assistant/tools/service/web.h"
 #include "assistant/tools/shell/background_shells.h"
 #include "assistant/tools/shell/tools.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "cli/agent/models.h"
 #include "cli/agent/texts.h"

@@ -2,8 +2,8 @@
 
 #include <map>
 
-#include "base/file_lock.h"
-#include "base/json.h"
+#include "base/files/file_lock.h"
+#include "base/json/json.h"
 #include "config/home.h"
 
 namespace cli::config {

@@ -4,7 +4,7 @@
 
 #include <filesystem>
 
-#include "base/console.h"
+#include "base/process/console.h"
 #include "config/environment.h"
 #include "platform/system.h"
 

@@ -7,8 +7,8 @@
 #include <cerrno>
 #include <cstdio>
 
-#include "base/console.h"
-#include "base/json.h"
+#include "base/json/json.h"
+#include "base/process/console.h"
 #include "base/text.h"
 
 namespace cli {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/console.h"
+#include "base/process/console.h"
 #include "base/text.h"
 #include "cli/engine/engine.h"
 #include "cli/line/conversation.h"

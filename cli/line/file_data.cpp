@@ -2,7 +2,7 @@
 
 #include <re2/re2.h>
 
-#include "base/console.h"
+#include "base/process/console.h"
 #include "base/text.h"
 #include "cli/internal/filedata/filedata.h"
 

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "base/console.h"
+#include "base/process/console.h"
 #include "base/text.h"
 #include "cli/line/conversation.h"
 #include "cli/line/file_data.h"

@@ -7,7 +7,7 @@
 #include <future>
 
 #include "base/descriptor.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "testing/console.h"
 #include "testing/engine.h"

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "base/console.h"
+#include "base/process/console.h"
 #include "base/text.h"
 #include "cli/engine/engine.h"
 #include "cli/line/run.h"

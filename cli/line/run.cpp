@@ -5,8 +5,8 @@
 
 #include <algorithm>
 
-#include "base/console.h"
-#include "base/signals.h"
+#include "base/process/console.h"
+#include "base/process/signals.h"
 #include "base/text.h"
 #include "cli/config/settings.h"
 #include "cli/engine/engine.h"

@@ -4,7 +4,7 @@
 #include <chrono>
 #include <string_view>
 
-#include "base/console.h"
+#include "base/process/console.h"
 #include "base/text.h"
 
 namespace cli::progress {

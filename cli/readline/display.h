@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/process.h"
+#include "base/process/process.h"
 #include "cli/readline/buffer.h"
 
 namespace cli::readline {

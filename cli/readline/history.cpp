@@ -1,7 +1,7 @@
 #include "cli/readline/history.h"
 
-#include "base/file_lock.h"
-#include "base/files.h"
+#include "base/files/file_lock.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "config/home.h"
 

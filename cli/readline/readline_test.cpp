@@ -7,8 +7,8 @@
 
 #include <future>
 
-#include "base/console.h"
-#include "base/files.h"
+#include "base/files/files.h"
+#include "base/process/console.h"
 #include "base/text.h"
 #include "testing/console.h"
 #include "testing/home.h"

@@ -10,10 +10,10 @@
 #include <cstdlib>
 
 #include "base/descriptor.h"
-#include "base/files.h"
-#include "base/open_file.h"
-#include "base/signals.h"
-#include "base/spawn.h"
+#include "base/files/files.h"
+#include "base/files/open_file.h"
+#include "base/process/signals.h"
+#include "base/process/spawn.h"
 #include "base/text.h"
 #include "config/environment.h"
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/console.h"
+#include "base/process/console.h"
 
 namespace cli::term {
 namespace {

@@ -4,7 +4,7 @@
 
 #include <random>
 
-#include "base/console.h"
+#include "base/process/console.h"
 #include "testing/console.h"
 
 namespace cli::term {

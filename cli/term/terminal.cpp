@@ -10,8 +10,8 @@
 #include <string_view>
 #include <utility>
 
-#include "base/child.h"
-#include "base/console.h"
+#include "base/process/child.h"
+#include "base/process/console.h"
 #include "base/text.h"
 
 namespace cli::term {

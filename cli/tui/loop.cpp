@@ -7,8 +7,8 @@
 #include <optional>
 #include <thread>
 
-#include "base/console.h"
-#include "base/signals.h"
+#include "base/process/console.h"
+#include "base/process/signals.h"
 #include "cli/term/live_view.h"
 #include "cli/term/terminal.h"
 #include "config/terminal.h"

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "base/context.h"
-#include "base/json.h"
+#include "base/json/json.h"
 #include "config/home.h"
 
 namespace cloudskills {

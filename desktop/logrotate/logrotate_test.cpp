@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "base/console.h"
-#include "base/files.h"
+#include "base/files/files.h"
+#include "base/process/console.h"
 #include "testing/home.h"
 
 namespace logrotate {

@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/random.h"
 #include "config/support_folder.h"
 #include "desktop/store/schema.h"

@@ -7,7 +7,7 @@
 #include <thread>
 
 #include "base/descriptor.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/random.h"
 #include "config/support_folder.h"
 #include "desktop/store/sql.h"

@@ -6,9 +6,9 @@
 
 #include <thread>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/log.h"
-#include "base/process.h"
+#include "base/process/process.h"
 #include "base/text.h"
 #include "net/client.h"
 

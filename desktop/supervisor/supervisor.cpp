@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
-#include "base/child.h"
 #include "base/log.h"
+#include "base/process/child.h"
 #include "base/text.h"
 #include "config/environment.h"
 #include "config/gateway_token.h"

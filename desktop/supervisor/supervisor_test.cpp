@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 
-#include "base/child.h"
 #include "base/log.h"
+#include "base/process/child.h"
 #include "base/text.h"
 #include "config/gateway_token.h"
 #include "config/support_folder.h"

@@ -1,7 +1,7 @@
 #include "desktop/ui/server.h"
 
 #include "assistant/prompt/scratch.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/heap.h"
 #include "base/log.h"
 #include "config/browser.h"
@@ -9,7 +9,7 @@
 #include "desktop/ui/http/guards.h"
 #include "desktop/ui/rooms.h"
 #include "desktop/ui/runs/step_media.h"
-#include "net/body_limit.h"
+#include "net/server/body_limit.h"
 
 namespace ui {
 namespace {

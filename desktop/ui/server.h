@@ -10,7 +10,7 @@
 #include "assistant/browser/tab/location.h"
 #include "assistant/screen/ports/ports.h"
 #include "internal/wenloconfig/wenloconfig.h"
-#include "net/server.h"
+#include "net/server/server.h"
 
 namespace store {
 class Store;

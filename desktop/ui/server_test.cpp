@@ -4,7 +4,7 @@
 
 #include <set>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "desktop/ui/rooms.h"
 #include "testing/desktop/desktop.h"

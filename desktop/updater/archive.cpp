@@ -6,11 +6,11 @@
 
 #include <algorithm>
 
-#include "base/console.h"
 #include "base/descriptor.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/hold.h"
 #include "base/log.h"
+#include "base/process/console.h"
 #include "desktop/updater/bundle.h"
 
 namespace updater {

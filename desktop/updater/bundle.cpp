@@ -5,7 +5,7 @@
 #include <sys/stat.h>
 #include <sys/utsname.h>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/hold.h"
 #include "base/log.h"
 #include "base/text.h"

@@ -4,7 +4,7 @@
 #include <pwd.h>
 #include <unistd.h>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/hold.h"
 #include "base/log.h"
 #include "base/text.h"

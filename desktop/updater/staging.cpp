@@ -2,11 +2,11 @@
 
 #include <fmt/format.h>
 
-#include "base/console.h"
 #include "base/descriptor.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/hold.h"
 #include "base/log.h"
+#include "base/process/console.h"
 #include "desktop/updater/archive.h"
 #include "desktop/updater/bundle.h"
 #include "desktop/updater/digest.h"

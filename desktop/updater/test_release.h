@@ -4,9 +4,9 @@
 
 #include <stdexcept>
 
-#include "base/files.h"
-#include "base/json.h"
-#include "base/process.h"
+#include "base/files/files.h"
+#include "base/json/json.h"
+#include "base/process/process.h"
 #include "base/random.h"
 #include "testing/server.h"
 

@@ -4,7 +4,7 @@
 #include <map>
 #include <span>
 
-#include "base/json.h"
+#include "base/json/json.h"
 #include "desktop/webview/surface.h"
 
 namespace webview {

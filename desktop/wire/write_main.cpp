@@ -1,7 +1,7 @@
 // Writes the page's types into the file that it is given.
 #include <fmt/format.h>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "desktop/wire/records.h"
 
 namespace {

@@ -5,7 +5,7 @@
 
 #include <cstdlib>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "testing/home.h"
 #include "testing/server.h"
 

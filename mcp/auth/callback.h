@@ -4,7 +4,7 @@
 #include <string>
 
 #include "base/queue.h"
-#include "net/server.h"
+#include "net/server/server.h"
 
 namespace mcp {
 

@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
+#include "base/files/state_file.h"
 #include "base/random.h"
-#include "base/state_file.h"
 #include "base/text.h"
 #include "config/home.h"
 #include "mcp/auth/seal.h"

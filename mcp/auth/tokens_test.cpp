@@ -4,7 +4,7 @@
 
 #include <thread>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/random.h"
 #include "mcp/auth/seal.h"
 #include "testing/home.h"

@@ -2,9 +2,9 @@
 
 #include <fmt/format.h>
 
-#include "base/confined.h"
-#include "base/file_lock.h"
-#include "base/files.h"
+#include "base/files/confined.h"
+#include "base/files/file_lock.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "config/home.h"
 #include "config/tool_servers.h"

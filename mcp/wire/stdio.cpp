@@ -3,12 +3,12 @@
 #include <deque>
 #include <mutex>
 
-#include "base/console.h"
 #include "base/lines.h"
 #include "base/linked_context.h"
 #include "base/log.h"
-#include "base/pipe_signal.h"
-#include "base/piped_program.h"
+#include "base/process/console.h"
+#include "base/process/pipe_signal.h"
+#include "base/process/piped_program.h"
 #include "base/text.h"
 #include "config/child_environment.h"
 

@@ -5,8 +5,8 @@
 #include <string>
 #include <string_view>
 
-#include "base/json.h"
-#include "net/server.h"
+#include "base/json/json.h"
+#include "net/server/server.h"
 
 namespace orchestrator {
 

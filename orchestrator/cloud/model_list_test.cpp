@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "config/home.h"
 #include "internal/wenloconfig/wenloconfig.h"
 #include "orchestrator/cloud/cloud.h"

@@ -5,7 +5,7 @@
 
 #include "base/error.h"
 #include "internal/refname/refname.h"
-#include "net/server.h"
+#include "net/server/server.h"
 #include "schema/model/name.h"
 
 namespace orchestrator {

@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "net/client.h"
-#include "net/server.h"
+#include "net/server/server.h"
 #include "orchestrator/cloud/cloud.h"
 
 namespace orchestrator {

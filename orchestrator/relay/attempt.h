@@ -5,7 +5,7 @@
 #include <string>
 
 #include "base/time.h"
-#include "net/server.h"
+#include "net/server/server.h"
 
 namespace sdk {
 struct Metrics;

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "net/client.h"
-#include "net/server.h"
+#include "net/server/server.h"
 #include "orchestrator/relay/chat_relay.h"
 
 namespace orchestrator {

@@ -2,7 +2,7 @@
 #pragma once
 #include <chrono>
 
-#include "net/server.h"
+#include "net/server/server.h"
 #include "orchestrator/cloud/model_list.h"
 #include "orchestrator/relay/attempt.h"
 #include "orchestrator/relay/model_habits.h"

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "net/client.h"
-#include "net/server.h"
+#include "net/server/server.h"
 #include "orchestrator/relay/attempt.h"
 #include "orchestrator/relay/model_habits.h"
 #include "orchestrator/relay/tool_names.h"

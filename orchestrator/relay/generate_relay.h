@@ -1,6 +1,6 @@
 // A single prompt, carried to the cloud as a chat.
 #pragma once
-#include "net/server.h"
+#include "net/server/server.h"
 #include "orchestrator/relay/chat_relay.h"
 #include "sdk/chat.h"
 

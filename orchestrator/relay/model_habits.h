@@ -9,7 +9,7 @@
 #include <string>
 #include <utility>
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace orchestrator {
 

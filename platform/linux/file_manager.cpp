@@ -1,7 +1,7 @@
 #include "platform/file_manager.h"
 
-#include "base/files.h"
-#include "base/process.h"
+#include "base/files/files.h"
+#include "base/process/process.h"
 #include "base/text.h"
 #include "net/file_url.h"
 #include "platform/system.h"

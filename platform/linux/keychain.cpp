@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "base/process.h"
+#include "base/process/process.h"
 #include "base/text.h"
 
 namespace platform {

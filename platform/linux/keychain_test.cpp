@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "base/piped_program.h"
+#include "base/process/piped_program.h"
 #include "base/text.h"
 #include "testing/home.h"
 #include "testing/outcome.h"

@@ -6,8 +6,8 @@
 #include <filesystem>
 #include <thread>
 
-#include "base/files.h"
-#include "base/process.h"
+#include "base/files/files.h"
+#include "base/process/process.h"
 #include "base/text.h"
 
 namespace platform {

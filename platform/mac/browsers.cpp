@@ -1,6 +1,6 @@
 #include "platform/browsers.h"
 
-#include "base/files.h"
+#include "base/files/files.h"
 
 namespace platform {
 

@@ -1,6 +1,6 @@
 #include "platform/file_manager.h"
 
-#include "base/process.h"
+#include "base/process/process.h"
 #include "base/text.h"
 
 namespace platform {

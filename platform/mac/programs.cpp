@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "base/process.h"
+#include "base/process/process.h"
 #include "base/text.h"
 
 namespace platform {

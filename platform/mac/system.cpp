@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <thread>
 
-#include "base/process.h"
+#include "base/process/process.h"
 #include "base/text.h"
 
 namespace platform {

@@ -3,7 +3,7 @@
 #include <memory>
 #include <string>
 
-#include "base/json.h"
+#include "base/json/json.h"
 #include "desktop/store/store.h"
 #include "desktop/ui/server.h"
 #include "testing/engine.h"

@@ -4,8 +4,8 @@
 
 #include <stdexcept>
 
-#include "base/files.h"
-#include "base/piped_program.h"
+#include "base/files/files.h"
+#include "base/process/piped_program.h"
 #include "base/text.h"
 #include "testing/server.h"
 

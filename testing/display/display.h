@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "base/child.h"
+#include "base/process/child.h"
 #include "testing/home.h"
 
 namespace test {

@@ -6,8 +6,8 @@
 #include <cstdio>
 
 #include "assistant/screen/system/system.h"
-#include "base/files.h"
-#include "base/signals.h"
+#include "base/files/files.h"
+#include "base/process/signals.h"
 #include "base/text.h"
 #include "config/version.h"
 #include "desktop/built_page/built_page.h"

@@ -8,9 +8,9 @@
 #include <cstdlib>
 #include <thread>
 
-#include "base/json.h"
+#include "base/json/json.h"
 #include "base/text.h"
-#include "net/server.h"
+#include "net/server/server.h"
 #include "testing/cloud.h"
 
 namespace {

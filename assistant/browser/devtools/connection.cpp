@@ -3,9 +3,9 @@
 #include <array>
 
 #include "assistant/browser/devtools/values.h"
-#include "base/child.h"
 #include "base/log.h"
-#include "base/pipe_signal.h"
+#include "base/process/child.h"
+#include "base/process/pipe_signal.h"
 #include "base/text.h"
 #include "base/thrown.h"
 

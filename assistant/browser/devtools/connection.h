@@ -12,7 +12,7 @@
 #include "assistant/browser/devtools/errors.h"
 #include "base/context.h"
 #include "base/descriptor.h"
-#include "base/json.h"
+#include "base/json/json.h"
 #include "base/queue.h"
 
 namespace browser::devtools {

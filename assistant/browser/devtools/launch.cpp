@@ -3,10 +3,10 @@
 #include <fmt/format.h>
 
 #include "assistant/browser/devtools/session.h"
-#include "base/child.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/log.h"
-#include "base/piped_program.h"
+#include "base/process/child.h"
+#include "base/process/piped_program.h"
 #include "base/text.h"
 #include "config/child_environment.h"
 

@@ -6,7 +6,7 @@
 
 #include <memory>
 
-#include "base/files.h"
+#include "base/files/files.h"
 
 namespace browser {
 namespace {

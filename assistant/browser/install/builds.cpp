@@ -6,7 +6,7 @@
 #include <mutex>
 
 #include "assistant/browser/install/archive.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "base/threads.h"

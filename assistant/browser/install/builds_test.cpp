@@ -4,8 +4,8 @@
 
 #include "assistant/browser/install/archive.h"
 #include "assistant/browser/install/find.h"
-#include "base/files.h"
-#include "base/process.h"
+#include "base/files/files.h"
+#include "base/process/process.h"
 #include "platform/browsers.h"
 #include "testing/home.h"
 #include "testing/outcome.h"

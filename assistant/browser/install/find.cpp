@@ -1,7 +1,7 @@
 #include "assistant/browser/install/find.h"
 
 #include "assistant/browser/install/builds.h"
-#include "base/process.h"
+#include "base/process/process.h"
 #include "config/browser.h"
 #include "platform/browsers.h"
 

@@ -7,7 +7,7 @@
 #include "assistant/browser/page/click.h"
 #include "assistant/browser/page/keys.h"
 #include "assistant/browser/page/slide.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 
 namespace browser {

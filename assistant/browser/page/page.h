@@ -10,7 +10,7 @@
 #include "assistant/browser/page/records.h"
 #include "base/context.h"
 #include "base/hold.h"
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace browser {
 

@@ -3,7 +3,7 @@
 
 #include "assistant/browser/devtools/values.h"
 #include "assistant/browser/tab/tab_core.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 
 namespace browser {

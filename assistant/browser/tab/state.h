@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "assistant/browser/install/progress.h"
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace browser {
 

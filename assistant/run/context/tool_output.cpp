@@ -5,8 +5,8 @@
 #include <algorithm>
 
 #include "assistant/run/context/estimate.h"
-#include "base/files.h"
-#include "base/folders.h"
+#include "base/files/files.h"
+#include "base/files/folders.h"
 #include "base/random.h"
 #include "base/text.h"
 #include "base/text_forms.h"

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "assistant/run/context/estimate.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "testing/home.h"
 
 namespace assistant {

@@ -6,7 +6,7 @@
 #include <algorithm>
 
 #include "assistant/screen/words/matching.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 
 namespace screen {

@@ -1,7 +1,7 @@
 // The applications that this computer has, and which of them a loose name means.
 #pragma once
 #include "assistant/screen/ports/ports.h"
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace screen {
 

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "assistant/tool.h"
-#include "base/files.h"
+#include "base/files/files.h"
 
 namespace test {
 

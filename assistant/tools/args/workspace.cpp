@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "base/open_file.h"
+#include "base/files/open_file.h"
 #include "base/text.h"
 #include "internal/pathmatch/pathmatch.h"
 

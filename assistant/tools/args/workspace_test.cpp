@@ -6,7 +6,7 @@
 #include <thread>
 
 #include "assistant/tools/args/test_workspace.h"
-#include "base/open_file.h"
+#include "base/files/open_file.h"
 
 namespace tools {
 namespace {

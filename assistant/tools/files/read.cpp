@@ -7,7 +7,7 @@
 #include "assistant/tools/formats/image_result.h"
 #include "assistant/tools/formats/pdf_text.h"
 #include "assistant/tools/formats/workbook_text.h"
-#include "base/open_file.h"
+#include "base/files/open_file.h"
 #include "base/text.h"
 #include "pdf/pdf.h"
 

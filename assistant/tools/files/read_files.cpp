@@ -3,7 +3,7 @@
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/args/workspace.h"
 #include "assistant/tools/files/tools.h"
-#include "base/open_file.h"
+#include "base/files/open_file.h"
 
 namespace tools {
 namespace {

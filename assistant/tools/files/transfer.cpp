@@ -7,7 +7,7 @@
 #include "assistant/tools/args/workspace.h"
 #include "assistant/tools/files/pieces.h"
 #include "assistant/tools/files/tools.h"
-#include "base/open_file.h"
+#include "base/files/open_file.h"
 #include "base/text.h"
 
 namespace tools {

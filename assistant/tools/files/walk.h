@@ -5,7 +5,7 @@
 
 #include "base/context.h"
 #include "base/descriptor.h"
-#include "base/files.h"
+#include "base/files/files.h"
 
 namespace tools {
 

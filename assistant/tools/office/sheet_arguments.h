@@ -1,7 +1,7 @@
 // One sheet as the model describes it, and how it gets into a workbook.
 #pragma once
 
-#include "base/json.h"
+#include "base/json/json.h"
 #include "xlsx/workbook.h"
 
 namespace tools {

@@ -6,7 +6,7 @@
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/args/scoped.h"
 #include "assistant/tools/service/service.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "config/gateway_token.h"
 #include "config/home.h"

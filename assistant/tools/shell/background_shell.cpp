@@ -7,7 +7,7 @@
 #include <system_error>
 
 #include "assistant/tools/args/workspace.h"
-#include "base/open_file.h"
+#include "base/files/open_file.h"
 #include "base/text.h"
 
 namespace tools {

@@ -4,7 +4,7 @@
 
 #include "assistant/tools/shell/background_shells.h"
 #include "assistant/tools/shell/command.h"
-#include "base/open_file.h"
+#include "base/files/open_file.h"
 
 namespace tools {
 

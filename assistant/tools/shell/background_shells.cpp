@@ -7,8 +7,8 @@
 
 #include "assistant/tools/shell/background_shell.h"
 #include "assistant/tools/shell/classification.h"
-#include "base/files.h"
-#include "base/open_file.h"
+#include "base/files/files.h"
+#include "base/files/open_file.h"
 #include "base/text.h"
 
 namespace tools {

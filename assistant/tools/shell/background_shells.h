@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "base/context.h"
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace tools {
 

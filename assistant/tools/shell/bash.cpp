@@ -9,7 +9,7 @@
 #include "assistant/tools/shell/refusal.h"
 #include "assistant/tools/shell/sandbox.h"
 #include "assistant/tools/shell/tools.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 
 namespace tools {

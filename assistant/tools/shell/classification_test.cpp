@@ -4,8 +4,8 @@
 #include <unistd.h>
 
 #include "assistant/permissions/policy.h"
-#include "base/files.h"
-#include "base/process.h"
+#include "base/files/files.h"
+#include "base/process/process.h"
 #include "base/text.h"
 #include "testing/home.h"
 

@@ -6,7 +6,7 @@
 
 #include "assistant/tools/shell/classification.h"
 #include "assistant/tools/shell/folder_trust.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "config/child_environment.h"
 

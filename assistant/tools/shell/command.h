@@ -2,7 +2,7 @@
 #pragma once
 #include <string>
 
-#include "base/process.h"
+#include "base/process/process.h"
 
 namespace tools {
 

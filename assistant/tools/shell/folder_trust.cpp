@@ -4,7 +4,7 @@
 #include <re2/re2.h>
 
 #include "assistant/settings/git.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "config/environment.h"
 

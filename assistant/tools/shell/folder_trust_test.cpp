@@ -2,7 +2,7 @@
 
 #include "assistant/tools/args/test_workspace.h"
 #include "assistant/tools/shell/tools.h"
-#include "base/process.h"
+#include "base/process/process.h"
 
 namespace tools {
 namespace {

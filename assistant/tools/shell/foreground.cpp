@@ -8,8 +8,8 @@
 #include "assistant/tools/shell/command.h"
 #include "assistant/tools/shell/sandbox.h"
 #include "assistant/truncate.h"
-#include "base/folders.h"
-#include "base/open_file.h"
+#include "base/files/folders.h"
+#include "base/files/open_file.h"
 #include "base/text.h"
 
 namespace tools {

@@ -8,7 +8,7 @@
 #include <set>
 #include <span>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 
 namespace tools {

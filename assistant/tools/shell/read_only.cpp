@@ -7,7 +7,7 @@
 
 #include "assistant/tools/shell/named_paths.h"
 #include "assistant/tools/shell/safe_forms.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 
 namespace tools {

@@ -1,6 +1,6 @@
 // For tests of what a command leaves behind.
 #pragma once
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "testing/server.h"
 

@@ -6,7 +6,7 @@
 #include <array>
 #include <optional>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "net/url.h"
 

@@ -8,7 +8,7 @@
 #include <future>
 #include <thread>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "sdk/error.h"
 #include "testing/console.h"

@@ -2,11 +2,11 @@
 
 #include <csignal>
 
-#include "base/child.h"
-#include "base/console.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/log.h"
-#include "base/signals.h"
+#include "base/process/child.h"
+#include "base/process/console.h"
+#include "base/process/signals.h"
 #include "config/application.h"
 #include "config/version.h"
 #include "desktop/cmd/app/application.h"

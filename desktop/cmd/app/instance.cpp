@@ -5,9 +5,9 @@
 #include <signal.h>
 #include <sys/stat.h>
 
-#include "base/console.h"
 #include "base/log.h"
-#include "base/piped_program.h"
+#include "base/process/console.h"
+#include "base/process/piped_program.h"
 #include "config/support_folder.h"
 
 namespace app {

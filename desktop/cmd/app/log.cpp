@@ -1,7 +1,7 @@
 #include "desktop/cmd/app/log.h"
 
-#include "base/console.h"
 #include "base/log.h"
+#include "base/process/console.h"
 #include "config/application.h"
 #include "desktop/logrotate/logrotate.h"
 #include "desktop/supervisor/supervisor.h"

@@ -1,8 +1,8 @@
 // What needs no display.
 #include <gmock/gmock.h>
 
-#include "base/files.h"
-#include "base/json.h"
+#include "base/files/files.h"
+#include "base/json/json.h"
 #include "desktop/auth/connect.h"
 #include "desktop/cmd/app/addresses.h"
 #include "desktop/cmd/app/arguments.h"

@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
+#include "base/files/state_file.h"
 #include "base/log.h"
-#include "base/state_file.h"
 #include "config/version.h"
 #include "desktop/cmd/app/placement.h"
 #include "desktop/native/native.h"

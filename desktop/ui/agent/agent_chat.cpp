@@ -2,8 +2,8 @@
 
 #include "assistant/browser/host.h"
 #include "assistant/prompt/scratch.h"
-#include "base/files.h"
-#include "base/folders.h"
+#include "base/files/files.h"
+#include "base/files/folders.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "base/threads.h"

@@ -10,7 +10,7 @@
 #include "assistant/tools/code/code.h"
 #include "base/queue.h"
 #include "desktop/ui/agent/messages.h"
-#include "net/websocket.h"
+#include "net/server/websocket.h"
 
 namespace ui {
 

@@ -7,7 +7,7 @@
 #include <string>
 
 #include "base/context.h"
-#include "base/json.h"
+#include "base/json/json.h"
 #include "base/threads.h"
 
 namespace ui {

@@ -2,7 +2,7 @@
 #pragma once
 #include <gmock/gmock.h>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "desktop/ui/agent/messages.h"
 #include "desktop/ui/rooms.h"
 #include "testing/desktop/desktop.h"

@@ -5,7 +5,7 @@
 
 #include "assistant/permissions/decision.h"
 #include "assistant/tools/service/schedules.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/log.h"
 #include "base/random.h"
 #include "base/text.h"

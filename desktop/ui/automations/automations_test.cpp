@@ -5,7 +5,7 @@
 
 #include "assistant/permissions/decision.h"
 #include "assistant/tools/service/schedules.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "desktop/ui/automations/schedule_records.h"
 #include "desktop/ui/rooms.h"
 #include "testing/desktop/desktop.h"

@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "assistant/prompt/scratch.h"
-#include "base/folders.h"
+#include "base/files/folders.h"
 #include "base/text.h"
 #include "desktop/store/store.h"
 #include "desktop/ui/automations/access_check.h"

@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "base/files.h"
-#include "base/json.h"
+#include "base/files/files.h"
+#include "base/json/json.h"
 #include "testing/home.h"
 
 namespace ui {

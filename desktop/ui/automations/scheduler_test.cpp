@@ -1,4 +1,4 @@
-#include "base/files.h"
+#include "base/files/files.h"
 #include "desktop/ui/automations/test_scheduler.h"
 #include "testing/full_disk.h"
 

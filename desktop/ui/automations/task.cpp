@@ -2,9 +2,9 @@
 
 #include <fmt/format.h>
 
+#include "base/files/state_file.h"
 #include "base/log.h"
 #include "base/random.h"
-#include "base/state_file.h"
 #include "base/text.h"
 #include "base/text_forms.h"
 

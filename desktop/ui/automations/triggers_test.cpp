@@ -1,6 +1,6 @@
 #include <fmt/format.h>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "desktop/ui/automations/folder_watcher.h"
 #include "desktop/ui/automations/test_scheduler.h"
 #include "desktop/ui/automations/webhooks.h"

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "assistant/tools/shell/background_shells.h"
-#include "base/folders.h"
+#include "base/files/folders.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "desktop/ui/automations/access_check.h"

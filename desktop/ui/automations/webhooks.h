@@ -4,7 +4,7 @@
 #include <deque>
 
 #include "desktop/ui/automations/scheduler.h"
-#include "net/server.h"
+#include "net/server/server.h"
 
 namespace ui {
 

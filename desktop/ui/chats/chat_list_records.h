@@ -1,6 +1,6 @@
 // What the sidebar sends and receives.
 #pragma once
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace ui {
 

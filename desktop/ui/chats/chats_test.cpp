@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/random.h"
 #include "desktop/ui/rooms.h"
 #include "testing/desktop/desktop.h"

@@ -1,7 +1,7 @@
 // The panel at work is in app/journeys/browser.test.ts. Here is what the page never does.
 #include <gmock/gmock.h>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "desktop/ui/computer/browser_commands.h"
 #include "desktop/ui/rooms.h"
 #include "testing/desktop/desktop.h"

@@ -1,12 +1,12 @@
 #include "desktop/ui/computer/uploads.h"
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/hold.h"
 #include "base/log.h"
 #include "base/random.h"
 #include "base/text.h"
 #include "desktop/ui/computer/browser_messages.h"
-#include "net/multipart.h"
+#include "net/server/multipart.h"
 
 namespace ui {
 namespace {

@@ -2,7 +2,7 @@
 #pragma once
 #include <gmock/gmock.h>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "identity/identity.h"
 #include "testing/desktop/desktop.h"
 #include "testing/server.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/random.h"
 #include "base/text.h"
 #include "desktop/ui/http/whole_seconds.h"

@@ -4,9 +4,9 @@
 #include <optional>
 #include <string>
 
-#include "base/json.h"
+#include "base/json/json.h"
 #include "internal/wenloconfig/wenloconfig.h"
-#include "net/server.h"
+#include "net/server/server.h"
 
 namespace ui {
 

@@ -1,6 +1,6 @@
 #include "desktop/ui/page/archive.h"
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 
 namespace ui {

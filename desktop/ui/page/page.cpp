@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <set>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "config/services.h"
 #include "desktop/ui/http/content_types.h"
 #include "desktop/ui/http/route.h"

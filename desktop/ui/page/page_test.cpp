@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "base/files.h"
-#include "base/process.h"
+#include "base/files/files.h"
+#include "base/process/process.h"
 #include "testing/desktop/desktop.h"
 #include "testing/outcome.h"
 

@@ -5,8 +5,8 @@
 #include "assistant/event.h"
 #include "assistant/prompt/scratch.h"
 #include "assistant/tools/plan/todo_list.h"
-#include "base/files.h"
-#include "base/folders.h"
+#include "base/files/files.h"
+#include "base/files/folders.h"
 #include "base/log.h"
 #include "base/text.h"
 

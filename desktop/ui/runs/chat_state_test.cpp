@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "assistant/event.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "testing/home.h"
 
 namespace ui {

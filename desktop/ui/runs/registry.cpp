@@ -1,6 +1,6 @@
 #include "desktop/ui/runs/registry.h"
 
-#include "base/files.h"
+#include "base/files/files.h"
 
 namespace ui {
 

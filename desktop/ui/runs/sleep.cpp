@@ -1,7 +1,7 @@
 #include "desktop/ui/runs/sleep.h"
 
 #include "base/log.h"
-#include "base/piped_program.h"
+#include "base/process/piped_program.h"
 #include "platform/awake.h"
 
 namespace ui {

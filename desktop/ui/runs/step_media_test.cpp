@@ -4,7 +4,7 @@
 
 #include <filesystem>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "desktop/ui/runs/history.h"
 #include "testing/desktop/desktop.h"
 

@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "identity/workspace.h"
 #include "testing/desktop/desktop.h"
 #include "testing/full_disk.h"

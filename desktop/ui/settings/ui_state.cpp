@@ -1,6 +1,6 @@
 #include "desktop/ui/settings/ui_state.h"
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/log.h"
 
 namespace ui {

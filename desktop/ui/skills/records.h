@@ -1,6 +1,6 @@
 // What the skills page sends and gets.
 #pragma once
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace ui {
 

@@ -4,9 +4,9 @@
 #include <signal.h>
 #include <unistd.h>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/log.h"
-#include "base/no_terminal.h"
+#include "base/process/no_terminal.h"
 #include "base/text.h"
 #include "config/child_environment.h"
 #include "config/environment.h"

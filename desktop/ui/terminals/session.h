@@ -4,8 +4,8 @@
 #include <mutex>
 #include <thread>
 
-#include "base/json.h"
-#include "base/process.h"
+#include "base/json/json.h"
+#include "base/process/process.h"
 #include "base/queue.h"
 
 namespace ui {

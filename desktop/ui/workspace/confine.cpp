@@ -6,7 +6,7 @@
 #include <ranges>
 
 #include "assistant/tools/args/workspace.h"
-#include "base/folders.h"
+#include "base/files/folders.h"
 #include "base/text.h"
 #include "internal/pathmatch/pathmatch.h"
 #include "net/url.h"

@@ -4,8 +4,8 @@
 
 #include "assistant/prompt/scratch.h"
 #include "assistant/tools/args/workspace.h"
-#include "base/folders.h"
-#include "base/open_file.h"
+#include "base/files/folders.h"
+#include "base/files/open_file.h"
 #include "base/text.h"
 #include "desktop/ui/http/file_answer.h"
 #include "platform/system.h"

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "base/folders.h"
+#include "base/files/folders.h"
 #include "base/random.h"
 #include "base/text.h"
 #include "desktop/ui/http/asked.h"

@@ -1,6 +1,6 @@
 #include "desktop/ui/workspace/walk.h"
 
-#include "base/folders.h"
+#include "base/files/folders.h"
 #include "base/text.h"
 
 namespace ui {

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "base/context.h"
-#include "base/files.h"
+#include "base/files/files.h"
 
 namespace ui {
 

@@ -7,7 +7,7 @@
 #include <filesystem>
 #include <set>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/log.h"
 #include "base/random.h"
 #include "base/text.h"

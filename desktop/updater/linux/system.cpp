@@ -4,9 +4,9 @@
 
 #include <cstdio>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/log.h"
-#include "base/process.h"
+#include "base/process/process.h"
 #include "base/text.h"
 #include "config/environment.h"
 #include "desktop/updater/bundle.h"

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "xlsx/calc/functions.h"
 
 namespace xlsx {

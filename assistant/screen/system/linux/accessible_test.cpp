@@ -2,7 +2,7 @@
 
 #include "assistant/screen/system/linux/test_form.h"
 #include "assistant/screen/words/lines.h"
-#include "base/files.h"
+#include "base/files/files.h"
 
 namespace screen {
 namespace {

@@ -7,8 +7,8 @@
 #include "assistant/screen/system/linux/bus.h"
 #include "assistant/screen/system/linux/programs.h"
 #include "assistant/screen/words/matching.h"
-#include "base/files.h"
-#include "base/process.h"
+#include "base/files/files.h"
+#include "base/process/process.h"
 #include "base/text.h"
 #include "platform/system.h"
 

@@ -3,7 +3,7 @@
 #include "assistant/screen/system/linux/bus.h"
 #include "assistant/screen/system/linux/x11/x_server.h"
 #include "assistant/screen/words/lines.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "config/environment.h"
 

@@ -1,7 +1,7 @@
 #include "assistant/screen/access/applications.h"
 #include "assistant/screen/access/probes.h"
 #include "assistant/screen/system/linux/test_form.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "picture/picture.h"
 #include "testing/display/person.h"

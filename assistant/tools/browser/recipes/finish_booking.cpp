@@ -9,7 +9,7 @@
 #include "assistant/tools/browser/recipes/patterns.h"
 #include "assistant/tools/browser/recipes/recipes.h"
 #include "assistant/tools/browser/recipes/texts.h"
-#include "base/folders.h"
+#include "base/files/folders.h"
 #include "base/text.h"
 #include "base/text_forms.h"
 

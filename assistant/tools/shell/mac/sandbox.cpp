@@ -1,6 +1,6 @@
 #include "assistant/tools/shell/sandbox.h"
 
-#include "base/files.h"
+#include "base/files/files.h"
 
 namespace tools {
 namespace {

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "cli/tui/chat/commands/reports.h"
 #include "cli/tui/chat/commands/written_files.h"
 #include "testing/home.h"

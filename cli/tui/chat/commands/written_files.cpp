@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
-#include "base/files.h"
-#include "base/folders.h"
+#include "base/files/files.h"
+#include "base/files/folders.h"
 #include "base/text.h"
 #include "cli/tui/chat/commands/texts.h"
 

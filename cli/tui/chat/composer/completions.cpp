@@ -4,8 +4,8 @@
 #include <span>
 
 #include "assistant/skills/catalog.h"
-#include "base/files.h"
-#include "base/folders.h"
+#include "base/files/files.h"
+#include "base/files/folders.h"
 #include "base/text.h"
 #include "base/text_forms.h"
 #include "cli/tui/theme.h"

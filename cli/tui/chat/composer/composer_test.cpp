@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "cli/tui/chat/composer/input_box.h"
 #include "cli/tui/chat/composer/vim.h"

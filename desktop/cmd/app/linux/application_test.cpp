@@ -1,7 +1,7 @@
 // The whole application, as a person meets it.
 #include <gmock/gmock.h>
 
-#include "base/piped_program.h"
+#include "base/process/piped_program.h"
 #include "base/text.h"
 #include "desktop/cmd/app/linux/test_person.h"
 #include "desktop/cmd/app/log.h"

@@ -6,7 +6,7 @@
 
 #include <future>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "desktop/native/linux/gtk.h"
 #include "testing/display/display.h"
 #include "testing/server.h"

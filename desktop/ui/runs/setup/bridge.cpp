@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "desktop/ui/runs/setup/local_model.h"
 

@@ -1,8 +1,8 @@
 #include "desktop/ui/runs/setup/worktrees.h"
 
-#include "base/folders.h"
+#include "base/files/folders.h"
+#include "base/files/state_file.h"
 #include "base/log.h"
-#include "base/state_file.h"
 #include "base/text.h"
 #include "desktop/ui/runs/chat_state.h"
 

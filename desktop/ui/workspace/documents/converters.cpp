@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 
 #include "assistant/tools/args/workspace.h"
-#include "base/open_file.h"
-#include "base/process.h"
+#include "base/files/open_file.h"
+#include "base/process/process.h"
 #include "base/text_forms.h"
 #include "config/child_environment.h"
 #include "desktop/ui/workspace/documents/clean_page.h"

@@ -4,7 +4,7 @@
 
 #include <future>
 
-#include "base/process.h"
+#include "base/process/process.h"
 #include "base/text.h"
 #include "desktop/ui/workspace/test_folder.h"
 #include "testing/server.h"

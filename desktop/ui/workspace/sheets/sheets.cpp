@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "assistant/tools/formats/workbook_text.h"
-#include "base/open_file.h"
+#include "base/files/open_file.h"
 #include "desktop/ui/workspace/confine.h"
 #include "desktop/ui/workspace/sheets/view.h"
 

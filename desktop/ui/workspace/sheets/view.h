@@ -1,7 +1,7 @@
 // A workbook as the page draws it. Begin with ViewWorkbook.
 #pragma once
 #include "base/context.h"
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace ui {
 

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "base/child.h"
+#include "base/process/child.h"
 
 namespace screen {
 namespace {

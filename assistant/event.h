@@ -56,7 +56,7 @@ struct EventMedia {
     std::string URL;   // set by a front end that has stored the picture
 };
 constexpr auto JsonFields(const EventMedia&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("type", &EventMedia::Type),
         json::Field("url", &EventMedia::URL, json::WhenSet),
     };
@@ -102,7 +102,7 @@ struct Event {
 };
 constexpr auto JsonFields(const Event&) {
     using json::Field, json::WhenSet;
-    return std::tuple{
+    return json::Fields{
         Field("type", &Event::Type),
         Field("runId", &Event::RunID, WhenSet),
         Field("chatId", &Event::ChatID, WhenSet),

@@ -28,7 +28,7 @@ struct statsModel {
     std::string LastUsed;
 };
 constexpr auto JsonFields(const statsModel&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("model", &statsModel::Model),
         json::Field("requests", &statsModel::Requests),
         json::Field("failures", &statsModel::Failures),
@@ -51,7 +51,7 @@ struct statsResponse {
     telemetry::UsageSummary AllTime;
 };
 constexpr auto JsonFields(const statsResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("started_at", &statsResponse::StartedAt),
         json::Field("uptime_seconds", &statsResponse::UptimeSeconds),
         json::Field("requests", &statsResponse::Requests),

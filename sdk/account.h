@@ -24,7 +24,7 @@ struct TelemetryPolicy {
     std::string BlockedReason{};
 };
 constexpr auto JsonFields(const TelemetryPolicy&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("required", &TelemetryPolicy::Required),
         json::Field("enabled", &TelemetryPolicy::Enabled),
         json::Field("can_disable", &TelemetryPolicy::CanDisable),
@@ -51,7 +51,7 @@ struct UserResponse {
     std::optional<TelemetryPolicy> Telemetry{};
 };
 constexpr auto JsonFields(const UserResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("id", &UserResponse::ID),
         json::Field("email", &UserResponse::Email),
         json::Field("name", &UserResponse::Name),

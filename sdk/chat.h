@@ -33,7 +33,7 @@ struct ChatRequest {
     std::string String() const { return sdk::String(Tools); }
 };
 constexpr auto JsonFields(const ChatRequest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("model", &ChatRequest::Model),
         json::Field("messages", &ChatRequest::Messages, json::NullWhenEmpty),
         json::Field("stream", &ChatRequest::Stream, json::WhenSet),
@@ -54,7 +54,7 @@ struct DebugInfo {
     std::int64_t ImageCount = 0;
 };
 constexpr auto JsonFields(const DebugInfo&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("rendered_template", &DebugInfo::RenderedTemplate),
         json::Field("image_count", &DebugInfo::ImageCount, json::WhenSet),
     };
@@ -66,7 +66,7 @@ struct TokenLogprob {
     std::vector<std::int64_t> Bytes{};
 };
 constexpr auto JsonFields(const TokenLogprob&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("token", &TokenLogprob::Token),
         json::Field("logprob", &TokenLogprob::Logprob),
         json::Field("bytes", &TokenLogprob::Bytes, json::WhenSet),
@@ -79,7 +79,7 @@ struct Logprob {
     std::vector<TokenLogprob> TopLogprobs{};
 };
 constexpr auto JsonFields(const Logprob&) {
-    return std::tuple{
+    return json::Fields{
         json::Embed(&Logprob::Chosen),
         json::Field("top_logprobs", &Logprob::TopLogprobs, json::WhenSet),
     };
@@ -99,7 +99,7 @@ struct ChatResponse {
     sdk::Metrics Metrics{};
 };
 constexpr auto JsonFields(const ChatResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("model", &ChatResponse::Model),
         json::Field("remote_model", &ChatResponse::RemoteModel, json::WhenSet),
         json::Field("remote_host", &ChatResponse::RemoteHost, json::WhenSet),
@@ -134,7 +134,7 @@ struct GenerateRequest {
     std::int64_t TopLogprobs = 0;
 };
 constexpr auto JsonFields(const GenerateRequest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("model", &GenerateRequest::Model),
         json::Field("prompt", &GenerateRequest::Prompt),
         json::Field("suffix", &GenerateRequest::Suffix),
@@ -171,7 +171,7 @@ struct GenerateResponse {
     std::vector<Logprob> Logprobs{};
 };
 constexpr auto JsonFields(const GenerateResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("model", &GenerateResponse::Model),
         json::Field("remote_model", &GenerateResponse::RemoteModel, json::WhenSet),
         json::Field("remote_host", &GenerateResponse::RemoteHost, json::WhenSet),

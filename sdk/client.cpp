@@ -15,7 +15,7 @@ struct refusal {
     std::string SigninURL{};
 };
 constexpr auto JsonFields(const refusal&) {
-    return std::tuple{json::Field("error", &refusal::Error), json::Field("signin_url", &refusal::SigninURL)};
+    return json::Fields{json::Field("error", &refusal::Error), json::Field("signin_url", &refusal::SigninURL)};
 }
 
 template <typename Frame>
@@ -25,14 +25,14 @@ struct streamLine {
 };
 template <typename Frame>
 constexpr auto JsonFields(const streamLine<Frame>&) {
-    return std::tuple{json::Embed(&streamLine<Frame>::Answer), json::Embed(&streamLine<Frame>::Refusal)};
+    return json::Fields{json::Embed(&streamLine<Frame>::Answer), json::Embed(&streamLine<Frame>::Refusal)};
 }
 
 struct versionAnswer {
     std::string Version{};
 };
 constexpr auto JsonFields(const versionAnswer&) {
-    return std::tuple{json::Field("version", &versionAnswer::Version)};
+    return json::Fields{json::Field("version", &versionAnswer::Version)};
 }
 
 base::Error refusedDocument(const net::Response& response, const std::string& body) {

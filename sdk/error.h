@@ -23,8 +23,8 @@ struct StatusError {
 };
 // What a body may tell. The code and the wait are the answer's own.
 constexpr auto JsonFields(const StatusError&) {
-    return std::tuple{json::Field("Status", &StatusError::Status),
-                      json::Field("error", &StatusError::ErrorMessage)};
+    return json::Fields{json::Field("Status", &StatusError::Status),
+                        json::Field("error", &StatusError::ErrorMessage)};
 }
 
 // An answer with the status 401: this device has to be signed in first.
@@ -36,8 +36,8 @@ struct AuthorizationError {
     std::string Text() const;
 };
 constexpr auto JsonFields(const AuthorizationError&) {
-    return std::tuple{json::Field("Status", &AuthorizationError::Status),
-                      json::Field("signin_url", &AuthorizationError::SigninURL)};
+    return json::Fields{json::Field("Status", &AuthorizationError::Status),
+                        json::Field("signin_url", &AuthorizationError::SigninURL)};
 }
 
 }  // namespace sdk

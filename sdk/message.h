@@ -34,7 +34,7 @@ struct ToolCallFunction {
     ToolCallFunctionArguments Arguments{};
 };
 constexpr auto JsonFields(const ToolCallFunction&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("index", &ToolCallFunction::Index),
         json::Field("name", &ToolCallFunction::Name),
         json::Field("arguments", &ToolCallFunction::Arguments),
@@ -47,7 +47,7 @@ struct ToolCall {
     ToolCallFunction Function{};
 };
 constexpr auto JsonFields(const ToolCall&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("id", &ToolCall::ID, json::WhenSet),
         json::Field("function", &ToolCall::Function),
     };
@@ -63,7 +63,7 @@ struct Message {
     std::string ToolCallID{};  // and the call that it answers
 };
 constexpr auto JsonFields(const Message&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("role", &Message::Role),
         json::Field("content", &Message::Content),
         json::Field("thinking", &Message::Thinking, json::WhenSet),

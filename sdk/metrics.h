@@ -23,7 +23,7 @@ struct Metrics {
     bool operator==(const Metrics&) const = default;
 };
 constexpr auto JsonFields(const Metrics&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("total_duration", &Metrics::TotalDuration, json::WhenSet),
         json::Field("load_duration", &Metrics::LoadDuration, json::WhenSet),
         json::Field("prompt_eval_count", &Metrics::PromptEvalCount, json::WhenSet),

@@ -22,7 +22,7 @@ struct ModelDetails {
     std::int64_t EmbeddingLength = 0;
 };
 constexpr auto JsonFields(const ModelDetails&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("parent_model", &ModelDetails::ParentModel),
         json::Field("format", &ModelDetails::Format),
         json::Field("family", &ModelDetails::Family),
@@ -46,7 +46,7 @@ struct ListModelResponse {
     std::vector<schema::model::Capability> Capabilities{};
 };
 constexpr auto JsonFields(const ListModelResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &ListModelResponse::Name),
         json::Field("model", &ListModelResponse::Model),
         json::Field("remote_model", &ListModelResponse::RemoteModel, json::WhenSet),
@@ -64,7 +64,7 @@ struct ListResponse {
     std::string Reason{};  // for people: why the cloud's list could not be had
 };
 constexpr auto JsonFields(const ListResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("models", &ListResponse::Models),
         json::Field("reason", &ListResponse::Reason, json::WhenSet),
     };
@@ -76,7 +76,7 @@ struct ShowRequest {
     std::string Name{};  // what Model was called before; looked at when that is empty
 };
 constexpr auto JsonFields(const ShowRequest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("model", &ShowRequest::Model),
         json::Field("verbose", &ShowRequest::Verbose),
         json::Field("name", &ShowRequest::Name),
@@ -92,7 +92,7 @@ struct ShowResponse {
     base::Time ModifiedAt{};
 };
 constexpr auto JsonFields(const ShowResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("details", &ShowResponse::Details),
         json::Field("remote_model", &ShowResponse::RemoteModel, json::WhenSet),
         json::Field("remote_host", &ShowResponse::RemoteHost, json::WhenSet),
@@ -114,7 +114,7 @@ struct ModelRecommendation {
     bool Default = false;
 };
 constexpr auto JsonFields(const ModelRecommendation&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("model", &ModelRecommendation::Model),
         json::Field("description", &ModelRecommendation::Description),
         json::Field("context_length", &ModelRecommendation::ContextLength, json::WhenSet),
@@ -131,7 +131,7 @@ struct ModelRecommendationsResponse {
     std::vector<ModelRecommendation> Recommendations{};
 };
 constexpr auto JsonFields(const ModelRecommendationsResponse&) {
-    return std::tuple{json::Field("recommendations", &ModelRecommendationsResponse::Recommendations)};
+    return json::Fields{json::Field("recommendations", &ModelRecommendationsResponse::Recommendations)};
 }
 
 struct CloudStatus {
@@ -139,7 +139,7 @@ struct CloudStatus {
     std::string Source{};  // where the switch that turned it off came from: "env", "none"
 };
 constexpr auto JsonFields(const CloudStatus&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("disabled", &CloudStatus::Disabled),
         json::Field("source", &CloudStatus::Source),
     };
@@ -149,7 +149,7 @@ struct StatusResponse {
     CloudStatus Cloud{};
 };
 constexpr auto JsonFields(const StatusResponse&) {
-    return std::tuple{json::Field("cloud", &StatusResponse::Cloud)};
+    return json::Fields{json::Field("cloud", &StatusResponse::Cloud)};
 }
 
 // A model of the cloud's catalogue.
@@ -162,7 +162,7 @@ struct ServerlessModel {
     std::vector<std::string> Capabilities{};
 };
 constexpr auto JsonFields(const ServerlessModel&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &ServerlessModel::Name),
         json::Field("reasoning_mode", &ServerlessModel::ReasoningMode, json::WhenSet),
         json::Field("available_efforts", &ServerlessModel::AvailableEfforts, json::WhenSet),
@@ -183,7 +183,7 @@ struct ServerlessStatusResponse {
     std::string Reason{};  // for people: why it is not Available
 };
 constexpr auto JsonFields(const ServerlessStatusResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("available", &ServerlessStatusResponse::Available),
         json::Field("default_model", &ServerlessStatusResponse::DefaultModel, json::WhenSet),
         json::Field("models", &ServerlessStatusResponse::Models, json::WhenSet),

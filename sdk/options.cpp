@@ -19,7 +19,7 @@ bool visitOption(std::string_view name, Visit visit) {
         visit(field.Member);
         return true;
     };
-    return std::apply([&](const auto&... fields) { return (tryField(fields) || ...); }, JsonFields(Options()));
+    return JsonFields(Options()).Apply([&](const auto&... fields) { return (tryField(fields) || ...); });
 }
 
 base::Error wrongType(std::string_view name, std::string_view wanted) {

@@ -31,7 +31,7 @@ struct Options {
     base::Result<> FromMap(const json::Object& options);
 };
 constexpr auto JsonFields(const Options&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("num_keep", &Options::NumKeep, json::WhenSet),
         json::Field("seed", &Options::Seed, json::WhenSet),
         json::Field("num_predict", &Options::NumPredict, json::WhenSet),

@@ -52,7 +52,7 @@ struct ToolProperty {
     std::string ToTypeScriptType() const;  // "string | null", for people
 };
 constexpr auto JsonFields(const ToolProperty&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("anyOf", &ToolProperty::AnyOf, json::WhenSet),
         json::Field("type", &ToolProperty::Type, json::WhenSet),
         json::Field("items", &ToolProperty::Items, json::WhenSet),
@@ -73,7 +73,7 @@ struct ToolFunctionParameters {
     std::string String() const;  // its JSON, as for the records below
 };
 constexpr auto JsonFields(const ToolFunctionParameters&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("type", &ToolFunctionParameters::Type),
         json::Field("$defs", &ToolFunctionParameters::Defs, json::WhenSet),
         json::Field("items", &ToolFunctionParameters::Items, json::WhenSet),
@@ -90,7 +90,7 @@ struct ToolFunction {
     std::string String() const;
 };
 constexpr auto JsonFields(const ToolFunction&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &ToolFunction::Name),
         json::Field("description", &ToolFunction::Description, json::WhenSet),
         json::Field("parameters", &ToolFunction::Parameters),
@@ -105,7 +105,7 @@ struct Tool {
     std::string String() const;
 };
 constexpr auto JsonFields(const Tool&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("type", &Tool::Type),
         json::Field("items", &Tool::Items, json::WhenSet),
         json::Field("function", &Tool::Function),

@@ -20,7 +20,7 @@ struct WenloMachineProfile {
     std::int64_t AcceleratorMemoryMB = 0;
 };
 constexpr auto JsonFields(const WenloMachineProfile&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("os", &WenloMachineProfile::OS),
         json::Field("arch", &WenloMachineProfile::Arch),
         json::Field("cpu_cores", &WenloMachineProfile::CPUCores, json::WhenSet),
@@ -53,7 +53,7 @@ struct WenloUsageReport {
     base::Time WindowEnd{};
 };
 constexpr auto JsonFields(const WenloUsageReport&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("install_id", &WenloUsageReport::InstallID),
         json::Field("device_os", &WenloUsageReport::DeviceOS),
         json::Field("app_version", &WenloUsageReport::AppVersion),
@@ -86,7 +86,7 @@ struct WenloAPIUsageReport {
     base::Time WindowEnd{};
 };
 constexpr auto JsonFields(const WenloAPIUsageReport&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("install_id", &WenloAPIUsageReport::InstallID),
         json::Field("user_id", &WenloAPIUsageReport::UserID, json::WhenSet),
         json::Field("endpoint", &WenloAPIUsageReport::Endpoint),
@@ -102,7 +102,7 @@ struct WenloTelemetryRequest {
     std::vector<WenloAPIUsageReport> APIReports{};
 };
 constexpr auto JsonFields(const WenloTelemetryRequest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("reports", &WenloTelemetryRequest::Reports, json::NullWhenEmpty),
         json::Field("api_reports", &WenloTelemetryRequest::APIReports, json::WhenSet),
     };
@@ -114,7 +114,7 @@ struct WenloTelemetryResponse {
     std::int64_t RetryAfterSeconds = 0;
 };
 constexpr auto JsonFields(const WenloTelemetryResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("accepted", &WenloTelemetryResponse::Accepted),
         json::Field("disabled", &WenloTelemetryResponse::Disabled, json::WhenSet),
         json::Field("retry_after_seconds", &WenloTelemetryResponse::RetryAfterSeconds, json::WhenSet),
@@ -147,7 +147,7 @@ struct WenloRequestEvent {
     json::Object Extra{};
 };
 constexpr auto JsonFields(const WenloRequestEvent&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("event_id", &WenloRequestEvent::EventID),
         json::Field("install_id", &WenloRequestEvent::InstallID, json::WhenSet),
         json::Field("user_id", &WenloRequestEvent::UserID, json::WhenSet),
@@ -178,7 +178,7 @@ struct WenloRequestEventsRequest {
     std::vector<WenloRequestEvent> Events{};
 };
 constexpr auto JsonFields(const WenloRequestEventsRequest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("schema_version", &WenloRequestEventsRequest::SchemaVersion),
         json::Field("events", &WenloRequestEventsRequest::Events),
     };
@@ -189,7 +189,7 @@ struct WenloRequestEventsResponse {
     bool Disabled = false;
 };
 constexpr auto JsonFields(const WenloRequestEventsResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("accepted", &WenloRequestEventsResponse::Accepted),
         json::Field("disabled", &WenloRequestEventsResponse::Disabled, json::WhenSet),
     };

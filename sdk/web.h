@@ -13,7 +13,7 @@ struct WebSearchRequest {
     std::int64_t MaxResults = 0;
 };
 constexpr auto JsonFields(const WebSearchRequest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("query", &WebSearchRequest::Query),
         json::Field("max_results", &WebSearchRequest::MaxResults, json::WhenSet),
     };
@@ -25,7 +25,7 @@ struct WebSearchResult {
     std::string Content{};
 };
 constexpr auto JsonFields(const WebSearchResult&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("title", &WebSearchResult::Title),
         json::Field("url", &WebSearchResult::URL),
         json::Field("content", &WebSearchResult::Content),
@@ -36,14 +36,14 @@ struct WebSearchResponse {
     std::vector<WebSearchResult> Results{};
 };
 constexpr auto JsonFields(const WebSearchResponse&) {
-    return std::tuple{json::Field("results", &WebSearchResponse::Results)};
+    return json::Fields{json::Field("results", &WebSearchResponse::Results)};
 }
 
 struct WebFetchRequest {
     std::string URL{};
 };
 constexpr auto JsonFields(const WebFetchRequest&) {
-    return std::tuple{json::Field("url", &WebFetchRequest::URL)};
+    return json::Fields{json::Field("url", &WebFetchRequest::URL)};
 }
 
 struct WebFetchResponse {
@@ -52,7 +52,7 @@ struct WebFetchResponse {
     std::vector<std::string> Links{};
 };
 constexpr auto JsonFields(const WebFetchResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("title", &WebFetchResponse::Title),
         json::Field("content", &WebFetchResponse::Content),
         json::Field("links", &WebFetchResponse::Links, json::WhenSet),

@@ -15,7 +15,7 @@ struct APICounter {
     std::int64_t Errors = 0;
 };
 constexpr auto JsonFields(const APICounter&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("Requests", &APICounter::Requests),
         json::Field("Errors", &APICounter::Errors),
     };

@@ -20,7 +20,7 @@ struct ComplianceState {
     base::Time DeadlineAt;  // cut off from then on, unless a report is accepted
 };
 constexpr auto JsonFields(const ComplianceState&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("ok", &ComplianceState::OK),
         json::Field("required", &ComplianceState::Required),
         json::Field("mayDisable", &ComplianceState::MayDisable),

@@ -25,7 +25,7 @@ struct Cursor {
     std::map<std::string, Counts> Models;  // by usage key, as they stood then
 };
 constexpr auto JsonFields(const Cursor&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("install_id", &Cursor::InstallID),
         json::Field("window_end", &Cursor::WindowEnd),
         json::Field("models", &Cursor::Models),

@@ -37,7 +37,7 @@ struct UsageRecord {
 };
 constexpr auto JsonFields(const UsageRecord&) {
     using record = UsageRecord;
-    return std::tuple{
+    return json::Fields{
         json::Field("model", &record::Model),
         json::Field("engine", &record::Engine, json::WhenSet),
         json::Field("source", &record::Source, json::WhenSet),
@@ -61,7 +61,7 @@ struct LatencyBucket {
     double Percent = 0;
 };
 constexpr auto JsonFields(const LatencyBucket&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("label", &LatencyBucket::Label),
         json::Field("count", &LatencyBucket::Count),
         json::Field("percent", &LatencyBucket::Percent),
@@ -72,7 +72,7 @@ struct LatencyShape {
     std::vector<LatencyBucket> Buckets;
 };
 constexpr auto JsonFields(const LatencyShape&) {
-    return std::tuple{json::Field("buckets", &LatencyShape::Buckets)};
+    return json::Fields{json::Field("buckets", &LatencyShape::Buckets)};
 }
 
 struct UsageModel {
@@ -91,7 +91,7 @@ struct UsageModel {
     std::string LastUsed;
 };
 constexpr auto JsonFields(const UsageModel&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("model", &UsageModel::Model),
         json::Field("engine", &UsageModel::Engine, json::WhenSet),
         json::Field("source", &UsageModel::Source, json::WhenSet),
@@ -120,7 +120,7 @@ struct UsageSummary {
     std::vector<UsageModel> Models;  // the most used first
 };
 constexpr auto JsonFields(const UsageSummary&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("total_requests", &UsageSummary::TotalRequests),
         json::Field("total_failures", &UsageSummary::TotalFailures, json::WhenSet),
         json::Field("total_tokens", &UsageSummary::TotalTokens),
@@ -143,7 +143,7 @@ struct Counts {
     bool operator==(const Counts&) const = default;
 };
 constexpr auto JsonFields(const Counts&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("requests", &Counts::Requests),
         json::Field("failures", &Counts::Failures, json::WhenSet),
         json::Field("prompt_tokens", &Counts::PromptTokens),

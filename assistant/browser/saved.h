@@ -13,7 +13,7 @@ struct SavedTab {
     std::vector<std::string> OpenedPaths;
 };
 constexpr auto JsonFields(const SavedTab&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("id", &SavedTab::ID),
         json::Field("url", &SavedTab::URL),
         json::Field("current", &SavedTab::Current, json::WhenSet),
@@ -27,7 +27,7 @@ struct SavedChat {
     json::Value Cookies;
 };
 constexpr auto JsonFields(const SavedChat&) {
-    return std::tuple{json::Field("tabs", &SavedChat::Tabs), json::Field("cookies", &SavedChat::Cookies)};
+    return json::Fields{json::Field("tabs", &SavedChat::Tabs), json::Field("cookies", &SavedChat::Cookies)};
 }
 
 // Empty when there is no file, or one that can't be read.

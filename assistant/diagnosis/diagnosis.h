@@ -17,7 +17,7 @@ struct Diagnostic {
     std::string Detail;
 };
 constexpr auto JsonFields(const Diagnostic&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("area", &Diagnostic::Area),
         json::Field("status", &Diagnostic::Status),
         json::Field("detail", &Diagnostic::Detail),

@@ -13,7 +13,7 @@ constexpr std::size_t maxHeader = 64 << 10, maxBody = 128 << 20;
 struct rpcError {
     std::string Message;
 };
-constexpr auto JsonFields(const rpcError&) { return std::tuple{json::Field("message", &rpcError::Message)}; }
+constexpr auto JsonFields(const rpcError&) { return json::Fields{json::Field("message", &rpcError::Message)}; }
 
 struct rpcMessage {
     json::Value ID;  // a server's own requests may have a text
@@ -22,7 +22,7 @@ struct rpcMessage {
     std::optional<rpcError> Error;
 };
 constexpr auto JsonFields(const rpcMessage&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("id", &rpcMessage::ID),         json::Field("method", &rpcMessage::Method),
         json::Field("params", &rpcMessage::Params), json::Field("result", &rpcMessage::Result),
         json::Field("error", &rpcMessage::Error),

@@ -34,7 +34,7 @@ struct publication {
     std::vector<Diagnostic> Diagnostics;
 };
 constexpr auto JsonFields(const publication&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("uri", &publication::Uri),
         json::Field("version", &publication::Version),
         json::Field("diagnostics", &publication::Diagnostics),

@@ -25,8 +25,8 @@ struct locationLink {
     Range Name;
 };
 constexpr auto JsonFields(const locationLink&) {
-    return std::tuple{json::Field("targetUri", &locationLink::Uri),
-                      json::Field("targetSelectionRange", &locationLink::Name)};
+    return json::Fields{json::Field("targetUri", &locationLink::Uri),
+                        json::Field("targetSelectionRange", &locationLink::Name)};
 }
 
 std::string textOf(const json::Value& contents) {

@@ -15,20 +15,20 @@ struct Position {
     std::int32_t Line = 0, Character = 0;
 };
 constexpr auto JsonFields(const Position&) {
-    return std::tuple{json::Field("line", &Position::Line), json::Field("character", &Position::Character)};
+    return json::Fields{json::Field("line", &Position::Line), json::Field("character", &Position::Character)};
 }
 
 struct Range {
     Position Start;
 };
-constexpr auto JsonFields(const Range&) { return std::tuple{json::Field("start", &Range::Start)}; }
+constexpr auto JsonFields(const Range&) { return json::Fields{json::Field("start", &Range::Start)}; }
 
 struct Location {
     std::string Uri;
     lsp::Range Range;
 };
 constexpr auto JsonFields(const Location&) {
-    return std::tuple{json::Field("uri", &Location::Uri), json::Field("range", &Location::Range)};
+    return json::Fields{json::Field("uri", &Location::Uri), json::Field("range", &Location::Range)};
 }
 
 struct Diagnostic {
@@ -37,7 +37,7 @@ struct Diagnostic {
     std::string Message, Source;
 };
 constexpr auto JsonFields(const Diagnostic&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("range", &Diagnostic::Range),
         json::Field("severity", &Diagnostic::Severity),
         json::Field("message", &Diagnostic::Message),
@@ -55,7 +55,7 @@ struct Symbol {
     std::optional<lsp::Location> Location;
 };
 constexpr auto JsonFields(const Symbol&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &Symbol::Name),         json::Field("kind", &Symbol::Kind),
         json::Field("uri", &Symbol::Uri),           json::Field("range", &Symbol::Range),
         json::Field("children", &Symbol::Children), json::Field("location", &Symbol::Location),

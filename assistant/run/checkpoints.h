@@ -22,7 +22,7 @@ struct CheckpointFile {
     bool TooLarge = false;  // it was there, but has no copy: a restore leaves it alone
 };
 constexpr auto JsonFields(const CheckpointFile&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("path", &CheckpointFile::Path),
         json::Field("stored", &CheckpointFile::Stored, json::WhenSet),
         json::Field("mode", &CheckpointFile::Mode, json::WhenSet),
@@ -41,7 +41,7 @@ struct Checkpoint {
     std::vector<CheckpointFile> Files;  // in the order in which they were first touched
 };
 constexpr auto JsonFields(const Checkpoint&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("id", &Checkpoint::ID),
         json::Field("runId", &Checkpoint::RunID, json::WhenSet),
         json::Field("prompt", &Checkpoint::Prompt, json::WhenSet),

@@ -22,7 +22,7 @@ struct Action {
     base::Time At{};
 };
 constexpr auto JsonFields(const Action&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("kind", &Action::Kind),
         json::Field("detail", &Action::Detail),
         json::Field("x", &Action::X, json::WhenSet),

@@ -17,7 +17,7 @@ struct Reply {
     bool Interrupted = false;
 };
 constexpr auto JsonFields(const Reply&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("text", &Reply::Text),
         json::Field("thrown", &Reply::Thrown, json::WhenSet),
         json::Field("interrupted", &Reply::Interrupted, json::WhenSet),

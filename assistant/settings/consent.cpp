@@ -23,7 +23,7 @@ struct consentFile {
     json::Unlisted Others;
 };
 constexpr auto JsonFields(const consentFile&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("folders", &consentFile::Folders),
         json::Rest(&consentFile::Others),
     };

@@ -20,7 +20,7 @@ struct specificAnswer {
     std::string PermissionDecision, PermissionDecisionReason, AdditionalContext;
 };
 constexpr auto JsonFields(const specificAnswer&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("permissionDecision", &specificAnswer::PermissionDecision),
         json::Field("permissionDecisionReason", &specificAnswer::PermissionDecisionReason),
         json::Field("additionalContext", &specificAnswer::AdditionalContext),
@@ -33,7 +33,7 @@ struct answer {
     specificAnswer Specific;
 };
 constexpr auto JsonFields(const answer&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("decision", &answer::Decision),
         json::Field("reason", &answer::Reason),
         json::Field("additionalContext", &answer::AdditionalContext),

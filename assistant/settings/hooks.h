@@ -34,7 +34,7 @@ struct HookInput {
     std::string PermissionDecision;  // what the policy says: "allow", "ask", "deny"
 };
 constexpr auto JsonFields(const HookInput&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("hook_event_name", &HookInput::HookEventName),
         json::Field("session_id", &HookInput::SessionID, json::WhenSet),
         json::Field("cwd", &HookInput::CWD, json::WhenSet),

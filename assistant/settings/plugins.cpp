@@ -20,7 +20,7 @@ struct manifest {
     std::string Name, Description, Version;
 };
 constexpr auto JsonFields(const manifest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &manifest::Name),
         json::Field("description", &manifest::Description),
         json::Field("version", &manifest::Version),

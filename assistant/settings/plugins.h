@@ -23,7 +23,7 @@ struct Plugin {
     AgentFolder Folder(std::string_view name) const;
 };
 constexpr auto JsonFields(const Plugin&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &Plugin::Name),
         json::Field("description", &Plugin::Description, json::WhenSet),
         json::Field("version", &Plugin::Version, json::WhenSet),

@@ -19,7 +19,7 @@ struct SlashCommand {
     std::function<bool(const std::string& workspace)> Usable{};  // none: everywhere
 };
 constexpr auto JsonFields(const SlashCommand&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &SlashCommand::Name),
         json::Field("description", &SlashCommand::Description),
         json::Field("source", &SlashCommand::Source),

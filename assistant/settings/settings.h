@@ -32,7 +32,7 @@ struct Hook {
     bool Trusted() const { return !IsOfFolder(Source); }
 };
 constexpr auto JsonFields(const Hook&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("event", &Hook::Event),
         json::Field("matcher", &Hook::Matcher, json::WhenSet),
         json::Field("command", &Hook::Command),
@@ -48,7 +48,7 @@ struct PermissionSettings {
     json::Unlisted Others;
 };
 constexpr auto JsonFields(const PermissionSettings&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("allow", &PermissionSettings::Allow, json::WhenSet),
         json::Field("deny", &PermissionSettings::Deny, json::WhenSet),
         json::Field("ask", &PermissionSettings::Ask, json::WhenSet),
@@ -70,7 +70,7 @@ struct Settings {
     Loaded<std::vector<Rule>> Rules(RuleSource source) const;
 };
 constexpr auto JsonFields(const Settings&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("defaultMode", &Settings::DefaultMode, json::WhenSet),
         json::Field("outputStyle", &Settings::OutputStyle, json::WhenSet),
         json::Field("computerUseScope", &Settings::ComputerUseScope, json::WhenSet),

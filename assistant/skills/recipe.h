@@ -27,7 +27,7 @@ struct RecipeParam {
     std::string Default;
 };
 constexpr auto JsonFields(const RecipeParam&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &RecipeParam::Name),
         json::Field("about", &RecipeParam::About, json::WhenSet),
         json::Field("kind", &RecipeParam::Kind, json::WhenSet),
@@ -43,7 +43,7 @@ struct RecipeCheck {
     std::string Text;  // that the page shows
 };
 constexpr auto JsonFields(const RecipeCheck&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("url", &RecipeCheck::URL, json::WhenSet),
         json::Field("text", &RecipeCheck::Text, json::WhenSet),
     };
@@ -69,7 +69,7 @@ struct RecipeStep {
     std::vector<std::string> Texts() const;
 };
 constexpr auto JsonFields(const RecipeStep&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("action", &RecipeStep::Action),
         json::Field("role", &RecipeStep::Role, json::WhenSet),
         json::Field("name", &RecipeStep::Name, json::WhenSet),
@@ -105,7 +105,7 @@ struct Recipe {
     base::Result<std::vector<RecipeStep>> Bind(const std::map<std::string, std::string>& values) const;
 };
 constexpr auto JsonFields(const Recipe&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("title", &Recipe::Title),
         json::Field("site", &Recipe::Site),
         json::Field("version", &Recipe::Version),

@@ -16,7 +16,7 @@ struct SkillUse {
     std::string Request;  // the start of what the person had asked for
 };
 constexpr auto JsonFields(const SkillUse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &SkillUse::Name),
         json::Field("at", &SkillUse::At),
         json::Field("request", &SkillUse::Request, json::WhenSet),
@@ -35,7 +35,7 @@ struct SkillState {
     std::size_t UsedSince(base::Time time) const;  // how many skills, not how many uses
 };
 constexpr auto JsonFields(const SkillState&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("disabled", &SkillState::DisabledSkills, json::WhenSet),
         json::Field("origins", &SkillState::Origins, json::WhenSet),
         json::Field("uses", &SkillState::Uses, json::WhenSet),

@@ -90,7 +90,7 @@ Found readMember(Reader& in, Record& record, std::string_view key, bool fold) {
         }
         return found != Found::No;
     };
-    std::apply([&](const auto&... fields) { (void)(tryField(fields) || ...); }, JsonFields(record));
+    JsonFields(record).Apply([&](const auto&... fields) { (void)(tryField(fields) || ...); });
     return found;
 }
 
@@ -100,7 +100,7 @@ bool readUnlisted(Reader& in, Record& record, std::string_view key) {
     auto look = [&](const auto& field) {
         if constexpr (requires { field.Rest; }) rest = &(record.*field.Rest);
     };
-    std::apply([&](const auto&... fields) { (look(fields), ...); }, JsonFields(record));
+    JsonFields(record).Apply([&](const auto&... fields) { (look(fields), ...); });
     return rest ? in.Read(rest->emplace_back(key, Raw{}).second) : in.Skip();
 }
 
@@ -212,7 +212,7 @@ void writeMembers(Writer& out, const Record& record) {
             writeMembers(out, record.*field.Member);
         }
     };
-    std::apply([&](const auto&... fields) { (writeField(fields), ...); }, JsonFields(record));
+    JsonFields(record).Apply([&](const auto&... fields) { (writeField(fields), ...); });
 }
 
 template <typename T>

@@ -5,7 +5,7 @@
 //       std::vector<ToolCall> ToolCalls;
 //   };
 //   constexpr auto JsonFields(const Message&) {
-//       return std::tuple{
+//       return json::Fields{
 //           json::Field("role", &Message::Role),
 //           json::Field("tool_calls", &Message::ToolCalls, json::WhenSet),
 //       };
@@ -26,7 +26,6 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <tuple>
 #include <type_traits>
 #include <utility>
 #include <vector>
@@ -210,6 +209,36 @@ template <typename Record>
 constexpr auto Rest(Unlisted Record::*member) {
     return RestOf<Record>{member};
 }
+
+namespace internal {
+template <std::size_t Index, typename Field>
+struct place {
+    Field Value;
+};
+template <typename Indexes, typename... Each>
+struct places;
+template <std::size_t... Index, typename... Each>
+struct places<std::index_sequence<Index...>, Each...> : place<Index, Each>... {
+    template <typename Function>
+    constexpr decltype(auto) Apply(Function&& function) const {
+        return function(static_cast<const place<Index, Each>&>(*this).Value...);
+    }
+};
+}  // namespace internal
+
+// What JsonFields answers. Apply calls a function with all of them. A std::tuple could do the same, but its
+// many constructors took a tenth of the whole build.
+template <typename... Each>
+struct Fields : internal::places<std::index_sequence_for<Each...>, Each...> {
+    constexpr Fields(Each... each)
+        : internal::places<std::index_sequence_for<Each...>, Each...>{{std::move(each)}...} {}
+
+    // These and some more, for a record that is derived from another.
+    template <typename... More>
+    constexpr auto With(More... more) const {
+        return this->Apply([&](const Each&... each) { return Fields<Each..., More...>(each..., more...); });
+    }
+};
 
 // The whole text as a T.
 template <typename T>

@@ -9,7 +9,7 @@ struct Inner {
     int Count = 0;
 };
 constexpr auto JsonFields(const Inner&) {
-    return std::tuple{json::Field("count", &Inner::Count, json::WhenSet)};
+    return json::Fields{json::Field("count", &Inner::Count, json::WhenSet)};
 }
 
 struct Record {
@@ -24,7 +24,7 @@ struct Record {
     Inner Metrics;
 };
 constexpr auto JsonFields(const Record&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &Record::Name),
         json::Field("tags", &Record::Tags, json::WhenSet),
         json::Field("numbers", &Record::Numbers, json::NullWhenEmpty),
@@ -64,7 +64,7 @@ struct SharedFile {
     json::Unlisted Others;
 };
 constexpr auto JsonFields(const SharedFile&) {
-    return std::tuple{json::Field("name", &SharedFile::Name), json::Rest(&SharedFile::Others)};
+    return json::Fields{json::Field("name", &SharedFile::Name), json::Rest(&SharedFile::Others)};
 }
 
 TEST(Json, KeepsTheMembersOfOthers) {

@@ -25,7 +25,7 @@ struct cacheState {
     }
 };
 constexpr auto JsonFields(const cacheState&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("fetched_at", &cacheState::FetchedAt),
         json::Field("skills", &cacheState::Skills),
         json::Field("selection", &cacheState::Selection, json::WhenSet),

@@ -21,7 +21,7 @@ struct keyState {
     std::string Selection;  // in force when the key was obtained
 };
 constexpr auto JsonFields(const keyState&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("key", &keyState::Key),
         json::Field("workspace_id", &keyState::WorkspaceID, json::WhenSet),
         json::Field("selection", &keyState::Selection, json::WhenSet),
@@ -33,7 +33,7 @@ struct keyRequest {
     std::string WorkspaceID;
 };
 constexpr auto JsonFields(const keyRequest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("rotate", &keyRequest::Rotate),
         json::Field("workspace_id", &keyRequest::WorkspaceID, json::WhenSet),
     };
@@ -42,14 +42,14 @@ constexpr auto JsonFields(const keyRequest&) {
 struct listed {
     std::string ID;
 };
-constexpr auto JsonFields(const listed&) { return std::tuple{json::Field("id", &listed::ID)}; }
+constexpr auto JsonFields(const listed&) { return json::Fields{json::Field("id", &listed::ID)}; }
 
 struct listPage {
     std::vector<listed> Skills;
     std::int64_t Total = 0;
 };
 constexpr auto JsonFields(const listPage&) {
-    return std::tuple{json::Field("skills", &listPage::Skills), json::Field("total", &listPage::Total)};
+    return json::Fields{json::Field("skills", &listPage::Skills), json::Field("total", &listPage::Total)};
 }
 
 struct answer {

@@ -20,7 +20,7 @@ struct Skill {
     std::string Content;
 };
 constexpr auto JsonFields(const Skill&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("id", &Skill::ID),
         json::Field("name", &Skill::Name),
         json::Field("description", &Skill::Description),

@@ -14,7 +14,7 @@ struct File {
     sdk::ImageData Data;
 };
 constexpr auto JsonFields(const File&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("filename", &File::Filename),
         json::Field("data", &File::Data),
     };
@@ -26,7 +26,7 @@ struct ToolFunction {
     json::Raw Result;
 };
 constexpr auto JsonFields(const ToolFunction&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &ToolFunction::Name),
         json::Field("arguments", &ToolFunction::Arguments),
         json::Field("result", &ToolFunction::Result, json::WhenSet),
@@ -38,7 +38,7 @@ struct ToolCall {
     ToolFunction Function;
 };
 constexpr auto JsonFields(const ToolCall&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("type", &ToolCall::Type),
         json::Field("function", &ToolCall::Function),
     };
@@ -61,7 +61,7 @@ struct Message {
     std::optional<base::Time> ThinkingTimeEnd;
 };
 constexpr auto JsonFields(const Message&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("role", &Message::Role),
         json::Field("content", &Message::Content),
         json::Field("thinking", &Message::Thinking),
@@ -89,7 +89,7 @@ struct Chat {
     base::Time CreatedAt;
 };
 constexpr auto JsonFields(const Chat&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("id", &Chat::ID),
         json::Field("messages", &Chat::Messages, json::NullWhenEmpty),
         json::Field("title", &Chat::Title),

@@ -25,7 +25,7 @@ struct chatCursor {
     std::int64_t Offset = 0, Pinned = 0;
 };
 constexpr auto JsonFields(const chatCursor&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("u", &chatCursor::Updated, json::WhenSet),
         json::Field("i", &chatCursor::ID, json::WhenSet),
         json::Field("o", &chatCursor::Offset, json::WhenSet),

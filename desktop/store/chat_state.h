@@ -15,7 +15,7 @@ struct ChatPlanItem {
     bool Interrupted = false;  // it was in progress when its run ended
 };
 constexpr auto JsonFields(const ChatPlanItem&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("content", &ChatPlanItem::Content),
         json::Field("activeForm", &ChatPlanItem::ActiveForm, json::WhenSet),
         json::Field("status", &ChatPlanItem::Status),
@@ -39,7 +39,7 @@ struct ChatRunUsage {
     base::Time EndedAt;
 };
 constexpr auto JsonFields(const ChatRunUsage&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("model", &ChatRunUsage::Model, json::WhenSet),
         json::Field("rounds", &ChatRunUsage::Rounds, json::WhenSet),
         json::Field("toolCalls", &ChatRunUsage::ToolCalls, json::WhenSet),
@@ -72,7 +72,7 @@ struct ChatUsage {
     std::optional<ChatRunUsage> LastRun;
 };
 constexpr auto JsonFields(const ChatUsage&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("model", &ChatUsage::Model, json::WhenSet),
         json::Field("contextUsed", &ChatUsage::ContextUsed, json::WhenSet),
         json::Field("contextWindow", &ChatUsage::ContextWindow, json::WhenSet),

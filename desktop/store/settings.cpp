@@ -54,8 +54,8 @@ struct legacyData {
     bool FirstTimeRun = false;
 };
 constexpr auto JsonFields(const legacyData&) {
-    return std::tuple{json::Field("id", &legacyData::ID),
-                      json::Field("first-time-run", &legacyData::FirstTimeRun)};
+    return json::Fields{json::Field("id", &legacyData::ID),
+                        json::Field("first-time-run", &legacyData::FirstTimeRun)};
 }
 
 base::Result<> importLegacy(Connection& db, const legacyData& legacy) {

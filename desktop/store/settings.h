@@ -17,7 +17,7 @@ struct Settings {
     std::string UpdateChannel;
 };
 constexpr auto JsonFields(const Settings&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("SelectedModel", &Settings::SelectedModel),
         json::Field("LastHomeView", &Settings::LastHomeView),
         json::Field("OnboardingVersion", &Settings::OnboardingVersion),
@@ -39,7 +39,7 @@ struct SettingsChange {
     std::optional<std::string> UpdateChannel;
 };
 constexpr auto JsonFields(const SettingsChange&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("SelectedModel", &SettingsChange::SelectedModel, json::WhenSet),
         json::Field("LastHomeView", &SettingsChange::LastHomeView, json::WhenSet),
         json::Field("OnboardingVersion", &SettingsChange::OnboardingVersion, json::WhenSet),
@@ -57,7 +57,7 @@ struct User {
     base::Time CachedAt;
 };
 constexpr auto JsonFields(const User&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &User::Name),
         json::Field("email", &User::Email),
         json::Field("plan", &User::Plan),

@@ -24,7 +24,7 @@ struct Progress {
     int Percent = 0;
 };
 constexpr auto JsonFields(const Progress&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("done", &Progress::Done),
         json::Field("total", &Progress::Total),
         json::Field("percent", &Progress::Percent),
@@ -35,7 +35,7 @@ struct LatestRelease {
     std::string Version, Notes, PublishedAt;
 };
 constexpr auto JsonFields(const LatestRelease&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("version", &LatestRelease::Version),
         json::Field("notes", &LatestRelease::Notes, json::WhenSet),
         json::Field("publishedAt", &LatestRelease::PublishedAt, json::WhenSet),
@@ -61,7 +61,7 @@ struct Status {
     std::optional<wenloconfig::Requirement> Required;
 };
 constexpr auto JsonFields(const Status&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("currentVersion", &Status::CurrentVersion),
         json::Field("state", &Status::State),
         json::Field("latest", &Status::Latest, json::WhenSet),

@@ -21,7 +21,7 @@ struct message {
     std::string Link;
 };
 constexpr auto JsonFields(const message&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("id", &message::ID),
         json::Field("name", &message::Name),
         json::Field("values", &message::Values),

@@ -87,7 +87,7 @@ std::string Types::membersOf() {
                 lines += membersOf<T>();
         }
     };
-    std::apply([&](const auto&... fields) { (add(fields), ...); }, JsonFields(Record{}));
+    JsonFields(Record{}).Apply([&](const auto&... fields) { (add(fields), ...); });
     return lines;
 }
 

@@ -14,7 +14,7 @@ void WriteJson(json::Writer& out, const Colour&) { out.Write(std::string_view("r
 struct Place {
     sample::Colour Colour;
 };
-constexpr auto JsonFields(const Place&) { return std::tuple{json::Field("line-colour", &Place::Colour)}; }
+constexpr auto JsonFields(const Place&) { return json::Fields{json::Field("line-colour", &Place::Colour)}; }
 
 struct Tree {
     sample::Place Place, Root;
@@ -24,7 +24,7 @@ struct Tree {
     bool Alive = false;
 };
 constexpr auto JsonFields(const Tree&) {
-    return std::tuple{
+    return json::Fields{
         json::Embed(&Tree::Place),
         json::Field("root", &Tree::Root, json::WhenSet),
         json::Field("branches", &Tree::Branches, json::NullWhenEmpty),

@@ -13,7 +13,7 @@ struct Property {
     Map<Property> Properties;
 };
 constexpr auto JsonFields(const Property&) {
-    return std::tuple{json::Field("type", &Property::Type), json::Field("properties", &Property::Properties)};
+    return json::Fields{json::Field("type", &Property::Type), json::Field("properties", &Property::Properties)};
 }
 
 TEST(Map, KeepsTheFirstPlaceAndTheLastValue) {

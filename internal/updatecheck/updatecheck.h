@@ -27,7 +27,7 @@ struct Release {
     std::string SHA256;  // 64 lower-case hexadecimal digits
 };
 constexpr auto JsonFields(const Release&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("version", &Release::Version),
         json::Field("notes", &Release::Notes, json::WhenSet),
         json::Field("publishedAt", &Release::PublishedAt, json::WhenSet),
@@ -42,7 +42,7 @@ struct File {
     std::string SHA256;
 };
 constexpr auto JsonFields(const File&) {
-    return std::tuple{json::Field("url", &File::URL), json::Field("sha256", &File::SHA256)};
+    return json::Fields{json::Field("url", &File::URL), json::Field("sha256", &File::SHA256)};
 }
 
 // The feed's document as it was sent; nothing in it is checked yet.
@@ -60,7 +60,7 @@ struct Manifest {
     base::Result<Release> ForPlatform(std::string_view system, std::string_view processor) const;
 };
 constexpr auto JsonFields(const Manifest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("version", &Manifest::Version), json::Field("publishedAt", &Manifest::PublishedAt),
         json::Field("notes", &Manifest::Notes),     json::Field("releaseUrl", &Manifest::ReleaseURL),
         json::Field("files", &Manifest::Files),     json::Field("url", &Manifest::URL),

@@ -24,7 +24,7 @@ struct Requirement {
     bool operator==(const Requirement&) const = default;
 };
 constexpr auto JsonFields(const Requirement&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("minimumVersion", &Requirement::MinimumVersion, json::WhenSet),
         json::Field("message", &Requirement::Message),
     };
@@ -36,7 +36,7 @@ struct Download {
     bool operator==(const Download&) const = default;
 };
 constexpr auto JsonFields(const Download&) {
-    return std::tuple{json::Field("channel", &Download::Channel), json::Field("version", &Download::Version)};
+    return json::Fields{json::Field("channel", &Download::Channel), json::Field("version", &Download::Version)};
 }
 
 // Every field is bounded and normalised by whoever reads it from outside (Fetch, Load). Empty, it requires
@@ -55,7 +55,7 @@ struct Config {
     bool operator==(const Config&) const = default;
 };
 constexpr auto JsonFields(const Config&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("minimumVersion", &Config::MinimumVersion),
         json::Field("retiredVersions", &Config::RetiredVersions, json::NullWhenEmpty),
         json::Field("updateMessage", &Config::UpdateMessage),

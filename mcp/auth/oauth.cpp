@@ -18,7 +18,7 @@ struct protectedResource {
     std::vector<std::string> AuthorizationServers, Scopes;
 };
 constexpr auto JsonFields(const protectedResource&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("authorization_servers", &protectedResource::AuthorizationServers),
         json::Field("scopes_supported", &protectedResource::Scopes),
     };
@@ -28,7 +28,7 @@ struct registration {
     std::string ClientID;
 };
 constexpr auto JsonFields(const registration&) {
-    return std::tuple{json::Field("client_id", &registration::ClientID)};
+    return json::Fields{json::Field("client_id", &registration::ClientID)};
 }
 
 struct tokenAnswer {
@@ -36,7 +36,7 @@ struct tokenAnswer {
     std::int64_t ExpiresIn = 0;
 };
 constexpr auto JsonFields(const tokenAnswer&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("access_token", &tokenAnswer::AccessToken),
         json::Field("refresh_token", &tokenAnswer::RefreshToken),
         json::Field("token_type", &tokenAnswer::TokenType),

@@ -14,7 +14,7 @@ struct AuthServer {
     std::vector<std::string> Scopes;
 };
 constexpr auto JsonFields(const AuthServer&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("authorization_endpoint", &AuthServer::AuthorizationEndpoint),
         json::Field("token_endpoint", &AuthServer::TokenEndpoint),
         json::Field("registration_endpoint", &AuthServer::RegistrationEndpoint),

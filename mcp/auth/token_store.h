@@ -21,7 +21,7 @@ struct OAuthToken {
     bool operator==(const OAuthToken&) const = default;
 };
 constexpr auto JsonFields(const OAuthToken&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("access_token", &OAuthToken::AccessToken),
         json::Field("refresh_token", &OAuthToken::RefreshToken, json::WhenSet),
         json::Field("token_type", &OAuthToken::TokenType, json::WhenSet),

@@ -19,7 +19,7 @@ struct CredentialField {
     bool IsArgument = false;  // the server takes it on its command line instead
 };
 constexpr auto JsonFields(const CredentialField&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("key", &CredentialField::Key),
         json::Field("label", &CredentialField::Label),
         json::Field("help", &CredentialField::Help, json::WhenSet),
@@ -51,7 +51,7 @@ struct CatalogEntry {
     base::Result<ServerConfig> BuildServerConfig(const std::map<std::string, std::string>& answers) const;
 };
 constexpr auto JsonFields(const CatalogEntry&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("id", &CatalogEntry::ID),
         json::Field("name", &CatalogEntry::Name),
         json::Field("description", &CatalogEntry::Description),
@@ -71,7 +71,7 @@ struct Category {
     std::string Terms;  // to search for, parted by commas
 };
 constexpr auto JsonFields(const Category&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("label", &Category::Label),
         json::Field("terms", &Category::Terms),
     };

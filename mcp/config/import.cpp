@@ -8,7 +8,7 @@ struct snippetFile {
     ServersByName McpServers, Servers;
 };
 constexpr auto JsonFields(const snippetFile&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("mcpServers", &snippetFile::McpServers),
         json::Field("servers", &snippetFile::Servers),
     };

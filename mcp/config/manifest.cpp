@@ -19,7 +19,7 @@ struct cacheFile {
     std::optional<mcp::Manifest> Manifest;
 };
 constexpr auto JsonFields(const cacheFile&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("etag", &cacheFile::ETag, json::WhenSet),
         json::Field("manifest", &cacheFile::Manifest),
     };

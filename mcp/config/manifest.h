@@ -25,7 +25,7 @@ struct Manifest {
     std::string BlockedReason(const ServerConfig& server) const;  // empty: it may run
 };
 constexpr auto JsonFields(const Manifest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("version", &Manifest::Version, json::WhenSet),
         json::Field("catalog", &Manifest::Catalog, json::WhenSet),
         json::Field("disabled", &Manifest::Disabled, json::WhenSet),

@@ -22,7 +22,7 @@ struct storedServer {
     json::Unlisted Others;
 };
 constexpr auto JsonFields(const storedServer&) {
-    return std::tuple{json::Embed(&storedServer::Config), json::Rest(&storedServer::Others)};
+    return json::Fields{json::Embed(&storedServer::Config), json::Rest(&storedServer::Others)};
 }
 
 template <typename Entry>
@@ -32,8 +32,8 @@ struct configFile {
 };
 template <typename Entry>
 constexpr auto JsonFields(const configFile<Entry>&) {
-    return std::tuple{json::Field("mcpServers", &configFile<Entry>::Servers),
-                      json::Rest(&configFile<Entry>::Others)};
+    return json::Fields{json::Field("mcpServers", &configFile<Entry>::Servers),
+                        json::Rest(&configFile<Entry>::Others)};
 }
 
 // An entry stays byte for byte as it was, unless it is the one that is written.

@@ -39,7 +39,7 @@ struct ServerConfig {
     bool operator==(const ServerConfig&) const = default;
 };
 constexpr auto JsonFields(const ServerConfig&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("type", &ServerConfig::Type, json::WhenSet),
         json::Field("command", &ServerConfig::Command, json::WhenSet),
         json::Field("args", &ServerConfig::Args, json::WhenSet),

@@ -16,21 +16,21 @@ struct listParams {
     std::string Cursor;
 };
 constexpr auto JsonFields(const listParams&) {
-    return std::tuple{json::Field("cursor", &listParams::Cursor, json::WhenSet)};
+    return json::Fields{json::Field("cursor", &listParams::Cursor, json::WhenSet)};
 }
 
 struct readResourceParams {
     std::string Uri;
 };
 constexpr auto JsonFields(const readResourceParams&) {
-    return std::tuple{json::Field("uri", &readResourceParams::Uri)};
+    return json::Fields{json::Field("uri", &readResourceParams::Uri)};
 }
 
 struct readResourceResult {
     std::vector<ResourceContent> Contents;
 };
 constexpr auto JsonFields(const readResourceResult&) {
-    return std::tuple{json::Field("contents", &readResourceResult::Contents)};
+    return json::Fields{json::Field("contents", &readResourceResult::Contents)};
 }
 
 struct getPromptParams {
@@ -38,7 +38,7 @@ struct getPromptParams {
     std::map<std::string, std::string> Arguments;
 };
 constexpr auto JsonFields(const getPromptParams&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &getPromptParams::Name),
         json::Field("arguments", &getPromptParams::Arguments),
     };
@@ -48,7 +48,7 @@ struct listRootsResult {
     std::vector<Root> Roots;
 };
 constexpr auto JsonFields(const listRootsResult&) {
-    return std::tuple{json::Field("roots", &listRootsResult::Roots)};
+    return json::Fields{json::Field("roots", &listRootsResult::Roots)};
 }
 
 struct progressParams {
@@ -57,7 +57,7 @@ struct progressParams {
     std::string Message;
 };
 constexpr auto JsonFields(const progressParams&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("progressToken", &progressParams::Token),
         json::Field("progress", &progressParams::Progress),
         json::Field("total", &progressParams::Total),
@@ -70,7 +70,7 @@ struct logParams {
     json::Value Data;
 };
 constexpr auto JsonFields(const logParams&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("level", &logParams::Level),
         json::Field("data", &logParams::Data),
     };

@@ -23,7 +23,7 @@ struct PeerInfo {
     std::string Version;
 };
 constexpr auto JsonFields(const PeerInfo&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &PeerInfo::Name),
         json::Field("version", &PeerInfo::Version),
     };
@@ -35,7 +35,7 @@ struct ClientCapabilities {
     std::optional<Empty> Elicitation;
 };
 constexpr auto JsonFields(const ClientCapabilities&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("roots", &ClientCapabilities::Roots, json::WhenSet),
         json::Field("sampling", &ClientCapabilities::Sampling, json::WhenSet),
         json::Field("elicitation", &ClientCapabilities::Elicitation, json::WhenSet),
@@ -48,7 +48,7 @@ struct InitializeParams {
     PeerInfo ClientInfo;
 };
 constexpr auto JsonFields(const InitializeParams&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("protocolVersion", &InitializeParams::ProtocolVersion),
         json::Field("capabilities", &InitializeParams::Capabilities),
         json::Field("clientInfo", &InitializeParams::ClientInfo),
@@ -60,7 +60,7 @@ struct ListCapability {
     bool ListChanged = false;
 };
 constexpr auto JsonFields(const ListCapability&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("subscribe", &ListCapability::Subscribe, json::WhenSet),
         json::Field("listChanged", &ListCapability::ListChanged, json::WhenSet),
     };
@@ -74,7 +74,7 @@ struct ServerCapabilities {
     std::optional<Empty> Logging;
 };
 constexpr auto JsonFields(const ServerCapabilities&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("tools", &ServerCapabilities::Tools, json::WhenSet),
         json::Field("resources", &ServerCapabilities::Resources, json::WhenSet),
         json::Field("prompts", &ServerCapabilities::Prompts, json::WhenSet),
@@ -89,7 +89,7 @@ struct InitializeResult {
     std::string Instructions;
 };
 constexpr auto JsonFields(const InitializeResult&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("protocolVersion", &InitializeResult::ProtocolVersion),
         json::Field("capabilities", &InitializeResult::Capabilities),
         json::Field("serverInfo", &InitializeResult::ServerInfo),

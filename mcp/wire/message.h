@@ -24,7 +24,7 @@ struct RPCError {
     std::string Text() const;
 };
 constexpr auto JsonFields(const RPCError&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("code", &RPCError::Code),
         json::Field("message", &RPCError::Message),
         json::Field("data", &RPCError::Data, json::WhenSet),
@@ -45,7 +45,7 @@ struct Message {
     bool IsAnswer() const { return HasId() && Method.empty() && (!Result.Text.empty() || Error); }
 };
 constexpr auto JsonFields(const Message&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("jsonrpc", &Message::Version),
         json::Field("id", &Message::Id, json::WhenSet),
         json::Field("method", &Message::Method, json::WhenSet),

@@ -16,7 +16,7 @@ struct ResourceContent {
     std::string Blob;  // base64
 };
 constexpr auto JsonFields(const ResourceContent&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("uri", &ResourceContent::Uri),
         json::Field("mimeType", &ResourceContent::MimeType, json::WhenSet),
         json::Field("text", &ResourceContent::Text, json::WhenSet),
@@ -32,7 +32,7 @@ struct Content {
     std::optional<ResourceContent> Resource;
 };
 constexpr auto JsonFields(const Content&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("type", &Content::Type),
         json::Field("text", &Content::Text, json::WhenSet),
         json::Field("data", &Content::Data, json::WhenSet),
@@ -53,7 +53,7 @@ struct ToolAnnotations {
     bool operator==(const ToolAnnotations&) const = default;
 };
 constexpr auto JsonFields(const ToolAnnotations&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("title", &ToolAnnotations::Title, json::WhenSet),
         json::Field("readOnlyHint", &ToolAnnotations::ReadOnlyHint, json::WhenSet),
         json::Field("destructiveHint", &ToolAnnotations::DestructiveHint, json::WhenSet),
@@ -72,7 +72,7 @@ struct Tool {
     bool operator==(const Tool&) const = default;
 };
 constexpr auto JsonFields(const Tool&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &Tool::Name),
         json::Field("description", &Tool::Description, json::WhenSet),
         json::Field("inputSchema", &Tool::InputSchema, json::WhenSet),
@@ -86,7 +86,7 @@ struct CallToolParams {
     json::Object Arguments;  // sent even when empty: many servers refuse a call without them
 };
 constexpr auto JsonFields(const CallToolParams&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &CallToolParams::Name),
         json::Field("arguments", &CallToolParams::Arguments),
     };
@@ -99,7 +99,7 @@ struct CallToolResult {
     json::Object Meta;
 };
 constexpr auto JsonFields(const CallToolResult&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("content", &CallToolResult::Content),
         json::Field("isError", &CallToolResult::IsError, json::WhenSet),
         json::Field("structuredContent", &CallToolResult::StructuredContent, json::WhenSet),
@@ -115,7 +115,7 @@ struct Resource {
     std::string MimeType;
 };
 constexpr auto JsonFields(const Resource&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("uri", &Resource::Uri),
         json::Field("name", &Resource::Name, json::WhenSet),
         json::Field("title", &Resource::Title, json::WhenSet),
@@ -130,7 +130,7 @@ struct PromptArgument {
     bool Required = false;
 };
 constexpr auto JsonFields(const PromptArgument&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &PromptArgument::Name),
         json::Field("description", &PromptArgument::Description, json::WhenSet),
         json::Field("required", &PromptArgument::Required, json::WhenSet),
@@ -144,7 +144,7 @@ struct Prompt {
     std::vector<PromptArgument> Arguments;
 };
 constexpr auto JsonFields(const Prompt&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &Prompt::Name),
         json::Field("title", &Prompt::Title, json::WhenSet),
         json::Field("description", &Prompt::Description, json::WhenSet),
@@ -157,7 +157,7 @@ struct PromptMessage {
     mcp::Content Content;
 };
 constexpr auto JsonFields(const PromptMessage&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("role", &PromptMessage::Role),
         json::Field("content", &PromptMessage::Content),
     };
@@ -168,7 +168,7 @@ struct GetPromptResult {
     std::vector<PromptMessage> Messages;
 };
 constexpr auto JsonFields(const GetPromptResult&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("description", &GetPromptResult::Description, json::WhenSet),
         json::Field("messages", &GetPromptResult::Messages),
     };
@@ -182,7 +182,7 @@ struct Listing {
     std::string NextCursor;
 };
 constexpr auto JsonFields(const Listing&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("tools", &Listing::Tools),
         json::Field("resources", &Listing::Resources, json::WhenSet),
         json::Field("prompts", &Listing::Prompts, json::WhenSet),

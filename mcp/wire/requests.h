@@ -13,7 +13,7 @@ struct Root {
     std::string Name;
 };
 constexpr auto JsonFields(const Root&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("uri", &Root::Uri),
         json::Field("name", &Root::Name, json::WhenSet),
     };
@@ -25,7 +25,7 @@ struct ModelHint {
     std::string Name;
 };
 constexpr auto JsonFields(const ModelHint&) {
-    return std::tuple{json::Field("name", &ModelHint::Name, json::WhenSet)};
+    return json::Fields{json::Field("name", &ModelHint::Name, json::WhenSet)};
 }
 
 struct ModelPreferences {
@@ -35,7 +35,7 @@ struct ModelPreferences {
     std::optional<double> IntelligencePriority;
 };
 constexpr auto JsonFields(const ModelPreferences&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("hints", &ModelPreferences::Hints, json::WhenSet),
         json::Field("costPriority", &ModelPreferences::CostPriority, json::WhenSet),
         json::Field("speedPriority", &ModelPreferences::SpeedPriority, json::WhenSet),
@@ -53,7 +53,7 @@ struct CreateMessageParams {
     std::string IncludeContext;
 };
 constexpr auto JsonFields(const CreateMessageParams&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("messages", &CreateMessageParams::Messages),
         json::Field("systemPrompt", &CreateMessageParams::SystemPrompt, json::WhenSet),
         json::Field("maxTokens", &CreateMessageParams::MaxTokens, json::WhenSet),
@@ -71,7 +71,7 @@ struct CreateMessageResult {
     std::string StopReason;
 };
 constexpr auto JsonFields(const CreateMessageResult&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("role", &CreateMessageResult::Role),
         json::Field("content", &CreateMessageResult::Content),
         json::Field("model", &CreateMessageResult::Model, json::WhenSet),
@@ -84,7 +84,7 @@ struct ElicitParams {
     json::Raw RequestedSchema;
 };
 constexpr auto JsonFields(const ElicitParams&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("message", &ElicitParams::Message),
         json::Field("requestedSchema", &ElicitParams::RequestedSchema, json::WhenSet),
     };
@@ -95,7 +95,7 @@ struct ElicitResult {
     json::Object Content;
 };
 constexpr auto JsonFields(const ElicitResult&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("action", &ElicitResult::Action),
         json::Field("content", &ElicitResult::Content, json::WhenSet),
     };

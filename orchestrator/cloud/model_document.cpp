@@ -25,7 +25,7 @@ struct listedModel {
     json::Value MaxContextLength;
 };
 constexpr auto JsonFields(const listedModel&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("id", &listedModel::ID),
         json::Field("default", &listedModel::Default),
         json::Field("reasoning_mode", &listedModel::ReasoningMode),
@@ -45,7 +45,9 @@ constexpr auto JsonFields(const listedModel&) {
 struct listDocument {
     std::vector<listedModel> Data;
 };
-constexpr auto JsonFields(const listDocument&) { return std::tuple{json::Field("data", &listDocument::Data)}; }
+constexpr auto JsonFields(const listDocument&) {
+    return json::Fields{json::Field("data", &listDocument::Data)};
+}
 
 base::Result<std::vector<listedModel>> readEntries(std::string_view text) {
     if (text::Trim(text).starts_with('[')) return json::Read<std::vector<listedModel>>(text);

@@ -24,7 +24,7 @@ struct oaiFunction {
     std::string arguments;  // one JSON text; in a stream, a piece of it
 };
 constexpr auto JsonFields(const oaiFunction&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &oaiFunction::name),
         json::Field("arguments", &oaiFunction::arguments),
     };
@@ -40,7 +40,7 @@ struct oaiToolCall {
     bool hasExtraContent() const { return !extraContent.Text.empty() && extraContent.Text != "null"; }
 };
 constexpr auto JsonFields(const oaiToolCall&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("id", &oaiToolCall::id),
         json::Field("index", &oaiToolCall::index),
         json::Field("type", &oaiToolCall::type),
@@ -64,14 +64,14 @@ struct oaiStreamOptions {
     bool includeUsage = true;
 };
 constexpr auto JsonFields(const oaiStreamOptions&) {
-    return std::tuple{json::Field("include_usage", &oaiStreamOptions::includeUsage)};
+    return json::Fields{json::Field("include_usage", &oaiStreamOptions::includeUsage)};
 }
 
 struct oaiJsonSchema {
     json::Raw schema;
 };
 constexpr auto JsonFields(const oaiJsonSchema&) {
-    return std::tuple{json::Field("schema", &oaiJsonSchema::schema)};
+    return json::Fields{json::Field("schema", &oaiJsonSchema::schema)};
 }
 
 struct oaiResponseFormat {
@@ -79,7 +79,7 @@ struct oaiResponseFormat {
     std::optional<oaiJsonSchema> jsonSchema;
 };
 constexpr auto JsonFields(const oaiResponseFormat&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("type", &oaiResponseFormat::type),
         json::Field("json_schema", &oaiResponseFormat::jsonSchema, json::WhenSet),
     };
@@ -101,7 +101,7 @@ struct outboundChatRequest {
     std::optional<std::string> reasoningEffort;
 };
 constexpr auto JsonFields(const outboundChatRequest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("model", &outboundChatRequest::model),
         json::Field("messages", &outboundChatRequest::messages),
         json::Field("stream", &outboundChatRequest::stream, json::WhenSet),
@@ -139,7 +139,7 @@ struct inboundDelta {
     }
 };
 constexpr auto JsonFields(const inboundDelta&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("content", &inboundDelta::content),
         json::Field("role", &inboundDelta::role),
         json::Field("reasoning", &inboundDelta::reasoning),
@@ -152,7 +152,7 @@ struct oaiPromptTokensDetails {
     std::int64_t cachedTokens = 0;
 };
 constexpr auto JsonFields(const oaiPromptTokensDetails&) {
-    return std::tuple{json::Field("cached_tokens", &oaiPromptTokensDetails::cachedTokens)};
+    return json::Fields{json::Field("cached_tokens", &oaiPromptTokensDetails::cachedTokens)};
 }
 
 struct oaiUsage {
@@ -164,7 +164,7 @@ struct oaiUsage {
     std::int64_t cachedTokens() const { return promptTokensDetails ? promptTokensDetails->cachedTokens : 0; }
 };
 constexpr auto JsonFields(const oaiUsage&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("prompt_tokens", &oaiUsage::promptTokens),
         json::Field("completion_tokens", &oaiUsage::completionTokens),
         json::Field("total_tokens", &oaiUsage::totalTokens),
@@ -178,7 +178,7 @@ struct inboundChoice {
     std::optional<std::string> finishReason;
 };
 constexpr auto JsonFields(const inboundChoice&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("index", &inboundChoice::index),
         json::Field("message", &inboundChoice::message),
         json::Field("finish_reason", &inboundChoice::finishReason),
@@ -191,7 +191,7 @@ struct inboundCompletion {
     oaiUsage usage;
 };
 constexpr auto JsonFields(const inboundCompletion&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("choices", &inboundCompletion::choices),
         json::Field("usage", &inboundCompletion::usage),
     };
@@ -203,7 +203,7 @@ struct inboundChunkChoice {
     std::string finishReason;
 };
 constexpr auto JsonFields(const inboundChunkChoice&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("index", &inboundChunkChoice::index),
         json::Field("delta", &inboundChunkChoice::delta),
         json::Field("finish_reason", &inboundChunkChoice::finishReason),
@@ -213,7 +213,7 @@ constexpr auto JsonFields(const inboundChunkChoice&) {
 struct oaiError {
     std::string message;
 };
-constexpr auto JsonFields(const oaiError&) { return std::tuple{json::Field("message", &oaiError::message)}; }
+constexpr auto JsonFields(const oaiError&) { return json::Fields{json::Field("message", &oaiError::message)}; }
 
 // One event of a streamed answer.
 struct inboundChunk {
@@ -222,7 +222,7 @@ struct inboundChunk {
     std::optional<oaiError> error;
 };
 constexpr auto JsonFields(const inboundChunk&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("choices", &inboundChunk::choices),
         json::Field("usage", &inboundChunk::usage),
         json::Field("error", &inboundChunk::error),
@@ -234,7 +234,7 @@ struct oaiErrorResponse {
     oaiError error;
 };
 constexpr auto JsonFields(const oaiErrorResponse&) {
-    return std::tuple{json::Field("error", &oaiErrorResponse::error)};
+    return json::Fields{json::Field("error", &oaiErrorResponse::error)};
 }
 
 }  // namespace orchestrator

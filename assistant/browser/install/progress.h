@@ -14,7 +14,7 @@ struct EngineState {
     std::string Error;
 };
 constexpr auto JsonFields(const EngineState&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("state", &EngineState::State),       json::Field("version", &EngineState::Version),
         json::Field("received", &EngineState::Received), json::Field("total", &EngineState::Total),
         json::Field("error", &EngineState::Error),

@@ -14,7 +14,7 @@ struct Destination {
     std::string URL, Label, Detail{};
 };
 constexpr auto JsonFields(const Destination&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("kind", &Destination::Kind),
         json::Field("url", &Destination::URL),
         json::Field("label", &Destination::Label),

@@ -19,7 +19,7 @@ struct Viewport {
     bool operator==(const Viewport&) const = default;
 };
 constexpr auto JsonFields(const Viewport&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("width", &Viewport::Width),
         json::Field("height", &Viewport::Height),
         json::Field("scale", &Viewport::Scale),
@@ -34,7 +34,7 @@ struct Dialog {
     std::string Message, DefaultPrompt;
 };
 constexpr auto JsonFields(const Dialog&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("type", &Dialog::Type),
         json::Field("message", &Dialog::Message),
         json::Field("defaultPrompt", &Dialog::DefaultPrompt),
@@ -45,7 +45,7 @@ struct FileChooser {
     bool Multiple = false;
 };
 constexpr auto JsonFields(const FileChooser&) {
-    return std::tuple{json::Field("multiple", &FileChooser::Multiple)};
+    return json::Fields{json::Field("multiple", &FileChooser::Multiple)};
 }
 
 struct PickerOption {
@@ -54,7 +54,7 @@ struct PickerOption {
     std::string Group;
 };
 constexpr auto JsonFields(const PickerOption&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("label", &PickerOption::Label),
         json::Field("disabled", &PickerOption::Disabled),
         json::Field("group", &PickerOption::Group),
@@ -71,7 +71,7 @@ struct Picker {
     int Selected = -1;
 };
 constexpr auto JsonFields(const Picker&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("id", &Picker::ID),
         json::Field("kind", &Picker::Kind),
         json::Field("x", &Picker::X),
@@ -91,7 +91,7 @@ struct LocationAsk {
     std::string Origin;
 };
 constexpr auto JsonFields(const LocationAsk&) {
-    return std::tuple{json::Field("origin", &LocationAsk::Origin)};
+    return json::Fields{json::Field("origin", &LocationAsk::Origin)};
 }
 
 struct ControlInfo {
@@ -102,7 +102,7 @@ struct ControlInfo {
     bool AgentUsing = false, AgentWaiting = false;
 };
 constexpr auto JsonFields(const ControlInfo&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("holder", &ControlInfo::Holder),
         json::Field("explicit", &ControlInfo::Explicit),
         json::Field("title", &ControlInfo::Title),
@@ -129,7 +129,7 @@ struct TabInfo {
     std::optional<browser::LocationAsk> LocationAsk;
 };
 constexpr auto JsonFields(const TabInfo&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("id", &TabInfo::ID),
         json::Field("short", &TabInfo::Short),
         json::Field("url", &TabInfo::URL),
@@ -161,7 +161,7 @@ struct Download {
     base::Time Started;
 };
 constexpr auto JsonFields(const Download&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("guid", &Download::GUID),       json::Field("url", &Download::URL),
         json::Field("name", &Download::Name),       json::Field("path", &Download::Path),
         json::Field("state", &Download::State),     json::Field("received", &Download::Received),
@@ -181,7 +181,7 @@ struct State {
     std::map<std::string, std::string> AgentTabs;  // by chat
 };
 constexpr auto JsonFields(const State&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("type", &State::Type),           json::Field("status", &State::Status),
         json::Field("error", &State::Error),         json::Field("engine", &State::Engine),
         json::Field("tabs", &State::Tabs),           json::Field("downloads", &State::Downloads),
@@ -198,7 +198,7 @@ struct MouseInput {
     double DeltaX = 0, DeltaY = 0;
 };
 constexpr auto JsonFields(const MouseInput&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("type", &MouseInput::Type),
         json::Field("x", &MouseInput::X),
         json::Field("y", &MouseInput::Y),
@@ -221,7 +221,7 @@ struct KeyInput {
     std::vector<std::string> Commands;
 };
 constexpr auto JsonFields(const KeyInput&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("type", &KeyInput::Type),         json::Field("key", &KeyInput::Key),
         json::Field("code", &KeyInput::Code),         json::Field("keyCode", &KeyInput::KeyCode),
         json::Field("text", &KeyInput::Text),         json::Field("modifiers", &KeyInput::Modifiers),

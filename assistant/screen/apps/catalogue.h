@@ -11,7 +11,7 @@ struct Application {
     bool Running = false;
 };
 constexpr auto JsonFields(const Application&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &Application::Name),
         json::Field("path", &Application::Path),
         json::Field("running", &Application::Running),

@@ -28,7 +28,7 @@ struct Access {
     bool Granted() const { return Status == StatusGranted; }
 };
 constexpr auto JsonFields(const Access&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("id", &Access::ID),
         json::Field("name", &Access::Name),
         json::Field("enables", &Access::Enables),
@@ -60,7 +60,7 @@ struct PermissionState {
     bool NeedsRestart = false;
 };
 constexpr auto JsonFields(const PermissionState&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &PermissionState::Name),
         json::Field("granted", &PermissionState::Granted),
         json::Field("notRequired", &PermissionState::NotRequired, json::WhenSet),
@@ -82,7 +82,7 @@ struct PermissionReport {
     std::vector<PermissionState> Missing(std::string_view scope) const;
 };
 constexpr auto JsonFields(const PermissionReport&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("platform", &PermissionReport::Platform),
         json::Field("capture", &PermissionReport::Capture),
         json::Field("input", &PermissionReport::Input),

@@ -18,7 +18,7 @@ struct SheetArgs {
     std::vector<std::string> Merge;
 };
 constexpr auto JsonFields(const SheetArgs&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &SheetArgs::Name),          json::Field("rows", &SheetArgs::Rows),
         json::Field("start", &SheetArgs::Start),        json::Field("cells", &SheetArgs::Cells),
         json::Field("formats", &SheetArgs::Formats),    json::Field("header_row", &SheetArgs::HeaderRow),

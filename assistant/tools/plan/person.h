@@ -16,7 +16,7 @@ struct Question {
     bool MultiSelect = false;
 };
 constexpr auto JsonFields(const Question&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("question", &Question::Question),
         json::Field("header", &Question::Header, json::WhenSet),
         json::Field("options", &Question::Options, json::WhenSet),
@@ -29,7 +29,7 @@ struct Answer {
     bool Skipped = false;
 };
 constexpr auto JsonFields(const Answer&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("selected", &Answer::Selected),
         json::Field("skipped", &Answer::Skipped, json::WhenSet),
     };

@@ -16,7 +16,7 @@ struct checkedProperty {
     json::Value Type;  // a name, or a list of them
 };
 constexpr auto JsonFields(const checkedProperty&) {
-    return std::tuple{json::Field("type", &checkedProperty::Type)};
+    return json::Fields{json::Field("type", &checkedProperty::Type)};
 }
 
 struct checkedSchema {
@@ -24,7 +24,7 @@ struct checkedSchema {
     std::map<std::string, checkedProperty> Properties;
 };
 constexpr auto JsonFields(const checkedSchema&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("required", &checkedSchema::Required),
         json::Field("properties", &checkedSchema::Properties),
     };

@@ -20,7 +20,7 @@ struct TodoItem {
     bool operator==(const TodoItem&) const = default;
 };
 constexpr auto JsonFields(const TodoItem&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("content", &TodoItem::Content),
         json::Field("activeForm", &TodoItem::ActiveForm, json::WhenSet),
         json::Field("status", &TodoItem::Status),

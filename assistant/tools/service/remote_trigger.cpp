@@ -22,7 +22,7 @@ struct remoteTarget {
     std::string Name, URL, Token, Description;
 };
 constexpr auto JsonFields(const remoteTarget&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &remoteTarget::Name),
         json::Field("url", &remoteTarget::URL),
         json::Field("token", &remoteTarget::Token),
@@ -35,7 +35,7 @@ struct startedRun {
     std::string RunID, TaskID;
 };
 constexpr auto JsonFields(const startedRun&) {
-    return std::tuple{json::Field("runId", &startedRun::RunID), json::Field("taskId", &startedRun::TaskID)};
+    return json::Fields{json::Field("runId", &startedRun::RunID), json::Field("taskId", &startedRun::TaskID)};
 }
 
 base::Result<targetList> readRemotes() {

@@ -20,7 +20,7 @@ struct ShellInfo {
     std::vector<std::string> URLs;  // of servers on this machine that it has named
 };
 constexpr auto JsonFields(const ShellInfo&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("id", &ShellInfo::ID),
         json::Field("command", &ShellInfo::Command),
         json::Field("state", &ShellInfo::State),

@@ -23,7 +23,7 @@ struct SharedTask {
     std::vector<std::string> BlockedBy;  // sorted ids of the tasks that must finish first
 };
 constexpr auto JsonFields(const SharedTask&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("id", &SharedTask::ID),
         json::Field("subject", &SharedTask::Subject),
         json::Field("description", &SharedTask::Description, json::WhenSet),

@@ -16,7 +16,7 @@ struct user {
     std::string ID, Name;
 };
 constexpr auto JsonFields(const user&) {
-    return std::tuple{json::Field("id", &user::ID), json::Field("name", &user::Name)};
+    return json::Fields{json::Field("id", &user::ID), json::Field("name", &user::Name)};
 }
 
 base::Result<user> askWho(base::Context& ctx, std::uint16_t port, const std::string& token) {

@@ -29,7 +29,7 @@ struct fileRecord {
     std::string DataURL, Filename, Path;
 };
 constexpr auto JsonFields(const fileRecord&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("dataURL", &fileRecord::DataURL),
         json::Field("filename", &fileRecord::Filename),
         json::Field("path", &fileRecord::Path),

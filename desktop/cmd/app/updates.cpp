@@ -21,7 +21,7 @@ struct notified {
     std::string Ready, Available;
 };
 constexpr auto JsonFields(const notified&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("NotifiedUpdateReady", &notified::Ready),
         json::Field("NotifiedUpdateAvailable", &notified::Available),
     };

@@ -13,7 +13,7 @@
 
 namespace webview {
 constexpr auto JsonFields(const ContextItem&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("label", &ContextItem::Label),
         json::Field("enabled", &ContextItem::Enabled),
         json::Field("separator", &ContextItem::Separator),

@@ -14,7 +14,7 @@ struct wallet {
     std::string Currency;
 };
 constexpr auto JsonFields(const wallet&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("effective_balance_cents", &wallet::EffectiveBalanceCents),
         json::Field("balance_dollars", &wallet::BalanceDollars),
         json::Field("currency", &wallet::Currency),

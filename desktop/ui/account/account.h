@@ -13,7 +13,7 @@ struct WalletResponse {
     std::string Currency;
 };
 constexpr auto JsonFields(const WalletResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("signedIn", &WalletResponse::SignedIn),
         json::Field("balanceCents", &WalletResponse::BalanceCents),
         json::Field("balanceDollars", &WalletResponse::BalanceDollars),

@@ -15,7 +15,7 @@ struct wenloUsageModels {
     std::vector<CloudUsageModel> Rows;
 };
 constexpr auto JsonFields(const wenloUsageModels&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("window", &wenloUsageModels::Window), json::Field("scope", &wenloUsageModels::Scope),
         json::Field("from", &wenloUsageModels::From),     json::Field("to", &wenloUsageModels::To),
         json::Field("rows", &wenloUsageModels::Rows),

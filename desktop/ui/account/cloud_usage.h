@@ -14,7 +14,7 @@ struct CloudUsageModel {
     std::int64_t CacheSavingsMicrocents = 0;
 };
 constexpr auto JsonFields(const CloudUsageModel&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("model_slug", &CloudUsageModel::ModelSlug),
         json::Field("display_name", &CloudUsageModel::DisplayName, json::WhenSet),
         json::Field("requests", &CloudUsageModel::Requests),
@@ -33,7 +33,7 @@ struct CloudSavingsFigures {
     double SavedPct = 0;
 };
 constexpr auto JsonFields(const CloudSavingsFigures&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("promo_savings_microcents", &CloudSavingsFigures::PromoSavingsMicrocents),
         json::Field("cache_savings_microcents", &CloudSavingsFigures::CacheSavingsMicrocents),
         json::Field("total_savings_microcents", &CloudSavingsFigures::TotalSavingsMicrocents),
@@ -47,7 +47,7 @@ struct CloudSavingsDay {
     CloudSavingsFigures Figures;
 };
 constexpr auto JsonFields(const CloudSavingsDay&) {
-    return std::tuple{json::Field("day", &CloudSavingsDay::Day), json::Embed(&CloudSavingsDay::Figures)};
+    return json::Fields{json::Field("day", &CloudSavingsDay::Day), json::Embed(&CloudSavingsDay::Figures)};
 }
 
 struct CloudSavingsReport {
@@ -58,7 +58,7 @@ struct CloudSavingsReport {
     std::vector<CloudSavingsDay> ByDay;
 };
 constexpr auto JsonFields(const CloudSavingsReport&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("since", &CloudSavingsReport::Since),
         json::Field("from", &CloudSavingsReport::From),
         json::Field("scope", &CloudSavingsReport::Scope, json::WhenSet),
@@ -80,7 +80,7 @@ struct CloudUsageSummary {
     std::string SavingsStatus;  // "ok", "not_shared", "unavailable"
 };
 constexpr auto JsonFields(const CloudUsageSummary&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("signed_in", &CloudUsageSummary::SignedIn),
         json::Field("scope", &CloudUsageSummary::Scope, json::WhenSet),
         json::Field("period", &CloudUsageSummary::Period, json::WhenSet),

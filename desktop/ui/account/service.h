@@ -29,7 +29,7 @@ struct SignedOutResponse {
     bool SignedIn = false;
 };
 constexpr auto JsonFields(const SignedOutResponse&) {
-    return std::tuple{json::Field("signed_in", &SignedOutResponse::SignedIn)};
+    return json::Fields{json::Field("signed_in", &SignedOutResponse::SignedIn)};
 }
 
 // Safe to use from several threads.

@@ -11,7 +11,7 @@ struct SignOutResponse {
     std::size_t StoppedTasks = 0;  // they stay stopped when signing out fails
 };
 constexpr auto JsonFields(const SignOutResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("error", &SignOutResponse::Error, json::WhenSet),
         json::Field("signedOut", &SignOutResponse::SignedOut, json::WhenSet),
         json::Field("stoppedTasks", &SignOutResponse::StoppedTasks),

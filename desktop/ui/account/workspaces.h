@@ -15,7 +15,7 @@ struct WorkspacesResponse {
     std::vector<json::Object> Workspaces;  // as the service describes them
 };
 constexpr auto JsonFields(const WorkspacesResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("page", &WorkspacesResponse::Page),
         json::Field("per_page", &WorkspacesResponse::PerPage),
         json::Field("selected_workspace_id", &WorkspacesResponse::SelectedID),
@@ -31,7 +31,7 @@ struct WorkspaceRequest {
     std::string Description;
 };
 constexpr auto JsonFields(const WorkspaceRequest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &WorkspaceRequest::Name),
         json::Field("description", &WorkspaceRequest::Description),
     };
@@ -42,7 +42,7 @@ struct CreatedWorkspace {
     std::string Name;
 };
 constexpr auto JsonFields(const CreatedWorkspace&) {
-    return std::tuple{json::Field("id", &CreatedWorkspace::ID), json::Field("name", &CreatedWorkspace::Name)};
+    return json::Fields{json::Field("id", &CreatedWorkspace::ID), json::Field("name", &CreatedWorkspace::Name)};
 }
 
 // Safe to use from several threads.

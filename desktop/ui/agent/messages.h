@@ -46,7 +46,7 @@ struct AgentChatClientMsg {
 constexpr auto JsonFields(const AgentChatClientMsg&) {
     using json::Field, json::WhenSet;
     using Msg = AgentChatClientMsg;
-    return std::tuple{
+    return json::Fields{
         Field("type", &Msg::Type),
         Field("model", &Msg::Model, WhenSet),
         Field("prompt", &Msg::Prompt, WhenSet),
@@ -77,7 +77,7 @@ struct SuggestionView {
     std::string Scope;  // of the settings that it would be written to
 };
 constexpr auto JsonFields(const SuggestionView&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("label", &SuggestionView::Label),
         json::Field("scope", &SuggestionView::Scope),
     };
@@ -96,7 +96,7 @@ struct ApprovalCallView {
     std::vector<SuggestionView> Suggestions;
 };
 constexpr auto JsonFields(const ApprovalCallView&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("toolCallId", &ApprovalCallView::ToolCallID),
         json::Field("toolName", &ApprovalCallView::ToolName),
         json::Field("risk", &ApprovalCallView::Risk),
@@ -120,7 +120,7 @@ struct ServerView {
     std::string Error;
 };
 constexpr auto JsonFields(const ServerView&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &ServerView::Name),
         json::Field("state", &ServerView::State),
         json::Field("transport", &ServerView::Transport, json::WhenSet),
@@ -167,7 +167,7 @@ struct AgentChatServerMsg {
 constexpr auto JsonFields(const AgentChatServerMsg&) {
     using json::Field, json::WhenSet;
     using Msg = AgentChatServerMsg;
-    return std::tuple{
+    return json::Fields{
         Field("type", &Msg::Type),
         Field("paused", &Msg::Paused, WhenSet),
         Field("heldBy", &Msg::HeldBy, WhenSet),

@@ -18,7 +18,7 @@ struct PromptManifest {
     std::string AppendGuide;
 };
 constexpr auto JsonFields(const PromptManifest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("version", &PromptManifest::Version, json::WhenSet),
         json::Field("presentationGuide", &PromptManifest::PresentationGuide, json::WhenSet),
         json::Field("appendGuide", &PromptManifest::AppendGuide, json::WhenSet),
@@ -30,7 +30,7 @@ struct CachedPromptManifest {
     std::optional<PromptManifest> Manifest;
 };
 constexpr auto JsonFields(const CachedPromptManifest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("etag", &CachedPromptManifest::ETag, json::WhenSet),
         json::Field("manifest", &CachedPromptManifest::Manifest),
     };

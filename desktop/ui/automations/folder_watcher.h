@@ -13,7 +13,7 @@ struct FolderStatus {
     std::string Note;
 };
 constexpr auto JsonFields(const FolderStatus&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("watching", &FolderStatus::Watching),
         json::Field("files", &FolderStatus::Files),
         json::Field("pending", &FolderStatus::Pending, json::WhenSet),

@@ -20,7 +20,7 @@ struct ScheduleCreateRequest {
     AccessList Skills;
 };
 constexpr auto JsonFields(const ScheduleCreateRequest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &ScheduleCreateRequest::Name, json::WhenSet),
         json::Field("prompt", &ScheduleCreateRequest::Prompt, json::WhenSet),
         json::Field("trigger", &ScheduleCreateRequest::Trigger, json::WhenSet),
@@ -53,7 +53,7 @@ struct ScheduleUpdateRequest {
     json::Raw Skills;
 };
 constexpr auto JsonFields(const ScheduleUpdateRequest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &ScheduleUpdateRequest::Name, json::WhenSet),
         json::Field("prompt", &ScheduleUpdateRequest::Prompt, json::WhenSet),
         json::Field("trigger", &ScheduleUpdateRequest::Trigger, json::WhenSet),
@@ -77,7 +77,7 @@ struct WebhookView {
     std::string Curl;
 };
 constexpr auto JsonFields(const WebhookView&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("url", &WebhookView::URL),
         json::Field("secret", &WebhookView::Secret),
         json::Field("secretUrl", &WebhookView::SecretURL),
@@ -90,7 +90,7 @@ struct FolderView {
     FolderStatus Status;
 };
 constexpr auto JsonFields(const FolderView&) {
-    return std::tuple{json::Field("path", &FolderView::Path), json::Embed(&FolderView::Status)};
+    return json::Fields{json::Field("path", &FolderView::Path), json::Embed(&FolderView::Status)};
 }
 
 struct AccessGapView {
@@ -100,7 +100,7 @@ struct AccessGapView {
     std::string Message;
 };
 constexpr auto JsonFields(const AccessGapView&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("kind", &AccessGapView::Kind),
         json::Field("name", &AccessGapView::Name),
         json::Field("reason", &AccessGapView::Reason),
@@ -139,7 +139,7 @@ struct ScheduleView {
     std::vector<ScheduleRun> Runs;  // the newest first
 };
 constexpr auto JsonFields(const ScheduleView&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("id", &ScheduleView::ID),
         json::Field("chatId", &ScheduleView::ChatID),
         json::Field("chatTitle", &ScheduleView::ChatTitle, json::WhenSet),
@@ -178,7 +178,7 @@ struct ScheduleList {
     HooksStatus Hooks;
 };
 constexpr auto JsonFields(const ScheduleList&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("schedules", &ScheduleList::Schedules),
         json::Field("maxActive", &ScheduleList::MaxActive),
         json::Field("maxRunning", &ScheduleList::MaxRunning),
@@ -192,7 +192,7 @@ struct TriggerRequest {
     std::string Model;
 };
 constexpr auto JsonFields(const TriggerRequest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("prompt", &TriggerRequest::Prompt),
         json::Field("workspace", &TriggerRequest::Workspace, json::WhenSet),
         json::Field("model", &TriggerRequest::Model, json::WhenSet),
@@ -204,7 +204,7 @@ struct TriggerResponse {
     std::string RunID;
 };
 constexpr auto JsonFields(const TriggerResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("taskId", &TriggerResponse::TaskID),
         json::Field("runId", &TriggerResponse::RunID),
     };

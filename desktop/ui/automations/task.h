@@ -28,7 +28,7 @@ struct ScheduleRun {
     std::string Detail;
 };
 constexpr auto JsonFields(const ScheduleRun&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("id", &ScheduleRun::ID, json::WhenSet),
         json::Field("chatId", &ScheduleRun::ChatID, json::WhenSet),
         json::Field("startedAt", &ScheduleRun::StartedAt),
@@ -71,7 +71,7 @@ struct ScheduledTask {
     const std::string& WatchedFolder() const { return Watch.empty() ? Workspace : Watch; }
 };
 constexpr auto JsonFields(const ScheduledTask&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("id", &ScheduledTask::ID),
         json::Field("chatId", &ScheduledTask::ChatID, json::WhenSet),
         json::Field("name", &ScheduledTask::Name, json::WhenSet),

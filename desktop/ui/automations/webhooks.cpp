@@ -31,8 +31,8 @@ struct accepted {
     std::string Run, Task;
 };
 constexpr auto JsonFields(const accepted&) {
-    return std::tuple{json::Field("accepted", &accepted::Accepted), json::Field("run", &accepted::Run),
-                      json::Field("task", &accepted::Task)};
+    return json::Fields{json::Field("accepted", &accepted::Accepted), json::Field("run", &accepted::Run),
+                        json::Field("task", &accepted::Task)};
 }
 
 std::string_view hostOf(std::string_view address) {

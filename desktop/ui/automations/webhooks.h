@@ -14,7 +14,7 @@ struct HooksStatus {
     std::string Problem;  // why not
 };
 constexpr auto JsonFields(const HooksStatus&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("address", &HooksStatus::Address),
         json::Field("running", &HooksStatus::Running),
         json::Field("problem", &HooksStatus::Problem, json::WhenSet),

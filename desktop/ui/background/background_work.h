@@ -9,7 +9,7 @@ struct ShellsResponse {
     std::vector<tools::ShellInfo> Shells;
 };
 constexpr auto JsonFields(const ShellsResponse&) {
-    return std::tuple{json::Field("shells", &ShellsResponse::Shells)};
+    return json::Fields{json::Field("shells", &ShellsResponse::Shells)};
 }
 
 struct ShellTailResponse {
@@ -17,7 +17,7 @@ struct ShellTailResponse {
     std::string Status;
 };
 constexpr auto JsonFields(const ShellTailResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("output", &ShellTailResponse::Output),
         json::Field("status", &ShellTailResponse::Status),
     };
@@ -29,7 +29,7 @@ struct ShellRequest {
     std::string Input;
 };
 constexpr auto JsonFields(const ShellRequest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("chatId", &ShellRequest::ChatID),
         json::Field("id", &ShellRequest::ID),
         json::Field("input", &ShellRequest::Input, json::WhenSet),
@@ -41,7 +41,7 @@ struct ShellActionResponse {
     bool Killed = false;
 };
 constexpr auto JsonFields(const ShellActionResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("sent", &ShellActionResponse::Sent, json::WhenSet),
         json::Field("killed", &ShellActionResponse::Killed, json::WhenSet),
     };
@@ -62,7 +62,7 @@ struct AgentTaskView {
     std::string Error;
 };
 constexpr auto JsonFields(const AgentTaskView&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("id", &AgentTaskView::ID),
         json::Field("kind", &AgentTaskView::Kind),
         json::Field("name", &AgentTaskView::Name, json::WhenSet),
@@ -82,7 +82,7 @@ struct AgentTasksResponse {
     std::vector<AgentTaskView> Tasks;
 };
 constexpr auto JsonFields(const AgentTasksResponse&) {
-    return std::tuple{json::Field("tasks", &AgentTasksResponse::Tasks)};
+    return json::Fields{json::Field("tasks", &AgentTasksResponse::Tasks)};
 }
 
 struct AgentTaskActionRequest {
@@ -91,7 +91,7 @@ struct AgentTaskActionRequest {
     std::string Message;
 };
 constexpr auto JsonFields(const AgentTaskActionRequest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("chatId", &AgentTaskActionRequest::ChatID),
         json::Field("id", &AgentTaskActionRequest::ID),
         json::Field("message", &AgentTaskActionRequest::Message, json::WhenSet),
@@ -102,7 +102,7 @@ struct AgentTaskResponse {
     AgentTaskView Task;
 };
 constexpr auto JsonFields(const AgentTaskResponse&) {
-    return std::tuple{json::Field("task", &AgentTaskResponse::Task)};
+    return json::Fields{json::Field("task", &AgentTaskResponse::Task)};
 }
 
 struct BackgroundWork {

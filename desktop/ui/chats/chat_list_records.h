@@ -17,7 +17,7 @@ struct ChatListItem {
     std::string GroupID;
 };
 constexpr auto JsonFields(const ChatListItem&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("id", &ChatListItem::ID),
         json::Field("title", &ChatListItem::Title),
         json::Field("createdAt", &ChatListItem::CreatedAt),
@@ -40,7 +40,7 @@ struct ChatGroupItem {
     std::optional<std::int64_t> Unpinned;
 };
 constexpr auto JsonFields(const ChatGroupItem&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("id", &ChatGroupItem::ID),
         json::Field("name", &ChatGroupItem::Name),
         json::Field("createdAt", &ChatGroupItem::CreatedAt),
@@ -56,7 +56,7 @@ struct ChatListResponse {
     std::vector<ChatGroupItem> Groups;
 };
 constexpr auto JsonFields(const ChatListResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("chats", &ChatListResponse::Chats),
         json::Field("next", &ChatListResponse::Next, json::NullWhenEmpty),
         json::Field("groups", &ChatListResponse::Groups),
@@ -73,7 +73,7 @@ struct ChatOverviewResponse {
     std::string Stamp;                            // changes whenever the list may have
 };
 constexpr auto JsonFields(const ChatOverviewResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("total", &ChatOverviewResponse::Total),
         json::Field("pinned", &ChatOverviewResponse::Pinned),
         json::Field("recents", &ChatOverviewResponse::Recents),
@@ -89,7 +89,7 @@ struct ChatGroupRequest {
     std::optional<std::string> Before;  // a group; empty: to the end
 };
 constexpr auto JsonFields(const ChatGroupRequest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &ChatGroupRequest::Name, json::WhenSet),
         json::Field("before", &ChatGroupRequest::Before, json::WhenSet),
     };
@@ -101,7 +101,7 @@ struct ChatMetaRequest {
     std::optional<std::string> PinBefore;  // a pinned chat; empty: to the end
 };
 constexpr auto JsonFields(const ChatMetaRequest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("pinned", &ChatMetaRequest::Pinned, json::WhenSet),
         json::Field("groupId", &ChatMetaRequest::GroupID, json::WhenSet),
         json::Field("pinBefore", &ChatMetaRequest::PinBefore, json::WhenSet),

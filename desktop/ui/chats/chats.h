@@ -10,14 +10,14 @@ struct CreateChatRequest {
     std::string BrowserSession;  // in which the person browsed before the chat existed
 };
 constexpr auto JsonFields(const CreateChatRequest&) {
-    return std::tuple{json::Field("browserSession", &CreateChatRequest::BrowserSession, json::WhenSet)};
+    return json::Fields{json::Field("browserSession", &CreateChatRequest::BrowserSession, json::WhenSet)};
 }
 
 struct CreateChatResponse {
     std::string ID;
 };
 constexpr auto JsonFields(const CreateChatResponse&) {
-    return std::tuple{json::Field("id", &CreateChatResponse::ID)};
+    return json::Fields{json::Field("id", &CreateChatResponse::ID)};
 }
 
 struct ChatResponse {
@@ -28,7 +28,7 @@ struct ChatResponse {
     std::optional<store::ChatUsage> Usage;
 };
 constexpr auto JsonFields(const ChatResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("chat", &ChatResponse::Chat),
         json::Field("workspace", &ChatResponse::Workspace, json::WhenSet),
         json::Field("workspaceMissing", &ChatResponse::WorkspaceMissing, json::WhenSet),
@@ -41,14 +41,14 @@ struct TruncateRequest {
     std::int64_t UserTurn = 0;  // the first that goes, counted from 0
 };
 constexpr auto JsonFields(const TruncateRequest&) {
-    return std::tuple{json::Field("userTurn", &TruncateRequest::UserTurn)};
+    return json::Fields{json::Field("userTurn", &TruncateRequest::UserTurn)};
 }
 
 struct TruncateResponse {
     std::size_t Messages = 0;  // that are kept
 };
 constexpr auto JsonFields(const TruncateResponse&) {
-    return std::tuple{json::Field("messages", &TruncateResponse::Messages)};
+    return json::Fields{json::Field("messages", &TruncateResponse::Messages)};
 }
 
 // Safe to use from several threads.

@@ -33,7 +33,7 @@ struct BrowserClientMsg {
 constexpr auto JsonFields(const BrowserClientMsg&) {
     using json::Field, json::WhenSet;
     using Msg = BrowserClientMsg;
-    return std::tuple{
+    return json::Fields{
         Field("type", &Msg::Type),
         Field("tab", &Msg::Tab, WhenSet),
         Field("follow", &Msg::Follow, WhenSet),
@@ -59,7 +59,7 @@ struct BrowserErrorReply {
     std::string Type = "error";
 };
 constexpr auto JsonFields(const BrowserErrorReply&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("message", &BrowserErrorReply::Message),
         json::Field("type", &BrowserErrorReply::Type),
     };
@@ -71,7 +71,7 @@ struct BrowserSuggestionsReply {
     std::string Type = "suggestions";
 };
 constexpr auto JsonFields(const BrowserSuggestionsReply&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("input", &BrowserSuggestionsReply::Input),
         json::Field("items", &BrowserSuggestionsReply::Items),
         json::Field("type", &BrowserSuggestionsReply::Type),
@@ -83,7 +83,7 @@ struct BrowserClipboardReply {
     std::string Type = "clipboard";
 };
 constexpr auto JsonFields(const BrowserClipboardReply&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("tab", &BrowserClipboardReply::Tab),
         json::Field("text", &BrowserClipboardReply::Text),
         json::Field("type", &BrowserClipboardReply::Type),
@@ -97,7 +97,7 @@ struct BrowserFrameHeader {
     double Width = 0;
 };
 constexpr auto JsonFields(const BrowserFrameHeader&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("h", &BrowserFrameHeader::Height),   json::Field("sx", &BrowserFrameHeader::ScrollX),
         json::Field("sy", &BrowserFrameHeader::ScrollY), json::Field("tab", &BrowserFrameHeader::Tab),
         json::Field("w", &BrowserFrameHeader::Width),
@@ -108,19 +108,21 @@ struct RevealRequest {
     std::string GUID;
 };
 constexpr auto JsonFields(const RevealRequest&) {
-    return std::tuple{json::Field("guid", &RevealRequest::GUID)};
+    return json::Fields{json::Field("guid", &RevealRequest::GUID)};
 }
 
 struct RevealResponse {
     bool OK = true;
 };
-constexpr auto JsonFields(const RevealResponse&) { return std::tuple{json::Field("ok", &RevealResponse::OK)}; }
+constexpr auto JsonFields(const RevealResponse&) {
+    return json::Fields{json::Field("ok", &RevealResponse::OK)};
+}
 
 struct UploadResponse {
     std::vector<std::string> Paths;
 };
 constexpr auto JsonFields(const UploadResponse&) {
-    return std::tuple{json::Field("paths", &UploadResponse::Paths, json::NullWhenEmpty)};
+    return json::Fields{json::Field("paths", &UploadResponse::Paths, json::NullWhenEmpty)};
 }
 
 }  // namespace ui

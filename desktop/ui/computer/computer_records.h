@@ -13,7 +13,7 @@ struct ComputerUseRequest {
     std::string Scope;  // "none", "browser", "screen" or "full"; for the route that sets it
 };
 constexpr auto JsonFields(const ComputerUseRequest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("chatId", &ComputerUseRequest::ChatID),
         json::Field("scope", &ComputerUseRequest::Scope, json::WhenSet),
     };
@@ -37,7 +37,7 @@ struct ComputerUseState {
 constexpr auto JsonFields(const ComputerUseState&) {
     using json::Field;
     using State = ComputerUseState;
-    return std::tuple{
+    return json::Fields{
         Field("browsing", &State::Browsing),
         Field("canBrowse", &State::CanBrowse),
         Field("canControl", &State::CanControl),
@@ -64,7 +64,7 @@ struct ScopeResponse {
     std::optional<bool> Stopped{};  // of the route that stops
 };
 constexpr auto JsonFields(const ScopeResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("browsing", &ScopeResponse::Browsing),
         json::Field("scope", &ScopeResponse::Scope),
         json::Field("stopped", &ScopeResponse::Stopped, json::WhenSet),
@@ -78,7 +78,7 @@ struct PermissionRequiredResponse {
     std::string Scope;  // as it stays
 };
 constexpr auto JsonFields(const PermissionRequiredResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("error", &PermissionRequiredResponse::Error),
         json::Field("missing", &PermissionRequiredResponse::Missing),
         json::Field("platform", &PermissionRequiredResponse::Platform),
@@ -89,7 +89,9 @@ constexpr auto JsonFields(const PermissionRequiredResponse&) {
 struct HeldResponse {
     bool Held = false;
 };
-constexpr auto JsonFields(const HeldResponse&) { return std::tuple{json::Field("held", &HeldResponse::Held)}; }
+constexpr auto JsonFields(const HeldResponse&) {
+    return json::Fields{json::Field("held", &HeldResponse::Held)};
+}
 
 // Each route of the live view reads what it needs.
 struct ViewRequest {
@@ -102,7 +104,7 @@ struct ViewRequest {
 };
 constexpr auto JsonFields(const ViewRequest&) {
     using json::Field, json::WhenSet;
-    return std::tuple{
+    return json::Fields{
         Field("chatId", &ViewRequest::ChatID),          Field("width", &ViewRequest::Width, WhenSet),
         Field("height", &ViewRequest::Height, WhenSet), Field("kind", &ViewRequest::Kind, WhenSet),
         Field("x", &ViewRequest::X, WhenSet),           Field("y", &ViewRequest::Y, WhenSet),
@@ -118,7 +120,7 @@ struct ViewFrameResponse {
     std::string Error{};
 };
 constexpr auto JsonFields(const ViewFrameResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("error", &ViewFrameResponse::Error, json::WhenSet),
         json::Field("frame", &ViewFrameResponse::Frame, json::WhenSet),
         json::Field("height", &ViewFrameResponse::Height, json::WhenSet),
@@ -131,7 +133,7 @@ struct ViewInputResponse {
     bool Clicked = false, Delivered = false;
 };
 constexpr auto JsonFields(const ViewInputResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("clicked", &ViewInputResponse::Clicked, json::WhenSet),
         json::Field("delivered", &ViewInputResponse::Delivered, json::WhenSet),
     };

@@ -19,7 +19,7 @@ struct HandBackRequest {
     std::string Message;  // for the agent
 };
 constexpr auto JsonFields(const HandBackRequest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("chatId", &HandBackRequest::ChatID),
         json::Field("message", &HandBackRequest::Message, json::WhenSet),
     };
@@ -30,7 +30,7 @@ struct HandBackResponse {
     bool Replied = false;
 };
 constexpr auto JsonFields(const HandBackResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("holding", &HandBackResponse::Holding),
         json::Field("replied", &HandBackResponse::Replied),
     };

@@ -14,7 +14,7 @@ struct PermissionWaiter {
     base::Time Since;
 };
 constexpr auto JsonFields(const PermissionWaiter&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("chatId", &PermissionWaiter::ChatID),
         json::Field("reason", &PermissionWaiter::Reason),
         json::Field("since", &PermissionWaiter::Since),
@@ -26,11 +26,9 @@ struct PermissionView : screen::Access {
     std::vector<PermissionWaiter> Requests{};  // the oldest first
 };
 constexpr auto JsonFields(const PermissionView& view) {
-    return std::tuple_cat(JsonFields(static_cast<const screen::Access&>(view)),
-                          std::tuple{
-                              json::Field("required", &PermissionView::Required),
-                              json::Field("requests", &PermissionView::Requests, json::WhenSet),
-                          });
+    return JsonFields(static_cast<const screen::Access&>(view))
+        .With(json::Field("required", &PermissionView::Required),
+              json::Field("requests", &PermissionView::Requests, json::WhenSet));
 }
 
 struct PermissionsResponse {
@@ -41,7 +39,7 @@ struct PermissionsResponse {
     std::string Platform{};
 };
 constexpr auto JsonFields(const PermissionsResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("allGranted", &PermissionsResponse::AllGranted),
         json::Field("canRelaunch", &PermissionsResponse::CanRelaunch),
         json::Field("error", &PermissionsResponse::Error, json::WhenSet),
@@ -55,7 +53,7 @@ struct PermissionChoice {
     std::string ChatID, Message;  // of a refusal
 };
 constexpr auto JsonFields(const PermissionChoice&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("id", &PermissionChoice::ID),
         json::Field("chatId", &PermissionChoice::ChatID, json::WhenSet),
         json::Field("message", &PermissionChoice::Message, json::WhenSet),
@@ -67,7 +65,7 @@ struct DeclineResponse {
     bool Replied = false;   // the message has reached the run
 };
 constexpr auto JsonFields(const DeclineResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("declined", &DeclineResponse::Declined),
         json::Field("replied", &DeclineResponse::Replied),
     };
@@ -77,7 +75,7 @@ struct RelaunchResponse {
     bool Relaunching = true;
 };
 constexpr auto JsonFields(const RelaunchResponse&) {
-    return std::tuple{json::Field("relaunching", &RelaunchResponse::Relaunching)};
+    return json::Fields{json::Field("relaunching", &RelaunchResponse::Relaunching)};
 }
 
 }  // namespace ui

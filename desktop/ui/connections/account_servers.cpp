@@ -19,7 +19,7 @@ struct accountConnector {
     bool Disabled = false;
 };
 constexpr auto JsonFields(const accountConnector&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &accountConnector::Name, json::WhenSet),
         json::Field("config", &accountConnector::Config),
         json::Field("disabled", &accountConnector::Disabled),
@@ -31,7 +31,7 @@ struct connectorList {
     connectors Connectors;
 };
 constexpr auto JsonFields(const connectorList&) {
-    return std::tuple{json::Field("connectors", &connectorList::Connectors)};
+    return json::Fields{json::Field("connectors", &connectorList::Connectors)};
 }
 
 std::vector<mcp::ServerConfig> serversOf(const connectors& all) {

@@ -19,7 +19,7 @@ struct McpServerView {
     std::string CatalogID;
 };
 constexpr auto JsonFields(const McpServerView&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &McpServerView::Name),
         json::Field("scope", &McpServerView::Scope),
         json::Field("transport", &McpServerView::Transport),
@@ -42,7 +42,7 @@ struct McpListResponse {
     std::vector<std::string> Diagnostics;
 };
 constexpr auto JsonFields(const McpListResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("servers", &McpListResponse::Servers),
         json::Field("catalog", &McpListResponse::Catalog),
         json::Field("categories", &McpListResponse::Categories),
@@ -66,7 +66,7 @@ struct McpInstallRequest {
     std::string Scope;  // "account"; else this device
 };
 constexpr auto JsonFields(const McpInstallRequest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("workspace", &McpInstallRequest::Workspace, json::WhenSet),
         json::Field("catalogId", &McpInstallRequest::CatalogID, json::WhenSet),
         json::Field("name", &McpInstallRequest::Name, json::WhenSet),
@@ -87,7 +87,7 @@ struct McpInstallResponse {
     std::string Scope;
 };
 constexpr auto JsonFields(const McpInstallResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("installed", &McpInstallResponse::Installed),
         json::Field("scope", &McpInstallResponse::Scope),
     };
@@ -100,7 +100,7 @@ struct McpImportRequest {
     std::string Scope;
 };
 constexpr auto JsonFields(const McpImportRequest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("workspace", &McpImportRequest::Workspace, json::WhenSet),
         json::Field("config", &McpImportRequest::Config),
         json::Field("name", &McpImportRequest::Name, json::WhenSet),
@@ -113,7 +113,7 @@ struct McpImportResponse {
     std::string Scope;
 };
 constexpr auto JsonFields(const McpImportResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("installed", &McpImportResponse::Installed),
         json::Field("scope", &McpImportResponse::Scope),
     };
@@ -124,7 +124,7 @@ struct McpServerRequest {
     std::string Name;
 };
 constexpr auto JsonFields(const McpServerRequest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("workspace", &McpServerRequest::Workspace, json::WhenSet),
         json::Field("name", &McpServerRequest::Name, json::WhenSet),
     };
@@ -136,7 +136,7 @@ struct McpToggleRequest {
     std::optional<bool> Sampling, Advertise;  // none: as it is
 };
 constexpr auto JsonFields(const McpToggleRequest&) {
-    return std::tuple{
+    return json::Fields{
         json::Embed(&McpToggleRequest::Server),
         json::Field("disabled", &McpToggleRequest::Disabled),
         json::Field("sampling", &McpToggleRequest::Sampling, json::WhenSet),
@@ -149,7 +149,7 @@ struct McpToggleResponse {
     bool Disabled = false;
 };
 constexpr auto JsonFields(const McpToggleResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &McpToggleResponse::Name),
         json::Field("disabled", &McpToggleResponse::Disabled),
     };
@@ -159,14 +159,14 @@ struct McpRemoveResponse {
     std::string Removed;
 };
 constexpr auto JsonFields(const McpRemoveResponse&) {
-    return std::tuple{json::Field("removed", &McpRemoveResponse::Removed)};
+    return json::Fields{json::Field("removed", &McpRemoveResponse::Removed)};
 }
 
 struct McpApproveResponse {
     std::string Approved;
 };
 constexpr auto JsonFields(const McpApproveResponse&) {
-    return std::tuple{json::Field("approved", &McpApproveResponse::Approved)};
+    return json::Fields{json::Field("approved", &McpApproveResponse::Approved)};
 }
 
 struct McpAuthorizeResponse {
@@ -174,7 +174,7 @@ struct McpAuthorizeResponse {
     std::size_t Tools = 0;
 };
 constexpr auto JsonFields(const McpAuthorizeResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("authorized", &McpAuthorizeResponse::Authorized),
         json::Field("tools", &McpAuthorizeResponse::Tools),
     };
@@ -188,7 +188,7 @@ struct McpServerStatus {
     std::string Error;
 };
 constexpr auto JsonFields(const McpServerStatus&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &McpServerStatus::Name),
         json::Field("status", &McpServerStatus::Status),
         json::Field("tools", &McpServerStatus::Tools, json::WhenSet),
@@ -201,7 +201,7 @@ struct McpStatusResponse {
     std::vector<McpServerStatus> Servers;
 };
 constexpr auto JsonFields(const McpStatusResponse&) {
-    return std::tuple{json::Field("servers", &McpStatusResponse::Servers)};
+    return json::Fields{json::Field("servers", &McpStatusResponse::Servers)};
 }
 
 struct McpTestPassed {
@@ -209,7 +209,7 @@ struct McpTestPassed {
     std::vector<std::string> Tools;
 };
 constexpr auto JsonFields(const McpTestPassed&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("ok", &McpTestPassed::Ok),
         json::Field("tools", &McpTestPassed::Tools),
     };
@@ -221,7 +221,7 @@ struct McpTestFailed {
     bool Unauthorized = false;
 };
 constexpr auto JsonFields(const McpTestFailed&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("ok", &McpTestFailed::Ok),
         json::Field("error", &McpTestFailed::Error),
         json::Field("unauthorized", &McpTestFailed::Unauthorized),

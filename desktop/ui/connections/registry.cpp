@@ -23,7 +23,7 @@ struct remote {
     std::string Type, URL;
 };
 constexpr auto JsonFields(const remote&) {
-    return std::tuple{json::Field("type", &remote::Type), json::Field("url", &remote::URL)};
+    return json::Fields{json::Field("type", &remote::Type), json::Field("url", &remote::URL)};
 }
 
 struct variable {
@@ -31,7 +31,7 @@ struct variable {
     bool IsRequired = false, IsSecret = false;
 };
 constexpr auto JsonFields(const variable&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &variable::Name),
         json::Field("description", &variable::Description),
         json::Field("isRequired", &variable::IsRequired),
@@ -44,7 +44,7 @@ struct package {
     std::vector<variable> Variables;
 };
 constexpr auto JsonFields(const package&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("registryType", &package::RegistryType),
         json::Field("identifier", &package::Identifier),
         json::Field("version", &package::Version),
@@ -58,7 +58,7 @@ struct registryServerDetail {
     std::vector<package> Packages;
 };
 constexpr auto JsonFields(const registryServerDetail&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &registryServerDetail::Name),
         json::Field("title", &registryServerDetail::Title),
         json::Field("description", &registryServerDetail::Description),
@@ -72,13 +72,13 @@ constexpr auto JsonFields(const registryServerDetail&) {
 struct entry {
     registryServerDetail Server;
 };
-constexpr auto JsonFields(const entry&) { return std::tuple{json::Field("server", &entry::Server)}; }
+constexpr auto JsonFields(const entry&) { return json::Fields{json::Field("server", &entry::Server)}; }
 
 struct metadata {
     std::string NextCursor;
 };
 constexpr auto JsonFields(const metadata&) {
-    return std::tuple{json::Field("nextCursor", &metadata::NextCursor)};
+    return json::Fields{json::Field("nextCursor", &metadata::NextCursor)};
 }
 
 struct registryResponse {
@@ -86,7 +86,7 @@ struct registryResponse {
     metadata Metadata;
 };
 constexpr auto JsonFields(const registryResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("servers", &registryResponse::Servers),
         json::Field("metadata", &registryResponse::Metadata),
     };

@@ -15,7 +15,7 @@ struct RegistryEnvVar {
     bool Secret = false;
 };
 constexpr auto JsonFields(const RegistryEnvVar&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &RegistryEnvVar::Name),
         json::Field("description", &RegistryEnvVar::Description, json::WhenSet),
         json::Field("required", &RegistryEnvVar::Required),
@@ -37,7 +37,7 @@ struct RegistryServerView {
     bool Installable = false;
 };
 constexpr auto JsonFields(const RegistryServerView&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &RegistryServerView::Name),
         json::Field("fullName", &RegistryServerView::FullName),
         json::Field("description", &RegistryServerView::Description),
@@ -57,7 +57,7 @@ struct McpRegistryResponse {
     std::string NextCursor;
 };
 constexpr auto JsonFields(const McpRegistryResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("servers", &McpRegistryResponse::Servers),
         json::Field("nextCursor", &McpRegistryResponse::NextCursor),
     };

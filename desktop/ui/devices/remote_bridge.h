@@ -18,7 +18,7 @@ struct RemoteDevice {
     base::Time LastSeen;
 };
 constexpr auto JsonFields(const RemoteDevice&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("id", &RemoteDevice::ID),
         json::Field("name", &RemoteDevice::Name),
         json::Field("token", &RemoteDevice::Token),
@@ -33,7 +33,7 @@ struct PairingResponse {
     std::chrono::seconds TTL{};
 };
 constexpr auto JsonFields(const PairingResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("code", &PairingResponse::Code),
         json::Field("expiresAt", &PairingResponse::ExpiresAt),
         json::Field("ttlSeconds", &PairingResponse::TTL),
@@ -45,7 +45,8 @@ struct RedeemRequest {
     std::string Device;
 };
 constexpr auto JsonFields(const RedeemRequest&) {
-    return std::tuple{json::Field("code", &RedeemRequest::Code), json::Field("device", &RedeemRequest::Device)};
+    return json::Fields{json::Field("code", &RedeemRequest::Code),
+                        json::Field("device", &RedeemRequest::Device)};
 }
 
 struct RedeemResponse {
@@ -54,7 +55,7 @@ struct RedeemResponse {
     std::string Token;
 };
 constexpr auto JsonFields(const RedeemResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("deviceId", &RedeemResponse::DeviceID),
         json::Field("deviceName", &RedeemResponse::DeviceName),
         json::Field("token", &RedeemResponse::Token),
@@ -65,14 +66,14 @@ struct DevicesResponse {
     std::vector<RemoteDevice> Devices;  // the newest first
 };
 constexpr auto JsonFields(const DevicesResponse&) {
-    return std::tuple{json::Field("devices", &DevicesResponse::Devices)};
+    return json::Fields{json::Field("devices", &DevicesResponse::Devices)};
 }
 
 struct RevokedResponse {
     std::size_t Revoked = 0;
 };
 constexpr auto JsonFields(const RevokedResponse&) {
-    return std::tuple{json::Field("revoked", &RevokedResponse::Revoked)};
+    return json::Fields{json::Field("revoked", &RevokedResponse::Revoked)};
 }
 
 // A pairing or a revocation that can't be saved fails, and changes nothing. Safe to use from several threads.

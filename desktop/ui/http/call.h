@@ -63,7 +63,7 @@ struct ErrorResponse {
     std::string Error;
 };
 constexpr auto JsonFields(const ErrorResponse&) {
-    return std::tuple{json::Field("error", &ErrorResponse::Error)};
+    return json::Fields{json::Field("error", &ErrorResponse::Error)};
 }
 
 template <typename Record>

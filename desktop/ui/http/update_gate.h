@@ -20,7 +20,7 @@ struct UpdateRequiredResponse {
     bool UpdateRequired = true;
 };
 constexpr auto JsonFields(const UpdateRequiredResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("error", &UpdateRequiredResponse::Error),
         json::Field("minimumVersion", &UpdateRequiredResponse::MinimumVersion),
         json::Field("updateRequired", &UpdateRequiredResponse::UpdateRequired),

@@ -16,14 +16,14 @@ struct StopRunRequest {
     std::string ChatID;
 };
 constexpr auto JsonFields(const StopRunRequest&) {
-    return std::tuple{json::Field("chatId", &StopRunRequest::ChatID)};
+    return json::Fields{json::Field("chatId", &StopRunRequest::ChatID)};
 }
 
 struct StopRunResponse {
     bool Stopped = false;
 };
 constexpr auto JsonFields(const StopRunResponse&) {
-    return std::tuple{json::Field("stopped", &StopRunResponse::Stopped)};
+    return json::Fields{json::Field("stopped", &StopRunResponse::Stopped)};
 }
 
 // What else ends with a chat's runs. Neither is called for a chat that had none.

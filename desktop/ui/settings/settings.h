@@ -11,7 +11,7 @@ struct SettingsResponse {
     store::Settings Settings;
 };
 constexpr auto JsonFields(const SettingsResponse&) {
-    return std::tuple{json::Field("settings", &SettingsResponse::Settings)};
+    return json::Fields{json::Field("settings", &SettingsResponse::Settings)};
 }
 
 // For the updater; each is called once the change is saved.

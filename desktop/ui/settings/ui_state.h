@@ -16,14 +16,14 @@ struct UIStateResponse {
     UIStateValues Values;
 };
 constexpr auto JsonFields(const UIStateResponse&) {
-    return std::tuple{json::Field("values", &UIStateResponse::Values)};
+    return json::Fields{json::Field("values", &UIStateResponse::Values)};
 }
 
 struct UIStateRequest {
     std::optional<UIStateChanges> Set;
 };
 constexpr auto JsonFields(const UIStateRequest&) {
-    return std::tuple{json::Field("set", &UIStateRequest::Set)};
+    return json::Fields{json::Field("set", &UIStateRequest::Set)};
 }
 
 // Reads its file once, on first use. Safe to use from several threads.

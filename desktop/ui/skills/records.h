@@ -9,7 +9,7 @@ struct SkillUseView {
     std::string Request;
 };
 constexpr auto JsonFields(const SkillUseView&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("at", &SkillUseView::At),
         json::Field("request", &SkillUseView::Request, json::WhenSet),
     };
@@ -36,7 +36,7 @@ struct AgentSkillView {
 // The list leaves out what is not set; the detail has every key.
 template <typename View>
 constexpr auto SkillFields(json::Written unset) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &View::Name),
         json::Field("description", &View::Description),
         json::Field("what", &View::What, unset),
@@ -64,12 +64,10 @@ struct SkillDetailResponse : AgentSkillView {
     std::string Content;
 };
 constexpr auto JsonFields(const SkillDetailResponse&) {
-    return std::tuple_cat(SkillFields<SkillDetailResponse>(json::Always),
-                          std::tuple{
-                              json::Field("recentUse", &SkillDetailResponse::RecentUse, json::NullWhenEmpty),
-                              json::Field("resources", &SkillDetailResponse::Resources),
-                              json::Field("content", &SkillDetailResponse::Content),
-                          });
+    return SkillFields<SkillDetailResponse>(json::Always)
+        .With(json::Field("recentUse", &SkillDetailResponse::RecentUse, json::NullWhenEmpty),
+              json::Field("resources", &SkillDetailResponse::Resources),
+              json::Field("content", &SkillDetailResponse::Content));
 }
 
 struct SkillsResponse {
@@ -79,7 +77,7 @@ struct SkillsResponse {
     std::size_t UsedThisWeek = 0;
 };
 constexpr auto JsonFields(const SkillsResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("skills", &SkillsResponse::Skills),
         json::Field("diagnostics", &SkillsResponse::Diagnostics),
         json::Field("dir", &SkillsResponse::Dir),
@@ -93,7 +91,7 @@ struct NamedSkill {
     std::string Dir;  // of one that was created
 };
 constexpr auto JsonFields(const NamedSkill&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &NamedSkill::Name),
         json::Field("dir", &NamedSkill::Dir, json::WhenSet),
     };
@@ -105,7 +103,7 @@ struct SkillSaveRequest {
     std::string Content;
 };
 constexpr auto JsonFields(const SkillSaveRequest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("workspace", &SkillSaveRequest::Workspace, json::WhenSet),
         json::Field("name", &SkillSaveRequest::Name),
         json::Field("content", &SkillSaveRequest::Content),
@@ -118,7 +116,7 @@ struct SkillToggle {
     bool Enabled = false;
 };
 constexpr auto JsonFields(const SkillToggle&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &SkillToggle::Name),
         json::Field("enabled", &SkillToggle::Enabled),
     };
@@ -130,7 +128,7 @@ struct SkillCreateRequest {
     std::string Body;
 };
 constexpr auto JsonFields(const SkillCreateRequest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &SkillCreateRequest::Name),
         json::Field("description", &SkillCreateRequest::Description),
         json::Field("body", &SkillCreateRequest::Body),
@@ -145,7 +143,7 @@ struct SkillCandidateView {
     std::string ImportAs;
 };
 constexpr auto JsonFields(const SkillCandidateView&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &SkillCandidateView::Name),
         json::Field("description", &SkillCandidateView::Description),
         json::Field("status", &SkillCandidateView::Status),
@@ -162,7 +160,7 @@ struct SkillSourceView {
     std::vector<SkillCandidateView> Candidates;
 };
 constexpr auto JsonFields(const SkillSourceView&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("source", &SkillSourceView::Source),
         json::Field("sourceDir", &SkillSourceView::SourceDir),
         json::Field("available", &SkillSourceView::Available),
@@ -175,7 +173,7 @@ struct SkillImportPreviewResponse {
     std::vector<SkillSourceView> Sources;
 };
 constexpr auto JsonFields(const SkillImportPreviewResponse&) {
-    return std::tuple{json::Field("sources", &SkillImportPreviewResponse::Sources)};
+    return json::Fields{json::Field("sources", &SkillImportPreviewResponse::Sources)};
 }
 
 struct SkillImportRequest {
@@ -183,7 +181,7 @@ struct SkillImportRequest {
     std::optional<std::vector<std::string>> Names;  // none: all
 };
 constexpr auto JsonFields(const SkillImportRequest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("source", &SkillImportRequest::Source),
         json::Field("names", &SkillImportRequest::Names, json::WhenSet),
     };
@@ -194,7 +192,7 @@ struct SkillFailureView {
     std::string Error;
 };
 constexpr auto JsonFields(const SkillFailureView&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &SkillFailureView::Name),
         json::Field("error", &SkillFailureView::Error),
     };
@@ -209,7 +207,7 @@ struct SkillImportResponse {
     std::vector<SkillFailureView> Failures;
 };
 constexpr auto JsonFields(const SkillImportResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("source", &SkillImportResponse::Source),
         json::Field("sourceDir", &SkillImportResponse::SourceDir),
         json::Field("imported", &SkillImportResponse::Imported),

@@ -20,7 +20,7 @@ struct TerminalSessionView {
     std::int64_t Seconds = 0;
 };
 constexpr auto JsonFields(const TerminalSessionView&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("id", &TerminalSessionView::ID),
         json::Field("title", &TerminalSessionView::Title),
         json::Field("dir", &TerminalSessionView::Dir, json::WhenSet),

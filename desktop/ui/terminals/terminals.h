@@ -10,7 +10,7 @@ struct TerminalSessionsResponse {
     std::size_t Max = 0;
 };
 constexpr auto JsonFields(const TerminalSessionsResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("sessions", &TerminalSessionsResponse::Sessions),
         json::Field("max", &TerminalSessionsResponse::Max),
     };
@@ -21,7 +21,7 @@ struct TerminalRequest {
     std::string Dir;
 };
 constexpr auto JsonFields(const TerminalRequest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("title", &TerminalRequest::Title, json::WhenSet),
         json::Field("dir", &TerminalRequest::Dir, json::WhenSet),
     };
@@ -31,7 +31,7 @@ struct TerminalClosedResponse {
     bool Closed = false;
 };
 constexpr auto JsonFields(const TerminalClosedResponse&) {
-    return std::tuple{json::Field("closed", &TerminalClosedResponse::Closed)};
+    return json::Fields{json::Field("closed", &TerminalClosedResponse::Closed)};
 }
 
 struct TerminalContextResponse {
@@ -41,7 +41,7 @@ struct TerminalContextResponse {
     std::size_t Lines = 0;
 };
 constexpr auto JsonFields(const TerminalContextResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("id", &TerminalContextResponse::ID),
         json::Field("dir", &TerminalContextResponse::Dir),
         json::Field("output", &TerminalContextResponse::Output),
@@ -54,7 +54,7 @@ struct TerminalResize {
     std::uint16_t Cols = 0, Rows = 0;
 };
 constexpr auto JsonFields(const TerminalResize&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("type", &TerminalResize::Type),
         json::Field("cols", &TerminalResize::Cols),
         json::Field("rows", &TerminalResize::Rows),

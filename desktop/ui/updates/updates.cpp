@@ -13,14 +13,14 @@ struct installRequest {
     bool Force = false;
 };
 constexpr auto JsonFields(const installRequest&) {
-    return std::tuple{json::Field("force", &installRequest::Force)};
+    return json::Fields{json::Field("force", &installRequest::Force)};
 }
 
 struct autoRequest {
     std::optional<bool> Enabled;
 };
 constexpr auto JsonFields(const autoRequest&) {
-    return std::tuple{json::Field("enabled", &autoRequest::Enabled)};
+    return json::Fields{json::Field("enabled", &autoRequest::Enabled)};
 }
 
 }  // namespace

@@ -16,7 +16,7 @@ struct ChangedFile {
     base::Time Modified;
 };
 constexpr auto JsonFields(const ChangedFile&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("path", &ChangedFile::Path),
         json::Field("size", &ChangedFile::Size),
         json::Field("modified", &ChangedFile::Modified),
@@ -27,7 +27,7 @@ struct ChangedFilesResponse {
     std::vector<ChangedFile> Files;  // the newest first
 };
 constexpr auto JsonFields(const ChangedFilesResponse&) {
-    return std::tuple{json::Field("files", &ChangedFilesResponse::Files)};
+    return json::Fields{json::Field("files", &ChangedFilesResponse::Files)};
 }
 
 struct ChangedFiles {

@@ -14,7 +14,7 @@ struct FileRequest {
     std::vector<std::string> Dirs;  // where the chat worked: they help to find a file, and widen nothing
 };
 constexpr auto JsonFields(const FileRequest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("workspace", &FileRequest::Workspace),
         json::Field("path", &FileRequest::Path),
         json::Field("dirs", &FileRequest::Dirs, json::WhenSet),

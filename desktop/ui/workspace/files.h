@@ -8,7 +8,7 @@ struct WorkspaceFolderResponse {
     std::string Workspace;
 };
 constexpr auto JsonFields(const WorkspaceFolderResponse&) {
-    return std::tuple{json::Field("workspace", &WorkspaceFolderResponse::Workspace)};
+    return json::Fields{json::Field("workspace", &WorkspaceFolderResponse::Workspace)};
 }
 
 struct AgentFilesEntry {
@@ -17,7 +17,7 @@ struct AgentFilesEntry {
     std::uint64_t Size = 0;
 };
 constexpr auto JsonFields(const AgentFilesEntry&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &AgentFilesEntry::Name),
         json::Field("dir", &AgentFilesEntry::Dir, json::WhenSet),
         json::Field("size", &AgentFilesEntry::Size, json::WhenSet),
@@ -30,7 +30,7 @@ struct AgentFilesResponse {
     bool Truncated = false;
 };
 constexpr auto JsonFields(const AgentFilesResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("dir", &AgentFilesResponse::Dir),
         json::Field("entries", &AgentFilesResponse::Entries),
         json::Field("truncated", &AgentFilesResponse::Truncated),
@@ -41,7 +41,7 @@ struct FileOpenedResponse {
     bool Opened = true;
 };
 constexpr auto JsonFields(const FileOpenedResponse&) {
-    return std::tuple{json::Field("opened", &FileOpenedResponse::Opened)};
+    return json::Fields{json::Field("opened", &FileOpenedResponse::Opened)};
 }
 
 base::Result<> AgentWorkspace(Call& call);  // the folder that a chat has unless the person picks one

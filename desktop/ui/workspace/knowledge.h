@@ -9,7 +9,7 @@ struct CommandsResponse {
     std::vector<assistant::SlashCommand> Commands;
 };
 constexpr auto JsonFields(const CommandsResponse&) {
-    return std::tuple{json::Field("commands", &CommandsResponse::Commands)};
+    return json::Fields{json::Field("commands", &CommandsResponse::Commands)};
 }
 
 struct AgentMemoryView {
@@ -18,7 +18,7 @@ struct AgentMemoryView {
     base::Time Saved;
 };
 constexpr auto JsonFields(const AgentMemoryView&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("title", &AgentMemoryView::Title),
         json::Field("content", &AgentMemoryView::Content),
         json::Field("saved", &AgentMemoryView::Saved),
@@ -29,7 +29,7 @@ struct MemoriesResponse {
     std::vector<AgentMemoryView> Memories;
 };
 constexpr auto JsonFields(const MemoriesResponse&) {
-    return std::tuple{json::Field("memories", &MemoriesResponse::Memories)};
+    return json::Fields{json::Field("memories", &MemoriesResponse::Memories)};
 }
 
 base::Result<> AgentCommandsRoute(Call& call);

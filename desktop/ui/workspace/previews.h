@@ -12,7 +12,7 @@ struct PreviewRequest {
     std::string Path;
 };
 constexpr auto JsonFields(const PreviewRequest&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("workspace", &PreviewRequest::Workspace),
         json::Field("path", &PreviewRequest::Path, json::WhenSet),
     };
@@ -25,7 +25,7 @@ struct PreviewResponse {
     std::string Workspace;
 };
 constexpr auto JsonFields(const PreviewResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("id", &PreviewResponse::ID),
         json::Field("url", &PreviewResponse::URL),
         json::Field("entry", &PreviewResponse::Entry),
@@ -38,7 +38,7 @@ struct PreviewStamp {
     std::size_t Files = 0;
 };
 constexpr auto JsonFields(const PreviewStamp&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("modified", &PreviewStamp::Modified),
         json::Field("files", &PreviewStamp::Files),
     };
@@ -48,14 +48,14 @@ struct PreviewExternalRequest {
     std::string URL;  // a preview's, or that of a server on this machine
 };
 constexpr auto JsonFields(const PreviewExternalRequest&) {
-    return std::tuple{json::Field("url", &PreviewExternalRequest::URL)};
+    return json::Fields{json::Field("url", &PreviewExternalRequest::URL)};
 }
 
 struct PreviewExternalResponse {
     std::string Opened;
 };
 constexpr auto JsonFields(const PreviewExternalResponse&) {
-    return std::tuple{json::Field("opened", &PreviewExternalResponse::Opened)};
+    return json::Fields{json::Field("opened", &PreviewExternalResponse::Opened)};
 }
 
 // One id for each workspace, until it has not been used for twelve hours. Safe to use from several threads.

@@ -38,7 +38,7 @@ struct elicitField {
     }
 };
 constexpr auto JsonFields(const elicitField&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("type", &elicitField::Kind),
         json::Field("description", &elicitField::Description),
         json::Field("enum", &elicitField::Enum),
@@ -50,7 +50,7 @@ struct elicitSchema {
     std::vector<std::string> Required;
 };
 constexpr auto JsonFields(const elicitSchema&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("properties", &elicitSchema::Properties),
         json::Field("required", &elicitSchema::Required),
     };

@@ -15,7 +15,7 @@ struct movedChat {
     std::string From, To;
 };
 constexpr auto JsonFields(const movedChat&) {
-    return std::tuple{json::Field("from", &movedChat::From), json::Field("to", &movedChat::To)};
+    return json::Fields{json::Field("from", &movedChat::From), json::Field("to", &movedChat::To)};
 }
 using movedChats = std::map<std::string, movedChat>;  // by id
 

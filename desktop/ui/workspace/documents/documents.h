@@ -9,7 +9,7 @@ struct ConvertersResponse {
     bool Textutil = false;
 };
 constexpr auto JsonFields(const ConvertersResponse&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("libreoffice", &ConvertersResponse::LibreOffice),
         json::Field("textutil", &ConvertersResponse::Textutil),
     };

@@ -38,7 +38,7 @@ struct RenderFailure {
     std::string Text() const { return Reason; }
 };
 constexpr auto JsonFields(const RenderFailure&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("error", &RenderFailure::Error),
         json::Field("reason", &RenderFailure::Reason),
     };

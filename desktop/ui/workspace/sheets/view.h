@@ -11,7 +11,7 @@ struct BorderLook {
     std::string Color;
 };
 constexpr auto JsonFields(const BorderLook&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("w", &BorderLook::Width),
         json::Field("s", &BorderLook::Style),
         json::Field("c", &BorderLook::Color, json::WhenSet),
@@ -38,7 +38,7 @@ struct CellLook {
     std::optional<BorderLook> Left;
 };
 constexpr auto JsonFields(const CellLook&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("font", &CellLook::Font, json::WhenSet),
         json::Field("size", &CellLook::Size, json::WhenSet),
         json::Field("bold", &CellLook::Bold, json::WhenSet),
@@ -68,7 +68,7 @@ struct CellView {
     bool Computed = false;  // here: the file has no result
 };
 constexpr auto JsonFields(const CellView&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("c", &CellView::C),
         json::Field("t", &CellView::T, json::WhenSet),
         json::Field("s", &CellView::S, json::WhenSet),
@@ -83,7 +83,7 @@ struct SheetRowView {
     std::vector<CellView> Cells;
 };
 constexpr auto JsonFields(const SheetRowView&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("r", &SheetRowView::R),
         json::Field("cells", &SheetRowView::Cells),
     };
@@ -106,7 +106,7 @@ struct SheetView {
     std::vector<CellLook> Styles;
 };
 constexpr auto JsonFields(const SheetView&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("name", &SheetView::Name),
         json::Field("hidden", &SheetView::Hidden, json::WhenSet),
         json::Field("rowCount", &SheetView::RowCount),
@@ -130,7 +130,7 @@ struct WorkbookView {
     std::vector<std::string> NotComputed;
 };
 constexpr auto JsonFields(const WorkbookView&) {
-    return std::tuple{
+    return json::Fields{
         json::Field("sheets", &WorkbookView::Sheets, json::NullWhenEmpty),
         json::Field("computed", &WorkbookView::Computed, json::WhenSet),
         json::Field("notComputed", &WorkbookView::NotComputed, json::WhenSet),

@@ -30,6 +30,7 @@ if(NOT KOVOWENLO_SANITIZE AND NOT KOVOWENLO_THREADS)
         get_filename_component(name ${file} NAME_WE)
         add_test(NAME Journey.${name} COMMAND ${npm} journeys -- ${file})
         set_tests_properties(Journey.${name} PROPERTIES TIMEOUT 1200 PROCESSORS 2
+            COST 100  # first: the short tests fill what these leave of the machine
             ENVIRONMENT "NO_COLOR=1;JOURNEY_PROGRAMS=${CMAKE_BINARY_DIR}/bin")
     endforeach()
 endif()

@@ -61,6 +61,11 @@ std::int64_t OptionalInt(const Arguments& arguments, std::string_view key, std::
     return value && value->is_number() ? wholePart(*value) : fallback;
 }
 
+int SmallInt(const Arguments& arguments, std::string_view key, int fallback) {
+    constexpr std::int64_t most = 1'000'000'000;  // leaves room to add to it
+    return static_cast<int>(std::clamp(OptionalInt(arguments, key, fallback), -most, most));
+}
+
 double OptionalFloat(const Arguments& arguments, std::string_view key, double fallback) {
     const auto* value = arguments.if_contains(key);
     if (value && value->is_number()) return value->to_number<double>();

@@ -21,6 +21,8 @@ std::string TrimmedString(const Arguments& arguments, std::string_view key, std:
 bool OptionalBool(const Arguments& arguments, std::string_view key, bool fallback = false);
 // Any number, cut toward zero.
 std::int64_t OptionalInt(const Arguments& arguments, std::string_view key, std::int64_t fallback = 0);
+// The same as an int. A huge one stays huge: wrapped around, a mark would mean another element.
+int SmallInt(const Arguments& arguments, std::string_view key, int fallback = 0);
 // Also a text that holds a number.
 double OptionalFloat(const Arguments& arguments, std::string_view key, double fallback = 0);
 // The texts of a list that aren't blank; a single text counts as a list of one.

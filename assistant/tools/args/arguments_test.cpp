@@ -38,6 +38,7 @@ TEST(Arguments, OptionalOnesFallBack) {
     for (auto key : {"nan", "yes", "missing"}) EXPECT_EQ(OptionalFloat(arguments, key, 7), 7) << key;
     EXPECT_EQ(OptionalInt(arguments, "half"), -2);
     EXPECT_GT(OptionalInt(arguments, "huge"), 1'000'000'000'000);
+    EXPECT_GT(SmallInt(arguments, "huge"), 100'000'000);
     EXPECT_FALSE(OptionalBool(arguments, "text"));
 }
 

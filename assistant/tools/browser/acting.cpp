@@ -1,6 +1,6 @@
 #include <fmt/format.h>
 
-#include "assistant/tools/browser/core/arguments.h"
+#include "assistant/tools/args/arguments.h"
 #include "assistant/tools/browser/core/cycle.h"
 #include "assistant/tools/browser/core/noting.h"
 #include "assistant/tools/browser/core/report.h"

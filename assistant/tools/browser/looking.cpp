@@ -1,7 +1,7 @@
 // The page as a numbered list and as a picture.
 #include <fmt/format.h>
 
-#include "assistant/tools/browser/core/arguments.h"
+#include "assistant/tools/args/arguments.h"
 #include "assistant/tools/browser/core/report.h"
 #include "assistant/tools/browser/texts.h"
 #include "assistant/tools/browser/tools.h"

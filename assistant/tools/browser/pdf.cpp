@@ -2,8 +2,8 @@
 #include <fmt/format.h>
 
 #include "assistant/browser/tab/destinations.h"
+#include "assistant/tools/args/arguments.h"
 #include "assistant/tools/browser/core/admission.h"
-#include "assistant/tools/browser/core/arguments.h"
 #include "assistant/tools/browser/texts.h"
 #include "assistant/tools/browser/tools.h"
 #include "assistant/tools/office/pdf_answers.h"

@@ -2,8 +2,9 @@
 
 #include <set>
 
-#include "assistant/tools/browser/core/arguments.h"
+#include "assistant/tools/args/arguments.h"
 #include "assistant/tools/browser/core/steps.h"
+#include "assistant/tools/browser/core/waits.h"
 #include "assistant/tools/browser/texts.h"
 #include "assistant/tools/browser/tools.h"
 #include "base/text.h"

@@ -1,6 +1,6 @@
 #include <fmt/format.h>
 
-#include "assistant/tools/browser/core/arguments.h"
+#include "assistant/tools/args/arguments.h"
 #include "assistant/tools/browser/texts.h"
 #include "assistant/tools/browser/tools.h"
 #include "base/text.h"

@@ -4,11 +4,12 @@
 
 #include <cmath>
 
+#include "assistant/tools/args/arguments.h"
 #include "assistant/tools/browser/core/admission.h"
-#include "assistant/tools/browser/core/arguments.h"
 #include "assistant/tools/browser/core/noting.h"
 #include "assistant/tools/browser/core/report.h"
 #include "assistant/tools/browser/core/steps.h"
+#include "assistant/tools/browser/core/waits.h"
 #include "base/text.h"
 
 namespace tools {

@@ -20,7 +20,7 @@ public:
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
         const auto app = OptionalString(arguments, "app");
-        const int number = ScreenInt(arguments, "element");
+        const int number = SmallInt(arguments, "element");
         const auto target =
             number != 0 ? fmt::format("[{}]", number) : text::Quote(OptionalString(arguments, "name"));
         return {
@@ -34,7 +34,7 @@ public:
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
                                      const Arguments& arguments) override {
         const auto app = TRY(RequiredString(arguments, "app"));
-        const int number = ScreenInt(arguments, "element");
+        const int number = SmallInt(arguments, "element");
         const auto name = OptionalString(arguments, "name");
         if (number == 0 && name.empty())
             return base::Error("give element (a number from app_snapshot) or name");

@@ -84,7 +84,7 @@ public:
           options(options) {}
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
-        const int display = ScreenInt(arguments, "display");
+        const int display = SmallInt(arguments, "display");
         const auto scope = display > 0 ? fmt::format("display {}", display) : "screen";
         return {.Risk = Risk::Write, .Summary = "capture the " + scope, .Warning = warning(), .Scope = scope};
     }
@@ -92,8 +92,8 @@ public:
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
                                      const Arguments& arguments) override {
         TRY(control->AllowView());
-        if (const int window = ScreenInt(arguments, "window"); window > 0) return captureWindow(ctx, window);
-        return captureDisplay(ctx, ScreenInt(arguments, "display"));
+        if (const int window = SmallInt(arguments, "window"); window > 0) return captureWindow(ctx, window);
+        return captureDisplay(ctx, SmallInt(arguments, "display"));
     }
 
 private:

@@ -1,7 +1,5 @@
 #include "assistant/tools/screen/tool.h"
 
-#include <algorithm>
-
 #include "base/text.h"
 #include "config/version.h"
 
@@ -27,11 +25,6 @@ std::string WithSystemsPrograms(std::string_view description) {
     if (config::RunningSystem == "darwin") return said;
     for (const auto& [macs, others] : elsewhere) said = text::ReplaceAll(said, macs, others);
     return said;
-}
-
-int ScreenInt(const Arguments& arguments, std::string_view key, int fallback) {
-    constexpr std::int64_t limit = 1'000'000'000;  // leaves room to add a window's place
-    return static_cast<int>(std::clamp(OptionalInt(arguments, key, fallback), -limit, limit));
 }
 
 }  // namespace tools

@@ -23,7 +23,4 @@ std::string WithSystemsKeys(const screen::Controller& control, std::string_view 
 // A text that names the Mac's programs. The model asks for the examples, which no other system has.
 std::string WithSystemsPrograms(std::string_view description);
 
-// As OptionalInt. A number too large for an int stays too large, and does not wrap round to a usable one.
-int ScreenInt(const Arguments& arguments, std::string_view key, int fallback = 0);
-
 }  // namespace tools

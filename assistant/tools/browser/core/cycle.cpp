@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-#include "assistant/tools/browser/core/arguments.h"
+#include "assistant/tools/args/arguments.h"
 #include "assistant/tools/browser/core/report.h"
 #include "base/text.h"
 

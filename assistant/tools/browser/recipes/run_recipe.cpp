@@ -2,8 +2,8 @@
 #include <fmt/format.h>
 
 #include "assistant/skills/recipe_store.h"
+#include "assistant/tools/args/arguments.h"
 #include "assistant/tools/browser/core/action_log.h"
-#include "assistant/tools/browser/core/arguments.h"
 #include "assistant/tools/browser/recipes/live_driver.h"
 #include "assistant/tools/browser/recipes/naming.h"
 #include "assistant/tools/browser/recipes/recipes.h"

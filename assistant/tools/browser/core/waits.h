@@ -1,17 +1,9 @@
-// Numbers as the browser takes them.
+// How long the browser waits.
 #pragma once
 #include <algorithm>
 #include <chrono>
 
-#include "assistant/tools/args/arguments.h"
-
 namespace tools {
-
-// Cut toward zero. A huge one stays huge: wrapped around, a mark would mean another element.
-inline int SmallInt(const Arguments& arguments, std::string_view key, int fallback = 0) {
-    constexpr std::int64_t most = 1'000'000'000;
-    return static_cast<int>(std::clamp(OptionalInt(arguments, key, fallback), -most, most));
-}
 
 inline constexpr std::chrono::seconds LongestWait{280};
 

@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { Permissions } from "@/api/permissions";
 import type { UpdateStatus } from "@/api/update";
-import { flashes, gone, hasFocus, look, person, shows, startJourney } from "./harness";
+import { flashes, gate, gone, hasFocus, look, person, shows, startJourney } from "./harness";
 
 /** What a Mac would say; this machine can't be brought to. */
 const onMac: Permissions = {
@@ -95,7 +95,12 @@ test("the first start: an account, the permissions, the tour; then out and in ag
 test("with a cloud of their own, nobody is asked for an account or offered one", async () => {
   const { page } = await startJourney({ account: "local", firstStart: true });
   await page.route("**/api/v1/permissions", (route) => route.fulfill({ json: { platform: "Linux", permissions: [] } }));
+  const engine = gate();
+  await page.route("**/api/me", (route) => engine.opened.then(() => route.continue()));
   await page.goto("/");
+  await shows(page.getByRole("heading", { name: "Starting Kovo Wenlo…" }));
+  await look(page, "starting");
+  engine.open();
   await shows(page.getByText("powered by the models of your own cloud"));
   await button(page, "Continue").click();
   await button(page, "Skip tour").click();

@@ -42,6 +42,7 @@ test("a skill is written, changed, imported, run and deleted", async () => {
 
   await button("Test run").click();
   await expect.poll(() => field.inputValue()).toBe("/weekly-digest-merged ");
+  await hasFocus(field);
   await shows(button(/^Model: orvanta/));
   await chatOf(page).send("/weekly-digest-merged for last week");
   await says("Done.");

@@ -120,7 +120,6 @@ async function openWindow(origin: string) {
   });
   context.setDefaultTimeout(PATIENCE_MS);
   await context.addCookies([{ name: "token", value: TOKEN, url: origin }]);
-  await context.addInitScript(waitForPreferences);
 
   /** Any that is left at the end fails the journey; one that is expected is taken out. */
   const problems = await watch(context);
@@ -130,13 +129,6 @@ async function openWindow(origin: string) {
     expect(problems, "errors in the console, and requests that would have left this machine").toEqual([]);
   });
   return { page, problems };
-}
-
-/** The page gives its stored preferences 1.5 s. On a busy machine it would start without them, and show the tour. */
-function waitForPreferences() {
-  const send = window.fetch;
-  window.fetch = (address, options) =>
-    send(address, address === "/api/v1/ui-state" ? { ...options, signal: null } : options);
 }
 
 async function watch(context: BrowserContext) {

@@ -6,9 +6,10 @@ import { useEffect, useRef, useState } from "react";
 import { billingQuery, type User, workspacesQuery } from "@/api/account";
 import { cache } from "@/api/cache";
 import { Avatar, IconButton, Kbd, Menu, MenuItem, MenuNote, MenuSeparator, type OpenerProps } from "@/kit";
-import { addresses } from "@/lib/addresses";
+import { addresses, hasDocumentation } from "@/lib/addresses";
 import { keyHint } from "@/lib/keys";
 import { replayTour } from "@/lib/tour";
+import { useEver } from "@/lib/useDelay";
 import { SignOutQuestion } from "./SignOutQuestion";
 import { openSettings } from "./settingsDialog";
 import { isLocalUser, useUser } from "./user";
@@ -19,8 +20,7 @@ function useWorkspaceLine(user: User | null | undefined) {
   const enabled = !!user && !isLocalUser(user);
   const workspaces = useQuery({ ...workspacesQuery, enabled }).data;
   const billing = useQuery({ ...billingQuery, enabled });
-  const [billingKnown, setBillingKnown] = useState(false);
-  if (!billing.isPending && !billingKnown) setBillingKnown(true);
+  const billingKnown = useEver(!billing.isPending);
 
   // The command line can choose another workspace too, and the plan is the workspace's.
   const selected = workspaces?.selected_workspace_id;
@@ -83,10 +83,12 @@ export function AccountRow() {
         <MenuItem icon={Compass} onClick={replayTour}>
           Welcome tour
         </MenuItem>
-        <MenuSeparator />
-        <MenuItem icon={BookOpen} href={addresses.documentation}>
-          Documentation
-        </MenuItem>
+        {(hasDocumentation || hasAccount) && <MenuSeparator />}
+        {hasDocumentation && (
+          <MenuItem icon={BookOpen} href={addresses.documentation}>
+            Documentation
+          </MenuItem>
+        )}
         {hasAccount && (
           <>
             <MenuItem icon={KeyRound} href={addresses.apiKeys}>

@@ -21,7 +21,7 @@ export function WorkspaceRevoked() {
         You no longer have access to{" "}
         <b className="font-medium text-ink">{workspaces.selected_workspace_name || "your selected workspace"}</b> — your
         membership was removed or the workspace was deleted. Cloud requests from this device will not run until you
-        switch. You can pick a different workspace any time on the Cloud page.
+        switch. You can pick a different workspace any time in the Console.
       </p>
       {toDefault.isError && <Banner>{errorText(toDefault.error)}</Banner>}
     </Dialog>

@@ -2,6 +2,7 @@
 export { AccountRow } from "./AccountRow";
 export { SignInButtons } from "./SignInButtons";
 export { SignOutQuestion } from "./SignOutQuestion";
+export { Starting, useEngineSilent } from "./Starting";
 export { closeSettings, openSettings, type SettingsSection, settingsDialog, settingsSections } from "./settingsDialog";
 export { UpdateBox, UpdateNotice } from "./Updates";
 export { requiredText, settingsText } from "./updateTexts";

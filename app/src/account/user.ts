@@ -3,8 +3,8 @@ import { type User, userQuery } from "@/api/account";
 
 /** `user` is undefined until it is known, and null while nobody is signed in. */
 export function useUser() {
-  const { data: user, isError, isLoading, refetch } = useQuery(userQuery);
-  return { user, isError, isLoading, refetch };
+  const { data: user, error, isError, isFetching, isLoading, refetch } = useQuery(userQuery);
+  return { user, error, isError, isFetching, isLoading, refetch };
 }
 
 /** With a cloud of their own, people have no account: offer them nothing that needs one. */

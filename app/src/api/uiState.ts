@@ -2,7 +2,8 @@
 import { request } from "./request";
 import type { UIStateResponse } from "./wire";
 
-const LOAD_TIMEOUT_MS = 1500;
+// Long, since the page without them would work in another folder, and in a freer mode, than the person has chosen.
+const LOAD_TIMEOUT_MS = 30_000;
 // Browsers refuse to keep a request of more than 64 KiB alive.
 const KEEPALIVE_LIMIT = 60_000;
 

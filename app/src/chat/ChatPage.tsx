@@ -1,11 +1,11 @@
 import { useMutation } from "@tanstack/react-query";
 import { useNavigate } from "@tanstack/react-router";
 import { CloudOff, LogIn, type LucideIcon } from "lucide-react";
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useEffect } from "react";
 import { SignInButtons, useIsLocalUser } from "@/account";
 import { refresh } from "@/api/cache";
 import { Banner, Button, ErrorBoundary, Tile } from "@/kit";
-import { useElapsed } from "@/lib/useDelay";
+import { useElapsed, useEver } from "@/lib/useDelay";
 import { useModelStatus, useReadiness } from "@/models";
 import { TaskSessions, useSessions } from "@/tasks";
 import { TaskView } from "./TaskView";
@@ -19,8 +19,7 @@ export function ChatPage({ visible, chat }: { visible: boolean; chat?: string })
   const readiness = useReadiness();
   const status = useModelStatus();
   const retry = useMutation({ mutationFn: readiness.retry });
-  const [wasReady, setWasReady] = useState(false);
-  if (readiness.state === "ready" && !wasReady) setWasReady(true);
+  const wasReady = useEver(readiness.state === "ready");
 
   useEffect(() => {
     if (chat) TaskSessions.openChat(chat);

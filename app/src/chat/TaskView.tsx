@@ -79,10 +79,10 @@ function Room({ shown }: { shown: boolean }) {
   useEffect(() => applyNotices(servers), [servers]);
 
   const asking = useTaskState((state) => state.approval ?? state.planReview);
-  // Only when it comes; the person may open the panel again.
+  // Only when it comes, or when the window becomes too narrow for both; the person may open the panel again.
   useEffect(() => {
     if (asking && covered) task.set({ panel: undefined });
-  }, [asking]);
+  }, [asking, docking.docked]);
 
   function openLink(event: MouseEvent) {
     const link = (event.target as Element).closest<HTMLAnchorElement>("a[href]");

@@ -1,5 +1,5 @@
 // A document that the server converts first: to a PDF, a page or a picture.
-import { useState } from "react";
+import { type ReactNode, useState } from "react";
 import { hasStatus } from "@/api/request";
 import { type FileRef, renderFile } from "@/api/task/files";
 import { Button, Loading } from "@/kit";
@@ -11,8 +11,8 @@ import { conversionNote, converterLabel } from "./wording";
 
 interface ConvertedProps extends ViewerProps {
   via?: string;
-  /** The way back to the page's own drawing of a presentation. */
-  onSlides?(): void;
+  /** To the page's own drawing of the document. */
+  wayBack?: ReactNode;
 }
 
 export function Converted(props: ConvertedProps) {
@@ -27,7 +27,7 @@ async function convert(file: FileRef, via: string | undefined, signal: AbortSign
   return { ...made, kind, source: await pictureAddress(content, signal) };
 }
 
-function Conversion({ file, via, onSlides, onChoose }: ConvertedProps & { onChoose(via: string): void }) {
+function Conversion({ file, via, wayBack, onChoose }: ConvertedProps & { onChoose(via: string): void }) {
   const { data, error } = useReading((signal) => convert(file, via, signal));
   const name = baseName(file.path);
 
@@ -49,16 +49,12 @@ function Conversion({ file, via, onSlides, onChoose }: ConvertedProps & { onChoo
 
   return (
     <>
-      {(data || onSlides) && (
+      {(data || wayBack) && (
         <Toolbar>
           <p className="flex-1 basis-48 py-1 text-faint">
             {data && conversionNote(file.path, data.via, data.kind === "pdf")}
           </p>
-          {onSlides && (
-            <Button kind="quiet" size="small" onClick={onSlides}>
-              Slides and notes
-            </Button>
-          )}
+          {wayBack}
           {data?.alternatives.map((other) => (
             <Button key={other} kind="quiet" size="small" onClick={() => onChoose(other)}>
               {converterLabel(file.path, other)}

@@ -1,14 +1,14 @@
 // Chooses a file's viewer by its name.
 import { useQuery } from "@tanstack/react-query";
-import { lazy, type ReactNode, useState } from "react";
+import { type ComponentType, lazy, type ReactNode, useState } from "react";
 import { addressOf, confirmFile, convertersQuery } from "@/api/task/files";
-import { Loading } from "@/kit";
+import { Button, Loading } from "@/kit";
 import { baseName, errorText } from "@/lib/format";
 import { type FileKind, knownKind } from "@/lib/paths";
 import { Converted } from "./Converted";
 import { useReading } from "./hooks";
 import { Picture, Player } from "./Media";
-import { Failure, NotShown, type ViewerProps } from "./parts";
+import { Failure, type LayoutProps, NotShown, type ViewerProps } from "./parts";
 import { PdfViewer } from "./pdf";
 import { TextFile } from "./TextFile";
 
@@ -29,8 +29,8 @@ export function FileContent({ file }: ViewerProps) {
     text: <TextFile file={file} />,
     pdf: confirmed(<PdfViewer address={addressOf(file)} name={baseName(file.path)} />),
     sheet: confirmed(<Workbook file={file} />),
-    doc: confirmed(<WordViewer file={file} />),
-    slides: confirmed(<Presentation file={file} />),
+    doc: confirmed(<LaidOut file={file} Viewer={WordViewer} back="Quick view" />),
+    slides: confirmed(<LaidOut file={file} Viewer={DeckView} back="Slides and notes" />),
     convert: <Converted file={file} />,
     external: <NotShown file={file} />,
   };
@@ -44,9 +44,22 @@ function Confirmed({ file, children }: ViewerProps & { children: ReactNode }) {
   return found ? children : <Loading />;
 }
 
-function Presentation({ file }: ViewerProps) {
+interface LaidOutProps extends ViewerProps {
+  Viewer: ComponentType<LayoutProps>;
+  back: string;
+}
+
+/** By the page itself, or exactly by LibreOffice. */
+function LaidOut({ file, Viewer, back }: LaidOutProps) {
   const [exact, setExact] = useState(false);
   const { data: converters } = useQuery(convertersQuery);
-  if (exact) return <Converted file={file} via="libreoffice" onSlides={() => setExact(false)} />;
-  return <DeckView file={file} onExactLayout={converters?.libreoffice ? () => setExact(true) : undefined} />;
+  if (exact) {
+    const wayBack = (
+      <Button kind="quiet" size="small" onClick={() => setExact(false)}>
+        {back}
+      </Button>
+    );
+    return <Converted file={file} via="libreoffice" wayBack={wayBack} />;
+  }
+  return <Viewer file={file} onExactLayout={converters?.libreoffice ? () => setExact(true) : undefined} />;
 }

@@ -16,10 +16,13 @@ export class Archive {
   private unpacked = 0;
   private unpackedXml = 0;
 
-  private constructor(private readonly zip: JSZip) {}
+  private constructor(
+    private readonly zip: JSZip,
+    private readonly mostXml: number,
+  ) {}
 
-  static async open(bytes: ArrayBuffer) {
-    return new Archive(await JSZip.loadAsync(bytes));
+  static async open(bytes: ArrayBuffer, mostXml = MOST_XML_BYTES) {
+    return new Archive(await JSZip.loadAsync(bytes), mostXml);
   }
 
   async bytes(path: string, isXml = false): Promise<Blob | undefined> {
@@ -30,7 +33,7 @@ export class Archive {
       stream.on("data", (chunk) => {
         this.unpacked += chunk.length;
         if (isXml) this.unpackedXml += chunk.length;
-        if (this.unpacked <= MOST_BYTES && this.unpackedXml <= MOST_XML_BYTES) return void chunks.push(chunk);
+        if (this.unpacked <= MOST_BYTES && this.unpackedXml <= this.mostXml) return void chunks.push(chunk);
         stream.pause();
         reject(new TooLarge());
       });
@@ -40,13 +43,24 @@ export class Archive {
     });
   }
 
-  /** For a library that unpacks without a bound. Damage is left for the library to tell. */
-  static async refuseTooLarge(bytes: ArrayBuffer) {
+  /** The names of the files in it; none when it is no archive. */
+  static async list(bytes: ArrayBuffer): Promise<string[]> {
     const archive = await Archive.open(bytes).catch(() => undefined);
-    for (const path of Object.keys(archive?.zip.files ?? {})) {
+    return Object.keys(archive?.zip.files ?? {});
+  }
+
+  /**
+   * For a library that unpacks without a bound. Damage is left for the library to tell. Gives the names of the files
+   * in it.
+   */
+  static async refuseTooLarge(bytes: ArrayBuffer, mostXml: number): Promise<string[]> {
+    const archive = await Archive.open(bytes, mostXml).catch(() => undefined);
+    const paths = Object.keys(archive?.zip.files ?? {});
+    for (const path of paths) {
       await archive?.bytes(path, /\.(xml|rels)$/i.test(path)).catch((error) => {
         if (error instanceof TooLarge) throw error;
       });
     }
+    return paths;
   }
 }

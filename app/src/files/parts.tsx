@@ -26,13 +26,33 @@ export function OpenInItsApp({ file, kind }: ViewerProps & { kind: "quiet" | "pl
   );
 }
 
+export interface LayoutProps extends ViewerProps {
+  /** Has LibreOffice draw the document, where it is installed. */
+  onExactLayout?(): void;
+}
+
+export function ExactLayout({ kind, onClick }: { kind: "quiet" | "plain"; onClick: LayoutProps["onExactLayout"] }) {
+  if (!onClick) return null;
+  const title = "Show LibreOffice's PDF of it: charts and effects drawn exactly";
+  return (
+    <Button kind={kind} size="small" title={title} onClick={onClick}>
+      Exact layout
+    </Button>
+  );
+}
+
 /** In place of a file that the panel can't draw. */
-export function NotShown({ file, reason }: ViewerProps & { reason?: string }) {
+export function NotShown({ file, reason, onExactLayout }: LayoutProps & { reason?: string }) {
   return (
     <Empty
       icon={FileQuestion}
       title={baseName(file.path)}
-      action={<OpenInItsApp file={file} kind="plain" />}
+      action={
+        <>
+          <ExactLayout kind="plain" onClick={onExactLayout} />
+          <OpenInItsApp file={file} kind="plain" />
+        </>
+      }
       className="flex-1"
     >
       <p>{whyNotShown(file.path)}</p>

@@ -1,20 +1,18 @@
 // What stands in front of every page: each gate shows its children, or a screen in their place.
 import { useQuery } from "@tanstack/react-query";
 import type { ReactNode } from "react";
-import { requiredText, SignInButtons, UpdateBox, useIsLocalUser, useUser } from "@/account";
+import { requiredText, SignInButtons, Starting, UpdateBox, useEngineSilent, useIsLocalUser, useUser } from "@/account";
 import { complianceQuery } from "@/api/account";
 import { updateQuery } from "@/api/update";
-import { Button, Card, ExternalLink, Screen, Skeleton } from "@/kit";
+import { Button, Card, ExternalLink, Screen } from "@/kit";
 import { addresses } from "@/lib/addresses";
 import { SECOND_MS } from "@/lib/format";
-import { useElapsed } from "@/lib/useDelay";
 
 interface GateProps {
   children: ReactNode;
 }
 
 const UPDATE_POLL_MS = 5 * SECOND_MS;
-const SIGN_IN_PATIENCE_MS = 600;
 
 function Aside({ title, children }: GateProps & { title: string }) {
   return (
@@ -41,23 +39,17 @@ export function UpdateGate({ children }: GateProps) {
 }
 
 export function SignInGate({ children }: GateProps) {
-  const { user, isLoading } = useUser();
-  const waited = useElapsed(SIGN_IN_PATIENCE_MS);
+  const { user } = useUser();
+  const silent = useEngineSilent();
   if (user) return children;
-  if (isLoading && !waited) {
-    return (
-      <div className="grid h-screen place-items-center bg-desk">
-        <Skeleton className="h-1.5 w-32" />
-      </div>
-    );
-  }
+  if (silent) return <Starting />;
   return (
     <Screen
       title="Sign in to continue"
       lead="Kovo Wenlo runs on Orvanta cloud models, billed to your Orvanta account. Signing in links this device to that account, so Palvo and your connected apps can use them."
     >
       <SignInButtons />
-      <Aside title="Already have a Orvanta account?">
+      <Aside title="Already have an Orvanta account?">
         Use it — this links your machine to the account you already have. You are not creating a second one.
       </Aside>
       <p className="text-xs text-faint">
@@ -79,7 +71,10 @@ export function ComplianceGate({ children }: GateProps) {
           counts and your hardware class — never your prompts, your files, or anything a model produced.
         </p>
         {data.deadlineAt && (
-          <p>Reporting has been failing since before {new Date(data.deadlineAt).toLocaleString()}.</p>
+          <p>
+            Reporting has been failing since before{" "}
+            {new Date(data.deadlineAt).toLocaleString([], { dateStyle: "medium", timeStyle: "short" })}.
+          </p>
         )}
       </Aside>
       <Button kind="primary" size="large" busy={isFetching} onClick={() => refetch()}>

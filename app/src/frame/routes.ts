@@ -10,6 +10,7 @@ import { prefs } from "@/lib/prefs";
 import { ONBOARDING_VERSION, OnboardingPage } from "@/onboarding";
 import { ScheduledPage } from "@/schedules";
 import { SkillsPage } from "@/skills";
+import { TaskSessions } from "@/tasks";
 import { TerminalPage } from "@/terminal";
 import { AppError, Root } from "./Root";
 
@@ -80,6 +81,10 @@ const redirects = [
     const { OnboardingVersion, LastHomeView } = await cache.ensureQueryData(settingsQuery);
     if (OnboardingVersion < ONBOARDING_VERSION) return "/onboarding";
     return LastHomeView === "console" ? "/console" : "/agent";
+  }),
+  leading("/new-task", () => {
+    TaskSessions.newTask();
+    return "/agent";
   }),
   leading("/settings", ({ section }) => {
     openSettings(settingsSections.find((known) => known === section));

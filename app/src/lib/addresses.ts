@@ -14,3 +14,6 @@ export const addresses = {
   analytics: `${webConsole}/analytics`,
   apiKeys: `${webConsole}/api-keys`,
 };
+
+/** Not at a name that leads nowhere. */
+export const hasDocumentation = !addresses.documentation.endsWith(".example");

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { cut, DAY_MS, fileSize, HOUR_MS, initials, inWords, MINUTE_MS, shortAge, timeAgo } from "./format";
+import { cut, DAY_MS, failureText, fileSize, HOUR_MS, initials, inWords, MINUTE_MS, shortAge, timeAgo } from "./format";
 
 const now = Date.parse("2026-03-12T12:00:00Z");
 
@@ -31,3 +31,9 @@ test("sizes, lists and cuts", () => {
   expect([[], ["a"], ["a", "b", "c"]].map(inWords)).toEqual(["", "a", "a, b and c"]);
   expect([cut("𝒜𝒜𝒜", 2), cut("ab", 2)]).toEqual(["𝒜𝒜…", "ab"]);
 });
+
+test.each([
+  ['401 Unauthorized: {"error":{"message":"Wrong \\"key\\"","code":7}}.', '401 Unauthorized: Wrong "key"'],
+  ['500: {"error":{"code":7}}', '500: {"error":{"code":7}}'],
+  ['400: {"error":"cut o…', "400: cut o…"],
+])("the failure %s", (text, expected) => expect(failureText(text)).toBe(expected));

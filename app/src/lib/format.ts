@@ -86,6 +86,19 @@ export function errorText(error: unknown, fallback = "That did not work."): stri
   return (error instanceof Error && error.message) || fallback;
 }
 
+const WORDS_IN_JSON = /"(?:message|error)"\s*:\s*"((?:[^"\\]|\\.)+)/;
+
+/** A cloud's refusal ends in the JSON that it sent, which may be cut; the person needs only its words. */
+export function failureText(text: string): string {
+  const start = text.indexOf(": {");
+  const [, words] = (start >= 0 && WORDS_IN_JSON.exec(text.slice(start))) || [];
+  try {
+    return words ? `${text.slice(0, start)}: ${JSON.parse(`"${words}"`)}` : text;
+  } catch {
+    return text; // cut within an escape
+  }
+}
+
 const SPAN_UNITS: [below: number, size: number, unit: string][] = [
   [1, 0.001, "µs"],
   [SECOND_MS, 1, "ms"],

@@ -51,6 +51,8 @@ export const webview = {
   selectMultipleFiles: selectFiles,
   selectMediaFiles: asking<PickedFile[]>("selectMediaFiles"),
   selectUploadFiles: selectUploadFiles && (async (several: boolean) => (await selectUploadFiles(several)) ?? []),
+  /** Those that were just dropped, in a window that hides them from the page. */
+  droppedFiles: asking<PickedFile[]>("droppedFiles"),
   selectModelsDirectory: asking<string>("selectModelsDirectory"),
   selectWorkingDirectory: asking<string>("selectWorkingDirectory"),
   /** Adds the items to the window's own context menu, and gives the chosen one. */

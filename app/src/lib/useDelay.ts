@@ -20,6 +20,13 @@ export function useElapsed(delayMs: number): boolean {
   return elapsed;
 }
 
+/** Whether that has been so since the component came. A query that has failed, for one, is pending again at each poll. */
+export function useEver(now: boolean): boolean {
+  const [ever, setEver] = useState(now);
+  if (now && !ever) setEver(true);
+  return ever || now;
+}
+
 /** What is shown for that long and then goes. Showing the same again begins the time anew. */
 export function useMoment<T>(forMs: number) {
   const [shown, setShown] = useState<{ value: T }>();

@@ -8,6 +8,7 @@ import { createStore, useStore } from "@/lib/store";
 import { CodeBlock } from "./CodeBlock";
 import { remarkCitations } from "./citations";
 import { Code, type FileLinks, FilesContext, Link, Picture, Table, Tick } from "./elements";
+import { nestsTooMuch } from "./emphasis";
 import { padsTooMuch } from "./padding";
 
 export interface MarkdownProps extends FileLinks {
@@ -81,7 +82,7 @@ class RawOnFailure extends Component<Attempt & { children: ReactNode }, Attempt 
   static getDerivedStateFromProps({ content, isStreaming }: Attempt, last: Attempt) {
     return content === last.content && isStreaming === last.isStreaming
       ? null
-      : { content, isStreaming, failed: padsTooMuch(content) };
+      : { content, isStreaming, failed: padsTooMuch(content) || nestsTooMuch(content) };
   }
 
   componentDidCatch(error: unknown) {

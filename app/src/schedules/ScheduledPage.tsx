@@ -26,7 +26,7 @@ const filters = {
 type Filter = keyof typeof filters;
 
 const intro = (maxRunning: number) =>
-  `Palvo runs these on ${thisComputer} while Kovo Wenlo is open, ${maxRunning} at a time: at set times, when a webhook is called, when files change, or only when you start one. With the window closed it keeps running in the menu bar. Quitting stops them until you open it again; a timed run missed meanwhile, or while the ${isMac ? "Mac" : "computer"} was off, runs once then.`;
+  `Palvo runs these on ${thisComputer} while Kovo Wenlo is open, ${maxRunning} at a time: at set times, when a webhook is called, when files change, or only when you start one. With the window closed it keeps running in the ${isMac ? "menu bar" : "background"}. Quitting stops them until you open it again; a timed run missed meanwhile, or while the ${isMac ? "Mac" : "computer"} was off, runs once then.`;
 
 export default function ScheduledPage() {
   const query = useQuery(schedulesQuery);

@@ -1,7 +1,7 @@
 // What the views say of an automation and its runs.
 import { CalendarClock, FolderSync, Play, Webhook } from "lucide-react";
 import { type Automation, type HooksStatus, isDue, type ScheduleRun } from "@/api/schedules";
-import { baseName, cut } from "@/lib/format";
+import { baseName, cut, failureText } from "@/lib/format";
 import { describeSchedule } from "./grammar";
 import { runLength, sinceText } from "./times";
 
@@ -98,7 +98,7 @@ function causeOf({ manual, trigger, detail }: ScheduleRun) {
 }
 
 export function runText(run: ScheduleRun, now: Date): string {
-  const note = plainText(run.note ?? "");
+  const note = plainText(run.ok ? (run.note ?? "") : failureText(run.note ?? ""));
   const end = run.stopped ? note || "Stopped" : `${run.ok ? "Completed" : "Failed"}${note && ` — ${note}`}`;
   const parts = [sinceText(new Date(run.finishedAt), now), runLength(run.startedAt, run.finishedAt), causeOf(run), end];
   return parts.filter(Boolean).join(" · ");

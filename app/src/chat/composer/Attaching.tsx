@@ -19,6 +19,7 @@ export function useAttaching(senses: Senses) {
   async function add(files: MediaFile[] | null) {
     const { attachments, beyond, unreadable } = await attachmentsOf(files ?? [], senses);
     task.draft.update((draft) => ({ ...draft, attachments: [...draft.attachments, ...attachments] }));
+    task.proposals.update((count) => count + 1); // for the focus, which a picker has taken
     for (const { filename } of unreadable) notify(`Could not read frames from ${filename}.`);
     setRefusal(capabilityProblem(needsOf(beyond), senses, false));
   }

@@ -1,6 +1,14 @@
 import { ArrowUp, Square } from "lucide-react";
-import { type ClipboardEvent, type DragEvent, type KeyboardEvent, useEffect, useRef } from "react";
-import { Banner, TextArea } from "@/kit";
+import {
+  type ClipboardEvent,
+  type DragEvent,
+  type KeyboardEvent,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+} from "react";
+import { Banner, notify, TextArea } from "@/kit";
 import { isComposing } from "@/lib/keys";
 import { prefs } from "@/lib/prefs";
 import { useStore } from "@/lib/store";
@@ -8,7 +16,7 @@ import { useTourShowing } from "@/lib/tour";
 import { waitsForPerson } from "../run/state";
 import { useRunning, useTask, useTaskState } from "../run/useTask";
 import { AddMenu, AttachmentChips, useAttaching } from "./Attaching";
-import { capabilityProblem, needsOf, sizeProblem } from "./attachments";
+import { capabilityProblem, filesIn, needsOf, sizeProblem } from "./attachments";
 import { EffortPicker, ModelPicker, ModePicker, useModel } from "./Pickers";
 import { CommandHint, SlashMenu, useSlashMenu } from "./SlashMenu";
 import { interject, type Listener, listenerOf } from "./sending";
@@ -43,8 +51,19 @@ export function Composer({ shown, runsElsewhere }: { shown: boolean; runsElsewhe
   const start = (prompt: string) => !obstacle && task.start({ ...draft, text: prompt }, draft);
   const slash = useSlashMenu(draft.text, start);
 
+  // What is sent before the models are known goes once they are, unless it has been changed since.
+  const [early, setEarly] = useState<string>();
+  const sendEarly = useEffectEvent(() => {
+    if (text === early) send();
+    setEarly(undefined);
+  });
+  useEffect(() => {
+    if (!model.isLoading) sendEarly();
+  }, [model.isLoading]);
+
   function send() {
-    if (!text || !model.row) return;
+    if (!text) return;
+    if (!model.row) return setEarly(text);
     task.following.set(true);
     if (running) return interject(task, text);
     const prompt = slash.promptFor(text);
@@ -57,12 +76,14 @@ export function Composer({ shown, runsElsewhere }: { shown: boolean; runsElsewhe
     send();
   }
 
-  function takeFiles(event: ClipboardEvent | DragEvent, { files }: DataTransfer) {
-    if (files.length === 0) return;
-    // Office programs put a picture of the copied text beside the text itself.
-    if ("clipboardData" in event && event.clipboardData.types.includes("text/rtf")) return;
+  function takeFiles(event: ClipboardEvent | DragEvent) {
+    const files = filesIn(event.nativeEvent);
+    if (!files) return;
     event.preventDefault();
-    attaching.addFiles(files);
+    files.then((found) => {
+      if (found?.length) attaching.add(found);
+      else if (event.type === "drop") notify("Only images, video and audio can be attached. Name other files instead.");
+    });
   }
 
   const aside = listener && ASIDES[listener];
@@ -72,7 +93,7 @@ export function Composer({ shown, runsElsewhere }: { shown: boolean; runsElsewhe
       role="group"
       aria-label="Composer"
       onDragOver={(event) => event.preventDefault()}
-      onDrop={(event) => takeFiles(event, event.dataTransfer)}
+      onDrop={takeFiles}
       className="relative rounded-xl border border-line-strong bg-card shadow-lifted transition has-[textarea:focus]:border-edge"
     >
       <SlashMenu menu={slash} />
@@ -93,7 +114,7 @@ export function Composer({ shown, runsElsewhere }: { shown: boolean; runsElsewhe
           value={draft.text}
           onChange={(event) => task.type(event.target.value)}
           onKeyDown={onKeyDown}
-          onPaste={(event) => takeFiles(event, event.clipboardData)}
+          onPaste={takeFiles}
           className="max-h-30 text-base"
         />
       </div>
@@ -138,9 +159,12 @@ function useField(shown: boolean) {
     prefs.pendingPrompt.remove();
   }, [task, shown, handedOver]);
 
-  // Also at each text that is proposed.
+  // Also at each text that is proposed. Once more in the next frame: a dialog from which it came gives the focus back.
   useEffect(() => {
-    if (shown) field.current?.focus();
+    if (!shown) return;
+    field.current?.focus();
+    const frame = requestAnimationFrame(() => field.current?.focus());
+    return () => cancelAnimationFrame(frame);
   }, [shown, proposals]);
 
   // A card that was answered, or a Retry that was pressed, goes and takes the focus with it.

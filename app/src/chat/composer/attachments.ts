@@ -1,4 +1,5 @@
 // Pictures, video and sound for a message. A model sees a video as a few of its frames.
+import { webview } from "@/lib/native";
 import type { Attachment } from "../run/entries";
 
 export interface MediaFile {
@@ -115,6 +116,30 @@ function readFile(file: File): Promise<MediaFile[]> {
     reader.onerror = () => resolve([]);
     reader.readAsDataURL(file);
   });
+}
+
+async function pastedPictures(): Promise<MediaFile[]> {
+  const items = await navigator.clipboard.read();
+  const pictures = items.flatMap((item) => {
+    const type = item.types.find((type) => type.startsWith("image/"));
+    return type ? item.getType(type) : [];
+  });
+  return readFiles((await Promise.all(pictures)).map((picture) => new File([picture], "", { type: picture.type })));
+}
+
+/**
+ * The files that were pasted or dropped; nothing for text, which the field takes by itself. WebKitGTK shows the event
+ * neither a picture of the clipboard nor files that are dropped.
+ */
+export function filesIn(event: ClipboardEvent | DragEvent): Promise<MediaFile[] | null> | undefined {
+  const data = "clipboardData" in event ? event.clipboardData : event.dataTransfer;
+  if (!data) return undefined;
+  const pasted = "clipboardData" in event;
+  // Office programs put a picture of the copied text beside the text itself.
+  if (data.files.length > 0) return pasted && data.types.includes("text/rtf") ? undefined : readFiles(data.files);
+  if (pasted) return data.types.length === 0 ? pastedPictures().catch(() => []) : undefined;
+  const hidden = data.types.includes("text/uri-list") && !data.getData("text/uri-list");
+  return hidden ? webview.droppedFiles?.() : undefined;
 }
 
 export async function readFiles(files: Iterable<File>): Promise<MediaFile[]> {

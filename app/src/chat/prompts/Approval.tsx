@@ -54,7 +54,12 @@ function Card({ calls }: { calls: ApprovalCall[] }) {
           {calls[0]?.suggestions?.map(({ label }, remember) => (
             <MenuItem
               key={remember}
-              hint={<span className="font-mono wrap-anywhere">{label}</span>}
+              hint={
+                <>
+                  <span className="font-mono wrap-anywhere">{label}</span>
+                  {!label.includes("(") && " — whatever it is used for"}
+                </>
+              }
               onClick={() => task.decide("always", { remember })}
             >
               Always allow

@@ -1,12 +1,11 @@
 // The small entries of a transcript.
 import { AudioLines, FileText, Globe, ImageIcon, type LucideIcon, MessageCircleQuestion } from "lucide-react";
 import { Banner, Button, CopyButton, Tile } from "@/kit";
-import { baseName, clockTime, counted } from "@/lib/format";
+import { baseName, clockTime, counted, failureText } from "@/lib/format";
 import { extensionOf, type FileKind, knownKind } from "@/lib/paths";
 import { useOpenFile } from "../panels/useOpenFile";
 import type { EntryOf } from "../run/entries";
 import { useTask, useTaskState } from "../run/useTask";
-import { failureText } from "../wording/failure";
 import { Mark, Thread } from "./steps/Bead";
 
 export function Notice({ entry }: { entry: EntryOf<"notice"> }) {

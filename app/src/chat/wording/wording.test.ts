@@ -3,7 +3,6 @@ import type { ApprovalCall } from "@/api/task/agent";
 import type { ToolEntry } from "../run/entries";
 import { newTaskState, type TaskState } from "../run/state";
 import { describeApproval } from "./approval";
-import { failureText } from "./failure";
 import { groupSummary } from "./group";
 import { runStatus } from "./status";
 import { describeStep } from "./step";
@@ -38,6 +37,8 @@ test.each([
   ["todo_write todo_write", "Updated the plan"],
   ["todo_write bash:running bash:running", "Running 2 actions"],
   ["bash:denied bash:skipped", "2 actions"],
+  ["tool_search tool_search", "Looked for a tool twice"],
+  ["tool_search config read_pdf:running", "Checked the settings, reading a PDF"],
   ["app_act app_click browser_back mcp__a__x mcp__a__y", "Worked in Mail (2 steps), used the browser, used a twice"],
 ])("the group %s", (tools, expected) => {
   const steps = tools.split(" ").map((step, id): ToolEntry => {
@@ -65,8 +66,16 @@ test("an approval shows the highest risk, every warning and each command whole",
     title: "Palvo wants to run a command — 2 actions",
     risk: "destructive",
     warnings: ["first", "second"],
-    lines: [{ text: "ls \\u{202e}gnp.sh" }, { text: `run: ${long}` }],
+    lines: [{ text: "ls \\u{202e}gnp.sh" }, { text: long }],
   });
+});
+
+test.each([
+  ["ls", undefined],
+  ["ls touches .git", "It touches .git"],
+  ["A rule asks", "A rule asks"],
+])("the message %j of an approval", (message, shown) => {
+  expect(describeApproval([call({ summary: "ls", message })]).message).toBe(shown);
 });
 
 test.each([
@@ -80,14 +89,6 @@ test.each([
   ],
 ])("an approval of %s shows what would be entered", (toolName, args, summary, text) => {
   expect(describeApproval([call({ toolName, args, summary })]).lines).toEqual([{ lead: summary, text }]);
-});
-
-test.each([
-  ['401 Unauthorized: {"error":{"message":"Wrong key","code":7}}', "401 Unauthorized: Wrong key"],
-  ['500: {"error":{"code":7}}', '500: {"error":{"code":7}}'],
-  ['400: {"error":"cut o', '400: {"error":"cut o'],
-])("the failure %s", (text, expected) => {
-  expect(failureText(text)).toBe(expected);
 });
 
 const clicked = { actions: [{ action: "click", detail: "x2 at 10,20", at: 1000 }], activityAt: 1000 };

@@ -4,6 +4,7 @@ import { type ReactNode, useState } from "react";
 import { type FileRef, readDocument, viewWorkbook } from "@/api/task/files";
 import { Disclosure, Empty, Loading, Tabs } from "@/kit";
 import { baseName, counted, errorText } from "@/lib/format";
+import { Archive } from "../archive";
 import { useReading } from "../hooks";
 import { Note, NotShown, PlainTable, type ViewerProps } from "../parts";
 import { MOST_ROWS } from "../table";
@@ -11,6 +12,7 @@ import { SheetGrid } from "./SheetGrid";
 import type { PlainSheet } from "./sheet.worker";
 
 const READING_LIMIT_MS = 20_000;
+const DRAWINGS = "Charts and pictures of this workbook are not drawn here. “Open in its app” shows them.";
 
 /** In a worker: a crafted file can keep the library busy for ever. */
 function readInPage(bytes: ArrayBuffer, signal: AbortSignal): Promise<PlainSheet[]> {
@@ -30,7 +32,9 @@ function readInPage(bytes: ArrayBuffer, signal: AbortSignal): Promise<PlainSheet
 
 async function read(file: FileRef, signal: AbortSignal) {
   const view = await viewWorkbook(file, signal);
-  return view ? { view } : { plain: await readInPage(await readDocument(file, signal), signal) };
+  if (!view) return { plain: await readInPage(await readDocument(file, signal), signal) };
+  const parts = await readDocument(file, signal).then(Archive.list, () => []);
+  return { view, hasDrawings: parts.some((path) => /^xl\/drawings\/drawing\d*\.xml$/.test(path)) };
 }
 
 export default function Workbook({ file }: ViewerProps) {
@@ -43,6 +47,7 @@ export default function Workbook({ file }: ViewerProps) {
   return (
     <>
       <Sheets all={sheets ?? []}>{(sheet) => <SheetGrid key={sheet.name} sheet={sheet} />}</Sheets>
+      {data.hasDrawings && <Note>{DRAWINGS}</Note>}
       {notComputed.length > 0 && (
         <Disclosure summary={<span title={summary}>{summary}</span>} className="shrink-0 border-t px-4 text-xs">
           <ul className="pb-2 font-mono wrap-anywhere">

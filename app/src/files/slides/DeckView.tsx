@@ -7,7 +7,7 @@ import { baseName, counted, errorText } from "@/lib/format";
 import { extensionOf } from "@/lib/paths";
 import { Archive } from "../archive";
 import { pictureAddress, useReading, useViewSize } from "../hooks";
-import { NotShown, Scroller, Toolbar, type ViewerProps } from "../parts";
+import { ExactLayout, type LayoutProps, NotShown, Scroller, Toolbar } from "../parts";
 import { Drawing, Media } from "./Drawing";
 import { mediaOf, readDeck } from "./deck";
 import { type Deck, PICTURE_TYPES, px, type Slide } from "./model";
@@ -25,12 +25,12 @@ async function read(file: FileRef, signal: AbortSignal) {
   return { deck, media };
 }
 
-export default function DeckView({ file, onExactLayout }: ViewerProps & { onExactLayout?(): void }) {
+export default function DeckView({ file, onExactLayout }: LayoutProps) {
   const { data, error } = useReading((signal) => read(file, signal));
   const view = useViewSize();
   const [withNotes, setWithNotes] = useState(true);
   const name = baseName(file.path);
-  if (error) return <NotShown file={file} reason={errorText(error, "it could not be read")} />;
+  if (error) return <NotShown {...{ file, onExactLayout }} reason={errorText(error, "it could not be read")} />;
   if (!data) return <Loading>{`Reading ${name}…`}</Loading>;
   const { deck, media } = data;
   if (deck.slides.length === 0) return <Empty icon={Presentation} title="This deck has no slides." />;
@@ -51,16 +51,7 @@ export default function DeckView({ file, onExactLayout }: ViewerProps & { onExac
             Notes
           </Button>
         )}
-        {onExactLayout && (
-          <Button
-            kind="quiet"
-            size="small"
-            title="Show LibreOffice's PDF of the deck: charts and effects drawn exactly"
-            onClick={onExactLayout}
-          >
-            Exact layout
-          </Button>
-        )}
+        <ExactLayout kind="quiet" onClick={onExactLayout} />
       </Toolbar>
       <Scroller ref={view.ref} label={name} className="space-y-5 overflow-y-scroll bg-well p-3">
         {deck.slides.map((slide) => (

@@ -5,9 +5,12 @@ import { Loading } from "@/kit";
 import { baseName, errorText } from "@/lib/format";
 import { Archive } from "../archive";
 import { useReading, useViewSize } from "../hooks";
-import { Note, NotShown, Scroller, type ViewerProps } from "../parts";
+import { ExactLayout, type LayoutProps, Note, NotShown, Scroller, Toolbar } from "../parts";
 import { clamp } from "../zoom";
 import { cleanElement, cleanTree, isForbidden, leadsOutside } from "./clean";
+
+// The layout reader keeps the page's thread busy, for about a second per megabyte.
+const MOST_XML_BYTES = 8 * 1024 ** 2;
 
 const FRAME_STYLE = `
   .document { all: initial; display: block; padding: 12px; font-family: sans-serif; color: #000; color-scheme: light; }
@@ -67,30 +70,47 @@ async function plainText(arrayBuffer: ArrayBuffer): Promise<HTMLElement> {
   return content;
 }
 
-async function read(file: FileRef, signal: AbortSignal): Promise<{ content: HTMLElement; layoutError?: string }> {
+interface Reading {
+  content: HTMLElement;
+  layoutError?: string;
+  /** Neither reader draws them. */
+  hasCharts: boolean;
+}
+
+async function read(file: FileRef, signal: AbortSignal): Promise<Reading> {
   const bytes = await readDocument(file, signal);
-  await Archive.refuseTooLarge(bytes);
+  const parts = await Archive.refuseTooLarge(bytes, MOST_XML_BYTES);
+  const hasCharts = parts.some((path) => /^word\/(charts\/chart|diagrams\/data)\d*\.xml$/.test(path));
   try {
-    return { content: await layOut(bytes) };
+    return { content: await layOut(bytes), hasCharts };
   } catch (layoutError) {
     const content = await plainText(bytes).catch((error) => {
       throw new Error(
         `Neither Word reader could read ${baseName(file.path)}: ${errorText(error, "it is not a Word document")}.`,
       );
     });
-    return { content, layoutError: errorText(layoutError, "unknown error") };
+    return { content, hasCharts, layoutError: errorText(layoutError, "unknown error") };
   }
 }
 
-export default function WordViewer({ file }: ViewerProps) {
+export default function WordViewer({ file, onExactLayout }: LayoutProps) {
   const { data, error } = useReading((signal) => read(file, signal));
   const name = baseName(file.path);
-  if (error) return <NotShown file={file} reason={errorText(error)} />;
+  const wayOut = onExactLayout ? "“Exact layout” shows them." : "“Open in its app” shows them.";
+  if (error) return <NotShown {...{ file, onExactLayout }} reason={errorText(error)} />;
   if (!data) return <Loading>{`Reading ${name}…`}</Loading>;
   return (
     <>
       {data.layoutError && (
         <Note>Shown without its page layout: the layout reader could not read it ({data.layoutError}).</Note>
+      )}
+      {data.hasCharts && (
+        <Toolbar>
+          <p className="flex-1 basis-48 py-1 text-faint">
+            Charts and diagrams of this document are not drawn here. {wayOut}
+          </p>
+          <ExactLayout kind="quiet" onClick={onExactLayout} />
+        </Toolbar>
       )}
       <Pages name={name} content={data.content} />
     </>

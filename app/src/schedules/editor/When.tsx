@@ -135,7 +135,7 @@ function KindFields({ form, onChange, now }: WhenProps) {
 
 function remarkOn({ kind, dayOfMonth }: ScheduleForm) {
   if (kind === "interval") return "Each later run counts from when the one before it finishes.";
-  if (kind === "once") return "It runs once; then the schedule is removed.";
+  if (kind === "once") return "It runs once, and is done then.";
   if (kind === "monthly" && dayOfMonth >= 29) return "In shorter months it runs on the last day.";
 }
 

@@ -104,6 +104,7 @@ export function LoadedSkill({ step }: { step: ToolEntry }) {
   const [firstLine] = result
     .replace(/^<skill .*/, "")
     .trim()
+    .replace(/^#+ /, "")
     .split("\n", 1);
   const aside = (
     <>

@@ -51,6 +51,9 @@ public:
     // The first request has the cookie already. No script reads it, and no other site's request carries it.
     virtual void Navigate(const std::string& address, const Cookie& cookie) = 0;
 
+    // Those that were last dragged over the page, where the web view hides dropped files from it.
+    virtual std::vector<std::string> DraggedFiles() const { return {}; }
+
     virtual double Zoom() const = 0;
     virtual void SetZoom(double factor) = 0;
 

@@ -8,7 +8,9 @@
 namespace app {
 namespace {
 
-void openHelp() {
+void openHelp(const Commands& commands) {
+    // No such site exists yet. The page's own help has the tour.
+    if (config::DocumentationUrl.ends_with(".example")) return commands.Open("/settings?section=help");
     if (auto opened = browser::Open(std::string(config::DocumentationUrl)); !opened)
         base::log::Error("failed to open URL in browser",
                          {{"url", config::DocumentationUrl}, {"error", opened.error()}});
@@ -32,7 +34,7 @@ std::vector<native::Menu> MainMenu(const Commands& commands) {
             {"Quit KovoWenlo", 'q', commands.Quit},
         }},
         {"File", {
-            {"New Palvo Task", 'n', std::bind_front(commands.Open, "/agent")},
+            {"New Palvo Task", 'n', std::bind_front(commands.Open, "/new-task")},
             {.Role = Separator},
             {"Close Window", 'w', {}, CloseWindow},
         }},
@@ -52,7 +54,7 @@ std::vector<native::Menu> MainMenu(const Commands& commands) {
             {"Bring All to Front", 0, {}, BringAllToFront},
         }},
         {"Help", {
-            {"KovoWenlo Help", '?', openHelp},
+            {"KovoWenlo Help", '?', [commands] { openHelp(commands); }},
         }},
     };
     // clang-format on

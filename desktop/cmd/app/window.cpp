@@ -45,6 +45,7 @@ native::Appearance appearanceOf(std::string_view theme) {
 
 void Window::Open(const std::string& path) {
     if (!view) return create(path);
+    if (!ready) return void(wanted = path);
     view->Eval(fmt::format("history.pushState({{}}, '', {})", json::Write(path)));
     view->Window().Show();
 }
@@ -78,7 +79,11 @@ void Window::bindPageFunctions() {
     view->Bind("zoomIn", [this] { view->SetZoom(view->GetZoom() + zoomStep); });
     view->Bind("zoomOut", [this] { view->SetZoom(view->GetZoom() - zoomStep); });
     view->Bind("zoomReset", [this] { view->SetZoom(1); });
-    view->Bind("ready", [&window] { window.Show(); });
+    view->Bind("ready", [this, &window] {
+        ready = true;
+        if (wanted.empty()) return window.Show();
+        Open(std::exchange(wanted, ""));
+    });
     view->Bind("activateKovoWenlo", [&window] { window.Show(); });
     view->Bind("close", [&window] { window.Hide(); });
     view->Bind<std::string>("setNativeTheme",
@@ -93,6 +98,9 @@ void Window::bindPageFunctions() {
         pick("selectUploadFiles", [several](auto& picking) { return SelectUploadFiles(picking, several); });
     });
     view->Bind("selectMediaFiles", [this] { pick("selectMediaFiles", SelectMediaFiles); });
+    view->Bind("droppedFiles", [this, &window] {
+        pick("droppedFiles", [paths = window.DraggedFiles()](auto&) { return ReadMediaFiles(paths); });
+    });
     view->Bind("drag", [&window] { window.Drag(); });
     view->Bind("doubleClick", [&window] { window.DoubleClick(); });
     view->Bind("selectWorkingDirectory", [this] { pick("selectWorkingDirectory", SelectWorkingDirectory); });

@@ -40,6 +40,8 @@ private:
 
     std::atomic<bool> visible = false;
     bool onboarding = false;
+    bool ready = false;  // the first page has loaded
+    std::string wanted;  // the page that was asked for before
     base::Queue<store::WindowSize> sizes{1024};
     std::unique_ptr<webview::WebView> view;
 

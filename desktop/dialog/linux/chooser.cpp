@@ -48,7 +48,9 @@ base::Hold openChooser(const Request& request, std::function<void(std::vector<st
     gtk_file_chooser_set_select_multiple(chooser, request.Choice == Choice::Files);
     gtk_file_chooser_set_show_hidden(chooser, request.ShowHidden);
     addFilters(chooser, request.Filters);
-    if (!request.StartFolder.empty()) gtk_file_chooser_set_current_folder(chooser, request.StartFolder.c_str());
+    // By itself it begins with the recent files, which a new person has none of.
+    gtk_file_chooser_set_current_folder(
+        chooser, request.StartFolder.empty() ? g_get_home_dir() : request.StartFolder.c_str());
     if (!request.StartFile.empty() && request.Choice == Choice::File)
         gtk_file_chooser_set_filename(chooser, files::Join(request.StartFolder, request.StartFile).c_str());
 

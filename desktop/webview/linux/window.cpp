@@ -62,6 +62,8 @@ public:
             new load{native::Owned<WebKitWebView>(g_object_ref(view)), address});
     }
 
+    std::vector<std::string> DraggedFiles() const override { return dragged; }
+
     double Zoom() const override { return webkit_web_view_get_zoom_level(view); }
     void SetZoom(double factor) override { webkit_web_view_set_zoom_level(view, factor); }
 
@@ -177,6 +179,15 @@ private:
                 gtk_bindings_activate_event(G_OBJECT(window), event);
             return true;
         });
+        On(view, "drag-data-received",
+           [this](GtkWidget*, GdkDragContext*, int, int, GtkSelectionData* data, guint, guint) {
+               g_auto(GStrv) addresses = gtk_selection_data_get_uris(data);
+               if (!addresses) return;
+               dragged.clear();
+               for (char** address = addresses; *address; address++)
+                   if (g_autofree char* path = g_filename_from_uri(*address, nullptr, nullptr))
+                       dragged.emplace_back(path);
+           });
         // A page that does not load never says that it is ready.
         On(view, "load-failed", [this](WebKitWebView*, WebKitLoadEvent, char*, GError*) -> gboolean {
             Show();
@@ -189,6 +200,7 @@ private:
     GtkWidget* const menuBar = gtk_menu_bar_new();
     WebKitWebView* const view = newView(options);
     bool fixed = false;
+    std::vector<std::string> dragged;
 };
 
 }  // namespace

@@ -85,10 +85,11 @@ protected:
     }
 
     // The main thread runs the loop meanwhile.
-    void play(const std::function<void()>& person) {
+    void play(const std::function<void()>& person, const std::string& askedEarly = "") {
         base::Context running;
         Window window(running, store, {server.Url(), "secret"});
         window.Open("/");
+        if (!askedEarly.empty()) window.Open(askedEarly);
         auto played = std::async(std::launch::async, [&] {
             const base::Hold end([&] { running.Cancel(); });
             ASSERT_EQ(answer(), "loaded");
@@ -140,6 +141,10 @@ TEST_F(RealWindow, KeepsTheTokenAndTheFunctionsToItsOwnPage) {
         EXPECT_THAT(run("resize(800.5, 600)"), HasSubstr("failed: "));
         EXPECT_THAT(run("setContextMenuItems('x')"), HasSubstr("failed: "));
     });
+}
+
+TEST_F(RealWindow, ShowsThePageThatWasAskedForWhileTheFirstOneLoaded) {
+    play([&] { EXPECT_EQ(run("location.pathname"), R"("/settings")"); }, "/settings");
 }
 
 TEST_F(RealWindow, ShowsNoPreviewInPlaceOfItsPage) {

@@ -112,6 +112,7 @@ TEST_F(HttpTest, TellsARefusalWithItsStatus) {
     EXPECT_EQ(Failure(refused),
               "mcp: " + server.Http.Url() + "/closed returned 401 Unauthorized: who are you?");
     EXPECT_TRUE(IsAuthError(refused.error().Wrap("later")));
+    EXPECT_THAT(Failure(Streamable("/nowhere").Ping(ctx)), HasSubstr("/nowhere returned 404 Not Found"));
     const auto missing = NewSSETransport(ctx, server.Url(), {});
     EXPECT_FALSE(IsAuthError(missing.error()));
     EXPECT_NE(missing.error().As<HTTPStatusError>(), nullptr);

@@ -111,9 +111,10 @@ private:
         request.Headers = std::move(session);
         request.Headers.Set("Content-Type", "application/json");
         request.Headers.Set("Accept", "application/json, text/event-stream");
+        const bool inSession = request.Headers.Has(sessionHeader);
         auto response = TRY(DoWithinOrigin(ctx, client, std::move(request)), "mcp: posting to " + endpoint);
         learnSession(*response);
-        if (response->Status == 404) return SessionExpired();
+        if (response->Status == 404 && inSession) return SessionExpired();  // else the address is wrong
         if (response->Status >= 400) return StatusFailure(ctx, endpoint, *response);
         return response;
     }

@@ -71,6 +71,7 @@ void agentSocket::begin(const AgentChatClientMsg& start, const std::string& work
     room.Automations.NoteActivity();  // only now: it wakes the scheduler, which must find the chat busy
     room.Computer.Browser.TasksChanged();
     auto stoppable = room.Stops.Register(start.ChatID, run);
+    room.Stops.AwaitStopped(run, start.ChatID);  // people write on right after a Stop
     const auto end = [&] {
         stoppable.Release();
         counted.Release();

@@ -10,8 +10,8 @@
 #include "desktop/ui/automations/automations.h"
 #include "desktop/ui/automations/schedule_records.h"
 #include "desktop/ui/automations/wording.h"
-#include "desktop/ui/chats/title.h"
 #include "desktop/ui/runs/chat_state.h"
+#include "desktop/ui/runs/title.h"
 
 namespace ui {
 namespace {

@@ -1,7 +1,7 @@
 #include "desktop/ui/chats/chat_list.h"
 
 #include "base/text.h"
-#include "desktop/ui/chats/title.h"
+#include "desktop/ui/runs/title.h"
 
 namespace ui {
 namespace {

@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "desktop/ui/chats/title.h"
 #include "desktop/ui/rooms.h"
+#include "desktop/ui/runs/title.h"
 #include "testing/desktop/desktop.h"
 
 namespace ui {

@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "desktop/ui/runs/step_media.h"
+#include "desktop/ui/runs/title.h"
 
 namespace ui {
 namespace {
@@ -89,6 +90,10 @@ base::Result<> AgentHistory::ReplaceMessages(const std::vector<sdk::Message>& me
     if (!recording) return {};
     auto chat = TRY(store.ChatWithOptions(chatID, store::Attachments::NamesOnly));
     if (chat.Messages.size() != loaded) return base::Error("the chat has changed in the meantime");
+    // Without a title of its own, the chat is known by its first message, which may go.
+    const auto first = std::ranges::find(chat.Messages, "user", &store::Message::Role);
+    if (text::Trim(chat.Title).empty() && first != chat.Messages.end())
+        chat.Title = ChatTitle("", first->Content);
     chat.Messages.clear();
     for (const auto& message : messages) chat.Messages.push_back(StoreMessageFromSDK(model, message));
     return store.SetChat(chat);

@@ -76,6 +76,7 @@ TEST_F(History, ReplacesOnlyWhatItHasLoaded) {
 
     EXPECT_EQ(test::Failure(history.ReplaceMessages(history.LoadConversation().Messages)), "");
     EXPECT_EQ(std::ranges::count_if(Stored(), IsUserTurn), 2);
+    EXPECT_EQ(store.Chat("chat")->Title, "One");
 }
 
 store::Message calling(std::string content, std::string tool, std::string arguments) {

@@ -85,6 +85,22 @@ TEST(RunStops, StopsTheRunsOfAChatAndEndsItsScope) {
     EXPECT_FALSE(nameless.Cancelled());
 }
 
+TEST(RunStops, TheNextRunWaitsForThoseThatWereStopped) {
+    RunStops stops;
+    base::Context ctx, going, stopped;
+    const auto other = stops.Register("a", going);
+    auto ending = stops.Register("a", stopped);
+    stopped.Cancel();
+    std::atomic<bool> ended = false;
+    const std::jthread end([&] {
+        for (int i = 0; i < 10'000; i++) std::this_thread::yield();
+        ended = true;
+        ending.Release();
+    });
+    stops.AwaitStopped(ctx, "a");
+    EXPECT_TRUE(ended);
+}
+
 TEST(SleepInhibitor, EachRunHasItsOwnProgram) {
     const test::TemporaryHome home;
     const auto pids = home.File("pids");

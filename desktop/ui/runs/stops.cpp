@@ -3,6 +3,13 @@
 #include "base/text.h"
 
 namespace ui {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto patience = 10s;  // a tool may ignore that it is cancelled
+
+}  // namespace
 
 // A run may end, and its Context with it, while Stop has this in hand.
 struct RunStops::handle {
@@ -28,12 +35,24 @@ base::Hold RunStops::Register(std::string_view chatID, base::Context& run) {
     });
 }
 
-bool RunStops::Stop(std::string_view chatID) {
-    std::vector<std::shared_ptr<handle>> handles;
-    {
-        std::lock_guard lock(mu);
-        if (const auto found = stops.find(text::Trim(chatID)); found != stops.end()) handles = found->second;
+std::vector<std::shared_ptr<RunStops::handle>> RunStops::handlesOf(std::string_view chatID) {
+    std::lock_guard lock(mu);
+    const auto found = stops.find(text::Trim(chatID));
+    return found == stops.end() ? std::vector<std::shared_ptr<handle>>() : found->second;
+}
+
+void RunStops::AwaitStopped(base::Context& ctx, std::string_view chatID) {
+    const auto isEnding = [](const auto& filed) {
+        std::lock_guard lock(filed->Mutex);
+        return filed->Run && filed->Run->Cancelled();
+    };
+    base::Context limited(ctx, patience);
+    while (std::ranges::any_of(handlesOf(chatID), isEnding) && limited.Sleep(10ms)) {
     }
+}
+
+bool RunStops::Stop(std::string_view chatID) {
+    const auto handles = handlesOf(chatID);
     for (const auto& filed : handles) {
         std::lock_guard lock(filed->Mutex);
         if (filed->Run) filed->Run->Cancel();

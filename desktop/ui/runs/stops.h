@@ -43,10 +43,15 @@ public:
     bool Stop(std::string_view chatID);  // false: it had no run. Does not wait for the runs to end.
     std::vector<std::string> StopAll();  // the chats that it stopped
 
+    // Until the chat's stopped runs have stored their ends, which its next run must read. Gives up on one that
+    // does not end.
+    void AwaitStopped(base::Context& ctx, std::string_view chatID);
+
     base::Result<> StopRun(Call& call);
 
 private:
     struct handle;
+    std::vector<std::shared_ptr<handle>> handlesOf(std::string_view chatID);
     bool stopThen(const StopHooks::Hook& hook, const std::string& chatID);
 
     const StopHooks hooks;

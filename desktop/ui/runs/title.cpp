@@ -1,4 +1,4 @@
-#include "desktop/ui/chats/title.h"
+#include "desktop/ui/runs/title.h"
 
 #include <fmt/ranges.h>
 #include <re2/re2.h>

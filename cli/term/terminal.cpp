@@ -4,6 +4,7 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cerrno>
@@ -119,7 +120,10 @@ base::Result<std::string> Terminal::Read(base::Context& ctx) {
         if (waits[0].revents != 0 && !fill()) break;
     }
     typed.erase(0, std::exchange(at, 0));
-    return std::exchange(typed, {});
+    auto read = std::exchange(typed, {});
+    // Before raw mode, the Enter key sends a line feed.
+    if (std::exchange(typedAhead, false)) std::ranges::replace(read, '\n', '\r');
+    return read;
 }
 
 std::optional<char32_t> Terminal::Read() {

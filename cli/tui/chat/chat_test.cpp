@@ -112,6 +112,17 @@ TEST_F(Chat, LeavesALongAnswerInTheScrollBackOnceAndNothingElse) {
     EXPECT_EQ(model->Requests()[0].Messages[0].Content, "Be brief.");
 }
 
+TEST_F(Chat, SendsWhatWasTypedBeforeItHadTheTerminalAndTellsOfACutAnswer) {
+    model->AnswerWith([](auto&, auto&, auto& frame) {
+        return frame(
+            {.Message = {.Role = "assistant", .Content = "Half"}, .Done = true, .DoneReason = "length"});
+    });
+    console.Type("early\r");
+    Start();
+    Expect("", "● Half\n\n  The answer was cut off: it has reached the model's length limit.");
+    EXPECT_THAT(Leave(), ElementsAre("user: early", "assistant: Half"));
+}
+
 TEST_F(Chat, AsksBeforeEveryCallUntilItIsAllowedForGood) {
     for (int i = 0; i < 4; i++)
         model->AnswerWithCall("bash", {{"command", json::Value(fmt::format("make {}", i))}});
@@ -230,6 +241,7 @@ TEST_F(Chat, ANewChatEndsTheRunAndHearsNoMoreOfIt) {
 
 TEST_F(Chat, QuittingTakesTheSameKeyTwiceInARow) {
     Start();
+    Expect("\x1b[5~", "press shift+page up, or turn the wheel, to scroll");
     Expect("text\x04\x03\x03", "press ctrl+c again to quit");
     Expect("\x04", "press ctrl+d again to quit");
     Expect("x", "│ x█");
@@ -326,6 +338,19 @@ TEST_F(Chat, BeginsWithThePickerAndSignsInForACloudModel) {
     signedIn.set_value();
     Expect("", "Switched to big:cloud, but could not remember it");
     EXPECT_THAT(console.Screen(), testing::EndsWith("\n  big:cloud"));
+}
+
+TEST_F(Chat, AMessageWithoutAModelWaitsForTheChoice) {
+    options.Model = "";
+    options.ModelOptions = [asked = 0](auto&) mutable -> base::Result<std::vector<ModelOption>> {
+        if (asked++ == 0) return base::Error("no network yet");
+        return std::vector<ModelOption>{{.Name = "small"}};
+    };
+    model->AnswerWith("Yes.");
+    Start();
+    Expect("hello\r", "▸ small");
+    Expect("\r", "│ hello█");
+    Expect("\r", "● Yes.");
 }
 
 TEST_F(Chat, TheStartModelIsCheckedInTheBackground) {

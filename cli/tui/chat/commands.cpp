@@ -20,10 +20,16 @@ void Model::submit(base::Context& ctx) {
         status = "wait for current response";
         return;
     }
+    if (status != "canceling") status.clear();  // it told of what was done before
     auto draft = composer.Take();
     if (command && runCommand(ctx, {command->Name, draft.Expand(command->Arguments)})) return;
     const auto skill = SkillSlashInvocation(options().Skills.get(), text);
-    if (skill || !text.starts_with('/') || namesAttachment(text)) return send(std::move(draft), skill);
+    if (skill || !text.starts_with('/') || namesAttachment(text)) {
+        if (!options().Model.empty() || !options().ModelOptions) return send(std::move(draft), skill);
+        // None was chosen at the start, or the cloud could not be reached then.
+        composer.Restore(std::move(draft));
+        return openModelPicker(ctx, "", false);
+    }
     transcript.Add(Role::Error,
                    "Unknown command " + text::Quote(command ? command->Name : text::Words(text).front()));
 }

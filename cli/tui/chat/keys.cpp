@@ -149,7 +149,9 @@ void Model::perform(base::Context& ctx, KeyAction action) {
         return;
     case KeyAction::ScrollUp:
     case KeyAction::ScrollDown:
-        return;  // what is printed lies in the terminal's scroll-back, which only the terminal can move
+        // What is printed lies in the terminal's scroll-back, which only the terminal can move.
+        status = "press shift+page up, or turn the wheel, to scroll";
+        return;
     case KeyAction::ToggleTranscript:
         disarm();
         return transcript.ToggleDetails();

@@ -195,6 +195,8 @@ void Model::endRun(assistant::RunOutcome outcome) {
         if (!result->Messages.empty() && !assistant::IsCompactionSummary(result->Messages.back()))
             reportedTokens =
                 std::max<std::int64_t>(cost.PromptEvalCount, 0) + std::max<std::int64_t>(cost.EvalCount, 0);
+        if (!outcome.Error && !run.Job->Ctx.Cancelled() && result->Latest.DoneReason == "length")
+            transcript.Add(Role::System, "The answer was cut off: it has reached the model's length limit.");
         setup.MoveTo(result->WorkingDir);
         conversation = Conversation(std::move(result->Messages));
     } else if (run.Heard) {

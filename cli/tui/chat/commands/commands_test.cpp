@@ -42,6 +42,7 @@ TEST(WrittenFiles, AnExportHoldsFoldedCallsAndReplacesNothing) {
     test::TemporaryHome home;
     EXPECT_EQ(said(ExportConversation(entries, "m", home.Path(), " notes.md ")),
               "Wrote " + home.File("notes.md"));
+    EXPECT_EQ(said(ExportConversation({}, "m", "/", "~/own.md")), "Wrote " + home.File("own.md"));
     EXPECT_THAT(said(ExportConversation({}, "m", "/", home.File("notes.md"))), HasSubstr("already exists"));
     EXPECT_THAT(
         files::Read(home.File("notes.md")).value_or(""),

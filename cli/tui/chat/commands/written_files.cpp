@@ -63,6 +63,7 @@ base::Result<std::string> ExportConversation(const std::vector<Entry>& entries, 
     const auto now = base::Time::Now().Local();
     std::string path(text::Trim(target));
     if (path.empty()) path = now.Format("conversation-%Y%m%d-%H%M%S.md");
+    if (path.starts_with("~/")) path.replace(0, 1, TRY(files::Home()));
     if (!path.starts_with('/')) path = files::Join(TRY(files::Absolute(workingDir)), path);
     TRY(writeNew(path, conversationMarkdown(entries, model, now)));
     return "Wrote " + path;

@@ -41,7 +41,10 @@ void versionHandler(base::Context& ctx) {
     if (version != own) base::Print(stdout, "Warning: client version is {}\n", own);
 }
 
-base::Result<> converse(base::Context& ctx, const Arguments&) { return runAgent(ctx, engineClient()); }
+base::Result<> converse(base::Context& ctx, const Arguments&) {
+    TRY(checkTerminal());
+    return runAgent(ctx, engineClient());
+}
 
 runArguments runArgumentsOf(const Arguments& given) {
     runArguments out{.Model = given.Words.front(),

@@ -107,7 +107,7 @@ TEST_F(Commands, RunAsksWithWhatWasPipedAndTyped) {
                   "\n"
                   R"({"response":"Ja\u001b[2J."})"
                   "\n"
-                  R"({"done":true,"eval_count":3})"
+                  R"({"done":true,"done_reason":"length","eval_count":3})"
                   "\n");
     });
     ASSERT_TRUE(files::Write(home.File("a.png"), "\x89PNG\r\n\x1a\n1234"));
@@ -119,6 +119,7 @@ TEST_F(Commands, RunAsksWithWhatWasPipedAndTyped) {
     EXPECT_EQ(ran.Output, "Ja\x1b[2J.\n\n");
     EXPECT_THAT(ran.Errors, HasSubstr("Added image '" + home.File("a.png") + "'\n"));
     EXPECT_THAT(ran.Errors, HasSubstr("eval count:           3 token(s)\n"));
+    EXPECT_THAT(ran.Errors, HasSubstr("warning: the answer was cut off"));
     const auto asked = json::Read<sdk::GenerateRequest>(GenerateBody());
     ASSERT_TRUE(asked);
     EXPECT_EQ(asked->Prompt, piped + " see");

@@ -126,6 +126,16 @@ TEST_F(OnATerminal, AnAnswerTakesTheSpinnersPlace) {
     EXPECT_EQ(Status(), 0);
 }
 
+TEST_F(OnATerminal, NoEscapesReachATerminalThatWouldShowThem) {
+    engine.Server.Answer("POST", "/api/generate", 200,
+                         "{\"thinking\":\"Hm\"}\n{\"response\":\"Ja\"}\n{\"done\":true}\n");
+    Start("export TERM=dumb; kovowenlo; kovowenlo run m; exec kovowenlo run m hi");
+    const auto all = Until("");
+    EXPECT_THAT(all, testing::Not(HasSubstr("\x1b")));
+    EXPECT_THAT(all, HasSubstr("Error: a conversation can't be shown"));
+    EXPECT_THAT(all, EndsWith("...done thinking.\r\n\r\nJa\r\n\r\n"));
+}
+
 TEST_F(OnATerminal, CtrlCEndsTheAnswerAndItsColour) {
     engine.Server.On("POST", "/api/generate", [&](net::Request& request, net::ResponseWriter& out) {
         out.Write("{\"thinking\":\"Hm\"}\n");

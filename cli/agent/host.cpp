@@ -14,11 +14,31 @@
 #include "cli/agent/models.h"
 #include "cli/agent/texts.h"
 #include "cli/config/settings.h"
+#include "cli/engine/engine.h"
 #include "cli/tui/chat/composer/slash_commands.h"
 #include "config/terminal.h"
 #include "internal/browser/browser.h"
+#include "net/client.h"
 
 namespace cli {
+namespace {
+
+// The chat asks on until the engine is back, which may need the person.
+class patientClient : public assistant::ChatClient {
+public:
+    explicit patientClient(const sdk::Client& engine) : client(assistant::NewChatClient(engine)) {}
+
+    base::Result<> Chat(base::Context& ctx, const sdk::ChatRequest& request,
+                        const sdk::ChatResponseFunc& frame) override {
+        auto done = client->Chat(ctx, request, frame);
+        return done || !done.error().Is(net::ErrRefused) ? done : withStartHint(done.error());
+    }
+
+private:
+    const std::shared_ptr<assistant::ChatClient> client;
+};
+
+}  // namespace
 
 using tui::chat::Options, tui::chat::SharedSkills, tui::chat::SharedTools;
 
@@ -44,7 +64,7 @@ base::Result<Options> agentHost::StartOptions(base::Context& ctx, std::string mo
         .Model = model,
         .Options = json::Object(),
         .Think = hasCapability(described, "thinking") ? sdk::ThinkValue(true) : sdk::ThinkValue(),
-        .Client = assistant::NewChatClient(client),
+        .Client = std::make_shared<patientClient>(client),
         .Tools = toolsFor(ctx, described),
         .Skills = skills,
         .MultiModal = isMultiModal(described),

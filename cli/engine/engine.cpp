@@ -72,7 +72,9 @@ base::Result<sdk::ShowResponse> describeModel(base::Context& ctx, const sdk::Sho
     const auto* refused = shown ? nullptr : shown.error().As<sdk::StatusError>();
     if (!refused || refused->StatusCode != 404) return shown;
     const auto listed = client.List(ctx);
-    if (!listed || !listed->Models.empty()) return shown;
+    if (!listed) return shown;
+    if (!listed->Models.empty())
+        return shown.error().WithText(shown.error().Text() + "; 'kovowenlo list' shows those that are");
     return whyNoModels(ctx, *listed);
 }
 

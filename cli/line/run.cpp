@@ -46,6 +46,9 @@ base::Result<> checkFormat(const std::string& format) {
                        " (must be json or a JSON schema)");
 }
 
+// A terminal that shows every escape sequence, as a shell inside an editor does.
+bool isDumb() { return ::config::TerminalType() == "dumb"; }
+
 json::Raw formatOf(const runOptions& options) {
     return {options.Format == "json" ? "\"json\"" : options.Format};
 }
@@ -53,14 +56,15 @@ json::Raw formatOf(const runOptions& options) {
 // One request while a spinner turns, ended by the person's Ctrl+C.
 class request {
 public:
-    explicit request(base::Context& parent)
-        : Ctx(parent), interrupt({SIGINT}, [this](int) { Ctx.Cancel(); }), waiting(STDERR_FILENO) {
-        waiting.Add(std::make_shared<progress::Spinner>());
+    explicit request(base::Context& parent) : Ctx(parent), interrupt({SIGINT}, [this](int) { Ctx.Cancel(); }) {
+        if (isDumb()) return;
+        waiting.emplace(STDERR_FILENO);
+        waiting->Add(std::make_shared<progress::Spinner>());
     }
 
     // The answer takes the spinner's place.
     void AnswerBegins() {
-        if (!std::exchange(begun, true)) waiting.StopAndClear();
+        if (waiting && !std::exchange(begun, true)) waiting->StopAndClear();
     }
 
     base::Context Ctx;
@@ -68,16 +72,23 @@ public:
 private:
     bool begun = false;
     base::SignalWatch interrupt;
-    progress::Progress waiting;
+    std::optional<progress::Progress> waiting;
 };
 
+// Below the answer, and not in it: it may go to a file.
+void tellOfCut(std::string_view doneReason) {
+    if (doneReason == "length")
+        base::Print(stderr, "warning: the answer was cut off: it has reached the model's length limit\n");
+}
+
 base::Result<> generate(base::Context& ctx, const runOptions& options) {
-    const bool plain = !base::IsTerminal(STDOUT_FILENO);
-    const bool hideThinking = options.HideThinking || plain;  // a file gets the answer alone
+    const bool toFile = !base::IsTerminal(STDOUT_FILENO);
+    const bool hideThinking = options.HideThinking || toFile;  // a file gets the answer alone
     sdk::GenerateResponse latest;
     {
         request asking(ctx);
-        Answer answer({.WordWrap = options.WordWrap, .Plain = plain, .HideThinking = hideThinking});
+        Answer answer(
+            {.WordWrap = options.WordWrap, .Plain = toFile || isDumb(), .HideThinking = hideThinking});
         const sdk::GenerateRequest body{
             .Model = options.Model,
             .Prompt = options.Prompt,
@@ -102,6 +113,7 @@ base::Result<> generate(base::Context& ctx, const runOptions& options) {
         TRY(done);
     }
     if (!options.Prompt.empty()) base::Print(stdout, "\n\n");
+    tellOfCut(latest.DoneReason);
     if (latest.Done && options.Verbose) latest.Metrics.Summary();
     return {};
 }
@@ -112,10 +124,17 @@ bool hasCapability(const std::vector<schema::model::Capability>& capabilities, s
     return std::ranges::any_of(capabilities, [&](const auto& capability) { return capability == word; });
 }
 
+base::Result<> checkTerminal() {
+    if (!isDumb()) return {};
+    return base::Error(
+        "a conversation can't be shown on this terminal (TERM is \"dumb\"); ask for one answer: "
+        "kovowenlo run MODEL \"a question\"");
+}
+
 base::Result<> RunHandler(base::Context& ctx, const runArguments& arguments) {
     TRY(checkFormat(arguments.Format));
     runOptions options{.Model = arguments.Model,
-                       .WordWrap = ::config::TerminalType() != "dumb",
+                       .WordWrap = !isDumb(),
                        .Format = arguments.Format,
                        .HideThinking = arguments.HideThinking,
                        .Verbose = arguments.Verbose};
@@ -147,6 +166,7 @@ base::Result<> RunHandler(base::Context& ctx, const runArguments& arguments) {
         if (!input.empty()) options.Prompt = input + (arguments.Words.empty() ? "" : " ") + options.Prompt;
         return generate(ctx, options);
     }
+    TRY(checkTerminal());
     TRY(loadOrUnloadModel(ctx, options));
     return generateInteractive(ctx, options);
 }
@@ -185,6 +205,7 @@ base::Result<std::optional<sdk::Message>> chat(base::Context& ctx, const runOpti
         TRY(done);
     }
     if (!options.Messages.empty()) base::Print(stdout, "\n\n");
+    tellOfCut(latest.DoneReason);
     if (options.Verbose) latest.Metrics.Summary();
     return out;
 }

@@ -37,6 +37,8 @@ struct runArguments {
     bool NoWordWrap = false;
     bool Verbose = false;
 };
+// Fails on a terminal that can't show a conversation.
+base::Result<> checkTerminal();
 base::Result<> RunHandler(base::Context& ctx, const runArguments& arguments);
 
 // One turn: the answer streams to the terminal. None when the person interrupted it, or when it failed in a

@@ -49,7 +49,7 @@ std::string stepValue(const Arguments& step) {
 
 screen::AXStep stepFrom(const Arguments& step) {
     return {
-        .Element = ScreenInt(step, "element"),
+        .Element = SmallInt(step, "element"),
         .Name = OptionalString(step, "name"),
         .Action = OptionalString(step, "action"),
         .Value = stepValue(step),

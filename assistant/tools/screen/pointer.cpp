@@ -14,7 +14,7 @@ namespace {
 // Every number is a place on somebody's displays, so none can stand for a missing one.
 base::Result<int> coordinate(const Arguments& arguments, std::string_view key) {
     if (const auto* value = arguments.if_contains(key); value && value->is_number())
-        return ScreenInt(arguments, key);
+        return SmallInt(arguments, key);
     return base::Error(fmt::format("{} parameter is required, as a number", key));
 }
 
@@ -27,7 +27,7 @@ struct pointKeys {
         return screen::Point{x, y};
     }
     std::string Text(const Arguments& arguments) const {
-        return fmt::format("{},{}", ScreenInt(arguments, X), ScreenInt(arguments, Y));
+        return fmt::format("{},{}", SmallInt(arguments, X), SmallInt(arguments, Y));
     }
 };
 constexpr pointKeys place{"x", "y"}, start{"from_x", "from_y"}, end{"to_x", "to_y"}, wheel{"dx", "dy"};
@@ -92,7 +92,7 @@ public:
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
                                      const Arguments& arguments) override {
         const auto at = TRY(place.Read(arguments));
-        const int count = ScreenInt(arguments, "count", 1);
+        const int count = SmallInt(arguments, "count", 1);
         const auto note = TRY(screen::ClickAimed(ctx, *control, at, buttonOf(arguments), count));
         return ToolResult{.Content = fmt::format("Clicked at {}.{} Take a screenshot to see the result.",
                                                  place.Text(arguments), afterBlank(note))};
@@ -155,7 +155,7 @@ public:
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
                                      const Arguments& arguments) override {
-        TRY(screen::Scroll(ctx, *control, ScreenInt(arguments, "dx"), ScreenInt(arguments, "dy")));
+        TRY(screen::Scroll(ctx, *control, SmallInt(arguments, "dx"), SmallInt(arguments, "dy")));
         return ToolResult{.Content = fmt::format("Scrolled {}.", wheel.Text(arguments))};
     }
 };

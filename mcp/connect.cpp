@@ -6,6 +6,7 @@
 #include "mcp/auth/tokens.h"
 #include "mcp/manager.h"
 #include "mcp/wire/client.h"
+#include "mcp/wire/endpoint.h"
 #include "mcp/wire/http.h"
 #include "mcp/wire/stdio.h"
 
@@ -48,8 +49,14 @@ ClientHooks hooksFor(const ManagerHooks& all, const ServerConfig& config) {
     return hooks;
 }
 
+// The sign-in that the connection was made with no longer holds. A new connection takes the refreshed one.
+bool signInExpired(const base::Error& error) {
+    const auto* refused = error.As<HTTPStatusError>();
+    return refused && refused->StatusCode == 401;
+}
+
 bool cannotHaveRun(const base::Error& error) {
-    return error.Is(ErrConnectionClosed) || error.Is(ErrSessionExpired);
+    return error.Is(ErrConnectionClosed) || error.Is(ErrSessionExpired) || signInExpired(error);
 }
 
 }  // namespace

@@ -172,6 +172,18 @@ TEST_F(ManagerTest, ACallThatDidNotRunIsSentAgain) {
     EXPECT_EQ(Call(), "mcp: the server connection closed (reconnecting failed: mcp: the session has ended)");
 }
 
+TEST_F(ManagerTest, ACallGoesOnWithANewSignInWhenTheOldOneHasExpired) {
+    ASSERT_TRUE(tokens.Save(ctx, server.Url(), {.AccessToken = "old"}));
+    manager->Connect(ctx, {Remote()});
+    ASSERT_TRUE(tokens.Save(ctx, server.Url(), {.AccessToken = "new"}));
+    server.On("tools/call", [&](auto&, net::ResponseWriter& writer) {
+        server.Answer("tools/call", R"({"content":[{"type":"text","text":"done"}]})");
+        writer.Status(401);
+    });
+    EXPECT_EQ(Call(), "done");
+    EXPECT_EQ(server.Http.Requests("/mcp").back().Headers.Get("Authorization"), "Bearer new");
+}
+
 TEST_F(ManagerTest, ACallThatMayHaveRunIsNot) {
     manager->Connect(ctx, {Remote()});
     for (const int code : {-32001, -32000}) {

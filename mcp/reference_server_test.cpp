@@ -63,6 +63,7 @@ TEST_P(ReferenceServer, UnderstandsUs) {
     const auto large = "grüße\n" + std::string(80'000, 'a');
     EXPECT_EQ(Call("echo", {{"message", large}}), "Echo: " + large);
     EXPECT_THAT(Call("get-tiny-image"), HasSubstr("[image omitted: image/png, "));
+    EXPECT_THAT(Call("get-resource-links"), HasSubstr("[resource demo://"));
     EXPECT_THAT(Call("get-sum", {{"a", "one"}}), HasSubstr("-32602"));
     EXPECT_THAT(Call("trigger-sampling-request", {{"prompt", "why?"}}), HasSubstr("reference asked: "));
     EXPECT_THAT(Call("trigger-elicitation-request"), HasSubstr("Ada"));

@@ -16,6 +16,11 @@ std::optional<std::string> textOf(const Content& item) {
         if (!resource.Text.empty()) return resource.Uri + ":\n" + resource.Text;
         return Omitted("resource " + resource.Uri, resource.MimeType, resource.Blob);
     }
+    if (item.Type == "resource_link") {
+        std::vector<std::string> words{item.Uri, item.Name, item.Description};
+        std::erase(words, "");
+        return "[resource " + text::Join(words, " — ") + "]";
+    }
     if (item.Text.empty()) return std::nullopt;
     return item.Text;
 }

@@ -25,11 +25,12 @@ constexpr auto JsonFields(const ResourceContent&) {
 }
 
 struct Content {
-    std::string Type;  // "text", "image", "audio", "resource"…
+    std::string Type;  // "text", "image", "audio", "resource", "resource_link"…
     std::string Text;
     std::string Data;  // base64
     std::string MimeType;
     std::optional<ResourceContent> Resource;
+    std::string Uri, Name, Description;  // of a link to a resource
 };
 constexpr auto JsonFields(const Content&) {
     return json::Fields{
@@ -38,6 +39,9 @@ constexpr auto JsonFields(const Content&) {
         json::Field("data", &Content::Data, json::WhenSet),
         json::Field("mimeType", &Content::MimeType, json::WhenSet),
         json::Field("resource", &Content::Resource, json::WhenSet),
+        json::Field("uri", &Content::Uri, json::WhenSet),
+        json::Field("name", &Content::Name, json::WhenSet),
+        json::Field("description", &Content::Description, json::WhenSet),
     };
 }
 void WriteJson(json::Writer& out, const Content& content);  // a text item has its "text" even when empty

@@ -30,6 +30,55 @@ std::string describeArguments(const Arguments& arguments) {
     return text::Join(shown, ", ");
 }
 
+// Puts what a schema refers to ("#/$defs/Place") into its place: our record of a schema knows no references,
+// and nor do all providers. One that leads into itself ends after some rounds.
+class referenceInliner {
+public:
+    explicit referenceInliner(const json::Value& schema) : whole(schema) {}
+
+    json::Value Inline(const json::Value& schema, int depth = 0) {
+        if (++visited > mostVisited) return json::Object();
+        if (schema.is_array()) {
+            json::Array items;
+            for (const auto& item : schema.get_array()) items.push_back(Inline(item, depth));
+            return items;
+        }
+        if (!schema.is_object()) return schema;
+        if (const auto reference = json::Text(json::Find(schema, "$ref")); !reference.empty()) {
+            const auto* target = depth < deepest ? find(reference) : nullptr;
+            return target ? Inline(*target, depth + 1) : json::Object();
+        }
+        json::Object members;
+        for (const auto& member : schema.get_object())
+            if (member.key() != "$defs") members[member.key()] = Inline(member.value(), depth);
+        return members;
+    }
+
+private:
+    static constexpr int deepest = 4, mostVisited = 10'000;
+
+    const json::Value* find(std::string_view reference) const {
+        if (!reference.starts_with("#/")) return nullptr;
+        const auto* at = &whole;
+        for (const auto step : text::Split(reference.substr(2), "/")) {
+            const auto index = at->is_array() ? text::Parse<std::size_t>(step) : std::nullopt;
+            at = index ? at->get_array().if_contains(*index) : json::Find(*at, step);
+            if (!at) return nullptr;
+        }
+        return at;
+    }
+
+    const json::Value& whole;
+    int visited = 0;
+};
+
+// The order of the properties is lost where there are references.
+std::string withoutReferences(const std::string& schema) {
+    if (!schema.contains("\"$ref\"")) return schema;
+    const auto whole = json::Parse(schema);
+    return whole ? json::Write(referenceInliner(*whole).Inline(*whole)) : schema;
+}
+
 // It names its server and holds no connection, so it goes on working after a new one was made.
 class serverTool : public Tool,
                    public Classifier,
@@ -53,7 +102,8 @@ public:
 
     sdk::ToolFunction Schema() const override {
         auto function = Function(Name(), Description(), {}, {});
-        auto parameters = json::Read<sdk::ToolFunctionParameters>(definition.InputSchema.Text);
+        auto parameters =
+            json::Read<sdk::ToolFunctionParameters>(withoutReferences(definition.InputSchema.Text));
         if (!parameters) return function;
         if (parameters->Type.empty()) parameters->Type = function.Parameters.Type;
         if (parameters->Properties.IsNull()) parameters->Properties = function.Parameters.Properties;

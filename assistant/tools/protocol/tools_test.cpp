@@ -52,6 +52,19 @@ TEST_F(ProtocolTools, AreOfferedWithWhatOfTheirSchemaWeKnow) {
                     EndsWith(R"(provided by the server.","parameters":{"type":"object","properties":{}}})"));
 }
 
+TEST_F(ProtocolTools, AreOfferedWithWhatTheirSchemaRefersTo) {
+    auto& tool =
+        Offer(R"(,"inputSchema":{"$defs":{"Place":{"type":"object","properties":{"city":{"type":"string"},
+        "near":{"$ref":"#/$defs/Place"}}}},"properties":{"from":{"$ref":"#/$defs/Place"},
+        "to":{"anyOf":[{"$ref":"#/properties/from"},{"type":"null"}]},"x":{"$ref":"#/none"}}})");
+    const auto schema = tool.Schema().String();
+    EXPECT_THAT(schema,
+                HasSubstr(R"("from":{"type":"object","properties":{"city":{"type":"string"},"near":{"type")"));
+    EXPECT_THAT(schema, HasSubstr(R"("to":{"anyOf":[{"type":"object","properties":{"city")"));
+    EXPECT_THAT(schema, HasSubstr(R"("x":{})"));
+    EXPECT_THAT(schema, testing::Not(HasSubstr("$")));
+}
+
 TEST_F(ProtocolTools, AlwaysAskAndShowTheirArguments) {
     auto card = workspace.Classify(Offer(R"(,"annotations":{"readOnlyHint":true})"),
                                    R"({"query":"two\n words","limit":5,"offset":[0.5],"sort":"new"})");

@@ -1,6 +1,7 @@
 // The two endpoints through which every model call enters.
 #include <fmt/format.h>
 
+#include "config/environment.h"
 #include "orchestrator/cloud/answer.h"
 #include "orchestrator/cloud/model_ref.h"
 #include "orchestrator/live_stats.h"
@@ -32,6 +33,7 @@ std::optional<T> takeBody(net::Request& request, net::ResponseWriter& writer) {
 
 // Begins the request's attempt, and gives what completes it.
 onMetrics beginAttempt(Server& server, net::Request& request, inferenceAttempt attempt) {
+    if (config::NoAccount()) attempt.source = telemetry::UnreportedSource;
     setAttempt(request, std::move(attempt));
     return [&server, &request](const sdk::Metrics& metrics) {
         auto finished = attemptOf(request);

@@ -83,6 +83,7 @@ std::vector<pendingReport> buildReports(const std::map<std::string, Counts>& tot
                                         const sdk::WenloUsageReport& common) {
     std::vector<pendingReport> reports;
     for (const auto& [key, now] : totals) {
+        if (SplitUsageKey(key).Source == UnreportedSource) continue;
         auto found = reported.find(key);
         auto before = found == reported.end() ? Counts() : found->second;
         auto report = common;

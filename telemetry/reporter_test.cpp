@@ -57,6 +57,7 @@ TEST_F(Telemetry, ReportsWhatWasUsedSinceTheLastReport) {
     reporter->SetUser("7d9f2f0e-6d0a-4f53-9d3b-0d5f8f3f9b11");
     use("m", 3);
     usage->RecordFailure("n", "", "cloud");
+    usage->RecordFailure("a", "", UnreportedSource);
     reporter->RecordAPIUsage("/api/chat", 1, 0);
     reporter->RecordAPIUsage("/api/chat", 1, 1);
     reporter->ReportOnce(ctx);

@@ -153,6 +153,10 @@ constexpr auto JsonFields(const Counts&) {
     };
 }
 
+// The source of answers that no account has to do with. They are counted for the person alone, and never reported,
+// not even when there is an account later.
+inline constexpr std::string_view UnreportedSource = "own";
+
 // What a record is kept under: its model, then engine and source as far as it has them.
 std::string UsageKey(std::string_view model, std::string_view engine, std::string_view source);
 struct UsageKeyParts {

@@ -107,7 +107,7 @@ bool ContextOverflow(const base::Error& error) {
 bool UploadTooLarge(const base::Error& error) {
     if (error.Is(base::ErrCancelled)) return false;
     return statusOf(error) == 413 || statusOf(error) == 408 || bodyNotReceived(error.Text()) ||
-           mentions(error.Text(), {"too large for orvanta to accept"});
+           mentions(error.Text(), {"the request to the model was too large for"});
 }
 
 bool ResponseCutOff(const base::Error& error) {

@@ -142,6 +142,7 @@ private:
     const std::function<void()> connected, written;
     const milliseconds silence, headerTimeout;
     HostPort dialled;  // the host, or the proxy before it
+    std::string peer;  // the same for people
 
     std::unique_ptr<struct line> line;
     using fieldList = std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)>;
@@ -170,6 +171,8 @@ base::Result<> exchange::prepare(const ClientRequest& request) {
     dialled = {url.HostName(), url.Port()};
     if (dialled.Port.empty()) dialled.Port = encrypted ? "443" : "80";
     if (proxy) dialled = {proxy->HostName(), proxy->Port()};
+    const auto address = JoinHostPort(dialled.Host, dialled.Port);
+    peer = proxy ? "the proxy " + address : address;
 
     // A line keeps its connection and the addresses it was told: it serves only requests that name the same.
     line = source->Take(url.Scheme + "://" + url.Host + (pinned.empty() ? "" : " at " + pinned));
@@ -378,13 +381,12 @@ base::Error networkError(const base::ErrorKind& kind, const std::string& text) {
 }
 
 base::Error exchange::timedOut() const {
-    const auto host = JoinHostPort(dialled.Host, dialled.Port);
     switch (at) {
     case phase::Connecting:
         if (lookupFailed()) return networkError(ErrNoHost, "look up " + dialled.Host + ": i/o timeout");
-        return base::Error(ErrNetwork, "connect to " + host + ": connection timed out");
+        return base::Error(ErrNetwork, "connect to " + peer + ": connection timed out");
     case phase::Handshaking:
-        return base::Error(ErrNetwork, "connect to " + host + ": TLS handshake timeout");
+        return base::Error(ErrNetwork, "connect to " + peer + ": TLS handshake timeout");
     case phase::Receiving:
         return networkError(ErrSilence, url.Host + ": " + std::string(ErrSilence.Text));
     default:
@@ -394,7 +396,6 @@ base::Error exchange::timedOut() const {
 
 // Why the transfer ended without success, in words that name the host but nothing that was sent.
 base::Error exchange::failure() const {
-    const auto host = JoinHostPort(dialled.Host, dialled.Port);
     const auto number = static_cast<int>(get<long>(CURLINFO_OS_ERRNO));
     switch (result) {
     case CURLE_COULDNT_RESOLVE_HOST:
@@ -402,8 +403,8 @@ base::Error exchange::failure() const {
         return networkError(ErrNoHost, "look up " + dialled.Host + ": " + std::string(ErrNoHost.Text));
     case CURLE_COULDNT_CONNECT:
         if (number == ECONNREFUSED)
-            return networkError(ErrRefused, "connect to " + host + ": " + std::string(ErrRefused.Text));
-        if (number) return base::Error::System("connect to " + host, number).WithKind(ErrNetwork);
+            return networkError(ErrRefused, "connect to " + peer + ": " + std::string(ErrRefused.Text));
+        if (number) return base::Error::System("connect to " + peer, number).WithKind(ErrNetwork);
         break;
     case CURLE_OPERATION_TIMEDOUT:
         return timedOut();
@@ -417,6 +418,8 @@ base::Error exchange::failure() const {
     case CURLE_HTTP2_STREAM:
     case CURLE_HTTP2:
         return base::Error(ErrNetwork, url.Host + ": the answer broke off: unexpected EOF");
+    case CURLE_SSL_CONNECT_ERROR:  // its words tell an http server only to who knows them
+        return base::Error(ErrNetwork, url.Host + ": no encrypted connection: " + details);
     case CURLE_SEND_ERROR:
     case CURLE_RECV_ERROR:  // "connection reset by peer" is among its words
         if (details[0]) return base::Error(ErrNetwork, url.Host + ": " + text::Lower(details));

@@ -104,7 +104,7 @@ TEST(ChatRelay, ReadsTheSingleAnswerAsFarAsItIsKnown) {
 }
 
 TEST(ChatRelay, TellsWhyTheCloudRefused) {
-    engine engine;
+    engine engine({.Makers = true});
     const struct {
         int status;
         std::string body;
@@ -113,6 +113,12 @@ TEST(ChatRelay, TellsWhyTheCloudRefused) {
     } cases[] = {
         {503, R"({"error":{"message":"busy"}})", 503, "busy"},
         {429, " slow down\n", 429, "slow down"},
+        {422,
+         R"({"object":"error","message":{"detail":[{"loc":["body"],"msg":"no such key"},{"msg":"nor this"}]}})",
+         422, "no such key; nor this"},
+        {400, R"([{"error":{"code":400,"message":"bad schema"}}])", 400, "bad schema"},
+        {400, R"({"code":"x","error":"bad name"})", 400, "bad name"},
+        {400, R"({"error":"Bad Request","message":"no such key"})", 400, "no such key"},
         {503, "", 503, "503 Service Unavailable"},
         {413, "<html>", 413, "The request to the model was too large for Orvanta to accept ("},
         {400, R"({"error":{"message":"Could NOT read request body"}})", 408,
@@ -175,7 +181,7 @@ TEST(ChatRelay, EndsTheCloudsWorkWhenTheClientLeaves) {
 
 // Calls the relay itself, since nobody waits fifteen minutes in a test.
 answered relayWithin(const relayLimits& limits, bool stream) {
-    const auto cloud = *chooseCloud();
+    const auto cloud = chooseCloud();
     wenloconfig::Cache document;
     serverlessStatusCache models(cloud, document);
     modelHabits habits;
@@ -196,15 +202,15 @@ TEST(ChatRelay, DoesNotWaitForEver) {
                            [](auto& request, auto&) { (void)request.Ctx.Sleep(test::Limit); });
     auto answer = relayWithin(limits, true);
     EXPECT_EQ(answer.Status, 502);
-    EXPECT_EQ(answer.Error(), "no answer from Orvanta within 15 minutes: connection timed out");
+    EXPECT_EQ(answer.Error(), "no answer from your own cloud within 15 minutes: connection timed out");
 
     limits = {.idle = std::chrono::milliseconds(30)};
     engine.Cloud.FallSilentAfter("Half");
     EXPECT_EQ(told(relayWithin(limits, true)),
               "Half | the model's response was cut off before it completed: "
-              "nothing from Orvanta for 10 minutes: connection timed out");
+              "nothing from your own cloud for 10 minutes: connection timed out");
     EXPECT_EQ(relayWithin(limits, false).Error(),
-              "invalid cloud response: nothing from Orvanta for 10 minutes: connection timed out");
+              "invalid cloud response: nothing from your own cloud for 10 minutes: connection timed out");
 }
 
 TEST(GenerateRelay, AnswersAPromptAsAChatWould) {

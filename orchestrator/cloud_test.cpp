@@ -25,6 +25,7 @@ TEST(Cloud, MayBeReplacedByASafeAddressOnly) {
         {"https://me@cloud.test", "debug", "invalid URL: userinfo is not allowed"},
         {"https://cloud.test/v1", "debug", "https://cloud.test/v1"},
         {"https://cloud.test/openai/v1/", "debug", "https://cloud.test/openai/v1"},
+        {"https://cloud.test/v1/chat/completions", "debug", "https://cloud.test/v1"},
         {"https://cloud.test/api/paas/v4", "debug", "https://cloud.test/api/paas/v4"},
         {"https://cloud.test/v1beta/openai/", "debug", "https://cloud.test/v1beta/openai"},
         {"https://v2.cloud.test/vendor/v", "debug", "https://v2.cloud.test/vendor/v/v1"},
@@ -45,7 +46,7 @@ TEST(Cloud, MayBeReplacedByASafeAddressOnly) {
 TEST(Cloud, IsShownWhoAsks) {
     test::TemporaryHome home;
     test::Cloud cloud;
-    const auto access = *chooseCloud();
+    const auto access = chooseCloud();
     base::Context ctx;
     auto signedRequest = [&](std::string url) {
         net::ClientRequest request{.Method = "POST", .Url = std::move(url)};
@@ -76,7 +77,7 @@ TEST(Cloud, IsShownWhoAsks) {
 
 TEST(Cloud, GetsOtherRequestsAsTheyCame) {
     test::Cloud cloud;
-    const auto access = *chooseCloud();
+    const auto access = chooseCloud();
     auto server = *net::Server::Serve(*net::Listener::Open("127.0.0.1:0"), [&](auto& request, auto& writer) {
         proxyCloudRequestWithPath(access, request, writer, request.Body, "/api/x", "no pages today");
     });

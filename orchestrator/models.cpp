@@ -84,12 +84,13 @@ void Server::ShowEndpoint(net::Request& request, net::ResponseWriter& writer) {
 
     for (const auto& listed : list.ModelDetails)
         if (text::EqualFold(listed.Name, *name)) return answerJson(writer, 200, describe(cloud, listed));
-    if (Models.MayHaveUnlisted())
-        return answerJson(writer, 200,
-                          describe(cloud, {.Name = *name, .Capabilities = {"completion", "vision", "tools"}}));
-    answerError(
-        writer, 404,
-        fmt::format("model '{}' is not available on {}", model, cloud.own ? "your own cloud" : "Orvanta"));
+    if (Models.MayHaveUnlisted()) {
+        auto unlisted = describe(cloud, cloud.Unlisted(*name));
+        // By this a client tells that the cloud lists others: only a chat can say whether it has this one.
+        if (!list.ModelDetails.empty()) unlisted.RemoteModel.clear();
+        return answerJson(writer, 200, unlisted);
+    }
+    answerError(writer, 404, fmt::format("model '{}' is not available on {}", model, cloud.Name()));
 }
 
 void Server::SuggestionsEndpoint(net::Request& request, net::ResponseWriter& writer) {

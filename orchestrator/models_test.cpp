@@ -33,7 +33,9 @@ TEST(OwnModels, AreNotCalledTheMakers) {
     engine.Cloud.Server.Answer("GET", "/v1/models", 200, R"({"data":[{"id":"mine"}]})");
     const auto listed = engine.Ask("GET", "/api/experimental/model-recommendations").Body;
     EXPECT_TRUE(listed.contains("mine:cloud") && !listed.contains("Orvanta")) << listed;
-    EXPECT_EQ(engine.Ask("POST", "/api/show", R"({"model":"none"})").Error(),
+    orchestrator::engine refusing;
+    refusing.Cloud.Server.Answer("GET", "/v1/models", 401, "");
+    EXPECT_EQ(refusing.Ask("POST", "/api/show", R"({"model":"none"})").Error(),
               "model 'none' is not available on your own cloud");
 }
 

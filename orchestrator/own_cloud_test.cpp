@@ -57,7 +57,7 @@ TEST(OwnCloud, RunsEveryNameThatItLists) {
             EXPECT_THAT(lastChat(engine), HasSubstr(R"("model":")" + name + "\""));
         }
     }
-    EXPECT_EQ(ask(engine, "/api/show", "unlisted").Status, 404);
+    EXPECT_THAT(ask(engine, "/api/show", "big:free").Body, Not(HasSubstr("remote_model")));
 }
 
 TEST(OwnCloud, NeedsNoModelListButMustBeThere) {
@@ -95,29 +95,40 @@ std::string secondRound(engine& engine, bool stream, std::string_view message, c
 TEST(OwnCloud, GetsBackWhatTheSameModelSaidAndNothingElse) {
     constexpr auto plain = R"({"reasoning":"hm","tool_calls":[{"id":"1","function":{"name":"now"}}]})";
     constexpr auto particular =
-        R"({"reasoning_content":"hm","tool_calls":[{"function":{"name":"now"},"extra_content":{"sign":"x"}}]})";
-    const auto bare =
-        testing::AllOf(HasSubstr("tool_calls"), Not(HasSubstr("reasoning")), Not(HasSubstr("extra")));
+        R"({"reasoning_content":"hm","tool_calls":[{"function":{"name":"now"},"extra_content":{"sign":"x"}}],)"
+        R"("reasoning_details":[{"type":"reasoning.text","text":"h"},)"
+        R"({"type":"reasoning.text","text":"m","signature":"s"}]})";
+    const auto bare = testing::AllOf(HasSubstr("tool_calls"), Not(HasSubstr("reasoning")),
+                                     Not(HasSubstr("extra")), Not(HasSubstr("index")));
     for (const bool stream : {true, false}) {
         engine engine;
         EXPECT_THAT(secondRound(engine, stream, plain, "m"), bare);
         EXPECT_THAT(secondRound(engine, stream, particular, "other"), bare);
         const auto sent = secondRound(engine, stream, particular, "m");
-        EXPECT_THAT(sent, HasSubstr(R"("reasoning_content":"hm","tool_calls")"));
+        EXPECT_THAT(sent,
+                    HasSubstr(R"("reasoning_content":"hm","reasoning_details":[{"signature":"s","text":"hm",)"
+                              R"("type":"reasoning.text"}],"tool_calls")"));
         EXPECT_THAT(sent, HasSubstr(R"("arguments":"{}"},"extra_content":{"sign":"x"}})"));
         EXPECT_THAT(sent, Not(HasSubstr("unsent")));
     }
 }
 
+// Refuses every chat whose body has one of these, in the words beside it.
+void refuse(engine& engine, std::vector<std::pair<std::string, std::string>> refusals) {
+    engine.Cloud.Server.On(
+        "POST", "/v1/chat/completions", [refusals](net::Request& request, net::ResponseWriter& writer) {
+            for (const auto& [part, words] : refusals) {
+                if (!request.Body.contains(part)) continue;
+                writer.Status(400);
+                return writer.Write(json::Write(json::Value{{"error", {{"message", words}}}}));
+            }
+            writer.Write(test::DoneEvent);
+        });
+}
+
 TEST(OwnCloud, GetsItsLimitUnderTheKeyThatItTakes) {
     engine engine;
-    engine.Cloud.Server.On(
-        "POST", "/v1/chat/completions", [](net::Request& request, net::ResponseWriter& writer) {
-            const bool refuses = request.Body.contains("max_tokens") || request.Body.contains("stubborn");
-            writer.Status(refuses ? 400 : 200);
-            writer.Write(refuses ? R"({"error":{"message":"Unsupported parameter: 'max_tokens'"}})"
-                                 : test::DoneEvent);
-        });
+    refuse(engine, {{"max_tokens", "Unsupported parameter: 'max_tokens'"}, {"stubborn", "No."}});
     const struct {
         const char* model;
         int status;
@@ -127,6 +138,26 @@ TEST(OwnCloud, GetsItsLimitUnderTheKeyThatItTakes) {
         EXPECT_EQ(ask(engine, "/api/chat", step.model, R"(,"options":{"num_predict":9})").Status, step.status);
         EXPECT_EQ(engine.Cloud.Server.Requests("/v1/chat/completions").size(), step.requestsSoFar);
         EXPECT_THAT(lastChat(engine), HasSubstr(R"("max_completion_tokens":9)"));
+    }
+}
+
+TEST(OwnCloud, IsNotAskedForMoreThanItsModelCanDo) {
+    engine engine;
+    refuse(engine,
+           {{R"("max_tokens":90)", "max_tokens: 90 > 50, which is the maximum allowed number of output tokens"},
+            {R"("reasoning_effort":"none")", "'reasoning_effort' does not support 'none' with this model"}});
+    const struct {
+        const char* more;
+        std::size_t requestsSoFar;
+        const char* sent;
+    } steps[] = {
+        {R"(,"options":{"num_predict":90},"think":false)", 3, ""},
+        {R"(,"options":{"num_predict":90},"think":false)", 4, ""},
+        {R"(,"options":{"num_predict":40},"think":"low")", 5, R"("max_tokens":40,"reasoning_effort":"low")"}};
+    for (const auto& step : steps) {
+        EXPECT_EQ(ask(engine, "/api/chat", "m", step.more).Status, 200);
+        EXPECT_EQ(engine.Cloud.Server.Requests("/v1/chat/completions").size(), step.requestsSoFar);
+        EXPECT_THAT(lastChat(engine), HasSubstr(step.sent));
     }
 }
 

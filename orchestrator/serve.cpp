@@ -37,7 +37,7 @@ base::Result<> Serve(net::Listener listener) {
     signal(SIGPIPE, SIG_IGN);  // whoever reads its log may end before it does
     base::KeepHeapSmall();
     logging::Install();
-    auto cloud = TRY(chooseCloud());
+    auto cloud = chooseCloud();
     bool cloudOff = cloudgate::Status().Blocked;
     base::log::Info("server config", {{"env", shown(config::Values())}});
     base::log::Info(fmt::format("Kovo Wenlo cloud disabled: {}", cloudOff));

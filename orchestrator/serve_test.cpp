@@ -92,11 +92,13 @@ TEST(Serve, ShowsProfilesOnlyToThoseWhoDebug) {
     EXPECT_TRUE(engine.Signal(SIGTERM));
 }
 
-TEST(Serve, DoesNotStartWhenAKeyWouldGoToAnotherCloud) {
+TEST(Serve, SendsNothingWhereAKeyWouldGoToAnotherCloud) {
+    test::TemporaryHome home;
     test::Variable address("KOVOWENLO_CLOUD_BASE_URL", "http://cloud.test"), key("KOVOWENLO_API_KEY", "k");
-    const auto served = Serve(*net::Listener::Open("127.0.0.1:0"));
-    ASSERT_FALSE(served);
-    EXPECT_TRUE(served.error().Text().starts_with("KOVOWENLO_CLOUD_BASE_URL: non-loopback cloud override"));
+    runningEngine engine;
+    const std::string why = "KOVOWENLO_CLOUD_BASE_URL: non-loopback cloud override must use https";
+    EXPECT_NE(engine.Ask("/api/tags").Body.find(why), std::string::npos);
+    EXPECT_TRUE(engine.Signal(SIGTERM));
 }
 
 }  // namespace

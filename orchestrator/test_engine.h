@@ -82,7 +82,7 @@ private:
         const test::Variable address("KOVOWENLO_CLOUD_BASE_URL", options.Address.empty()
                                                                      ? Cloud.Server.Url() + options.Path
                                                                      : options.Address);
-        auto cloud = *chooseCloud();
+        auto cloud = chooseCloud();
         cloud.own = !options.Makers;
         return cloud;
     }

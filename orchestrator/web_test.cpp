@@ -47,8 +47,8 @@ TEST(Web, SearchesByItselfWhenTheCloudCannot) {
     for (int i = 0; i < 2; i++) {
         auto answer = search(engine);
         EXPECT_EQ(answer.Status, 502);
-        EXPECT_TRUE(
-            answer.Error().starts_with("web search failed: search request failed: connect to 127.0.0.1:1"))
+        EXPECT_TRUE(answer.Error().starts_with(
+            "web search failed: search request failed: connect to the proxy 127.0.0.1:1"))
             << answer.Body;
     }
     EXPECT_EQ(engine.Cloud.Server.Requests("/api/web_search").size(), 1u);

@@ -10,7 +10,8 @@ namespace sdk {
 namespace {
 
 bool isEffort(std::string_view word) {
-    constexpr std::string_view efforts[] = {"high", "medium", "low", "max"};
+    // The last three are for models that list them among their efforts, as the window then offers them.
+    constexpr std::string_view efforts[] = {"high", "medium", "low", "max", "minimal", "xlow", "xhigh"};
     return std::ranges::find(efforts, word) != std::end(efforts);
 }
 

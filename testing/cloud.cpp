@@ -23,10 +23,12 @@ std::string event(std::string_view delta, std::string_view finish = "null") {
 
 }  // namespace
 
-std::string TextEvent(std::string_view text) { return event(fmt::format(R"({{"content":{}}})", quoted(text))); }
+std::string TextEvent(std::string_view text) {
+    return event(fmt::format(R"({{"role":"assistant","content":{}}})", quoted(text)));
+}
 std::string CallEvent(int index, std::string_view id, std::string_view name, std::string_view arguments) {
     return event(fmt::format(
-        R"({{"tool_calls":[{{"index":{},"id":{},"type":"function","function":{{"name":{},"arguments":{}}}}}]}})",
+        R"({{"role":"assistant","tool_calls":[{{"index":{},"id":{},"type":"function","function":{{"name":{},"arguments":{}}}}}]}})",
         index, quoted(id), quoted(name), quoted(arguments)));
 }
 std::string FinishEvent(std::string_view reason) { return event("{}", quoted(reason)); }

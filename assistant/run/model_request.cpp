@@ -6,6 +6,7 @@
 
 #include "assistant/run/context/pruning.h"
 #include "base/log.h"
+#include "config/own_cloud.h"
 #include "humanize/humanize.h"
 
 namespace assistant {
@@ -50,9 +51,8 @@ struct ModelRequests::upload {
                                ? fmt::format("Palvo dropped {} and tried again ({}), but it was still refused.",
                                              LeftOut(), humanize::HumanBytes(RetrySize))
                                : "It had no screenshots to leave out, so Palvo could not make it smaller.";
-        return refusal.WithText(
-            fmt::format("The request to the model was too large for Orvanta to accept ({}). {}",
-                        humanize::HumanBytes(Size), tried));
+        return refusal.WithText(fmt::format("The request to the model was too large for {} to accept ({}). {}",
+                                            config::CloudName(), humanize::HumanBytes(Size), tried));
     }
 };
 

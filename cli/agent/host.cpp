@@ -51,8 +51,10 @@ agentHost::~agentHost() { shells->Close(); }
 
 base::Result<Options> agentHost::StartOptions(base::Context& ctx, std::string model) {
     auto shown = model.empty() ? sdk::ShowResponse() : client.Show(ctx, {.Model = model});
-    if (const auto* refused = shown ? nullptr : shown.error().As<sdk::StatusError>();
-        refused && refused->StatusCode == 404) {
+    const auto* refused = shown ? nullptr : shown.error().As<sdk::StatusError>();
+    if ((refused && refused->StatusCode == 404) ||
+        (shown && !shown->RemoteHost.empty() &&
+         shown->RemoteModel.empty())) {  // the person may have changed clouds
         model.clear();
         shown = sdk::ShowResponse();
     }
@@ -79,6 +81,9 @@ base::Result<Options> agentHost::StartOptions(base::Context& ctx, std::string mo
 
 void agentHost::connect(Options& options) {
     options.ModelOptions = [this](auto& ctx) { return agentModelOptions(ctx, client); };
+    options.TakesUnlisted = [this](auto& ctx, auto& model) {
+        return client.Show(ctx, {.Model = model}).has_value();
+    };
     options.ToolRegistryForModel = [this](auto& ctx, auto& model) {
         return toolsFor(ctx, describe(ctx, model));
     };

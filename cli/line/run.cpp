@@ -15,6 +15,7 @@
 #include "cli/line/interactive.h"
 #include "cli/progress/progress.h"
 #include "config/environment.h"
+#include "config/own_cloud.h"
 
 namespace cli {
 namespace {
@@ -216,7 +217,7 @@ base::Result<> loadOrUnloadModel(base::Context& ctx, const runOptions& options) 
     if (options.ShowConnect)
         base::Print(stderr, "Connecting to '{}' on {} ⚡\n",
                     model.RemoteModel.empty() ? options.Model : model.RemoteModel,
-                    ::config::OwnCloud() ? "your own cloud" : "Orvanta");
+                    ::config::CloudName());
     if (auto saved = config::SetLastModel(options.Model); !saved)
         base::Print(stderr, "warning: the next conversation will not start with this model: {}\n",
                     saved.error().Text());

@@ -28,6 +28,7 @@ public:
 
     const std::vector<SelectItem>& Filtered() const { return visible; }  // the best match first
     const SelectItem* Selected() const;                                  // null when nothing matches
+    const std::string& Filter() const { return filter; }
 
     // With sections and descriptions; or `count` names around the cursor. `dark`: the terminal's background.
     term::Rows Full(bool dark) const;

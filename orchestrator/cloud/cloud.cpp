@@ -28,6 +28,8 @@ cloudAccess makersCloud() {
 // Providers name their address with its version or without: "/openai/v1/" and "/api/paas/v4", but "/api".
 std::string withVersion(std::string_view path) {
     while (path.ends_with('/')) path.remove_suffix(1);
+    constexpr std::string_view chats = "/chat/completions";
+    if (path.ends_with(chats)) path.remove_suffix(chats.size());  // the whole address, as it stands in examples
     for (const auto segment : text::Split(path, "/"))
         if (segment.starts_with('v') && text::IsDigits(segment.substr(1, 1))) return std::string(path);
     return std::string(path) + "/v1";
@@ -45,18 +47,28 @@ std::string buildCloudSignatureChallenge(net::ClientRequest& request, net::Url u
 
 }  // namespace
 
+// The few hosted models that hold less refuse a longer prompt, in words that the agent understands. A server on
+// this computer may cut it in silence.
+std::int64_t cloudAccess::usualContext() const { return own && !net::IsLoopbackHost(host) ? 128'000 : 0; }
+
+sdk::ServerlessModel cloudAccess::Unlisted(const std::string& model) const {
+    return {.Name = model, .ContextLength = usualContext(), .Capabilities = {"completion", "vision", "tools"}};
+}
+
 std::string_view buildMode() {
     constexpr std::string_view mode = KOVOWENLO_BUILD_MODE;
     return mode == "debug" || mode == "test" ? mode : "release";
 }
 
-base::Result<cloudAccess> chooseCloud() {
+cloudAccess chooseCloud() {
     constexpr auto variable = "KOVOWENLO_CLOUD_BASE_URL";
     const auto chosen = resolveCloudProxyBaseURL(config::CloudBaseURL(), buildMode());
-    if (!chosen && !config::APIKey().empty()) return chosen.error().Wrap(variable);
+    const bool hasKey = !config::APIKey().empty();
     if (!chosen)
-        base::log::Warn("ignoring cloud base URL override", {{"env", variable}, {"error", chosen.error()}});
+        base::log::Warn(hasKey ? "no cloud can be used" : "ignoring cloud base URL override",
+                        {{"env", variable}, {"error", chosen.error()}});
     auto cloud = chosen.value_or(makersCloud());
+    if (!chosen && hasKey) cloud = {.Fault = fmt::format("{}: {}", variable, chosen.error().Text())};
     if (cloud.overridden)
         base::log::Info("cloud base URL override enabled",
                         {{"env", variable}, {"url", cloud.apiURL}, {"mode", buildMode()}});

@@ -16,13 +16,16 @@ struct listedModel {
     std::optional<bool> SupportsVision;
     bool SupportsVideo = false;
     std::optional<bool> SupportsTools;
-    std::int64_t ContextLength = 0;
+    json::Value ContextLength;
 
     // Other providers' keys, each in several shapes: one that we don't know says nothing.
     json::Value SupportedParameters;
     json::Value Architecture;
     json::Value Capabilities;
     json::Value MaxContextLength;
+    json::Value ContextWindow;
+    json::Value MaxModelLength;
+    json::Value Type;
 };
 constexpr auto JsonFields(const listedModel&) {
     return json::Fields{
@@ -39,6 +42,9 @@ constexpr auto JsonFields(const listedModel&) {
         json::Field("architecture", &listedModel::Architecture),
         json::Field("capabilities", &listedModel::Capabilities),
         json::Field("max_context_length", &listedModel::MaxContextLength),
+        json::Field("context_window", &listedModel::ContextWindow),
+        json::Field("max_model_len", &listedModel::MaxModelLength),
+        json::Field("type", &listedModel::Type),
     };
 }
 
@@ -53,6 +59,10 @@ base::Result<std::vector<listedModel>> readEntries(std::string_view text) {
     if (text::Trim(text).starts_with('[')) return json::Read<std::vector<listedModel>>(text);
     return TRY(json::Read<listDocument>(text)).Data;
 }
+
+constexpr std::string_view otherWork[] = {"embed", "moderation", "rerank",  "whisper",  "transcri",
+                                          "tts",   "speech",     "audio",   "realtime", "dall-e",
+                                          "image", "sora",       "babbage", "davinci"};
 
 bool lacks(const json::Value* list, std::string_view word) {
     return list && list->is_array() &&
@@ -71,6 +81,15 @@ bool maySee(const listedModel& model) {
            !isFalse(json::Find(model.Capabilities, "vision"));
 }
 
+// Many providers list their models for other work too, and some put one of them first.
+bool mayChat(const listedModel& model) {
+    if (lacks(json::Find(model.Architecture, "output_modalities"), "text") ||
+        isFalse(json::Find(model.Capabilities, "completion_chat")))
+        return false;
+    const auto name = text::Lower(model.ID + " " + std::string(json::Text(&model.Type)));
+    return std::ranges::none_of(otherWork, [&](std::string_view word) { return name.contains(word); });
+}
+
 // `guess`: the list doesn't tell in our words what its models can do. Then they can, unless it says no.
 std::vector<std::string> capabilitiesOf(const listedModel& model, bool guess) {
     std::vector<std::string> capabilities{"completion"};
@@ -81,8 +100,10 @@ std::vector<std::string> capabilitiesOf(const listedModel& model, bool guess) {
 }
 
 std::int64_t contextLengthOf(const listedModel& model) {
-    const auto* most = model.MaxContextLength.if_int64();
-    return model.ContextLength == 0 && most ? *most : model.ContextLength;
+    for (const auto* length :
+         {&model.ContextLength, &model.MaxContextLength, &model.ContextWindow, &model.MaxModelLength})
+        if (length->is_int64() && length->get_int64() > 0) return length->get_int64();
+    return 0;
 }
 
 }  // namespace
@@ -92,10 +113,12 @@ base::Result<sdk::ServerlessStatusResponse> readModelDocument(std::string_view t
     const bool guess =
         std::ranges::none_of(entries, [](const listedModel& model) { return model.SupportsTools.has_value(); });
     sdk::ServerlessStatusResponse list{.Available = true};
+    std::string firstForChats;
     for (const auto& model : entries) {
         if (model.ID.empty()) continue;
         if (list.Models.size() == mostModels) break;
         if (model.Default && list.DefaultModel.empty()) list.DefaultModel = model.ID;
+        if (guess && firstForChats.empty() && mayChat(model)) firstForChats = model.ID;
         list.Models.push_back(model.ID);
         list.ModelDetails.push_back({.Name = model.ID,
                                      .ReasoningMode = model.ReasoningMode,
@@ -104,6 +127,7 @@ base::Result<sdk::ServerlessStatusResponse> readModelDocument(std::string_view t
                                      .ContextLength = contextLengthOf(model),
                                      .Capabilities = capabilitiesOf(model, guess)});
     }
+    if (list.DefaultModel.empty()) list.DefaultModel = firstForChats;
     if (list.DefaultModel.empty() && !list.Models.empty()) list.DefaultModel = list.Models.front();
     return list;
 }

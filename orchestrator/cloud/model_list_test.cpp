@@ -30,7 +30,7 @@ protected:
     base::Context ctx;
     base::Time now = base::Time::Unix(1'800'000'000, 5);
     int pauses = 0;
-    const cloudAccess access = *chooseCloud();
+    const cloudAccess access = chooseCloud();
     wenloconfig::Cache remoteConfig;
     serverlessStatusCache list{access,
                                remoteConfig,
@@ -71,6 +71,8 @@ TEST_F(ModelList, ReadsOtherProvidersDocuments) {
          R"("capabilities":["completion","vision"])"},
         {R"("capabilities":{"function_calling":false,"vision":false},"max_context_length":9)",
          R"("context_length":9,"capabilities":["completion"])"},
+        {R"("context_length":null,"max_model_len":9)",
+         R"("context_length":9,"capabilities":["completion","vision","tools"])"},
         {R"("capabilities":["chat"],"architecture":"dense","supported_parameters":null,"max_context_length":"9k")",
          R"("capabilities":["completion","vision","tools"])"},
     };
@@ -81,6 +83,28 @@ TEST_F(ModelList, ReadsOtherProvidersDocuments) {
             EXPECT_EQ(json::Write(after(1h).ModelDetails), R"([{"name":"m",)" + c.want + "}]") << document;
         }
     }
+}
+
+TEST_F(ModelList, TakesAModelForChatsAsTheDefault) {
+    answer(
+        200,
+        R"({"data":[{"id":"text-embedding-3"},{"id":"ocr","capabilities":{"completion_chat":false}},{"id":"big"}]})");
+    EXPECT_EQ(after(0s).DefaultModel, "big");
+    answer(200, R"({"data":[{"id":"whisper"}]})");
+    EXPECT_EQ(after(1h).DefaultModel, "whisper");
+}
+
+TEST_F(ModelList, BeginsWithTheModelsThatThePersonHasNamed) {
+    const test::Variable named("KOVOWENLO_CLOUD_MODELS", "mine, b");
+    answer(200, R"({"data":[{"id":"a"},{"id":"b","context_length":9}]})");
+    const auto list = after(0s);
+    EXPECT_THAT(list.Models, testing::ElementsAre("mine", "b", "a"));
+    EXPECT_EQ(list.DefaultModel, "mine");
+    EXPECT_EQ(list.ModelDetails.at(1).ContextLength, 9);
+    answer(404);
+    EXPECT_THAT(after(1h).Models, testing::ElementsAre("mine", "b")) << "the cloud has no list";
+    answer(401);
+    EXPECT_FALSE(after(1h).Available);
 }
 
 TEST_F(ModelList, SaysWhyThereIsNone) {

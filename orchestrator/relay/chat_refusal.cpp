@@ -22,16 +22,19 @@ struct refusedUpload {
     std::string text;
 };
 // None: the refusal has nothing to do with how the request went up.
-std::optional<refusedUpload> uploadRefusal(int status, std::string_view message, std::size_t bodyBytes) {
+std::optional<refusedUpload> uploadRefusal(int status, std::string_view message, std::size_t bodyBytes,
+                                           std::string_view cloud) {
     auto size = humanize::HumanBytes(static_cast<std::int64_t>(bodyBytes));
     if (status == 413)
         return refusedUpload{
-            413, fmt::format("The request to the model was too large for Orvanta to accept ({}).", size)};
+            413, fmt::format("The request to the model was too large for {} to accept ({}).", cloud, size)};
     if (status == 408 ||
         (status == 400 && text::Lower(message).find("could not read request body") != std::string::npos))
-        return refusedUpload{408, fmt::format("Orvanta did not receive the whole request in time ({}): the "
-                                              "connection was too slow or dropped.",
-                                              size)};
+        return refusedUpload{
+            408,
+            fmt::format("{}{} did not receive the whole request in time ({}): the connection was too slow or "
+                        "dropped.",
+                        text::Upper(cloud.substr(0, 1)), cloud.substr(1), size)};
     return std::nullopt;
 }
 
@@ -55,6 +58,12 @@ bool isFalseToolCapabilityClaim(serverlessStatusCache& models, std::string_view 
            modelAdvertisesTools(models, model);
 }
 
+bool refusesValue(const cloudRefusal& refusal, std::initializer_list<std::string_view> names) {
+    const auto said = text::Lower(refusal.message);
+    return (refusal.status == 400 || refusal.status == 422) &&
+           std::ranges::any_of(names, [&](std::string_view name) { return said.contains(name); });
+}
+
 }  // namespace
 
 cloudRefusal readRefusal(base::Context& ctx, net::Response& answer) {
@@ -65,9 +74,11 @@ cloudRefusal readRefusal(base::Context& ctx, net::Response& answer) {
         body.append(piece->substr(0, longestMessage - body.size()));
     }
     cloudRefusal refusal{.status = answer.Status, .message = std::string(text::Trim(body))};
-    if (auto told = json::Read<oaiErrorResponse>(body); told && !told->error.message.empty()) {
-        refusal.message = told->error.message;
-        refusal.worded = true;
+    if (const auto told = json::Parse(body)) {
+        if (auto words = errorWords(*told); !words.empty()) {
+            refusal.worded = !text::EqualFold(words, net::StatusText(answer.Status));  // else a missing page's
+            refusal.message = std::move(words);
+        }
     }
     if (refusal.message.empty())
         refusal.message = fmt::format("{} {}", answer.Status, net::StatusText(answer.Status));
@@ -79,6 +90,12 @@ bool refusesMaxTokens(const cloudRefusal& refusal) {
     const auto said = text::Lower(refusal.message);
     return said.contains("max_tokens") && (said.contains("unsupported") || said.contains("not support"));
 }
+
+bool refusesLimit(const cloudRefusal& refusal) {
+    return refusesValue(refusal, {"max_tokens", "max_completion_tokens", "output tokens", "completion tokens"});
+}
+
+bool refusesNoThinking(const cloudRefusal& refusal) { return refusesValue(refusal, {"reasoning", "thinking"}); }
 
 void writeCloudChatError(const chatRelay& relay, net::ResponseWriter& writer, const cloudRefusal& refusal,
                          const sentChat& sent) {
@@ -92,7 +109,7 @@ void writeCloudChatError(const chatRelay& relay, net::ResponseWriter& writer, co
         message = fmt::format(
             "{}/chat/completions answered 404; check KOVOWENLO_CLOUD_BASE_URL and the model's name: {}",
             relay.cloud.apiURL, text::CutRunes(message, longestExcerpt));
-    if (auto upload = uploadRefusal(refusal.status, message, sent.bodyBytes)) {
+    if (auto upload = uploadRefusal(refusal.status, message, sent.bodyBytes, relay.cloud.Name())) {
         base::log::Warn("cloud chat request did not get in for its size or its upload",
                         {{"status", upload->status},
                          {"model", sent.model},

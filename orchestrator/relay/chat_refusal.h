@@ -29,6 +29,10 @@ cloudRefusal readRefusal(base::Context& ctx, net::Response& answer);
 
 // The model takes its limit under another key. No status or code tells that across providers, only their words.
 bool refusesMaxTokens(const cloudRefusal& refusal);
+// The limit is above what the model can write, which no list tells.
+bool refusesLimit(const cloudRefusal& refusal);
+// The model always thinks, or never does, and takes no word on it.
+bool refusesNoThinking(const cloudRefusal& refusal);
 
 void writeCloudChatError(const chatRelay& relay, net::ResponseWriter& writer, const cloudRefusal& refusal,
                          const sentChat& sent);

@@ -15,6 +15,7 @@
 #include "orchestrator/relay/chat_refusal.h"
 #include "orchestrator/relay/chat_request.h"
 #include "orchestrator/relay/chat_stream.h"
+#include "orchestrator/relay/keepsakes.h"
 #include "orchestrator/relay/tool_arguments.h"
 
 namespace orchestrator {
@@ -55,11 +56,10 @@ sentChat measure(const sdk::ChatRequest& chat) {
     return sent;
 }
 
-base::Result<sdk::ChatResponse> chatResponseFromCompletion(const std::string& model,
-                                                           inboundCompletion completion, const toolNames& names,
-                                                           modelHabits& habits) {
+base::Result<sdk::ChatResponse> chatResponseFromCompletion(inboundCompletion completion,
+                                                           const askedChat& chat) {
     sdk::ChatResponse frame{
-        .Model = model,
+        .Model = chat.model,
         .CreatedAt = base::Time::Now(),
         .Message = {.Role = "assistant"},
         .Done = true,
@@ -67,47 +67,53 @@ base::Result<sdk::ChatResponse> chatResponseFromCompletion(const std::string& mo
                     .EvalCount = completion.usage.completionTokens,
                     .CachedPromptTokens = completion.usage.cachedTokens()},
     };
+    if (!completion.error.message.empty()) return stoppedByProvider(completion.error.message);
     if (completion.choices.empty()) return frame;
     auto& choice = completion.choices.front();
-    if (!choice.message.reasoningContent.empty()) habits.Note(model, habit::reasoningContent);
-    for (auto& call : choice.message.toolCalls) keepExtraContent(habits, model, call);
-    frame.Message.Content = std::move(choice.message.content.text);
+    if (choice.finishReason && isFailure(*choice.finishReason) && choice.message.toolCalls.empty())
+        return stoppedByProvider(*choice.finishReason);
+    if (!choice.message.reasoningContent.empty()) chat.habits.Note(chat.model, habit::reasoningContent);
+    json::Array reasoningDetails;
+    addReasoningDetails(reasoningDetails, choice.message.reasoningDetails);
+    keepForNextRound(chat.habits, chat.model, choice.message.toolCalls, reasoningDetails);
+    frame.Message.Content = std::move(choice.message.text());
     frame.Message.Thinking = std::move(choice.message.thinking());
     frame.Message.ToolCalls = TRY(fromOAIToolCalls(std::move(choice.message.toolCalls)));
-    for (auto& call : frame.Message.ToolCalls) call.Function.Name = otherName(names.given, call.Function.Name);
-    if (choice.finishReason) frame.DoneReason = *choice.finishReason == "length" ? "length" : "stop";
+    for (auto& call : frame.Message.ToolCalls)
+        call.Function.Name = otherName(chat.names.given, call.Function.Name);
+    if (choice.finishReason) frame.DoneReason = doneReason(*choice.finishReason);
     return frame;
 }
 
-void answerSingle(net::Request& request, net::ResponseWriter& writer, const std::string& model,
-                  net::Response& answer, const onMetrics& done, const toolNames& names, modelHabits& habits) {
-    auto body = net::ReadAll(request.Ctx, answer, largestAnswer);
-    if (!body) {
-        auto why = body.error().Is(net::ErrSilence) ? base::Error(errCloudSilent) : body.error();
-        return answerError(writer, 502, "invalid cloud response: " + why.Text());
-    }
+void answerSingle(base::Context& ctx, net::ResponseWriter& writer, net::Response& answer,
+                  const askedChat& chat) {
+    auto body = net::ReadAll(ctx, answer, largestAnswer);
+    if (!body)
+        return answerError(writer, 502,
+                           "invalid cloud response: " + whyBrokenOff(body.error(), chat.cloud).Text());
     auto completion = json::Read<inboundCompletion>(*body);
     if (!completion) return answerError(writer, 502, "invalid cloud response: " + completion.error().Text());
-    auto frame = chatResponseFromCompletion(model, *std::move(completion), names, habits);
+    auto frame = chatResponseFromCompletion(*std::move(completion), chat);
     if (!frame) return answerError(writer, 502, frame.error().Text());
     answerJson(writer, 200, *frame);
-    if (done) done(frame->Metrics);
+    if (chat.done) chat.done(frame->Metrics);
 }
 
 void answerUnsent(const net::Request& request, net::ResponseWriter& writer, base::Error why,
-                  const uploadWatch& upload, const sentChat& sent) {
-    if (why.Is(base::ErrDeadline) && !request.Ctx.Cancelled()) why = errCloudNoAnswer;
+                  const uploadWatch& upload, const sentChat& sent, std::string_view cloud) {
+    if (why.Is(base::ErrDeadline) && !request.Ctx.Cancelled())
+        why = base::Error(fmt::format("no answer from {} within 15 minutes: connection timed out", cloud));
     if (!upload.Sending() || request.Ctx.Cancelled()) return answerError(writer, 502, why.Text());
-    base::log::Warn("the connection to Orvanta dropped while sending a request",
+    base::log::Warn("the connection to the cloud dropped while sending a request",
                     {{"model", sent.model},
                      {"body_bytes", sent.bodyBytes},
                      {"images", sent.images},
                      {"image_bytes", sent.imageBytes},
                      {"error", why}});
     auto size = humanize::HumanBytes(static_cast<std::int64_t>(sent.bodyBytes));
-    answerError(
-        writer, 502,
-        fmt::format("The connection to Orvanta dropped while sending the request ({}): {}", size, why.Text()));
+    answerError(writer, 502,
+                fmt::format("The connection to {} dropped while sending the request ({}): {}", cloud, size,
+                            why.Text()));
 }
 
 // The cloud's answer, whatever its status. Null: none came, and the client has been told why.
@@ -143,7 +149,7 @@ std::unique_ptr<net::Response> send(const chatRelay& relay, net::Request& reques
                                             {"image_bytes", sent.imageBytes},
                                             {"uploaded_in", base::DurationText(upload.Took())}});
     if (answer) return *std::move(answer);
-    answerUnsent(request, writer, answer.error(), upload, sent);
+    answerUnsent(request, writer, answer.error(), upload, sent, relay.cloud.Name());
     return nullptr;
 }
 
@@ -151,19 +157,32 @@ std::unique_ptr<net::Response> send(const chatRelay& relay, net::Request& reques
 std::unique_ptr<net::Response> ask(const chatRelay& relay, net::Request& request, net::ResponseWriter& writer,
                                    outboundChatRequest body, sentChat& sent) {
     auto text = json::Write(body);
-    if (!body.maxTokens) body = {};  // no second try: a long conversation need not take its memory twice
+    const auto limit = body.maxTokens ? body.maxTokens : body.maxCompletionTokens;
+    const bool maySuitModel = limit || body.reasoningEffort == noThinking;
+    if (!maySuitModel) body = {};  // no second try: a long conversation need not take its memory twice
     auto answer = send(relay, request, writer, std::move(text), sent);
     if (!answer || answer->Status == 200) return answer;
 
     const auto refusal = readRefusal(request.Ctx, *answer);
-    if (!body.maxTokens || !refusesMaxTokens(refusal)) {
-        writeCloudChatError(relay, writer, refusal, sent);
-        return nullptr;
+    auto askWith = [&](auto learn) {
+        answer = ask(relay, request, writer, std::move(body), sent);
+        if (answer) learn();
+        return std::move(answer);
+    };
+    if (body.maxTokens && refusesMaxTokens(refusal)) {
+        std::swap(body.maxTokens, body.maxCompletionTokens);
+        return askWith([&] { relay.habits.Note(sent.model, habit::maxCompletionTokens); });
     }
-    std::swap(body.maxTokens, body.maxCompletionTokens);
-    answer = ask(relay, request, writer, std::move(body), sent);
-    if (answer) relay.habits.Note(sent.model, habit::maxCompletionTokens);
-    return answer;
+    if (limit && refusesLimit(refusal)) {
+        body.maxTokens = body.maxCompletionTokens = std::nullopt;
+        return askWith([&] { relay.habits.NoteRefusedLimit(sent.model, *limit); });
+    }
+    if (body.reasoningEffort == noThinking && refusesNoThinking(refusal)) {
+        body.reasoningEffort.reset();
+        return askWith([&] { relay.habits.Note(sent.model, habit::ownEffort); });
+    }
+    writeCloudChatError(relay, writer, refusal, sent);
+    return nullptr;
 }
 
 }  // namespace
@@ -172,14 +191,16 @@ void proxyCloudChatViaOpenAI(const chatRelay& relay, net::Request& request, net:
                              const onMetrics& done, sdk::ChatRequest chat) {
     if (cloudgate::Status().Blocked)
         return answerError(writer, 403, "Kovo Wenlo cloud is disabled: remote model is unavailable");
+    if (!relay.cloud.Fault.empty()) return answerError(writer, 403, relay.cloud.Fault);
 
     const bool stream = chat.Stream.value_or(true);
     auto sent = measure(chat);
     auto converted = openAIRequestFromChat(stream, std::move(chat), relay.habits);
+    if (relay.cloud.own) suitOtherProviders(converted.body);
     const auto answer = ask(relay, request, writer, std::move(converted.body), sent);
     if (!answer) return;
-    if (!stream) return answerSingle(request, writer, sent.model, *answer, done, converted.names, relay.habits);
-    streamCloudChat(request.Ctx, writer, sent.model, *answer, done, converted.names, relay.habits);
+    const askedChat asked{sent.model, converted.names, relay.habits, relay.cloud.Name(), done};
+    (stream ? streamCloudChat : answerSingle)(request.Ctx, writer, *answer, asked);
 }
 
 }  // namespace orchestrator

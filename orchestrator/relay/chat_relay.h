@@ -10,9 +10,6 @@
 
 namespace orchestrator {
 
-inline constexpr base::ErrorKind errCloudNoAnswer{
-    "no answer from Orvanta within 15 minutes: connection timed out"};
-
 struct relayLimits {
     std::chrono::milliseconds answer = std::chrono::minutes(15);  // from sending until the answer's headers
     std::chrono::milliseconds idle = std::chrono::minutes(10);    // without a byte of the answer

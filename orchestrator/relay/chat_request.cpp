@@ -50,6 +50,7 @@ private:
         if (!message.ToolCalls.empty()) {
             to.toolCalls = convertCalls(message.ToolCalls);
             if (habits.Has(model, habit::reasoningContent)) to.reasoningContent = std::move(message.Thinking);
+            to.reasoningDetails = habits.Kept(model, to.toolCalls.front().id, keepsake::reasoningDetails);
         }
         out.push_back(std::move(to));
 
@@ -75,7 +76,7 @@ private:
                            .type = "function",
                            .function = {.name = otherName(names.safe, call.Function.Name),
                                         .arguments = call.Function.Arguments.String()}};
-            to.extraContent = habits.ExtraContent(model, to.id);
+            to.extraContent = habits.Kept(model, to.id, keepsake::extraContent);
             if (to.id.empty()) {
                 to.id = fmt::format("call_{}_{}", callsSoFar, to.function.name);
                 unanswered.push_back(to.id);
@@ -103,7 +104,7 @@ std::optional<std::int64_t> optWhole(const json::Object& options, std::string_vi
 }
 
 std::optional<std::string> effortOf(const sdk::ThinkValue& think) {
-    if (think.IsBool() && !think.Bool()) return "none";
+    if (think.IsBool() && !think.Bool()) return std::string(noThinking);
     if (think.IsString() && !think.String().empty()) return think.String();
     return std::nullopt;
 }
@@ -112,7 +113,7 @@ std::optional<oaiResponseFormat> responseFormat(json::Raw format) {
     auto text = text::TrimAny(format.Text, " \t\r\n");
     if (text.empty() || text == "null") return std::nullopt;
     if (text == "\"json\"") return oaiResponseFormat{.type = "json_object"};
-    return oaiResponseFormat{.type = "json_schema", .jsonSchema = oaiJsonSchema{std::move(format)}};
+    return oaiResponseFormat{.type = "json_schema", .jsonSchema = oaiJsonSchema{.schema = std::move(format)}};
 }
 
 }  // namespace
@@ -129,14 +130,24 @@ cloudChat openAIRequestFromChat(bool stream, sdk::ChatRequest request, const mod
     body.messages = messageConversion(body.model, chat.names, habits).Take(std::move(history.messages));
     auto options = std::move(request.Options).value_or(json::Object());
     body.maxTokens = optWhole(options, "num_predict");
+    if (body.maxTokens && !habits.TakesLimit(body.model, *body.maxTokens)) body.maxTokens.reset();
     if (habits.Has(body.model, habit::maxCompletionTokens)) std::swap(body.maxTokens, body.maxCompletionTokens);
     body.seed = optWhole(options, "seed");
     if (auto stop = options.if_contains("stop")) body.stop = std::move(*stop);
     body.temperature = optFloat(options, "temperature");
     body.topP = optFloat(options, "top_p");
     body.reasoningEffort = effortOf(request.Think);
+    if (body.reasoningEffort == noThinking && habits.Has(body.model, habit::ownEffort))
+        body.reasoningEffort.reset();
     body.responseFormat = responseFormat(std::move(request.Format));
     return chat;
+}
+
+void suitOtherProviders(outboundChatRequest& body) {
+    for (auto& message : body.messages)
+        for (auto& call : message.toolCalls) call.index.reset();
+    if (body.responseFormat && body.responseFormat->jsonSchema)
+        body.responseFormat->jsonSchema->name = "answer";
 }
 
 std::optional<double> optFloat(const json::Object& options, std::string_view key) {

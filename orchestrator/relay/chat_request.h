@@ -16,6 +16,9 @@ struct cloudChat {
     toolNames names;
 };
 cloudChat openAIRequestFromChat(bool stream, sdk::ChatRequest request, const modelHabits& habits);
+// Into the form that other providers have documented: some refuse a key that they don't know, or a schema
+// without a name.
+void suitOtherProviders(outboundChatRequest& body);
 
 // A number among the options; none when there is no such option or it is no number.
 std::optional<double> optFloat(const json::Object& options, std::string_view key);

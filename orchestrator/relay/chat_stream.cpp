@@ -11,6 +11,7 @@
 #include "base/text.h"
 #include "net/event_stream.h"
 #include "orchestrator/relay/chat_wire.h"
+#include "orchestrator/relay/keepsakes.h"
 #include "orchestrator/relay/text_event.h"
 #include "orchestrator/relay/tool_arguments.h"
 #include "sdk/chat.h"
@@ -25,8 +26,7 @@ constexpr std::string_view frameEnd = "},\"done\":false}\n";
 // One answer: events go in, lines for the client gather in `Out`.
 class chatConversion {
 public:
-    chatConversion(const std::string& model, const toolNames& names, modelHabits& habits)
-        : model(model), names(names), habits(habits) {
+    explicit chatConversion(const askedChat& chat) : model(chat.model), names(chat.names), habits(chat.habits) {
         frameStart = R"({"model":)";
         json::Append(frameStart, model, frameOptions);
         frameStart += R"(,"created_at":")";
@@ -37,13 +37,24 @@ public:
 
     void Take(std::string_view piece) {
         beginFrame();
-        if (!events.Take(piece, [&](const net::Event& event) { return take(event.Data); }))
+        if (!begun && !text::Trim(piece).empty()) {
+            begun = true;
+            isDocument = text::Trim(piece).starts_with('{');
+        }
+        if (isDocument) document += piece;
+        if (isDocument ? document.size() > longestEvent
+                       : !events.Take(piece, [&](const net::Event& event) { return take(event.Data); }))
             stop(base::Error(fmt::format("an event is longer than {} bytes", longestEvent)));
     }
     // The cloud sends nothing more, for whatever reason.
     void Finish(std::optional<base::Error> why) {
         beginFrame();
-        if (!ended) events.Finish([&](const net::Event& event) { return take(event.Data); });
+        if (!ended && isDocument) {
+            take(document);
+            if (finishReason.empty() && !chunk.choices.empty()) finishReason = "stop";
+        } else if (!ended) {
+            events.Finish([&](const net::Event& event) { return take(event.Data); });
+        }
         if (!ended && why) stop(*std::move(why));
         if (!ended && finishReason.empty()) stop(base::Error("unexpected EOF"));
         ended = true;
@@ -84,12 +95,17 @@ private:
     modelHabits& habits;
 
     net::EventStream events{longestEvent, net::EventStream::Ends::WithEachLine};
+    // Some gateways answer in one piece although a stream was asked for.
+    bool begun = false, isDocument = false;
+    std::string document;
+
     textEventShape shape;
     inboundChunk chunk;  // used again for each event, with its memory
     std::string frameStart;
     std::size_t timeAt;  // in frameStart; what comes before it stays the same
 
     std::vector<oaiToolCall> calls;  // as far as they have arrived
+    json::Array reasoningDetails;
     bool sentReasoningContent = false;
     std::string finishReason;
     std::optional<oaiUsage> usage;
@@ -110,13 +126,13 @@ bool chatConversion::take(std::string_view event) {
     }
     chunk.choices.clear();
     chunk.usage.reset();
-    chunk.error.reset();
+    chunk.error.message.clear();
     if (auto read = json::ReadInto(event, chunk); !read) {
         base::log::Debug("skipping undecodable cloud chat chunk", {{"error", read.error()}});
         return true;
     }
-    if (chunk.error && !chunk.error->message.empty()) {
-        stop(base::Error("the provider stopped the answer: " + chunk.error->message));
+    if (!chunk.error.message.empty()) {
+        stop(stoppedByProvider(chunk.error.message));
         return false;
     }
     if (chunk.usage) {
@@ -125,10 +141,15 @@ bool chatConversion::take(std::string_view event) {
     }
     learnShape(event);
     for (auto& choice : chunk.choices) {
-        if (!choice.finishReason.empty()) finishReason = choice.finishReason == "length" ? "length" : "stop";
+        if (!choice.finishReason.empty()) {
+            finishReason = doneReason(choice.finishReason);
+            if (isFailure(choice.finishReason)) failure = stoppedByProvider(choice.finishReason);
+        }
         for (auto& call : choice.delta.toolCalls) takeToolCall(call);
         if (!choice.delta.reasoningContent.empty()) sentReasoningContent = true;
-        auto& text = choice.delta.content.text;
+        if (!choice.delta.reasoningDetails.is_null())
+            addReasoningDetails(reasoningDetails, choice.delta.reasoningDetails);
+        auto& text = choice.delta.text();
         auto& thinking = choice.delta.thinking();
         if (!text.empty() || !thinking.empty()) appendDelta(text, thinking);
     }
@@ -138,21 +159,31 @@ bool chatConversion::take(std::string_view event) {
 void chatConversion::learnShape(std::string_view event) {
     if (chunk.usage || chunk.choices.size() != 1) return;
     auto& choice = chunk.choices.front();
+    const auto* details = choice.delta.reasoningDetails.if_array();
     if (choice.finishReason.empty() && choice.delta.toolCalls.empty() && choice.delta.thinking().empty() &&
-        !choice.delta.content.text.empty())
+        (!details || details->empty()) && !choice.delta.content.text.empty())
         shape.Learn(event, choice.delta.content.text);
 }
 
-// Some providers give all calls the same index, or none: their ids tell them apart.
+bool isWhole(std::string_view arguments) { return arguments.ends_with('}') && json::Parse(arguments); }
+
+// Whether the piece is the first of a call that follows `latest`.
+bool begins(const oaiToolCall& piece, const oaiToolCall& latest) {
+    const auto &name = piece.function.name, &known = latest.function.name;
+    if (name.empty() || known.empty()) return false;
+    return !piece.id.empty() || isWhole(latest.function.arguments) || (!piece.index && name != known);
+}
+
+// Some providers give all calls the same index, or none: their ids tell them apart, and some leave out those
+// too.
 oaiToolCall& chatConversion::callOf(const oaiToolCall& delta) {
     oaiToolCall* latest = nullptr;
     for (auto& call : calls) {
-        if (call.index != delta.index) continue;
+        if (delta.index && call.index != delta.index) continue;
         if (!delta.id.empty() && call.id == delta.id) return call;
         latest = &call;
     }
-    const bool begins = !delta.id.empty() && !delta.function.name.empty();
-    if (latest && (!begins || latest->function.name.empty())) return *latest;
+    if (latest && !begins(delta, *latest)) return *latest;
     return calls.emplace_back(oaiToolCall{.index = delta.index});
 }
 
@@ -179,6 +210,7 @@ void chatConversion::appendDelta(std::string_view text, std::string_view thinkin
 std::optional<sdk::Metrics> chatConversion::Close() {
     if (failure) base::log::Warn("cloud chat stream ended early", {{"error", *failure}});
     if (sentReasoningContent) habits.Note(model, habit::reasoningContent);
+    keepForNextRound(habits, model, calls, reasoningDetails);
     bool cutOff = failure || finishReason == "length";
 
     auto last = newFrame();
@@ -189,7 +221,6 @@ std::optional<sdk::Metrics> chatConversion::Close() {
         if (cutOff && text::Trim(text).empty()) arguments = errArgumentsEndEarly;  // they may have been due
         auto& name = otherName(names.given, call.function.name);
         if (arguments) {
-            keepExtraContent(habits, model, call);
             last.Message.ToolCalls.push_back(
                 {.ID = call.id, .Function = {.Name = name, .Arguments = *std::move(arguments)}});
             continue;
@@ -236,32 +267,36 @@ void readToEnd(base::Context& parent, net::Response& answer) {
 
 }  // namespace
 
-void streamCloudChat(base::Context& ctx, net::ResponseWriter& writer, const std::string& model,
-                     net::Response& answer, const onMetrics& done, const toolNames& names,
-                     modelHabits& habits) {
+base::Error whyBrokenOff(base::Error why, std::string_view cloud) {
+    if (!why.Is(net::ErrSilence)) return why;
+    return base::Error(fmt::format("nothing from {} for 10 minutes: connection timed out", cloud));
+}
+
+void streamCloudChat(base::Context& ctx, net::ResponseWriter& writer, net::Response& answer,
+                     const askedChat& chat) {
     writer.Headers().Set("Content-Type", "application/x-ndjson");
-    chatConversion chat(model, names, habits);
+    chatConversion converting(chat);
     auto send = [&]() -> base::Result<> {
-        if (chat.Out.empty()) return {};
-        writer.Write(chat.Out);
-        chat.Out.clear();
+        if (converting.Out.empty()) return {};
+        writer.Write(converting.Out);
+        converting.Out.clear();
         return writer.Flush();
     };
-    while (!chat.Ended()) {
+    while (!converting.Ended()) {
         auto piece = answer.Read(ctx);
         if (ctx.Cancelled()) return;
         if (!piece)
-            chat.Finish(piece.error().Is(net::ErrSilence) ? base::Error(errCloudSilent) : piece.error());
+            converting.Finish(whyBrokenOff(piece.error(), chat.cloud));
         else if (piece->empty())
-            chat.Finish(std::nullopt);
+            converting.Finish(std::nullopt);
         else
-            chat.Take(*piece);
+            converting.Take(*piece);
         if (!send()) return;
     }
-    auto metrics = chat.Close();
+    auto metrics = converting.Close();
     (void)send();  // the answer was complete; whether its last line still found a reader changes nothing
     if (!metrics) return;
-    if (done) done(*metrics);
+    if (chat.done) chat.done(*metrics);
     readToEnd(ctx, answer);
 }
 

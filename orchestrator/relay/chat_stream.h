@@ -11,11 +11,21 @@
 
 namespace orchestrator {
 
-inline constexpr base::ErrorKind errCloudSilent{"nothing from Orvanta for 10 minutes: connection timed out"};
+// What belongs to an answer besides its bytes.
+struct askedChat {
+    const std::string& model;
+    const toolNames& names;  // of the tools that were offered
+    modelHabits& habits;
+    std::string_view cloud;  // its name for people
+    const onMetrics& done;   // called after a whole answer only
+};
+
+// A read of the answer has failed: in words for the person.
+base::Error whyBrokenOff(base::Error why, std::string_view cloud);
 
 // Writes the whole answer. What fails once the stream has begun is told in a last line {"error": …}. When the
-// client is gone nothing more is written, and `done` is not called.
-void streamCloudChat(base::Context& ctx, net::ResponseWriter& writer, const std::string& model,
-                     net::Response& answer, const onMetrics& done, const toolNames& names, modelHabits& habits);
+// client is gone nothing more is written.
+void streamCloudChat(base::Context& ctx, net::ResponseWriter& writer, net::Response& answer,
+                     const askedChat& chat);
 
 }  // namespace orchestrator

@@ -62,8 +62,9 @@ streamed stream(std::deque<std::string> pieces, std::optional<base::Error> failu
     streamed out{};
     toolNames names{.given = {{"files_read", "files.read"}}};
     modelHabits habits;
-    streamCloudChat(
-        ctx, writer, "m<1>", answer, [&](auto& metrics) { out.metrics = metrics; }, names, habits);
+    const std::string model = "m<1>";
+    const onMetrics counted = [&](auto& metrics) { out.metrics = metrics; };
+    streamCloudChat(ctx, writer, answer, {model, names, habits, "the cloud", counted});
     EXPECT_EQ(writer.Headers().Get("Content-Type"), "application/x-ndjson");
     const auto all = writer.Body();
     for (auto line : text::Split(all, "\n"))
@@ -135,6 +136,15 @@ TEST(ChatStream, EndsAsTheAnswerDid) {
         {"nothing", "", cutOff("the model's response was cut off before it completed: unexpected EOF")},
         {"provider's error", "data: {\"error\":{\"message\":\"busy\"}}\n\n" + word("never"),
          cutOff("the model's response was cut off before it completed: the provider stopped the answer: busy")},
+        {"an error that is only a text", "data: {\"error\":\"busy\"}\n\n",
+         cutOff("the model's response was cut off before it completed: the provider stopped the answer: busy")},
+        {"an error without words", "data: {\"error\":{\"code\":5}}\n\n",
+         cutOff("the model's response was cut off before it completed: the provider stopped the answer: "
+                "{\"code\":5}")},
+        {"at another's length limit", finish("MAX_TOKENS"), text::ReplaceAll(lastFrame, "stop", "length")},
+        {"a failure as finish reason", finish("overloaded_error") + done,
+         cutOff("the model's response was cut off before it completed: the provider stopped the answer: "
+                "overloaded_error")},
         {"too long", "data: " + std::string(9 << 20, 'x'),
          cutOff("the model's response was cut off before it completed: an event is longer than 8388608 bytes")},
     };
@@ -193,6 +203,39 @@ TEST(ChatStream, TellsCallsApartByTheirIds) {
             "\n")
             << index;
     }
+}
+
+TEST(ChatStream, TellsCallsApartThatHaveNoIds) {
+    const std::string whole = R"({"id":"","function":{"name":"read","arguments":{"n":1}}},)"
+                              R"({"id":"","function":{"name":"read","arguments":"{\"n\":2}"}},)"
+                              R"({"id":"","function":{"name":"now","arguments":""}},)"
+                              R"({"id":"","function":{"name":"list","arguments":""}})";
+    const auto answer = stream({call(whole) + done});
+    EXPECT_EQ(answer.frames,
+              R"({"content":"","tool_calls":[{"function":{"index":0,"name":"read","arguments":{"n":1}}},)"
+              R"({"function":{"index":0,"name":"read","arguments":{"n":2}}},)"
+              R"({"function":{"index":0,"name":"now","arguments":{}}},)"
+              R"({"function":{"index":0,"name":"list","arguments":{}}}]},"done":true,"done_reason":"stop"})"
+              "\n");
+}
+
+TEST(ChatStream, ReadsAWholeAnswerInPlaceOfAStream) {
+    const std::string document =
+        "\n{\n \"choices\": [ {\"message\": {\"content\": \"Hi\"}} ],\n"
+        " \"usage\": {\"prompt_tokens\": 7}\n}\n";
+    const auto answer = stream({document.substr(0, 20), document.substr(20)});
+    EXPECT_EQ(answer.frames,
+              "{\"content\":\"Hi\"},\"done\":false}\n"
+              "{\"content\":\"\"},\"done\":true,\"done_reason\":\"stop\",\"prompt_eval_count\":7}\n");
+    EXPECT_EQ(
+        stream({R"({"error":{"message":"busy"}})"}).frames,
+        cutOff("the model's response was cut off before it completed: the provider stopped the answer: busy"));
+}
+
+TEST(ChatStream, ShowsARefusalAsTheAnswer) {
+    const auto refusal = "data: {\"choices\":[{\"delta\":{\"content\":null,\"refusal\":\"I can't.\"}}]}\n\n";
+    EXPECT_EQ(stream({refusal + done}).frames,
+              "{\"content\":\"I can't.\"},\"done\":false}\n" + std::string(lastFrame));
 }
 
 TEST(ChatStream, ReadsContentThatComesInParts) {

@@ -1,5 +1,11 @@
 #include "orchestrator/relay/chat_wire.h"
 
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+
 namespace orchestrator {
 namespace {
 
@@ -13,6 +19,9 @@ std::string textOf(const json::Value& content, std::string_view type) {
     }
     return text;
 }
+
+constexpr std::string_view lengthReasons[] = {"length", "model_length", "max_tokens"};
+constexpr std::string_view failureWords[] = {"error", "filter", "safety", "insufficient"};
 
 }  // namespace
 
@@ -47,6 +56,10 @@ void WriteJson(json::Writer& out, const oaiMessage& message) {
     std::visit([&](const auto& content) { json::WriteValue(out, content); }, message.content);
     whenSet("reasoning", message.reasoning);
     whenSet("reasoning_content", message.reasoningContent);
+    if (!message.reasoningDetails.Text.empty()) {
+        out.Key("reasoning_details");
+        out.Write(message.reasoningDetails);
+    }
     if (!message.toolCalls.empty()) {
         out.Key("tool_calls");
         json::WriteValue(out, message.toolCalls);
@@ -54,6 +67,63 @@ void WriteJson(json::Writer& out, const oaiMessage& message) {
     whenSet("name", message.name);
     whenSet("tool_call_id", message.toolCallID);
     out.EndObject();
+}
+
+bool ReadJson(json::Reader& in, oaiFunction& out) {
+    auto arguments = [&] {
+        if (in.Null()) return true;
+        if (in.Next() == json::Kind::String) return in.Read(out.arguments);
+        json::Raw whole;
+        if (!in.Read(whole)) return false;
+        out.arguments = std::move(whole.Text);
+        return true;
+    };
+    if (in.Null()) return true;
+    return in.Members([&](std::string_view key) {
+        if (key == "name") return in.Null() || in.Read(out.name);
+        return key == "arguments" ? arguments() : in.Skip();
+    });
+}
+
+bool ReadJson(json::Reader& in, oaiError& out) {
+    json::Value told;
+    if (!in.Read(told)) return false;
+    out.message = errorWords(told);
+    // One without words is an error all the same.
+    if (out.message.empty() && told.is_object() && !told.get_object().empty()) out.message = json::Write(told);
+    return true;
+}
+
+std::string errorWords(const json::Value& told) {
+    if (told.is_string()) return std::string(text::Trim(json::Text(&told)));
+    if (told.is_array()) {
+        std::vector<std::string> all;
+        for (const auto& each : told.get_array())
+            if (auto words = errorWords(each); !words.empty()) all.push_back(std::move(words));
+        return text::Join(all, "; ");
+    }
+    // Beside a message, an "error" that is a text only names the kind.
+    const auto* record = json::Find(told, "error");
+    if (record && record->is_object())
+        if (auto words = errorWords(*record); !words.empty()) return words;
+    for (const auto* key : {"message", "error", "errors", "detail", "msg"})
+        if (const auto* held = json::Find(told, key))
+            if (auto words = errorWords(*held); !words.empty()) return words;
+    return "";
+}
+
+base::Error stoppedByProvider(std::string_view why) {
+    return base::Error(fmt::format("the provider stopped the answer: {}", why));
+}
+
+std::string_view doneReason(std::string_view finishReason) {
+    return text::IsOneOf(text::Lower(finishReason), lengthReasons) ? "length" : "stop";
+}
+
+// As "overloaded_error", "content_filter", "SAFETY" and "insufficient_system_resource".
+bool isFailure(std::string_view finishReason) {
+    const auto reason = text::Lower(finishReason);
+    return std::ranges::any_of(failureWords, [&](std::string_view word) { return reason.contains(word); });
 }
 
 bool ReadJson(json::Reader& in, inboundContent& out) {

@@ -29,10 +29,11 @@ constexpr auto JsonFields(const oaiFunction&) {
         json::Field("arguments", &oaiFunction::arguments),
     };
 }
+bool ReadJson(json::Reader& in, oaiFunction& out);  // some providers send the arguments as an object
 
 struct oaiToolCall {
     std::string id;
-    std::int64_t index = 0;  // in a stream: which call this continues
+    std::optional<std::int64_t> index;  // in a stream: which call this continues
     std::string type;
     oaiFunction function;
     json::Raw extraContent;  // the provider's own, which it wants to see again
@@ -42,7 +43,7 @@ struct oaiToolCall {
 constexpr auto JsonFields(const oaiToolCall&) {
     return json::Fields{
         json::Field("id", &oaiToolCall::id),
-        json::Field("index", &oaiToolCall::index),
+        json::Field("index", &oaiToolCall::index, json::WhenSet),
         json::Field("type", &oaiToolCall::type),
         json::Field("function", &oaiToolCall::function),
         json::Field("extra_content", &oaiToolCall::extraContent, json::WhenSet),
@@ -54,6 +55,7 @@ struct oaiMessage {
     std::variant<std::string, std::vector<contentPart>> content;
     std::string reasoning;
     std::string reasoningContent;
+    json::Raw reasoningDetails;  // as the provider sent them
     std::vector<oaiToolCall> toolCalls;
     std::string name;
     std::string toolCallID;
@@ -68,10 +70,14 @@ constexpr auto JsonFields(const oaiStreamOptions&) {
 }
 
 struct oaiJsonSchema {
+    std::string name;
     json::Raw schema;
 };
 constexpr auto JsonFields(const oaiJsonSchema&) {
-    return json::Fields{json::Field("schema", &oaiJsonSchema::schema)};
+    return json::Fields{
+        json::Field("name", &oaiJsonSchema::name, json::WhenSet),
+        json::Field("schema", &oaiJsonSchema::schema),
+    };
 }
 
 struct oaiResponseFormat {
@@ -84,6 +90,8 @@ constexpr auto JsonFields(const oaiResponseFormat&) {
         json::Field("json_schema", &oaiResponseFormat::jsonSchema, json::WhenSet),
     };
 }
+
+inline constexpr std::string_view noThinking = "none";  // as a reasoning effort
 
 struct outboundChatRequest {
     std::string model;
@@ -129,10 +137,13 @@ bool ReadJson(json::Reader& in, inboundContent& out);
 struct inboundDelta {
     std::string role;
     inboundContent content;
+    std::string refusal;  // the model's words too, where it won't answer
     std::string reasoning;
     std::string reasoningContent;
+    json::Value reasoningDetails;
     std::vector<oaiToolCall> toolCalls;
 
+    std::string& text() { return content.text.empty() ? refusal : content.text; }
     std::string& thinking() {
         if (!reasoning.empty()) return reasoning;
         return reasoningContent.empty() ? content.thinking : reasoningContent;
@@ -142,8 +153,10 @@ constexpr auto JsonFields(const inboundDelta&) {
     return json::Fields{
         json::Field("content", &inboundDelta::content),
         json::Field("role", &inboundDelta::role),
+        json::Field("refusal", &inboundDelta::refusal),
         json::Field("reasoning", &inboundDelta::reasoning),
         json::Field("reasoning_content", &inboundDelta::reasoningContent),
+        json::Field("reasoning_details", &inboundDelta::reasoningDetails),
         json::Field("tool_calls", &inboundDelta::toolCalls),
     };
 }
@@ -172,6 +185,11 @@ constexpr auto JsonFields(const oaiUsage&) {
     };
 }
 
+// How a provider's "finish_reason" is told to the client: "length" or "stop".
+std::string_view doneReason(std::string_view finishReason);
+// The answer has failed, though its stream ends as any other.
+bool isFailure(std::string_view finishReason);
+
 struct inboundChoice {
     std::int64_t index = 0;
     inboundDelta message;
@@ -185,15 +203,27 @@ constexpr auto JsonFields(const inboundChoice&) {
     };
 }
 
+// What a provider says went wrong, wherever its record has the words: {"error":{"message":…}}, {"error":…},
+// {"message":…}, {"detail":[{"msg":…}]}. Empty when it has none.
+std::string errorWords(const json::Value& told);
+
+struct oaiError {
+    std::string message;
+};
+base::Error stoppedByProvider(std::string_view why);
+bool ReadJson(json::Reader& in, oaiError& out);
+
 // The single answer to a call that is not streamed.
 struct inboundCompletion {
     std::vector<inboundChoice> choices;
     oaiUsage usage;
+    oaiError error;  // some send it with the status 200
 };
 constexpr auto JsonFields(const inboundCompletion&) {
     return json::Fields{
         json::Field("choices", &inboundCompletion::choices),
         json::Field("usage", &inboundCompletion::usage),
+        json::Field("error", &inboundCompletion::error),
     };
 }
 
@@ -206,20 +236,16 @@ constexpr auto JsonFields(const inboundChunkChoice&) {
     return json::Fields{
         json::Field("index", &inboundChunkChoice::index),
         json::Field("delta", &inboundChunkChoice::delta),
+        json::Field("message", &inboundChunkChoice::delta),  // of a whole answer that came in place of a stream
         json::Field("finish_reason", &inboundChunkChoice::finishReason),
     };
 }
-
-struct oaiError {
-    std::string message;
-};
-constexpr auto JsonFields(const oaiError&) { return json::Fields{json::Field("message", &oaiError::message)}; }
 
 // One event of a streamed answer.
 struct inboundChunk {
     std::vector<inboundChunkChoice> choices;
     std::optional<oaiUsage> usage;
-    std::optional<oaiError> error;
+    oaiError error;
 };
 constexpr auto JsonFields(const inboundChunk&) {
     return json::Fields{
@@ -227,14 +253,6 @@ constexpr auto JsonFields(const inboundChunk&) {
         json::Field("usage", &inboundChunk::usage),
         json::Field("error", &inboundChunk::error),
     };
-}
-
-// The body of a refusal.
-struct oaiErrorResponse {
-    oaiError error;
-};
-constexpr auto JsonFields(const oaiErrorResponse&) {
-    return json::Fields{json::Field("error", &oaiErrorResponse::error)};
 }
 
 }  // namespace orchestrator

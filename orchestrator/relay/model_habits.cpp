@@ -1,9 +1,11 @@
 #include "orchestrator/relay/model_habits.h"
 
+#include <algorithm>
+
 namespace orchestrator {
 namespace {
 
-constexpr std::size_t mostExtras = 10'000, mostExtraBytes = 32u << 20;
+constexpr std::size_t mostKept = 10'000, mostKeptBytes = 32u << 20;
 
 }  // namespace
 
@@ -17,23 +19,35 @@ bool modelHabits::Has(const std::string& model, habit asked) const {
     return habits.contains({model, asked});
 }
 
-void modelHabits::KeepExtraContent(const std::string& model, const std::string& callID, json::Raw extra) {
+void modelHabits::NoteRefusedLimit(const std::string& model, std::int64_t limit) {
     std::lock_guard lock(mutex);
-    const auto [kept, isNew] = extras.try_emplace({model, callID});
-    if (isNew) oldestFirst.push_back(kept->first);
-    extraBytes = extraBytes - kept->second.Text.size() + extra.Text.size();
-    kept->second = std::move(extra);
+    auto& least = refusedLimits.try_emplace(model, limit).first->second;
+    least = std::min(least, limit);
+}
 
-    while (extras.size() > mostExtras || extraBytes > mostExtraBytes) {
-        extraBytes -= extras.extract(oldestFirst.front()).mapped().Text.size();
+bool modelHabits::TakesLimit(const std::string& model, std::int64_t limit) const {
+    std::lock_guard lock(mutex);
+    const auto refused = refusedLimits.find(model);
+    return refused == refusedLimits.end() || limit < refused->second;
+}
+
+void modelHabits::Keep(const std::string& model, const std::string& callID, keepsake what, json::Raw sent) {
+    std::lock_guard lock(mutex);
+    const auto [kept, isNew] = keepsakes.try_emplace({model, callID, what});
+    if (isNew) oldestFirst.push_back(kept->first);
+    keptBytes = keptBytes - kept->second.Text.size() + sent.Text.size();
+    kept->second = std::move(sent);
+
+    while (keepsakes.size() > mostKept || keptBytes > mostKeptBytes) {
+        keptBytes -= keepsakes.extract(oldestFirst.front()).mapped().Text.size();
         oldestFirst.pop_front();
     }
 }
 
-json::Raw modelHabits::ExtraContent(const std::string& model, const std::string& callID) const {
+json::Raw modelHabits::Kept(const std::string& model, const std::string& callID, keepsake what) const {
     std::lock_guard lock(mutex);
-    const auto found = extras.find({model, callID});
-    return found == extras.end() ? json::Raw() : found->second;
+    const auto found = keepsakes.find({model, callID, what});
+    return found == keepsakes.end() ? json::Raw() : found->second;
 }
 
 }  // namespace orchestrator

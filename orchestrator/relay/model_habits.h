@@ -7,6 +7,7 @@
 #include <mutex>
 #include <set>
 #include <string>
+#include <tuple>
 #include <utility>
 
 #include "base/json/json.h"
@@ -16,6 +17,13 @@ namespace orchestrator {
 enum class habit {
     reasoningContent,     // sends its thinking under that key
     maxCompletionTokens,  // takes its limit under that key, and refuses "max_tokens"
+    ownEffort,            // can't be told not to think
+};
+
+// What comes with a tool call and is passed back untouched. It is known again by the call's id.
+enum class keepsake {
+    extraContent,      // the call's "extra_content"
+    reasoningDetails,  // the "reasoning_details" of the message, kept with its first call
 };
 
 // Lasts as long as the engine. Safe to use from several threads.
@@ -23,20 +31,24 @@ class modelHabits {
 public:
     void Note(const std::string& model, habit seen);
     bool Has(const std::string& model, habit asked) const;
+    // Of the tokens of an answer. What is below the least that was refused is taken.
+    void NoteRefusedLimit(const std::string& model, std::int64_t limit);
+    bool TakesLimit(const std::string& model, std::int64_t limit) const;
 
-    // A tool call's "extra_content". The oldest are forgotten: providers ask for those of the running turn.
-    void KeepExtraContent(const std::string& model, const std::string& callID, json::Raw extra);
-    json::Raw ExtraContent(const std::string& model, const std::string& callID) const;  // empty: none
+    // The oldest are forgotten: providers ask for those of the running turn.
+    void Keep(const std::string& model, const std::string& callID, keepsake what, json::Raw sent);
+    json::Raw Kept(const std::string& model, const std::string& callID, keepsake what) const;  // empty: none
 
 private:
-    using callKey = std::pair<std::string, std::string>;  // the model, the call's id
+    using keepsakeKey = std::tuple<std::string, std::string, keepsake>;  // the model, the call's id
 
     // Guarded by mutex.
     mutable std::mutex mutex;
     std::set<std::pair<std::string, habit>> habits;
-    std::map<callKey, json::Raw> extras;
-    std::deque<callKey> oldestFirst;  // the keys of `extras`
-    std::size_t extraBytes = 0;
+    std::map<std::string, std::int64_t> refusedLimits;
+    std::map<keepsakeKey, json::Raw> keepsakes;
+    std::deque<keepsakeKey> oldestFirst;  // the keys of `keepsakes`
+    std::size_t keptBytes = 0;
 };
 
 }  // namespace orchestrator

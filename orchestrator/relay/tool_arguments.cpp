@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include "base/log.h"
-#include "base/random.h"
 #include "base/text.h"
 
 namespace orchestrator {
@@ -58,12 +57,6 @@ escapedText escapeControlCharsInStrings(std::string_view text) {
             inString = !inString;
     }
     return out;
-}
-
-void keepExtraContent(modelHabits& habits, const std::string& model, oaiToolCall& call) {
-    if (!call.hasExtraContent()) return;
-    if (call.id.empty()) call.id = "call_" + base::Hex(base::RandomBytes(12));
-    habits.KeepExtraContent(model, call.id, std::move(call.extraContent));
 }
 
 base::Result<std::vector<sdk::ToolCall>> fromOAIToolCalls(std::vector<oaiToolCall> calls) {

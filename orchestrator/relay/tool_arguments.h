@@ -6,7 +6,6 @@
 
 #include "base/error.h"
 #include "orchestrator/relay/chat_wire.h"
-#include "orchestrator/relay/model_habits.h"
 #include "sdk/message.h"
 
 namespace orchestrator {
@@ -23,10 +22,6 @@ struct escapedText {
     bool changed = false;
 };
 escapedText escapeControlCharsInStrings(std::string_view text);
-
-// Before the call reaches the client, who may send it back at once. It is known again by its id, and gets one
-// if it has none.
-void keepExtraContent(modelHabits& habits, const std::string& model, oaiToolCall& call);
 
 // The calls of a single answer: all of them, or an error.
 base::Result<std::vector<sdk::ToolCall>> fromOAIToolCalls(std::vector<oaiToolCall> calls);

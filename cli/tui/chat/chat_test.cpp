@@ -353,6 +353,19 @@ TEST_F(Chat, AMessageWithoutAModelWaitsForTheChoice) {
     Expect("\r", "● Yes.");
 }
 
+TEST_F(Chat, TakesAModelThatIsNotListedWhereTheCloudMayHaveIt) {
+    std::vector<ModelOption> listed{{.Name = "small"}};
+    options.ModelOptions = [&](auto&) { return listed; };
+    options.TakesUnlisted = [](auto&, auto& model) { return model != "gone"; };
+    options.OnModelSelected = [](auto&, auto&) { return base::Error("disk full"); };
+    Start();
+    Expect("/model big:free\r", "Switched to big:free, but");
+    Expect("/model gone\r", "Select model gone");
+    Expect("\x7f\x7f\x7f\x7ftyped\r", "Switched to typed, but");
+    listed.clear();
+    Expect("/model\r", "Name one yourself: /model NAME");
+}
+
 TEST_F(Chat, TheStartModelIsCheckedInTheBackground) {
     options.Model = "big:cloud";
     options.CheckCloudModel = [](auto&, auto&) {

@@ -111,6 +111,7 @@ private:
 
     // models.cpp
     void openModelPicker(base::Context& ctx, std::string_view filter, bool atStart);
+    bool takeUnlistedModel(base::Context& ctx, std::string_view name);
     void selectModel(base::Context& ctx);
     void switchModel(base::Context& ctx, const std::string& model);
     void checkCloudModel();

@@ -10,15 +10,33 @@ namespace cli::tui::chat {
 void Model::openModelPicker(base::Context& ctx, std::string_view filter, bool atStart) {
     if (!options().ModelOptions) return fail("Model picker is unavailable.");
     const auto listed = options().ModelOptions(ctx);
-    if (!listed) return fail("Could not list models: " + listed.error().Text());
+    auto models = NormalizeModelOptions(listed.value_or(std::vector<ModelOption>()));
+    if (!models.empty()) modelPicker.emplace(std::move(models), options().Model, filter, atStart);
+    if ((!modelPicker || !modelPicker->Selected()) && takeUnlistedModel(ctx, filter)) return;
     status.clear();
-    auto models = NormalizeModelOptions(*listed);
-    if (models.empty()) return transcript.Add(Role::System, "No models available.");
-    modelPicker.emplace(std::move(models), options().Model, filter, atStart);
+    if (modelPicker) return;
+    if (!listed)
+        fail("Could not list models: " + listed.error().Text());
+    else
+        transcript.Add(Role::System, "No models available.");
+    if (options().TakesUnlisted && options().TakesUnlisted(ctx, "any"))
+        transcript.Add(Role::System, "Name one yourself: /model NAME");
+}
+
+// A person's own cloud may run more than it lists.
+bool Model::takeUnlistedModel(base::Context& ctx, std::string_view name) {
+    const std::string model(text::Trim(name));
+    if (model.empty() || !options().TakesUnlisted || !options().TakesUnlisted(ctx, model)) return false;
+    modelPicker.reset();
+    switchModel(ctx, model);
+    return true;
 }
 
 void Model::selectModel(base::Context& ctx) {
-    if (!modelPicker->Selected()) return;
+    if (!modelPicker->Selected()) {
+        takeUnlistedModel(ctx, modelPicker->List.Filter());
+        return;
+    }
     const auto chosen = *modelPicker->Selected();
     modelPicker.reset();
     if (chosen.Cloud && options().CheckCloudModel && chosen.AvailabilityBadge == SignInRequired)

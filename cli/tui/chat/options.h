@@ -51,6 +51,7 @@ struct Options {
     // Choosing another model.
     bool OpenModelPicker = false;  // at the start, also when there is a Model
     std::function<base::Result<std::vector<ModelOption>>(base::Context&)> ModelOptions;
+    std::function<bool(base::Context&, const std::string& model)> TakesUnlisted;  // one that ModelOptions lacks
     std::function<SharedTools(base::Context&, const std::string& model)> ToolRegistryForModel;
     std::function<std::string(base::Context&, const std::string& model, const SharedTools&, bool toolsDisabled)>
         SystemPromptForModel;

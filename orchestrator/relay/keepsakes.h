@@ -1,0 +1,19 @@
+// What a provider sends beside its tool calls, and wants back with them in the next round.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "orchestrator/relay/chat_wire.h"
+#include "orchestrator/relay/model_habits.h"
+
+namespace orchestrator {
+
+// Joins a piece of a streamed message's "reasoning_details" to those before it.
+void addReasoningDetails(json::Array& all, const json::Value& piece);
+
+// Before the calls reach the client, who may send them back at once. A call that has something to keep gets an
+// id if it has none.
+void keepForNextRound(modelHabits& habits, const std::string& model, std::vector<oaiToolCall>& calls,
+                      const json::Array& reasoningDetails);
+
+}  // namespace orchestrator

@@ -14,7 +14,6 @@
 #include "cli/agent/models.h"
 #include "cli/agent/texts.h"
 #include "cli/config/settings.h"
-#include "cli/engine/engine.h"
 #include "cli/tui/chat/composer/slash_commands.h"
 #include "config/terminal.h"
 #include "internal/browser/browser.h"
@@ -31,7 +30,8 @@ public:
     base::Result<> Chat(base::Context& ctx, const sdk::ChatRequest& request,
                         const sdk::ChatResponseFunc& frame) override {
         auto done = client->Chat(ctx, request, frame);
-        return done || !done.error().Is(net::ErrRefused) ? done : withStartHint(done.error());
+        if (done || !done.error().Is(net::ErrRefused)) return done;
+        return done.error().WithText("the engine has gone away; run 'kovowenlo serve' to start it again");
     }
 
 private:

@@ -130,10 +130,18 @@ std::string groupSummary(const std::vector<Entry>& calls) {
     return summary;
 }
 
+// Done when any call is.
+ToolStatus groupStatus(const std::vector<Entry>& calls) {
+    for (const auto status : {ToolStatus::Done, ToolStatus::Error, ToolStatus::Denied})
+        if (std::ranges::count(calls, status, &Entry::Status) > 0) return status;
+    return ToolStatus::Disabled;
+}
+
 Rows toolGroupRows(const Entry& group, int width, bool details) {
     if (!details) {
-        const auto label = Row(fmt::format("{} tool calls:", group.Tools.size()), theme::Tool);
-        return term::Hang(Row("✓ ", theme::Tool),
+        const auto& look = looks[std::to_underlying(groupStatus(group.Tools))];
+        const auto label = Row(fmt::format("{} tool calls:", group.Tools.size()), look.Style);
+        return term::Hang(Row(look.Mark, look.Style),
                           term::Wrap(Row(label).Add(" " + groupSummary(group.Tools)), width));
     }
     Rows rows;

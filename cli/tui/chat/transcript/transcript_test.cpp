@@ -84,6 +84,8 @@ TEST_F(Transcribing, NoCallLooksLikeASuccessThatWasNone) {
     EXPECT_EQ(Shown(),
               "✗ Read(\"a\")\n  Skipped.\n- Read(\"b\") denied\n- Tool(\"c\") disabled\n\n  A notice\n\n"
               "✗ Read(\"d\")\n  stopped without a result");
+    transcript.BeginRound();
+    EXPECT_THAT(Shown(), testing::StartsWith("✗ 3 tool calls: Read 2, Tool 1 (1"));
 }
 
 TEST_F(Transcribing, CallsThatWaitTogetherAreShownWholeAndVisibly) {

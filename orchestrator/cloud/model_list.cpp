@@ -73,7 +73,6 @@ base::Result<modelStatus> serverlessStatusCache::probe(base::Context& ctx) {
     if (named.empty() || failedBy(errBusy) || failedBy(errKeyRefused) || failedBy(net::ErrNetwork)) return list;
 
     if (!list) list = modelStatus{.Available = true};
-    list->Reason.clear();
     for (const auto& name : named | std::views::reverse) {
         const auto known = std::ranges::find(list->ModelDetails, name, &sdk::ServerlessModel::Name);
         auto model = known == list->ModelDetails.end() ? cloud.Unlisted(name) : *known;
@@ -104,7 +103,8 @@ base::Result<modelStatus> serverlessStatusCache::fetch(base::Context& parent) {
     for (auto& model : list.ModelDetails)
         if (model.ContextLength == 0) model.ContextLength = cloud.usualContext();
     if (list.Models.empty() && cloud.own)
-        list.Reason = address + " lists no models; name them yourself in KOVOWENLO_CLOUD_MODELS";
+        return base::Error(errNoList,
+                           address + " lists no models; name them yourself in KOVOWENLO_CLOUD_MODELS");
     applyAdminDefaultModel(list, remoteConfig.Get().DefaultModel);
     return list;
 }

@@ -123,6 +123,9 @@ TEST_F(ModelList, SaysWhyThereIsNone) {
         EXPECT_THAT(after(1h).Reason, testing::StartsWith(c.reason));
         EXPECT_EQ(list.MayHaveUnlisted(), c.mayHaveUnlisted) << c.status;
     }
+    answer(200, "{}");
+    EXPECT_FALSE(after(1h).Available);
+    EXPECT_THAT(list.Snapshot().Reason, testing::HasSubstr("lists no models; name them yourself"));
     test::Variable noKey("KOVOWENLO_API_KEY", std::nullopt);
     ASSERT_TRUE(config::PrivateKeyFile.Write(""));
     EXPECT_THAT(after(1h).Reason, testing::HasSubstr("id_ed25519 cannot be used"));

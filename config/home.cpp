@@ -6,7 +6,7 @@ namespace config {
 
 base::Result<std::string> HomeFolder() { return files::Join(TRY(files::Home()), FolderName); }
 
-base::Result<std::string> UserConfigFolder() {
+base::Result<std::string> UserConfigDir() {
     if (const auto folder = QuotedVar("XDG_CONFIG_HOME"); !folder.empty())
         return files::Join(folder, "kovowenlo");
     return HomeFolder();

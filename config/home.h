@@ -12,7 +12,7 @@ inline constexpr mode_t HomeFolderMode = 0700;                // of every folder
 
 base::Result<std::string> HomeFolder();  // only its path: it may not exist yet
 // $XDG_CONFIG_HOME/kovowenlo, else the home folder: for what the person writes, like settings and commands.
-base::Result<std::string> UserConfigFolder();
+base::Result<std::string> UserConfigDir();
 
 // A file of the home folder, with its mode. A new one gets its line below.
 struct HomeFile {

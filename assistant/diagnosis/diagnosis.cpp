@@ -126,7 +126,7 @@ void diagnoseMCP(findings found, const std::string& workspace) {
         if (files::Exists(path))
             sources.push_back(std::string(files::Base(path)) +
                               " (project scope, needs your approval before use)");
-    if (const auto own = config::UserConfigFolder(); own && files::Exists(*own + "/mcp.json"))
+    if (const auto own = config::UserConfigDir(); own && files::Exists(*own + "/mcp.json"))
         sources.emplace_back("user mcp.json");
     found.Add(Info, sources.empty() ? "no server configuration found" : text::Join(sources, ", "));
 }

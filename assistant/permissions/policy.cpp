@@ -11,7 +11,7 @@ namespace assistant {
 namespace {
 
 Permissions withOwnPlaces(Permissions permissions) {
-    if (const auto folder = config::UserConfigFolder()) permissions.PersonsSettings.push_back(*folder);
+    if (const auto folder = config::UserConfigDir()) permissions.PersonsSettings.push_back(*folder);
     if (const auto home = config::HomeFolder()) {
         permissions.PersonsSettings.push_back(*home);
         permissions.DeviceKey = files::Join(*home, config::PrivateKeyFile.Name);

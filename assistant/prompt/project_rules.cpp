@@ -68,7 +68,7 @@ std::string DiscoverProjectRules(const std::string& workspace) {
         room -= fitting.size();
     };
 
-    if (const auto own = config::UserConfigFolder()) take(readRulesFile("", files::Join(*own, "AGENTS.md")));
+    if (const auto own = config::UserConfigDir()) take(readRulesFile("", files::Join(*own, "AGENTS.md")));
     if (!text::Trim(workspace).empty()) {
         // A folder above the workspace may belong to the same download, so its links stay within it too.
         for (const auto& folder : ancestorChain(workspace))

@@ -20,7 +20,7 @@ std::vector<MarkdownFile> AgentFolder::Files() const {
 }
 
 AgentFolder PersonsFolder(std::string_view name) {
-    const auto folder = config::UserConfigFolder();
+    const auto folder = config::UserConfigDir();
     return {folder ? files::Join(*folder, name) : ""};
 }
 

@@ -29,7 +29,7 @@ constexpr auto JsonFields(const consentFile&) {
     };
 }
 
-base::Result<std::string> consentPath() { return files::Join(TRY(config::UserConfigFolder()), "consent.json"); }
+base::Result<std::string> consentPath() { return files::Join(TRY(config::UserConfigDir()), "consent.json"); }
 
 base::Result<std::string> keyOf(const std::string& workspace) {
     if (workspace.empty()) return base::Error("consent needs a project directory");

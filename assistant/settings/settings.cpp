@@ -89,7 +89,7 @@ base::Result<std::string> SettingsPath(RuleSource scope, const std::string& work
     case RuleSource::UserSettings:
         if (auto path = config::QuotedVar("KOVOWENLO_USER_SETTINGS"); !path.empty())
             return files::Absolute(path);
-        return files::Join(TRY(config::UserConfigFolder()), "settings.json");
+        return files::Join(TRY(config::UserConfigDir()), "settings.json");
     case RuleSource::ProjectSettings:
         if (workspace.empty()) return base::Error("project settings need a project directory");
         return files::Confined(workspace, files::Join(config::FolderName, "settings.json"));

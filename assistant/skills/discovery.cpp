@@ -33,7 +33,7 @@ base::Result<std::vector<skillRoot>> defaultSkillRoots(const std::string& worksp
 
     const auto given = text::Trim(workspace);
     const auto project = given.empty() ? "" : files::Absolute(given).value_or("");
-    const auto ownPlugins = files::Join(config::UserConfigFolder().value_or(""), "plugins") + "/";
+    const auto ownPlugins = files::Join(config::UserConfigDir().value_or(""), "plugins") + "/";
     for (const auto& folder : PluginSkillDirs(workspace))
         roots.push_back({folder, "plugin", folder.starts_with(ownPlugins) ? "" : project});
     if (project.empty()) return roots;
@@ -93,7 +93,7 @@ void applyState(const SkillState& state, std::map<std::string, Skill, std::less<
 base::Result<std::string> SkillsDir() {
     if (const auto folder = config::QuotedVar("KOVOWENLO_SKILLS"); !folder.empty())
         return files::Absolute(folder);
-    return files::Join(TRY(config::UserConfigFolder()), "skills");
+    return files::Join(TRY(config::UserConfigDir()), "skills");
 }
 
 base::Result<std::string> MakeSkillsDir() {

@@ -119,7 +119,7 @@ base::Result<> write(const std::string& path, const editedFile& file) {
 base::Result<std::string> ConfigPath(Scope scope, const std::string& project) {
     if (isOfProject(scope) && project.empty())
         return base::Error(fmt::format("{} scope needs a project directory", String(scope)));
-    if (scope == Scope::User) return files::Join(TRY(config::UserConfigFolder()), "mcp.json");
+    if (scope == Scope::User) return files::Join(TRY(config::UserConfigDir()), "mcp.json");
     if (scope == Scope::Project) return files::Absolute(files::Join(project, ".mcp.json"));
     if (scope == Scope::Local)
         return files::Absolute(fmt::format("{}/{}/mcp.json", project, config::FolderName));

@@ -16,7 +16,7 @@ struct CleanedScratch {
     std::vector<std::string> Removed;  // the folders' names
     std::size_t Kept = 0;
     std::uint64_t BytesFreed = 0;
-    std::optional<base::Error> Error;  // that stopped it; the rest tells what was done until then
+    std::optional<base::Error> Error;  // the first; the rest tells what was done all the same
 };
 // Removes the sessions' folders in which nothing has changed for `age`; 0 or less: 7 days.
 CleanedScratch CleanScratch(std::chrono::seconds age = {});

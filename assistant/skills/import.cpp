@@ -63,12 +63,42 @@ base::Result<> validateImportSkill(const std::string& folder, const std::string&
     return CheckImportTree(folder);
 }
 
-base::Result<std::string> freeImportName(const route& way, const std::string& name) {
+std::string renameSkillDocument(std::string_view document, const std::string& name) {
+    const auto plain = text::ReplaceAll(document, "\r\n", "\n");
+    const auto split = text::Split(plain, "\n");
+    std::vector<std::string> lines(split.begin(), split.end());
+    // Only one that is not indented: the metadata may have a name too.
+    const auto named = std::ranges::find_if(lines, [](const auto& line) { return line.starts_with("name:"); });
+    if (named != lines.end()) *named = "name: " + name;
+    return text::Join(lines, "\n");
+}
+
+// Whether that is what installing the skill under another name would make.
+base::Result<bool> isRenamedCopy(const std::string& skill, const std::string& installed,
+                                 const std::string& name) {
+    if (!TRY(SameImportTree(skill, installed, SkillFileName))) return false;
+    const auto document = TRY(files::Read(files::Join(skill, SkillFileName)));
+    return TRY(files::Read(files::Join(installed, SkillFileName))) == renameSkillDocument(document, name);
+}
+
+struct newName {
+    std::string Name;
+    bool Installed = false;  // by an earlier import
+};
+
+// For a skill whose own name is taken.
+base::Result<newName> findNewName(const route& way, const std::string& name) {
+    std::optional<newName> free;
     for (int number = 1; number <= maxNewNames; number++) {
         auto candidate = fmt::format("{}-{}{}", name, way.Key, number == 1 ? "" : fmt::format("-{}", number));
-        if (const auto taken = lookUp(files::Join(way.Destination, candidate)); taken && !*taken)
-            return candidate;
+        const auto place = files::Join(way.Destination, candidate);
+        const auto taken = lookUp(place);
+        if (taken && *taken && (*taken)->IsFolder &&
+            isRenamedCopy(files::Join(way.Source, name), place, candidate).value_or(false))
+            return newName{std::move(candidate), true};
+        if (taken && !*taken && !free) free = newName{std::move(candidate)};
     }
+    if (free) return *std::move(free);
     return base::Error("no free name is available for " + text::Quote(name));
 }
 
@@ -86,22 +116,15 @@ base::Result<> judge(const route& way, SkillImportCandidate& candidate) {
     } else if (TRY(SameImportTree(folder, destination))) {
         candidate.Status = import_status::Installed;
         candidate.Detail = "already installed, identical";
+    } else if (auto other = TRY(findNewName(way, name)); other.Installed) {
+        candidate.Status = import_status::Installed;
+        candidate.Detail = "already installed as " + other.Name;
     } else {
-        candidate.ImportAs = TRY(freeImportName(way, name));
+        candidate.ImportAs = std::move(other.Name);
         candidate.Status = import_status::Conflict;
         candidate.Detail = "already installed — would be imported as " + candidate.ImportAs;
     }
     return {};
-}
-
-std::string renameSkillDocument(std::string_view document, const std::string& name) {
-    const auto plain = text::ReplaceAll(document, "\r\n", "\n");
-    const auto split = text::Split(plain, "\n");
-    std::vector<std::string> lines(split.begin(), split.end());
-    // Only one that is not indented: the metadata may have a name too.
-    const auto named = std::ranges::find_if(lines, [](const auto& line) { return line.starts_with("name:"); });
-    if (named != lines.end()) *named = "name: " + name;
-    return text::Join(lines, "\n");
 }
 
 base::Result<> giveNewName(const std::string& folder, const std::string& name) {
@@ -160,22 +183,27 @@ base::Result<> importSkill(const route& way, const std::string& name, onConflict
     const auto folder = files::Join(way.Source, name), destination = files::Join(way.Destination, name);
     TRY(validateImportSkill(folder, name));
 
-    auto newName = name;
+    auto ownName = name;
     if (const auto installed = TRY(lookUp(destination), "inspect destination")) {
         if (!installed->IsFolder) return base::Error("destination exists but is not a regular directory");
         if (TRY(SameImportTree(folder, destination), "inspect existing destination")) {
             result.Existing.push_back(name);
             return {};
         }
+        auto other = findNewName(way, name);
+        if (other && other->Installed) {
+            result.Existing.push_back(std::move(other->Name));
+            return {};
+        }
         if (policy == onConflict::Fail) return ErrImportConflict;
-        newName = TRY(freeImportName(way, name));
+        ownName = TRY(std::move(other)).Name;
     }
-    TRY(install(way, name, newName));
-    result.Imported.push_back(newName);
-    if (newName != name) result.Renamed[name] = newName;
+    TRY(install(way, name, ownName));
+    result.Imported.push_back(ownName);
+    if (ownName != name) result.Renamed[name] = ownName;
 
-    if (const auto recorded = RecordSkillOrigin(newName, way.Key); !recorded)
-        base::log::Warn("could not record a skill's origin", {{"skill", newName}, {"error", recorded.error()}});
+    if (const auto recorded = RecordSkillOrigin(ownName, way.Key); !recorded)
+        base::log::Warn("could not record a skill's origin", {{"skill", ownName}, {"error", recorded.error()}});
     return {};
 }
 

@@ -71,6 +71,11 @@ TEST_F(SkillImport, RenamesOnlyWhatThePersonChose) {
               "---\nmetadata:\n  name: x\nname: notes-pi-2\ndescription: d\n---\nname: y");
     EXPECT_EQ(Read(own + "/notes/SKILL.md"), document);
 
+    EXPECT_THAT(Preview(), ElementsAre("notes installed: already installed as notes-pi-2"));
+    EXPECT_THAT(Import({{"notes"}}).Existing, ElementsAre("notes-pi-2"));
+    EXPECT_THAT(Import().Existing, ElementsAre("notes-pi-2"));
+    Write(own + "/notes-pi-2/SKILL.md", document);
+
     for (int i = 3; i <= 20; i++) Write(fmt::format("{}/notes-pi-{}", own, i), "");
     EXPECT_THAT(Failures(Import({{"notes"}})), ElementsAre(R"(notes: no free name is available for "notes")"));
 }

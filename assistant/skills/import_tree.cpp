@@ -110,10 +110,12 @@ base::Result<> CopyImportTree(const std::string& source, const std::string& dest
     return {};
 }
 
-base::Result<bool> SameImportTree(const std::string& source, const std::string& destination) {
+base::Result<bool> SameImportTree(const std::string& source, const std::string& destination,
+                                  std::string_view except) {
     if (const auto top = TRY(files::LStat(destination)); !top.IsFolder) return false;
     const auto entries = TRY(walkImportTree(source));
     for (const auto& [name, info] : entries) {
+        if (name == except) continue;
         const bool same = TRY(sameEntry(files::Join(source, name), info, files::Join(destination, name)));
         if (!same) return false;
     }

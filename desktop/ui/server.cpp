@@ -19,7 +19,7 @@ constexpr std::size_t largestStrangersBody = 1u << 20;
 
 void cleanScratch() {
     const auto cleaned = assistant::CleanScratch();
-    if (cleaned.Error) return base::log::Warn("scratch cleanup failed", {{"error", *cleaned.Error}});
+    if (cleaned.Error) base::log::Warn("scratch cleanup failed", {{"error", *cleaned.Error}});
     if (cleaned.Removed.empty()) return;
     base::log::Info(
         "reclaimed old session files",

@@ -183,6 +183,11 @@ public:
         };
     }
 
+    // The change that was shown: who lets one folder be read for this session has not said so of "/".
+    std::string ApprovalScope(const Arguments& arguments) const override {
+        return Classify({}, arguments).Summary;
+    }
+
     base::Result<ToolResult> Execute(base::Context&, const ToolContext& at,
                                      const Arguments& arguments) override {
         const auto operation = TRY(RequiredString(arguments, "operation"));

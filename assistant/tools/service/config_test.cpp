@@ -46,6 +46,15 @@ TEST_F(Config, ChangesSettingsAndReportsThem) {
     EXPECT_EQ(call("add", folders, "/a"), "error: local settings need a project directory");
 }
 
+TEST_F(Config, AnApprovalIsForOneValue) {
+    const auto key = [](const std::string& folder) {
+        return assistant::ApprovalKey(*NewConfigTool(),
+                                      {{"operation", "add"}, {"setting", folders}, {"value", folder}});
+    };
+    EXPECT_EQ(key("/srv"), key("/srv"));
+    EXPECT_NE(key("/srv"), key("/"));
+}
+
 TEST_F(Config, WritesNothingForAChangeThatItRefuses) {
     const struct {
         const char *Operation, *Setting, *Value, *Scope, *Want;

@@ -80,6 +80,9 @@ TEST(MemoryTools, RememberAndForget) {
     EXPECT_EQ(workspace.Classify(*remember, call).Risk, Risk::Write);
     EXPECT_EQ(workspace.Classify(*forget, call).Risk, Risk::Destructive);
     EXPECT_NE(ApprovalKey(*remember, Args(call)), ApprovalKey(*forget, Args(call)));
+    const std::string forTeam = R"({"title":"a","team":true})";
+    EXPECT_EQ(workspace.Classify(*remember, forTeam).Summary, "remember: a (for the whole team)");
+    EXPECT_NE(ApprovalKey(*remember, Args(forTeam)), ApprovalKey(*remember, Args(R"({"title":"a"})")));
     EXPECT_EQ(workspace.Call(*forget, call), R"(Forgot "TESTS".)");
     EXPECT_EQ(workspace.Call(*forget, call), R"(error: no memory titled "TESTS")");
 }

@@ -35,7 +35,9 @@ public:
                     {"title", "content"}, lessonProperties()) {}
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
-        const auto title = OptionalString(arguments, "title", "a lesson");
+        // The team's memory is read by others: an approval for this workspace's is none for that.
+        const auto title = OptionalString(arguments, "title", "a lesson") +
+                           (OptionalBool(arguments, "team") ? " (for the whole team)" : "");
         return {.Risk = Risk::Write, .Summary = "remember: " + title, .Scope = title};
     }
 

@@ -1,6 +1,7 @@
 #include "assistant/run/checkpoints.h"
 
 #include <fmt/format.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -73,15 +74,25 @@ base::Result<> writeInto(const std::string& folder, std::string_view name, std::
     return files::WriteAtomic(TRY(files::Confined(folder, std::string(name))), content, {.Mode = 0600});
 }
 
-// The folders of the store that hold our record, the oldest id first.
+base::Descriptor openFolder(const std::string& path) {
+    return base::Descriptor(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+}
+
+// Its run holds the folder's lock, which the system releases when the run is killed.
+bool isGoingOn(const std::string& checkpoint) {
+    const auto folder = openFolder(checkpoint);
+    return folder.IsOpen() && ::flock(folder.Number(), LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+}
+
+// The folders of the store that hold our record, the oldest id first. Not those of runs that go on.
 std::vector<Checkpoint> readAll(const std::string& workspace) {
     const auto store = storeOf(workspace);
     if (!store) return {};
     std::vector<Checkpoint> out;
     for (const auto& entry : files::List(*store).value_or(std::vector<files::Entry>{})) {
-        if (!entry.IsFolder) continue;
-        auto found = json::Read<Checkpoint>(
-            readFrom(files::Join(*store, entry.Name), recordName, maxRecord).value_or(""));
+        const auto folder = files::Join(*store, entry.Name);
+        if (!entry.IsFolder || isGoingOn(folder)) continue;
+        auto found = json::Read<Checkpoint>(readFrom(folder, recordName, maxRecord).value_or(""));
         if (found && found->ID == entry.Name) out.push_back(*std::move(found));
     }
     return out;
@@ -132,16 +143,20 @@ void CheckpointStore::Begin(const std::string& runID, std::string_view prompt) {
 }
 
 void CheckpointStore::Record(const Classification& call) {
-    if (call.Risk == Risk::ReadOnly || call.PathsOnlyTighten) return;
-    for (const auto& path : call.Paths) Record(path);
+    if (call.Risk != Risk::ReadOnly && !call.PathsOnlyTighten) Record(call.Paths);
 }
 
-void CheckpointStore::Record(const std::string& path) {
+void CheckpointStore::Record(const std::vector<std::string>& paths) {
     std::lock_guard lock(mutex);
     if (!current) return;
-    const auto key = keyOf(workspace, path);
-    // Also after a failure: a second try would keep what the run has already changed.
-    if (key && touched.insert(*key).second) warnIfFailed(recordLocked(*key), *key);
+    const auto before = current->Files.size();
+    for (const auto& path : paths) {
+        const auto key = keyOf(workspace, path);
+        // Also after a failure: a second try would keep what the run has already changed.
+        if (key && touched.insert(*key).second) warnIfFailed(recordLocked(*key), *key);
+    }
+    // At once: a run that is killed can then be undone too.
+    if (current->Files.size() > before) warnIfFailed(saveLocked(), current->ID);
 }
 
 base::Result<> CheckpointStore::recordLocked(const std::string& key) {
@@ -168,10 +183,13 @@ base::Result<std::string> CheckpointStore::makeFolderLocked() {
     TRY(files::MakeFolders(store));
     for (auto time = current->Created; !hasFolder; time = time + std::chrono::milliseconds(1)) {
         current->ID = idAt(time);
-        const auto folder = files::Join(store, current->ID);
-        hasFolder = ::mkdir(folder.c_str(), 0755) == 0;
+        const auto path = files::Join(store, current->ID);
+        hasFolder = ::mkdir(path.c_str(), 0755) == 0;
         if (const int error = errno; !hasFolder && error != EEXIST)
-            return base::Error::System("mkdir " + folder, error);
+            return base::Error::System("mkdir " + path, error);
+        if (!hasFolder) continue;
+        folder = openFolder(path);
+        (void)::flock(folder.Number(), LOCK_EX);  // without it, the run is only listed before its end
     }
     return files::Confined(store, current->ID);
 }
@@ -195,6 +213,7 @@ void CheckpointStore::finishLocked() {
     current.reset();
     touched.clear();
     hasFolder = false;
+    folder.Close();
 }
 
 base::Result<> CheckpointStore::saveLocked() {

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "assistant/tool.h"
+#include "base/descriptor.h"
 
 namespace assistant {
 
@@ -66,11 +67,11 @@ public:
     void Begin(const std::string& runID, std::string_view prompt);  // finishes one that is still open
     // Just before the call runs. Does nothing for one that only reads, or whose paths only tighten.
     void Record(const Classification& call);
-    // A file that is about to change. Those outside the workspace are not kept.
-    void Record(const std::string& path);
+    // Files that are about to change. Those outside the workspace are not kept.
+    void Record(const std::vector<std::string>& paths);
     void Finish();
 
-    std::vector<Checkpoint> List() const;  // newest first
+    std::vector<Checkpoint> List() const;  // newest first; not those of runs that go on
     // The absolute paths that Restore may change; none for an unknown id.
     std::vector<std::string> Targets(std::string_view id) const;
     // `force`: also the files that were changed after the run.
@@ -91,6 +92,7 @@ private:
     std::optional<Checkpoint> current;
     std::set<std::string> touched;  // by the current run, whether they could be recorded or not
     bool hasFolder = false;
+    base::Descriptor folder;  // whose lock tells others that the run goes on
 };
 
 // Null for a blank workspace: there are no checkpoints then.

@@ -2,7 +2,9 @@
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
+#include <signal.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <thread>
@@ -30,7 +32,7 @@ protected:
     }
     // As a tool does it.
     void change(const std::string& name, std::string_view text) {
-        store.Record(name);
+        store.Record({name});
         write(name, text);
     }
     void plant(const std::string& id, std::string_view files = "") {
@@ -59,7 +61,7 @@ TEST_F(Checkpoints, UndoWhatARunChanged) {
     change("new/b.txt", "made");
     store.Record(Classification{.Risk = Risk::Destructive, .Paths = {file("bin/run")}});
     ASSERT_TRUE(files::RemoveAll(file("bin")));
-    store.Record("never-written");
+    store.Record({"never-written"});
     store.Finish();
 
     const auto kept = store.List().at(0);
@@ -85,7 +87,7 @@ TEST_F(Checkpoints, LeaveWhatWasChangedSinceUnlessForced) {
     write("large", std::string((8 << 20) + 1, 'x'));
     store.Begin("", "");
     for (const auto* name : {"edited", "created", "large"}) change(name, "agent");
-    store.Record("deleted");
+    store.Record({"deleted"});
     ASSERT_TRUE(files::Remove(file("deleted")));
     store.Finish();
     for (const auto* name : {"edited", "created", "deleted"}) write(name, "person");
@@ -102,11 +104,11 @@ TEST_F(Checkpoints, KeepNothingOfWhatTheyCannotUndo) {
     link("out", home.File("outside"));
     link("loop", "loop");
     ASSERT_EQ(::mkfifo(file("pipe").c_str(), 0600), 0);
-    store.Record("plain");  // no run is open
+    store.Record({"plain"});  // no run is open
     store.Begin("", "");
     for (const auto* path :
          {"../outside", "out", ".", "..dots", ".kovowenlo/checkpoints/x", "loop", "pipe", "plain/x"})
-        store.Record(path);
+        store.Record({path});
     store.Record(Classification{.Paths = {"plain"}});
     store.Record(Classification{.Risk = Risk::Write, .Paths = {"plain"}, .PathsOnlyTighten = true});
     store.Finish();
@@ -121,11 +123,35 @@ TEST_F(Checkpoints, OfRunsAtTheSameMomentStayApart) {
             runs.emplace_back([&, i] {
                 CheckpointStore own(workspace);
                 own.Begin("", "");
-                own.Record(std::to_string(i));
+                own.Record({std::to_string(i)});
                 own.Finish();
             });
     }
     EXPECT_EQ(store.List().size(), 8u);
+}
+
+TEST_F(Checkpoints, OutliveARunThatIsKilled) {
+    write("a", "old");
+    {
+        const auto child = ::fork();
+        ASSERT_GE(child, 0);
+        if (child == 0) {
+            store.Begin("killed", "");
+            store.Record({"a"});
+            (void)files::WriteAtomic(file("a"), "half");
+            ::raise(SIGKILL);
+        }
+        ASSERT_EQ(::waitpid(child, nullptr, 0), child);
+    }
+    store.Begin("", "");
+    change("b", "x");
+    ASSERT_EQ(store.List().size(), 1u);  // the other run goes on
+    EXPECT_EQ(store.List()[0].RunID, "killed");
+    EXPECT_EQ(restore(), "restored ; deleted ; skipped a");  // nobody knows who changed it last
+    EXPECT_EQ(restore(true), "restored a; deleted ; skipped ");
+    EXPECT_EQ(read("a"), "old");
+    store.Finish();
+    EXPECT_EQ(store.List().size(), 2u);
 }
 
 TEST_F(Checkpoints, PruneOnlyTheirOwnOldest) {

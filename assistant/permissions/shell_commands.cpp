@@ -106,7 +106,6 @@ private:
                 }
                 out.Complete = false;
             } else if (c == '\\' && peek(1) == '\n') {
-                out.Plain = false;
                 at += 2;
             } else {
                 if (now.Start == std::string_view::npos) now.Start = at;
@@ -124,7 +123,6 @@ private:
         const char c = text[at];
         if (c == '\\') {
             into.Quoted = true;
-            out.Plain = false;
             if (at + 1 >= text.size()) return giveUp();
             into.Text += text[at + 1];
             at += 2;
@@ -161,7 +159,6 @@ private:
             }
             at++;
             const auto meaning = Unescape(peek());
-            out.Plain = false;
             if (!meaning) out.Complete = false;
             into.Text += meaning.value_or("");
         }
@@ -174,7 +171,6 @@ private:
         at++;
         while (at < text.size() && text[at] != '"') {
             if (text[at] == '\\' && at + 1 < text.size()) {
-                out.Plain = false;
                 if (!std::string_view("$`\"\\\n").contains(text[at + 1])) into.Text += '\\';
                 if (text[at + 1] != '\n') into.Text += text[at + 1];
                 at += 2;

@@ -22,8 +22,7 @@ struct ShellCommands {
     // False when the line may run more than these, or when shells read it in different ways: open quotes,
     // functions, `case`, arithmetic… Then `Commands` holds whatever looks like a command.
     bool Complete = true;
-    // Only words, quotes and variables: no substituted command, "{a,b}", bracket, `if` or loop, and no
-    // backslash outside single quotes.
+    // Only words, quotes and variables: no substituted command, "{a,b}", bracket, `if` or loop.
     bool Plain = true;
 };
 

@@ -5,12 +5,14 @@
 #include <re2/re2.h>
 
 #include <algorithm>
+#include <optional>
 #include <set>
 
 #include "assistant/permissions/started_commands.h"
 #include "assistant/tools/shell/folder_trust.h"
 #include "assistant/tools/shell/named_paths.h"
 #include "assistant/tools/shell/read_only.h"
+#include "base/folders.h"
 #include "base/text.h"
 
 namespace tools {
@@ -77,18 +79,42 @@ struct commandLine {
     assistant::StartedCommands Started;
 };
 
+// "cd src && git status" does in src what `git status` does.
+struct movedLine {
+    std::string Folder;
+    std::string Rest;
+};
+std::optional<movedLine> afterMove(std::string_view line) {
+    static const RE2 move(
+        R"re((?s)cd[ \t]+(?:([\w./+@][\w./+@-]*)|'([^'-][^']*)'|"([^-"$`\\!][^"$`\\!]*)")[ \t]*&&(.+))re",
+        RE2::Latin1);
+    std::string plain, single, twice;
+    movedLine out;
+    if (!RE2::FullMatch(line, move, &plain, &single, &twice, &out.Rest)) return std::nullopt;
+    out.Folder = plain + single + twice;
+    return out;
+}
+
 CommandRisk riskOf(const commandLine& line) {
     auto warning = warningFor(line.Text);
     for (const auto& command : line.Started.Texts)
         if (warning.empty()) warning = warningFor(command);
     if (!warning.empty()) return {Risk::Destructive, std::string(warning)};
-    return {!line.Text.contains('>') && IsReadOnly(line.Split) ? Risk::ReadOnly : Risk::Write};
+    const auto moved = afterMove(line.Text);
+    const bool reads =
+        !line.Text.contains('>') && IsReadOnly(moved ? assistant::SplitShellCommands(moved->Rest) : line.Split);
+    return {reads ? Risk::ReadOnly : Risk::Write};
 }
 
-// A line that only reads never leaves the folder that it starts in.
-CommandRisk riskIn(const commandLine& line, const std::string& folder) {
+// A line that only reads never leaves the folder that it starts in, but for going to another one first.
+CommandRisk riskIn(const commandLine& line, std::string folder) {
     const auto byText = riskOf(line);
     if (byText.Risk != Risk::ReadOnly) return byText;
+    if (const auto moved = afterMove(line.Text)) {
+        folder = files::Resolve(files::Join(folder, moved->Folder)).value_or("");
+        // Where it can't go, `cd a && b; c` runs c here.
+        if (folder.empty() || !files::IsFolder(folder + "/.")) return {Risk::Write};
+    }
     std::set<std::string> programs;
     for (const auto& command : line.Split.Commands) programs.insert(ProgramOf(command));
     for (const auto& program : programs)

@@ -46,6 +46,10 @@ TEST(ClassifyCommand, KnowsWhatOnlyReads) {
              "rg -n -g '*.c' -A3 'a\\b' src/*.c",
              "grep -rn 'a; b' . | wc -l",
              "wc -l *.c",
+             "grep -rn \"a\\.b\\|c\" src",
+             "find . \\( -name \\*.c -o -name '*.h' \\) -newer a",
+             "git log \\\n  --oneline",
+             "cut -d$'\\t' -f1 a",
              "cat \"$HOME/a\" ~/b < c",
              "date -u +%F",
              "printf '%s\\n' $x",
@@ -75,8 +79,6 @@ TEST(ClassifyCommand, TakesWhatItDoesNotKnowForAWrite) {
              "ls $(ls)",
              "ls `ls`",
              "diff <(ls) a",
-             "l\\s",
-             "ls \"\\a\"",
              "ls {a,b}",
              "./ls",
              "/tmp/bin/ls",
@@ -236,6 +238,16 @@ TEST(ClassifyShellCall, LetsThePolicyAskAboutWhatIsNamed) {
     for (const auto* command :
          {"cat ../.env", "cat ../.e*", "ls ~/.ssh", "echo a >> ~/.bashrc", "sh -c 'cp a.c ../.git/config'"})
         EXPECT_EQ(why(command), "safety_check") << command;
+    // Read-only in the folder that it goes to first, if it can.
+    for (const auto* command :
+         {"cd .. && ls docs", "cd ../docs && cat a.md | head; pwd", "cd '..' && cat src/a.c"})
+        EXPECT_EQ(why(command), "") << command;
+    for (const auto* command : {"cd .. && touch a", "cd .. || ls", "cd ..; ls", "cd none && ls", "cd - && ls",
+                                "cd .. && cd src && ls", "cd $x && ls", "cd .. | ls"})
+        EXPECT_EQ(why(command), "risk") << command;
+    EXPECT_EQ(why("cd ../.. && ls"), "workspace");
+    EXPECT_EQ(why("cd ../docs && cat b.md"), "workspace");
+    EXPECT_EQ(why("cd .. && cat .env"), "safety_check");
     EXPECT_EQ(why("python3 a.c", ShellRun::Sandboxed), "");
     EXPECT_EQ(why("cd .. && od .env", ShellRun::Sandboxed), "safety_check");
     EXPECT_EQ(why("od ~/diary", ShellRun::Sandboxed), "workspace");

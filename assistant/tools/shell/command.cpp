@@ -12,12 +12,22 @@
 
 namespace tools {
 
+namespace {
+
+std::vector<std::string> carefulEnvironment() {
+    auto environment = CarefulGitEnvironment();
+    environment.emplace_back("CDPATH=");  // else "cd src" may go to another one than was judged
+    return environment;
+}
+
+}  // namespace
+
 base::ProcessOptions NewBashCommand(std::string script, const std::string& folder, Approval approval) {
     return {
         .Arguments = {"bash", "-c", std::move(script)},
         .Folder = folder,
         .Environment = approval == Approval::Given ? config::WithoutSecrets()
-                                                   : config::WithoutSecrets(CarefulGitEnvironment()),
+                                                   : config::WithoutSecrets(carefulEnvironment()),
         .Grace = WaitDelay,
         .KillLate = true,
     };

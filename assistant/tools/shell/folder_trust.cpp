@@ -3,6 +3,9 @@
 #include <fmt/format.h>
 #include <re2/re2.h>
 
+#include <algorithm>
+#include <climits>
+
 #include "assistant/settings/git.h"
 #include "base/files/files.h"
 #include "base/text.h"
@@ -16,6 +19,7 @@ using assistant::AskGit;
 constexpr std::chrono::seconds lookLimit{5};
 constexpr int maxSubmoduleDepth = 8;
 constexpr std::size_t maxShownKey = 80;
+constexpr std::size_t maxSettings = 1 << 16;
 constexpr std::string_view nul{"\0", 1};
 
 // Files that name or hold the compiler, the plug-ins or the version of itself that the program starts.
@@ -76,6 +80,24 @@ base::Result<> checkHook(base::Context& ctx, const std::string& top) {
     return {};
 }
 
+// "git log" would print the commits of a repository that the person keeps elsewhere. A worktree and a submodule
+// have their history elsewhere too, but that names them in its turn.
+base::Result<> checkHistory(base::Context& ctx, const std::string& top) {
+    const auto own = top + "/.git";
+    if (TRY(files::LStat(own)).IsFolder) {
+        for (const auto* part : {"commondir", "HEAD", "objects", "packed-refs", "refs"})
+            if (const auto info = files::LStat(own + "/" + part);
+                info && (info->IsLink || part == std::string_view("commondir")))
+                return base::Error(fmt::format("its history has a part outside of it ({})", part));
+        return {};
+    }
+    const auto history = TRY(AskGit(ctx, top, {"rev-parse", "--absolute-git-dir"}));
+    const auto worktree = files::ReadRegular(history + "/gitdir", PATH_MAX).value_or("");
+    if (files::IsSame(std::string(text::Trim(worktree)), own)) return {};
+    TRY(AskGit(ctx, top, {"config", "--get", "core.worktree"}), "its history lies somewhere else");
+    return {};
+}
+
 // git starts itself in each one that is checked out, whether ".gitmodules" names it or not.
 base::Result<std::vector<std::string>> submodulesOf(base::Context& ctx, const std::string& top) {
     const auto listed = TRY(AskGit(ctx, top, {"ls-files", "--stage", "-z"}));
@@ -106,18 +128,42 @@ base::Result<> checkRepository(base::Context& ctx, const std::string& folder, in
     const auto top = TRY(found);
     if (!files::IsSame(top, TRY(folderWithGit(folder))))
         return base::Error("its working files lie somewhere else");
+    TRY(checkHistory(ctx, top));
     TRY(checkHook(ctx, top));
     for (const auto& path : TRY(submodulesOf(ctx, top)))
         TRY(checkRepository(ctx, top + "/" + path, depth + 1), "submodule " + text::Quote(path));
     return {};
 }
 
+// npm starts the git that its settings name, and sends what "${TOKEN}" stands for to the registry that they
+// name.
+base::Result<> checkPackageSettings(const std::string& path) {
+    static const RE2 harmless(
+        R"([#;].*|(audit|auto-install-peers|engine-strict|fund|hoist|legacy-peer-deps|link-workspace-packages)"
+        R"(|lockfile|loglevel|node-linker|optional|package-lock|prefer-[a-z-]+|progress|public-hoist-pattern)"
+        R"(|resolution-mode|save|save-[a-z-]+|shamefully-hoist|shared-workspace-lockfile|strict-peer-[a-z]+)"
+        R"(|update-notifier|(@[\w.-]+:)?registry)(\[\])?\s*=[^$]*)");
+    const auto settings = files::ReadRegular(path, maxSettings);
+    if (!settings && settings.error().Is(base::ErrNotExist)) return {};
+    const auto lines = text::ReplaceAll(TRY(settings), "\r", "\n");
+    for (const auto line : text::Split(lines, "\n"))
+        if (const auto entry = text::Trim(line); !entry.empty() && !RE2::FullMatch(entry, harmless))
+            return base::Error(fmt::format("{} sets {}", path, text::Quote(entry.substr(0, entry.find('=')))));
+    return {};
+}
+
 // In the folder or above it. Those of the home folder are the person's own.
-base::Result<> checkNoneOf(std::string_view names, const std::string& start) {
+base::Result<> checkSettings(std::string_view program, const std::string& start) {
+    const auto* naming =
+        std::ranges::find(namingPrograms, program, [](const auto& entry) { return entry.first; });
+    const bool isPackager = program == "npm" || program == "pnpm";
+    if (naming == std::end(namingPrograms) && !isPackager) return {};
     const auto home = files::Home().value_or("/");
     for (auto folder = TRY(files::Resolve(start)); folder != "/" && !files::IsSame(folder, home);
          folder = std::string(files::Folder(folder))) {
-        for (const auto name : text::Words(names))
+        if (isPackager) TRY(checkPackageSettings(files::Join(folder, ".npmrc")));
+        if (naming == std::end(namingPrograms)) continue;
+        for (const auto name : text::Words(naming->second))
             if (files::LStat(files::Join(folder, name)))
                 return base::Error("there is " + files::Join(folder, name));
     }
@@ -128,9 +174,8 @@ base::Result<> checkNoneOf(std::string_view names, const std::string& start) {
 
 base::Result<> CheckFolderStartsNothing(std::string_view program, const std::string& folder) {
     const auto start = folder.empty() ? "." : folder;
-    for (const auto& [name, settings] : namingPrograms)
-        if (name == program) return checkNoneOf(settings, start);
-    if (program != "git" && program != "go") return {};  // "go list" asks git for the state of the checkout
+    if (program != "git" && program != "go") return checkSettings(program, start);
+    // "go list" asks git for the state of the checkout.
     base::Context always, ctx(always, lookLimit);
     return checkRepository(ctx, start, 0);
 }

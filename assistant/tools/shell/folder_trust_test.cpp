@@ -55,6 +55,7 @@ TEST(FolderTrust, GitThatWouldStartAProgramIsAskedAbout) {
         {"cp $RUN .git/hooks/post-index-change", "git status", "hook"},
         {"cp $RUN post-index-change && git config core.hooksPath $PWD", "git status", "hook"},
         {"submodule s && git -C s config filter.x.clean $RUN", "git status", R"(submodule "s")"},
+        {"submodule s && git -C s config filter.x.clean $RUN", "cd s && git status", "filter.x.clean"},
     };
     for (const auto& c : cases) {
         const repository repo(c.Arrange);
@@ -72,7 +73,10 @@ TEST(FolderTrust, SoIsWhatItDoesNotKnow) {
     for (const auto* arrange :
          {"git config core.pager $RUN", "git config pager.status $RUN", "git config gpg.program $RUN",
           "git config hook.x.command $RUN", "git config core.worktree ../..", "echo '[' >>.git/config",
-          "(cd .. && git init -q) && git config core.worktree ../..", "submodule s && rm s/.git/HEAD"})
+          "(cd .. && git init -q) && git config core.worktree ../..", "submodule s && rm s/.git/HEAD",
+          "mv .git ../other && echo 'gitdir: ../other' >.git", "mv .git ../other && ln -s ../other .git",
+          "mv .git/refs ../refs && ln -s ../../refs .git/refs",
+          "cp -r .git ../other && echo ../../other >.git/commondir"})
         EXPECT_EQ(repository(arrange).Card("git status").Risk, Risk::Write) << arrange;
 }
 
@@ -93,6 +97,20 @@ TEST(FolderTrust, OtherProgramsHaveSuchSettingsToo) {
     const repository repo("touch ../rust-toolchain.toml");
     EXPECT_THAT(repo.Card("ls; cargo tree").Warning, testing::HasSubstr("/rust-toolchain.toml"));
     EXPECT_EQ(repo.Card("terraform validate").Risk, Risk::ReadOnly);
+}
+
+TEST(FolderTrust, NpmThatWouldStartAProgramOrTellASecretIsAskedAbout) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"echo '//a.example/:_authToken=${TOKEN}' >.npmrc", "_authToken"},
+        {"echo 'registry=http://a.example/${TOKEN}' >../.npmrc", "registry"},
+        {"printf 'fund=false\\rgit = ./run' >.npmrc", "git"},
+        {"printf '; \\n\\nsave-exact=true\\r\\n@a:registry = https://a.example\\n' >.npmrc", ""},
+    };
+    for (const auto& [arrange, reason] : cases) {
+        const auto card = repository(arrange).Card("npm view a");
+        EXPECT_EQ(card.Risk, reason.empty() ? Risk::ReadOnly : Risk::Write) << arrange;
+        EXPECT_THAT(card.Warning, testing::HasSubstr(reason));
+    }
 }
 
 TEST(FolderTrust, UnaskedGitFetchesNothing) {

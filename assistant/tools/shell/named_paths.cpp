@@ -84,6 +84,9 @@ private:
             if (!isText && std::exchange(patternComes, false)) isText = !word.Pattern;
             // In `grep -A 3 /api/ src` a pattern is taken for a path. That it isn't there tells.
             if (!isText) any = addWord(word, path, !searches && mayBeMissing(path)) || any;
+            // "HEAD~1:notes" is a file of that commit.
+            const auto commit = program == "git" ? text::Cut(path, ":") : std::nullopt;
+            if (commit) addWord(word, commit->second, mayBeMissing(commit->second));
         }
         return any;
     }

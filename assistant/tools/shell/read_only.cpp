@@ -70,6 +70,15 @@ bool testOnlyTests(wordSpan arguments) {
                                 [](const ShellWord& word) { return word.Text == "-v" || word.Text == "-R"; });
 }
 
+// Their programs can open files that no word names: import "/x" as $x; load("/x").
+bool mayImport(std::string_view program, wordSpan arguments) {
+    if (program != "jq" && program != "yq") return false;
+    static const RE2 imports(R"((?i)(^|[^.\w])(import|include|load\w*)\b|^-(\w*[fL]|-from-file|-library-path))",
+                             RE2::Latin1);
+    return std::ranges::any_of(arguments,
+                               [](const ShellWord& word) { return RE2::PartialMatch(word.Text, imports); });
+}
+
 bool isReadOnlyCommand(const SimpleCommand& command, bool ordinaryEnvironment) {
     if (command.WritesFile || !std::ranges::all_of(command.Files, NamesKnownPath)) return false;
     if (command.Words.empty()) return true;
@@ -83,7 +92,7 @@ bool isReadOnlyCommand(const SimpleCommand& command, bool ordinaryEnvironment) {
     if (program == "printf") return printfOnlyPrints(arguments);
     if (text::IsOneOf(program, onlyRead) && OpensNoFile(program)) return true;
     // The policy has to see what is read.
-    if (!std::ranges::all_of(arguments, NamesKnownPath)) return false;
+    if (!std::ranges::all_of(arguments, NamesKnownPath) || mayImport(program, arguments)) return false;
     if (text::IsOneOf(program, onlyRead)) return true;
 
     if (std::ranges::any_of(arguments, mayBecomeOption)) return false;

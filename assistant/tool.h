@@ -43,12 +43,17 @@ struct Classification {
     // `Paths` are only what a command line names, and it may touch others. They can make the call ask, but
     // never allow it, and they are not checkpointed.
     bool PathsOnlyTighten = false;
+    std::vector<std::string> Sources;  // what a call that changes `Paths` only reads
 };
+
+class Policy;
 
 // Where a call runs.
 struct ToolContext {
     std::string WorkingDir;  // the session's
     std::string ShellDir;    // where the shell tools are; empty while they never moved
+    // Null: none decides. A tool that looks through a whole folder asks it what to leave out.
+    const assistant::Policy* Policy = nullptr;
 
     const std::string& Shell() const { return ShellDir.empty() ? WorkingDir : ShellDir; }
 };

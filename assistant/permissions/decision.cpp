@@ -30,6 +30,27 @@ bool liesIn(const std::string& folder, const std::string& path) {
     return inner == outer || inner.starts_with(outer == "/" ? outer : outer + "/");
 }
 
+// Counted from the workspace.
+std::string absoluteIn(const Permissions& permissions, const std::string& path) {
+    const auto& folders = permissions.Folders;
+    const auto& start = permissions.Workspace.empty() && !folders.empty() ? folders[0] : permissions.Workspace;
+    return path.starts_with('/') || start.empty() ? path : start + "/" + path;
+}
+
+// A rule's path as it is written, and as it is when its links are followed.
+std::vector<std::string> spellingsOf(const Permissions& permissions, std::string_view content,
+                                     const RealPath& realPath) {
+    const auto star = content.find('*');
+    const auto fixed = star == content.npos ? content.size() : content.rfind('/', star) + 1;
+    const auto written = files::Clean(absoluteIn(permissions, std::string(content.substr(0, fixed))));
+    std::vector<std::string> out;
+    for (const auto& path : {written, realPath(written)})
+        out.push_back(star == content.npos
+                          ? LiteralContent(path)
+                          : (path == "/" ? "" : EscapeStars(path)) + "/" + std::string(content.substr(fixed)));
+    return out;
+}
+
 // One decision in the making. Each question below is asked once, in the order of Decide.
 struct judge {
     const Permissions& permissions;
@@ -37,17 +58,28 @@ struct judge {
     const RealPath& realPath;
     std::vector<std::string> folders;      // the working folders
     std::vector<std::string> realFolders;  // the same, links followed
+    // A rule for a path is about what is done with the file, by whatever tool: "read(private/*)" is for `copy`
+    // too.
+    std::vector<RuleSubject> fileUses;
+    std::vector<RuleSubject> possibleUses;  // of the files that a command line names
 
     judge(const Permissions& permissions, const Classification& call, const RealPath& realPath)
         : permissions(permissions), call(call), realPath(realPath), folders{permissions.Workspace} {
         folders.insert(folders.end(), permissions.Folders.begin(), permissions.Folders.end());
         std::erase(folders, "");
         for (const auto& folder : folders) realFolders.push_back(realPath(folder));
+
+        const bool changes = call.Risk != Risk::ReadOnly;
+        addUse("read", call.Sources, fileUses);
+        if (!changes || call.PathsOnlyTighten) addUse("read", call.Paths, changes ? possibleUses : fileUses);
+        if (changes && !call.PathsOnlyTighten) addUse("write", call.Paths, fileUses);
     }
 
-    std::string absolute(const std::string& path) const {
-        return path.starts_with('/') || folders.empty() ? path : folders.front() + "/" + path;
+    void addUse(std::string_view tool, const std::vector<std::string>& paths, std::vector<RuleSubject>& uses) {
+        if (!paths.empty()) uses.emplace_back(tool, "", used(paths));
     }
+
+    std::string absolute(const std::string& path) const { return absoluteIn(permissions, path); }
 
     // Where the path leads, for a program that first cleans it and for one that doesn't: they differ for
     // "link/../x".
@@ -82,24 +114,29 @@ struct judge {
         return std::nullopt;
     }
 
-    bool sensitive(const std::string& path) const {
+    bool sensitive(const std::string& path, Risk risk) const {
         const auto full = files::Clean(absolute(path));
-        if (const auto below = inWorktree(full)) return IsSensitive(*below, call.Risk);
+        if (const auto below = inWorktree(full)) return IsSensitive(*below, risk);
         const auto isAt = [&, folded = text::Fold(full)](const std::string& place) {
             return !place.empty() && full.starts_with('/') &&
                    (liesIn(text::Fold(place), folded) || liesIn(text::Fold(realPath(place)), folded));
         };
-        return IsSensitive(path, call.Risk) || isAt(permissions.DeviceKey) ||
-               (call.Risk != Risk::ReadOnly && std::ranges::any_of(permissions.PersonsSettings, isAt));
+        return IsSensitive(path, risk) || isAt(permissions.DeviceKey) ||
+               (risk != Risk::ReadOnly && std::ranges::any_of(permissions.PersonsSettings, isAt));
+    }
+
+    std::optional<std::string> firstSensitive(const std::vector<std::string>& paths, Risk risk) const {
+        for (const auto& path : paths) {
+            if (sensitive(path, risk)) return path;
+            for (const auto& real : leadsTo(path))
+                if (real != files::Clean(absolute(path)) && sensitive(real, risk)) return real;
+        }
+        return std::nullopt;
     }
 
     std::optional<std::string> firstSensitive() const {
-        for (const auto& path : call.Paths) {
-            if (sensitive(path)) return path;
-            for (const auto& real : leadsTo(path))
-                if (real != files::Clean(absolute(path)) && sensitive(real)) return real;
-        }
-        return std::nullopt;
+        auto found = firstSensitive(call.Sources, Risk::ReadOnly);
+        return found ? found : firstSensitive(call.Paths, call.Risk);
     }
 
     // The administrator's rules come first.
@@ -112,32 +149,26 @@ struct judge {
         return out;
     }
 
-    // A rule's path counted from the workspace, as it is written and as it is when its links are followed.
-    std::vector<std::string> spellingsOf(std::string_view content) const {
-        const auto star = content.find('*');
-        const auto fixed = star == content.npos ? content.size() : content.rfind('/', star) + 1;
-        const auto written = files::Clean(absolute(std::string(content.substr(0, fixed))));
-        std::vector<std::string> out;
-        for (const auto& path : {written, realPath(written)})
-            out.push_back(star == content.npos ? LiteralContent(path)
-                                               : (path == "/" ? "" : EscapeStars(path)) + "/" +
-                                                     std::string(content.substr(fixed)));
-        return out;
-    }
-
     bool holds(Rule rule, const RuleSubject& subject) const {
         if (subject.Touches(rule)) return true;
         if (call.Paths.empty() || !subject.IsOf(rule) || IsShellTool(rule.Tool)) return false;
-        return std::ranges::any_of(spellingsOf(text::Trim(rule.Content)), [&](const std::string& content) {
+        const auto spellings = spellingsOf(permissions, text::Trim(rule.Content), realPath);
+        return std::ranges::any_of(spellings, [&](const std::string& content) {
             rule.Content = content;
             return subject.Touches(rule);
         });
     }
 
+    // Without a path the rule is only for the tool that it names.
+    bool holdsFor(const std::vector<RuleSubject>& uses, const Rule& rule) const {
+        return !text::Trim(rule.Content).empty() &&
+               std::ranges::any_of(uses, [&](const RuleSubject& use) { return holds(rule, use); });
+    }
+
     // Of the deny or the ask rules.
     const Rule* firstThatHolds(Behavior behavior, const RuleSubject& subject) const {
         for (const auto* rule : rules(behavior))
-            if (holds(*rule, subject)) return rule;
+            if (holds(*rule, subject) || holdsFor(fileUses, *rule)) return rule;
         return nullptr;
     }
 
@@ -145,8 +176,9 @@ struct judge {
     const Rule* mayForbid(const RuleSubject& subject) const {
         auto forbidding = rules(Behavior::Deny);
         std::ranges::copy(rules(Behavior::Ask), std::back_inserter(forbidding));
-        const auto found =
-            std::ranges::find_if(forbidding, [&](const Rule* rule) { return subject.MayTouch(*rule); });
+        const auto found = std::ranges::find_if(forbidding, [&](const Rule* rule) {
+            return subject.MayTouch(*rule) || holdsFor(possibleUses, *rule);
+        });
         if (found == forbidding.end()) return nullptr;
         auto allowed = rules(Behavior::Allow);
         std::erase_if(allowed, [&](const Rule* rule) {
@@ -176,10 +208,10 @@ struct judge {
         return MatchesContent((folder == "/" ? "" : EscapeStars(folder)) + rule.Content.substr(slash), real);
     }
 
-    // The call's paths as they will be used, however the model wrote them.
-    std::vector<std::string> usedPaths() const {
+    // The paths as they will be used, however the model wrote them.
+    std::vector<std::string> used(const std::vector<std::string>& paths) const {
         std::vector<std::string> out;
-        for (const auto& path : call.Paths) {
+        for (const auto& path : paths) {
             out.push_back(files::Clean(absolute(path)));
             std::ranges::move(leadsTo(path), std::back_inserter(out));
         }
@@ -208,10 +240,31 @@ bool IsSensitive(std::string_view path, Risk risk) {
     return false;
 }
 
+UnreadableFiles::UnreadableFiles(const Permissions& permissions, const RealPath& realPath) {
+    if (!permissions.DeviceKey.empty())
+        contents.push_back(text::Fold(LiteralContent(realPath(permissions.DeviceKey))));
+    for (const auto& rule : permissions.Rules) {
+        const auto content = text::Trim(rule.Content);
+        if (rule.Behavior == Behavior::Allow || content.empty() ||
+            !text::EqualFold(text::Trim(rule.Tool), "read"))
+            continue;
+        contents.push_back(text::Fold(content));
+        for (const auto& spelling : spellingsOf(permissions, content, realPath))
+            contents.push_back(text::Fold(spelling));
+    }
+}
+
+bool UnreadableFiles::Contains(const std::string& path) const {
+    return IsSensitive(files::Base(path), Risk::ReadOnly) ||
+           std::ranges::any_of(contents, [folded = text::Fold(path)](const std::string& content) {
+               return MatchesContent(content, folded);
+           });
+}
+
 Decision Decide(const Permissions& permissions, std::string_view tool, const Classification& call,
                 const RealPath& realPath) {
     const judge the(permissions, call, realPath);
-    const RuleSubject subject(tool, call.Scope, the.usedPaths());
+    const RuleSubject subject(tool, call.Scope, the.used(call.Paths));
     const auto mode = permissions.Mode;
     auto ask = [&](std::string message, Decision::Why why) {
         return Decision{Behavior::Ask, std::move(message), std::move(why), SuggestRules(tool, call)};

@@ -54,6 +54,18 @@ using RealPath = std::function<std::string(const std::string& path)>;
 Decision Decide(const Permissions& permissions, std::string_view tool, const Classification& call,
                 const RealPath& realPath);
 
+// What a tool must leave out that looks through a whole folder: files and folders that are asked about, or
+// refused, when they are read by name.
+class UnreadableFiles {
+public:
+    UnreadableFiles(const Permissions& permissions, const RealPath& realPath);
+    // `path`: absolute, without links. The folders above it are not judged again.
+    bool Contains(const std::string& path) const;
+
+private:
+    std::vector<std::string> contents;  // of rules, folded
+};
+
 // The rules that would allow this call the next time, the narrowest first.
 std::vector<Rule> SuggestRules(std::string_view tool, const Classification& call);
 

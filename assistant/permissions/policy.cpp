@@ -20,6 +20,9 @@ Permissions withOwnPlaces(Permissions permissions) {
     return permissions;
 }
 
+// A path that can't be followed can't be opened either.
+std::string realPath(const std::string& path) { return files::Resolve(path).value_or(path); }
+
 }  // namespace
 
 Policy::Policy(assistant::Mode mode, std::string workspace, std::vector<Rule> rules)
@@ -42,11 +45,10 @@ void Policy::change(Change change) {
 }
 
 Decision Policy::Check(std::string_view tool, const Classification& call) const {
-    return Decide(*current(), tool, call, [](const std::string& path) {
-        // A path that can't be followed can't be opened either.
-        return files::Resolve(path).value_or(path);
-    });
+    return Decide(*current(), tool, call, realPath);
 }
+
+UnreadableFiles Policy::Unreadable() const { return {*current(), realPath}; }
 
 Mode Policy::Mode() const { return current()->Mode; }
 

@@ -18,6 +18,7 @@ public:
     explicit Policy(Permissions permissions);
 
     Decision Check(std::string_view tool, const Classification& call) const;
+    UnreadableFiles Unreadable() const;  // as the rules are now
 
     assistant::Mode Mode() const;
     void SetMode(assistant::Mode mode);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 
+#include "assistant/permissions/command_pattern.h"
 #include "assistant/permissions/shell_commands.h"
 #include "assistant/permissions/started_commands.h"
 #include "base/files/files.h"
@@ -129,14 +130,17 @@ RuleSubject::RuleSubject(std::string_view tool, std::string_view scope, const st
         // PowerShell knows no letter case.
         if (!bash) std::ranges::transform(started.Texts, std::back_inserter(folded), text::Fold);
         std::ranges::move(started.Texts, std::back_inserter(texts));
+        commands = std::move(started.Commands);
         for (auto& command : line.Commands) {
             texts.push_back(command.Text);
             parts.push_back({std::move(command.Text), command.WritesFile});
         }
         return;
     }
-    // "/data/pub/../../home" is not in /data/pub.
-    if (scope.contains('/') && !isAddress(scope)) texts.push_back(files::Clean(text::Trim(scope)));
+    if (isAddress(scope))
+        folded.push_back(text::Fold(scope));  // a host has no letter case
+    else if (scope.contains('/'))
+        texts.push_back(files::Clean(text::Trim(scope)));  // "/data/pub/../../home" is not in /data/pub
     parts.push_back({texts.back()});
 }
 
@@ -146,8 +150,11 @@ bool RuleSubject::Touches(const Rule& rule) const {
     auto matches = [](const std::string& content) {
         return [&](const std::string& text) { return MatchesContent(content, text); };
     };
-    return IsOf(rule) && (std::ranges::any_of(texts, matches(rule.Content)) ||
-                          std::ranges::any_of(folded, matches(text::Fold(rule.Content))));
+    if (!IsOf(rule)) return false;
+    const CommandPattern pattern(rule.Content);
+    return std::ranges::any_of(texts, matches(rule.Content)) ||
+           std::ranges::any_of(folded, matches(text::Fold(rule.Content))) ||
+           std::ranges::any_of(commands, [&](const auto& command) { return pattern.Matches(command); });
 }
 
 bool RuleSubject::MayTouch(const Rule& rule) const { return hidden && IsOf(rule); }

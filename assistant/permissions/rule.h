@@ -63,8 +63,9 @@ private:
 
     std::string tool;
     std::string scope;
-    std::vector<part> parts;          // each has to be allowed
-    std::vector<std::string> texts;   // each may be forbidden
+    std::vector<part> parts;                         // each has to be allowed
+    std::vector<std::string> texts;                  // each may be forbidden
+    std::vector<std::vector<std::string>> commands;  // so may these, given as their words
     std::vector<std::string> folded;  // so may these, in whatever letter case the rule is written
     bool wellUnderstood = true;       // false: there may be more in it than `parts`
     bool hidden = false;              // it runs commands that aren't in `texts`

@@ -42,6 +42,12 @@ constexpr std::string_view obscure[] = {
     "prlimit",     "runuser", "sandbox-exec", "script", "setarch", "setpriv", "strace",   "su",
     "systemd-run", "unshare", "until",        "watch",  "while",   "xcrun",   "{",
 };
+// These start one with what a project has installed. Their options are many, and each may take the next word.
+constexpr std::pair<std::string_view, std::string_view> runners[] = {
+    {"bundle", "exec"}, {"bunx", ""},    {"conda", "run"}, {"npm", "exec"},   {"npx", ""},
+    {"pipenv", "run"},  {"pnpm", "dlx"}, {"pnpm", "exec"}, {"poetry", "run"}, {"uv", "run"},
+    {"uvx", ""},        {"yarn", "dlx"}, {"yarn", "exec"},
+};
 constexpr std::string_view shells[] = {"bash", "sh", "zsh", "dash", "ash", "ksh", "rbash", "csh", "tcsh"};
 constexpr std::string_view findActions[] = {"-exec", "-execdir", "-ok", "-okdir"};
 
@@ -54,6 +60,13 @@ std::string join(wordSpan words) {
         if (&word != words.data()) out += ' ';
         out += word.Text;
     }
+    return out;
+}
+
+std::vector<std::string> textsOf(wordSpan words) {
+    std::vector<std::string> out;
+    for (const auto& word : words)
+        if (!word.Source.empty()) out.push_back(word.Text);
     return out;
 }
 
@@ -98,6 +111,7 @@ private:
         const std::string_view written = words[0].Text;
         const std::string file(files::Base(written)), name = text::Lower(file);
         const auto rest = whole.substr(written.size());
+        Found.Commands.push_back(textsOf(words));
         Found.Texts.push_back(whole);
         if (file != written) Found.Texts.push_back(file + rest);
         if (name != file) Found.Texts.push_back(name + rest);  // the same file for a Mac
@@ -128,6 +142,32 @@ private:
             Found.Hidden = true;
             const auto option = std::ranges::find(arguments, "-c", &ShellWord::Text);
             if (arguments.end() - option >= 2) addLine({option + 1, 1});
+        } else if (isPython(name)) {
+            const auto module = std::ranges::find(arguments, "-m", &ShellWord::Text) - arguments.begin();
+            add(after(arguments, static_cast<std::size_t>(module) + 1));
+        } else {
+            for (const auto& [program, command] : runners)
+                if (name == program &&
+                    (command.empty() || (!arguments.empty() && arguments[0].Text == command)))
+                    addAfterAnyOptions(after(arguments, command.empty() ? 0 : 1));
+        }
+    }
+
+    static bool isPython(std::string_view name) {
+        static const RE2 python(R"(python[\d.]*)", RE2::Latin1);
+        return RE2::FullMatch(name, python);
+    }
+
+    void addAfterAnyOptions(wordSpan words) {
+        bool valueMayCome = false;
+        for (; !words.empty(); words = after(words, 1)) {
+            const auto& option = words[0].Text;
+            if (option.starts_with('-')) {
+                valueMayCome = option != "--" && !option.contains('=');
+                continue;
+            }
+            add(words);
+            if (!std::exchange(valueMayCome, false)) return;
         }
     }
 
@@ -234,10 +274,9 @@ StartedCommands FindStartedCommands(const ShellCommands& line) {
 }
 
 bool StartsAnyCommand(std::string_view prefix) {
-    // Programs that are handed a program's text, or a command to run in the project's surroundings.
+    // Programs that are handed a program's text.
     static const RE2 runsText(
-        R"((^|[ /])((python[\d.]*|git) -c|(node|bun|perl|ruby|osascript) (-\w*[eEp]|--eval))"
-        R"(|php -r|(uv|poetry|pipenv|conda) run|(npm|pnpm|yarn|bundle) exec)$)",
+        R"((^|[ /])((python[\d.]*|git) -c|(node|bun|perl|ruby|osascript) (-\w*[eEp]|--eval)|php -r)$)",
         RE2::Latin1);
     return RE2::PartialMatch(prefix, runsText) ||
            FindStartedCommands(SplitShellCommands(std::string(prefix) + " $more $more")).Hidden;

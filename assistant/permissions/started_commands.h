@@ -8,6 +8,7 @@
 namespace assistant {
 
 struct StartedCommands {
+    std::vector<std::vector<std::string>> Commands;  // each one's words
     // Each command's words with a blank between them; for "/bin/RM x" also "rm x".
     std::vector<std::string> Texts;
     std::vector<SimpleCommand> Inner;  // those of the lines that are given to `sh -c`, `eval` and their like

@@ -23,6 +23,9 @@ TEST(FindStartedCommands, LooksBehindThoseThatStartOthers) {
              "su - root -c 'rm x'",
              "eval rm 'x'",
              "f() { sudo rm x; }",
+             "uv run --with y --frozen rm x",
+             "npx -y rm x",
+             "python3 -m rm x",
          })
         EXPECT_THAT(FindStartedCommands(SplitShellCommands(line)).Texts, Contains("rm x")) << line;
     for (auto line : {"grep rm x", "command -v rm x", "find rm x", "xargs grep rm x", "sh rm x", "echo 'rm x'"})

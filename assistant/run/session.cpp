@@ -132,7 +132,9 @@ std::string Session::CurrentModel() const {
 
 ToolContext Session::Place() const {
     std::lock_guard lock(mutex);
-    return place;
+    auto out = place;
+    out.Policy = options.Policy.get();
+    return out;
 }
 
 void Session::moveTo(const ToolResult& result) {

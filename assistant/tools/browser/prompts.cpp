@@ -58,8 +58,7 @@ public:
             .Risk = Risk::Write,
             .Summary = "attach files to a page",
             .Warning = "Gives the page the contents of the chosen files.",
-            .Paths = OptionalStringSlice(arguments, "paths"),
-            .PathsOnlyTighten = true,
+            .Sources = OptionalStringSlice(arguments, "paths"),
         };
     }
 

@@ -88,8 +88,8 @@ TEST_F(TabTools, AnswerDialogsAttachFilesAndAskThePerson) {
     EXPECT_EQ(upload(R"(["docs/a.txt"])"), "Attached 1 file(s) to #f.");
     EXPECT_TRUE(test::Eventually([&] { return Did() == "Ann a.txt3"; })) << Did();
     const auto call = Work.Classify(*Tools.Get("browser_upload"), R"({"paths": [".env"]})");
-    EXPECT_THAT(call.Paths, testing::ElementsAre(".env"));
-    EXPECT_TRUE(call.PathsOnlyTighten) << "an upload would pass as an edit, and be checkpointed";
+    EXPECT_THAT(call.Sources, testing::ElementsAre(".env"));
+    EXPECT_THAT(call.Paths, testing::IsEmpty()) << "an upload would pass as an edit, and be checkpointed";
     Work.At.WorkingDir = "";
     EXPECT_THAT(upload(R"(["CMakeLists.txt"])"), HasSubstr("no working folder"));
 

@@ -67,7 +67,8 @@ public:
                 fmt::format("{} cell {} of {}", mode, OptionalInt(arguments, "cell_number"), ShortPath(path)),
             .Warning = deletes ? "deletes the cell and its outputs; they are not recoverable from here" : "",
             .Paths = {path},
-            .Scope = path};
+            .Scope = path,
+            .Sources = {path}};
     }
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
+#include "assistant/permissions/policy.h"
 #include "assistant/tools/args/test_workspace.h"
 #include "assistant/tools/files/diff.h"
 #include "assistant/tools/files/tools.h"
@@ -83,16 +84,21 @@ TEST_F(Changing, WriteWarnsBeforeItReplaces) {
     EXPECT_EQ(Work.Call(*Write, R"({"path":"sub/f"})"), "error: content must be a string");
 }
 
-TEST_F(Changing, ACopyNamesItsSourceToTheRulesOnlyWhenThatIsACredential) {
-    Work.Write("notes", "n");
-    Work.Write(".env", "KEY=1");
+// Under another name, what may not be read could be read.
+TEST_F(Changing, ACopyIsJudgedByWhatItReadsToo) {
+    for (const auto* name : {"notes", ".env", "private/a"}) Work.Write(name, "KEY=1");
     ASSERT_EQ(::symlink(".env", files::Join(Work.Path(), "link").c_str()), 0);
-    const auto named = [&](const std::string& from) {
-        return Work.Classify(*Copy, R"({"to":"new","from":")" + from + R"("})").Paths;
+    const assistant::Policy policy(
+        assistant::Mode::AcceptEdits, Work.Path(),
+        {{.Behavior = assistant::Behavior::Deny, .Tool = "read", .Content = "private/*"}});
+    const auto judged = [&](const std::string& from) {
+        const auto call = Work.Classify(*Copy, R"({"to":"new","from":")" + from + R"("})");
+        return String(policy.Check("copy", call).Behavior);
     };
-    EXPECT_THAT(named("notes"), testing::ElementsAre("new"));
-    EXPECT_THAT(named(".env"), testing::ElementsAre(".env", "new"));
-    EXPECT_THAT(named("link"), testing::ElementsAre("link", "new"));
+    EXPECT_EQ(judged("notes"), "allow");
+    EXPECT_EQ(judged(".env"), "ask");
+    EXPECT_EQ(judged("link"), "ask");
+    EXPECT_EQ(judged("private/a"), "deny");
 }
 
 TEST_F(Changing, AFullDiskLeavesTheOldFileWhole) {

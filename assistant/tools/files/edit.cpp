@@ -106,8 +106,11 @@ public:
     Classification Classify(const ToolContext& at, const Arguments& arguments) const override {
         const auto path = ExistingPath(at.WorkingDir, OptionalString(arguments, "path"));
         const auto* all = OptionalBool(arguments, "replace_all") ? " (all occurrences)" : "";
-        return {
-            .Risk = Risk::Write, .Summary = "edit " + ShortPath(path) + all, .Paths = {path}, .Scope = path};
+        return {.Risk = Risk::Write,
+                .Summary = "edit " + ShortPath(path) + all,
+                .Paths = {path},
+                .Scope = path,
+                .Sources = {path}};  // its answer shows the lines around
     }
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,

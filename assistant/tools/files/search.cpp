@@ -1,7 +1,9 @@
 #include <fmt/format.h>
 
+#include "assistant/permissions/policy.h"
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/args/root.h"
+#include "assistant/tools/args/workspace.h"
 #include "assistant/tools/files/glob.h"
 #include "assistant/tools/files/line_finder.h"
 #include "assistant/tools/files/tools.h"
@@ -38,6 +40,39 @@ std::string shownLine(std::string_view line) {
     const auto start = text::CutRunes(line, maxShownRunes);
     return std::string(text::Trim(start.size() < line.size() ? std::string(start) + " …" : line));
 }
+
+// The files of the folder that the person wants to be asked about, or has forbidden to read.
+class leftOut {
+public:
+    leftOut(const ToolContext& at, std::string_view start)
+        : folder(WorkingDirAbs(at.WorkingDir).value_or(at.WorkingDir)),
+          named(files::Resolve(start.starts_with('/') ? std::string(start) : files::Join(folder, start))
+                    .value_or("")) {
+        if (at.Policy) unreadable = at.Policy->Unreadable();
+    }
+
+    bool Takes(const WalkEntry& entry) {
+        const auto path = entry.Shown.starts_with('/') ? entry.Shown : files::Join(folder, entry.Shown);
+        // One that was named has been asked about.
+        if (!unreadable || path == named || !unreadable->Contains(path)) return false;
+        if (++count <= maxNamed) names += (names.empty() ? "" : ", ") + entry.Shown;
+        return true;
+    }
+
+    std::string Note() const {
+        if (count == 0) return "";
+        const auto more = count > maxNamed ? fmt::format(" and {} more", count - maxNamed) : "";
+        return fmt::format("\nNot searched, since reading these takes the user's permission: {}{}.", names,
+                           more);
+    }
+
+private:
+    static constexpr std::size_t maxNamed = 5;
+    const std::string folder, named;
+    std::optional<assistant::UnreadableFiles> unreadable;
+    std::string names;
+    std::size_t count = 0;
+};
 
 struct findings {
     std::string Lines;
@@ -94,15 +129,19 @@ public:
         const auto include = OptionalString(arguments, "include");
         const Glob glob(include);
 
+        const auto path = OptionalString(arguments, "path", ".");
+        leftOut hidden(at, text::Trim(path));
         findings found;
         std::string buffer(maxFileBytes, '\0');
         auto visit = [&](const WalkEntry& entry) {
-            if (!entry.Own.IsFolder && (include.empty() || glob.Matches(entry.Path)))
-                found.Add(finder, entry.Shown, readSearchable(entry, buffer));
+            const bool isFolder = entry.Own.IsFolder;
+            if (!isFolder && !include.empty() && !glob.Matches(entry.Path)) return WalkStep::Enter;
+            if (hidden.Takes(entry)) return WalkStep::Pass;
+            if (!isFolder) found.Add(finder, entry.Shown, readSearchable(entry, buffer));
             return found.Matches < maxMatches ? WalkStep::Enter : WalkStep::Stop;
         };
-        TRY(Walk(ctx, at.WorkingDir, OptionalString(arguments, "path", "."), WalkStart::FolderOrFile, visit));
-        return ToolResult{.Content = found.Text(pattern)};
+        TRY(Walk(ctx, at.WorkingDir, path, WalkStart::FolderOrFile, visit));
+        return ToolResult{.Content = found.Text(pattern) + hidden.Note()};
     }
 };
 

@@ -6,6 +6,7 @@
 
 #include <random>
 
+#include "assistant/permissions/policy.h"
 #include "assistant/tools/args/test_workspace.h"
 #include "assistant/tools/files/glob.h"
 #include "assistant/tools/files/line_finder.h"
@@ -44,6 +45,24 @@ TEST(Glob, Matches) {
     };
     for (const auto& [pattern, path, want] : cases)
         EXPECT_EQ(Glob(pattern).Matches(path), want) << pattern << " " << path;
+}
+
+// A search for "KEY" in the home folder would otherwise send away what nobody was asked about.
+TEST_F(Looking, SearchLeavesOutWhatMayNotBeReadUnasked) {
+    for (auto name : {"a", ".env", ".aws/credentials", "private/b", "src/private/c", "src/d.pem"})
+        Work.Write(name, "KEY");
+    const assistant::Policy policy(
+        assistant::Mode::BypassPermissions, Work.Path(),
+        {{.Behavior = assistant::Behavior::Deny, .Tool = "read", .Content = "private/*"},
+         {.Behavior = assistant::Behavior::Ask, .Tool = "Read", .Content = "*.PEM"}});
+    Work.At.Policy = &policy;
+    EXPECT_EQ(
+        Search(R"({"pattern":"KEY"})"),
+        "a:1: KEY\nsrc/private/c:1: KEY\n\n2 match(es) in 2 file(s).\n"
+        "Not searched, since reading these takes the user's permission: .aws, .env, private/b, src/d.pem.");
+    EXPECT_THAT(Search(R"({"pattern":"KEY","include":"a"})"), EndsWith(" permission: .aws."));
+    // By its name it has been asked about.
+    EXPECT_EQ(Search(R"({"pattern":"KEY","path":".env"})"), ".env:1: KEY\n\n1 match(es) in 1 file(s).");
 }
 
 TEST_F(Looking, ListSortsAndSkips) {

@@ -2,7 +2,6 @@
 #include <fmt/format.h>
 #include <sys/stat.h>
 
-#include "assistant/permissions/decision.h"
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/args/workspace.h"
 #include "assistant/tools/files/pieces.h"
@@ -26,7 +25,6 @@ std::vector<Property> transferProperties(std::string from) {
     };
 }
 
-// Its Paths are the source and the destination.
 Classification classifyTransfer(std::string_view verb, const ToolContext& at, const Arguments& arguments) {
     const auto from = ExistingPath(at.WorkingDir, OptionalString(arguments, "from"));
     const std::string to(text::Trim(OptionalString(arguments, "to")));
@@ -37,13 +35,8 @@ Classification classifyTransfer(std::string_view verb, const ToolContext& at, co
         .Warning = overwrite ? "replaces the destination if it exists" : "",
         .Paths = {from, to},
         .Scope = from + " -> " + to,
+        .Sources = {from},
     };
-}
-
-bool isCredential(const std::string& workingDir, const std::string& path) {
-    const auto real = files::Resolve(path.starts_with('/') ? path : files::Join(workingDir, path));
-    return assistant::IsSensitive(path, Risk::ReadOnly) ||
-           (real && assistant::IsSensitive(*real, Risk::ReadOnly));
 }
 
 base::Result<transfer> prepareTransfer(base::Context& ctx, const std::string& workingDir,
@@ -129,8 +122,7 @@ public:
 
     Classification Classify(const ToolContext& at, const Arguments& arguments) const override {
         auto call = classifyTransfer("copy", at, arguments);
-        // The source doesn't change. But under another name a credential could be read without a question.
-        if (!isCredential(at.WorkingDir, call.Paths.front())) call.Paths.erase(call.Paths.begin());
+        call.Paths.erase(call.Paths.begin());  // the source doesn't change
         return call;
     }
 

@@ -12,7 +12,7 @@
 #include "assistant/tools/shell/folder_trust.h"
 #include "assistant/tools/shell/named_paths.h"
 #include "assistant/tools/shell/read_only.h"
-#include "base/folders.h"
+#include "base/files/folders.h"
 #include "base/text.h"
 
 namespace tools {

@@ -69,6 +69,8 @@ struct judge {
         std::erase(folders, "");
         for (const auto& folder : folders) realFolders.push_back(realPath(folder));
 
+        if (std::ranges::all_of(permissions.Rules, [](const Rule& rule) { return rule.Content.empty(); }))
+            return;
         const bool changes = call.Risk != Risk::ReadOnly;
         addUse("read", call.Sources, fileUses);
         if (!changes || call.PathsOnlyTighten) addUse("read", call.Paths, changes ? possibleUses : fileUses);
@@ -151,7 +153,8 @@ struct judge {
 
     bool holds(Rule rule, const RuleSubject& subject) const {
         if (subject.Touches(rule)) return true;
-        if (call.Paths.empty() || !subject.IsOf(rule) || IsShellTool(rule.Tool)) return false;
+        if ((call.Paths.empty() && call.Sources.empty()) || !subject.IsOf(rule) || IsShellTool(rule.Tool))
+            return false;
         const auto spellings = spellingsOf(permissions, text::Trim(rule.Content), realPath);
         return std::ranges::any_of(spellings, [&](const std::string& content) {
             rule.Content = content;

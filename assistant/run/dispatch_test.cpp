@@ -252,6 +252,17 @@ TEST_F(Dispatch, HooksAddToAResult) {
                             "blanks\n\nFine."));
 }
 
+TEST_F(Dispatch, AHooksBlockReachesTheModelWithItsReason) {
+    UsePolicy();
+    AddHook(hook_event::PreToolUse,
+            R"(grep -q '"say":"tabs"' && echo '{"decision": "block", "reason": "No tabs."}')");
+    AddHook(hook_event::PostToolUse, R"(echo '{"decision": "block", "reason": "Look again."}')");
+    EXPECT_THAT(results({saying("read", "tabs"), saying("read", "blanks")}),
+                ElementsAre("No tabs.",
+                            "blanks\n\nFeedback from a configured hook (address it before continuing): "
+                            "Look again."));
+}
+
 TEST_F(Dispatch, OutputsThatAreTooLargeAloneOrTogetherAreSetAside) {
     std::vector<sdk::ToolCall> calls;
     for (const auto size : {50'000, 50'000, 50'000, 45'000, 5'001, 5'000})

@@ -18,8 +18,11 @@ base::Result<std::string> AppAct(base::Context& ctx, Controller& control, std::s
 // Asks, and never forces. That it asks something first, or just goes on running, is an answer and no error.
 base::Result<std::string> QuitApp(base::Context& ctx, Controller& control, std::string_view app);
 
-// The answer lists its controls once it is ready, or says why not; it may be empty.
-base::Result<std::string> OpenApp(base::Context& ctx, Controller& control, std::string_view app, Opening how);
+struct OpenedApp {
+    std::string Listing;   // its controls, or why they can't be told; may be empty
+    bool InFront = false;  // that is asked for, and yet may not come about
+};
+base::Result<OpenedApp> OpenApp(base::Context& ctx, Controller& control, std::string_view app, Opening how);
 base::Result<> Raise(base::Context& ctx, Controller& control, std::string_view app);
 
 enum class OpenedIn { BuiltInBrowser, SystemBrowser };

@@ -95,8 +95,7 @@ base::Result<bool> openInWindow(base::Context& ctx, Controller& control, const s
 
 }  // namespace
 
-base::Result<std::string> OpenApp(base::Context& ctx, Controller& control, std::string_view typed,
-                                  Opening how) {
+base::Result<OpenedApp> OpenApp(base::Context& ctx, Controller& control, std::string_view typed, Opening how) {
     const bool inFront = how == Opening::InFront;
     const auto stage = inFront ? Stage::Front : Stage::Background;
     TRY(AXGate(ctx, control, stage));
@@ -110,20 +109,20 @@ base::Result<std::string> OpenApp(base::Context& ctx, Controller& control, std::
 
     // A start can take long, and the person may have taken over since.
     const auto bringForward = [&](const AXApp& app) {
-        if (!inFront) return;
+        if (!inFront) return false;
         control.SetTarget(app.Name, app.PID);
-        if (control.StillAllowed(limited)) BringForward(limited, computer, app.Name, app.PID);
+        return control.StillAllowed(limited) && BringForward(limited, computer, app.Name, app.PID);
     };
     if (!canReadControls(computer)) {
         letItDraw(limited);
-        bringForward({.Name = running});
+        const bool came = bringForward({.Name = running});
         const auto access = computer.Probes.AXAccess();
-        return access ? "" : "Its controls cannot be listed: " + access.error().Text();
+        return OpenedApp{access ? "" : "Its controls cannot be listed: " + access.error().Text(), came};
     }
     // Only one that runs can be brought forward: the attempt would start a slow one a second time.
     const auto started = WaitReady(limited, computer.Driver, running);
-    if (started) bringForward(started->App);
-    return listing(limited, computer, started);
+    const bool came = started && bringForward(started->App);
+    return OpenedApp{listing(limited, computer, started), came};
 }
 
 base::Result<> Raise(base::Context& ctx, Controller& control, std::string_view typed) {

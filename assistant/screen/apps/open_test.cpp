@@ -21,6 +21,12 @@ protected:
                         [](test::Control& app) { app.AddWindow("Welcome").AddButton("New"); });
     }
 
+    std::string Open(std::string_view name, Opening how, base::Context::Clock::duration limit = 1min) {
+        base::Context ctx(Ctx, limit);
+        auto opened = OpenApp(ctx, Chat, name, how);
+        return Read(opened ? base::Result<std::string>(opened->Listing) : opened.error());
+    }
+
     std::string Browse(const std::string& address) {
         const auto opened =
             OpenURL(Ctx, Chat, address, [](base::Context&, const std::string& url) -> base::Result<> {
@@ -33,7 +39,7 @@ protected:
 };
 
 TEST_F(OpeningApps, ByALooseNameAndKeysThenGoThere) {
-    EXPECT_EQ(Read(OpenApp(Ctx, Chat, " vscode ", Opening::InFront)), R"(Visual Studio Code (in front).
+    EXPECT_EQ(Open(" vscode ", Opening::InFront), R"(Visual Studio Code (in front).
 Window [N] "Welcome" (focused):
 [N] button "New"
 Act with app_act element=<number>.)");
@@ -42,8 +48,7 @@ Act with app_act element=<number>.)");
 }
 
 TEST_F(OpeningApps, InTheBackground) {
-    EXPECT_THAT(Read(OpenApp(Ctx, Chat, "Visual Studio Code", Opening::InBackground)),
-                HasSubstr("(behind other apps"));
+    EXPECT_THAT(Open("Visual Studio Code", Opening::InBackground), HasSubstr("(behind other apps"));
     EXPECT_EQ(Desktop.FrontPID(), Mail.PID);
     EXPECT_EQ(Chat.Target().Name, "");
     EXPECT_FALSE(Chat.ActedAt());
@@ -52,18 +57,16 @@ TEST_F(OpeningApps, InTheBackground) {
 
 TEST_F(OpeningApps, WhatCannotBeListedIsOpenAllTheSame) {
     Notes.Frozen = true;
-    base::Context brief(Ctx, 200ms);
-    EXPECT_THAT(Read(OpenApp(brief, Chat, "Notes", Opening::InFront)), StartsWith("It is not answering yet ("));
+    EXPECT_THAT(Open("Notes", Opening::InFront, 200ms), StartsWith("It is not answering yet ("));
     Desktop.HasTrees = false;
-    EXPECT_EQ(Read(OpenApp(Ctx, Chat, "Mail", Opening::InFront)), "");
+    EXPECT_EQ(Open("Mail", Opening::InFront), "");
     Desktop.Denied = {Ability::ReadControls};
     EXPECT_THAT(
-        Read(OpenApp(Ctx, Chat, "Mail", Opening::InFront)),
+        Open("Mail", Opening::InFront),
         StartsWith("Its controls cannot be listed: Kovo Wenlo does not have the Accessibility permission"));
 
-    EXPECT_EQ(Read(OpenApp(Ctx, Chat, " ", Opening::InFront)), "error: no application named");
-    EXPECT_THAT(Read(OpenApp(Ctx, Chat, "Zebra", Opening::InFront)),
-                StartsWith("error: no application matches"));
+    EXPECT_EQ(Open(" ", Opening::InFront), "error: no application named");
+    EXPECT_THAT(Open("Zebra", Opening::InFront), StartsWith("error: no application matches"));
 }
 
 TEST_F(OpeningApps, TheWaitForOneHasLimits) {

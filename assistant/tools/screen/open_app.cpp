@@ -70,11 +70,15 @@ private:
                                " is a web browser: the web is worked in the built-in browser, which the "
                                "person watches in Palvo — use browser_navigate and the other browser tools. "
                                "open_app is for the other applications on this computer");
-        const auto listing = TRY(screen::OpenApp(ctx, *control, app, how));
+        const auto opened = TRY(screen::OpenApp(ctx, *control, app, how));
         auto said = "Opened " + app + ".";
-        said += how == screen::Opening::InFront ? " It is in front."
-                                                : " It is behind the person's windows; work it with app_act.";
-        said += listing.empty() ? " Screenshot to see it." : "\n" + listing;
+        if (how == screen::Opening::InBackground)
+            said += " It is behind the person's windows; work it with app_act.";
+        else
+            said += opened.InFront
+                        ? " It is in front."
+                        : " It has not come to the front: raise_window does that once it has a window.";
+        said += opened.Listing.empty() ? " Screenshot to see it." : "\n" + opened.Listing;
         return ToolResult{.Content = said};
     }
 

@@ -101,6 +101,9 @@ TEST_F(ComputerTools, OpenAndRaise) {
     EXPECT_EQ(chat.Call("raise_window", R"({"app": "Arcade"})"),
               "Brought Arcade to the front. Screenshot to see it.");
     EXPECT_EQ(desktop.Done().back(), "raise Arcade Studio");
+    desktop.KeepFront();
+    EXPECT_THAT(chat.Call("open_app", R"({"app": "Operator"})"),
+                StartsWith("Opened Operator. It has not come to the front"));
 }
 
 TEST_F(ComputerTools, TheModelLearnsWhichBrowserHasTheAddress) {

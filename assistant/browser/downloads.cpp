@@ -46,14 +46,15 @@ Download* DownloadList::findLocked(const std::string& guid) {
     return found == downloads.end() ? nullptr : &*found;
 }
 
-void DownloadList::Begin(const json::Value& event, const std::string& tab) {
+void DownloadList::Begin(const json::Value& event, const std::string& tab, const std::string& context) {
     std::lock_guard lock(mutex);
     downloads.push_back({.GUID = TextAt(event, "guid"),
                          .URL = std::string(text::CutRunes(TextAt(event, "url"), 2000)),
                          .Name = cleanName(TextAt(event, "suggestedFilename")),
                          .State = "inProgress",
                          .Tab = tab,
-                         .Started = base::Time::Now()});
+                         .Started = base::Time::Now(),
+                         .Context = context});
     if (downloads.size() > mostKept) downloads.erase(downloads.begin());
 }
 

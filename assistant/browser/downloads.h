@@ -14,7 +14,7 @@ public:
     DownloadList(std::string staging, std::string folder)
         : Staging(std::move(staging)), folder(std::move(folder)) {}
 
-    void Begin(const json::Value& event, const std::string& tab);
+    void Begin(const json::Value& event, const std::string& tab, const std::string& context);
     bool Progress(const json::Value& event);                 // true: all of it has come, and Finish is due
     base::Result<Download> Finish(const std::string& guid);  // moves the file, which may take long
     void CancelUnfinished();

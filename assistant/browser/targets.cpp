@@ -156,7 +156,7 @@ void HostCore::CloseAllTabs() {
 void HostCore::takeDownload(const Event& event) {
     if (event.Method == "Browser.downloadWillBegin") {
         const auto tab = TabWithFrame(TextAt(event.Params, "frameId"));
-        Downloads.Begin(event.Params, tab ? tab->ID() : "");
+        Downloads.Begin(event.Params, tab ? tab->ID() : "", tab ? tab->Core().Origin.Context : "");
         return Changed();
     }
     const auto guid = TextAt(event.Params, "guid"), state = TextAt(event.Params, "state");
@@ -164,9 +164,10 @@ void HostCore::takeDownload(const Event& event) {
         const auto all = Downloads.Newest();
         const auto begun = std::ranges::find(all, guid, &Download::GUID);
         std::unique_lock lock(Mutex);
-        const auto tab = begun == all.end() ? nullptr : FindLocked(begun->Tab);
+        const auto owner = begun == all.end() ? ContextOwners.end() : ContextOwners.find(begun->Context);
+        const auto chat = owner == ContextOwners.end() ? "" : owner->second;
         lock.unlock();
-        if (tab) Tell(tab->Owner(), std::move(notice));
+        if (!chat.empty()) Tell(chat, std::move(notice));
     };
     if (Downloads.Progress(event.Params)) {
         InBackground([this, guid, tellOwner] {

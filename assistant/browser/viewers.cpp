@@ -22,7 +22,12 @@ public:
         if (messages.size() < mostMessages) messages.push_back(std::move(message));
         bell.TryPush(true);
     }
-    void Put(std::optional<ViewFrame> newest) {
+    void PutState(std::string newest) {
+        std::lock_guard lock(mutex);
+        state = std::move(newest);
+        bell.TryPush(true);
+    }
+    void PutFrame(std::optional<ViewFrame> newest) {
         std::lock_guard lock(mutex);
         frame = std::move(newest);
         bell.TryPush(true);
@@ -39,6 +44,7 @@ public:
 private:
     std::optional<Subscriber::Delivery> take() {
         std::lock_guard lock(mutex);
+        if (state) return *std::exchange(state, std::nullopt);
         if (messages.empty()) return std::exchange(frame, std::nullopt);
         auto first = std::move(messages.front());
         messages.pop_front();
@@ -50,6 +56,7 @@ private:
     // Guarded by mutex.
     std::mutex mutex;
     std::deque<std::string> messages;
+    std::optional<std::string> state;  // an older one is of no use to a panel that is behind
     std::optional<ViewFrame> frame;
 };
 
@@ -174,7 +181,7 @@ void panel::watchLocked(TabPtr tab) {
     if (closed) tab = nullptr;
     if (tab == watched) return;
     cast.Release();
-    box.Put(std::nullopt);
+    box.PutFrame(std::nullopt);
     watched = std::move(tab);
     if (!watched) return;
     std::erase(remembered, watched->ID());
@@ -189,7 +196,7 @@ void panel::castLocked() {
     auto joined = watched->Page().StartScreencast(
         host.Life, static_cast<int>(size.Width * size.Scale), static_cast<int>(size.Height * size.Scale),
         [this, id = watched->ID()](const CastFrame& frame) {
-            box.Put(ViewFrame{id, frame.JPEG, frame.Width, frame.Height, frame.ScrollX, frame.ScrollY});
+            box.PutFrame(ViewFrame{id, frame.JPEG, frame.Width, frame.Height, frame.ScrollX, frame.ScrollY});
         });
     cast = joined ? std::move(*joined) : base::Hold();  // else the tab has just closed
 }
@@ -209,7 +216,7 @@ void panel::Refresh(State all) {
     }
     auto text = json::Write(narrow(std::move(all)));
     std::lock_guard lock(mutex);
-    if (std::exchange(lastState, text) != text) box.Put(std::move(text));
+    if (std::exchange(lastState, text) != text) box.PutState(std::move(text));
 }
 
 }  // namespace

@@ -19,8 +19,8 @@ public:
     virtual ~Subscriber() = default;  // closes
     virtual void Close() = 0;
 
-    // The next message (a JSON text) or picture, waiting for one; messages go first. Of messages 256 are kept,
-    // of pictures the newest. base::ErrClosed after Close.
+    // The next message (a JSON text) or picture, waiting for one; messages go first. Of states and pictures the
+    // newest is kept, of other messages 256. base::ErrClosed after Close.
     using Delivery = std::variant<std::string, ViewFrame>;
     virtual base::Result<Delivery> Next(base::Context& ctx) = 0;
 

@@ -159,6 +159,7 @@ struct Download {
     std::int64_t Received = 0, Total = 0;
     std::string Tab;
     base::Time Started;
+    std::string Context{};  // the browser's, of the chat that is told of its end: the tab may have closed
 };
 constexpr auto JsonFields(const Download&) {
     return json::Fields{

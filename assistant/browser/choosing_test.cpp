@@ -62,10 +62,34 @@ TEST_F(Choosing, InLists) {
         {"an entry that does not listen",
          select + "onclick=\"offer('Spa'); take = () => {}\">Pick</button>" + list, "Spa", "",
          "does not show it as chosen", true},
+        {"the end of a path",
+         select + "onclick=\"offer('<i>Peru</i> / <i>Lima</i>', '<i>Lima</i> / <i>Ohio</i>')\">Pick</button>" +
+             list,
+         "Ohio", "Lima"},
         {"a field for tags",
          R"~(<form onsubmit="did('sent'); return false"><div style="border:1px solid"><input style="border:0"
            aria-label=It placeholder="Add a tag" onkeydown="event.key == 'Enter' && did(value)"></div></form>)~",
          "Jazz", "Jazz", "to make a tag"},
+    });
+}
+
+// A list may stay open, or close after each choice.
+TEST_F(Choosing, SeveralEntriesAtOnce) {
+    const std::string list =
+        R"~(<button id=it role=combobox aria-label=It onclick="l.hidden = !l.hidden">Pick</button>
+        <div id=l hidden style="position:absolute;background:white"><p role=option>Spa<p role=option>Gym<p role=option>Bar</div>
+        <script>const all = []; l.onclick = ({target}) => { take(target.textContent); did(target.textContent); };)~";
+    const std::string many = "const take = (one) => { all.push(one); it.textContent = all.join(', '); ";
+    expectAll({
+        {"in a list that stays open", list + many + "}</script>", "Spa, Bar", "Spa Bar"},
+        {"in one that closes", list + many + "l.hidden = true }</script>", "Gym, Spa", "Gym Spa"},
+        {"in a select of the browser's",
+         "<select multiple aria-label=It onchange=\"did([...selectedOptions].map((one) => one.label))\">"
+         "<option>Spa<option>Gym<option>Bar</select>",
+         "Spa, Bar", "Spa,Bar"},
+        {"where there is room for one",
+         list + "const take = (one) => { it.textContent = one; l.hidden = true }</script>", "Spa, Bar",
+         "Spa Bar", "takes one entry only: it now reads \"Bar\"", true},
     });
 }
 
@@ -131,6 +155,16 @@ TEST_F(Choosing, InCalendars) {
          field + R"~(<script>it.readOnly = false; it.onchange = () => did(it.value);
            c.replaceChildren(h.textContent, g)</script>)~",
          "2030-03-30", "2030-03-30"},
+        {"arrows that name their month", field + R"~(<script>const name = draw; turn.name; setInterval(() => {
+           for (const [at, by] of [[0, -1], [2, 1]])
+             Object.assign(c.querySelectorAll("button")[at], {textContent: "", ariaLabel: `Go to ${new Date(year, month + by)
+               .toLocaleString("en", {month: "long", year: "numeric"})}`, style: "width:20px;height:20px"}) })</script>)~",
+         "2030-03-30", "30.3.2030"},
+        {"two fields of one range",
+         "<div><label>It</label><div style=display:flex>" + field +
+             R"~(<input id=last readonly></div></div><script>it.ariaLabel = null; it.placeholder = last.placeholder = "Date";
+           take = (day) => { did(day); (it.value ? last : it).value = day; }</script>)~",
+         "2030-01-30 to 2030-02-02", "30.1.2030 2.2.2030"},
         {"a column of months", R"~(<input id=it aria-label=It readonly onclick="c.hidden = false">
            <div id=c hidden style="position:absolute;height:200px;overflow:auto"><div id=g style="height:2400px"></div></div>
            <script>c.onscroll = () => { const month = Math.floor(c.scrollTop / 200) + 1;
@@ -160,6 +194,14 @@ TEST_F(Choosing, OnClocks) {
            <b id=n${at}>${parts[at]}</b><button>Previous ${unit}</button></div>`).join("") + "<button>PM</button>"</script>)~",
          "14:30", "2:30 PM"},
         {"a time between its steps", lists, "14:31", "", "does not offer 14:31", true},
+        {"a round face",
+         field +
+             R"~(const draw = (part) => d.innerHTML = `<div style="position:relative;width:240px;height:240px">` +
+           Array.from({length: 12}, (_, i) => `<b style="position:absolute;left:${110 + 90 * Math.sin(i * Math.PI / 6)}px;top:${
+             110 - 90 * Math.cos(i * Math.PI / 6)}px;width:20px" onclick="parts[${part}] = textContent; draw(1)">${
+             part ? i * 5 : i || 12}</b>`).join("") + `</div><button onclick="parts[2] = 'AM'">AM</button>
+           <button onclick="parts[2] = 'PM'">PM</button>`; draw(0)</script>)~",
+         "14:30", "2:30 PM"},
         {"selects", field + R"~(d.innerHTML = columns.map((all, at) =>
            `<select onchange="parts[${at}] = value"><option>${all.join("<option>")}</select>`).join("")</script>)~",
          "0:15", "12:15 AM"},

@@ -87,6 +87,18 @@ TEST_F(Finding, FillsWhatACaptionStandsFor) {
         {"a row of buttons",
          "<div class=row><span>It</span><div><button>Day</button><button id=it>Week</button></div></div>",
          "Week"},
+        {"a row of buttons above a switch of another question",
+         R"~(<div><label>It</label><div><button aria-pressed=false onclick="ariaPressed = true">Day</button>
+            <button aria-pressed=false id=it onclick="ariaPressed = true">Week</button></div></div>
+            <div><label>Other</label><div><label><input type=checkbox role=switch id=other>More</label></div></div>)~",
+         "Week"},
+        {"a select that keeps the real one before it",
+         R"~(<label for=s>It</label> <span><select id=s hidden><option>x</select><span><button title=None onclick="
+            l.hidden = false" style="text-align:center">None</button></span></span><p role=option id=it hidden>x</p>
+            <script>const l = it</script>)~"},
+        {"a label that was lifted above its field",
+         R"~(<div style="position:relative;margin:40px 0"><div><input id=it></div>
+            <label style="position:absolute;top:-26px">It</label></div>)~"},
         {"stars", R"~(<style>i { display: inline-block; width: 20px; height: 20px }</style><div class=row>It
             <div><i class=press></i><i class=press id=it></i><i class=press></i></div></div>)~",
          "2"},
@@ -117,6 +129,9 @@ TEST_F(Finding, TakesNoOtherControlForACaption) {
         {"a twin for screen readers",
          "<div style='width:1px;height:1px;overflow:hidden'><select aria-label=It><option>x</select></div>"},
         {"two fields", "<div class=row><span>It</span><div><input><input></div></div>", "ambiguous"},
+        {"a switch below the answers to another question",
+         "<div><label>It</label><div><button>Day</button></div></div><div><label>Other</label><div><label>"
+         "<input type=checkbox>More</label></div></div>"},
     };
     for (const auto& c : cases) {
         show(c.html);

@@ -101,7 +101,8 @@ base::Result<> PickDates(base::Context& ctx, PageCore& page, const Element& fiel
     acted.Picked = text::Join(dates, " to ");
     if (page.Progress.Now().Navigating) return {};
     TRY(PressConfirm(ctx, page, field));
-    const auto after = TRY(awaitShown(ctx, page, field, {"afterDate", {{"date", dates.front()}}}));
+    const auto after =
+        TRY(awaitShown(ctx, page, field, {"afterDate", {{"dates", json::Array(dates.begin(), dates.end())}}}));
     acted.Value = TextAt(after, "value");
     if (FlagAt(after, "shows")) return {};
     if (!FlagAt(after, "open")) return notTaken(acted);
@@ -141,6 +142,31 @@ base::Result<> PickTime(base::Context& ctx, PageCore& page, const Element& field
     TRY(PressConfirm(ctx, page, field));
     const auto after = TRY(awaitShown(ctx, page, field, {"afterTime", parts}));
     acted.Value = TextAt(after, "value");
+    return FlagAt(after, "shows") ? base::Result<>() : notTaken(acted);
+}
+
+std::optional<MomentOfDay> MomentIn(std::string_view text) {
+    const auto parts = text::Cut(text, text.contains('T') ? "T" : " ");
+    if (!parts || DatesIn(parts->first).size() != 1) return std::nullopt;
+    const auto time = TimeIn(text::Trim(parts->second));
+    return time ? std::optional(MomentOfDay{std::string(parts->first), *time}) : std::nullopt;
+}
+
+base::Result<> PickMoment(base::Context& ctx, PageCore& page, const Element& field, const MomentOfDay& moment,
+                          Acted& acted) {
+    const auto why = TRY(pressDay(ctx, page, field, moment.Date));
+    if (!why.empty())
+        return base::Error(
+            fmt::format("{} could not be set in the calendar of {}: {}", moment.Date, acted.Label(), why));
+    if (!FlagAt(TRY(AskAbout(ctx, page, field, {"opened", {{"time", true}}})), "clock"))
+        return base::Error(
+            fmt::format("{} was pressed in the calendar of {}, which shows nothing to set the time with: give "
+                        "the date alone, "
+                        "and set the time with what the page offers for it",
+                        moment.Date, acted.Label()));
+    TRY(PickTime(ctx, page, field, moment.Time, acted));
+    acted.Picked = moment.Date + " " + acted.Picked;
+    const auto after = TRY(awaitShown(ctx, page, field, {"afterDate", {{"dates", json::Array{moment.Date}}}}));
     return FlagAt(after, "shows") ? base::Result<>() : notTaken(acted);
 }
 

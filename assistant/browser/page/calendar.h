@@ -18,6 +18,14 @@ struct TimeOfDay {
 std::optional<TimeOfDay> TimeIn(std::string_view text);  // "14:30" or "2:30 PM"
 base::Result<> PickTime(base::Context& ctx, PageCore& page, const Element& field, TimeOfDay time, Acted& acted);
 
+struct MomentOfDay {
+    std::string Date;
+    TimeOfDay Time;
+};
+std::optional<MomentOfDay> MomentIn(std::string_view text);  // "2030-01-31 14:30"
+base::Result<> PickMoment(base::Context& ctx, PageCore& page, const Element& field, const MomentOfDay& moment,
+                          Acted& acted);
+
 // Enters a date or a time in the fields of its parts. False when the field is not of that kind, or the text.
 base::Result<bool> FillParts(base::Context& ctx, PageCore& page, const Element& field, std::string_view text,
                              Acted& acted);

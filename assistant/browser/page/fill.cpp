@@ -49,7 +49,10 @@ private:
     base::Result<> setTick(bool on);
     base::Result<> pick();
     base::Result<> openAndEnter(bool typable);
+    base::Result<> chooseEach(const json::Value& entries, bool typable);
     Answer awaitOpened(bool typable);
+    bool namesDate() const { return !DatesIn(text).empty() || MomentIn(text); }
+    base::Result<> leaveWhenFailed(base::Result<> picked);
     base::Result<> typeDate();
     base::Result<> typeAndPick(const json::Value& opened);
     base::Result<> type();
@@ -189,7 +192,7 @@ base::Result<> filling::pick() {
 
 // What the press has brought: a "calendar", a "clock", a "list", a "field" that has the focus.
 Answer filling::awaitOpened(bool typable) {
-    const bool date = !DatesIn(text).empty(), time = TimeIn(text).has_value();
+    const bool date = namesDate(), time = TimeIn(text).has_value();
     const auto began = Clock::now();
     for (;;) {
         auto opened = TRY(ask({"opened", {{"date", date}, {"time", time}}}));
@@ -205,7 +208,7 @@ Answer filling::awaitOpened(bool typable) {
 }
 
 base::Result<> filling::openAndEnter(bool typable) {
-    if (!FlagAt(TRY(ask({"beginChoosing", {{"date", !DatesIn(text).empty()}}})), "open"))
+    if (!FlagAt(TRY(ask({"beginChoosing", {{"date", namesDate()}}})), "open"))
         TRY(Press(ctx, page, field, acted.Label(), acted));
     pressed = true;
     auto opened = TRY(awaitOpened(typable));
@@ -215,13 +218,18 @@ base::Result<> filling::openAndEnter(bool typable) {
     }
     const auto& inner = At(opened, "field");
     if (FlagAt(opened, "calendar")) {
-        const auto picked = PickDates(ctx, page, field, DatesIn(text), acted);
+        const auto moment = MomentIn(text);
+        const auto picked = moment ? PickMoment(ctx, page, field, *moment, acted)
+                                   : PickDates(ctx, page, field, DatesIn(text), acted);
         if (picked || !picked.error().Is(ErrCalendarStuck) || !typable || DatesIn(text).size() > 1)
-            return picked;
-        TRY(ask({"focus"}));
-        return typeDate();
+            return leaveWhenFailed(picked);
+        const auto typed = ask({"focus"}) ? typeDate() : picked;
+        return typed ? typed : leaveWhenFailed(picked);
     }
-    if (FlagAt(opened, "clock")) return PickTime(ctx, page, field, *TimeIn(text), acted);
+    if (FlagAt(opened, "clock")) return leaveWhenFailed(PickTime(ctx, page, field, *TimeIn(text), acted));
+    if (FlagAt(opened, "list") && wanted.empty())
+        if (const auto several = TRY(ask({"entriesNamed", {{"text", text}}})); !List(several).empty())
+            return chooseEach(several, typable);
     if (!inner.is_object() && FlagAt(opened, "list"))
         return PickFromList(ctx, page, field, wanted.empty() ? text : wanted, acted);
     if (!inner.is_object())
@@ -235,12 +243,42 @@ base::Result<> filling::openAndEnter(bool typable) {
         field.Ref = IntAt(inner, "ref");
         TRY(refuseIfBarred(inner));
     }
-    return DatesIn(text).size() == 1 && wanted.empty() ? typeDate() : typeAndPick(opened);
+    const bool isOneDate = DatesIn(text).size() == 1 || MomentIn(text);
+    return isOneDate && wanted.empty() ? typeDate() : typeAndPick(opened);
+}
+
+// A calendar that stays open lies over the fields that come next.
+base::Result<> filling::leaveWhenFailed(base::Result<> picked) {
+    if (picked || page.HeldByPerson) return picked;
+    const auto open = ask({"mayEscape"});
+    if (open && FlagAt(*open, "escape"))
+        (void)PressNamedKey(ctx, page, "Escape");  // the failure is what counts
+    return picked;
+}
+
+base::Result<> filling::chooseEach(const json::Value& entries, bool typable) {
+    const auto whole = field;
+    std::vector<std::string> chosen;
+    for (const auto& entry : List(entries)) {
+        field = whole;
+        text = json::Text(&entry);
+        const auto done = openAndEnter(typable);
+        if (!done && !chosen.empty()) return done.error().Wrap(text::Join(chosen, ", ") + " was chosen, then");
+        TRY(done);
+        chosen.push_back(text);
+    }
+    acted.Picked = text::Join(chosen, ", ");
+    field = whole;
+    const auto only = TRY(ask({"keepsOnly", {{"last", text}}}));
+    if (!only.is_bool() || !only.get_bool()) return {};
+    return base::Error(
+        fmt::format("{} takes one entry only: it now reads {}", acted.Label(), text::Quote(acted.Value)));
 }
 
 base::Result<> filling::typeDate() {
-    const auto date = text;
-    text = TextAt(TRY(ask({"dateToType", {{"date", text}}})), "text");
+    const auto moment = MomentIn(text);
+    const auto date = moment ? moment->Date : text;
+    if (!moment) text = TextAt(TRY(ask({"dateToType", {{"date", text}}})), "text");
     TRY(type());
     const auto after = TRY(ask({"commitDate", {{"date", date}}}));
     acted.Value = TextAt(after, "value");

@@ -140,6 +140,8 @@ base::Result<> Slide(base::Context& ctx, PageCore& page, const Element& slider, 
                      const Acted& acted) {
     sliding one(ctx, page, slider);
     const auto start = TRY(one.Read());
+    if (At(start, "now").is_null())
+        return base::Error(acted.Label() + " does not tell where it stands, so it was not moved");
     const double least = NumberAt(start, "least"), most = NumberAt(start, "most");
     if (least < most && (goal < least || goal > most))
         return base::Error(fmt::format("{} goes from {} to {}, not to {}", acted.Label(), least, most, goal));

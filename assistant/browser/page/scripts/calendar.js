@@ -82,7 +82,8 @@ function headingText(node, days) {
   if (node.nodeType === Node.TEXT_NODE) return node.data.slice(0, 100);
   if (!isElement(node) || days.has(node) || unread.has(node.localName) || styleOf(node).display === "none") return "";
   if (node.localName === "select") return ` ${node.selectedOptions[0]?.label ?? ""} `;
-  if (node.localName === "input") return /^\d{4}$/.test(node.value) ? ` ${node.value} ` : "";
+  const isHeading = ({ value }) => /^\d{4}$/.test(value) || monthOfWord(wordsOf(value)[0]) >= 0;
+  if (node.localName === "input") return isHeading(node) ? ` ${node.value} ` : "";
   return ` ${childrenOf(node)
     .map((child) => headingText(child, days))
     .join("")} `;
@@ -130,7 +131,11 @@ function arrowOf(month, forward, kind) {
   for (const box of boxesAround(month)) {
     const controls = scanControls(box)
       .map((each) => each.element)
-      .filter((each) => !isField(each) && !/\d/.test(textOf(each)));
+      .filter((each) => !isField(each) && !/\d/.test(each.textContent));
+    // "Go to January 2027"
+    const neighbour = month.number + (forward ? 1 : -1);
+    const leadsThere = controls.find((each) => kind === byMonths && monthsNamed(nameOf(each)).includes(neighbour));
+    if (leadsThere) return leadsThere;
     const icon = (each) => (nameOf(each) ? "" : attribute(each.querySelector("svg, i") ?? each, "class"));
     const about = (each) =>
       [nameOf(each), attribute(each, "class"), attribute(each, "data-action"), icon(each)].map(plain);

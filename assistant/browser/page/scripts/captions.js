@@ -115,7 +115,8 @@ function textsAround(at, box, control) {
   gather("previousSibling", ["left", "over", "above"]);
   // In a line of several fields, each has its words before it when the line ends with a field.
   const endsWithField = fieldsIn(siblingsOf(at, "nextSibling", 24).at(-1)).length > 0;
-  gather("nextSibling", isTick || !endsWithField ? ["over", "right"] : ["over"]);
+  // What comes later and yet stands above has been put there as its label.
+  gather("nextSibling", isTick || !endsWithField ? ["over", "above", "right"] : ["over", "above"]);
 
   const order = isTick && !endsWithField ? ["right", "over", "left", "above"] : ["over", "left", "right", "above"];
   return order.flatMap((side) => nearestOf(found.filter((each) => each.side === side)));
@@ -150,6 +151,8 @@ function isPartOfField({ side, box, sibling, isLabel }, at, atBox) {
 // above a group of answers does. `minor`: see isPartOfField.
 function* captionsOf(control) {
   const isTick = tickRoles.has(declaredRole(control));
+  // Then the next words are the question that it answers, and what stands above them is about something else.
+  const namesItself = isTick && Boolean(attribute(control, "aria-label") || tiedLabel(control));
   let box = boxOf(faceOf(control));
   let shared = false;
   for (const at of lineage(control).slice(0, 14)) {
@@ -165,7 +168,7 @@ function* captionsOf(control) {
     for (const text of textsAround(at, box, control)) {
       const minor = !isTick && isPartOfField(text, at, box);
       yield { ...text, shared: shared || text.shared, minor };
-      isDone ||= isTick ? shared || text.shared : !minor;
+      isDone ||= isTick ? shared || text.shared || namesItself : !minor;
     }
     if (isDone) return;
   }
@@ -196,8 +199,20 @@ function groupNamesOf(control) {
   return lineage(control).slice(1, 10).filter(isGroup).map(nameOfGroup);
 }
 
+// A drawn select may keep the real field in itself, or just before it, where nobody can use it.
+function keptField(control) {
+  const inside = control.querySelectorAll("input, select");
+  const before = lineage(control)
+    .slice(0, 3)
+    .map((each) => each.previousElementSibling);
+  const isKept = (field) => field?.labels?.length && (isInert(field) || !isVisible(field));
+  return [inside.length === 1 && inside[0], ...before.filter((each) => each?.localName === "select")].find(isKept);
+}
+
 // A select or a date field may be drawn as a button. Any other button is not pressed for the words beside it.
 function captionsAsField(control) {
+  const kept = keptField(control);
+  if (kept) return [{ text: tiedLabel(kept), isLabel: true }];
   const opens = control.matches("[aria-haspopup]:not([aria-haspopup=false])") || looksLikeField(control);
   if (!opens && declaredRole(control)) return [];
   return [...captionsOf(control)].filter((each) => !each.minor && (opens || each.isLabel));

@@ -79,16 +79,31 @@ async function leaveLastList(field) {
   await nextFrame();
 }
 
+// A list that has just been chosen from may be closing, and not say so yet.
+async function comesToRest(popup) {
+  const look = () => `${boxOf(popup).height} ${boxOf(popup).top} ${styleOf(popup).opacity}`;
+  const isMoving = ({ playState, effect }) => playState === "running" && effect.getComputedTiming().endTime <= 1000;
+  for (let waits = 0; waits < 30; waits++) {
+    const before = look();
+    await nextFrame();
+    await nextFrame();
+    if (look() === before && !popup.getAnimations({ subtree: true }).some(isMoving)) return;
+  }
+}
+
 // Whether its list or calendar is open already: a second press would close it.
 async function beginChoosing({ ref, date }) {
   const field = byRef(ref);
   await leaveLastList(field);
+  if (openPopup(ref)) await comesToRest(openPopup(ref));
   const left = openPopup(ref);
   choosing = { opener: ref, before: readingOf(field), choices: choicesOf(field) };
   if (left) for (const each of [left, ...left.querySelectorAll("*")]) beforeFill.shown.delete(each);
   const says = attribute(field, "aria-expanded") === "true";
   const hasFocus = holds(field, focused()) && !isDisabled(field);
-  if (!hasFocus) return { open: (Boolean(left) || (says && listsOf(field).some(isShowing))) && !takesKeys(field) };
+  const showsEntries = () => listsOf(field).some(isShowing) || entriesOf(field).length > 0;
+  const isTyped = takesKeys(field) && !field.readOnly;
+  if (!hasFocus) return { open: (Boolean(left) || (says && showsEntries())) && !isTyped };
   return { open: Boolean(left) || says || (date && calendarMonths().length > 0) };
 }
 
@@ -127,7 +142,10 @@ function opened({ ref, date, time }) {
     if (fresh.length === 1) [field] = fresh;
     field?.focus();
   }
-  const list = entriesOf(own).length > 0;
+  const entries = entriesOf(own);
+  const list = entries.length > 0;
+  // From now on it is known as ours, and can be closed.
+  if (calendar || list) partOfPopup(calendar ? months[0].days[14] : entries[0]);
   const isSelect = () => (list || suggests(own) || hidesSelect(parentOf(own))) && !isSearchField(own);
   const maySelect = Boolean(field) && (field !== own || isSelect());
   const button = date && own?.isConnected && calendarButton(own);
@@ -185,6 +203,7 @@ async function afterPick({ ref, picked }) {
   const readings = [opener, field].filter(isShowingField).map(readingOf);
   const [first] = wordsOf(picked);
   const shown = readings.find((reading) => wordsOf(reading).includes(first));
+  if (shown !== undefined && openPopup()) await comesToRest(openPopup());
   const isSame = isShowingField(opener) && readingOf(opener) === choosing.before && field?.value === choosing.typed;
   return {
     value: shown ?? readings[0] ?? "",
@@ -205,10 +224,11 @@ function confirmButton() {
   return buttons.length === 1 ? { ref: refOf(buttons[0].element) } : null;
 }
 
-// Some lists take the entry in front when their field is left. Escape would also close a dialog around them.
+// Of what a fill has opened and failed in. Some lists take the entry in front when their field is left. Escape would also close a dialog around them.
 function mayEscape({ ref }) {
   const field = byRef(ref);
-  return { escape: Boolean(field) && !closest(field, dialogSelector) && entriesOf(field).length > 0 };
+  const isOpen = () => entriesOf(field).length > 0 || Boolean(openPopup());
+  return { escape: Boolean(field) && !closest(field, dialogSelector) && isOpen() };
 }
 
 // While our popup is open: a point at which there is only the background of what holds the element.

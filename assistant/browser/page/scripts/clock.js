@@ -1,5 +1,5 @@
 // Drawn clocks: a column of hours, one of minutes, perhaps one of AM and PM. Each is a list, a select, a field,
-// or a number between two arrows.
+// or a number between two arrows. Or a round face, which shows the hours first and then the minutes.
 
 const isHalfOfDay = (text) => /^[ap]\.?m\.?$/i.test(text);
 
@@ -35,18 +35,60 @@ function dialOf(unit) {
   return /^\d\d?$/.test(now) ? { up, down, now: Number(now) } : null;
 }
 
-const hourField = () => freshControls().find((each) => takesKeys(each) && kindOfPart(each) === "hour");
-const showsClock = () => clockColumns().length > 0 || Boolean(hourField() || (dialOf("hour") && dialOf("minute")));
+const halvesOfDay = () => freshControls().filter((each) => isHalfOfDay(textOf(each)));
+
+// Two buttons to choose from, or one that turns into the other.
+function stepToHalf(hour) {
+  const halves = halvesOfDay();
+  const right = halves.find((each) => /^p/i.test(textOf(each)) === hour >= 12);
+  const button = halves.length > 1 ? right : !right && halves[0];
+  return button ? { state: "press", ref: partOfPopup(button) } : { state: "set" };
+}
+
+const faceOfNumber = new WeakMap();
+
+// Its numbers, each of which stands where a hand would point to it, and what they count.
+function clockFace() {
+  const numbers = textHolders(document).filter((each) => /^\d\d?$/.test(ownText(each)) && !beforeFill.shown.has(each));
+  for (const box of new Set(numbers.flatMap((each) => lineage(each).slice(1, 3)))) {
+    const cells = numbers.filter((each) => holds(box, each));
+    if (cells.length !== 12 && cells.length !== 24) continue;
+    const places = cells.map((each) => boxOf(each)).map(({ x, y, width, height }) => [x + width / 2, y + height / 2]);
+    const [left, top] = [0, 1].map((side) => places.reduce((sum, place) => sum + place[side], 0) / cells.length);
+    const pointsAt = (degrees) => (cell, at) => {
+      const angle = (Math.atan2(places[at][0] - left, top - places[at][1]) * 180) / Math.PI;
+      return Math.abs(((angle - ownText(cell) * degrees + 900) % 360) - 180) < 10;
+    };
+    const unit = cells.every(pointsAt(30)) ? "hour" : cells.every(pointsAt(6)) ? "minute" : "";
+    if (!unit) continue;
+    for (const cell of cells) faceOfNumber.set(cell, parentOf(box) ?? box);
+    return { cells, unit };
+  }
+  return null;
+}
+
+async function stepOnFace(part, hour, minute) {
+  if (part === 2) return stepToHalf(hour);
+  const unit = part ? "minute" : "hour";
+  let face = clockFace();
+  for (let waits = 0; waits < 60 && face?.unit !== unit; waits++, face = clockFace()) await nextFrame();
+  if (face) await comesToRest(faceOfNumber.get(face.cells[0]));
+  const round = part ? 60 : (face?.cells.length ?? 0);
+  const isWanted = (cell) => ownText(cell) % round === (part ? minute : hour % round);
+  const cell = face?.unit === unit && face.cells.find(isWanted);
+  return cell ? { state: "press", ref: partOfPopup(cell) } : { state: "unavailable" };
+}
+
+const hourField = () =>
+  freshControls().find((each) => takesKeys(each) && !each.readOnly && kindOfPart(each) === "hour");
+const showsClock = () =>
+  clockColumns().length > 0 || Boolean(hourField() || (dialOf("hour") && dialOf("minute")) || clockFace());
 
 function turnDial(part, hour, minute) {
-  const half = freshControls().find((each) => isHalfOfDay(textOf(each)));
-  if (part === 2) {
-    const isWrong = half && /^p/i.test(textOf(half)) !== hour >= 12;
-    return isWrong ? { state: "press", ref: partOfPopup(half) } : { state: "set" };
-  }
+  if (part === 2) return stepToHalf(hour);
   const dial = dialOf(part ? "minute" : "hour");
   if (!dial) return { state: "unavailable" };
-  const round = part ? 60 : half ? 12 : 24;
+  const round = part ? 60 : halvesOfDay().length ? 12 : 24;
   const ahead = ((part ? minute : hour) - dial.now + 2 * round) % round;
   if (ahead === 0) return { state: "set" };
   // Going round may carry over into the hour. A number that comes again lies beside the one wanted.
@@ -64,6 +106,7 @@ async function clockStep({ part, hour, minute }) {
   if (columns.length === 0 && hourField())
     return part ? { state: "set" } : { state: "fields", ref: partOfPopup(hourField()) };
   if (columns.length === 0 && dialOf("hour")) return turnDial(part, hour, minute);
+  if (columns.length === 0 && (choosing.hasFace ??= Boolean(clockFace()))) return stepOnFace(part, hour, minute);
   const halves = columns.find((column) => !column.counts);
   const column = [...columns.filter((each) => each.counts).slice(0, 2), halves][part];
   if (!column) return { state: "none" };

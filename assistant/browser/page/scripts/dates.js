@@ -42,14 +42,28 @@ function namesDate(text, date) {
   return numbers.includes(day) && hasMonth && (years.length === 0 || years.includes(year));
 }
 
-// What the field makes of the days that were pressed. The last of two may have a field of its own.
-async function afterDate({ date }) {
+// What the field makes of the days that were pressed. The last of two may have a field of its own beside it.
+async function afterDate({ dates }) {
   await nextTask();
   const opener = byRef(choosing.opener);
   if (!opener?.isConnected) return { shows: true };
-  const value = readingOf(opener);
+  const own = readingOf(opener);
   const isInput = opener.localName === "input";
-  const shows = namesDate(value, date) || (/\p{L}/u.test(value) && !/\d/.test(value) && value !== choosing.before);
+  const pair = lineage(opener)
+    .slice(1, 6)
+    .map((box) => [...box.querySelectorAll("input")].filter((each) => areNeighbours(each, opener)))
+    .find((inputs) => inputs.length > 1);
+  const isWhole = dates.every((date) => namesDate(own, date));
+  const value =
+    isWhole || !pair || !isInput
+      ? own
+      : pair
+          .map((each) => each.value)
+          .join(" ")
+          .trim();
+  const isWord = /\p{L}/u.test(own) && !/\d/.test(own) && own !== choosing.before; // "Tomorrow"
+  const shows = isWord || (namesDate(own, dates[0]) && dates.every((date) => namesDate(value, date)));
+  if (shows && openPopup()) await comesToRest(openPopup());
   const open = Boolean(openPopup());
   // A button's words need not be its date.
   return { value: isInput || shows ? value : "", shows: shows || (!isInput && !open), open };
@@ -71,6 +85,7 @@ async function commitDate({ ref, date }) {
 function kindOfPart(element) {
   const isPart = element.matches("select, [role=spinbutton]") || (takesKeys(element) && boxOf(element).width < 160);
   if (!isPart || !isVisible(element)) return "";
+  if (element.options?.length === 2 && [...element.options].every(({ label }) => isHalfOfDay(label))) return "half";
   const words = [nameOf(element), ...["data-type", "placeholder", "name"].map((name) => attribute(element, name))];
   const kinds = {
     half: /am ?\/ ?pm|meridiem|day ?period/i,
@@ -83,16 +98,19 @@ function kindOfPart(element) {
   return Object.keys(kinds).find((kind) => words.some((word) => kinds[kind].test(word))) ?? "";
 }
 
-// Those of the smallest group around the field that has one for each of `kinds`, and no more than that.
+// Those of a group around the field that has one for each of `kinds`, and no more than that. The half of the day may
+// stand a little apart.
 function partsAround(field, kinds) {
   if (isField(field) && !kindOfPart(field)) return [];
+  let found = [];
   for (const group of lineage(field).slice(0, isField(field) ? 6 : 1)) {
     const all = scanControls(group).map(({ element }) => ({ element, kind: kindOfPart(element) }));
     const parts = all.filter(({ kind }) => kinds.includes(kind) || (kind === "half" && kinds.includes("hour")));
     const count = parts.filter(({ kind }) => kind !== "half").length;
-    if (count >= kinds.length) return count === kinds.length && !secretKind(parts[0].element) ? parts : [];
+    if (count > kinds.length) break;
+    if (count === kinds.length) found = parts;
   }
-  return [];
+  return found.some(({ element }) => secretKind(element)) ? [] : found;
 }
 
 // What to enter in each part, for one or two `dates` or else a time. A select is given the label of its option.

@@ -21,7 +21,7 @@ function bareEntries(field, shown) {
   const rows = fresh.filter(
     (each) => (isRow(each) && !/^(inline|contents)$/.test(styleOf(each).display)) || controls.has(each),
   );
-  const sure = rows.filter((each) => each.localName === "li" || controls.has(each));
+  const sure = rows.filter((each) => (each.localName === "li" || controls.has(each)) && textOf(each));
   const hangs = (each) =>
     Math.min(Math.abs(boxOf(each).top - own.bottom), Math.abs(own.top - boxOf(each).bottom)) < 160;
   if (!rows.some(hangs)) return [];
@@ -70,6 +70,8 @@ function entryRank(entry, wanted) {
   const at = ` ${words.join(" ")} `.indexOf(` ${sought.join(" ")} `);
   if (at === 0 && words.length === sought.length) return 1;
   if (at === 0 && linesOf(entry).some((line) => plain(line) === plain(wanted))) return 2;
+  // The last part of a path: "Croatia / Split".
+  if (at > 0 && plain(linesOf(entry).at(-1) ?? "") === plain(wanted)) return 2;
   if (at >= 0) return at > 0 ? 4 : 3;
   return sought.every((word) => words.includes(word)) ? 5 : Infinity;
 }
@@ -112,6 +114,23 @@ function entries({ ref, wanted }) {
     chosen: hasBox || Boolean(isHeld),
     best: first && { ref: partOfPopup(first), name: cut(textOf(first) || nameOf(first), 120, "…"), exact },
   };
+}
+
+// "Spa, Gym" may stand for two entries of the list. Empty unless each part is one, and the whole is none.
+function entriesNamed({ ref, text }) {
+  const names = new Set(entriesOf(byRef(ref)).map((entry) => plain(textOf(entry))));
+  const parts = text
+    .split(/[,;\n]/)
+    .map(tidy)
+    .filter(Boolean);
+  const areEntries = !names.has(plain(text)) && parts.every((part) => names.has(plain(part)));
+  return parts.length > 1 && areEntries ? parts : [];
+}
+
+// After several were picked: whether the widget has room for one only.
+function keepsOnly({ ref, last }) {
+  const choices = choicesOf(byRef(ref));
+  return (choices.length ? choices : [readingOf(byRef(ref))]).every((text) => plain(text) === plain(last));
 }
 
 // A long list may draw only the entries in sight. Answers null when it does not scroll.

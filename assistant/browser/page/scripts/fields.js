@@ -83,26 +83,29 @@ function changeSoon(field, change) {
 function chooseOption({ ref, label }) {
   const select = byRef(ref);
   const options = [...select.options].filter((option) => !option.matches(":disabled"));
+  const whole = optionNamed(options, label);
+  const several = select.multiple && !whole ? label.split(/[,;\n]/).map((part) => optionNamed(options, part)) : [whole];
+  if (!several.every(Boolean)) {
+    const labels = options.map((option) => option.label);
+    return { taken: false, options: optionsText(labels, 30) };
+  }
+  changeSoon(select, () => several.forEach((option) => (option.selected = true)));
+  const chosen = select.multiple ? options.filter((option) => option.selected || several.includes(option)) : several;
+  const value = chosen.map((option) => tidy(option.label)).join(", ");
+  return { taken: true, value: secretKind(select) ? "" : cut(value, 200, "…") };
+}
+
+function optionNamed(options, label) {
   const wanted = plain(label);
   const tests = [
     (option) => tidy(option.label) === tidy(label),
     (option) => plain(option.label) === wanted,
     (option) => option.value === label,
-    (option) => wanted && beginsWith(plain(option.label), wanted),
   ];
-  const index = tests.findIndex((test) => options.some(test));
-  const fitting = index < 0 ? [] : options.filter(tests[index]);
-  if (fitting.length === 0 || (fitting.length > 1 && index === 3)) {
-    return {
-      taken: false,
-      options: optionsText(
-        options.map((option) => option.label),
-        30,
-      ),
-    };
-  }
-  changeSoon(select, () => (fitting[0].selected = true));
-  return { taken: true, value: secretKind(select) ? "" : cut(tidy(fitting[0].label), 200, "…") };
+  const test = tests.find((each) => options.some(each));
+  if (test) return options.find(test);
+  const beginning = options.filter((option) => wanted && beginsWith(plain(option.label), wanted));
+  return beginning.length === 1 ? beginning[0] : null;
 }
 
 function setValue({ ref, value }) {

@@ -89,6 +89,15 @@ function isSideOf(part, main) {
   return takesKeys(main) && !takesKeys(part) && isInLine && whole.width > 1.5 * own.width;
 }
 
+// The two fields of a range, or the parts of a time, when the text has something for each: the first leads to all.
+function arePartsFor(fields, text) {
+  if (fields.length < 2 || fields.length > 7 || !fields.every((each) => areNeighbours(each, fields[0]))) return false;
+  if (/^\d{4}-\d\d-\d\d\D{1,9}\d{4}-\d\d-\d\d$/.test(text)) return fields.length === 2;
+  return (
+    /^\d\d?:\d\d( ?[ap]m)?$/i.test(text) && ["hour", "minute"].every((kind, at) => kindOfPart(fields[at]) === kind)
+  );
+}
+
 // Leaves out those of several that nobody would mean.
 function narrow(elements, target) {
   let left = elements;
@@ -103,6 +112,7 @@ function narrow(elements, target) {
   prefer((each) => !left.some((other) => other !== each && holds(each, other)));
   if (target.fill) prefer((each) => (codeBoxes(each)[0] ?? each) === each);
   if (target.fill) prefer((one) => left.every((each) => each === one || isSideOf(each, one)));
+  if (target.fill && arePartsFor(left, target.option)) left = left.slice(0, 1);
   if (target.front) {
     prefer((each) => standing(each) === "front");
     prefer((each) => standing(each) !== "behind");
@@ -168,7 +178,7 @@ function optionAmong(options, text) {
   ];
   const test = tests.find((each) => names.some(each));
   const isStar = (each) =>
-    !textOf(each) && roleOf(each) !== "checkbox" && sideOf(...[each, options[0]].map(faceOf).map(boxOf));
+    !tidy(choiceIn(each, "")) && roleOf(each) !== "checkbox" && sideOf(...[each, options[0]].map(faceOf).map(boxOf));
   const isRating = options.length >= 3 && options.length <= 10 && new Set(names).size === 1 && options.every(isStar);
   const named = options.filter((_, i) =>
     isRating ? wanted === `${i + 1}` : new Set(names).size > 1 && test?.(names[i]),
@@ -187,9 +197,10 @@ function fillsCaptioned(all, target, onlyFields) {
     return [...groupNamesOf(each), ...captions.map(({ text }) => text)].map(plain).includes(plain(target.name));
   };
   const pressable = (each) => !isField(each) && wayToFill(each) !== "none" && isUnder(each);
-  const group = onlyFields || captioned.some(isField) ? captioned : controls.filter(pressable);
-  const options = optionAmong(group, target.option);
-  if (options.length) return options;
+  const takesText = captioned.some((each) => isField(each) && !tickRoles.has(roleOf(each)));
+  const groups = [captioned, onlyFields || takesText ? [] : controls.filter(pressable)];
+  const options = groups.map((group) => optionAmong(group, target.option)).find((named) => named.length);
+  if (options) return options;
   // The entries of a list that is open stand under the same caption as its box.
   const hangs = (each) => !isField(each) && lineage(each).some((at) => isLayer(at) && !holds(at, captioned[0]));
   return captioned.filter((each) => !hangs(each));

@@ -46,6 +46,9 @@ function scanControls(top = document.documentElement) {
     // One line for a select that calls both its box and the field in it so.
     const isDoubled = role === "combobox" && found[place]?.element === element;
     if (isDoubled && found.slice(place + 1).some((each) => opensList(each.element))) found.splice(place, 1);
+    // For a tab or an item that holds a link of the same words.
+    const isWrapped = role && found.length === place + 2 && found[place].element === element && !isField(element);
+    if (isWrapped && !isField(found.at(-1).element) && textOf(found.at(-1).element) === textOf(element)) found.pop();
     // And for a box to tick that keeps a real one in it.
     if (tickRoles.has(role) && element.hasAttribute("aria-checked") && found.length === place + 2) {
       if (found[place].element === element && tickRoles.has(found.at(-1).element.type)) found.pop();
@@ -68,7 +71,9 @@ function scanControls(top = document.documentElement) {
 // Else it is only the wrapper of those controls.
 function saysMoreThan(element, controls) {
   if (controls.length > 5 || controls.some((each) => isField(each.element))) return false;
-  return textOf(element).length > controls.map((each) => textOf(each.element)).join(" ").length;
+  const said = controls.map((each) => textOf(each.element));
+  const rest = said.reduce((text, words) => text.replace(words, ""), textOf(element)).trim();
+  return rest !== "" && !said.some((words) => words.includes(rest));
 }
 
 // Groups of controls that read the same, by a key that is cheap for thousands of them.
@@ -146,9 +151,10 @@ function isSameThing(mark, element) {
 
 // What a person reads as its label, when its name says something else.
 function unsaidLabel(element, name) {
-  if (element.localName === "select" || (isField(element) && !element.hasAttribute("aria-label"))) return "";
+  const isNamedByIt = !element.hasAttribute("aria-label") && (tiedLabel(element) || captionOf(element));
+  if (element.localName === "select" || (isField(element) && isNamedByIt)) return "";
   // Other words above it are as likely the heading of the form.
-  const isSure = (each) => !each.shared && !each.minor && (each.isLabel || (isField(element) && each.side !== "above"));
+  const isSure = (each) => !each.minor && (each.isLabel || (!each.shared && isField(element) && each.side !== "above"));
   const label =
     tiedLabel(element) ||
     [...(isField(element) ? captionsOf(element) : captionsAsField(element))].find(isSure)?.text ||
@@ -163,7 +169,12 @@ function hintOf(element, name) {
   if (fault) return `error: ${cut(fault, 100, "…")}`;
   const label = unsaidLabel(element, name);
   if (label) return `for ${JSON.stringify(cut(label, 60, "…"))}`;
-  if (!isField(element)) return "";
+  if (!isField(element)) {
+    const shown = element.hasAttribute("aria-label") ? tidy(choiceIn(element, "")) : "";
+    return /\p{L}{2}/u.test(shown) && !plain(name).includes(plain(shown))
+      ? `reads ${JSON.stringify(cut(shown, 60, "…"))}`
+      : "";
+  }
   if (element.localName === "select")
     return `options: ${optionsText(
       [...element.options].map((option) => option.label),
@@ -217,7 +228,8 @@ function listItem(element, alikes, counter) {
   const row = alikes.rowOf(element);
   const context = rowText(row, element);
   marks.set(id, { element: new WeakRef(element), name: item.name, row: row && new WeakRef(row), context });
-  return { ...item, id, context, changed: Boolean(before) && before !== description };
+  const hint = item.hint === `for ${JSON.stringify(context)}` ? "" : item.hint;
+  return { ...item, hint, id, context, changed: Boolean(before) && before !== description };
 }
 
 const listOne = ({ ref, next }) => byRef(ref) && listItem(byRef(ref), lookAlikes(scanControls()), { next });

@@ -200,13 +200,15 @@ function rawValue(element) {
   return text === attribute(element, "aria-label") ? "" : text; // which stands in for what is empty
 }
 
-// The words in the box of a drawn select, without its label and the list that hangs from it.
+// The words in the box of a drawn select, without its label, its icons and the list that hangs from it.
 function choiceIn(box, name) {
   const hangs = (each) => styleOf(each).position === "absolute" && boxOf(each).top > boxOf(box).bottom - 4;
   const partOf = (child) => {
     const words = wordsIn(child);
-    if (tidy(words) === name || (isElement(child) && (hangs(child) || child.matches("[aria-live]")))) return " ";
-    return name && isElement(child) && words.includes(name) ? ` ${choiceIn(child, name)} ` : words;
+    if (!isElement(child) || !words.trim()) return words;
+    if (tidy(words) === name || child.matches("svg, [aria-live]") || hangs(child)) return " ";
+    const inner = childrenOf(child).some(isElement) ? choiceIn(child, name) : words;
+    return /^(inline|contents)$/.test(styleOf(child).display) ? inner : ` ${inner} `;
   };
   return childrenOf(box).slice(0, 50).map(partOf).join("");
 }

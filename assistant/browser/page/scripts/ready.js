@@ -16,11 +16,17 @@ function reaches(hit, element) {
   // A web component may take the presses for the control that it draws.
   if (hit === element.getRootNode().host && styleOf(element).pointerEvents === "none" && fills(element, hit))
     return true;
-  if (at < 0) return isField(element) && isDressing(hit, element);
+  if (at < 0) return (isField(element) && isDressing(hit, element)) || takesPressesFor(hit, element);
   const inner = line.slice(0, at).find((each) => each !== element && (declaredRole(each) || isFrame(each)));
   if (!inner || element.isContentEditable) return true;
   // A wrapper is pressed through the one control that fills it.
   return line[at] === element && (textOf(inner) === textOf(element) || fills(inner, element));
+}
+
+// The cell around a number, or a clock's face, which reads the place of a press on one of its numbers.
+function takesPressesFor(hit, element) {
+  const isCell = lineage(element).indexOf(hit) > 0 && boxOf(hit).width <= 60 && boxOf(hit).height <= 60;
+  return (isCell && !declaredRole(element)) || Boolean(faceOfNumber.get(element)?.contains(hit));
 }
 
 const areaOf = (element) => boxOf(element).width * boxOf(element).height;

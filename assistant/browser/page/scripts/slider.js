@@ -29,10 +29,15 @@ async function sliderValue({ ref, dragged }) {
   const slider = byRef(ref);
   const bare = bareSlider(slider);
   const number = (name) => (attribute(slider, name) === "" ? null : Number(attribute(slider, name)));
+  const [least, most] = [number("aria-valuemin"), number("aria-valuemax")];
+  const said = number("aria-valuenow") ?? parseFloat((bare?.number ?? slider).value ?? textOf(slider));
+  // One that says nothing may show by its handle where it stands.
+  const [handle, another] = [...slider.querySelectorAll("[style]")].filter(isHandle);
+  const shown = handle && !another ? least + ((most - least) * parseFloat(handle.style.left)) / 100 : null;
   return {
-    now: number("aria-valuenow") ?? parseFloat((bare?.number ?? slider).value ?? textOf(slider)),
-    least: number("aria-valuemin"),
-    most: number("aria-valuemax"),
+    now: isNaN(said) ? shown : said,
+    least,
+    most,
     handle: bare ? refOf(bare.handle) : roleOf(slider) === "spinbutton" ? 0 : ref,
     upright: attribute(slider, "aria-orientation") === "vertical",
     width: innerWidth,

@@ -160,7 +160,9 @@ Now: [N] text field "Title" = "new" (focused)
 }
 
 TEST_F(Steps, SubmitConfirmsOrPressesReturnInThatField) {
-    Draft.AddField("Search").Actions = std::set{AXAction::Confirm};
+    auto& search = Draft.AddField("Search");
+    search.Actions = std::set{AXAction::Confirm};
+    search.OnPress = [&] { Draft.Title = "Found"; };
     Draft.AddField("Title");
     const AXStep submitTitle{.Name = "Title", .Action = "set", .Value = "b", .Submit = true};
     EXPECT_THAT(Act({{.Name = "Search", .Action = "set", .Value = "a", .Submit = true}}),
@@ -169,6 +171,10 @@ TEST_F(Steps, SubmitConfirmsOrPressesReturnInThatField) {
                 testing::AllOf(HasSubstr(" to \"b\". Pressed Return.\n"), EndsWith("for this.)")));
     EXPECT_THAT(Done(), ElementsAre("set Search", "confirm Search", "set Title", "focus Title", "raise Notes",
                                     "key return"));
+
+    search.OnPress = nullptr;
+    EXPECT_THAT(Act({{.Name = "Search", .Action = "set", .Value = "c", .Submit = true}}),
+                HasSubstr(" to \"c\". It took the confirmation, but nothing has changed"));
 
     Desktop.Denied = {Ability::PostInput};
     EXPECT_THAT(Act({submitTitle}),

@@ -43,6 +43,7 @@ private:
     base::Result<std::string> pickInPopup(const AXNode& target, const std::string& option);
     base::Result<StepOutcome> setByTyping(const AXNode& target, const AXStep& step);
     base::Result<> submit(const AXNode& target, StepOutcome& outcome);
+    bool hasChangedSince(const std::string& state, int element);
 
     base::Result<StepOutcome> keyStep(const AXNode& target, const std::string& chord);
     base::Result<StepOutcome> typeStep(const AXNode& target, const AXStep& step, typing how);

@@ -12,6 +12,7 @@ namespace {
 
 constexpr std::size_t mostCharacters = 4000;
 constexpr std::chrono::seconds typingLimit{20};
+constexpr std::chrono::milliseconds timeToConfirm{1000}, confirmPoll{25};
 
 }  // namespace
 
@@ -26,8 +27,15 @@ base::Result<StepOutcome> AppWork::setByTyping(const AXNode& target, const AXSte
 }
 
 base::Result<> AppWork::submit(const AXNode& target, StepOutcome& outcome) {
+    const auto before = driver.State(ctx, app, {target.ID});
     if (perform(target.ID, "confirm")) {
-        outcome.Sentence += " Submitted.";
+        // GTK's file dialog says yes while it is still reading its folder, and saves nothing. It may have been
+        // taken all the same, so it is not done twice.
+        outcome.Sentence +=
+            hasChangedSince(before, target.ID)
+                ? " Submitted."
+                : " It took the confirmation, but nothing has changed: if that was not enough, press "
+                  "the dialog's button, or key return.";
         return {};
     }
     TRY(control.GatePerson(ctx, Detect::PersonsUse));
@@ -37,6 +45,13 @@ base::Result<> AppWork::submit(const AXNode& target, StepOutcome& outcome) {
     outcome.Sentence += " Pressed Return.";
     outcome.KeptInFront = true;
     return {};
+}
+
+bool AppWork::hasChangedSince(const std::string& state, int element) {
+    base::Context waiting(ctx, timeToConfirm);
+    while (driver.State(ctx, app, {element}) == state)
+        if (!waiting.Sleep(confirmPoll)) return false;
+    return true;
 }
 
 base::Result<StepOutcome> AppWork::keyStep(const AXNode& target, const std::string& chord) {

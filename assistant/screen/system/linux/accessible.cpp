@@ -12,7 +12,7 @@ constexpr int mostRows = 2000;
 constexpr int deepestMenuBar = 10;
 constexpr std::string_view aroundMenuBars[] = {"AXWindow", "AXGroup", "AXScrollArea"};
 constexpr std::size_t widestSearch = 200;
-constexpr std::size_t mostFocusNotes = 1000;
+constexpr std::size_t mostFocusNotes = 1000, mostPrograms = 1000;
 
 }  // namespace
 
@@ -26,6 +26,21 @@ std::optional<BusAddress> Trees::LastFocus(const std::string& name) {
     std::lock_guard lock(mutex);
     auto found = focus.find(name);
     return found == focus.end() ? std::nullopt : std::optional(found->second);
+}
+
+bool Trees::IsGtk4(base::Context& ctx, const std::string& name) {
+    if (name.empty()) return false;  // it is not on the bus
+    std::unique_lock lock(mutex);
+    if (const auto known = gtk4.find(name); known != gtk4.end()) return known->second;
+    lock.unlock();
+    Calls calls(ctx, *Bus);
+    const auto toolkit = calls.GetNow({name, RootPath}, "Application.ToolkitName");
+    if (!toolkit) return false;
+    const auto version = calls.GetNow({name, RootPath}, "Application.Version");
+    if (!version) return false;
+    lock.lock();
+    if (gtk4.size() > mostPrograms) gtk4.clear();
+    return gtk4[name] = toolkit.Text() == "GTK" && version.Text().starts_with("4.");
 }
 
 double Distance(const Rect& a, const Rect& b) {
@@ -63,11 +78,12 @@ bool Accessible::offers(base::Context& ctx, std::string_view interface) {
 Accessible::nature Accessible::natureNow(base::Context& ctx) {
     if (place.Row >= 0) return {ATSPI_ROLE_TABLE_ROW};
     nature now;
+    const bool isGtk4 = trees->IsGtk4(ctx, place.Address.Name);
     Calls calls(ctx, *trees->Bus);
     calls.Ask(place.Address, "Accessible.GetRole", nullptr,
               [&](const Reply& role) { now.Role = RoleOf(role); });
     calls.Ask(place.Address, "Accessible.GetState", nullptr,
-              [&](const Reply& states) { now.States = StatesOf(states); });
+              [&](const Reply& states) { now.States = StatesOf(states, isGtk4); });
     calls.Run();
     return now;
 }

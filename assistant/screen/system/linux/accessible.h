@@ -17,12 +17,16 @@ public:
     void NoteFocus(const BusAddress& address);
     std::optional<BusAddress> LastFocus(const std::string& name);
 
+    // GTK 4 tells of its windows alone that they are showing, and lists what is closed as well, without a size.
+    bool IsGtk4(base::Context& ctx, const std::string& name);
+
     const screen::Session Session;
     const std::shared_ptr<screen::Bus> Bus;
 
 private:
     std::mutex mutex;
     std::map<std::string, BusAddress> focus;  // by bus name
+    std::map<std::string, bool> gtk4;         // by bus name, once it has been asked
 };
 
 // It never changes, and knows the way by which it was reached.
@@ -92,7 +96,7 @@ private:
 
 double Distance(const Rect& a, const Rect& b);  // how unlike they are
 AtspiRole RoleOf(const Reply& reply);
-States StatesOf(const Reply& reply);
+States StatesOf(const Reply& reply, bool isGtk4 = false);
 // The start of an element's text; nothing when it has none. `characters`: 0 for all.
 void AskText(Calls& calls, const BusAddress& address, std::size_t characters,
              std::function<void(std::optional<std::string>)> then);

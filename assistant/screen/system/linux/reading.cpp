@@ -47,11 +47,13 @@ AtspiRole RoleOf(const Reply& reply) {
     return number > 0 && number < ATSPI_ROLE_LAST_DEFINED ? AtspiRole(number) : ATSPI_ROLE_UNKNOWN;
 }
 
-States StatesOf(const Reply& reply) {
+States StatesOf(const Reply& reply, bool isGtk4) {
     const auto half = [&](int index) {
         return std::uint64_t(std::clamp<double>(reply[index].Number(), 0, UINT32_MAX));
     };
-    return {half(0) | half(1) << 32};
+    States states{half(0) | half(1) << 32};
+    if (isGtk4 && states.Has(ATSPI_STATE_VISIBLE)) states.Bits |= std::uint64_t{1} << ATSPI_STATE_SHOWING;
+    return states;
 }
 
 void AskText(Calls& calls, const BusAddress& address, std::size_t characters,
@@ -71,8 +73,8 @@ void AskText(Calls& calls, const BusAddress& address, std::size_t characters,
 // Asks when it is made; Finish is for when the calls have run.
 class Accessible::reading {
 public:
-    reading(Accessible& element, Calls& calls)
-        : element(element), place(element.place), at(element.address()), calls(calls) {
+    reading(Accessible& element, Calls& calls, bool isGtk4)
+        : element(element), place(element.place), at(element.address()), calls(calls), isGtk4(isGtk4) {
         if (at.Name.empty())
             info.Status = AXCode::Failure;
         else if (place.Row >= 0)
@@ -92,7 +94,10 @@ public:
         if (kind.Value == ValueFrom::Choice) finishPopup();
         if (isCell()) finishCell();
         // Qt says of a closed pop-up's list that it is showing.
-        if (place.Within == Within::Popup && info.Frame && info.Frame->Height <= 0) info.Hidden = true;
+        if ((place.Within == Within::Popup || isGtk4) && info.Frame && info.Frame->Height <= 0)
+            info.Hidden = true;
+        // It counts from the window's corner. No place is better than a wrong one, which would be clicked.
+        if (isGtk4 && !element.isWindow()) info.Frame.reset();
         if (element.isWindow() && !info.Hidden) finishWindow();
         return std::move(info);
     }
@@ -128,7 +133,7 @@ private:
             if (++natureAnswers == 2) askTheRest();
         });
         ask("Accessible.GetState", nullptr, [this](const Reply& reply) {
-            states = StatesOf(reply);
+            states = StatesOf(reply, isGtk4);
             if (++natureAnswers == 2) askTheRest();
         });
     }
@@ -172,6 +177,9 @@ private:
     // Other names are asked for only where this one is missing.
     void takeName(const std::string& name) {
         info.Title = text::Trim(name);
+        // What has no name is called after its class there.
+        static const RE2 className("(Gtk|Adw)[A-Z][A-Za-z]+");
+        if (isGtk4 && RE2::FullMatch(info.Title, className)) info.Title.clear();
         if (isSimple() && info.Title.empty()) askChildren();
         if (!isControl() || (!info.Title.empty() && kind.Value != ValueFrom::Choice)) return;
         get("Accessible.Description", [this](const Reply& words) {
@@ -318,6 +326,7 @@ private:
         const auto own = element.xWindow(all, info);
         if (!own) return;
         info.Minimized = own->Minimized;
+        if (isGtk4) info.Frame = own->Frame;
         info.Main = own->ID == all.front().ID && !own->Minimized;
         if (own->Dialog) info.Subrole = "AXDialog";
     }
@@ -326,6 +335,7 @@ private:
     const Place& place;
     const BusAddress at;
     Calls& calls;
+    const bool isGtk4;
 
     AXInfo info;
     int natureAnswers = 0;
@@ -338,9 +348,11 @@ private:
 
 std::vector<AXInfo> Accessible::InfoOfAll(base::Context& ctx, std::span<const AXRef> objects) {
     if (objects.empty()) return {};
-    Calls calls(ctx, *static_cast<Accessible&>(*objects.front()).trees->Bus);
+    auto& first = static_cast<Accessible&>(*objects.front());  // the others are of the same program
+    const bool isGtk4 = first.trees->IsGtk4(ctx, first.address().Name);
+    Calls calls(ctx, *first.trees->Bus);
     std::list<reading> readings;
-    for (const auto& object : objects) readings.emplace_back(static_cast<Accessible&>(*object), calls);
+    for (const auto& object : objects) readings.emplace_back(static_cast<Accessible&>(*object), calls, isGtk4);
     calls.Run();
     std::vector<AXInfo> infos;
     for (auto& each : readings) infos.push_back(each.Finish());

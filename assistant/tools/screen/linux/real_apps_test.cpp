@@ -75,6 +75,28 @@ TEST_F(RealApps, OneIsOpenedReadFilledAnsweredAndQuit) {
     EXPECT_TRUE(test::Eventually([&] { return call("app_snapshot").contains("is not running"); }));
 }
 
+TEST_F(RealApps, OneMadeWithGtk4IsReadAndWorked) {
+    display.Start({.Arguments = {GTK4_PROGRAM}});
+    const auto ask = [&](std::string_view tool, std::string_view more) {
+        return chat.Call(tool, fmt::format(R"({{"app": "ticket", {}}})", more));
+    };
+    const auto comesToSay = [&](const std::string& words) {
+        return test::Eventually([&] {
+            shown = ask("app_snapshot", R"("text": true)");
+            return shown.contains(words);
+        });
+    };
+    ASSERT_TRUE(comesToSay("Nothing yet")) << shown;
+    EXPECT_THAT(shown, Not(HasSubstr("Not open")));
+    int field = 0;
+    ASSERT_TRUE(RE2::PartialMatch(shown, R"(\[(\d+)\] text field)", &field)) << shown;
+    ask("app_act", fmt::format(R"("element": {}, "action": "set", "value": "Zoë")", field));
+    ask("app_act", R"("name": "Reserve")");
+    EXPECT_TRUE(comesToSay("Reserved for Zoë")) << shown;
+    // It tells no place on the screen, and a wrong one must not be clicked.
+    EXPECT_THAT(ask("app_click", R"("name": "Reserve")"), StartsWith("error: "));
+}
+
 TEST_F(RealApps, AFrozenOneCostsATimeOutAndNotTheRun) {
     const int pid = display.Start({.Arguments = {FORM_PROGRAM}}).Pid();
     ASSERT_TRUE(comesToShow("button \"Save\""));

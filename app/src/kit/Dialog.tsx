@@ -59,7 +59,7 @@ export function Modal({ onClose = () => {}, label, size = "normal", role, high, 
   );
 }
 
-interface DialogProps extends Pick<ModalProps, "onClose" | "size" | "role"> {
+interface DialogProps extends Pick<ModalProps, "onClose" | "size" | "role" | "high"> {
   title: ReactNode;
   subtitle?: ReactNode;
   /** Buttons, the main action last. */

@@ -6,6 +6,8 @@ export interface Session {
   key: string;
   chatId?: string;
   running: boolean;
+  /** Its run waits for the person. */
+  waiting: boolean;
 }
 
 export interface Sessions {
@@ -18,6 +20,7 @@ const newSession = (chatId?: string): Session => ({
   key: `palvo-${Date.now().toString(36)}-${++made}`,
   chatId,
   running: false,
+  waiting: false,
 });
 
 const activate = (sessions: Session[], session: Session): Sessions => ({
@@ -39,7 +42,7 @@ function change(to: (state: Sessions) => Sessions) {
   prefs.agentChatId.set(activeChatId(store.get()));
 }
 
-function setField<Name extends "chatId" | "running">(key: string, name: Name, value: Session[Name]) {
+function setField<Name extends "chatId" | "running" | "waiting">(key: string, name: Name, value: Session[Name]) {
   change((state) => {
     const changed = state.sessions.find((session) => session.key === key && session[name] !== value);
     if (!changed) return state;
@@ -65,6 +68,7 @@ export const TaskSessions = {
 
   setChat: (key: string, chatId: string | undefined) => setField(key, "chatId", chatId),
   setRunning: (key: string, running: boolean) => setField(key, "running", running),
+  setWaiting: (key: string, waiting: boolean) => setField(key, "waiting", waiting),
 
   forgetChat: (chatId: string) =>
     change(({ sessions, activeKey }) => {

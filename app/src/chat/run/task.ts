@@ -1,5 +1,6 @@
 // One task of the window: its state, what is typed for it, and the socket of its run. It lives outside React.
 // Begin with Task.start.
+import { refresh } from "@/api/cache";
 import { type AgentSocket, type Answer, type ClientMessage, type Decision, openAgentSocket } from "@/api/task/agent";
 import { createChat, readChat, truncateChat } from "@/api/task/runs";
 import { createStore, type Readable } from "@/lib/store";
@@ -188,6 +189,8 @@ export class Task {
       },
       onMessage: (message) => {
         this.current = applyMessage(this.current, message, Date.now());
+        // By now the message is stored, which names a new task in the lists. Connections may have taken long to start.
+        if (message.type === "ready") refresh("chats");
         // The run did not start, and the message has left the transcript too.
         if (typed && message.type === "ready" && message.error) this.draft.update((draft) => joined(typed, draft));
         this.drawSoon();

@@ -3,6 +3,7 @@ import { ArrowUpRight, Lightbulb, ShieldCheck, X } from "lucide-react";
 import { useState } from "react";
 import { openSettings } from "@/account";
 import { Button, Card, IconButton, RowButton } from "@/kit";
+import { baseName } from "@/lib/format";
 import { prefs } from "@/lib/prefs";
 import { useStore } from "@/lib/store";
 import { useTourShowing } from "@/lib/tour";
@@ -12,9 +13,9 @@ import { pickSuggestions } from "../wording/suggestions";
 
 const SUGGESTIONS = pickSuggestions();
 
-const TIPS = [
+const tipsFor = (folder: string) => [
   {
-    title: "It works in your Desktop folder",
+    title: `It works in your ${baseName(folder) || "Desktop"} folder`,
     text: "Everything it reads, writes or runs stays in that folder unless you approve more. The folder button above the conversation changes it.",
   },
   {
@@ -64,18 +65,19 @@ export function Welcome() {
 
 function Tips() {
   const [at, setAt] = useState(0);
-  const isLast = at === TIPS.length - 1;
+  const tips = tipsFor(useTaskState((state) => state.folder));
+  const isLast = at === tips.length - 1;
   const finish = () => prefs.tipsDone.set(true);
   return (
     <Card kind="padded" role="region" aria-label="Palvo tips" className="flex gap-2.5">
       <Lightbulb className="mt-0.5 text-soft" />
       <div className="min-w-0 flex-1">
         <div aria-live="polite">
-          <h3 className="font-semibold">{TIPS[at]?.title}</h3>
-          <p className="mt-0.5 min-h-10 text-soft">{TIPS[at]?.text}</p>
+          <h3 className="font-semibold">{tips[at]?.title}</h3>
+          <p className="mt-0.5 min-h-10 text-soft">{tips[at]?.text}</p>
         </div>
         <div className="mt-2 flex items-center gap-1.5">
-          <span className="mr-auto text-xs text-faint tabular-nums">{`${at + 1} / ${TIPS.length}`}</span>
+          <span className="mr-auto text-xs text-faint tabular-nums">{`${at + 1} / ${tips.length}`}</span>
           <Button kind="quiet" size="small" onClick={finish}>
             Skip
           </Button>

@@ -3,7 +3,7 @@ import { useMutation } from "@tanstack/react-query";
 import { useEffect, useRef, useState } from "react";
 import { addServer, importServers, type NewServer, type TestResult } from "@/api/connections";
 import { Banner, Button, Dialog, Field, notify, Segmented, TextArea, TextInput } from "@/kit";
-import { counted, errorText } from "@/lib/format";
+import { counted, errorText, failureText } from "@/lib/format";
 import { check, checkAll } from "../store";
 import { type Connections, forget, test } from "../useConnections";
 import { EXAMPLE_CONFIGURATION } from "../wording";
@@ -42,7 +42,7 @@ async function probe(workspace: string, server: NewServer): Promise<TestResult> 
     check(workspace, installed);
     return result;
   }
-  const failure = `Could not reach it${result.error ? ` — ${result.error}` : ""}.`;
+  const failure = `Could not reach it${result.error ? ` — ${failureText(result.error)}` : ""}.`;
   await forget(workspace, installed).catch((error) => {
     throw new Error(`${failure} It could not be removed again.`, { cause: error });
   });
@@ -96,6 +96,7 @@ export function OwnServer({ connections, onClose }: { connections: Connections; 
   );
   return (
     <Dialog
+      high
       title="Add your own server"
       note="Saved to this device"
       footer={footer}

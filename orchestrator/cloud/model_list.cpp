@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <ranges>
 
 #include "base/log.h"
 #include "base/text.h"
@@ -27,19 +26,15 @@ constexpr std::size_t largestList = 16u << 20;  // of some hundred models, each 
 
 // Other failures are the cloud's trouble, through which its last good list is served.
 constexpr base::ErrorKind errNoList{"the cloud has no list for us"};
-constexpr base::ErrorKind errBusy{"the cloud can't answer now"};
 constexpr base::ErrorKind errKeyRefused{"the cloud refused the key in KOVOWENLO_API_KEY"};
 
 // What an answer other than 200 means, in words that tell the person what to change.
 base::Error refusal(const cloudAccess& cloud, int status) {
     const auto line = fmt::format("{} {}", status, net::StatusText(status));
-    if (status >= 500 || status == 429) return {errBusy, "the platform answered " + line};
+    if (status >= 500 || status == 429) return base::Error("the platform answered " + line);
     if (status != 401 && status != 403)
-        return {errNoList,
-                fmt::format("{}/models answered {}{}", cloud.apiURL, line,
-                            cloud.overridden ? "; check KOVOWENLO_CLOUD_BASE_URL, or name the models "
-                                               "yourself in KOVOWENLO_CLOUD_MODELS"
-                                             : "")};
+        return {errNoList, fmt::format("{}/models answered {}{}", cloud.apiURL, line,
+                                       cloud.overridden ? "; check KOVOWENLO_CLOUD_BASE_URL" : "")};
     if (!config::APIKey().empty()) {
         const base::Error refused(errNoList, fmt::format("{} ({})", errKeyRefused.Text, line));
         return status == 401 ? refused.WithKind(errKeyRefused) : refused;  // a key may be good for chats only
@@ -60,32 +55,9 @@ void applyAdminDefaultModel(modelStatus& list, std::string_view model) {
         }
 }
 
-// The models that the person has named stand first: the cloud need not list them, nor have a list at all.
-base::Result<modelStatus> serverlessStatusCache::probe(base::Context& ctx) {
+base::Result<modelStatus> serverlessStatusCache::probe(base::Context& parent) {
     if (cloudgate::Status().Blocked)
         return base::Error(errNoList, "Kovo Wenlo cloud is disabled: KOVOWENLO_NO_CLOUD is set for the engine");
-    auto list = fetch(ctx);
-    const auto given = cloud.own ? config::CloudModels() : std::string();
-    std::vector<std::string> named;
-    for (const auto name : text::Split(given, ","))
-        if (!text::Trim(name).empty()) named.emplace_back(text::Trim(name));
-    auto failedBy = [&](const base::ErrorKind& kind) { return !list && list.error().Is(kind); };
-    if (named.empty() || failedBy(errBusy) || failedBy(errKeyRefused) || failedBy(net::ErrNetwork)) return list;
-
-    if (!list) list = modelStatus{.Available = true};
-    for (const auto& name : named | std::views::reverse) {
-        const auto known = std::ranges::find(list->ModelDetails, name, &sdk::ServerlessModel::Name);
-        auto model = known == list->ModelDetails.end() ? cloud.Unlisted(name) : *known;
-        std::erase(list->Models, name);
-        std::erase_if(list->ModelDetails, [&](const auto& each) { return each.Name == name; });
-        list->Models.insert(list->Models.begin(), name);
-        list->ModelDetails.insert(list->ModelDetails.begin(), std::move(model));
-    }
-    list->DefaultModel = named.front();
-    return list;
-}
-
-base::Result<modelStatus> serverlessStatusCache::fetch(base::Context& parent) {
     if (!cloud.Fault.empty()) return base::Error(errNoList, cloud.Fault).WithKind(errKeyRefused);
     base::Context ctx(parent, fetchLimit);
     const auto address = cloud.apiURL + "/models";
@@ -102,9 +74,7 @@ base::Result<modelStatus> serverlessStatusCache::fetch(base::Context& parent) {
     auto list = TRY(readModelDocument(body), "reading the model list at " + address);
     for (auto& model : list.ModelDetails)
         if (model.ContextLength == 0) model.ContextLength = cloud.usualContext();
-    if (list.Models.empty() && cloud.own)
-        return base::Error(errNoList,
-                           address + " lists no models; name them yourself in KOVOWENLO_CLOUD_MODELS");
+    if (list.Models.empty() && cloud.own) return base::Error(errNoList, address + " lists no models");
     applyAdminDefaultModel(list, remoteConfig.Get().DefaultModel);
     return list;
 }

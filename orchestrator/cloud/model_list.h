@@ -44,7 +44,6 @@ public:
 private:
     sdk::ServerlessStatusResponse get(base::Context& ctx, bool force);
     base::Result<sdk::ServerlessStatusResponse> probe(base::Context& ctx);
-    base::Result<sdk::ServerlessStatusResponse> fetch(base::Context& ctx);
     sdk::ServerlessStatusResponse judge(base::Result<sdk::ServerlessStatusResponse> fetched);
 
     const cloudAccess& cloud;

@@ -94,19 +94,6 @@ TEST_F(ModelList, TakesAModelForChatsAsTheDefault) {
     EXPECT_EQ(after(1h).DefaultModel, "whisper");
 }
 
-TEST_F(ModelList, BeginsWithTheModelsThatThePersonHasNamed) {
-    const test::Variable named("KOVOWENLO_CLOUD_MODELS", "mine, b");
-    answer(200, R"({"data":[{"id":"a"},{"id":"b","context_length":9}]})");
-    const auto list = after(0s);
-    EXPECT_THAT(list.Models, testing::ElementsAre("mine", "b", "a"));
-    EXPECT_EQ(list.DefaultModel, "mine");
-    EXPECT_EQ(list.ModelDetails.at(1).ContextLength, 9);
-    answer(404);
-    EXPECT_THAT(after(1h).Models, testing::ElementsAre("mine", "b")) << "the cloud has no list";
-    answer(401);
-    EXPECT_FALSE(after(1h).Available);
-}
-
 TEST_F(ModelList, SaysWhyThereIsNone) {
     const struct {
         int status;

@@ -99,9 +99,8 @@ function Unreachable(retrying: Retrying) {
       <Obstacle icon={CloudOff} title="Your cloud gives no model list">
         <p>
           Check the address in <code className="text-xs">KOVOWENLO_CLOUD_BASE_URL</code> and the key in{" "}
-          <code className="text-xs">KOVOWENLO_API_KEY</code>, or name its models yourself in{" "}
-          <code className="text-xs">KOVOWENLO_CLOUD_MODELS</code>. Palvo tries again every few seconds and opens as soon
-          as it answers.
+          <code className="text-xs">KOVOWENLO_API_KEY</code>. Palvo tries again every few seconds and opens as soon as
+          it answers.
         </p>
         <div className="mt-2">{retry}</div>
       </Obstacle>

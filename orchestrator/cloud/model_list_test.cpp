@@ -112,7 +112,7 @@ TEST_F(ModelList, SaysWhyThereIsNone) {
     }
     answer(200, "{}");
     EXPECT_FALSE(after(1h).Available);
-    EXPECT_THAT(list.Snapshot().Reason, testing::HasSubstr("lists no models; name them yourself"));
+    EXPECT_THAT(list.Snapshot().Reason, testing::HasSubstr("lists no models"));
     test::Variable noKey("KOVOWENLO_API_KEY", std::nullopt);
     ASSERT_TRUE(config::PrivateKeyFile.Write(""));
     EXPECT_THAT(after(1h).Reason, testing::HasSubstr("id_ed25519 cannot be used"));

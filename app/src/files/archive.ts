@@ -3,8 +3,8 @@ import JSZip from "jszip";
 
 const MIB = 1024 ** 2;
 const MOST_BYTES = 512 * MIB;
-// Parsed, it takes many times its size, and the page's own thread.
-const MOST_XML_BYTES = 64 * MIB;
+// Parsed, it takes many times its size, and the page's own thread for about a second per megabyte.
+const MOST_XML_BYTES = 16 * MIB;
 
 type Streamed = { internalStream(type: "uint8array"): JSZip.JSZipStreamHelper<Uint8Array<ArrayBuffer>> };
 

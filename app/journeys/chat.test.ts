@@ -127,7 +127,6 @@ test("a run with a question, a plan and an approval", async () => {
   await chat.says("+  return round(sum(lines));");
   await chat.press(/^Task plan 2 done · 1 running/);
   await chat.conversation.press("End");
-  await shows(page.getByRole("complementary", { name: "Sidebar" }).getByText("your turn"));
   await look(page, "chat-approval");
   expect(existsSync(join(folder, "tested"))).toBe(false);
 

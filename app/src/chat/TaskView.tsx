@@ -51,10 +51,9 @@ function useSessionTask({ key, chatId }: Session): Task {
   useEffect(
     () =>
       task.state.subscribe(() => {
-        const state = task.state.get();
-        TaskSessions.setChat(key, state.chatId);
-        TaskSessions.setWaiting(key, state.run !== undefined && waitingText(state) !== "");
-        TaskSessions.setRunning(key, state.run !== undefined);
+        const { chatId, run } = task.state.get();
+        TaskSessions.setChat(key, chatId);
+        TaskSessions.setRunning(key, run !== undefined);
       }),
     [task, key],
   );

@@ -20,9 +20,6 @@ interface TaskFaceProps {
 /** The inside of a task's row, in the sidebar and in the finder. */
 export function TaskFace({ task, groupName, showsPin }: TaskFaceProps) {
   const now = useNow(MINUTE_MS);
-  const waiting = useStore(TaskSessions, ({ sessions }) =>
-    sessions.some((session) => session.chatId === task.id && session.waiting),
-  );
   const nextRun = task.scheduled && !task.running && nextRunLabel(task.nextRun, now);
   return (
     <>
@@ -41,9 +38,8 @@ export function TaskFace({ task, groupName, showsPin }: TaskFaceProps) {
         </span>
       )}
       <span className={underRowMenu}>
-        {waiting && <StatusDot tone="attention" />}
-        {task.running && !waiting && <StatusDot pulsing label="Working" />}
-        {waiting ? "your turn" : task.running ? "working" : shortAge(task.updatedAt, now)}
+        {task.running && <StatusDot pulsing label="Working" />}
+        {task.running ? "working" : shortAge(task.updatedAt, now)}
       </span>
     </>
   );

@@ -6,8 +6,6 @@ export interface Session {
   key: string;
   chatId?: string;
   running: boolean;
-  /** Its run waits for the person. */
-  waiting: boolean;
 }
 
 export interface Sessions {
@@ -20,7 +18,6 @@ const newSession = (chatId?: string): Session => ({
   key: `palvo-${Date.now().toString(36)}-${++made}`,
   chatId,
   running: false,
-  waiting: false,
 });
 
 const activate = (sessions: Session[], session: Session): Sessions => ({
@@ -42,7 +39,7 @@ function change(to: (state: Sessions) => Sessions) {
   prefs.agentChatId.set(activeChatId(store.get()));
 }
 
-function setField<Name extends "chatId" | "running" | "waiting">(key: string, name: Name, value: Session[Name]) {
+function setField<Name extends "chatId" | "running">(key: string, name: Name, value: Session[Name]) {
   change((state) => {
     const changed = state.sessions.find((session) => session.key === key && session[name] !== value);
     if (!changed) return state;
@@ -68,7 +65,6 @@ export const TaskSessions = {
 
   setChat: (key: string, chatId: string | undefined) => setField(key, "chatId", chatId),
   setRunning: (key: string, running: boolean) => setField(key, "running", running),
-  setWaiting: (key: string, waiting: boolean) => setField(key, "waiting", waiting),
 
   forgetChat: (chatId: string) =>
     change(({ sessions, activeKey }) => {

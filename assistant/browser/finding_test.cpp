@@ -129,6 +129,9 @@ TEST_F(Finding, TakesNoOtherControlForACaption) {
         {"a twin for screen readers",
          "<div style='width:1px;height:1px;overflow:hidden'><select aria-label=It><option>x</select></div>"},
         {"two fields", "<div class=row><span>It</span><div><input><input></div></div>", "ambiguous"},
+        {"a switch with a heading of its own",
+         "<div><b>It</b><div><button>Choose</button></div></div><div><b>Other</b><div><input "
+         "type=checkbox></div></div>"},
         {"a switch below the answers to another question",
          "<div><label>It</label><div><button>Day</button></div></div><div><label>Other</label><div><label>"
          "<input type=checkbox>More</label></div></div>"},

@@ -168,7 +168,7 @@ function* captionsOf(control) {
     for (const text of textsAround(at, box, control)) {
       const minor = !isTick && isPartOfField(text, at, box);
       yield { ...text, shared: shared || text.shared, minor };
-      isDone ||= isTick ? shared || text.shared || namesItself : !minor;
+      isDone ||= isTick ? shared || text.shared || namesItself || text.side === "above" : !minor;
     }
     if (isDone) return;
   }

@@ -113,7 +113,10 @@ const isSearchField = (field) =>
   /^(q|query|search)$/i.test(attribute(field, "name")) ||
   Boolean(closest(field, "search, [role=search]"));
 
-const suggests = (field) => opensList(field) || /list|both/.test(attribute(field, "aria-autocomplete"));
+const suggests = (field) =>
+  opensList(field) ||
+  /list|both/.test(attribute(field, "aria-autocomplete")) ||
+  Boolean(closest(parentOf(field), "[role=combobox]"));
 
 const areNeighbours = (one, other) => Boolean(other) && Math.abs(boxOf(one).top - boxOf(other).top) < 8;
 

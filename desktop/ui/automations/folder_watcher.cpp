@@ -81,15 +81,23 @@ std::optional<FolderWatcher::scan> FolderWatcher::scanFolder(const std::string& 
 
     scan found{.Capped = true};
     for (const auto& entry : *top) {
-        if (found.Files.size() == limit) {
-            found.Last = found.Files.rbegin()->first;
-            break;
-        }
         const auto info = files::LStat(files::Join(path, entry.Name));
         if (info && info->IsRegular && !isIgnored(entry.Name))
             found.Files[entry.Name] = {info->Size, info->Modified};
     }
+    keepNewest(found);
     return found;
+}
+
+// What comes or changes is among the files that changed last.
+void FolderWatcher::keepNewest(scan& found) const {
+    if (found.Files.size() <= limit) return;
+    std::vector<std::pair<base::Time, std::string>> byTime;
+    for (const auto& [name, signature] : found.Files) byTime.emplace_back(signature.second, name);
+    const auto firstOut = byTime.begin() + static_cast<std::ptrdiff_t>(limit);
+    std::ranges::nth_element(byTime, firstOut, std::greater());
+    found.Since = firstOut->first;
+    for (auto out = firstOut; out != byTime.end(); ++out) found.Files.erase(out->second);
 }
 
 // False when there are too many entries.
@@ -120,9 +128,9 @@ std::optional<RunCause> FolderWatcher::observe(const ScheduleState& task, std::o
     if (wasMissing || ownWork) return std::nullopt;
 
     for (const auto& [name, signature] : watch.Seen.Files) {
-        if (!before.Covers(name)) continue;  // it only comes into view because others were deleted
         const auto old = before.Files.find(name);
-        if (old != before.Files.end() && old->second == signature) continue;
+        if (old == before.Files.end() ? !before.Covers(name, signature.second) : old->second == signature)
+            continue;  // it has not changed, or only comes into view because others were deleted
         if (watch.Changed.size() < limit) watch.Changed.insert(name);
         watch.LastChange = now;
     }

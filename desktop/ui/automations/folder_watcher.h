@@ -39,11 +39,11 @@ private:
     struct scan {
         std::map<std::string, std::pair<std::uint64_t, base::Time>> Files;  // size and time, by relative path
         bool Capped = false;
-        std::string Last;  // of a top level that has too many files itself: the name at which it stopped
+        base::Time Since;  // of a top level that has too many files itself: only younger changes are in Files
 
-        // Whether a file of that name would be among Files.
-        bool Covers(const std::string& name) const {
-            return !Capped || (!name.contains('/') && (Last.empty() || name <= Last));
+        // Whether such a file would be among Files.
+        bool Covers(const std::string& name, base::Time modified) const {
+            return !Capped || (!name.contains('/') && modified > Since);
         }
     };
     struct folderWatch {
@@ -57,6 +57,7 @@ private:
     };
 
     std::optional<scan> scanFolder(const std::string& path) const;
+    void keepNewest(scan& found) const;
     bool walk(const std::string& root, const std::string& folder, scan& found, std::size_t& entries) const;
     std::optional<RunCause> observe(const ScheduleState& task, std::optional<scan> found, base::Time now);
 

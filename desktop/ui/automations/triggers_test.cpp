@@ -143,6 +143,17 @@ TEST_F(folder, MayVanishOrOverflow) {
     EXPECT_THAT(Watcher.Status(ID).Note, HasSubstr("more than 100 files and folders"));
 }
 
+TEST_F(folder, SeesWhatComesToAFullTopLevelWhateverItsName) {
+    for (int i = 100; i < 300; i++) Write(std::to_string(i));
+    ASSERT_TRUE(RunsAfter(2));
+    NextBegun();
+    Finish(ID);
+    RunsAfter(10);
+    Write("zebra");
+    ASSERT_TRUE(RunsAfter(2));
+    EXPECT_THAT(NextBegun().Cause.Data, EndsWith("```text\nzebra\n```"));
+}
+
 TEST_F(folder, TakesNoOldFileForNewWhenItShrinksBelowItsLimit) {
     ASSERT_TRUE(files::RemoveAll(Path));
     RunsAfter(1);

@@ -67,6 +67,9 @@ base::Result<> Page::Serve(Call& call) const {
     // Any other address is the page's own to understand.
     const auto entry = tree->find("index.html");
     if (entry == tree->end()) return PlainRefusal(404, "404 page not found");
+    // Or a site of another program on this machine could put it under its own and lead the person's clicks to
+    // it.
+    call.Writer.Headers().Set("X-Frame-Options", "DENY");
     return answerFile(call, entry->first, entry->second);
 }
 

@@ -62,6 +62,7 @@ TEST(Page, ServesFilesAndElseTheEntryPageToAnybody) {
         EXPECT_THAT(reply.Text(), StartsWith(c.answer)) << c.path;
         EXPECT_THAT(std::string(reply.Headers.Get("Content-Type")), StartsWith(c.type)) << c.path;
     }
+    EXPECT_EQ(desktop.Get("/agent").Headers.Get("X-Frame-Options"), "DENY");
     EXPECT_EQ(desktop.Get("/index.html?a=1").Headers.Get("Location"), "/?a=1");
     EXPECT_EQ(desktop.Get("/assets").Headers.Get("Location"), "/assets/");
     EXPECT_THAT(json::Write(desktop.Post("/v1/chat/completions").As()), HasSubstr(R"("code":"wrong_port")"));

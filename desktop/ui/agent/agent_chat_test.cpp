@@ -41,6 +41,13 @@ TEST_F(AgentSocket, AnswersStoresAndRemembers) {
     EXPECT_EQ(Stored().size(), 5);
 }
 
+TEST_F(AgentSocket, LeavesNoAnswerToNothingAfterATurnOfPicturesAlone) {
+    engine.AnswerWith("A cat.");
+    Converse({.Images = {base::ToBase64("picture")}});
+    EXPECT_THAT(Stored(), ElementsAre("user: (1 attachment)", "assistant: A cat."));
+    EXPECT_EQ(engine.WaitForChat().Messages.back().Content, "");
+}
+
 TEST_F(AgentSocket, StartsNoRunWithoutAFolder) {
     Write("file", "");
     const auto window = Converse({.Prompt = "Hello", .Workspace = folder + "/file"});

@@ -1,5 +1,7 @@
 #include "desktop/ui/agent/request.h"
 
+#include <fmt/format.h>
+
 #include "assistant/settings/prompt_commands.h"
 #include "assistant/skills/catalog.h"
 #include "base/log.h"
@@ -51,6 +53,12 @@ Request RequestOf(const AgentChatClientMsg& start, const std::string& workspace,
             "The " + request.SkillName + " skill is loaded; follow its instructions for this request.";
     }
     return request;
+}
+
+std::string WordsToStore(const AgentChatClientMsg& start) {
+    const auto attached = start.Images.size();
+    if (attached == 0 || !text::Trim(start.Prompt).empty()) return start.Prompt;
+    return attached == 1 ? "(1 attachment)" : fmt::format("({} attachments)", attached);
 }
 
 std::vector<sdk::Message> NewMessagesFor(std::string text, const AgentChatClientMsg& start) {

@@ -110,7 +110,7 @@ void WindowRun::prepare() {
     const auto turn = start.Resume ? TurnKind::Resumed : TurnKind::New;
     plan.emplace(store, start.ChatID, history, *page,
                  RunPlan(store, start.ChatID, history, std::move(before.Shelved), turn));
-    if (!start.Resume) history.RecordUser(start.Prompt);
+    if (!start.Resume) history.RecordUser(WordsToStore(start));
     SaveChatWorkspace(store, start.ChatID, workspace);
 
     const auto taskEvents = [page = page](const assistant::Event& event) -> base::Result<> {

@@ -38,7 +38,7 @@ constexpr auto JsonFields(const ChatResponse&) {
 }
 
 struct TruncateRequest {
-    std::int64_t UserTurn = 0;  // the first that goes, counted from 0
+    std::int64_t UserTurn = -1;  // the first that goes, counted from 0; a request must name it
 };
 constexpr auto JsonFields(const TruncateRequest&) {
     return json::Fields{json::Field("userTurn", &TruncateRequest::UserTurn)};

@@ -75,7 +75,9 @@ TEST_F(ChatsTest, TruncatingCountsOnlyWhatThePersonWrote) {
 TEST_F(ChatsTest, ARefusedTruncationChangesNothing) {
     EXPECT_THAT(Truncate(2), StartsWith("409 "));
     EXPECT_THAT(Truncate(-1), HasSubstr("userTurn must not be negative"));
-    EXPECT_THAT(Desktop.Post("/api/v1/chat/b/truncate", "{}").Text(), HasSubstr("chat not found: "));
+    EXPECT_THAT(Desktop.Post("/api/v1/chat/a/truncate", "{}").Status, 500);
+    EXPECT_THAT(Desktop.Post("/api/v1/chat/b/truncate", R"({"userTurn":0})").Text(),
+                HasSubstr("chat not found: "));
     const auto run = Desktop.Rooms().Runs.Begin("a");
     EXPECT_THAT(Truncate(0), StartsWith("409 "));
     EXPECT_EQ(Read().Chat.Messages.size(), 7);

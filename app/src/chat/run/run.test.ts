@@ -4,7 +4,7 @@ import type { StoreMessage } from "@/api/wire";
 import { beginRun, endRun, requestOf } from "./lifecycle";
 import { applyMessage } from "./messages";
 import { newTaskState, type TaskState } from "./state";
-import { followDecision, loadChat, reloadChat, storedTurn } from "./stored";
+import { followDecision, loadChat, reloadChat, storedTurn, storedWords } from "./stored";
 
 const idle = newTaskState({ folder: "/books", mode: "default" });
 const draft = { text: "Hello", attachments: [] };
@@ -183,6 +183,11 @@ describe("a stored chat", () => {
     const report = message("user", "go", { tool_name: "task_notification" });
     const text = shown.split(" ")[index] ?? "";
     expect(storedTurn([report, ...turns(stored)], text, entries.slice(index + 1))).toBe(turn);
+  });
+
+  test("a turn of attachments alone is known by their number", () => {
+    const sent = { kind: "user", text: " ", images: ["data:,"], audio: ["a.mp3"] } as const;
+    expect(storedWords({ ...sent, id: 1, images: [...sent.images], audio: [...sent.audio] })).toBe("(2 attachments)");
   });
 
   test("keeps the ids of its leading entries when it is read again", () => {

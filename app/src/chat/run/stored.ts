@@ -5,7 +5,7 @@ import { storedMedia } from "@/api/task/stepMedia";
 import type { TaskUsage } from "@/api/task/usage";
 import type { StoreMessage as Message } from "@/api/wire";
 import { listArg, textArg } from "../wording/names";
-import { cutResult, type Entry, type NewEntry, stepDetail, TASK_REPORTED } from "./entries";
+import { cutResult, type Entry, type EntryOf, type NewEntry, stepDetail, TASK_REPORTED } from "./entries";
 import { allFiles, mergedFiles, NO_FILES, type TaskFiles, withShown, withWritten, writtenFile } from "./files";
 import { requeued } from "./plan";
 import { addEntries, addNotice, type ContextUsage, type TaskState, waitsForPerson, withEntries } from "./state";
@@ -40,6 +40,13 @@ function statusOf({ content, tool_result }: Message): string {
 
 const isTurn = ({ role, tool_name }: Message) => role === "user" && tool_name !== "task_notification";
 
+/** What the server has stored of the person's message: its pictures are not. */
+export function storedWords({ text, images, audio }: EntryOf<"user">): string {
+  const attached = images.length + audio.length;
+  if (text.trim() || attached === 0) return text;
+  return attached === 1 ? "(1 attachment)" : `(${attached} attachments)`;
+}
+
 /**
  * The number by which the server knows a message of the person's; none when it doesn't hold it. Counting those of
  * the transcript won't do: a compaction takes stored ones away, and what answered a step was never stored as one.
@@ -47,7 +54,7 @@ const isTurn = ({ role, tool_name }: Message) => role === "user" && tool_name !=
 export function storedTurn(messages: Message[], text: string, later: Entry[]): number | undefined {
   const same = (other: string) => other.trim() === text.trim();
   const turns = messages.filter(isTurn).flatMap(({ content }, turn) => (same(content) ? turn : []));
-  const repeats = later.filter((entry) => entry.kind === "user" && same(entry.text));
+  const repeats = later.filter((entry) => entry.kind === "user" && same(storedWords(entry)));
   return turns.at(-1 - repeats.length);
 }
 

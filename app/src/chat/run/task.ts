@@ -8,7 +8,7 @@ import type { Draft, Entry } from "./entries";
 import { beginRun, type Ending, endRun, type Request, requestOf } from "./lifecycle";
 import { applyMessage } from "./messages";
 import { addEntry, newTaskState, type TaskState, withEntries } from "./state";
-import { isBusy, loadChat, reloadChat, storedTurn } from "./stored";
+import { isBusy, loadChat, reloadChat, storedTurn, storedWords } from "./stored";
 
 export interface RunModel {
   name: string;
@@ -111,7 +111,7 @@ export class Task {
     if (isBusy(this.current) || !this.model || entry?.kind !== "user" || !text.trim()) return;
     this.set({ rewinding: true });
     try {
-      if (chatId) await forgetFrom(chatId, entry.text, entries.slice(index + 1));
+      if (chatId) await forgetFrom(chatId, storedWords(entry), entries.slice(index + 1));
     } catch {
       this.update((state) => addEntry({ ...state, rewinding: false }, { kind: "error", text: NO_REWIND }));
       return;

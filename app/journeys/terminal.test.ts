@@ -30,8 +30,9 @@ async function terminalOf(page: Page) {
       await shows(line(/[$#]\s*$/));
       await hasFocus(page.getByRole("textbox", { name: "Terminal input" }));
     },
-    async cutSocket() {
+    async cutSocket(typed = "") {
       await page.evaluate(() => (window as unknown as { heard: WebSocket }).heard.close());
+      await page.keyboard.type(typed);
       await page.waitForFunction(() => (window as unknown as { heard: WebSocket }).heard.readyState === WebSocket.OPEN);
     },
   };
@@ -64,7 +65,8 @@ test("vim and top work, and the shell outlives its socket, a flood and a reload"
   // A question to the terminal that is drawn a second time must not be answered a second time.
   await type("clear; printf '\\e[c'; read -rsd c; sleep 3; echo asked-$((1+1))\n");
   await shows(line("asked-2"));
-  await cutSocket();
+  await cutSocket("echo kept-$((1+1))\n");
+  await shows(line("kept-2"));
   await page.reload();
   await ready();
   await type("echo back-$((2+1)) $(stty size | awk '{print $2 \"×\" $1}')\n");

@@ -69,8 +69,10 @@ export function openTerminalSocket(id: string, listener: TerminalListener) {
   socket.onopen = listener.onOpen;
   socket.onclose = listener.onClose;
   socket.onmessage = ({ data }) => data instanceof ArrayBuffer && listener.onOutput(new Uint8Array(data));
-  const send = (data: string | Uint8Array<ArrayBuffer>) => socket.readyState === WebSocket.OPEN && socket.send(data);
+  const isOpen = () => socket.readyState === WebSocket.OPEN;
+  const send = (data: string | Uint8Array<ArrayBuffer>) => isOpen() && socket.send(data);
   return {
+    isOpen,
     type(bytes: Uint8Array<ArrayBuffer>) {
       for (let at = 0; at < bytes.length; at += LONGEST_MESSAGE) send(bytes.subarray(at, at + LONGEST_MESSAGE));
     },

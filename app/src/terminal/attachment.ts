@@ -9,6 +9,7 @@ const STARTING_MS = 3 * SECOND_MS;
 // Lines cost more to draw than their bytes tell. This is at least what the scrollback holds of ordinary ones.
 const LINE_WEIGHT = 100;
 const MOST_WAITING = 2_000_000;
+const MOST_TYPED_AHEAD = 4096;
 const NEW_LINE = 10;
 const ESCAPE = "\x1b";
 const RESET = `${ESCAPE}c`;
@@ -30,13 +31,15 @@ export class Attachment {
   private drawing?: Output;
   private timer?: ReturnType<typeof setTimeout>;
   private closed = false;
+  /** While there is no socket. */
+  private typedAhead = "";
 
   constructor(
     private readonly terminal: Terminal,
     private readonly session: Pick<TerminalSession, "id" | "started">,
   ) {
     terminal.onData((text) => {
-      if (!(this.drawing?.past && text.startsWith(ESCAPE))) this.socket?.type(new TextEncoder().encode(text));
+      if (!(this.drawing?.past && text.startsWith(ESCAPE))) this.type(text);
     });
     // The oldest kind of mouse report, which is no UTF-8.
     terminal.onBinary((text) => this.socket?.type(Uint8Array.from(text, (byte) => byte.charCodeAt(0))));
@@ -50,6 +53,12 @@ export class Attachment {
     this.socket?.close();
   }
 
+  private type(text: string) {
+    if (this.socket?.isOpen()) this.socket.type(new TextEncoder().encode(text));
+    // An answer to a program's question would come too late.
+    else if (!text.startsWith(ESCAPE)) this.typedAhead = (this.typedAhead + text).slice(0, MOST_TYPED_AHEAD);
+  }
+
   private attach() {
     // A shell that is just starting may still wait for its answers.
     let past = Date.now() - Date.parse(this.session.started) > STARTING_MS;
@@ -57,6 +66,9 @@ export class Attachment {
       onOpen: () => {
         this.show({ data: RESET });
         this.socket?.resize(this.terminal.cols, this.terminal.rows);
+        const typed = this.typedAhead;
+        this.typedAhead = "";
+        if (typed) this.type(typed);
       },
       onOutput: (data) => {
         this.show({ data, past });

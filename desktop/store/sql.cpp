@@ -120,6 +120,9 @@ base::Result<std::unique_ptr<Connection>> Connection::Open(const std::string& pa
                             nullptr, nullptr);
     TRY(connection->Script("PRAGMA journal_mode = WAL"), "ping database");
     TRY(connection->Script("PRAGMA foreign_keys = ON"), "enable foreign keys");
+    // The system keeps the file in memory too. With SQLite's usual 2 MB each, our connections would hold most
+    // of what the application ever needs.
+    TRY(connection->Script("PRAGMA cache_size = -400"), "limit the cache");
     return connection;
 }
 

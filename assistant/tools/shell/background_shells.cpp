@@ -109,6 +109,11 @@ std::vector<ShellInfo> BackgroundShells::Describe() const {
     return described;
 }
 
+int BackgroundShells::Running() const {
+    return static_cast<int>(
+        std::ranges::count_if(all(), [](const auto& each) { return each.second->Input() != nullptr; }));
+}
+
 void BackgroundShells::Close() {
     {
         std::lock_guard lock(mutex);

@@ -66,6 +66,7 @@ public:
 
     std::vector<std::string> List() const;  // a line for each
     std::vector<ShellInfo> Describe() const;
+    int Running() const;
     void Close();  // kills them all, and starts no more
 
 private:

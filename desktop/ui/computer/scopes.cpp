@@ -5,6 +5,11 @@
 #include "desktop/ui/computer/holds.h"
 
 namespace ui {
+namespace {
+
+constexpr std::size_t keptUnused = 50;
+
+}  // namespace
 
 ComputerScopes::ComputerScopes(screen::Computer& computer, PersonHolds& holds)
     : computer(computer), holds(holds) {}
@@ -32,6 +37,7 @@ ComputerScopes::Controller ComputerScopes::EnsureController(std::string_view cha
     std::lock_guard lock(mutex);
     auto& found = chatLocked(chatID);
     if (!found.Controller) {
+        forgetUnusedLocked();
         found.Controller = std::make_shared<screen::Controller>(computer);
         found.Controller->SetOnHold(
             [&holds = holds, id = std::string(text::Trim(chatID))](const screen::HoldChange& change) {
@@ -58,6 +64,16 @@ ComputerScopes::chat ComputerScopes::readChat(std::string_view chatID) {
     std::lock_guard lock(mutex);
     const auto found = chats.find(text::Trim(chatID));
     return found == chats.end() ? chat() : found->second;
+}
+
+// Of the chats without a run that are as they began. Each controller is small, but there is one for every chat.
+void ComputerScopes::forgetUnusedLocked() {
+    if (chats.size() <= keptUnused) return;
+    std::erase_if(chats, [](const auto& each) {
+        const auto& [scope, browsing, controller] = each.second;
+        return scope == screen::ScopeFull && !browsing && controller.use_count() == 1 &&
+               !controller->Stopped() && !controller->HeldByPerson();
+    });
 }
 
 ComputerScopes::chat& ComputerScopes::chatLocked(std::string_view chatID) {

@@ -40,6 +40,7 @@ private:
     };
     chat readChat(std::string_view chatID);
     chat& chatLocked(std::string_view chatID);
+    void forgetUnusedLocked();
 
     screen::Computer& computer;
     PersonHolds& holds;

@@ -2,13 +2,15 @@
 
 #include <re2/re2.h>
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "net/url.h"
 
 namespace tools {
 namespace {
 
-constexpr std::size_t keptSteps = 400;
+constexpr std::size_t keptSteps = 400, keptChats = 50;
 
 }  // namespace
 
@@ -19,6 +21,11 @@ void ActionLog::Add(const std::string& session, RecordedStep step) {
     auto& list = steps[session];
     list.push_back(std::move(step));
     if (list.size() > keptSteps) list.pop_front();
+    if (steps.size() <= keptChats) return;
+    const auto lastAct = [](const auto& chat) {
+        return chat.second.empty() ? base::Time() : chat.second.back().At;
+    };
+    steps.erase(std::ranges::min_element(steps, {}, lastAct));
 }
 
 void ActionLog::Back(const std::string& session, std::string_view address) {

@@ -30,7 +30,7 @@ struct RecordedStep {
     bool Navigated() const { return !Before.empty() && !After.empty() && Before != After; }
 };
 
-// Keeps the newest 400 steps of each chat. Safe to use from several threads.
+// Keeps the newest 400 steps of each of the 50 chats that acted last. Safe to use from several threads.
 class ActionLog {
 public:
     void Add(const std::string& session, RecordedStep step);  // without Text and Choose when it has a Kind

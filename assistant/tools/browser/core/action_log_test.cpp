@@ -19,6 +19,9 @@ TEST(ActionLog, KeepsTheNewestOfEachChat) {
     EXPECT_EQ(log.All("chat").front().Text, "1");
     EXPECT_FALSE(log.All("chat").front().At.IsZero());
     EXPECT_EQ(log.All("other").at(0).At, base::Time::Unix(5));
+    for (int i = 0; i < 49; i++) log.Add(std::to_string(i), {.Action = "open"});
+    EXPECT_EQ(log.Size("other"), 0);
+    EXPECT_EQ(log.Size("chat"), 400);
 }
 
 TEST(ActionLog, ForgetsADetourAndMarksDecisions) {

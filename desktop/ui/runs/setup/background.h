@@ -1,4 +1,5 @@
-// What a chat's runs leave running: its background shells and tasks. They stay until the server ends.
+// What a chat's runs leave running: its background shells and tasks. They stay until the server ends, but of
+// what has ended only the latest chats' is kept.
 #pragma once
 #include <list>
 #include <map>
@@ -33,10 +34,17 @@ private:
         std::shared_ptr<tools::BackgroundShells> Shells = std::make_shared<tools::BackgroundShells>();
         std::shared_ptr<assistant::TaskManager> Tasks = std::make_shared<assistant::TaskManager>();
         std::list<std::shared_ptr<assistant::EventSink>> Sinks;  // of its runs, the latest last
+        std::uint64_t Released = 0;  // when its last run ended, as a place in their order
+
+        bool IsOver() const { return Sinks.empty() && Tasks->Running() == 0 && Shells->Running() == 0; }
     };
+    std::vector<chat> takeOldestLocked();
 
     mutable std::mutex mutex;
-    std::map<std::string, chat, std::less<>> chats;  // guarded by mutex
+
+    // Guarded by mutex.
+    std::map<std::string, chat, std::less<>> chats;
+    std::uint64_t released = 0;
 };
 
 }  // namespace ui

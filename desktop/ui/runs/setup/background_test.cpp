@@ -39,6 +39,21 @@ TEST(ChatBackground, KeepsOnlyTheChatsThatHaveLeftSomething) {
     EXPECT_NE(background.PeekAgentShells("shell"), nullptr);
 }
 
+TEST(ChatBackground, ForgetsWhatIsOverButNeverWhatStillRuns) {
+    ChatBackground background;
+    ASSERT_TRUE(background.Take("serves", nullptr).Shells->Start("sleep 1000", "/"));
+    const auto inUse = background.Take("in use", nullptr);
+    for (int i = 0; i < 25; i++) {
+        const auto run = background.Take("over " + std::to_string(i), nullptr);
+        run.Tasks->Complete(run.Tasks->Begin("Look", "explore")->ID, 0, "Done.");
+    }
+    background.Take("last", nullptr);
+    EXPECT_EQ(background.PeekAgentTasks("over 4"), nullptr);
+    EXPECT_EQ(background.PeekAgentTasks("over 5")->List().size(), 1);
+    EXPECT_EQ(background.PeekAgentShells("serves")->Running(), 1);
+    EXPECT_EQ(background.PeekAgentTasks("in use"), inUse.Tasks);
+}
+
 TEST(ChatBackground, EndsWithARunThatHasNoChat) {
     ChatBackground background;
     auto own = background.Take("", nullptr);

@@ -1,6 +1,7 @@
 #include <csetjmp>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 
 // The library's headers need those above, and each other in this order.
 // clang-format off
@@ -14,6 +15,7 @@ namespace picture {
 namespace {
 
 constexpr int maxScans = 100;  // real pictures have ten; each one is a pass over all pixels
+constexpr int exifMarker = JPEG_APP0 + 1, longestMarker = 0xFFFF;
 
 // The library leaves by longjmp when it fails. Between Try and the library nothing may need a destructor.
 class guard : public jpeg_error_mgr {
@@ -62,11 +64,69 @@ base::Result<> withDecoder(std::string_view bytes, Work work) {
         jpeg_create_decompress(&codec);
         codec.progress = &progress;
         jpeg_mem_src(&codec, reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size());
+        jpeg_save_markers(&codec, exifMarker, longestMarker);
         jpeg_read_header(&codec, TRUE);
         work(codec);
     });
     jpeg_destroy_decompress(&codec);
     return done;
+}
+
+// How the camera was held, by the tag "Orientation" of its EXIF data: 1 is upright.
+int orientationIn(std::string_view exif) {
+    constexpr std::string_view opening{"Exif\0\0", 6};
+    constexpr unsigned orientationTag = 0x0112, entrySize = 12;
+    if (!exif.starts_with(opening)) return 1;
+    exif.remove_prefix(opening.size());
+    const bool littleEndian = exif.starts_with("II");
+    const auto number = [&](std::size_t at, int size) {
+        unsigned value = 0;
+        for (int i = 0; i < size && at + size <= exif.size(); i++)
+            value = value << 8 | static_cast<unsigned char>(exif[at + (littleEndian ? size - 1 - i : i)]);
+        return value;
+    };
+    const std::size_t entries = number(4, 4);
+    for (unsigned i = 0; i < number(entries, 2); i++) {
+        const auto entry = entries + 2 + std::size_t{i} * entrySize;
+        if (number(entry, 2) != orientationTag) continue;
+        const auto orientation = number(entry + 8, 2);
+        return orientation >= 1 && orientation <= 8 ? static_cast<int>(orientation) : 1;
+    }
+    return 1;
+}
+
+int orientationOf(const jpeg_decompress_struct& codec) {
+    for (const auto* marker = codec.marker_list; marker; marker = marker->next) {
+        const std::string_view data(reinterpret_cast<const char*>(marker->data), marker->data_length);
+        if (const int orientation = orientationIn(data); orientation != 1) return orientation;
+    }
+    return 1;
+}
+
+// Where the pixels of a stored row belong in the upright picture.
+struct rowPlace {
+    std::ptrdiff_t First, Step;  // in pixels
+};
+rowPlace placeOf(std::ptrdiff_t row, int orientation, const Image& upright) {
+    const std::ptrdiff_t right = upright.Width - 1, bottom = upright.Height - 1, line = upright.Width;
+    switch (orientation) {
+    case 2:
+        return {row * line + right, -1};
+    case 3:
+        return {(bottom - row) * line + right, -1};
+    case 4:
+        return {(bottom - row) * line, 1};
+    case 5:
+        return {row, line};
+    case 6:
+        return {right - row, line};
+    case 7:
+        return {bottom * line + right - row, -line};
+    case 8:
+        return {bottom * line + row, -line};
+    default:
+        return {row * line, 1};
+    }
 }
 
 // Files made for print hold four inks, each stored inverted.
@@ -83,8 +143,11 @@ void inksToColours(Image& image) {
 base::Result<Header> MeasureJpeg(std::string_view bytes) {
     Header header{Format::Jpeg};
     TRY(withDecoder(bytes, [&](jpeg_decompress_struct& codec) {
+        const int orientation = orientationOf(codec);
         header.Width = static_cast<int>(codec.image_width);
         header.Height = static_cast<int>(codec.image_height);
+        header.Turned = orientation != 1;
+        if (orientation > 4) std::swap(header.Width, header.Height);
     }));
     return header;
 }
@@ -94,9 +157,14 @@ base::Result<> DecodeJpeg(std::string_view bytes, Image& into) {
         const bool inks = codec.out_color_space == JCS_CMYK;
         if (!inks) codec.out_color_space = JCS_EXT_RGBA;
         jpeg_start_decompress(&codec);
+        const int orientation = orientationOf(codec);
+        auto* row = static_cast<JSAMPROW>(codec.mem->alloc_large(reinterpret_cast<j_common_ptr>(&codec),
+                                                                 JPOOL_IMAGE, codec.output_width * 4));
         while (codec.output_scanline < codec.output_height) {
-            auto* row = &into.Pixels[std::size_t{codec.output_scanline} * into.Width * 4];
+            auto [to, step] = placeOf(codec.output_scanline, orientation, into);
             jpeg_read_scanlines(&codec, &row, 1);
+            for (JDIMENSION x = 0; x < codec.output_width; x++, to += step)
+                std::memcpy(&into.Pixels[static_cast<std::size_t>(to) * 4], row + x * 4, 4);
         }
         if (inks) inksToColours(into);
     });

@@ -10,6 +10,7 @@ namespace picture {
 namespace {
 
 constexpr std::int64_t maxPixels = 100'000'000;
+constexpr int qualityOfCopies = 90;
 
 int bigEndian(std::string_view bytes) {
     std::uint32_t number = 0;
@@ -91,6 +92,13 @@ base::Result<Image> Decode(std::string_view bytes) {
     constexpr decltype(&DecodePng) decoders[] = {DecodePng, DecodeJpeg, DecodeGif, DecodeWebp};
     TRY(decoders[static_cast<int>(header.Format)](bytes, image));
     return image;
+}
+
+std::string Upright(std::string bytes) {
+    if (const auto header = Measure(bytes); !header || !header->Turned) return bytes;
+    const auto image = Decode(bytes);
+    auto copy = image ? EncodeJpeg(*image, qualityOfCopies) : image.error();
+    return copy ? *std::move(copy) : std::move(bytes);
 }
 
 std::vector<std::uint8_t> FlattenOnWhite(const Image& image) {

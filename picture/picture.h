@@ -14,7 +14,8 @@ std::string_view String(Format format);  // "png", "jpeg", "gif", "webp"
 
 struct Header {
     picture::Format Format;
-    int Width = 0, Height = 0;
+    int Width = 0, Height = 0;  // as it is meant to be seen
+    bool Turned = false;        // stored another way up, as a held phone does: not everybody turns it back
 };
 // What the first bytes tell; nothing is decoded.
 base::Result<Header> Measure(std::string_view bytes);
@@ -26,6 +27,8 @@ struct Image {
 
 // Of an animated GIF, the first frame. More than 100 megapixels are refused: a few bytes can ask for any size.
 base::Result<Image> Decode(std::string_view bytes);
+// The same file; of a turned one, a copy that everybody sees upright.
+std::string Upright(std::string bytes);
 base::Result<std::string> EncodePng(const Image& image);
 base::Result<std::string> EncodeJpeg(const Image& image, int quality);  // what is transparent is laid on white
 

@@ -60,6 +60,56 @@ TEST(Picture, PngKeepsTransparencyAndJpegLaysItOnWhite) {
     EXPECT_FALSE(EncodeJpeg({70'000, 1, std::vector<std::uint8_t>(70'000 * 4)}, 90));
 }
 
+// As a camera notes how it was held, in either byte order.
+std::string withOrientation(const std::string& jpeg, char orientation, bool littleEndian) {
+    const std::string_view tag = littleEndian
+                                     ? std::string_view("II*\0\x8\0\0\0\x1\0\x12\x1\x3\0\x1\0\0\0", 18)
+                                     : std::string_view("MM\0*\0\0\0\x8\0\x1\x1\x12\0\x3\0\0\0\x1", 18);
+    std::string exif(
+        "\xff\xe1\0\x22"
+        "Exif\0\0",
+        10);
+    exif.append(tag).append(littleEndian ? std::string{orientation, 0} : std::string{0, orientation});
+    return std::string(jpeg).insert(2, exif.append(6, '\0'));
+}
+
+TEST(Picture, APhotoFromAHeldPhoneIsReadUpright) {
+    // What is seen: red at the top left, blue at the top right, green at the bottom left.
+    constexpr int red = 0, blue = 1, green = 2, white = 3;
+    const std::uint8_t colours[][4] = {
+        {255, 0, 0, 255}, {0, 0, 255, 255}, {0, 255, 0, 255}, {255, 255, 255, 255}};
+    const struct {
+        int Orientation;
+        int Stored[4];  // top left, top right, bottom left, bottom right
+    } cases[] = {
+        {1, {red, blue, green, white}}, {2, {blue, red, white, green}}, {3, {white, green, blue, red}},
+        {4, {green, white, red, blue}}, {5, {red, green, blue, white}}, {6, {blue, white, red, green}},
+        {7, {white, blue, green, red}}, {8, {green, red, white, blue}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.Orientation);
+        const bool onItsSide = c.Orientation > 4;
+        Image stored{onItsSide ? 32 : 64, onItsSide ? 64 : 32};
+        for (int y = 0; y < stored.Height; y++)
+            for (int x = 0; x < stored.Width; x++)
+                for (const auto part : colours[c.Stored[y * 2 / stored.Height * 2 + x * 2 / stored.Width]])
+                    stored.Pixels.push_back(part);
+        const auto file = withOrientation(EncodeJpeg(stored, 90).value(), static_cast<char>(c.Orientation),
+                                          c.Orientation % 2 == 0);
+        EXPECT_EQ(Measure(file)->Turned, c.Orientation != 1);
+        for (const auto& bytes : {file, Upright(file)}) {
+            const auto seen = Decode(bytes).value();
+            ASSERT_EQ(seen.Width, 64);
+            ASSERT_EQ(seen.Height, 32);
+            expectColour(seen, 2, 2, {255, 0, 0, 255});
+            expectColour(seen, 61, 2, {0, 0, 255, 255});
+            expectColour(seen, 2, 29, {0, 255, 0, 255});
+        }
+        EXPECT_FALSE(Measure(Upright(file))->Turned);
+        EXPECT_EQ(Upright(file) == file, c.Orientation == 1);
+    }
+}
+
 TEST(Picture, ScalingCountsOnlyColoursThatShow) {
     const Image row{3, 1, {200, 0, 0, 255, 0, 255, 0, 0, 0, 0, 100, 255}};
     EXPECT_THAT(Downscale(row, 1).Pixels, ElementsAre(100, 0, 50, 170));

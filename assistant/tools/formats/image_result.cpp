@@ -54,7 +54,7 @@ base::Result<assistant::ToolResult> ReadImageResult(std::string bytes, std::stri
     if (downscaled) image = picture::Downscale(image, maxSide);
 
     encoded sent{std::move(bytes), original.Format};
-    if (downscaled || sent.Bytes.size() > maxSentBytes || sent.As == Format::Webp)
+    if (downscaled || original.Turned || sent.Bytes.size() > maxSentBytes || sent.As == Format::Webp)
         sent = TRY(encodeWithinBudget(image, original.Format),
                    fmt::format("{} could not be re-encoded within the model's image limits", name));
     if (sent.As == Format::Png) {

@@ -9,6 +9,7 @@
 #include "base/files/files.h"
 #include "base/text.h"
 #include "net/url.h"
+#include "picture/picture.h"
 
 namespace cli::filedata {
 namespace {
@@ -91,7 +92,7 @@ base::Result<sdk::ImageData> GetData(const std::string& path) {
     const auto type = files::ContentType(start);
     if (!text::IsOneOf(type, acceptedTypes)) return base::Error(fmt::format("invalid file type: {}", type));
     if (info->Size > maxSize) return base::Error("file size exceeds maximum limit (100MB)");
-    return sdk::ImageData{TRY(files::Read(path, maxSize))};
+    return sdk::ImageData{picture::Upright(TRY(files::Read(path, maxSize)))};
 }
 
 std::string_view Kind(std::string_view path) {

@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/random.h"
 #include "base/text.h"
+#include "picture/picture.h"
 
 namespace ui {
 namespace {
@@ -24,7 +25,7 @@ std::vector<sdk::ImageData> decodeAgentImages(const std::vector<std::string>& en
     for (const auto& text : encoded) {
         auto bytes = base::FromBase64(text);
         if (bytes && !bytes->empty())
-            images.push_back({*std::move(bytes)});
+            images.push_back({picture::Upright(*std::move(bytes))});
         else
             base::log::Debug("dropping undecodable agent image attachment",
                              {{"error", bytes ? "it is empty" : bytes.error().Text()}});

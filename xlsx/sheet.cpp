@@ -57,11 +57,32 @@ Cell& Sheet::touch(Position at) {
     return cell;
 }
 
+// Before the cell is overwritten. A formula takes with it what it has filled; a part of that can't be changed.
+base::Result<> Sheet::leaveArray(Position at) {
+    if (const auto from = Filled.find(at); from != Filled.end())
+        return base::Error(
+            fmt::format("{}: it shows a part of what the array formula in {} gives; change or clear {}",
+                        CellName(at), CellName(from->second), CellName(from->second)));
+    const auto* cell = Find(at);
+    const auto fills = cell && cell->Formula ? cell->Formula->Fills : std::nullopt;
+    if (!fills) return {};
+    for (int row = fills->Top; row <= fills->Bottom; row++)
+        for (int column = fills->Left; column <= fills->Right; column++)
+            if (const auto filled = Filled.find({row, column});
+                filled != Filled.end() && filled->second == at) {
+                auto& shown = touch(filled->first);
+                shown = {.Style = shown.Style};
+                Filled.erase(filled);
+            }
+    return {};
+}
+
 base::Result<> Sheet::SetValue(Position at, Value value) {
     TRY(CheckPosition(at));
     if (value.IsText() && text::CountRunes(value.Text()) > MaxTextLength)
         return base::Error(fmt::format("{}: a cell holds {} characters at most", CellName(at), MaxTextLength));
     if (value.IsBlank() && !Find(at)) return {};
+    TRY(leaveArray(at));
     auto& cell = touch(at);
     cell = {.Stored = std::move(value), .Style = cell.Style};
     return {};
@@ -72,6 +93,7 @@ base::Result<> Sheet::SetFormula(Position at, std::string_view formula) {
     if (text::CountRunes(formula) > MaxFormulaLength)
         return base::Error(
             fmt::format("{}: a formula has {} characters at most", CellName(at), MaxFormulaLength));
+    TRY(leaveArray(at));
     auto& cell = touch(at);
     cell = {.Style = cell.Style};
     cell.Formula = std::make_unique<Formula>(std::make_shared<const std::string>(AsStored(formula)), at);

@@ -17,7 +17,9 @@ struct Formula {
     Position Origin;                            // the cell that Source is written for
     std::string Attributes;                     // of its element in the file
     int Group = -1;                             // of a shared formula
-    bool Computable = true;                     // array and data-table formulas stay as they are
+    bool Computable = true;                     // data tables and what has metadata stay as they are
+    std::optional<Area> Fills;                  // an array formula's: the cells that show its result
+    bool Grows = false;                         // … and the area is as large as that
 
     std::string TextAt(Position at) const;  // as a person would type it, without the "="
 };
@@ -73,8 +75,9 @@ struct Sheet {
     std::vector<ColumnSettings> ColumnRuns;  // ascending
     std::vector<Area> Merges;
     std::vector<Table> Tables;
-    std::optional<Area> Dimension;  // as the file states it
-    Position Frozen;                // how many rows and columns
+    std::map<Position, Position> Filled;  // cells that an array formula fills, and where it stands
+    std::optional<Area> Dimension;        // as the file states it
+    Position Frozen;                      // how many rows and columns
     bool Gridlines = true;
     bool Filtered = false;
     double RowHeight = 0;  // points; 0: not stated
@@ -104,6 +107,7 @@ struct Sheet {
 
 private:
     Cell& touch(Position at);
+    base::Result<> leaveArray(Position at);
 };
 
 }  // namespace xlsx

@@ -7,6 +7,8 @@
 namespace xlsx {
 namespace {
 
+constexpr int mostFilled = 1'000'000;  // cells of a sheet's array formulas
+
 class rowReader {
 public:
     rowReader(Reading& reading, Sheet& sheet) : reading(reading), sheet(sheet) {}
@@ -32,6 +34,36 @@ public:
         return {};
     }
 
+    // Once the columns are read. An array formula that meets another formula stays as it is.
+    base::Result<> FillArrays() {
+        std::int64_t filled = 0;
+        for (const auto from : arrays) {
+            const auto& formula = sheet.Columns[from.Column][from.Row].Formula;
+            if (!formula || !formula->Fills) continue;  // another cell of the same name has replaced it
+            filled += formula->Fills->Height() * formula->Fills->Width();
+            formula->Computable = filled <= mostFilled;
+            if (!formula->Computable) continue;
+            std::vector<Position> others;
+            for (int row = formula->Fills->Top; row <= formula->Fills->Bottom; row++)
+                for (int column = formula->Fills->Left; column <= formula->Fills->Right; column++)
+                    if (Position{row, column} != from) others.push_back({row, column});
+            formula->Computable = std::ranges::none_of(others, [&](Position other) {
+                const auto* cell = sheet.Find(other);
+                return sheet.Filled.contains(other) || (cell && cell->Formula);
+            });
+            if (!formula->Computable) continue;
+            for (const auto other : others) {
+                if (!sheet.Find(other)) {
+                    TRY(reading.TakeRoom());
+                    Cell blank{.Style = sheet.StyleAt(other)};
+                    sheet.Columns[other.Column].emplace(other.Row, std::move(blank));
+                }
+                sheet.Filled[other] = from;
+            }
+        }
+        return {};
+    }
+
     // A cell may come before the one that holds its group's text.
     void JoinGroups() {
         for (auto& [column, cells] : sheet.Columns)
@@ -51,7 +83,10 @@ private:
             const auto name = xml::Name(child);
             if (name == "f") {
                 cell.Formula = readFormula(child);
-                if (node.attribute("cm") || node.attribute("vm")) cell.Formula->Computable = false;
+                cell.Formula->Grows = node.attribute("cm");
+                if (node.attribute("vm") || (node.attribute("cm") && !cell.Formula->Fills))
+                    cell.Formula->Computable = false;
+                if (cell.Formula->Computable && cell.Formula->Fills) arrays.push_back(at);
             } else if (name == "v" || name == "is") {
                 if (!readValue(child, type, cell)) kept.Content = xml::Print(child);
             } else if (!name.empty()) {
@@ -99,7 +134,12 @@ private:
         auto formula = std::make_unique<Formula>(
             source.empty() ? noText : std::make_shared<const std::string>(xml::DecodeText(source)), at,
             xml::AttributesExcept(node, {}));
-        formula->Computable = kind != "array" && kind != "dataTable";
+        if (kind == "array") {
+            const auto area = ParseArea(node.attribute("ref").value());
+            if (area && Position{area->Top, area->Left} == at && area->Width() <= mostFilled / area->Height())
+                formula->Fills = area;
+        }
+        formula->Computable = kind != "dataTable" && (kind != "array" || formula->Fills);
         if (kind == "shared") {
             formula->Group = node.attribute("si").as_int();
             if (!source.empty()) groups.try_emplace(formula->Group, formula->Source, at);
@@ -112,6 +152,7 @@ private:
     Position at;
     const std::shared_ptr<const std::string> noText = std::make_shared<const std::string>();
     std::map<int, std::pair<std::shared_ptr<const std::string>, Position>> groups;
+    std::vector<Position> arrays;
 };
 
 void readView(xml::Node root, Sheet& sheet) {
@@ -167,7 +208,7 @@ base::Result<> ReadSheet(std::string_view part, Reading& reading, Sheet& sheet) 
     }
     readView(root, sheet);
     readSizes(root, sheet);
-    return {};
+    return rows.FillArrays();
 }
 
 }  // namespace xlsx

@@ -10,6 +10,17 @@
 #include "xlsx/calc/references.h"
 
 namespace xlsx {
+namespace {
+
+constexpr std::string_view otherSize =
+    "its result now takes another number of cells; Excel fills them in on opening";
+
+bool fits(const Operand& result, const Area& area) {
+    const int height = result.Array ? result.Array->Height : 1, width = result.Array ? result.Array->Width : 1;
+    return height == area.Height() && width == area.Width();
+}
+
+}  // namespace
 
 std::string FormulaProblem::Text() const {
     return fmt::format("{}{}{} ={} {} {}", Sheet, Sheet.empty() ? "" : "!", Ref, Formula,
@@ -18,22 +29,50 @@ std::string FormulaProblem::Text() const {
 
 Calculator::Calculator(base::Context& ctx, const Workbook& book, Recalculate what)
     : ctx(ctx), book(book), cells(book, what) {
-    for (auto& [place, message] : CircularCells(ctx, book, cells)) fail(place, std::move(message));
+    for (const auto& [place, message] : CircularCells(ctx, book, cells))
+        if (formulaOf(place) == place) fail(place, message);
 }
 
 base::Result<Value> Calculator::Compute(Place place) {
     if (const auto line = cells.LineAt(place.Sheet, place.At.Column)) {
-        if (line->Open.contains(place.At.Row)) settle(place);
+        if (line->Open.contains(place.At.Row)) settle(formulaOf(place));
         if (const auto failed = line->Failed.find(place.At.Row); failed != line->Failed.end())
             return base::Error(failed->second);
     }
     return cells.At(place);
 }
 
-void Calculator::fail(Place place, std::string why) {
-    auto& line = *cells.LineAt(place.Sheet, place.At.Column);
-    line.Open.erase(place.At.Row);
-    line.Failed[place.At.Row] = std::move(why);
+// An array formula stands in one of the cells that show its result.
+Place Calculator::formulaOf(Place place) const {
+    const auto& filled = book.Sheets[place.Sheet].Filled;
+    const auto from = filled.find(place.At);
+    return from == filled.end() ? place : Place{place.Sheet, from->second};
+}
+
+std::vector<Position> Calculator::shownIn(Place formula) const {
+    const auto& fills = book.Sheets[formula.Sheet].Find(formula.At)->Formula->Fills;
+    const auto area = fills.value_or(Area::Between(formula.At, formula.At));
+    std::vector<Position> all;
+    for (int row = area.Top; row <= area.Bottom; row++)
+        for (int column = area.Left; column <= area.Right; column++) all.push_back({row, column});
+    return all;
+}
+
+void Calculator::fail(Place formula, const std::string& why) {
+    for (const auto at : shownIn(formula)) {
+        auto& line = *cells.LineAt(formula.Sheet, at.Column);
+        line.Open.erase(at.Row);
+        line.Failed[at.Row] = why;
+    }
+}
+
+void Calculator::store(Place formula, const Operand& result) {
+    for (const auto at : shownIn(formula)) {
+        auto& line = *cells.LineAt(formula.Sheet, at.Column);
+        line.Values[line.From(at.Row)] =
+            ShownValue(result, at.Row - formula.At.Row, at.Column - formula.At.Column);
+        line.Open.erase(at.Row);
+    }
 }
 
 void Calculator::settle(Place first) {
@@ -45,7 +84,8 @@ void Calculator::settle(Place first) {
     std::set<Place> waiting;
     while (!tasks.empty()) {
         const auto [place, awaited] = tasks.back();
-        const auto needed = awaited ? cells.FirstOpen(*awaited) : std::nullopt;
+        auto needed = awaited ? cells.FirstOpen(*awaited) : std::nullopt;
+        if (needed) needed = formulaOf(*needed);
         if (ctx.Cancelled()) {
             fail(place, std::string(OutOfTime));
         } else if (needed && waiting.contains(*needed)) {  // by way of a name, OFFSET or the like
@@ -54,17 +94,17 @@ void Calculator::settle(Place first) {
             tasks.push_back({*needed});
             continue;
         } else {
-            const auto formula = book.Sheets[place.Sheet].Find(place.At)->Formula->TextAt(place.At);
+            const auto& cell = *book.Sheets[place.Sheet].Find(place.At)->Formula;
+            const auto formula = cell.TextAt(place.At);
             Evaluator evaluator(ctx, book, cells, memory, place);
-            auto result = evaluator.Run(formula);
+            auto result = evaluator.Run(formula, cell.Fills.has_value());
             if ((tasks.back().Awaited = evaluator.Awaited)) {
                 waiting.insert(place);
                 continue;
             }
-            if (result.IsNumber() && cancelsToZero(place, formula, result.Number())) result = 0;
-            auto& line = *cells.LineAt(place.Sheet, place.At.Column);
-            line.Values[line.From(place.At.Row)] = std::move(result);
-            line.Open.erase(place.At.Row);
+            if (result.Scalar.IsNumber() && cancelsToZero(place, formula, result.Scalar.Number())) result = 0;
+            store(place, result);
+            if (cell.Grows && !fits(result, *cell.Fills)) evaluator.Refuse(std::string(otherSize));
             if (evaluator.Halted()) fail(place, evaluator.Failure);
         }
         waiting.erase(place);
@@ -101,6 +141,8 @@ Calculation Calculate(base::Context& ctx, Workbook& book, Recalculate what) {
         auto& sheet = book.Sheets[index];
         const auto all = sheet.Cells();
         for (const auto& [at, cell] : all) {
+            if (sheet.Filled.contains(at))
+                if (const auto part = calculator.Compute({index, at})) sheet.SetResult(at, *part);
             if (!cell->IsComputable() || (what == Recalculate::Missing && !cell->Stored.IsBlank())) continue;
             done.Formulas++;
             const auto result = calculator.Compute({index, at});

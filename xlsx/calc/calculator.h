@@ -25,8 +25,11 @@ public:
     base::Result<Value> Compute(Place place);
 
 private:
+    Place formulaOf(Place place) const;
+    std::vector<Position> shownIn(Place formula) const;
     void settle(Place place);
-    void fail(Place place, std::string why);
+    void store(Place formula, const Operand& result);
+    void fail(Place formula, const std::string& why);
     bool cancelsToZero(Place place, std::string_view formula, double result);
 
     base::Context& ctx;

@@ -1,6 +1,6 @@
 #include "xlsx/calc/calculator.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 namespace xlsx {
 namespace {
@@ -38,6 +38,39 @@ TEST_F(Calculating, GivesWhatApplicationsStore) {
         sheet.SetFormula({2, 3}, formula).value();
         EXPECT_EQ(valueAt({2, 3}), want) << formula;
     }
+}
+
+TEST(ArrayFormulas, AreComputedWithAllThatRestsOnThem) {
+    auto blank = Workbook::New().value();
+    blank.AddSheet("S").value();
+    auto package = Package::Open(blank.Save().value()).value();
+    package.Put("xl/worksheets/sheet1.xml",
+                R"(<worksheet><sheetData><row><c r="A1"><v>1</v></c>)"
+                R"(<c r="C1"><f t="array" ref="C1:C3">A1:A3*10</f><v>7</v></c><c r="D1"><f>SUM(C1:C3)</f></c>)"
+                R"(<c r="E1"><f t="array" ref="E1">SUM(A1:A3*C1:C3)</f><v>7</v></c>)"
+                R"(<c r="F1" cm="1"><f t="array" ref="F1:F2">A1:A3</f><v>7</v></c><c r="G1"><f>F2</f></c>)"
+                R"(<c r="H1"><f t="array" ref="H1:H2">I1:I2</f></c><c r="I1"><f>H2</f></c>)"
+                R"(<c r="J1"><f t="array" ref="J1">TODAYS.NEW(A1)</f><v>8</v></c><c r="K1"><f>J1</f></c></row>)"
+                R"(<row><c r="A2"><v>2</v></c><c r="C2"><v>7</v></c><c r="F2"><v>7</v></c></row>)"
+                R"(<row><c r="A3"><v>3</v></c></row></sheetData></worksheet>)");
+    auto book = Workbook::Open(package.Save().value()).value();
+    base::Context ctx;
+    auto& sheet = book.Sheets[0];
+    const auto shown = [&](Position at) { return sheet.Find(at)->Stored.Plain(); };
+    std::vector<std::string> problems;
+    for (const auto& problem : Calculate(ctx, book, Recalculate::All).Problems)
+        problems.push_back(problem.Ref + " " + problem.Result.substr(0, 24));
+    EXPECT_THAT(problems, testing::ElementsAre("F1 its result now takes ano", "G1 it depends on S!F2, whic",
+                                               "H1 a circular reference wit", "I1 a circular reference wit"));
+    EXPECT_EQ(shown({2, 3}) + " " + shown({3, 3}), "20 30");
+    EXPECT_EQ(shown({1, 4}) + " " + shown({1, 5}), "60 140");
+    EXPECT_EQ(shown({2, 6}) + " " + shown({1, 11}), "7 8");
+
+    EXPECT_EQ(sheet.SetValue({2, 3}, 5).error().Text(),
+              "C2: it shows a part of what the array formula in C1 gives; change or clear C1");
+    sheet.SetValue({1, 3}, 5).value();
+    Calculate(ctx, book, Recalculate::All);
+    EXPECT_EQ(shown({1, 4}), "5");
 }
 
 TEST_F(Calculating, FollowsALongChain) {

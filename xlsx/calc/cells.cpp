@@ -1,5 +1,9 @@
 #include "xlsx/calc/cells.h"
 
+#include <algorithm>
+
+#include "xlsx/calc/functions.h"
+
 namespace xlsx {
 namespace {
 
@@ -11,6 +15,14 @@ std::string keyOf(const Value& value) {
     if (!value.IsNumber()) return "o" + value.Plain();
     const double number = Significant(value.Number()) + 0.0;
     return "n" + std::string(reinterpret_cast<const char*>(&number), sizeof number);
+}
+
+// An array formula with a function that we lack keeps its last result, on which others may rest.
+bool isComputable(const Cell& cell) {
+    if (!cell.IsComputable() || !cell.Formula->Fills) return cell.IsComputable();
+    return std::ranges::all_of(Tokenize(*cell.Formula->Source), [](const Token& token) {
+        return token.Is != Token::Kind::Function || FindFunction(FunctionName(token.Body));
+    });
 }
 
 }  // namespace
@@ -35,17 +47,20 @@ Cells::Cells(const Workbook& book, Recalculate what) {
         for (const auto& [column, held] : sheet.Columns) {
             Line line;
             for (const auto& [row, cell] : held) {
-                if (!cell.Formula && cell.Stored.IsBlank()) continue;
+                const bool isFilled = !sheet.Filled.empty() && sheet.Filled.contains({row, column});
+                if (!cell.Formula && cell.Stored.IsBlank() && !isFilled) continue;
                 line.Rows.push_back(row);
                 line.Values.push_back(cell.Stored);
                 LastRow = std::max(LastRow, row);
-                if (cell.IsComputable() && (what == Recalculate::All || cell.Stored.IsBlank()))
+                if (isComputable(cell) && (what == Recalculate::All || cell.Stored.IsBlank()))
                     line.Open.insert(line.Open.end(), row);
-                else if (cell.Stored.IsBlank())
+                else if (cell.Formula && cell.Stored.IsBlank())
                     line.Failed[row] = "array and data-table formulas are left to the application";
             }
             if (!line.Rows.empty()) lines[column] = std::move(line);
         }
+        for (const auto& [at, from] : sheet.Filled)
+            if (lines[from.Column].Open.contains(from.Row)) lines[at.Column].Open.insert(at.Row);
     }
 }
 

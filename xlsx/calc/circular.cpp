@@ -42,6 +42,11 @@ public:
             if (ctx.Cancelled()) return false;
             firstLink.push_back(links.size());
             const auto [sheet, at] = placeOf(from);
+            if (const auto array = book.Sheets[sheet].Filled.find(at);
+                array != book.Sheets[sheet].Filled.end()) {
+                if (!linkInto({sheet, Area::Between(array->second, array->second)})) return false;
+                continue;
+            }
             const auto formula = book.Sheets[sheet].Find(at)->Formula->TextAt(at);
             for (const auto& reference : readReferences(formula)) {
                 const auto named = CellsNamed(book, reference, sheet);

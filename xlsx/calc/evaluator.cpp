@@ -83,9 +83,14 @@ std::string memoryKey(const Function& function, std::span<const Operand> argumen
 
 }  // namespace
 
-Value Evaluator::Run(std::string_view formula) {
-    const auto result = elementOf(valuesOf(evaluateText(formula, false), false), 0, 0);
-    return result.IsBlank() ? Value(0) : result;
+Value ShownValue(const Operand& result, int row, int column) {
+    auto value = elementOf(result, row, column);
+    return value.IsBlank() ? Value(0) : value;
+}
+
+Operand Evaluator::Run(std::string_view formula, bool asArray) {
+    auto result = valuesOf(evaluateText(formula, asArray), asArray);
+    return asArray ? result : Operand(ShownValue(result, 0, 0));
 }
 
 Operand Evaluator::Refuse(std::string why) {

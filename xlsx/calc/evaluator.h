@@ -14,6 +14,9 @@ struct Function;
 inline constexpr std::string_view OutOfTime = "not computed in time; Excel computes it on opening";
 inline constexpr double MaxArraySize = 2'200'000;
 
+// In a cell that shows a part of the result.
+Value ShownValue(const Operand& result, int row, int column);
+
 class Evaluator {
 public:
     // `memory` holds results that many cells ask for alike.
@@ -21,7 +24,8 @@ public:
               std::unordered_map<std::string, Value>& memory, Place place)
         : Book(book), Values(cells), Own(place), ctx(ctx), memory(memory) {}
 
-    Value Run(std::string_view formula);  // means nothing when it has halted
+    // One value, unless `asArray`. It means nothing when this has halted.
+    Operand Run(std::string_view formula, bool asArray = false);
 
     std::optional<Range> Awaited;  // it halted for the open cells in here
     std::string Failure;           // it halted for good

@@ -103,8 +103,9 @@ std::string RenderSheet(const xlsx::Workbook& book, int index, const RenderOptio
     const auto shownAt = [&](xlsx::Position at) -> std::string {
         const auto cell = sheet.Find(at);
         if (!cell) return "";
-        if (!cell->Formula || !options.Calculator) return tableCell(book.Shown(cell->Stored, cell->Style));
-        formulas.push_back({at.Column, at.Row, cell->Formula->TextAt(at)});
+        const bool calculated = cell->Formula || sheet.Filled.contains(at);
+        if (!calculated || !options.Calculator) return tableCell(book.Shown(cell->Stored, cell->Style));
+        if (cell->Formula) formulas.push_back({at.Column, at.Row, cell->Formula->TextAt(at)});
         return tableCell(
             book.Shown(options.Calculator->Compute({index, at}).value_or(xlsx::Value()), cell->Style));
     };

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <array>
 
-#include "base/random.h"
+#include "base/random_text.h"
 #include "base/text.h"
 #include "base/thrown.h"
 
@@ -15,10 +15,7 @@ namespace {
 constexpr std::size_t keptActivities = 5;
 
 std::string newAgentTaskID(char prefix) {
-    constexpr std::string_view alphabet = "0123456789abcdefghijklmnopqrstuvwxyz";
-    std::string id(1, prefix);
-    for (unsigned char byte : base::RandomBytes(8)) id += alphabet[byte % alphabet.size()];
-    return id;
+    return prefix + base::RandomText("0123456789abcdefghijklmnopqrstuvwxyz", 8);
 }
 
 base::Error unknownTask(std::string_view id) { return base::Error("no background task " + text::Quote(id)); }

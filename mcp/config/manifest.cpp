@@ -5,14 +5,13 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "config/home.h"
+#include "config/manifest.h"
 #include "config/services.h"
-#include "net/client.h"
 
 namespace mcp {
 namespace {
 
-constexpr std::chrono::seconds timeToFetch{4};
-constexpr std::size_t largestManifest = 1u << 20;
+constexpr config::ManifestLimits limits{.Time = std::chrono::seconds(4), .Size = 1u << 20};
 
 struct cacheFile {
     std::string ETag;
@@ -92,16 +91,10 @@ Manifest ManifestSource::Current(base::Context& ctx) {
 }
 
 base::Result<> ManifestSource::fetchLocked(base::Context& ctx, const std::string& address) {
-    net::ClientRequest request{.Url = address, .Headers = {{"Accept", "application/json"}}};
-    if (!etag.empty()) request.Headers.Set("If-None-Match", etag);
-    const auto response = TRY(net::Client{.Timeout = timeToFetch}.Do(ctx, std::move(request)));
-    if (response->Status == 304) return {};
-    if (response->Status != 200)
-        return base::Error("manifest endpoint answered " + net::StatusLine(response->Status));
-
-    const auto body = TRY(net::ReadAll(ctx, *response, largestManifest));
-    manifest = TRY(json::Read<Manifest>(body));
-    etag = response->Headers.Get("ETag");
+    const auto fetched = TRY(config::FetchManifest(ctx, address, etag, limits));
+    if (!fetched) return {};
+    manifest = TRY(json::Read<Manifest>(fetched->Body));
+    etag = fetched->ETag;
     (void)config::ServerManifestFile.Write(json::Write(cacheFile{etag, manifest}));  // only for a start offline
     return {};
 }

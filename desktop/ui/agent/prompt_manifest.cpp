@@ -2,31 +2,24 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "config/manifest.h"
 #include "config/prompt_manifest.h"
 #include "desktop/ui/agent/texts.h"
-#include "net/client.h"
 
 namespace ui {
 namespace {
 
 constexpr std::size_t longestGuide = 16'000;  // characters
-constexpr std::size_t largestManifest = 64u << 10;
-constexpr std::chrono::seconds timeToFetch{6};
+constexpr config::ManifestLimits limits{.Time = std::chrono::seconds(6), .Size = 64u << 10};
 constexpr std::chrono::minutes freshFor{60}, retryAfter{5};
 
 // None: nothing has changed.
 base::Result<std::optional<CachedPromptManifest>> fetchPromptManifest(base::Context& ctx,
                                                                       const std::string& address,
                                                                       const std::string& etag) {
-    net::ClientRequest request{.Url = address, .Headers = {{"Accept", "application/json"}}};
-    if (!etag.empty()) request.Headers.Set("If-None-Match", etag);
-    const auto response = TRY(net::Client{.Timeout = timeToFetch}.Do(ctx, std::move(request)));
-    if (response->Status == 304) return std::nullopt;
-    if (response->Status != 200)
-        return base::Error("prompt manifest endpoint answered " + net::StatusLine(response->Status));
-    const auto body = TRY(net::ReadAll(ctx, *response, largestManifest));
-    return CachedPromptManifest{std::string(response->Headers.Get("ETag")),
-                                TRY(json::Read<PromptManifest>(body))};
+    const auto fetched = TRY(config::FetchManifest(ctx, address, etag, limits));
+    if (!fetched) return std::nullopt;
+    return CachedPromptManifest{fetched->ETag, TRY(json::Read<PromptManifest>(fetched->Body))};
 }
 
 CachedPromptManifest loadPromptManifestCache() {

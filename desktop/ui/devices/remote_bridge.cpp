@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/files/files.h"
-#include "base/random.h"
+#include "base/random_text.h"
 #include "base/text.h"
 #include "desktop/ui/http/whole_seconds.h"
 #include "net/url.h"
@@ -16,12 +16,6 @@ constexpr int maxAttempts = 5;
 constexpr std::size_t maxName = 60, maxRequest = 4096;
 constexpr std::string_view codeAlphabet = "ABCDEFGHJKLMNPQRSTUVWXYZ23456789";  // nothing that is misread
 constexpr std::string_view deviceAlphabet = "abcdefghijklmnopqrstuvwxyz0123456789";
-
-std::string randomText(std::string_view alphabet, std::size_t size) {
-    auto made = base::RandomBytes(size);
-    for (char& c : made) c = alphabet[static_cast<unsigned char>(c) % alphabet.size()];
-    return made;
-}
 
 std::string digestOf(std::string_view token) { return base::Hex(base::Sha256(token)); }
 
@@ -81,7 +75,7 @@ std::optional<base::Hold> RemoteBridge::Authorize(net::Request& request) {
 
 base::Result<> RemoteBridge::StartPairing(Call& call) {
     std::lock_guard lock(mutex);
-    pending = pairingCode{randomText(codeAlphabet, 8), now() + codeLife};
+    pending = pairingCode{base::RandomText(codeAlphabet, 8), now() + codeLife};
     const auto shown = WholeSeconds(pending->Expires).Local();
     return call.Answer(PairingResponse{pending->Code, shown, codeLife});
 }
@@ -113,7 +107,7 @@ base::Result<> RemoteBridge::Redeem(Call& call) {
 
     std::lock_guard lock(mutex);
     TRY(checkCodeLocked(asked->Code));
-    const auto token = randomText(deviceAlphabet, 32), id = randomText(deviceAlphabet, 8);
+    const auto token = base::RandomText(deviceAlphabet, 32), id = base::RandomText(deviceAlphabet, 8);
     auto next = devices;
     next[id] = {.ID = id, .Name = name, .Token = digestOf(token), .Paired = now().Local()};
     TRY(replaceLocked(std::move(next)));

@@ -41,7 +41,7 @@ public:
     assistant::NestedRules& NestedRules() const { return *session.nestedRules; }
     ToolContext Place() const { return session.Place(); }
     void MoveTo(const ToolResult& result) const { session.moveTo(result); }
-    base::Result<> WaitIfPaused() const { return session.waitIfPaused(Ctx); }
+    base::Result<> WaitIfPaused() const { return session.pause->WaitForEnd(Ctx); }
     HookDecision RunHooks(std::string_view event, HookInput input = {}) const;
     void MarkModelRound() const { session.lastModelRound = Host.Now(); }
     std::chrono::nanoseconds SinceLastModelRound() const;  // 0 before the first

@@ -41,7 +41,10 @@ Session::Session(SessionOptions given)
     nestedRules = std::make_unique<NestedRules>(place.WorkingDir);
 }
 
-Session::~Session() = default;
+// An agent in the background goes on without us.
+Session::~Session() {
+    if (!isSubagent) Resume();
+}
 
 RunOutcome Session::Run(base::Context& ctx, RunOptions run) {
     if (!options.Client) return {.Error = base::Error("agent session requires a chat client")};
@@ -97,32 +100,6 @@ HookDecision Session::runHooks(base::Context& ctx, std::string_view event, HookI
     if (!options.Hooks) return {};
     input.CWD = Place().WorkingDir;
     return options.Hooks->Run(ctx, event, std::move(input));
-}
-
-void Session::Pause() {
-    std::lock_guard lock(mutex);
-    paused = true;
-}
-
-void Session::Resume() {
-    std::lock_guard lock(mutex);
-    paused = false;
-    resumed.notify_all();
-}
-
-bool Session::Paused() const {
-    std::lock_guard lock(mutex);
-    return paused;
-}
-
-base::Result<> Session::waitIfPaused(base::Context& ctx) {
-    const auto wake = ctx.OnCancel([this] {
-        std::lock_guard lock(mutex);
-        resumed.notify_all();
-    });
-    std::unique_lock lock(mutex);
-    resumed.wait_until(lock, ctx.Deadline(), [&] { return !paused || ctx.Cancelled(); });
-    return paused ? ctx.Check() : base::Result<>();
 }
 
 std::string Session::CurrentModel() const {

@@ -3,7 +3,6 @@
 //   Session session({.Client = NewChatClient(engine), .EventSinks = {screen}, .Tools = tools});
 //   auto outcome = session.Run(ctx, {.Model = "large:cloud", .NewMessages = {{"user", "What is in here?"}}});
 #pragma once
-#include <condition_variable>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -18,6 +17,7 @@
 #include "assistant/registry.h"
 #include "assistant/run/context/compactor.h"
 #include "assistant/run/gate.h"
+#include "assistant/run/pause.h"
 #include "assistant/run/subagent.h"
 #include "assistant/run/tasks.h"
 
@@ -112,10 +112,11 @@ public:
     // Asks the model and runs the tools it calls, until it has answered. What happens is told to the sinks.
     RunOutcome Run(base::Context& ctx, RunOptions run);
 
-    // A paused turn waits before its next model round or tool call. What has begun goes on.
-    void Pause();
-    void Resume();
-    bool Paused() const;
+    // A paused turn waits before its next model round or tool call, and so do its agents. What has begun goes
+    // on.
+    void Pause() { pause->Begin(); }
+    void Resume() { pause->End(); }
+    bool Paused() const { return pause->IsOn(); }
 
     // For tools that need the session, and so can't be there before it. Holds from the next round on.
     void SetTools(std::shared_ptr<const Registry> tools);
@@ -151,7 +152,6 @@ private:
     void beginTurn(std::string model, std::vector<std::string> groups);
     base::Result<> completeContext(base::Context& ctx, RunOptions& run);
     base::Result<std::string> promptHooks(base::Context& ctx, const Messages& said);
-    base::Result<> waitIfPaused(base::Context& ctx);
     void moveTo(const ToolResult& result);
     HookDecision runHooks(base::Context& ctx, std::string_view event, HookInput input = {}) const;
     base::Result<> mayDelegate(const SubagentRequest& request) const;
@@ -160,6 +160,7 @@ private:
     // Fixed before the first turn.
     const SessionOptions options;
     bool isSubagent = false;
+    std::shared_ptr<assistant::Pause> pause = std::make_shared<assistant::Pause>();  // shared with its agents
 
     // The running turn's.
     Gate gate;
@@ -169,8 +170,6 @@ private:
 
     // Guarded by mutex.
     mutable std::mutex mutex;
-    std::condition_variable resumed;
-    bool paused = false;
     std::string currentModel;
     ToolContext place;
     std::shared_ptr<const Registry> tools;

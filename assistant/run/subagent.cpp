@@ -194,10 +194,12 @@ base::Result<Session::child> Session::childSession(base::Context& ctx, const Sub
         .Unattended = options.Unattended,
         .WorkingDir = Place().WorkingDir,
         .Compactor = options.Compactor,
+        .Checkpoints = options.Checkpoints,
         .MessageSource = request.MessageSource,
         .Wait = options.Wait,
     });
     agent->isSubagent = true;
+    agent->pause = pause;
     agent->gate = gate.ForSubAgent(definition.ReadOnly);
     agent->revealedGroups = {parent.Groups.begin(), parent.Groups.end()};
 

@@ -1,3 +1,6 @@
+#include <future>
+
+#include "assistant/run/checkpoints.h"
 #include "assistant/run/test_agent.h"
 
 namespace assistant {
@@ -53,6 +56,40 @@ TEST_F(Agents, ASubagentReportsToTheCallThatStartedIt) {
     EXPECT_THAT(Contents(request.Messages), ElementsAre(HasSubstr(Workspace), "Count them."));
     EXPECT_THAT(sdk::String(request.Tools), AllOf(HasSubstr("write"), Not(HasSubstr("task"))));
     EXPECT_THAT(files::Read(Home.File("stopped")).value(), HasSubstr("Count them."));
+}
+
+TEST_F(Agents, APauseHoldsThemAndTheirChangesCanBeUndone) {
+    Options.Checkpoints = NewCheckpointStore(Workspace);
+    const auto file = files::Join(Workspace, "notes");
+    files::Write(file, "ours").value();
+    AddTool("write", Risk::Write).Does = [&](auto&&...) -> base::Result<ToolResult> {
+        TRY(files::Write(file, "theirs"));
+        return ToolResult{"written"};
+    };
+    AddTool("task").Does = [&](auto&&...) { return ToolResult{delegate("Write it.")->Report}; };
+    std::promise<void> paused;
+    Events->Watch = [&](const Event& event) -> base::Result<> {
+        if (event.Content != "written") return {};
+        Session().Pause();
+        paused.set_value();
+        return {};
+    };
+    auto& child = Model->When("Write it.");
+    child.AnswerWithCall("write", {{"path", "notes"}});
+    child.AnswerWith("It is written.");
+    Model->AnswerWithCall("task");
+    Model->AnswerWith("Done.");
+    auto turn = std::async(std::launch::async, [&] { return Say(); });
+    paused.get_future().wait();
+    EXPECT_EQ(turn.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+    EXPECT_THAT(child.Requests(), SizeIs(1));
+    Session().Resume();
+    EXPECT_THAT(Contents(turn.get(), "tool"), ElementsAre("It is written."));
+
+    const auto checkpoints = Options.Checkpoints->List();
+    ASSERT_THAT(checkpoints, SizeIs(1));
+    EXPECT_TRUE(Options.Checkpoints->Restore(checkpoints[0].ID, false));
+    EXPECT_EQ(files::Read(file).value(), "ours");
 }
 
 TEST_F(Agents, AReadOnlyAgentIsRefusedWhateverWrites) {

@@ -30,10 +30,12 @@ std::int64_t resolvedMaxToolRounds(const RunOptions& options) {
     return refname::HasExplicitCloudSource(options.Model) ? -1 : usualToolRounds;
 }
 
-// Open while the model works, and finished on every way out.
+// Open while the model works, and finished on every way out. What a sub-agent changes belongs to the turn that
+// called it.
 class openCheckpoint {
 public:
-    explicit openCheckpoint(const RunState& run) : store(run.Host.Checkpoints.get()) {
+    explicit openCheckpoint(const RunState& run)
+        : store(run.IsSubagent() ? nullptr : run.Host.Checkpoints.get()) {
         if (store) store->Begin(run.ID, FirstUserText(run.Options.NewMessages));
     }
     ~openCheckpoint() {

@@ -101,7 +101,8 @@ bool ContextOverflow(const base::Error& error) {
     }
     return mentions(said, {"context_length_exceeded", "context length", "maximum context", "context window",
                            "prompt is too long", "input is too long", "too many tokens", "reduce the length",
-                           "exceeds the model's maximum", "token limit"});
+                           "exceeds the model's maximum", "token limit", "context size",
+                           "maximum number of tokens", "maximum prompt length"});
 }
 
 bool UploadTooLarge(const base::Error& error) {

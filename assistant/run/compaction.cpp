@@ -86,13 +86,18 @@ base::Result<> Compaction::ForToolOutput(const sdk::Message& answer, const ToolB
     return {};
 }
 
-// The estimates were wrong, so each attempt keeps half as much, and the last one only the summary.
-bool Compaction::AfterOverflow(int attempt) {
-    if (!run.Host.Compactor || attempt > mostOverflowAttempts) return false;
-    auto smaller = forced();
-    smaller.KeepTokens =
-        attempt == mostOverflowAttempts ? keepNothing : KeepRecentTokens(run.Window()) >> attempt;
-    return compact(smaller, compaction_trigger::Error);
+// The window or the estimates were wrong, so each attempt keeps half as much, and the last one only the
+// summary. So does the request for the summary: it goes to the same model.
+bool Compaction::AfterOverflow(int& attempts) {
+    while (run.Host.Compactor && attempts < mostOverflowAttempts && !run.Ctx.Cancelled()) {
+        attempts++;
+        auto smaller = forced();
+        smaller.KeepTokens =
+            attempts == mostOverflowAttempts ? keepNothing : KeepRecentTokens(run.Window()) >> attempts;
+        smaller.SummaryTokens = *smaller.Estimate >> attempts;
+        if (compact(smaller, compaction_trigger::Error)) return true;
+    }
+    return false;
 }
 
 // Borrows the transcript as it is now.

@@ -20,8 +20,9 @@ public:
     // Makes room for the outputs of the batch that had none, and puts them in.
     base::Result<> ForToolOutput(const sdk::Message& answer, const ToolBatchResult& batch);
 
-    // The model has refused the prompt as too long, `attempt` times in a row. False: nothing is to be gained.
-    bool AfterOverflow(int attempt);
+    // The model has refused the prompt as too long. `attempts` have been made in a row, and those made here are
+    // added. False: nothing is to be gained.
+    bool AfterOverflow(int& attempts);
 
 private:
     CompactionRequest request();

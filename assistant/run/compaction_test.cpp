@@ -1,4 +1,5 @@
 #include "assistant/run/test_agent.h"
+#include "sdk/error.h"
 
 namespace assistant {
 namespace {
@@ -121,7 +122,7 @@ TEST_F(Compacting, AHistoryThatStaysTooLargeEndsTheTurnWithItsResult) {
 
 TEST_F(Compacting, AnOutputWithoutRoomComesBackAfterTheSummary) {
     UseCompactor(20'000).AnswerWith("Much was said.");
-    addTurns(1, 12'400);
+    addTurns(1, 11'800);  // room for a few hundred tokens, which would tell nothing
     AddTool("look").Does = [](auto&&...) { return ToolResult{.Content = tokens(1'000), .Images = {{"?"}}}; };
     auto small = Call("read", {{"say", "small"}}), large = Call("look");
     small.ID = large.ID = "same";
@@ -147,6 +148,21 @@ TEST_F(Compacting, ThreeOverflowsKeepLessAndLessAndTheFourthEndsTheTurn) {
     EXPECT_THAT(kept, ElementsAre(17, 8, 0));
     EXPECT_THAT(Events->Of(event::Compacted, &Event::CompactionTrigger), Each("error"));
     EXPECT_THAT(Model->Requests(), SizeIs(4));
+}
+
+TEST_F(Compacting, AWindowThatWasStatedTooLargeIsFoundOut) {
+    const auto whenShort = [](std::string answer) {
+        return [answer](auto&, const sdk::ChatRequest& request, const auto& frame) -> base::Result<> {
+            if (json::Write(request).size() < 40'000) return frame({.Message = {"assistant", answer}});
+            return base::Error::Of(sdk::StatusError{400, "", "it exceeds the available context size"});
+        };
+    };
+    UseCompactor(200'000).AnswerWith(whenShort("Much was said."));
+    for (int i = 0; i < 14; i++) Turn.Messages.push_back({"assistant", tokens(997)});
+    Model->AnswerWith(whenShort("Done."));
+    EXPECT_EQ(Say().back().Content, "Done.");
+    EXPECT_THAT(story(),
+                ElementsAre("compaction_started error", "compaction_started error", "compacted error"));
 }
 
 TEST_F(Compacting, AGuessedWindowGrowsWithWhatTheModelAccepts) {

@@ -159,7 +159,7 @@ bool ModelRounds::repairConversation(const Reply& reply, const std::string& why)
 // Whether the round is worth another try after its error.
 bool ModelRounds::recover(const Reply& reply) {
     const auto& error = *reply.Error;
-    if (ContextOverflow(error)) return compaction.AfterOverflow(++errors.Overflows);
+    if (ContextOverflow(error)) return compaction.AfterOverflow(errors.Overflows);
     if (reply.Empty() || !ServerError(error) || errors.Interrupted == mostInterruptions) return false;
     errors.Interrupted++;
     say(fmt::format(

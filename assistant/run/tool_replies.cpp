@@ -6,6 +6,10 @@
 namespace assistant {
 namespace {
 
+// A compaction makes room for an output that was omitted. One that is cut to a few lines is lost: the call has
+// run, and running it again may not be harmless.
+constexpr std::int64_t worthKeeping = 4'000;
+
 std::string paragraph(std::string_view text) { return text.empty() ? "" : "\n\n" + std::string(text); }
 
 std::string postToolUseAddendum(const HookDecision& decision) {
@@ -35,7 +39,8 @@ Event ToolEvent(const char* type, const char* status, const sdk::ToolCall& call)
             .Args = ArgumentsOf(call)};
 }
 
-ToolReplies::ToolReplies(RunState& run) : run(run), room{.Window = run.Window(), .Budget = run.CompactAt()} {
+ToolReplies::ToolReplies(RunState& run)
+    : run(run), room{.Window = run.Window(), .Budget = run.CompactAt(), .Least = worthKeeping} {
     if (room.Budget > 0) room.Used = run.EstimatePrompt();
 }
 

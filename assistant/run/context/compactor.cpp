@@ -120,7 +120,9 @@ base::Result<CompactionResult> SimpleCompactor::MaybeCompact(base::Context& ctx,
     if (cut == 0) return unchanged(request, "nothing to compact");
     const auto older = MessageSpan(rest).first(cut), kept = MessageSpan(rest).subspan(cut);
 
-    const Summarizer summarizer{*client, request, options.Wait, CompactAtTokens(tokens, Threshold())};
+    const auto most = CompactAtTokens(tokens, Threshold());
+    const Summarizer summarizer{*client, request, options.Wait,
+                                request.SummaryTokens > 0 ? std::min(request.SummaryTokens, most) : most};
     auto summary = TRY(summarizer.Summarize(ctx, previous, {older.begin(), older.end()}));
     if (summary.empty()) return unchanged(request, "summary was empty");
     const auto skills = CarrySkills(older, kept, std::min(tokens / 10, mostCarriedSkillTokens));

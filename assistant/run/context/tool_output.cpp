@@ -99,7 +99,8 @@ sdk::Message ToolMessageWithBudget(const sdk::ToolCall& call, std::string_view o
     auto message = ToolMessage(call, output, limit);
     if (room.Budget <= 0 || room.Used + EstimateMessageTokens(message) < room.Budget) return message;
     const auto tokens = room.Budget - room.Used - EstimateMessageTokens(answerTo(call, "")) - marginTokens;
-    return answerTo(call, TruncateToolOutput(output, std::min(limit, tokens * RunesPerToken)));
+    const auto runes = std::min(limit, tokens * RunesPerToken);
+    return answerTo(call, TruncateToolOutput(output, runes < std::min(limit, room.Least) ? 0 : runes));
 }
 
 bool ToolOutputFullyOmitted(const sdk::Message& message) { return message.Content.starts_with(omittedOpening); }

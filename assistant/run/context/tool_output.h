@@ -25,6 +25,7 @@ struct ToolOutputBudget {
     std::int64_t Window = 0;  // a small one has a lower limit for each output
     std::int64_t Budget = 0;  // that the prompt has to stay below; 0: none
     std::int64_t Used = 0;
+    std::int64_t Least = 0;  // characters: of a longer output it is all omitted rather than cut to fewer
 };
 sdk::Message ToolMessageWithBudget(const sdk::ToolCall& call, std::string_view output,
                                    const ToolOutputBudget& room);

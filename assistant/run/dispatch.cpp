@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "assistant/callers_tools.h"
+#include "assistant/prechecked.h"
 #include "assistant/prompt/project_rules.h"
 #include "assistant/run/checkpoints.h"
 #include "assistant/run/tool_replies.h"
@@ -117,6 +118,12 @@ void batch::judge(plannedToolCall& call) try {
     call.Concurrent = IsConcurrencySafe(call.Tool, judgedAt, call.Args);
     if (const auto* lane = dynamic_cast<const ConcurrencyLane*>(call.Tool)) call.Lane = lane->Lane(call.Args);
     call.Verdict = run.Gate().Resolve(ctx, *call.Tool, judgedAt, call.Args);
+    const auto* checked = dynamic_cast<const Prechecked*>(call.Tool);
+    if (!checked || call.Verdict.Outcome != Behavior::Ask) return;
+    if (const auto possible = checked->Precheck(judgedAt, call.Args); !possible) {
+        call.Verdict.Outcome = Behavior::Allow;
+        call.Outcome = possible.error();
+    }
 } catch (...) {
     call.Outcome = call.Panic();
 }

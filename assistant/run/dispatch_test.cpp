@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "assistant/prechecked.h"
 #include "assistant/run/test_agent.h"
 #include "assistant/tool_batch.h"
 
@@ -52,6 +53,21 @@ TEST_F(Dispatch, EveryCallGetsOneMessageWhateverBecomesOfIt) {
     EXPECT_THAT(statuses(), ElementsAre("failed", "failed", "done", "failed", "failed", "denied", "done"));
     EXPECT_EQ(rhythm(), "+--+++----+-");
     EXPECT_EQ(Events->Of(event::ToolFinished).at(1).Error, "unknown tool: fly");
+    EXPECT_THAT(Person->Asked, IsEmpty());
+}
+
+TEST_F(Dispatch, NobodyIsAskedAboutACallThatCanOnlyFail) {
+    struct farTool : ScriptedTool, Prechecked {
+        base::Result<> Precheck(const ToolContext&, const Arguments&) const override {
+            return base::Error("it lies outside");
+        }
+    };
+    UsePolicy();
+    const auto tool = std::make_shared<farTool>();
+    tool->Called = "far";
+    tool->Risk = Risk::Write;
+    Tools->Register(tool);
+    EXPECT_THAT(results({Call("far"), saying("read", "a")}), ElementsAre("Error: it lies outside", "a"));
     EXPECT_THAT(Person->Asked, IsEmpty());
 }
 

@@ -2,7 +2,7 @@
 #include <fmt/format.h>
 
 #include "assistant/tools/args/arguments.h"
-#include "assistant/tools/args/workspace.h"
+#include "assistant/tools/args/writes_inside.h"
 #include "assistant/tools/code/code.h"
 #include "assistant/tools/code/notebook.h"
 #include "base/text.h"
@@ -38,7 +38,7 @@ base::Result<std::string> change(Notebook& notebook, std::size_t cell, const std
     return fmt::format("Replaced cell {} of {}.", cell, path);
 }
 
-class notebookEditTool : public Described, public Classifier, public AlwaysAsks {
+class notebookEditTool : public Described, public WritesInside, public AlwaysAsks {
 public:
     notebookEditTool()
         : Described(

@@ -1,13 +1,13 @@
 #include <fmt/format.h>
 
 #include "assistant/tools/args/arguments.h"
-#include "assistant/tools/args/workspace.h"
+#include "assistant/tools/args/writes_inside.h"
 #include "assistant/tools/files/tools.h"
 
 namespace tools {
 namespace {
 
-class deleteTool : public Described, public Classifier, public AlwaysAsks {
+class deleteTool : public Described, public WritesInside, public AlwaysAsks {
 public:
     deleteTool()
         : Described("delete",

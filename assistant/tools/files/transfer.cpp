@@ -3,7 +3,7 @@
 #include <sys/stat.h>
 
 #include "assistant/tools/args/arguments.h"
-#include "assistant/tools/args/workspace.h"
+#include "assistant/tools/args/writes_inside.h"
 #include "assistant/tools/files/pieces.h"
 #include "assistant/tools/files/tools.h"
 #include "base/files/open_file.h"
@@ -95,7 +95,7 @@ base::Result<std::uint64_t> copyFile(base::Context& ctx, const transfer& job) {
     return copied;
 }
 
-class moveTool : public Described, public Classifier, public AlwaysAsks {
+class moveTool : public Described, public WritesInside, public AlwaysAsks {
 public:
     moveTool()
         : Described("move", "Move or rename a file or directory within the working directory.", {"from", "to"},
@@ -114,7 +114,7 @@ public:
     }
 };
 
-class copyTool : public Described, public Classifier, public AlwaysAsks {
+class copyTool : public Described, public WritesInside, public AlwaysAsks {
 public:
     copyTool()
         : Described("copy", "Copy a file within the working directory.", {"from", "to"},

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "assistant/tools/args/arguments.h"
-#include "assistant/tools/args/workspace.h"
+#include "assistant/tools/args/writes_inside.h"
 #include "assistant/tools/files/diff.h"
 #include "assistant/tools/files/tools.h"
 #include "base/text.h"
@@ -23,7 +23,7 @@ std::size_t countLines(std::string_view content) {
     return static_cast<std::size_t>(std::ranges::count(content, '\n')) + unfinished;
 }
 
-class writeTool : public Described, public Classifier, public AlwaysAsks {
+class writeTool : public Described, public WritesInside, public AlwaysAsks {
 public:
     writeTool()
         : Described(

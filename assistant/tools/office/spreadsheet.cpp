@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "assistant/tools/args/arguments.h"
+#include "assistant/tools/args/writes_inside.h"
 #include "assistant/tools/formats/workbook_text.h"
 #include "assistant/tools/office/sheet_arguments.h"
 #include "base/text.h"
@@ -145,7 +146,7 @@ std::string pathOf(const ToolContext& at, const Arguments& arguments) {
 }
 
 class spreadsheetTool : public Described,
-                        public Classifier,
+                        public WritesInside,
                         public AlwaysAsks,
                         public assistant::ConcurrencySafe {
 public:
@@ -176,6 +177,10 @@ public:
               }) {}
 
     bool IsConcurrencySafe(const Arguments& arguments) const override { return actionOf(arguments) == "read"; }
+
+    base::Result<> Precheck(const ToolContext& at, const Arguments& arguments) const override {
+        return actionOf(arguments) == "read" ? base::Result<>() : WritesInside::Precheck(at, arguments);
+    }
 
     Classification Classify(const ToolContext& at, const Arguments& arguments) const override {
         const auto action = actionOf(arguments), path = pathOf(at, arguments);

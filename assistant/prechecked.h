@@ -1,0 +1,14 @@
+// One more thing that a Tool may say about a call (tool.h).
+#pragma once
+#include "assistant/tool.h"
+
+namespace assistant {
+
+// Tells of a call that it can only fail, before the person is asked to approve it.
+class Prechecked {
+public:
+    virtual ~Prechecked() = default;
+    virtual base::Result<> Precheck(const ToolContext& at, const Arguments& arguments) const = 0;
+};
+
+}  // namespace assistant

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include "assistant/permissions/policy.h"
+#include "assistant/prechecked.h"
 #include "assistant/tools/args/test_workspace.h"
 #include "assistant/tools/files/diff.h"
 #include "assistant/tools/files/tools.h"
@@ -71,6 +72,29 @@ TEST(UnifiedDiff, ShowsThreeLinesAroundEachChange) {
     EXPECT_EQ(std::ranges::count(cut, '\n'), 243);
     EXPECT_EQ(UnifiedDiff("f", "", std::string(4000, '\n')),
               "(f is too large to diff here: 1 lines before, 4001 after)");
+}
+
+TEST_F(Changing, EditTellsOfLineEndsThatDontShow) {
+    Work.Write("f", "a\r\nb\r\nc");
+    EXPECT_EQ(
+        Work.Call(*Edit, R"({"path":"f","old_text":"a\nb","new_text":"B"})"),
+        R"(error: old_text was not found in f. Its lines end with \r\n: end those of old_text and new_text )"
+        "like that");
+    EXPECT_THAT(Work.Call(*Edit, R"({"path":"f","old_text":"a\r\nb","new_text":"B"})"),
+                StartsWith("Updated f"));
+}
+
+TEST_F(Changing, AreRefusedOutsideBeforeThePersonIsAsked) {
+    const std::pair<std::shared_ptr<assistant::Tool>, const char*> calls[] = {
+        {Edit, R"({"path":"/etc/hosts"})"},      {Write, R"({"path":"/etc/hosts"})"},
+        {Delete, R"({"path":"../x"})"},          {Move, R"({"from":"f","to":"/tmp/f"})"},
+        {Copy, R"({"from":"f","to":"/tmp/f"})"},
+    };
+    for (const auto& [tool, arguments] : calls)
+        EXPECT_FALSE(dynamic_cast<assistant::Prechecked&>(*tool).Precheck(Work.At, test::Args(arguments)))
+            << tool->Name();
+    EXPECT_TRUE(
+        dynamic_cast<assistant::Prechecked&>(*Write).Precheck(Work.At, test::Args(R"({"path":"a/b"})")));
 }
 
 TEST_F(Changing, WriteWarnsBeforeItReplaces) {

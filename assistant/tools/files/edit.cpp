@@ -3,10 +3,11 @@
 #include <algorithm>
 
 #include "assistant/tools/args/arguments.h"
-#include "assistant/tools/args/workspace.h"
+#include "assistant/tools/args/writes_inside.h"
 #include "assistant/tools/files/diff.h"
 #include "assistant/tools/files/edit_request.h"
 #include "assistant/tools/files/tools.h"
+#include "base/text.h"
 
 namespace tools {
 namespace {
@@ -20,6 +21,13 @@ struct editMatch {
 base::Error editNotFoundError(std::string_view path, std::size_t index, std::size_t edits) {
     if (edits == 1) return base::Error(fmt::format("old_text was not found in {}", path));
     return base::Error(fmt::format("edits[{}].old_text was not found in {}", index, path));
+}
+
+// Reading shows no difference, so the model would try the same again.
+std::string lineEndHint(std::string_view content, const std::string& wanted) {
+    const auto asWindows = text::ReplaceAll(wanted, "\n", "\r\n");
+    if (asWindows == wanted || !content.contains(asWindows)) return "";
+    return R"(. Its lines end with \r\n: end those of old_text and new_text like that)";
 }
 
 base::Error editAmbiguousError(std::string_view path, std::size_t index, std::size_t edits, std::size_t count) {
@@ -43,7 +51,10 @@ base::Result<std::vector<editMatch>> findMatches(std::string_view path, std::str
         for (auto at = content.find(wanted); at != content.npos; at = content.find(wanted, at + wanted.size()))
             matches.push_back({i, at});
         const auto count = matches.size() - earlier;
-        if (count == 0) return editNotFoundError(path, i, edits.size());
+        if (count == 0) {
+            const auto error = editNotFoundError(path, i, edits.size());
+            return error.WithText(error.Text() + lineEndHint(content, wanted));
+        }
         if (count > 1 && !request.ReplaceAll) return editAmbiguousError(path, i, edits.size(), count);
     }
     std::ranges::stable_sort(matches, {}, &editMatch::Offset);
@@ -83,7 +94,7 @@ sdk::ToolProperty oneEdit() {
          {"new_text", schema::String("Replacement text for this targeted edit.")}});
 }
 
-class editTool : public Described, public Classifier, public AlwaysAsks {
+class editTool : public Described, public WritesInside, public AlwaysAsks {
 public:
     editTool()
         : Described(

@@ -72,11 +72,31 @@ std::string translateDeep(std::string_view pattern) {
     return out;
 }
 
+// "*.{ts,tsx}" as the patterns that it stands for, and itself: a name may hold braces.
+std::vector<std::string> alternatives(std::string_view pattern) {
+    constexpr std::size_t most = 100;
+    std::vector<std::string> all{std::string(pattern)};
+    for (std::size_t at = 0; at < all.size() && all.size() < most; at++) {
+        const std::string whole = all[at];
+        const auto close = whole.find('}');
+        const auto open = close == whole.npos ? whole.npos : whole.rfind('{', close);
+        const auto inner = open == whole.npos ? "" : whole.substr(open + 1, close - open - 1);
+        if (!inner.contains(',')) continue;
+        for (const auto choice : text::Split(inner, ","))
+            all.push_back(whole.substr(0, open) + std::string(choice) + whole.substr(close + 1));
+    }
+    return all;
+}
+
 }  // namespace
 
 Glob::Glob(std::string_view pattern) {
-    const auto translated = pattern.contains("**") ? translateDeep(pattern) : translateFlat(pattern);
-    if (translated) expression = std::make_shared<RE2>("(?s)" + *translated, RE2::Quiet);
+    std::vector<std::string> translated;
+    for (const auto& each : alternatives(pattern))
+        if (auto one = each.contains("**") ? translateDeep(each) : translateFlat(each))
+            translated.push_back(*std::move(one));
+    if (!translated.empty())
+        expression = std::make_shared<RE2>("(?s)(?:" + text::Join(translated, "|") + ")", RE2::Quiet);
 }
 
 bool Glob::Matches(std::string_view path) const {

@@ -9,7 +9,8 @@ class RE2;
 
 namespace tools {
 
-// "*", "?" and "[a-z]" stay within one element, and match the whole path or its last element. A pattern with
+// "{a,b}" is either. "*", "?" and "[a-z]" stay within one element, and match the whole path or its last
+// element. A pattern with
 // "**" spans elements, must match the whole path and knows no classes. A malformed one matches nothing.
 class Glob {
 public:

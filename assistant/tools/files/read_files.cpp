@@ -3,7 +3,10 @@
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/args/workspace.h"
 #include "assistant/tools/files/tools.h"
+#include "assistant/tools/formats/image_result.h"
+#include "assistant/tools/formats/workbook_text.h"
 #include "base/files/open_file.h"
+#include "base/text.h"
 
 namespace tools {
 namespace {
@@ -11,6 +14,8 @@ namespace {
 constexpr std::size_t combinedBytes = 200'000;
 
 base::Result<std::string> readStart(const std::string& workingDir, const std::string& path, std::size_t size) {
+    if (IsImagePath(path) || IsWorkbookPath(path) || text::Lower(files::Extension(path)) == ".pdf")
+        return base::Error("its bytes are no text; read shows what is in it");
     const auto opened = TRY(OpenRegularFile(workingDir, path, Reach::Anywhere));
     return files::ReadUpTo(opened.File.Number(), size);
 }

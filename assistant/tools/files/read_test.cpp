@@ -69,6 +69,8 @@ TEST_F(Reading, SeveralFilesShareOneBudget) {
 
 TEST_F(Reading, APdfBecomesText) {
     Work.Write("short.PDF", test::PdfOf({"", "two", "three"}));
+    EXPECT_THAT(Work.Call(*NewReadFilesTool(), R"({"paths":["short.PDF"]})"),
+                HasSubstr("read shows what is in it"));
     Work.Write("long.pdf", test::PdfOf(std::vector<std::string>(11, "words")));
     Work.Write("scan.pdf", test::PdfOf({""}));
     Work.Write("damaged.pdf", "no");

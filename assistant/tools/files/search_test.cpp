@@ -42,6 +42,10 @@ TEST(Glob, Matches) {
         {"[a", "[a", false},
         {"[]", "[]", false},
         {"**/[a]", "[a]", true},
+        {"*.{ts,tsx}", "a/b.tsx", true},
+        {"*.{ts,tsx}", "b.txs", false},
+        {"src/**/*.{c,{h,hh}}", "src/a/b.hh", true},
+        {"{a,b}", "{a,b}", true},
     };
     for (const auto& [pattern, path, want] : cases)
         EXPECT_EQ(Glob(pattern).Matches(path), want) << pattern << " " << path;

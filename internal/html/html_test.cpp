@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "internal/html/charset.h"
 #include "internal/html/page_text.h"
 #include "internal/html/tokenizer.h"
 
@@ -50,6 +51,17 @@ TEST(Html, DecodesCharacterReferences) {
     };
     for (const auto& [text, want] : cases) EXPECT_EQ(Decode(text), want) << text;
     EXPECT_EQ(DecodeAttribute("?a=\"1\"&copy=2&amp;b=&#106;"), "?a=\"1\"&copy=2&b=j");
+}
+
+TEST(Html, ReadsOlderLetters) {
+    const std::tuple<std::string_view, std::string_view, std::string_view> cases[] = {
+        {"\xcf\xf0\xe8\xe2\xe5\xf2", "text/html; charset=Windows-1251", "Привет"},
+        {"<meta charset='ISO-8859-1'>caf\xe9 \x80", "text/html", "<meta charset='ISO-8859-1'>café €"},
+        {"\x93\x8c\x8b\x9e\xff\x93", "text/html;charset=\"shift_jis\"", "東京\uFFFD\uFFFD"},
+        {"caf\xc3\xa9\xe9", "text/html", "café\uFFFD"},
+        {"caf\xc3\xa9", "text/html; charset=nobody-knows", "café"},
+    };
+    for (const auto& [page, type, want] : cases) EXPECT_EQ(ToUtf8(page, type), want) << type;
 }
 
 TEST(Html, GivesAPagesText) {

@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "config/services.h"
+#include "internal/html/charset.h"
 #include "internal/html/page_text.h"
 #include "net/client.h"
 #include "net/target.h"
@@ -52,7 +53,8 @@ base::Result<PublicPage> FetchPublicPage(base::Context& ctx, const net::Url& url
     const bool isHtml = type.contains("html");
     if (!isHtml && !type.empty() && !type.contains("json") && !type.contains("text/") && !type.contains("xml"))
         return base::Error(fmt::format("{} returned {}, which is not readable as text", url.Host, type));
-    const auto body = text::ToUtf8(TRY(net::ReadAll(ctx, *answer, mostBytes), "could not read " + url.Host));
+    const auto body =
+        html::ToUtf8(TRY(net::ReadAll(ctx, *answer, mostBytes), "could not read " + url.Host), type);
     if (isHtml) return PublicPage{.Title = html::Title(body), .Text = html::PlainText(body)};
     return PublicPage{.Text = std::string(text::Trim(body))};
 }

@@ -129,6 +129,7 @@ bool chatConversion::take(std::string_view event) {
     chunk.error.message.clear();
     if (auto read = json::ReadInto(event, chunk); !read) {
         base::log::Debug("skipping undecodable cloud chat chunk", {{"error", read.error()}});
+        chunk.choices.clear();
         return true;
     }
     if (!chunk.error.message.empty()) {
@@ -145,12 +146,12 @@ bool chatConversion::take(std::string_view event) {
             finishReason = doneReason(choice.finishReason);
             if (isFailure(choice.finishReason)) failure = stoppedByProvider(choice.finishReason);
         }
-        for (auto& call : choice.delta.toolCalls) takeToolCall(call);
-        if (!choice.delta.reasoningContent.empty()) sentReasoningContent = true;
-        if (!choice.delta.reasoningDetails.is_null())
-            addReasoningDetails(reasoningDetails, choice.delta.reasoningDetails);
-        auto& text = choice.delta.text();
-        auto& thinking = choice.delta.thinking();
+        auto& said = isDocument ? choice.message : choice.delta;
+        for (auto& call : said.toolCalls) takeToolCall(call);
+        if (!said.reasoningContent.empty()) sentReasoningContent = true;
+        addReasoningDetails(reasoningDetails, said.reasoningDetails);
+        auto& text = said.text();
+        auto& thinking = said.thinking();
         if (!text.empty() || !thinking.empty()) appendDelta(text, thinking);
     }
     return true;

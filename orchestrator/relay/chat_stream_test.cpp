@@ -141,6 +141,9 @@ TEST(ChatStream, EndsAsTheAnswerDid) {
         {"an error without words", "data: {\"error\":{\"code\":5}}\n\n",
          cutOff("the model's response was cut off before it completed: the provider stopped the answer: "
                 "{\"code\":5}")},
+        {"the form of an error, empty",
+         "data: {\"choices\":[],\"error\":{\"code\":0,\"message\":\"\",\"type\":null}}\n" + done,
+         std::string(lastFrame)},
         {"at another's length limit", finish("MAX_TOKENS"), text::ReplaceAll(lastFrame, "stop", "length")},
         {"a failure as finish reason", finish("overloaded_error") + done,
          cutOff("the model's response was cut off before it completed: the provider stopped the answer: "
@@ -230,6 +233,29 @@ TEST(ChatStream, ReadsAWholeAnswerInPlaceOfAStream) {
     EXPECT_EQ(
         stream({R"({"error":{"message":"busy"}})"}).frames,
         cutOff("the model's response was cut off before it completed: the provider stopped the answer: busy"));
+}
+
+TEST(ChatStream, FindsNoWordsInADeepErrorAtOnce) {
+    std::string error = "{}";
+    for (int i = 0; i < 100; i++) error = "{\"error\":" + error + "}";
+    EXPECT_EQ(stream({"data: " + error + "\n"}).frames,
+              cutOff("the model's response was cut off before it completed: the provider stopped the answer: " +
+                     error.substr(9, error.size() - 10)));
+}
+
+TEST(ChatStream, AWholeAnswerThatBrokeOffIsNoAnswer) {
+    EXPECT_EQ(stream({R"({"choices":[{"message":{"content":"Hi"}}],"usage")"}).frames,
+              cutOff("the model's response was cut off before it completed: unexpected EOF"));
+}
+
+TEST(ChatStream, TakesOnlyWhatIsNewWhereAllIsRepeated) {
+    auto piece = [](std::string_view text, std::string_view all) {
+        return "data: {\"choices\":[{\"delta\":{\"content\":\"" + std::string(text) +
+               "\"},\"message\":{\"content\":\"" + std::string(all) + "\"}}]}\n\n";
+    };
+    EXPECT_EQ(
+        stream({piece("a", "a"), piece("b", "ab"), piece("", "ab"), done}).frames,
+        "{\"content\":\"a\"},\"done\":false}\n{\"content\":\"b\"},\"done\":false}\n" + std::string(lastFrame));
 }
 
 TEST(ChatStream, ShowsARefusalAsTheAnswer) {

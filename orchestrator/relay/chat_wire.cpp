@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
 
 #include "base/text.h"
 
@@ -22,6 +23,11 @@ std::string textOf(const json::Value& content, std::string_view type) {
 
 constexpr std::string_view lengthReasons[] = {"length", "model_length", "max_tokens"};
 constexpr std::string_view failureWords[] = {"error", "filter", "safety", "insufficient"};
+
+bool saysSomething(const json::Object::value_type& member) {
+    const auto& value = member.value();
+    return !value.is_null() && value != json::Value("") && value != json::Value(0);
+}
 
 }  // namespace
 
@@ -89,8 +95,9 @@ bool ReadJson(json::Reader& in, oaiError& out) {
     json::Value told;
     if (!in.Read(told)) return false;
     out.message = errorWords(told);
-    // One without words is an error all the same.
-    if (out.message.empty() && told.is_object() && !told.get_object().empty()) out.message = json::Write(told);
+    // One without words is an error all the same, but not an empty form of one: {"code":0,"message":""}.
+    if (out.message.empty() && told.is_object() && std::ranges::any_of(told.get_object(), saysSomething))
+        out.message = json::Write(told);
     return true;
 }
 
@@ -102,11 +109,10 @@ std::string errorWords(const json::Value& told) {
             if (auto words = errorWords(each); !words.empty()) all.push_back(std::move(words));
         return text::Join(all, "; ");
     }
+    std::array keys{"error", "message", "errors", "detail", "msg"};
     // Beside a message, an "error" that is a text only names the kind.
-    const auto* record = json::Find(told, "error");
-    if (record && record->is_object())
-        if (auto words = errorWords(*record); !words.empty()) return words;
-    for (const auto* key : {"message", "error", "errors", "detail", "msg"})
+    if (const auto* error = json::Find(told, "error"); error && error->is_string()) std::swap(keys[0], keys[1]);
+    for (const auto* key : keys)
         if (const auto* held = json::Find(told, key))
             if (auto words = errorWords(*held); !words.empty()) return words;
     return "";

@@ -230,13 +230,14 @@ constexpr auto JsonFields(const inboundCompletion&) {
 struct inboundChunkChoice {
     std::int64_t index = 0;
     inboundDelta delta;
+    inboundDelta message;  // of a whole answer; in a stream, some repeat here all that was said so far
     std::string finishReason;
 };
 constexpr auto JsonFields(const inboundChunkChoice&) {
     return json::Fields{
         json::Field("index", &inboundChunkChoice::index),
         json::Field("delta", &inboundChunkChoice::delta),
-        json::Field("message", &inboundChunkChoice::delta),  // of a whole answer that came in place of a stream
+        json::Field("message", &inboundChunkChoice::message),
         json::Field("finish_reason", &inboundChunkChoice::finishReason),
     };
 }

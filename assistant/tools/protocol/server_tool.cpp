@@ -37,25 +37,27 @@ public:
     explicit referenceInliner(const json::Value& schema) : whole(schema) {}
 
     json::Value Inline(const json::Value& schema, int depth = 0) {
-        if (++visited > mostVisited) return json::Object();
+        written += 1 + json::Text(&schema).size();
         if (schema.is_array()) {
             json::Array items;
             for (const auto& item : schema.get_array()) items.push_back(Inline(item, depth));
             return items;
         }
         if (!schema.is_object()) return schema;
-        if (const auto reference = json::Text(json::Find(schema, "$ref")); !reference.empty()) {
-            const auto* target = depth < deepest ? find(reference) : nullptr;
-            return target ? Inline(*target, depth + 1) : json::Object();
-        }
         json::Object members;
-        for (const auto& member : schema.get_object())
-            if (member.key() != "$defs") members[member.key()] = Inline(member.value(), depth);
+        const auto reference = json::Text(json::Find(schema, "$ref"));
+        if (const auto* target = depth < deepest && written < mostWritten ? find(reference) : nullptr)
+            if (auto meant = Inline(*target, depth + 1); meant.is_object())
+                members = std::move(meant.get_object());
+        for (const auto& member : schema.get_object())  // beside a reference: what this place is for
+            if (member.key() != "$defs" && (member.key() != "$ref" || reference.empty()))
+                members[member.key()] = Inline(member.value(), depth);
         return members;
     }
 
 private:
-    static constexpr int deepest = 4, mostVisited = 10'000;
+    static constexpr int deepest = 4;
+    static constexpr std::size_t mostWritten = 100'000;  // values and bytes of text: a few can refer to many
 
     const json::Value* find(std::string_view reference) const {
         if (!reference.starts_with("#/")) return nullptr;
@@ -69,7 +71,7 @@ private:
     }
 
     const json::Value& whole;
-    int visited = 0;
+    std::size_t written = 0;
 };
 
 // The order of the properties is lost where there are references.

@@ -55,11 +55,13 @@ TEST_F(ProtocolTools, AreOfferedWithWhatOfTheirSchemaWeKnow) {
 TEST_F(ProtocolTools, AreOfferedWithWhatTheirSchemaRefersTo) {
     auto& tool =
         Offer(R"(,"inputSchema":{"$defs":{"Place":{"type":"object","properties":{"city":{"type":"string"},
-        "near":{"$ref":"#/$defs/Place"}}}},"properties":{"from":{"$ref":"#/$defs/Place"},
+        "near":{"$ref":"#/$defs/Place"}}}},"properties":{"from":{"$ref":"#/$defs/Place","description":"Start"},
         "to":{"anyOf":[{"$ref":"#/properties/from"},{"type":"null"}]},"x":{"$ref":"#/none"}}})");
     const auto schema = tool.Schema().String();
-    EXPECT_THAT(schema,
-                HasSubstr(R"("from":{"type":"object","properties":{"city":{"type":"string"},"near":{"type")"));
+    EXPECT_THAT(
+        schema,
+        HasSubstr(R"("from":{"type":"object","description":"Start","properties":{"city":{"type":"string"},)"
+                  R"("near":{"type")"));
     EXPECT_THAT(schema, HasSubstr(R"("to":{"anyOf":[{"type":"object","properties":{"city")"));
     EXPECT_THAT(schema, HasSubstr(R"("x":{})"));
     EXPECT_THAT(schema, testing::Not(HasSubstr("$")));

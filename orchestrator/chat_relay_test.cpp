@@ -1,5 +1,7 @@
 #include "orchestrator/relay/chat_relay.h"
 
+#include <fmt/format.h>
+
 #include "orchestrator/test_engine.h"
 
 namespace orchestrator {
@@ -96,6 +98,14 @@ TEST(ChatRelay, ReadsTheSingleAnswerAsFarAsItIsKnown) {
         EXPECT_TRUE(body.ends_with("\"message\":" + std::string(c.message) + ",\"done\":true" +
                                    std::string(c.reason) + "}"))
             << body;
+    }
+    for (const auto& [reason, status] : {std::pair("content_filter", 400), {"overloaded_error", 502}}) {
+        engine.Cloud.RefuseWith(
+            200,
+            fmt::format(R"({{"choices":[{{"message":{{"content":"x"}},"finish_reason":"{}"}}]}})", reason));
+        const auto stopped = engine.Chat(R"(,"stream":false)");
+        EXPECT_EQ(stopped.Status, status);
+        EXPECT_EQ(stopped.Error(), "the provider stopped the answer: " + std::string(reason));
     }
     engine.Cloud.RefuseWith(200, "<html>");
     auto answer = engine.Chat(R"(,"stream":false)");

@@ -94,7 +94,8 @@ void answerSingle(base::Context& ctx, net::ResponseWriter& writer, net::Response
     auto completion = json::Read<inboundCompletion>(*body);
     if (!completion) return answerError(writer, 502, "invalid cloud response: " + completion.error().Text());
     auto frame = chatResponseFromCompletion(*std::move(completion), chat);
-    if (!frame) return answerError(writer, 502, frame.error().Text());
+    // After a 502 the agent asks again, for as long as it takes.
+    if (!frame) return answerError(writer, frame.error().Is(errFiltered) ? 400 : 502, frame.error().Text());
     answerJson(writer, 200, *frame);
     if (chat.done) chat.done(frame->Metrics);
 }

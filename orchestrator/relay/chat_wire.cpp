@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <span>
 
 #include "base/text.h"
 
@@ -22,7 +23,14 @@ std::string textOf(const json::Value& content, std::string_view type) {
 }
 
 constexpr std::string_view lengthReasons[] = {"length", "model_length", "max_tokens"};
-constexpr std::string_view failureWords[] = {"error", "filter", "safety", "insufficient"};
+
+// As "content_filter" and "SAFETY"; as "overloaded_error" and "insufficient_system_resource".
+constexpr std::string_view filterWords[] = {"filter", "safety"}, troubleWords[] = {"error", "insufficient"};
+
+bool hasAny(std::string_view said, std::span<const std::string_view> words) {
+    const auto lower = text::Lower(said);
+    return std::ranges::any_of(words, [&](std::string_view word) { return lower.contains(word); });
+}
 
 bool saysSomething(const json::Object::value_type& member) {
     const auto& value = member.value();
@@ -119,17 +127,16 @@ std::string errorWords(const json::Value& told) {
 }
 
 base::Error stoppedByProvider(std::string_view why) {
-    return base::Error(fmt::format("the provider stopped the answer: {}", why));
+    const base::Error error(fmt::format("the provider stopped the answer: {}", why));
+    return hasAny(why, filterWords) ? error.WithKind(errFiltered) : error;
 }
 
 std::string_view doneReason(std::string_view finishReason) {
     return text::IsOneOf(text::Lower(finishReason), lengthReasons) ? "length" : "stop";
 }
 
-// As "overloaded_error", "content_filter", "SAFETY" and "insufficient_system_resource".
 bool isFailure(std::string_view finishReason) {
-    const auto reason = text::Lower(finishReason);
-    return std::ranges::any_of(failureWords, [&](std::string_view word) { return reason.contains(word); });
+    return hasAny(finishReason, filterWords) || hasAny(finishReason, troubleWords);
 }
 
 bool ReadJson(json::Reader& in, inboundContent& out) {

@@ -210,6 +210,8 @@ std::string errorWords(const json::Value& told);
 struct oaiError {
     std::string message;
 };
+// The provider won't let the answer through, and would not the next time either.
+inline constexpr base::ErrorKind errFiltered{"the answer was filtered"};
 base::Error stoppedByProvider(std::string_view why);
 bool ReadJson(json::Reader& in, oaiError& out);
 

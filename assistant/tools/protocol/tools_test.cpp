@@ -62,7 +62,7 @@ TEST_F(ProtocolTools, AreOfferedWithWhatTheirSchemaRefersTo) {
         schema,
         HasSubstr(R"("from":{"type":"object","description":"Start","properties":{"city":{"type":"string"},)"
                   R"("near":{"type")"));
-    EXPECT_THAT(schema, HasSubstr(R"("to":{"anyOf":[{"type":"object","properties":{"city")"));
+    EXPECT_THAT(schema, HasSubstr(R"("to":{"anyOf":[{"type":"object","description":"Start",)"));
     EXPECT_THAT(schema, HasSubstr(R"("x":{})"));
     EXPECT_THAT(schema, testing::Not(HasSubstr("$")));
 }

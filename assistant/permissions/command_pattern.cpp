@@ -9,7 +9,7 @@
 namespace assistant {
 namespace {
 
-constexpr int mostValues = 8;  // of options before an operand; each is one more way to read the command
+constexpr int mostValues = 8;              // of options before an operand
 constexpr std::size_t longestCluster = 4;  // "-xdf" is three options, "-delete" is one
 
 // Two spellings of one option, for what people forbid.
@@ -57,25 +57,30 @@ CommandPattern::CommandPattern(std::string_view content) {
 
 bool CommandPattern::Matches(wordSpan command) const {
     if (operands.empty() || command.empty() || !isProgram(command[0], operands[0])) return false;
-    return continues(command.subspan(1), 1) &&
+    std::set<std::size_t> rests{1};
+    for (std::size_t operand = 1; operand < operands.size(); operand++) rests = after(operand, command, rests);
+    return std::ranges::any_of(rests, [&](std::size_t at) { return ends(command.subspan(at)); }) &&
            std::ranges::all_of(options, [&](std::string_view option) { return hasOption(command, option); });
 }
 
-// Whether the operands from this one on stand here, with any options before and between them.
-bool CommandPattern::continues(wordSpan arguments, std::size_t operand) const {
-    if (operand == operands.size()) return ends(arguments);
-    bool valueMayCome = false;
-    for (int values = 0; !arguments.empty() && values < mostValues; arguments = arguments.subspan(1)) {
-        const auto& word = arguments[0];
-        if (isOption(word)) {
-            valueMayCome = mayTakeValue(operands[0], word, operand == 1);
-            continue;
+// Where the words after this operand may begin: several places, since the value of an option can look like it.
+std::set<std::size_t> CommandPattern::after(std::size_t operand, wordSpan command,
+                                            const std::set<std::size_t>& starts) const {
+    std::set<std::size_t> out;
+    for (auto at : starts) {
+        bool valueMayCome = false;
+        for (int values = 0; at < command.size() && values < mostValues; at++) {
+            const auto& word = command[at];
+            if (isOption(word)) {
+                valueMayCome = mayTakeValue(operands[0], word, operand == 1);
+                continue;
+            }
+            if (word == operands[operand]) out.insert(at + 1);
+            if (!std::exchange(valueMayCome, false)) break;
+            values++;
         }
-        if (word == operands[operand] && continues(arguments.subspan(1), operand + 1)) return true;
-        if (!std::exchange(valueMayCome, false)) return false;
-        values++;
     }
-    return false;
+    return out;
 }
 
 bool CommandPattern::ends(wordSpan arguments) const {

@@ -1,6 +1,7 @@
 // Which commands of a shell a deny or an ask rule is about. People write "git push:*" and "rm -rf:*", and mean
 // `git -C web push` and `rm out -fr` too. An allow rule covers no more than its text says.
 #pragma once
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -18,7 +19,8 @@ public:
 private:
     using wordSpan = std::span<const std::string>;
     bool hasOption(wordSpan command, std::string_view option) const;
-    bool continues(wordSpan arguments, std::size_t operand) const;
+    std::set<std::size_t> after(std::size_t operand, wordSpan command,
+                                const std::set<std::size_t>& starts) const;
     bool ends(wordSpan arguments) const;
 
     std::vector<std::string_view> options;   // wherever they stand in the command

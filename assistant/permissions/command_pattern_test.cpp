@@ -45,5 +45,16 @@ TEST(CommandPattern, FindsTheCommandAmongItsOptions) {
     }
 }
 
+// Rules also come with a stranger's folder. Trying each way to read this line would take years.
+TEST(CommandPattern, IsQuickWhereManyWaysToReadALineFail) {
+    std::string content = "a", line = "a";
+    for (int i = 0; i < 40; i++) content += " b";
+    for (int i = 0; i < 100; i++) line += " -x b";
+    const auto words = text::Words(line);
+    const std::vector<std::string> command(words.begin(), words.end());
+    EXPECT_TRUE(CommandPattern(content + ":*").Matches(command));
+    EXPECT_FALSE(CommandPattern(content + " c:*").Matches(command));
+}
+
 }  // namespace
 }  // namespace assistant

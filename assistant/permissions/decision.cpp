@@ -72,9 +72,10 @@ struct judge {
         if (std::ranges::all_of(permissions.Rules, [](const Rule& rule) { return rule.Content.empty(); }))
             return;
         const bool changes = call.Risk != Risk::ReadOnly;
+        auto& uses = changes && call.PathsOnlyTighten ? possibleUses : fileUses;
         addUse("read", call.Sources, fileUses);
-        if (!changes || call.PathsOnlyTighten) addUse("read", call.Paths, changes ? possibleUses : fileUses);
-        if (changes && !call.PathsOnlyTighten) addUse("write", call.Paths, fileUses);
+        if (!changes || call.PathsOnlyTighten) addUse("read", call.Paths, uses);
+        if (changes) addUse("write", call.Paths, uses);
     }
 
     void addUse(std::string_view tool, const std::vector<std::string>& paths, std::vector<RuleSubject>& uses) {
@@ -245,15 +246,15 @@ bool IsSensitive(std::string_view path, Risk risk) {
 
 UnreadableFiles::UnreadableFiles(const Permissions& permissions, const RealPath& realPath) {
     if (!permissions.DeviceKey.empty())
-        contents.push_back(text::Fold(LiteralContent(realPath(permissions.DeviceKey))));
+        contents.insert(text::Fold(LiteralContent(realPath(permissions.DeviceKey))));
     for (const auto& rule : permissions.Rules) {
         const auto content = text::Trim(rule.Content);
         if (rule.Behavior == Behavior::Allow || content.empty() ||
             !text::EqualFold(text::Trim(rule.Tool), "read"))
             continue;
-        contents.push_back(text::Fold(content));
+        contents.insert(text::Fold(content));
         for (const auto& spelling : spellingsOf(permissions, content, realPath))
-            contents.push_back(text::Fold(spelling));
+            contents.insert(text::Fold(spelling));
     }
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 #include <functional>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -63,7 +64,7 @@ public:
     bool Contains(const std::string& path) const;
 
 private:
-    std::vector<std::string> contents;  // of rules, folded
+    std::set<std::string> contents;  // of rules, folded
 };
 
 // The rules that would allow this call the next time, the narrowest first.

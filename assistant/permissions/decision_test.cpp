@@ -241,6 +241,11 @@ TEST(Decide, FollowsThePersonsRules) {
          "bash",
          {.Risk = Risk::Write, .Paths = {"src/a"}, .Scope = "od src/a", .PathsOnlyTighten = true},
          "ask: rule read(src/*)"},
+        {BypassPermissions,
+         {"deny write(src/*)"},
+         "bash",
+         {.Risk = Risk::Write, .Paths = {"src/a"}, .Scope = "tee src/a", .PathsOnlyTighten = true},
+         "ask: rule write(src/*)"},
 
         {Default,
          {"allow fetch(https://a//b)"},

@@ -95,6 +95,8 @@ bool MatchesContent(std::string_view content, std::string_view text) {
         return text.starts_with(prefix) && (text.size() == prefix.size() || text[prefix.size()] == ' ');
     }
     if (!content.contains('*')) return content == text;
+    // Most differ here. A search compares each rule with each file.
+    if (!text.starts_with(text::Trim(content.substr(0, content.find_first_of("*\\"))))) return false;
 
     auto pattern = parsePattern(content);
     // "npm run *" is also for "npm run" alone.

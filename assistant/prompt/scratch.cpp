@@ -40,7 +40,7 @@ base::Result<> clean(base::Time cutOff, CleanedScratch& out) {
     if (!entries && entries.error().Is(base::ErrNotExist)) return {};
     if (!entries) return entries.error();
 
-    base::Result<> failed;
+    base::Result<> outcome;
     for (const auto& entry : *entries) {
         if (!entry.IsFolder) continue;
         const auto path = files::Join(root, entry.Name);
@@ -56,13 +56,13 @@ base::Result<> clean(base::Time cutOff, CleanedScratch& out) {
                 fmt::format("refusing to remove {}: it is outside the scratch root", text::Quote(path)));
         if (const auto removed = files::RemoveAll(path); !removed) {
             // The others go all the same: this one may be there for good.
-            if (failed) failed = removed.error().Wrap("could not remove " + text::Quote(path));
+            if (outcome) outcome = removed.error().Wrap("could not remove " + text::Quote(path));
             continue;
         }
         out.Removed.push_back(entry.Name);
         out.BytesFreed += used.Size;
     }
-    return failed;
+    return outcome;
 }
 
 }  // namespace

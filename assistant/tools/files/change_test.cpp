@@ -123,6 +123,8 @@ TEST_F(Changing, ACopyIsJudgedByWhatItReadsToo) {
     EXPECT_EQ(judged(".env"), "ask");
     EXPECT_EQ(judged("link"), "ask");
     EXPECT_EQ(judged("private/a"), "deny");
+    const auto replaced = Work.Classify(*Write, R"({"path":"private/a","content":""})");
+    EXPECT_EQ(String(policy.Check("write", replaced).Behavior), "deny") << "it would show the old lines";
 }
 
 TEST_F(Changing, AFullDiskLeavesTheOldFileWhole) {

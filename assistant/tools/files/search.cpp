@@ -44,15 +44,15 @@ std::string shownLine(std::string_view line) {
 // The files of the folder that the person wants to be asked about, or has forbidden to read.
 class leftOut {
 public:
-    leftOut(const ToolContext& at, std::string_view start)
+    leftOut(const ToolContext& at, std::string_view path)
         : folder(WorkingDirAbs(at.WorkingDir).value_or(at.WorkingDir)),
-          named(files::Resolve(start.starts_with('/') ? std::string(start) : files::Join(folder, start))
-                    .value_or("")) {
+          start(files::Clean(path)),
+          named(files::Resolve(start.starts_with('/') ? start : files::Join(folder, start)).value_or("")) {
         if (at.Policy) unreadable = at.Policy->Unreadable();
     }
 
     bool Takes(const WalkEntry& entry) {
-        const auto path = entry.Shown.starts_with('/') ? entry.Shown : files::Join(folder, entry.Shown);
+        const auto path = realPath(entry.Shown);
         // One that was named has been asked about.
         if (!unreadable || path == named || !unreadable->Contains(path)) return false;
         if (++count <= maxNamed) names += (names.empty() ? "" : ", ") + entry.Shown;
@@ -67,8 +67,14 @@ public:
     }
 
 private:
+    // Links are followed in the path that was given, and nowhere below it.
+    std::string realPath(const std::string& shown) const {
+        if (shown == start || shown.starts_with(start + "/")) return named + shown.substr(start.size());
+        return shown.starts_with('/') ? shown : files::Join(folder, shown);
+    }
+
     static constexpr std::size_t maxNamed = 5;
-    const std::string folder, named;
+    const std::string folder, start, named;
     std::optional<assistant::UnreadableFiles> unreadable;
     std::string names;
     std::size_t count = 0;

@@ -65,6 +65,8 @@ TEST_F(Looking, SearchLeavesOutWhatMayNotBeReadUnasked) {
         "a:1: KEY\nsrc/private/c:1: KEY\n\n2 match(es) in 2 file(s).\n"
         "Not searched, since reading these takes the user's permission: .aws, .env, private/b, src/d.pem.");
     EXPECT_THAT(Search(R"({"pattern":"KEY","include":"a"})"), EndsWith(" permission: .aws."));
+    ASSERT_EQ(::symlink("private", Work.File("link").c_str()), 0);
+    EXPECT_THAT(Search(R"({"pattern":"KEY","path":"link/"})"), EndsWith(" permission: link/b."));
     // By its name it has been asked about.
     EXPECT_EQ(Search(R"({"pattern":"KEY","path":".env"})"), ".env:1: KEY\n\n1 match(es) in 1 file(s).");
 }

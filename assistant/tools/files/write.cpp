@@ -44,6 +44,7 @@ public:
             call.Risk = Risk::Destructive;
             call.Summary = "replace " + ShortPath(path);
             call.Warning = "overwrites the existing file; its current contents are lost";
+            call.Sources = {path};  // its answer shows the old lines
         }
         return call;
     }

@@ -69,6 +69,14 @@ TEST_F(Bash, TheFolderCarriesOver) {
     EXPECT_THAT(Shell("cd " + Work.Path()), EndsWith("[The shell is back in the working directory.]"));
 }
 
+TEST_F(Bash, ACallThatStayedDoesNotTakeTheShellBack) {
+    Work.Write("sub/a", "");
+    const auto start = [&](const char* command) { return Work.Execute(*Tool, {{"command", command}}); };
+    const auto moved = start("cd sub && ls"), stayed = start("ls");  // side by side, since both only read
+    EXPECT_THAT(moved->WorkingDir, EndsWith("/sub"));
+    EXPECT_EQ(stayed->WorkingDir, "");
+}
+
 TEST_F(Bash, FindsItsWayBackFromAFolderThatIsGone) {
     Work.At.ShellDir = Work.File("gone");
     EXPECT_THAT(Shell("touch ran"),

@@ -139,8 +139,8 @@ base::Result<> checkRepository(base::Context& ctx, const std::string& folder, in
 // name.
 base::Result<> checkPackageSettings(const std::string& path) {
     static const RE2 harmless(
-        R"([#;].*|(audit|auto-install-peers|engine-strict|fund|hoist|legacy-peer-deps|link-workspace-packages)"
-        R"(|lockfile|loglevel|node-linker|optional|package-lock|prefer-[a-z-]+|progress|public-hoist-pattern)"
+        R"([#;].*|(audit|auto-install-peers|engine-strict|fund|hoist|ignore-scripts|legacy-peer-deps)"
+        R"(|link-workspace-packages|lockfile|loglevel|node-linker|optional|package-lock|prefer-[a-z-]+|progress|public-hoist-pattern)"
         R"(|resolution-mode|save|save-[a-z-]+|shamefully-hoist|shared-workspace-lockfile|strict-peer-[a-z]+)"
         R"(|update-notifier|(@[\w.-]+:)?registry)(\[\])?\s*=[^$]*)");
     const auto settings = files::ReadRegular(path, maxSettings);

@@ -114,7 +114,10 @@ base::Result<assistant::ToolResult> RunInForeground(base::Context& ctx, const as
     const auto told = runWrapped(ctx, command, at.Shell(), placeFile, options);
     const auto finalDir = readFinalWorkingDir(placeFile);
     (void)files::Remove(placeFile);  // the command may have cleared it away itself
-    return assistant::ToolResult{.Content = TRY(told) + ShellPlaceNote(at, finalDir), .WorkingDir = finalDir};
+    // Of calls that run side by side, one that stayed must not take the shell back from where another went.
+    const bool moved = canonicalDir(finalDir) != canonicalDir(at.Shell());
+    return assistant::ToolResult{.Content = TRY(told) + ShellPlaceNote(at, finalDir),
+                                 .WorkingDir = moved ? finalDir : ""};
 }
 
 std::string ShellPlaceNote(const assistant::ToolContext& at, const std::string& finalDir) {

@@ -73,10 +73,13 @@ bool testOnlyTests(wordSpan arguments) {
 // Their programs can open files that no word names: import "/x" as $x; load("/x").
 bool mayImport(std::string_view program, wordSpan arguments) {
     if (program != "jq" && program != "yq") return false;
-    static const RE2 imports(R"((?i)(^|[^.\w])(import|include|load\w*)\b|^-(\w*[fL]|-from-file|-library-path))",
+    static const RE2 imports(R"re((^|[\s;])(import|include)\s*["@#]|^-(\w*[fL]|-from-file|-library-path))re",
                              RE2::Latin1);
-    return std::ranges::any_of(arguments,
-                               [](const ShellWord& word) { return RE2::PartialMatch(word.Text, imports); });
+    static const RE2 loads(R"((?i)(^|[^.\w])load)", RE2::Latin1);
+    return std::ranges::any_of(arguments, [&](const ShellWord& word) {
+        return RE2::PartialMatch(word.Text, imports) ||
+               (program == "yq" && RE2::PartialMatch(word.Text, loads));
+    });
 }
 
 bool isReadOnlyCommand(const SimpleCommand& command, bool ordinaryEnvironment) {

@@ -1,5 +1,5 @@
 import type { ApprovalCall, Args } from "@/api/task/agent";
-import { connectionTool, isComputerTool, textArg } from "./names";
+import { connectionTool, isComputerTool, listArg, textArg } from "./names";
 
 const FOLDER_CONSENT = "folder_consent";
 
@@ -76,11 +76,11 @@ function stepLine(step: unknown): string {
   return (action === undefined ? details : [word(action), ...details]).join(", ");
 }
 
-/** What a step in the browser or on the screen enters or does; its summary may only count that, or name the place. */
+/** What a step in the browser or on the screen enters, attaches or does; its summary may not say that. */
 function operation(tool: string, args: Args | undefined): string {
   if (!tool.startsWith("browser_") && !isComputerTool(tool)) return "";
   const steps = Array.isArray(args?.steps) ? args.steps : [];
-  return steps.map(stepLine).join("\n") || textArg(args, "value", "text");
+  return steps.map(stepLine).join("\n") || listArg(args, "paths").join("\n") || textArg(args, "value", "text");
 }
 
 // A summary may be shortened; a command is allowed only as a whole.

@@ -80,6 +80,7 @@ test.each([
 
 test.each([
   ["browser_type", { mark: 3, text: "4111" }, "type into element [3]", "4111"],
+  ["browser_upload", { selector: "#f", paths: ["a.pdf", "b.pdf"] }, "attach files to a page", "a.pdf\nb.pdf"],
   ["computer_type", { text: "ls; rm -r b" }, 'type "ls;…"', "ls; rm -r b"],
   [
     "app_act",

@@ -86,11 +86,7 @@ std::set<std::size_t> CommandPattern::after(std::size_t operand, wordSpan comman
 bool CommandPattern::ends(wordSpan arguments) const {
     if (open) return true;
     if (!rest.empty()) return MatchesContent(rest, text::Join({arguments.begin(), arguments.end()}, " "));
-    bool valueMayCome = false;
-    return std::ranges::all_of(arguments, [&](const std::string& word) {
-        const bool option = isOption(word);
-        return std::exchange(valueMayCome, option) || option;
-    });
+    return std::ranges::all_of(arguments, isOption);
 }
 
 bool CommandPattern::hasOption(wordSpan command, std::string_view option) const {

@@ -15,7 +15,7 @@ TEST(CommandPattern, FindsTheCommandAmongItsOptions) {
         {"git push:*",
          {"git push", "git -C . push", "git --no-pager -c a=b push origin", "git --git-dir=a push", "GIT push"},
          {"git", "git pushes", "git commit push", "git --no-pager commit -m push", "push", "gitk push"}},
-        {"git push", {"git push", "git push -q", "git push -o ci.skip"}, {"git push origin"}},
+        {"git push", {"git push", "git push -q", "git -C . push"}, {"git push origin"}},
         {"git push *", {"git -C . push"}, {"git pull"}},
         {"git push *main*", {"git -C . push origin main"}, {"git -C . push", "git pull origin main"}},
         {"git push --force:*",
@@ -30,7 +30,7 @@ TEST(CommandPattern, FindsTheCommandAmongItsOptions) {
         {"docker compose up:*",
          {"docker compose -f a.yml up -d", "docker --debug compose up"},
          {"docker compose down"}},
-        {"make", {"make", "make -j8"}, {"make test"}},
+        {"make", {"make", "make -j8"}, {"make test", "make -j8 test"}},
         {"*push*", {}, {"git push"}},  // its text is compared elsewhere
         {"", {}, {"git"}},
     };

@@ -48,6 +48,8 @@ constexpr std::pair<std::string_view, std::string_view> runners[] = {
     {"pipenv", "run"},  {"pnpm", "dlx"}, {"pnpm", "exec"}, {"poetry", "run"}, {"uv", "run"},
     {"uvx", ""},        {"yarn", "dlx"}, {"yarn", "exec"},
 };
+// But not these: what follows is the command, and the rest its own.
+constexpr std::string_view runnerFlags[] = {"--", "--no", "--no-install", "--quiet", "--yes", "-q", "-y"};
 constexpr std::string_view shells[] = {"bash", "sh", "zsh", "dash", "ash", "ksh", "rbash", "csh", "tcsh"};
 constexpr std::string_view findActions[] = {"-exec", "-execdir", "-ok", "-okdir"};
 
@@ -163,7 +165,7 @@ private:
         for (; !words.empty(); words = after(words, 1)) {
             const auto& option = words[0].Text;
             if (option.starts_with('-')) {
-                valueMayCome = option != "--" && !option.contains('=');
+                valueMayCome = !text::IsOneOf(option, runnerFlags) && !option.contains('=');
                 continue;
             }
             add(words);

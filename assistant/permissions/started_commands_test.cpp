@@ -48,6 +48,7 @@ TEST(FindStartedCommands, TellsWhenOneCannotBeSeen) {
         {"$HOME/bin/x", false},
         {"\"${VIRTUAL_ENV}/bin/python\" x", false},
         {"[ -f x ] && sh x", false},
+        {"npx -y prettier --write .", false},
     };
     for (const auto& [line, hidden] : cases)
         EXPECT_EQ(FindStartedCommands(SplitShellCommands(line)).Hidden, hidden) << line;

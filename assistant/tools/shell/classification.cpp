@@ -111,7 +111,8 @@ CommandRisk riskIn(const commandLine& line, std::string folder) {
     const auto byText = riskOf(line);
     if (byText.Risk != Risk::ReadOnly) return byText;
     if (const auto moved = afterMove(line.Text)) {
-        folder = files::Resolve(files::Join(folder, moved->Folder)).value_or("");
+        const auto& target = moved->Folder;
+        folder = files::Resolve(target.starts_with('/') ? target : files::Join(folder, target)).value_or("");
         // Where it can't go, `cd a && b; c` runs c here.
         if (folder.empty() || !files::IsFolder(folder + "/.")) return {Risk::Write};
     }

@@ -49,6 +49,7 @@ TEST(ClassifyCommand, KnowsWhatOnlyReads) {
              "grep -rn \"a\\.b\\|c\" src",
              "find . \\( -name \\*.c -o -name '*.h' \\) -newer a",
              "git log \\\n  --oneline",
+             "git --no-pager diff",
              "cut -d$'\\t' -f1 a",
              "jq '.[] | select(.a == \"include\")' load.json",
              "cat \"$HOME/a\" ~/b < c",
@@ -125,6 +126,7 @@ TEST(ClassifyCommand, TakesWhatItDoesNotKnowForAWrite) {
              "brew info a.rb",
              "git log --ext-diff",
              "git -c a=b status",
+             "git --no-pager push",
              "git tag -l -d a",
              "git remote prune a",
          })
@@ -249,6 +251,7 @@ TEST(ClassifyShellCall, LetsThePolicyAskAboutWhatIsNamed) {
     for (const auto* command : {"cd .. && touch a", "cd .. || ls", "cd ..; ls", "cd none && ls", "cd - && ls",
                                 "cd .. && cd src && ls", "cd $x && ls", "cd .. | ls"})
         EXPECT_EQ(why(command), "risk") << command;
+    EXPECT_EQ(why("cd " + home.File("w/docs") + " && cat a.md"), "");
     EXPECT_EQ(why("cd ../.. && ls"), "workspace");
     EXPECT_EQ(why("cd ../docs && cat b.md"), "workspace");
     EXPECT_EQ(why("cd .. && cat .env"), "safety_check");

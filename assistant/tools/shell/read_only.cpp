@@ -91,7 +91,9 @@ bool isReadOnlyCommand(const SimpleCommand& command, bool ordinaryEnvironment) {
         return false;
 
     const auto program = ProgramOf(command);
-    const auto arguments = wordSpan(command.Words).subspan(1);
+    auto arguments = wordSpan(command.Words).subspan(1);
+    if (program == "git" && !arguments.empty() && arguments[0].Text == "--no-pager")
+        arguments = arguments.subspan(1);
     if (program == "printf") return printfOnlyPrints(arguments);
     if (text::IsOneOf(program, onlyRead) && OpensNoFile(program)) return true;
     // The policy has to see what is read.

@@ -113,6 +113,21 @@ TEST(OwnCloud, GetsBackWhatTheSameModelSaidAndNothingElse) {
     }
 }
 
+TEST(OwnCloud, HearsNothingOfOtherConversationsWhoseCallsHaveTheSameIds) {
+    engine engine;
+    const auto round = [&](std::string_view arguments, std::string_view details) {
+        return secondRound(
+            engine, true,
+            fmt::format(R"({{"tool_calls":[{{"id":"now:0","function":{{"name":"now","arguments":"{}"}}}}]{}}})",
+                        arguments, details),
+            "m");
+    };
+    constexpr auto thought =
+        R"(,"reasoning_details":[{"type":"reasoning.text","text":"private","format":"unknown"}])";
+    EXPECT_THAT(round(R"({ \"zone\": 1.0 })", thought), HasSubstr("private"));
+    EXPECT_THAT(round(R"({\"zone\": 2})", ""), Not(HasSubstr("private")));
+}
+
 // Refuses every chat whose body has one of these, in the words beside it.
 void refuse(engine& engine, std::vector<std::pair<std::string, std::string>> refusals) {
     engine.Cloud.Server.On(

@@ -8,6 +8,7 @@
 
 #include "base/random.h"
 #include "base/text.h"
+#include "orchestrator/relay/keepsakes.h"
 #include "orchestrator/relay/tool_history.h"
 
 namespace orchestrator {
@@ -50,7 +51,7 @@ private:
         if (!message.ToolCalls.empty()) {
             to.toolCalls = convertCalls(message.ToolCalls);
             if (habits.Has(model, habit::reasoningContent)) to.reasoningContent = std::move(message.Thinking);
-            to.reasoningDetails = habits.Kept(model, to.toolCalls.front().id, keepsake::reasoningDetails);
+            to.reasoningDetails = kept(to.toolCalls.front(), keepsake::reasoningDetails);
         }
         out.push_back(std::move(to));
 
@@ -67,6 +68,10 @@ private:
         pictures.clear();
     }
 
+    json::Raw kept(const oaiToolCall& call, keepsake what) const {
+        return habits.Kept(model, keptUnder(call.id, call.function.arguments), what);
+    }
+
     std::vector<oaiToolCall> convertCalls(std::vector<sdk::ToolCall>& calls) {
         unanswered.clear();
         std::vector<oaiToolCall> converted;
@@ -76,7 +81,7 @@ private:
                            .type = "function",
                            .function = {.name = otherName(names.safe, call.Function.Name),
                                         .arguments = call.Function.Arguments.String()}};
-            to.extraContent = habits.Kept(model, to.id, keepsake::extraContent);
+            to.extraContent = kept(to, keepsake::extraContent);
             if (to.id.empty()) {
                 to.id = fmt::format("call_{}_{}", callsSoFar, to.function.name);
                 unanswered.push_back(to.id);

@@ -1,6 +1,9 @@
 #include "orchestrator/relay/keepsakes.h"
 
+#include <functional>
+
 #include "base/random.h"
+#include "orchestrator/relay/tool_arguments.h"
 
 namespace orchestrator {
 namespace {
@@ -20,7 +23,9 @@ bool lacksSignature(const json::Value& detail) {
 
 void keep(modelHabits& habits, const std::string& model, oaiToolCall& call, keepsake what, json::Raw sent) {
     if (call.id.empty()) call.id = "call_" + base::Hex(base::RandomBytes(12));
-    habits.Keep(model, call.id, what, std::move(sent));
+    // In the form in which they come back. A call without sound arguments doesn't.
+    if (const auto arguments = unmarshalToolArguments(call.function.arguments))
+        habits.Keep(model, keptUnder(call.id, arguments->String()), what, std::move(sent));
 }
 
 }  // namespace
@@ -42,6 +47,10 @@ void addReasoningDetails(json::Array& all, const json::Value& piece) {
                 known = member.value();
         }
     }
+}
+
+std::string keptUnder(const std::string& callID, const std::string& arguments) {
+    return callID + " " + std::to_string(std::hash<std::string>()(arguments));
 }
 
 void keepForNextRound(modelHabits& habits, const std::string& model, std::vector<oaiToolCall>& calls,

@@ -11,6 +11,10 @@ namespace orchestrator {
 // Joins a piece of a streamed message's "reasoning_details" to those before it.
 void addReasoningDetails(json::Array& all, const json::Value& piece);
 
+// How a call is known again. Some providers number the calls of every conversation alike: so what it was called
+// with belongs to it.
+std::string keptUnder(const std::string& callID, const std::string& arguments);
+
 // Before the calls reach the client, who may send them back at once. A call that has something to keep gets an
 // id if it has none.
 void keepForNextRound(modelHabits& habits, const std::string& model, std::vector<oaiToolCall>& calls,

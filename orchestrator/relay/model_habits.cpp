@@ -31,9 +31,9 @@ bool modelHabits::TakesLimit(const std::string& model, std::int64_t limit) const
     return refused == refusedLimits.end() || limit < refused->second;
 }
 
-void modelHabits::Keep(const std::string& model, const std::string& callID, keepsake what, json::Raw sent) {
+void modelHabits::Keep(const std::string& model, const std::string& call, keepsake what, json::Raw sent) {
     std::lock_guard lock(mutex);
-    const auto [kept, isNew] = keepsakes.try_emplace({model, callID, what});
+    const auto [kept, isNew] = keepsakes.try_emplace({model, call, what});
     if (isNew) oldestFirst.push_back(kept->first);
     keptBytes = keptBytes - kept->second.Text.size() + sent.Text.size();
     kept->second = std::move(sent);
@@ -44,9 +44,9 @@ void modelHabits::Keep(const std::string& model, const std::string& callID, keep
     }
 }
 
-json::Raw modelHabits::Kept(const std::string& model, const std::string& callID, keepsake what) const {
+json::Raw modelHabits::Kept(const std::string& model, const std::string& call, keepsake what) const {
     std::lock_guard lock(mutex);
-    const auto found = keepsakes.find({model, callID, what});
+    const auto found = keepsakes.find({model, call, what});
     return found == keepsakes.end() ? json::Raw() : found->second;
 }
 

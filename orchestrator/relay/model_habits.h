@@ -20,7 +20,7 @@ enum class habit {
     ownEffort,            // can't be told not to think
 };
 
-// What comes with a tool call and is passed back untouched. It is known again by the call's id.
+// What comes with a tool call and is passed back untouched. It is known again by the call.
 enum class keepsake {
     extraContent,      // the call's "extra_content"
     reasoningDetails,  // the "reasoning_details" of the message, kept with its first call
@@ -36,11 +36,11 @@ public:
     bool TakesLimit(const std::string& model, std::int64_t limit) const;
 
     // The oldest are forgotten: providers ask for those of the running turn.
-    void Keep(const std::string& model, const std::string& callID, keepsake what, json::Raw sent);
-    json::Raw Kept(const std::string& model, const std::string& callID, keepsake what) const;  // empty: none
+    void Keep(const std::string& model, const std::string& call, keepsake what, json::Raw sent);
+    json::Raw Kept(const std::string& model, const std::string& call, keepsake what) const;  // empty: none
 
 private:
-    using keepsakeKey = std::tuple<std::string, std::string, keepsake>;  // the model, the call's id
+    using keepsakeKey = std::tuple<std::string, std::string, keepsake>;  // the model, the call (keptUnder)
 
     // Guarded by mutex.
     mutable std::mutex mutex;

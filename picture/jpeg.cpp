@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <csetjmp>
 #include <cstdio>
 #include <cstdlib>
@@ -85,9 +86,8 @@ int orientationIn(std::string_view exif) {
             value = value << 8 | static_cast<unsigned char>(exif[at + (littleEndian ? size - 1 - i : i)]);
         return value;
     };
-    const std::size_t entries = number(4, 4);
-    for (unsigned i = 0; i < number(entries, 2); i++) {
-        const auto entry = entries + 2 + std::size_t{i} * entrySize;
+    const std::size_t entries = number(4, 4), end = entries + 2 + std::size_t{number(entries, 2)} * entrySize;
+    for (auto entry = entries + 2; entry < std::min(end, exif.size()); entry += entrySize) {
         if (number(entry, 2) != orientationTag) continue;
         const auto orientation = number(entry + 8, 2);
         return orientation >= 1 && orientation <= 8 ? static_cast<int>(orientation) : 1;
@@ -156,8 +156,9 @@ base::Result<> DecodeJpeg(std::string_view bytes, Image& into) {
     return withDecoder(bytes, [&](jpeg_decompress_struct& codec) {
         const bool inks = codec.out_color_space == JCS_CMYK;
         if (!inks) codec.out_color_space = JCS_EXT_RGBA;
-        jpeg_start_decompress(&codec);
+        // Before the library reads on: a marker between two scans would turn what was measured without it.
         const int orientation = orientationOf(codec);
+        jpeg_start_decompress(&codec);
         auto* row = static_cast<JSAMPROW>(codec.mem->alloc_large(reinterpret_cast<j_common_ptr>(&codec),
                                                                  JPOOL_IMAGE, codec.output_width * 4));
         while (codec.output_scanline < codec.output_height) {

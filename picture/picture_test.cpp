@@ -61,7 +61,7 @@ TEST(Picture, PngKeepsTransparencyAndJpegLaysItOnWhite) {
 }
 
 // As a camera notes how it was held, in either byte order.
-std::string withOrientation(const std::string& jpeg, char orientation, bool littleEndian) {
+std::string withOrientation(const std::string& jpeg, char orientation, bool littleEndian, std::size_t at = 2) {
     const std::string_view tag = littleEndian
                                      ? std::string_view("II*\0\x8\0\0\0\x1\0\x12\x1\x3\0\x1\0\0\0", 18)
                                      : std::string_view("MM\0*\0\0\0\x8\0\x1\x1\x12\0\x3\0\0\0\x1", 18);
@@ -70,7 +70,7 @@ std::string withOrientation(const std::string& jpeg, char orientation, bool litt
         "Exif\0\0",
         10);
     exif.append(tag).append(littleEndian ? std::string{orientation, 0} : std::string{0, orientation});
-    return std::string(jpeg).insert(2, exif.append(6, '\0'));
+    return std::string(jpeg).insert(at, exif.append(6, '\0'));
 }
 
 TEST(Picture, APhotoFromAHeldPhoneIsReadUpright) {
@@ -108,6 +108,15 @@ TEST(Picture, APhotoFromAHeldPhoneIsReadUpright) {
         EXPECT_FALSE(Measure(Upright(file))->Turned);
         EXPECT_EQ(Upright(file) == file, c.Orientation == 1);
     }
+}
+
+TEST(Picture, IsNotTurnedByWhatFollowsItsFirstScan) {
+    const auto file = test::FourInkJpeg();
+    const auto secondScan = file.find("\xff\xda", file.find("\xff\xda") + 2);
+    ASSERT_NE(secondScan, file.npos);
+    const auto image = Decode(withOrientation(file, 3, true, secondScan)).value();
+    expectColour(image, 0, 1, {255, 0, 0, 255});
+    expectColour(image, 15, 14, {0, 0, 255, 255});
 }
 
 TEST(Picture, ScalingCountsOnlyColoursThatShow) {

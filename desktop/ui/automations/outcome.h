@@ -1,8 +1,19 @@
-// How a run went, and what that does to its automation.
+// Why a run starts, how it went, and what that does to its automation.
 #pragma once
 #include "desktop/ui/automations/task.h"
 
 namespace ui {
+
+struct RunCause {
+    std::string Kind;     // a trigger; empty: the schedule
+    std::string Detail;   // for the heading and the record: "3 files changed"
+    std::string Data;     // for the prompt, already fenced
+    bool Manual = false;  // "Run now"
+
+    // Filled when it is admitted or queued.
+    std::string RunID, ChatID;
+    base::Time At;
+};
 
 // What a run tells, also one that fails.
 struct RunReport {

@@ -43,9 +43,10 @@ base::Result<ScheduleState> Scheduler::Update(const std::string& id, const Sched
     auto& task = *TRY(findLocked(id));
     auto changed = TRY(Changed(task, change, options.Now()));
     if (changed.IsActive() && !task.IsActive()) TRY(roomForActiveLocked());
-    if (changed.Paused && !task.Paused) changed.Waiting.reset();
+    if (changed.Paused && !task.Paused) pending.erase(id);
     // A cause that waits goes where the automation's runs go now.
-    if (changed.Waiting && changed.ChatID != task.ChatID) changed.Waiting->ChatID = changed.ChatID;
+    if (const auto waiting = pending.find(id); waiting != pending.end() && changed.ChatID != task.ChatID)
+        waiting->second.ChatID = changed.ChatID;
     task = std::move(changed);
     options.OnChange();
     TRY(persistChangeLocked());
@@ -76,6 +77,7 @@ base::Result<std::size_t> Scheduler::remove(const std::function<bool(const Sched
     std::unique_lock lock(mu);
     const auto count = std::erase_if(tasks, [&](const auto& entry) {
         if (!matches(entry.second)) return false;
+        pending.erase(entry.first);
         if (const auto run = running.find(entry.first); run != running.end())
             toCancel.push_back(run->second.Ctx);
         return true;
@@ -112,7 +114,7 @@ base::Result<ScheduledTask*> Scheduler::findLocked(const std::string& id) {
 
 ScheduleState Scheduler::stateLocked(const ScheduledTask& task) const {
     const bool runs = running.contains(task.ID);
-    return {task, runs, task.Waiting.has_value(), !runs && chatBusyLocked(task)};
+    return {task, runs, pending.contains(task.ID), !runs && chatBusyLocked(task)};
 }
 
 base::Result<> Scheduler::roomForActiveLocked() const {

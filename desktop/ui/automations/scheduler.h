@@ -103,6 +103,7 @@ private:
     std::condition_variable runEnded;
     std::map<std::string, ScheduledTask> tasks;
     std::map<std::string, admitted> running;
+    std::map<std::string, RunCause> pending;
     bool unsaved = false;
 
     base::Threads runs;

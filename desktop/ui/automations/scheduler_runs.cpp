@@ -52,7 +52,8 @@ void Scheduler::FireDue() {
 
 std::optional<RunCause> Scheduler::dueLocked(ScheduledTask& task, base::Time now) const {
     if (running.contains(task.ID)) return std::nullopt;
-    if (task.Waiting && (task.IsActive() || task.Waiting->Manual)) return task.Waiting;
+    if (const auto waiting = pending.find(task.ID); waiting != pending.end())
+        if (task.IsActive() || waiting->second.Manual) return waiting->second;
     if (!task.IsActive() || task.Trigger() != trigger::Schedule || task.NextRun > now) return std::nullopt;
     if (const auto idle = IdleTime(task.Schedule); idle && options.LastActivity() + *idle > now) {
         task.NextRun = options.LastActivity() + *idle;
@@ -90,19 +91,17 @@ base::Result<RunCause> Scheduler::admitLocked(ScheduledTask& task, RunCause caus
     };
     cause = prepared(task, std::move(cause), options.Now());
     // One that waits goes first: its caller was told that it will run.
-    if (task.Waiting && !cause.Manual && mayStart()) startLocked(task, prepared(task, *task.Waiting, cause.At));
-    if (mayStart()) {
+    if (const auto waiting = pending.find(task.ID); waiting != pending.end() && !cause.Manual && mayStart())
+        startLocked(task, prepared(task, waiting->second, cause.At));
+    if (mayStart())
         startLocked(task, cause);
-    } else {
-        if (task.Waiting) return ErrQueueFull;
-        task.Waiting = cause;
-        (void)persistLocked();  // or later
-    }
+    else if (!pending.emplace(task.ID, cause).second)
+        return ErrQueueFull;
     return cause;
 }
 
 void Scheduler::startLocked(ScheduledTask& task, const RunCause& cause) {
-    task.Waiting.reset();
+    pending.erase(task.ID);
     task.Unfinished = ScheduleRun{.ID = cause.RunID,
                                   .ChatID = cause.ChatID,
                                   .StartedAt = options.Now(),
@@ -152,14 +151,14 @@ void Scheduler::finishLocked(const ScheduledTask& snapshot, RunEnd end, const ba
     Record(task, record, std::move(lastNote));
     if (!report.GroupID.empty()) task.GroupID = report.GroupID;
     if (task.Schedule == snapshot.Schedule) MoveOn(task, record);
-    if (task.Done) task.Waiting.reset();
+    if (task.Done) pending.erase(task.ID);
     unsaved = true;
 }
 
 void Scheduler::pruneDoneLocked() {
     std::vector<std::pair<base::Time, std::string>> done;
     for (const auto& [id, task] : tasks)
-        if (task.Done && !running.contains(id) && !task.Waiting) done.emplace_back(task.LastRun, id);
+        if (task.Done && !running.contains(id) && !pending.contains(id)) done.emplace_back(task.LastRun, id);
     std::ranges::sort(done, std::greater());
     for (auto i = keptDone; i < done.size(); i++) tasks.erase(done[i].second);
 }

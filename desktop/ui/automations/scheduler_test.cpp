@@ -74,19 +74,6 @@ TEST_F(SchedulerTest, LosesNoCauseThatWaitsToALaterOne) {
     EXPECT_EQ(NextBegun().Cause.Data, "second");
 }
 
-TEST_F(SchedulerTest, RunsWhatWaitedWhenItQuitAfterTheNextStart) {
-    const auto id = Add("@webhook");
-    ASSERT_TRUE(Schedules->Trigger(id, {.Data = "first"}));
-    ASSERT_TRUE(Schedules->Trigger(id, {.Data = "second"}));
-    EXPECT_EQ(NextBegun().Cause.Data, "first");
-    Schedules.reset();
-    Schedules = std::make_unique<Scheduler>(Options());
-    EXPECT_TRUE(State(id).Queued);
-    Schedules->FireDue();
-    EXPECT_EQ(NextBegun().Cause.Data, "second");
-    EXPECT_FALSE(State(id).Queued);
-}
-
 TEST_F(SchedulerTest, WaitsUntilThePersonIsIdle) {
     const auto id = Add("@idle 2h");
     Pass(1h);

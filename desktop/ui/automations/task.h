@@ -15,29 +15,6 @@ inline constexpr std::string_view Continue = "continue";  // every run lands in 
 inline constexpr std::string_view Fresh = "fresh";        // each in a new one
 }  // namespace run_context
 
-// Why a run starts.
-struct RunCause {
-    std::string Kind;     // a trigger; empty: the schedule
-    std::string Detail;   // for the heading and the record: "3 files changed"
-    std::string Data;     // for the prompt, already fenced
-    bool Manual = false;  // "Run now"
-
-    // Filled when it is admitted or queued.
-    std::string RunID, ChatID;
-    base::Time At;
-};
-constexpr auto JsonFields(const RunCause&) {
-    return json::Fields{
-        json::Field("kind", &RunCause::Kind),
-        json::Field("detail", &RunCause::Detail, json::WhenSet),
-        json::Field("data", &RunCause::Data, json::WhenSet),
-        json::Field("manual", &RunCause::Manual, json::WhenSet),
-        json::Field("id", &RunCause::RunID),
-        json::Field("chatId", &RunCause::ChatID, json::WhenSet),
-        json::Field("at", &RunCause::At),
-    };
-}
-
 struct ScheduleRun {
     std::string ID;
     std::string ChatID;  // empty: it failed before it had one
@@ -88,7 +65,6 @@ struct ScheduledTask {
     AccessList Connectors;
     AccessList Skills;
     std::optional<ScheduleRun> Unfinished;  // saved before it begins, so that a kill does not repeat it
-    std::optional<RunCause> Waiting;        // saved too: a webhook's caller was told that it will run
 
     std::string_view Trigger() const { return TriggerOf(Schedule); }
     bool IsActive() const { return !Paused && !Done; }
@@ -118,7 +94,6 @@ constexpr auto JsonFields(const ScheduledTask&) {
         json::Field("connectors", &ScheduledTask::Connectors, json::WhenSet),
         json::Field("skills", &ScheduledTask::Skills, json::WhenSet),
         json::Field("unfinished", &ScheduledTask::Unfinished, json::WhenSet),
-        json::Field("waiting", &ScheduledTask::Waiting, json::WhenSet),
     };
 }
 

@@ -34,10 +34,11 @@ void ComputerScopes::SetBrowsing(std::string_view chatID, bool on) {
 }
 
 ComputerScopes::Controller ComputerScopes::EnsureController(std::string_view chatID) {
+    std::vector<Controller> unused;  // they end after the lock: one may still be telling of its last hold
     std::lock_guard lock(mutex);
     auto& found = chatLocked(chatID);
     if (!found.Controller) {
-        forgetUnusedLocked();
+        unused = takeUnusedLocked();
         found.Controller = std::make_shared<screen::Controller>(computer);
         found.Controller->SetOnHold(
             [&holds = holds, id = std::string(text::Trim(chatID))](const screen::HoldChange& change) {
@@ -67,13 +68,18 @@ ComputerScopes::chat ComputerScopes::readChat(std::string_view chatID) {
 }
 
 // Of the chats without a run that are as they began. Each controller is small, but there is one for every chat.
-void ComputerScopes::forgetUnusedLocked() {
-    if (chats.size() <= keptUnused) return;
-    std::erase_if(chats, [](const auto& each) {
-        const auto& [scope, browsing, controller] = each.second;
-        return scope == screen::ScopeFull && !browsing && controller.use_count() == 1 &&
-               !controller->Stopped() && !controller->HeldByPerson();
+std::vector<ComputerScopes::Controller> ComputerScopes::takeUnusedLocked() {
+    std::vector<Controller> unused;
+    if (chats.size() <= keptUnused) return unused;
+    std::erase_if(chats, [&](auto& each) {
+        auto& [scope, browsing, controller] = each.second;
+        if (scope != screen::ScopeFull || browsing || controller.use_count() != 1 || controller->Stopped() ||
+            controller->HeldByPerson())
+            return false;
+        unused.push_back(std::move(controller));
+        return true;
     });
+    return unused;
 }
 
 ComputerScopes::chat& ComputerScopes::chatLocked(std::string_view chatID) {

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <vector>
 
 namespace screen {
 struct Computer;
@@ -40,7 +41,7 @@ private:
     };
     chat readChat(std::string_view chatID);
     chat& chatLocked(std::string_view chatID);
-    void forgetUnusedLocked();
+    std::vector<Controller> takeUnusedLocked();
 
     screen::Computer& computer;
     PersonHolds& holds;

@@ -36,11 +36,18 @@ std::string meant(const std::string& charset) {
     return charset;
 }
 
+std::string charsetOf(std::string_view page, std::string_view contentType) {
+    auto charset = charsetIn(contentType);
+    // Another text that names one may only write about it.
+    if (!charset.empty() || !contentType.contains("html")) return charset;
+    charset = charsetIn(page.substr(0, searched));
+    return charset.starts_with("utf-16") ? "" : charset;  // or we could not have read its name
+}
+
 }  // namespace
 
 std::string ToUtf8(std::string_view page, std::string_view contentType) {
-    auto charset = charsetIn(contentType);
-    if (charset.empty()) charset = charsetIn(page.substr(0, searched));
+    const auto charset = charsetOf(page, contentType);
     if (charset.empty() || charset.starts_with("utf-8") || charset == "utf8") return text::ToUtf8(page);
     auto* const converter = ::iconv_open("UTF-8", meant(charset).c_str());
     if (converter == reinterpret_cast<iconv_t>(-1)) return text::ToUtf8(page);  // no such set

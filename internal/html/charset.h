@@ -5,7 +5,7 @@
 
 namespace html {
 
-// The page in UTF-8. `contentType` is what its server said; without a word there, the page's own counts.
+// The page in UTF-8. `contentType` is what its server said; without a word there, an HTML page's own counts.
 std::string ToUtf8(std::string_view page, std::string_view contentType);
 
 }  // namespace html

@@ -60,6 +60,8 @@ TEST(Html, ReadsOlderLetters) {
         {"\x93\x8c\x8b\x9e\xff\x93", "text/html;charset=\"shift_jis\"", "東京\uFFFD\uFFFD"},
         {"caf\xc3\xa9\xe9", "text/html", "café\uFFFD"},
         {"caf\xc3\xa9", "text/html; charset=nobody-knows", "café"},
+        {"charset=iso-8859-1 is for caf\xc3\xa9", "text/plain", "charset=iso-8859-1 is for café"},
+        {"<meta charset=utf-16>caf\xc3\xa9", "text/html", "<meta charset=utf-16>café"},
     };
     for (const auto& [page, type, want] : cases) EXPECT_EQ(ToUtf8(page, type), want) << type;
 }

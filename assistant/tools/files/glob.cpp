@@ -74,8 +74,9 @@ std::string translateDeep(std::string_view pattern) {
 
 // "*.{ts,tsx}" as the patterns that it stands for, and itself: a name may hold braces.
 std::vector<std::string> alternatives(std::string_view pattern) {
-    constexpr std::size_t most = 100;
+    constexpr std::size_t most = 100, longest = 4096;  // as no path is longer
     std::vector<std::string> all{std::string(pattern)};
+    if (pattern.size() > longest) return all;
     for (std::size_t at = 0; at < all.size() && all.size() < most; at++) {
         const std::string whole = all[at];
         const auto close = whole.find('}');

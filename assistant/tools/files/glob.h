@@ -10,8 +10,8 @@ class RE2;
 namespace tools {
 
 // "{a,b}" is either. "*", "?" and "[a-z]" stay within one element, and match the whole path or its last
-// element. A pattern with
-// "**" spans elements, must match the whole path and knows no classes. A malformed one matches nothing.
+// element. A pattern with "**" spans elements, must match the whole path and knows no classes. A malformed one
+// matches nothing.
 class Glob {
 public:
     explicit Glob(std::string_view pattern);

@@ -40,7 +40,7 @@ TEST_F(CheckpointTool, ListsInTheTimeThatWasRecorded) {
 TEST_F(CheckpointTool, RestoresAndTellsWhatItLeft) {
     folder.Write("a", "old");
     store->Begin("", "");
-    for (const auto* name : {"a", ".git/config"}) store->Record(name);
+    store->Record({"a", ".git/config"});
     store->Finish();
     for (const auto* name : {"a", ".git/config"}) folder.Write(name, "person");
     const auto id = store->List().at(0).ID;

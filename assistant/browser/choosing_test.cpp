@@ -149,6 +149,11 @@ TEST_F(Choosing, InCalendars) {
          R"(but it reads "1.1.2030")", true},
         {"a field that shows its form, and waits to be left",
          "<input aria-label=It placeholder=DD.MM.YYYY onchange=did(value)>", "2030-01-30", "30.01.2030"},
+        {"a field that shows its form for a date and a time",
+         "<input aria-label=It placeholder='DD.MM.YYYY hh:mm' onchange=did(value)>", "2030-01-30 14:30",
+         "30.01.2030 14:30"},
+        {"a field that drops the time", "<input aria-label=It onblur=\"value = value.slice(0, 10)\">",
+         "2030-01-30 14:30", "", R"(it reads "2030-01-30")", true},
         {"a field that drops what it can't read", "<input aria-label=It onblur=\"value = ''\">", "2030-01-30",
          "", "did not take", true},
         {"a field whose calendar has no arrows",
@@ -165,6 +170,15 @@ TEST_F(Choosing, InCalendars) {
              R"~(<input id=last readonly></div></div><script>it.ariaLabel = null; it.placeholder = last.placeholder = "Date";
            take = (day) => { did(day); (it.value ? last : it).value = day; }</script>)~",
          "2030-01-30 to 2030-02-02", "30.1.2030 2.2.2030"},
+        {"two fields, one below the other", "<div>" + field + R"~(<p><input id=last readonly></div>
+           <script>take = (day) => { did(day); (it.value ? last : it).value = day; }</script>)~",
+         "2030-01-30 to 2030-02-02", "30.1.2030 2.2.2030"},
+        {"a day, and then a clock in its place", field + R"~(<script>const parts = [];
+           take = (day) => setTimeout(() => { g.innerHTML = [[12, 1, 2, 3], ["00", 15, 30], ["AM", "PM"]].map((all, at) =>
+               `<ul onclick="parts[${at}] = event.target.textContent"><li>${all.join("<li>")}</ul>`).join("");
+             more.innerHTML = "<button>OK</button>";
+             more.onclick = () => did(it.value = `${day} ${parts[0]}:${parts[1]} ${parts[2]}`) }, 300)</script>)~",
+         "2030-01-30 14:30", "30.1.2030 2:30 PM"},
         {"a column of months", R"~(<input id=it aria-label=It readonly onclick="c.hidden = false">
            <div id=c hidden style="position:absolute;height:200px;overflow:auto"><div id=g style="height:2400px"></div></div>
            <script>c.onscroll = () => { const month = Math.floor(c.scrollTop / 200) + 1;
@@ -201,6 +215,12 @@ TEST_F(Choosing, OnClocks) {
              110 - 90 * Math.cos(i * Math.PI / 6)}px;width:20px" onclick="parts[${part}] = textContent; draw(1)">${
              part ? i * 5 : i || 12}</b>`).join("") + `</div><button onclick="parts[2] = 'AM'">AM</button>
            <button onclick="parts[2] = 'PM'">PM</button>`; draw(0)</script>)~",
+         "14:30", "2:30 PM"},
+        {"a half of the day that a second press lets go", field + R"~(parts.push(1, 28, "PM");
+           d.innerHTML = ["hour", "minute"].map((unit, at) =>
+           `<div style="display:grid"><button onclick="n${at}.textContent = ++parts[${at}]">Next ${unit}</button>
+           <b id=n${at}>${parts[at]}</b><button>Previous ${unit}</button></div>`).join("") +
+           "<button aria-pressed=false>AM</button><button aria-pressed=true onclick='parts[2] = null'>PM</button>"</script>)~",
          "14:30", "2:30 PM"},
         {"selects", field + R"~(d.innerHTML = columns.map((all, at) =>
            `<select onchange="parts[${at}] = value"><option>${all.join("<option>")}</select>`).join("")</script>)~",

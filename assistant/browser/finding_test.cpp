@@ -155,6 +155,9 @@ TEST_F(Finding, PressesWhatAPersonWouldCallSo) {
         {"a dialog that is known by its backdrop alone",
          R"~(<button id=other>It</button><div style="position:fixed;inset:0;background:#0008"><div style="margin:99px">
             <button id=it>It</button></div></div>)~"},
+        {"a button in the corner of a picture's link",
+         R"~(<a href=# id=other style="display:block;position:relative;width:200px;height:150px"><button id=it
+            aria-label=It onclick="event.preventDefault()" style="position:absolute;top:0;right:0">+</button></a>)~"},
         {"a web component that takes its button's presses",
          R"~(<span id=it style="display:inline-flex"></span><script>it.attachShadow({mode: "open"}).innerHTML =
             `<button style="pointer-events:none">It</button>`</script>)~"},

@@ -63,6 +63,19 @@ base::Result<std::string> pressDay(base::Context& ctx, PageCore& page, const Ele
     return "it is too many months away; type it in the form that the field shows, or choose the year first";
 }
 
+base::Result<> pressDays(base::Context& ctx, PageCore& page, const Element& field,
+                         const std::vector<std::string>& dates, const Acted& acted) {
+    for (const auto& date : dates) {
+        const auto why = TRY(pressDay(ctx, page, field, date));
+        if (why.empty()) continue;
+        const base::Error failure(
+            fmt::format("{} could not be set in the calendar of {}: {}{}", date, acted.Label(), why,
+                        date == dates.front() ? "" : "; " + dates.front() + " was pressed"));
+        return why == notAvailable || why == noSuchDay ? failure : failure.WithKind(ErrCalendarStuck);
+    }
+    return {};
+}
+
 // Asks until the field "shows" what was picked, or has had its time.
 Answer awaitShown(base::Context& ctx, PageCore& page, const Element& field, const ScriptCall& call) {
     for (const auto deadline = Clock::now() + timeToShow;;) {
@@ -90,14 +103,7 @@ std::vector<std::string> DatesIn(std::string_view text) {
 
 base::Result<> PickDates(base::Context& ctx, PageCore& page, const Element& field,
                          const std::vector<std::string>& dates, Acted& acted) {
-    for (const auto& date : dates) {
-        const auto why = TRY(pressDay(ctx, page, field, date));
-        if (why.empty()) continue;
-        const base::Error failure(
-            fmt::format("{} could not be set in the calendar of {}: {}{}", date, acted.Label(), why,
-                        date == dates.front() ? "" : "; " + dates.front() + " was pressed"));
-        return why == notAvailable || why == noSuchDay ? failure : failure.WithKind(ErrCalendarStuck);
-    }
+    TRY(pressDays(ctx, page, field, dates, acted));
     acted.Picked = text::Join(dates, " to ");
     if (page.Progress.Now().Navigating) return {};
     TRY(PressConfirm(ctx, page, field));
@@ -154,15 +160,11 @@ std::optional<MomentOfDay> MomentIn(std::string_view text) {
 
 base::Result<> PickMoment(base::Context& ctx, PageCore& page, const Element& field, const MomentOfDay& moment,
                           Acted& acted) {
-    const auto why = TRY(pressDay(ctx, page, field, moment.Date));
-    if (!why.empty())
-        return base::Error(
-            fmt::format("{} could not be set in the calendar of {}: {}", moment.Date, acted.Label(), why));
-    if (!FlagAt(TRY(AskAbout(ctx, page, field, {"opened", {{"time", true}}})), "clock"))
+    TRY(pressDays(ctx, page, field, {moment.Date}, acted));
+    if (!FlagAt(TRY(awaitShown(ctx, page, field, {"clockCame"})), "shows"))
         return base::Error(
             fmt::format("{} was pressed in the calendar of {}, which shows nothing to set the time with: give "
-                        "the date alone, "
-                        "and set the time with what the page offers for it",
+                        "the date alone, and set the time with what the page offers for it",
                         moment.Date, acted.Label()));
     TRY(PickTime(ctx, page, field, moment.Time, acted));
     acted.Picked = moment.Date + " " + acted.Picked;

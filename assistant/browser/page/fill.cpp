@@ -237,7 +237,7 @@ base::Result<> filling::openAndEnter(bool typable) {
                            " was pressed, but opened nothing to type in or to choose from; if it shows buttons "
                            "now, press them with browser_click");
     if (IntAt(inner, "ref") != field.Ref) {
-        acted.Via = acted.Label();
+        if (acted.Via.empty()) acted.Via = acted.Label();  // the first of several entries has set it
         acted.Role = TextAt(inner, "role");
         acted.Name = TextAt(inner, "name");
         field.Ref = IntAt(inner, "ref");
@@ -277,10 +277,12 @@ base::Result<> filling::chooseEach(const json::Value& entries, bool typable) {
 
 base::Result<> filling::typeDate() {
     const auto moment = MomentIn(text);
-    const auto date = moment ? moment->Date : text;
-    if (!moment) text = TextAt(TRY(ask({"dateToType", {{"date", text}}})), "text");
+    json::Object given{{"date", moment ? moment->Date : text}};
+    const auto time = moment ? text.substr(moment->Date.size()) : "";
+    text = TextAt(TRY(ask({"dateToType", given})), "text") + time;
     TRY(type());
-    const auto after = TRY(ask({"commitDate", {{"date", date}}}));
+    if (moment) given["time"] = moment->Time.Hour * 60 + moment->Time.Minute;
+    const auto after = TRY(ask({"commitDate", std::move(given)}));
     acted.Value = TextAt(after, "value");
     if (FlagAt(after, "shows")) return readBack();
     return base::Error(fmt::format("{} did not take {}: it reads {}; type it in the form that the field shows",

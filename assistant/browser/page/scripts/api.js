@@ -7,7 +7,7 @@ const api = {
   ...{ prepareFill, chooseOption, setValue, focus, keepsFocus, selectOldText, beginTyping, commitNumber, readBack },
   ...{ pressedByKey, fileInput, sliderValue, focusSlider },
   ...{ beginChoosing, opened, afterTyping, keepsTyped, afterPick, confirmButton, mayEscape, blankSpot },
-  ...{ entries, entriesNamed, keepsOnly, scrollEntries, calendarStep, clockStep, afterTime },
+  ...{ entries, entriesNamed, keepsOnly, scrollEntries, calendarStep, clockCame, clockStep, afterTime },
   ...{ dateToType, commitDate, afterDate, partsToFill, enterPart, afterParts },
   ...{ beginWatch, quietFor, heard, hasNews, awaitsSuggestions, endWatch, loading, blank, present },
   ...{ texts, preview, about, go, links, fields, otherSites, scrollers, scroll, textInView, fetchBytes },

@@ -135,7 +135,8 @@ function opened({ ref, date, time }) {
   const isShared = (day) =>
     own && isShowing(day) && openPopup(lastPopup.opener)?.contains(day) && areNeighbours(own, byRef(lastPopup.opener));
   const isItsOwn = (day) => !beforeFill.shown.has(day) || !field || beforeFill.focus === own || isShared(day);
-  const calendar = months.some((month) => isItsOwn(month.days[14]));
+  const day = months.map((month) => month.days[14]).find(isItsOwn);
+  const calendar = Boolean(day);
   const clock = time && showsClock();
   if (!field && !calendar && !clock && !canType(own)) {
     // A panel or a box with one field, which it has not focused.
@@ -148,7 +149,7 @@ function opened({ ref, date, time }) {
   const entries = entriesOf(own);
   const list = entries.length > 0;
   // From now on it is known as ours, and can be closed.
-  if (calendar || list) partOfPopup(calendar ? months[0].days[14] : entries[0]);
+  if (calendar || list) partOfPopup(day ?? entries[0]);
   const isSelect = () => (list || suggests(own) || hidesSelect(parentOf(own))) && !isSearchField(own);
   const maySelect = Boolean(field) && (field !== own || isSelect());
   const button = date && own?.isConnected && calendarButton(own);
@@ -227,7 +228,8 @@ function confirmButton() {
   return buttons.length === 1 ? { ref: refOf(buttons[0].element) } : null;
 }
 
-// Of what a fill has opened and failed in. Some lists take the entry in front when their field is left. Escape would also close a dialog around them.
+// Of what a fill has opened and failed in. Some lists take the entry in front when their field is left. Escape would
+// also close a dialog around them.
 function mayEscape({ ref }) {
   const field = byRef(ref);
   const isOpen = () => entriesOf(field).length > 0 || Boolean(openPopup());

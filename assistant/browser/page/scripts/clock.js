@@ -37,12 +37,13 @@ function dialOf(unit) {
 
 const halvesOfDay = () => freshControls().filter((each) => isHalfOfDay(textOf(each)));
 
-// Two buttons to choose from, or one that turns into the other.
+// Two buttons to choose from, which may let go when pressed again, or one that turns into the other.
 function stepToHalf(hour) {
   const halves = halvesOfDay();
   const right = halves.find((each) => /^p/i.test(textOf(each)) === hour >= 12);
   const button = halves.length > 1 ? right : !right && halves[0];
-  return button ? { state: "press", ref: partOfPopup(button) } : { state: "set" };
+  const isSet = !button || (button === right && isTicked(right));
+  return isSet ? { state: "set" } : { state: "press", ref: partOfPopup(button) };
 }
 
 const faceOfNumber = new WeakMap();
@@ -83,6 +84,8 @@ const hourField = () =>
   freshControls().find((each) => takesKeys(each) && !each.readOnly && kindOfPart(each) === "hour");
 const showsClock = () =>
   clockColumns().length > 0 || Boolean(hourField() || (dialOf("hour") && dialOf("minute")) || clockFace());
+
+const clockCame = () => ({ shows: showsClock() });
 
 function turnDial(part, hour, minute) {
   if (part === 2) return stepToHalf(hour);

@@ -49,28 +49,28 @@ async function afterDate({ dates }) {
   if (!opener?.isConnected) return { shows: true };
   const own = readingOf(opener);
   const isInput = opener.localName === "input";
-  const pair = lineage(opener)
-    .slice(1, 6)
-    .map((box) => [...box.querySelectorAll("input")].filter((each) => areNeighbours(each, opener)))
-    .find((inputs) => inputs.length > 1);
-  const isWhole = dates.every((date) => namesDate(own, date));
-  const value =
-    isWhole || !pair || !isInput
-      ? own
-      : pair
-          .map((each) => each.value)
-          .join(" ")
-          .trim();
+  const isWhole = dates.length === 1 || dates.every((date) => namesDate(own, date));
+  const readings = isInput && !isWhole ? inputsAround(opener).map(readingOf) : [own];
   const isWord = /\p{L}/u.test(own) && !/\d/.test(own) && own !== choosing.before; // "Tomorrow"
-  const shows = isWord || (namesDate(own, dates[0]) && dates.every((date) => namesDate(value, date)));
+  const isNamed = (date) => readings.some((reading) => namesDate(reading, date));
+  const shows = isWord || (namesDate(own, dates[0]) && dates.every(isNamed));
   if (shows && openPopup()) await comesToRest(openPopup());
   const open = Boolean(openPopup());
   // A button's words need not be its date.
-  return { value: isInput || shows ? value : "", shows: shows || (!isInput && !open), open };
+  return { value: isInput || shows ? tidy(readings.join(" ")) : "", shows: shows || (!isInput && !open), open };
 }
 
-// A field may take a typed date only when it is left, and then writes it in its own form.
-async function commitDate({ ref, date }) {
+// The input, and those beside or below it in the smallest box that has more than one.
+function inputsAround(input) {
+  const groups = lineage(input)
+    .slice(1, 6)
+    .map((box) => [...box.querySelectorAll("input")].filter((each) => isVisible(each)));
+  return groups.find((inputs) => inputs.length > 1) ?? [input];
+}
+
+// A field may take a typed date only when it is left, and then writes it in its own form. `time`: in minutes, if it
+// was typed as well.
+async function commitDate({ ref, date, time }) {
   const field = byRef(ref);
   if (field !== focused() || field.localName !== "input" || secretKind(field)) return { shows: true };
   field.blur();
@@ -78,7 +78,7 @@ async function commitDate({ ref, date }) {
   await nextFrame();
   const value = readingOf(field);
   if (isPage(focused())) field.focus();
-  return { value, shows: namesDate(value, date) };
+  return { value, shows: namesDate(value, date) && (time === undefined || timesNamed(value).includes(time)) };
 }
 
 // A date or a time may be written in parts, each a field of its own. Which one this is; empty for none.

@@ -119,18 +119,17 @@ function entries({ ref, wanted }) {
 // "Spa, Gym" may stand for two entries of the list. Empty unless each part is one, and the whole is none.
 function entriesNamed({ ref, text }) {
   const names = new Set(entriesOf(byRef(ref)).map((entry) => plain(textOf(entry))));
-  const parts = text
-    .split(/[,;\n]/)
-    .map(tidy)
-    .filter(Boolean);
+  const parts = partsOf(text);
   const areEntries = !names.has(plain(text)) && parts.every((part) => names.has(plain(part)));
   return parts.length > 1 && areEntries ? parts : [];
 }
 
 // After several were picked: whether the widget has room for one only.
 function keepsOnly({ ref, last }) {
-  const choices = choicesOf(byRef(ref));
-  return (choices.length ? choices : [readingOf(byRef(ref))]).every((text) => plain(text) === plain(last));
+  const field = byRef(ref);
+  if (!field?.isConnected) return false;
+  const choices = choicesOf(field);
+  return (choices.length ? choices : [readingOf(field)]).every((text) => plain(text) === plain(last));
 }
 
 // A long list may draw only the entries in sight. Answers null when it does not scroll.

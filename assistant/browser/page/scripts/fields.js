@@ -80,12 +80,19 @@ function changeSoon(field, change) {
   });
 }
 
+// Of a text that may name several choices.
+const partsOf = (text) =>
+  text
+    .split(/[,;\n]/)
+    .map(tidy)
+    .filter(Boolean);
+
 function chooseOption({ ref, label }) {
   const select = byRef(ref);
   const options = [...select.options].filter((option) => !option.matches(":disabled"));
   const whole = optionNamed(options, label);
-  const several = select.multiple && !whole ? label.split(/[,;\n]/).map((part) => optionNamed(options, part)) : [whole];
-  if (!several.every(Boolean)) {
+  const several = select.multiple && !whole ? partsOf(label).map((part) => optionNamed(options, part)) : [whole];
+  if (several.length === 0 || !several.every(Boolean)) {
     const labels = options.map((option) => option.label);
     return { taken: false, options: optionsText(labels, 30) };
   }

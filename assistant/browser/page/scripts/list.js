@@ -46,9 +46,9 @@ function scanControls(top = document.documentElement) {
     // One line for a select that calls both its box and the field in it so.
     const isDoubled = role === "combobox" && found[place]?.element === element;
     if (isDoubled && found.slice(place + 1).some((each) => opensList(each.element))) found.splice(place, 1);
-    // For a tab or an item that holds a link of the same words.
-    const isWrapped = role && found.length === place + 2 && found[place].element === element && !isField(element);
-    if (isWrapped && !isField(found.at(-1).element) && textOf(found.at(-1).element) === textOf(element)) found.pop();
+    // For a tab or an item that holds a link of the same words, where a press on the one is a press on the other.
+    const isWrapper = role && found.length === place + 2 && found[place].element === element && !isField(element);
+    if (isWrapper && isWrappedIn(found.at(-1), found[place])) found.pop();
     // And for a box to tick that keeps a real one in it.
     if (tickRoles.has(role) && element.hasAttribute("aria-checked") && found.length === place + 2) {
       if (found[place].element === element && tickRoles.has(found.at(-1).element.type)) found.pop();
@@ -66,6 +66,13 @@ function scanControls(top = document.documentElement) {
   };
   if (top) visit(top, { top: -Infinity, bottom: Infinity });
   return found;
+}
+
+// The button in the corner of a picture's link may have the only words in it, and yet does something else.
+function isWrappedIn(inner, outer) {
+  const [x, y] = [outer.box.x + outer.box.width / 2, outer.box.y + outer.box.height / 2];
+  const isInMiddle = inner.box.left <= x && inner.box.right >= x && inner.box.top <= y && inner.box.bottom >= y;
+  return isInMiddle && !isField(inner.element) && textOf(inner.element) === textOf(outer.element);
 }
 
 // Else it is only the wrapper of those controls.

@@ -129,6 +129,8 @@ TEST_F(Finding, TakesNoOtherControlForACaption) {
         {"a twin for screen readers",
          "<div style='width:1px;height:1px;overflow:hidden'><select aria-label=It><option>x</select></div>"},
         {"two fields", "<div class=row><span>It</span><div><input><input></div></div>", "ambiguous"},
+        {"a select that is hidden, before the button that sends its form",
+         "<form><label for=s>It</label> <select id=s hidden><option>x</select> <button>Continue</button></form>"},
         {"a switch with a heading of its own",
          "<div><b>It</b><div><button>Choose</button></div></div><div><b>Other</b><div><input "
          "type=checkbox></div></div>"},

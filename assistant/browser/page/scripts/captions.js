@@ -199,8 +199,10 @@ function groupNamesOf(control) {
   return lineage(control).slice(1, 10).filter(isGroup).map(nameOfGroup);
 }
 
-// A drawn select may keep the real field in itself, or just before it, where nobody can use it.
+// A drawn select may keep the real field in itself, or just before it, where nobody can use it. What sends the form is
+// none: it only follows a field that is hidden for now.
 function keptField(control) {
+  if (control.form && control.type === "submit") return undefined;
   const inside = control.querySelectorAll("input, select");
   const before = lineage(control)
     .slice(0, 3)

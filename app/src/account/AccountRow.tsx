@@ -6,7 +6,7 @@ import { useEffect, useRef, useState } from "react";
 import { billingQuery, type User, workspacesQuery } from "@/api/account";
 import { cache } from "@/api/cache";
 import { Avatar, IconButton, Kbd, Menu, MenuItem, MenuNote, MenuSeparator, type OpenerProps } from "@/kit";
-import { addresses, hasDocumentation } from "@/lib/addresses";
+import { addresses } from "@/lib/addresses";
 import { keyHint } from "@/lib/keys";
 import { replayTour } from "@/lib/tour";
 import { useEver } from "@/lib/useDelay";
@@ -83,12 +83,10 @@ export function AccountRow() {
         <MenuItem icon={Compass} onClick={replayTour}>
           Welcome tour
         </MenuItem>
-        {(hasDocumentation || hasAccount) && <MenuSeparator />}
-        {hasDocumentation && (
-          <MenuItem icon={BookOpen} href={addresses.documentation}>
-            Documentation
-          </MenuItem>
-        )}
+        <MenuSeparator />
+        <MenuItem icon={BookOpen} href={addresses.documentation}>
+          Documentation
+        </MenuItem>
         {hasAccount && (
           <>
             <MenuItem icon={KeyRound} href={addresses.apiKeys}>

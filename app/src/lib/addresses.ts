@@ -14,6 +14,3 @@ export const addresses = {
   analytics: `${webConsole}/analytics`,
   apiKeys: `${webConsole}/api-keys`,
 };
-
-/** Not at a name that leads nowhere. */
-export const hasDocumentation = !addresses.documentation.endsWith(".example");

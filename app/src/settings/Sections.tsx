@@ -7,7 +7,7 @@ import { walletQuery } from "@/api/account";
 import { settingsQuery } from "@/api/settings";
 import { versionQuery } from "@/api/update";
 import { Avatar, Banner, Button, Card, ExternalLink, Loaded, Loading, Row, Segmented, Toggles } from "@/kit";
-import { addresses, hasDocumentation } from "@/lib/addresses";
+import { addresses } from "@/lib/addresses";
 import { errorText } from "@/lib/format";
 import { prefs } from "@/lib/prefs";
 import { useStore } from "@/lib/store";
@@ -121,13 +121,11 @@ export function Help() {
           hint="A short walk through every part of the app."
           actions={<Button onClick={showTour}>Show again</Button>}
         />
-        {hasDocumentation && (
-          <Row
-            title="Documentation"
-            hint="Guides for Palvo, connections, skills and the Orvanta API."
-            actions={link(addresses.documentation, "Open")}
-          />
-        )}
+        <Row
+          title="Documentation"
+          hint="Guides for Palvo, connections, skills and the Orvanta API."
+          actions={link(addresses.documentation, "Open")}
+        />
         {!local && (
           <Row
             title="API keys"

@@ -72,7 +72,7 @@ const sections: Section[] = [
   {
     id: "help",
     label: "Help",
-    description: "The welcome tour and this app's version.",
+    description: "The welcome tour, documentation and this app's version.",
     keywords: "help tour tutorial welcome guide documentation docs api keys version about",
     icon: CircleHelp,
     Body: Help,

@@ -8,9 +8,7 @@
 namespace app {
 namespace {
 
-void openHelp(const Commands& commands) {
-    // No such site exists yet. The page's own help has the tour.
-    if (config::DocumentationUrl.ends_with(".example")) return commands.Open("/settings?section=help");
+void openHelp() {
     if (auto opened = browser::Open(std::string(config::DocumentationUrl)); !opened)
         base::log::Error("failed to open URL in browser",
                          {{"url", config::DocumentationUrl}, {"error", opened.error()}});
@@ -54,7 +52,7 @@ std::vector<native::Menu> MainMenu(const Commands& commands) {
             {"Bring All to Front", 0, {}, BringAllToFront},
         }},
         {"Help", {
-            {"KovoWenlo Help", '?', [commands] { openHelp(commands); }},
+            {"KovoWenlo Help", '?', openHelp},
         }},
     };
     // clang-format on

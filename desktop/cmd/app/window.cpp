@@ -45,8 +45,10 @@ native::Appearance appearanceOf(std::string_view theme) {
 
 void Window::Open(const std::string& path) {
     if (!view) return create(path);
-    if (!ready) return void(wanted = path);
-    view->Eval(fmt::format("history.pushState({{}}, '', {})", json::Write(path)));
+    if (ready)
+        view->Eval(fmt::format("history.pushState({{}}, '', {})", json::Write(path)));
+    else
+        wanted = path;
     view->Window().Show();
 }
 

@@ -1,13 +1,5 @@
 import { ArrowUp, Square } from "lucide-react";
-import {
-  type ClipboardEvent,
-  type DragEvent,
-  type KeyboardEvent,
-  useEffect,
-  useEffectEvent,
-  useRef,
-  useState,
-} from "react";
+import { type ClipboardEvent, type DragEvent, type KeyboardEvent, useEffect, useRef } from "react";
 import { Banner, notify, TextArea } from "@/kit";
 import { isComposing } from "@/lib/keys";
 import { prefs } from "@/lib/prefs";
@@ -51,19 +43,8 @@ export function Composer({ shown, runsElsewhere }: { shown: boolean; runsElsewhe
   const start = (prompt: string) => !obstacle && task.start({ ...draft, text: prompt }, draft);
   const slash = useSlashMenu(draft.text, start);
 
-  // What is sent before the models are known goes once they are, unless it has been changed since.
-  const [early, setEarly] = useState<string>();
-  const sendEarly = useEffectEvent(() => {
-    if (text === early) send();
-    setEarly(undefined);
-  });
-  useEffect(() => {
-    if (!model.isLoading) sendEarly();
-  }, [model.isLoading]);
-
   function send() {
-    if (!text) return;
-    if (!model.row) return setEarly(text);
+    if (!text || !model.row) return;
     task.following.set(true);
     if (running) return interject(task, text);
     const prompt = slash.promptFor(text);

@@ -20,7 +20,7 @@ function offeredRow(rows: ModelRow[], chosen: string, byDefault: string): ModelR
 /** The task's model, and what follows from it. The task's next run uses it. */
 export function useModel() {
   const task = useTask();
-  const { rows, defaultModel, isLoading } = useModelStatus();
+  const { rows, defaultModel } = useModelStatus();
   const stored = useStore(prefs.agentModel);
   const [chosen, setChosen] = useState(stored);
   // A task that has not begun goes with what is chosen elsewhere, as a new one would.
@@ -44,13 +44,13 @@ export function useModel() {
     prefs.agentModel.set(model);
   }
 
-  return { row, isLoading, senses, reasoning, effort, choose };
+  return { row, senses, reasoning, effort, choose };
 }
 
 type Model = ReturnType<typeof useModel>;
 
-export function ModelPicker({ model: { row, isLoading, choose } }: { model: Model }) {
-  const { available } = useModelStatus();
+export function ModelPicker({ model: { row, choose } }: { model: Model }) {
+  const { isLoading, available } = useModelStatus();
   const unreachable = useIsLocalUser() ? "Cloud unreachable" : "Orvanta unreachable";
   const none = available ? "No models available" : unreachable;
   return (

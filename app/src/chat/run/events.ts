@@ -1,7 +1,6 @@
 // What the events of a run do to a task.
 import type { RunEvent } from "@/api/task/agent";
 import { eventMedia } from "@/api/task/stepMedia";
-import { capitalised } from "@/lib/format";
 import { knownKind } from "@/lib/paths";
 import { cutResult, isThinking, type NewEntry, stepDetail, TASK_REPORTED, type ToolEntry } from "./entries";
 import { withWritten, writtenFile } from "./files";
@@ -94,7 +93,7 @@ function finishStep(before: TaskState, event: RunEvent, now: number): TaskState 
 }
 
 function noteRetry(state: TaskState, { error, content, attempt }: RunEvent): TaskState {
-  const cause = error ? `${capitalised(error)} —` : "The request failed for an unreported reason;";
+  const cause = error ? `${error} —` : "The request failed for an unreported reason;";
   const text = `${cause} retrying in ${content || "a moment"} (attempt ${attempt || 1}).`;
   const last = state.entries.at(-1);
   if (last?.kind === "notice" && last.retry) return replaceLast(state, { ...last, text });

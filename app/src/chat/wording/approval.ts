@@ -87,16 +87,9 @@ function operation(tool: string, args: Args | undefined): string {
 function callLine({ toolName, summary, args }: ApprovalCall): ApprovalLine {
   if (connectionTool(toolName) && args) return { lead: summary, text: visible(JSON.stringify(args, null, 2)) };
   const command = (textArg(args, "command", "code") || operation(toolName, args)).trim();
-  const [how] = /^run[^:]*: /.exec(summary) ?? [];
-  if (command && how === "run: ") return { text: visible(command) }; // the title says as much
   if (!command || summary.includes(command)) return { text: visible(summary) };
+  const [how] = /^run[^:]*: /.exec(summary) ?? [];
   return how ? { text: how + visible(command) } : { lead: visible(summary), text: visible(command) };
-}
-
-/** A rule's reason often begins with the summary, which stands above it. */
-function reasonOf({ summary, message }: ApprovalCall): string | undefined {
-  if (!message || message === summary) return undefined;
-  return message.startsWith(`${summary} `) ? `It ${message.slice(summary.length + 1)}` : message;
 }
 
 const RISKS = ["destructive", "write"];
@@ -105,7 +98,7 @@ export function describeApproval(calls: ApprovalCall[]) {
   const [first] = calls;
   const risk = RISKS.find((risk) => calls.some((call) => call.risk === risk)) ?? first?.risk ?? "";
   const warnings = [...new Set(calls.flatMap((call) => call.warning || []))];
-  const message = warnings.length === 0 && first ? reasonOf(first) : undefined;
+  const message = warnings.length === 0 && first?.message !== first?.summary ? first?.message : undefined;
 
   if (first?.toolName === FOLDER_CONSENT) {
     const consequence = "Its own settings ask for this. If you decline, the task goes on without.";

@@ -2,7 +2,6 @@
 import { baseName, capitalised, counted } from "@/lib/format";
 import type { ToolEntry } from "../run/entries";
 import { connectionTool, isComputerTool, listArg, textArg } from "./names";
-import { describeStep } from "./step";
 
 interface Label {
   finished: (count: number) => string;
@@ -11,7 +10,6 @@ interface Label {
 
 const MOST_LABELS = 3;
 const PLAN_UPDATED = "updated the plan";
-const HOUSEKEEPING = [PLAN_UPDATED, "looked for a tool", "looked for a skill"];
 
 function repeat(count: number): string {
   if (count === 1) return "";
@@ -65,21 +63,16 @@ const LABELS = new Map(
   Object.entries(ROWS).flatMap(([tools, label]) => tools.split(" ").map((tool) => [tool, label] as const)),
 );
 
-function labelOf({ tool, args }: ToolEntry, app: string): Label {
+function labelOf(tool: string, app: string): Label {
   const known = LABELS.get(tool);
   if (known) return known;
   if (tool.startsWith("browser_")) return inSteps("used the browser", "using the browser");
   if (isComputerTool(tool)) {
     return app ? inSteps(`worked in ${app}`, `working in ${app}`) : inSteps("used the computer", "using the computer");
   }
-  const server = connectionTool(tool)?.server;
-  if (server) return repeated(`used ${server}`, `using ${server}`);
-  // As the step itself is called, but for what it is about.
-  const title = (status: string) => uncapitalised(describeStep(tool, { value: args?.value }, status).title);
-  return repeated(title("done"), title("running"));
+  const name = connectionTool(tool)?.server ?? (tool || "a tool");
+  return repeated(`used ${name}`, `using ${name}`);
 }
-
-const uncapitalised = (text: string) => text.charAt(0).toLowerCase() + text.slice(1);
 
 function soleApp(steps: ToolEntry[]): string {
   const apps = new Set(steps.filter((step) => isComputerTool(step.tool)).map((step) => textArg(step.args, "app")));
@@ -96,14 +89,13 @@ export function groupSummary(steps: ToolEntry[]): string {
 
   const tallies = new Map<string, { label: Label; count: number; steps: number }>();
   for (const step of withStatus(steps, "done", "failed")) {
-    const label = labelOf(step, app);
+    const label = labelOf(step.tool, app);
     const key = label.finished(1);
     const before = tallies.get(key) ?? { count: 0, steps: 0 };
     const count = listArg(step.args, "paths").length || 1;
     tallies.set(key, { label, count: before.count + count, steps: before.steps + 1 });
   }
-  // Beside others, steps of housekeeping say nothing.
-  for (const label of HOUSEKEEPING) if (tallies.size > 1 || running.length > 0) tallies.delete(label);
+  if (tallies.size > 1 || running.length > 0) tallies.delete(PLAN_UPDATED);
 
   const named = [...tallies.values()];
   const rest = named.length > MOST_LABELS ? named.splice(MOST_LABELS - 1) : [];
@@ -113,7 +105,7 @@ export function groupSummary(steps: ToolEntry[]): string {
 
   const [first] = running;
   if (running.length > 1) parts.push(`running ${running.length} actions`);
-  else if (first) parts.push(labelOf(first, app).running(baseName(textArg(first.args, "path"))));
+  else if (first) parts.push(labelOf(first.tool, app).running(baseName(textArg(first.args, "path"))));
   return capitalised(parts.join(", ") || counted(steps.length, "action"));
 }
 

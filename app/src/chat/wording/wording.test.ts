@@ -37,8 +37,6 @@ test.each([
   ["todo_write todo_write", "Updated the plan"],
   ["todo_write bash:running bash:running", "Running 2 actions"],
   ["bash:denied bash:skipped", "2 actions"],
-  ["tool_search tool_search", "Looked for a tool twice"],
-  ["tool_search config read_pdf:running", "Checked the settings, reading a PDF"],
   ["app_act app_click browser_back mcp__a__x mcp__a__y", "Worked in Mail (2 steps), used the browser, used a twice"],
 ])("the group %s", (tools, expected) => {
   const steps = tools.split(" ").map((step, id): ToolEntry => {
@@ -66,16 +64,8 @@ test("an approval shows the highest risk, every warning and each command whole",
     title: "Palvo wants to run a command — 2 actions",
     risk: "destructive",
     warnings: ["first", "second"],
-    lines: [{ text: "ls \\u{202e}gnp.sh" }, { text: long }],
+    lines: [{ text: "ls \\u{202e}gnp.sh" }, { text: `run: ${long}` }],
   });
-});
-
-test.each([
-  ["ls", undefined],
-  ["ls touches .git", "It touches .git"],
-  ["A rule asks", "A rule asks"],
-])("the message %j of an approval", (message, shown) => {
-  expect(describeApproval([call({ summary: "ls", message })]).message).toBe(shown);
 });
 
 test.each([

@@ -144,7 +144,23 @@ TEST_F(RealWindow, KeepsTheTokenAndTheFunctionsToItsOwnPage) {
 }
 
 TEST_F(RealWindow, ShowsThePageThatWasAskedForWhileTheFirstOneLoaded) {
-    play([&] { EXPECT_EQ(run("location.pathname"), R"("/settings")"); }, "/settings");
+    play([&] { EXPECT_TRUE(becomes("location.pathname", R"("/settings")")); }, "/settings");
+}
+
+TEST_F(RealWindow, ComesWhenItIsAskedForAgainAlsoWithoutItsPage) {
+    server.Answer("GET", "/", 200, "<script>fetch('/next', {method: 'POST', body: 'never ready'})</script>",
+                  {{"Content-Type", "text/html"}});
+    base::Context running;
+    Window window(running, store, {server.Url(), "secret"});
+    window.Open("/");
+    window.Open("/");
+    auto played = std::async(std::launch::async, [&] {
+        const base::Hold end([&] { running.Cancel(); });
+        EXPECT_EQ(answer(), "never ready");
+        EXPECT_TRUE(test::Eventually([&] { return window.IsVisible(); }));
+    });
+    native::Run(running, {});
+    played.get();
 }
 
 TEST_F(RealWindow, ShowsNoPreviewInPlaceOfItsPage) {

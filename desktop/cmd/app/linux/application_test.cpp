@@ -79,7 +79,7 @@ protected:
     bool windowShows() {
         return test::Patiently([&] { return !display.WaitForWindow("Kovo Wenlo").empty(); });
     }
-    // The tour may come at any start: the page waits only briefly for its stored preferences.
+    // The first start shows the tour.
     bool composerShows() {
         return windowShows() && test::Patiently([&] {
                    if (person.SeesNow("Message") && !person.SeesNow("Skip tour")) return true;

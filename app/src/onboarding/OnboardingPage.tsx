@@ -136,7 +136,11 @@ function AllowPermissions() {
 
   const linux = state?.platform === "Linux";
   const needs = linux ? "a few things from your desktop" : "your Mac's permission";
-  const lead = `To work in other apps for you — fill in a spreadsheet, click through a settings window — Palvo needs ${needs}. Give it now, or later when a task needs it.`;
+  const works = "work in other apps for you — fill in a spreadsheet, click through a settings window";
+  const lead =
+    missing.length > 0
+      ? `To ${works} — Palvo needs ${needs}. Give it now, or later when a task needs it.`
+      : `Palvo can ${works}. All that it needs for that is allowed.`;
   const retry = (
     <Button kind="quiet" size="small" onClick={() => finish()}>
       Try again
@@ -146,7 +150,7 @@ function AllowPermissions() {
     <Screen size="wide" picture={null} title="Let Palvo use this computer" lead={state && lead}>
       {!nothingToAsk &&
         (state ? <PermissionList label="Permissions to allow" state={state} /> : <Skeleton className="h-56" />)}
-      {state && (
+      {missing.length > 0 && (
         <p className="text-xs text-balance text-faint">
           {linux
             ? "Each one says what to install; Allow turns assistive technologies on."

@@ -186,6 +186,7 @@ test("stop and go on, beside another task, and back to an earlier message", asyn
   await chat.says("Half of a thought");
 
   await chat.press("Stop");
+  await hasFocus(chat.field);
   await chat.says("Plan: “Find where the cents go missing” didn’t finish, so it’s queued again.");
   await gone(page.getByRole("alert"));
   // The page does not wait for the server to wind the run up.

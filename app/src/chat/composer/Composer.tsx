@@ -107,7 +107,15 @@ export function Composer({ shown, runsElsewhere }: { shown: boolean; runsElsewhe
         <ModelPicker model={model} />
         <EffortPicker model={model} />
         {running && !(aside && text) ? (
-          <RoundButton stops label="Stop" title="Stop the run" onClick={() => task.stop()} />
+          <RoundButton
+            stops
+            label="Stop"
+            title="Stop the run"
+            onClick={() => {
+              task.stop();
+              field.current?.focus();
+            }}
+          />
         ) : (
           <RoundButton
             label={aside?.label ?? "Run"}

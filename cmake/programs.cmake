@@ -41,6 +41,9 @@ endforeach()
 target_sources(practice_cloud PRIVATE testing/cloud.cpp testing/home.cpp testing/server.cpp)
 target_link_libraries(practice_cloud PRIVATE net_server sdk)
 target_link_libraries(desktop_server PRIVATE desktop_ui assistant_screen_system internal_freshconn logging)
+add_dependencies(desktop_server kovowenlo-script)
+add_custom_command(TARGET desktop_server POST_BUILD  # it looks for the interpreter beside its own folder
+    COMMAND ${CMAKE_COMMAND} -E create_symlink KovoWenlo.app/Contents/Resources ${CMAKE_BINARY_DIR}/Resources)
 
 foreach(tests net_tests net_server_tests desktop_ui_tests)
     target_link_libraries(${tests} PRIVATE testing_sockets)

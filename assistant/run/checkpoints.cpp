@@ -181,6 +181,9 @@ base::Result<> CheckpointStore::recordLocked(const std::string& key) {
 base::Result<std::string> CheckpointStore::makeFolderLocked() {
     const auto store = TRY(storeOf(workspace));
     TRY(files::MakeFolders(store));
+    // Else "git add -A" commits what the person has just changed or taken out.
+    if (const auto unlisted = files::Join(store, ".gitignore"); !files::LStat(unlisted))
+        warnIfFailed(writeInto(store, ".gitignore", "*\n"), unlisted);
     for (auto time = current->Created; !hasFolder; time = time + std::chrono::milliseconds(1)) {
         current->ID = idAt(time);
         const auto path = files::Join(store, current->ID);

@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "base/files/files.h"
+#include "base/process/process.h"
 #include "base/text.h"
 #include "testing/home.h"
 
@@ -79,6 +80,22 @@ TEST_F(Checkpoints, UndoWhatARunChanged) {
     EXPECT_EQ(files::Stat(file("bin/run"))->Mode, 0755u);
     EXPECT_EQ(read("new/b.txt"), "(missing)");
     EXPECT_EQ(store.Restore("x", false).error().Text(), "no checkpoint \"x\"");
+}
+
+// Else "git add -A" would commit them, with what the person has just taken out of a file.
+TEST_F(Checkpoints, GitDoesNotSeeTheCopies) {
+    base::Context ctx;
+    const auto git = [&](const std::string& line) {
+        return base::Run(ctx, {.Arguments = {"sh", "-c", "git " + line}, .Folder = workspace}).value().Output;
+    };
+    write("a.txt", "secret");
+    git("init -q");
+    store.Begin("run-1", "");
+    change("a.txt", "none");
+    EXPECT_EQ(git("status --porcelain -uall"), "?? a.txt\n");
+    store.Finish();
+    EXPECT_EQ(git("add -A && git ls-files"), "a.txt\n");
+    EXPECT_EQ(restore(), "restored a.txt; deleted ; skipped ");
 }
 
 TEST_F(Checkpoints, LeaveWhatWasChangedSinceUnlessForced) {

@@ -89,6 +89,16 @@ TEST_F(Looking, ListSortsAndSkips) {
     EXPECT_EQ(Work.Call(*NewListTool(), {{"path", Work.File("../out")}}), Work.File("../out/f") + "\n");
 }
 
+// What the model has just taken out of a file would seem to be there still.
+TEST_F(Looking, CopiesForUndoingAreNotFound) {
+    for (auto name :
+         {"app/.kovowenlo/checkpoints/1/old.py", ".kovowenlo/checkpoints/1/old.py", "checkpoints/a.py"})
+        Work.Write(name, "gone");
+    EXPECT_EQ(Search(R"({"pattern":"gone"})"), "checkpoints/a.py:1: gone\n\n1 match(es) in 1 file(s).");
+    EXPECT_EQ(List(R"({"recursive":true,"pattern":"*.py"})"), "checkpoints/a.py\n");
+    EXPECT_EQ(List(R"({"path":".kovowenlo/checkpoints/1"})"), ".kovowenlo/checkpoints/1/old.py\n");
+}
+
 TEST_F(Looking, BothTellWhereTheyStop) {
     for (int i = 0; i < 600; i++) Work.Write(fmt::format("{:03}", i), "x\nx\nx");
     EXPECT_THAT(

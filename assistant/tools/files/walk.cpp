@@ -2,6 +2,7 @@
 
 #include "assistant/tools/args/workspace.h"
 #include "base/text.h"
+#include "config/home.h"
 
 namespace tools {
 namespace {
@@ -12,6 +13,12 @@ constexpr std::string_view skippedFolders[] = {
     "target", ".next",       ".cache",      ".gradle",       ".idea",
 };
 constexpr int maxDepth = 200;  // each level keeps a folder open
+
+bool isSkipped(std::string_view parent, std::string_view name) {
+    // The copies kept for undoing hold what the files no longer say.
+    return text::IsOneOf(name, skippedFolders) ||
+           (name == "checkpoints" && files::Base(parent) == config::FolderName);
+}
 
 struct walkRoot {
     Root Handle;
@@ -51,7 +58,7 @@ struct walker {
                  int depth) const {
         for (const auto& entry : entries) {
             if (Ctx.Cancelled()) return false;
-            if (entry.IsFolder && text::IsOneOf(entry.Name, skippedFolders)) continue;
+            if (entry.IsFolder && isSkipped(path, entry.Name)) continue;
             const auto ownPath = path == "." ? entry.Name : path + "/" + entry.Name;
             const auto step = Visit({folder, entry, ownPath, Prefix + ownPath});
             if (step == WalkStep::Stop) return false;

@@ -16,7 +16,7 @@ namespace picture {
 namespace {
 
 constexpr int maxScans = 100;  // real pictures have ten; each one is a pass over all pixels
-constexpr int exifMarker = JPEG_APP0 + 1, longestMarker = 0xFFFF;
+constexpr int exifMarker = JPEG_APP0 + 1, scanMarker = 0xDA;
 
 // The library leaves by longjmp when it fails. Between Try and the library nothing may need a destructor.
 class guard : public jpeg_error_mgr {
@@ -65,7 +65,6 @@ base::Result<> withDecoder(std::string_view bytes, Work work) {
         jpeg_create_decompress(&codec);
         codec.progress = &progress;
         jpeg_mem_src(&codec, reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size());
-        jpeg_save_markers(&codec, exifMarker, longestMarker);
         jpeg_read_header(&codec, TRUE);
         work(codec);
     });
@@ -95,10 +94,20 @@ int orientationIn(std::string_view exif) {
     return 1;
 }
 
-int orientationOf(const jpeg_decompress_struct& codec) {
-    for (const auto* marker = codec.marker_list; marker; marker = marker->next) {
-        const std::string_view data(reinterpret_cast<const char*>(marker->data), marker->data_length);
-        if (const int orientation = orientationIn(data); orientation != 1) return orientation;
+// Read here: the library takes hours to keep the markers of a file that has a million of them.
+int orientationOf(std::string_view jpeg) {
+    const auto byte = [&](std::size_t at) { return std::size_t{static_cast<unsigned char>(jpeg[at])}; };
+    for (std::size_t at = 2; at + 4 <= jpeg.size() && byte(at) == 0xFF;) {
+        const auto marker = byte(at + 1), size = byte(at + 2) << 8 | byte(at + 3);
+        if (marker == scanMarker) break;
+        if (marker == 0xFF) {  // fills a gap
+            at++;
+            continue;
+        }
+        if (marker == exifMarker && size > 2)
+            if (const int orientation = orientationIn(jpeg.substr(at + 4, size - 2)); orientation != 1)
+                return orientation;
+        at += 2 + size;
     }
     return 1;
 }
@@ -142,8 +151,8 @@ void inksToColours(Image& image) {
 
 base::Result<Header> MeasureJpeg(std::string_view bytes) {
     Header header{Format::Jpeg};
+    const int orientation = orientationOf(bytes);
     TRY(withDecoder(bytes, [&](jpeg_decompress_struct& codec) {
-        const int orientation = orientationOf(codec);
         header.Width = static_cast<int>(codec.image_width);
         header.Height = static_cast<int>(codec.image_height);
         header.Turned = orientation != 1;
@@ -153,11 +162,10 @@ base::Result<Header> MeasureJpeg(std::string_view bytes) {
 }
 
 base::Result<> DecodeJpeg(std::string_view bytes, Image& into) {
+    const int orientation = orientationOf(bytes);
     return withDecoder(bytes, [&](jpeg_decompress_struct& codec) {
         const bool inks = codec.out_color_space == JCS_CMYK;
         if (!inks) codec.out_color_space = JCS_EXT_RGBA;
-        // Before the library reads on: a marker between two scans would turn what was measured without it.
-        const int orientation = orientationOf(codec);
         jpeg_start_decompress(&codec);
         auto* row = static_cast<JSAMPROW>(codec.mem->alloc_large(reinterpret_cast<j_common_ptr>(&codec),
                                                                  JPOOL_IMAGE, codec.output_width * 4));

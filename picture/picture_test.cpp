@@ -119,6 +119,15 @@ TEST(Picture, IsNotTurnedByWhatFollowsItsFirstScan) {
     expectColour(image, 15, 14, {0, 0, 255, 255});
 }
 
+// The library alone would take hours for it.
+TEST(Picture, AMillionNotesDoNotHoldUpAPhoto) {
+    std::string notes;
+    for (int i = 0; i < 1'000'000; i++) notes.append("\xff\xe1\0\2", 4);
+    const auto photo = EncodeJpeg({16, 32, std::vector<std::uint8_t>(16 * 32 * 4)}, 90).value();
+    const auto image = Decode(withOrientation(photo, 6, true).insert(2, notes)).value();
+    EXPECT_EQ(image.Width, 32);
+}
+
 TEST(Picture, ScalingCountsOnlyColoursThatShow) {
     const Image row{3, 1, {200, 0, 0, 255, 0, 255, 0, 0, 0, 0, 100, 255}};
     EXPECT_THAT(Downscale(row, 1).Pixels, ElementsAre(100, 0, 50, 170));

@@ -2,7 +2,7 @@
 #include <fmt/format.h>
 
 #include "assistant/screen/input.h"
-#include "assistant/tools/screen/tool.h"
+#include "assistant/tools/screen/core/tool.h"
 #include "assistant/tools/screen/tools.h"
 #include "base/text.h"
 #include "base/text_forms.h"

@@ -1,6 +1,6 @@
 #include <fmt/format.h>
 
-#include "assistant/tools/screen/tool.h"
+#include "assistant/tools/screen/core/tool.h"
 #include "assistant/tools/screen/tools.h"
 #include "base/text_forms.h"
 

@@ -2,8 +2,8 @@
 
 #include "assistant/screen/apps/apps.h"
 #include "assistant/tools/browser/core/admission.h"
+#include "assistant/tools/screen/core/tool.h"
 #include "assistant/tools/screen/texts.h"
-#include "assistant/tools/screen/tool.h"
 #include "assistant/tools/screen/tools.h"
 #include "base/text.h"
 

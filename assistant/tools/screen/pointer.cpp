@@ -3,8 +3,8 @@
 
 #include "assistant/screen/aim.h"
 #include "assistant/screen/input.h"
+#include "assistant/tools/screen/core/tool.h"
 #include "assistant/tools/screen/texts.h"
-#include "assistant/tools/screen/tool.h"
 #include "assistant/tools/screen/tools.h"
 #include "base/text.h"
 

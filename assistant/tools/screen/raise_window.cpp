@@ -1,5 +1,5 @@
 #include "assistant/screen/apps/apps.h"
-#include "assistant/tools/screen/tool.h"
+#include "assistant/tools/screen/core/tool.h"
 #include "assistant/tools/screen/tools.h"
 
 namespace tools {

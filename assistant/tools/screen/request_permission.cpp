@@ -3,8 +3,8 @@
 #include "assistant/screen/permissions.h"
 #include "assistant/screen/words/lines.h"
 #include "assistant/tools/args/arguments.h"
+#include "assistant/tools/screen/core/tool.h"
 #include "assistant/tools/screen/texts.h"
-#include "assistant/tools/screen/tool.h"
 #include "assistant/tools/screen/tools.h"
 #include "base/text.h"
 

@@ -6,7 +6,7 @@
 #include "assistant/screen/access/displays.h"
 #include "assistant/screen/capture.h"
 #include "assistant/tools/formats/image_result.h"
-#include "assistant/tools/screen/tool.h"
+#include "assistant/tools/screen/core/tool.h"
 #include "assistant/tools/screen/tools.h"
 #include "picture/picture.h"
 

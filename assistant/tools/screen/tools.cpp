@@ -1,7 +1,7 @@
 #include "assistant/tools/screen/tools.h"
 
 #include "assistant/screen/controller.h"
-#include "assistant/tools/screen/app_tools.h"
+#include "assistant/tools/screen/apps/tools.h"
 
 namespace tools {
 

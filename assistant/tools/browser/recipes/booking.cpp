@@ -6,7 +6,7 @@
 
 #include "assistant/tools/browser/core/action_log.h"
 #include "assistant/tools/browser/core/report.h"
-#include "assistant/tools/browser/recipes/patterns.h"
+#include "assistant/tools/browser/recipes/making/patterns.h"
 #include "base/files/files.h"
 #include "base/text_forms.h"
 

@@ -6,7 +6,7 @@
 #include "assistant/tools/browser/core/report.h"
 #include "assistant/tools/browser/core/steps.h"
 #include "assistant/tools/browser/recipes/booking.h"
-#include "assistant/tools/browser/recipes/patterns.h"
+#include "assistant/tools/browser/recipes/making/patterns.h"
 #include "assistant/tools/browser/recipes/recipes.h"
 #include "assistant/tools/browser/recipes/texts.h"
 #include "base/files/folders.h"

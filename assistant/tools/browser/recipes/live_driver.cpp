@@ -7,8 +7,8 @@
 #include "assistant/tools/browser/core/cycle.h"
 #include "assistant/tools/browser/core/report.h"
 #include "assistant/tools/browser/core/steps.h"
-#include "assistant/tools/browser/recipes/patterns.h"
-#include "assistant/tools/browser/recipes/values.h"
+#include "assistant/tools/browser/recipes/making/patterns.h"
+#include "assistant/tools/browser/recipes/making/values.h"
 #include "base/text.h"
 
 namespace tools {

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-#include "assistant/tools/browser/recipes/folding.h"
-#include "assistant/tools/browser/recipes/patterns.h"
+#include "assistant/tools/browser/recipes/making/folding.h"
+#include "assistant/tools/browser/recipes/making/patterns.h"
 #include "base/text.h"
 
 namespace tools {

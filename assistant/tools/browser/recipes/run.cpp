@@ -4,7 +4,7 @@
 
 #include "assistant/skills/recipe_store.h"
 #include "assistant/tools/browser/core/report.h"
-#include "assistant/tools/browser/recipes/building.h"
+#include "assistant/tools/browser/recipes/making/building.h"
 #include "base/text.h"
 
 namespace tools {

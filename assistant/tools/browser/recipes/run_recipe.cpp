@@ -5,7 +5,7 @@
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/browser/core/action_log.h"
 #include "assistant/tools/browser/recipes/live_driver.h"
-#include "assistant/tools/browser/recipes/naming.h"
+#include "assistant/tools/browser/recipes/making/naming.h"
 #include "assistant/tools/browser/recipes/recipes.h"
 #include "assistant/tools/browser/recipes/run.h"
 #include "assistant/tools/browser/recipes/texts.h"

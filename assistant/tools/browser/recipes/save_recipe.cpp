@@ -5,9 +5,9 @@
 
 #include "assistant/skills/recipe_store.h"
 #include "assistant/tools/args/arguments.h"
-#include "assistant/tools/browser/recipes/building.h"
-#include "assistant/tools/browser/recipes/naming.h"
-#include "assistant/tools/browser/recipes/patterns.h"
+#include "assistant/tools/browser/recipes/making/building.h"
+#include "assistant/tools/browser/recipes/making/naming.h"
+#include "assistant/tools/browser/recipes/making/patterns.h"
 #include "assistant/tools/browser/recipes/recipes.h"
 #include "assistant/tools/browser/recipes/texts.h"
 #include "base/log.h"

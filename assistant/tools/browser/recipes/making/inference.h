@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "assistant/tools/browser/core/action_log.h"
-#include "assistant/tools/browser/recipes/values.h"
+#include "assistant/tools/browser/recipes/making/values.h"
 
 namespace tools {
 

@@ -1,8 +1,8 @@
 #include <fmt/format.h>
 
 #include "assistant/screen/control_click.h"
-#include "assistant/tools/screen/app_tool.h"
-#include "assistant/tools/screen/texts.h"
+#include "assistant/tools/screen/apps/texts.h"
+#include "assistant/tools/screen/apps/tools.h"
 #include "base/text.h"
 
 namespace tools {

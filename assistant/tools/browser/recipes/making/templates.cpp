@@ -1,10 +1,10 @@
-#include "assistant/tools/browser/recipes/templates.h"
+#include "assistant/tools/browser/recipes/making/templates.h"
 
 #include <fmt/format.h>
 
 #include "assistant/tools/browser/core/cycle.h"
-#include "assistant/tools/browser/recipes/inference.h"
-#include "assistant/tools/browser/recipes/patterns.h"
+#include "assistant/tools/browser/recipes/making/inference.h"
+#include "assistant/tools/browser/recipes/making/patterns.h"
 #include "base/text.h"
 #include "net/url.h"
 

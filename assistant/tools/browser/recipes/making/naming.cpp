@@ -1,4 +1,4 @@
-#include "assistant/tools/browser/recipes/naming.h"
+#include "assistant/tools/browser/recipes/making/naming.h"
 
 #include <fmt/format.h>
 #include <re2/re2.h>
@@ -7,7 +7,7 @@
 #include <cmath>
 
 #include "assistant/tools/args/arguments.h"
-#include "assistant/tools/browser/recipes/inference.h"
+#include "assistant/tools/browser/recipes/making/inference.h"
 #include "base/text.h"
 #include "net/url.h"
 

@@ -1,8 +1,8 @@
-#include "assistant/tools/browser/recipes/folding.h"
+#include "assistant/tools/browser/recipes/making/folding.h"
 
 #include "assistant/tools/browser/core/cycle.h"
-#include "assistant/tools/browser/recipes/inference.h"
-#include "assistant/tools/browser/recipes/patterns.h"
+#include "assistant/tools/browser/recipes/making/inference.h"
+#include "assistant/tools/browser/recipes/making/patterns.h"
 #include "base/text.h"
 
 namespace tools {

@@ -1,10 +1,10 @@
 // From a log to a recipe, judged by the sentences in which a person reads it.
-#include "assistant/tools/browser/recipes/building.h"
+#include "assistant/tools/browser/recipes/making/building.h"
 
 #include <gmock/gmock.h>
 
-#include "assistant/tools/browser/recipes/naming.h"
-#include "assistant/tools/browser/recipes/templates.h"
+#include "assistant/tools/browser/recipes/making/naming.h"
+#include "assistant/tools/browser/recipes/making/templates.h"
 #include "base/text.h"
 #include "testing/outcome.h"
 

@@ -1,4 +1,4 @@
-#include "assistant/tools/browser/recipes/values.h"
+#include "assistant/tools/browser/recipes/making/values.h"
 
 #include <algorithm>
 #include <cctype>

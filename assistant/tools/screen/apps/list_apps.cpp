@@ -1,7 +1,7 @@
 #include <fmt/format.h>
 
 #include "assistant/screen/apps/catalogue.h"
-#include "assistant/tools/screen/app_tool.h"
+#include "assistant/tools/screen/apps/tools.h"
 #include "base/text.h"
 
 namespace tools {

@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "assistant/tool.h"
-#include "assistant/tools/browser/recipes/values.h"
+#include "assistant/tools/browser/recipes/making/values.h"
 
 namespace tools {
 

@@ -1,4 +1,4 @@
-#include "assistant/tools/screen/tool.h"
+#include "assistant/tools/screen/core/tool.h"
 
 #include "base/text.h"
 #include "config/version.h"

@@ -1,13 +1,13 @@
-#include "assistant/tools/browser/recipes/inference.h"
+#include "assistant/tools/browser/recipes/making/inference.h"
 
 #include <fmt/format.h>
 
 #include <algorithm>
 
 #include "assistant/tools/browser/core/cycle.h"
-#include "assistant/tools/browser/recipes/folding.h"
-#include "assistant/tools/browser/recipes/patterns.h"
-#include "assistant/tools/browser/recipes/templates.h"
+#include "assistant/tools/browser/recipes/making/folding.h"
+#include "assistant/tools/browser/recipes/making/patterns.h"
+#include "assistant/tools/browser/recipes/making/templates.h"
 #include "base/text.h"
 
 namespace tools {

@@ -1,7 +1,6 @@
-#include "assistant/tools/screen/app_tools.h"
+#include "assistant/tools/screen/apps/tools.h"
 
 #include "assistant/screen/words/matching.h"
-#include "assistant/tools/screen/app_tool.h"
 
 namespace tools {
 

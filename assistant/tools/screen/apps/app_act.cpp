@@ -4,8 +4,8 @@
 #include <cmath>
 
 #include "assistant/screen/apps/apps.h"
-#include "assistant/tools/screen/app_tool.h"
-#include "assistant/tools/screen/texts.h"
+#include "assistant/tools/screen/apps/texts.h"
+#include "assistant/tools/screen/apps/tools.h"
 #include "base/text.h"
 
 namespace tools {

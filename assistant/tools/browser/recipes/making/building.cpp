@@ -1,14 +1,14 @@
-#include "assistant/tools/browser/recipes/building.h"
+#include "assistant/tools/browser/recipes/making/building.h"
 
 #include <fmt/format.h>
 
 #include <algorithm>
 #include <set>
 
-#include "assistant/tools/browser/recipes/folding.h"
-#include "assistant/tools/browser/recipes/inference.h"
-#include "assistant/tools/browser/recipes/patterns.h"
-#include "assistant/tools/browser/recipes/templates.h"
+#include "assistant/tools/browser/recipes/making/folding.h"
+#include "assistant/tools/browser/recipes/making/inference.h"
+#include "assistant/tools/browser/recipes/making/patterns.h"
+#include "assistant/tools/browser/recipes/making/templates.h"
 #include "base/text.h"
 
 namespace tools {

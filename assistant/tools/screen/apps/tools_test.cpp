@@ -1,4 +1,4 @@
-#include "assistant/tools/screen/app_tools.h"
+#include "assistant/tools/screen/apps/tools.h"
 
 #include <fmt/format.h>
 

@@ -1,5 +1,5 @@
 #include "assistant/screen/apps/apps.h"
-#include "assistant/tools/screen/app_tool.h"
+#include "assistant/tools/screen/apps/tools.h"
 
 namespace tools {
 namespace {

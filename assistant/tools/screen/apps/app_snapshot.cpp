@@ -1,6 +1,6 @@
 #include "assistant/screen/apps/apps.h"
-#include "assistant/tools/screen/app_tool.h"
-#include "assistant/tools/screen/texts.h"
+#include "assistant/tools/screen/apps/texts.h"
+#include "assistant/tools/screen/apps/tools.h"
 
 namespace tools {
 namespace {

@@ -1,0 +1,23 @@
+// The tools that work other applications by their numbered controls. Begin with RegisterAppTools.
+#pragma once
+#include "assistant/registry.h"
+#include "assistant/tools/screen/core/tool.h"
+
+namespace tools {
+
+// Whatever the chat's scope is: the Controller refuses at each call what that does not allow.
+void RegisterAppTools(assistant::Registry& registry, const std::shared_ptr<screen::Controller>& control);
+
+std::shared_ptr<Tool> NewListAppsTool(std::shared_ptr<screen::Controller> control);
+std::shared_ptr<Tool> NewAppSnapshotTool(std::shared_ptr<screen::Controller> control);
+std::shared_ptr<Tool> NewAppActTool(std::shared_ptr<screen::Controller> control);
+std::shared_ptr<Tool> NewAppClickTool(std::shared_ptr<screen::Controller> control);
+std::shared_ptr<Tool> NewQuitAppTool(std::shared_ptr<screen::Controller> control);
+
+// Calls that name the same application run in their order, beside those that name others.
+class InAppLane : public assistant::ConcurrencyLane {
+public:
+    std::string Lane(const Arguments& arguments) const override;
+};
+
+}  // namespace tools

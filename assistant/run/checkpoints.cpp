@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <functional>
 
+#include "assistant/settings/agent_folders.h"
 #include "base/files/confined.h"
 #include "base/files/files.h"
 #include "base/log.h"
@@ -181,9 +182,7 @@ base::Result<> CheckpointStore::recordLocked(const std::string& key) {
 base::Result<std::string> CheckpointStore::makeFolderLocked() {
     const auto store = TRY(storeOf(workspace));
     TRY(files::MakeFolders(store));
-    // Else "git add -A" commits what the person has just changed or taken out.
-    if (const auto unlisted = files::Join(store, ".gitignore"); !files::LStat(unlisted))
-        warnIfFailed(writeInto(store, ".gitignore", "*\n"), unlisted);
+    KeepFromGit(store, "*\n");
     for (auto time = current->Created; !hasFolder; time = time + std::chrono::milliseconds(1)) {
         current->ID = idAt(time);
         const auto path = files::Join(store, current->ID);

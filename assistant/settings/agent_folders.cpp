@@ -2,6 +2,7 @@
 
 #include "base/files/confined.h"
 #include "base/files/files.h"
+#include "base/log.h"
 #include "base/text.h"
 #include "config/home.h"
 
@@ -27,6 +28,13 @@ AgentFolder PersonsFolder(std::string_view name) {
 AgentFolder ProjectsFolder(const std::string& workspace, std::string_view name) {
     if (text::Trim(workspace).empty()) return {};
     return {files::Confined(workspace, files::Join(config::FolderName, name)).value_or(""), workspace};
+}
+
+void KeepFromGit(const std::string& folder, std::string_view patterns) {
+    const auto path = files::Join(folder, ".gitignore");
+    if (files::LStat(path)) return;
+    if (auto written = files::WriteAtomic(path, patterns); !written)
+        base::log::Warn("git will see private files", {{"folder", folder}, {"error", written.error()}});
 }
 
 }  // namespace assistant

@@ -20,4 +20,8 @@ struct AgentFolder {
 AgentFolder PersonsFolder(std::string_view name);  // in the configuration folder
 AgentFolder ProjectsFolder(const std::string& workspace, std::string_view name);
 
+// What the person alone needs lies in a project's folder: "git add -A" would commit it. `patterns` are lines of
+// a .gitignore, which is written unless there is one.
+void KeepFromGit(const std::string& folder, std::string_view patterns);
+
 }  // namespace assistant

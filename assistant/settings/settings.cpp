@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "assistant/settings/agent_folders.h"
 #include "base/files/confined.h"
 #include "base/files/file_lock.h"
 #include "base/files/files.h"
@@ -150,7 +151,12 @@ base::Result<> UpdateSettings(RuleSource scope, const std::string& workspace,
         const auto held =
             TRY(base::FolderLock::TakeFor(path, IsOfFolder(scope) ? 0755 : config::HomeFolderMode));
         auto settings = TRY(ReadSettings(path));
-        if (change(settings)) TRY(writeLocked(path, settings));
+        if (change(settings)) {
+            const bool isNew = !files::LStat(path);
+            TRY(writeLocked(path, settings));
+            if (isNew && scope == RuleSource::LocalSettings)
+                KeepFromGit(std::string(files::Folder(path)), "/.gitignore\n/settings.local.json\n");
+        }
     }
     return IsOfFolder(scope) ? RecordConsent(workspace, approved) : base::Result<>();
 }

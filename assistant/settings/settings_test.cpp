@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "base/files/files.h"
+#include "base/process/process.h"
 #include "testing/home.h"
 
 namespace assistant {
@@ -159,6 +160,28 @@ TEST_F(SettingsFiles, KeepWhatOthersWroteIntoThem) {
 )-");
     EXPECT_EQ(files::Stat(pathOf(RuleSource::LocalSettings))->Mode, 0600u);
     EXPECT_EQ(policy->Rules().size(), 3u);  // granted each time; "read" waits for consent
+}
+
+// A colleague who clones the project would be asked to approve them.
+TEST_F(SettingsFiles, GitSeesTheProjectsButNotThePersons) {
+    base::Context ctx;
+    const auto filesInGit = [&] {
+        return base::Run(ctx, {.Arguments = {"sh", "-c", "git init -q && git add -A && git ls-files"},
+                               .Folder = workspace})
+            .value()
+            .Output;
+    };
+    write(RuleSource::ProjectSettings, "{}");
+    load();
+    ASSERT_TRUE(PersistRule(policy.get(), workspace, {RuleSource::LocalSettings, Behavior::Allow, "bash"}));
+    EXPECT_EQ(filesInGit(), ".kovowenlo/settings.json\n");
+
+    // Where the project has a word on it, that holds.
+    const auto ignored = home.File("work/.kovowenlo/.gitignore");
+    ASSERT_TRUE(files::Write(ignored, "/other\n"));
+    ASSERT_TRUE(files::Remove(pathOf(RuleSource::LocalSettings)));
+    ASSERT_TRUE(PersistRule(policy.get(), workspace, {RuleSource::LocalSettings, Behavior::Allow, "bash"}));
+    EXPECT_EQ(*files::Read(ignored), "/other\n");
 }
 
 TEST_F(SettingsFiles, RememberOnlyWhatMayBeWritten) {

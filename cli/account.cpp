@@ -2,6 +2,7 @@
 
 #include "base/process/console.h"
 #include "cli/engine/engine.h"
+#include "config/environment.h"
 #include "config/services.h"
 #include "internal/browser/browser.h"
 
@@ -22,6 +23,11 @@ base::Result<> SigninHandler(base::Context& ctx) {
 base::Result<> SignoutEndpoint(base::Context& ctx) {
     const auto done = engineClient().Signout(ctx);
     if (!done && !done.error().As<sdk::AuthorizationError>()) return done;
+    if (::config::NoAccount()) {
+        base::Print(stdout, "With your own cloud there is no account to sign out of.{}\n\n",
+                    done ? " This device has a new key." : "");
+        return {};
+    }
     base::Print(stdout, "{} {}\n\n", done ? "You have signed out of" : "You are not signed in to",
                 ::config::ServiceDomain);
     return {};

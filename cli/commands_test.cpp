@@ -100,6 +100,15 @@ TEST_F(Commands, ShowNoLiveEscapesOfAnAccount) {
     EXPECT_EQ(Type({"signin"}).Output, "You are already signed in as user '^[[2JAda'\n\n");
 }
 
+TEST_F(Commands, SignOutNamesNoAccountWhereThereIsNone) {
+    engine.Server.Answer("POST", "/api/signout", 200, "null");
+    EXPECT_EQ(Type({"signout"}).Output, "You have signed out of orvanta.example\n\n");
+    const test::Variable cloud("KOVOWENLO_CLOUD_BASE_URL", "https://own.example"),
+        key("KOVOWENLO_API_KEY", "k");
+    EXPECT_EQ(Type({"signout"}).Output,
+              "With your own cloud there is no account to sign out of. This device has a new key.\n\n");
+}
+
 TEST_F(Commands, RunAsksWithWhatWasPipedAndTyped) {
     ModelWith({"completion", "thinking", "vision"});
     engine.Server.On("POST", "/api/generate", [](net::Request&, net::ResponseWriter& out) {
@@ -238,6 +247,8 @@ TEST(Settings, KeepWhatOthersWrote) {
     EXPECT_EQ(config::LastModel(), "");
     ASSERT_TRUE(config::SetLastModel("m"));
     EXPECT_EQ(config::LastModel(), "m");
+    ASSERT_TRUE(config::SetLastModel("m", "https://a.example"));
+    EXPECT_EQ(config::LastModelCloud(), "https://a.example");
     EXPECT_THAT(files::Read(path).value_or(""), HasSubstr(R"("dark": true)"));
 
     ASSERT_TRUE(files::Write(path, "{broken"));

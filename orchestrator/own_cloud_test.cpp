@@ -160,6 +160,7 @@ TEST(OwnCloud, IsNotAskedForMoreThanItsModelCanDo) {
     engine engine;
     refuse(engine,
            {{R"("max_tokens":90)", "max_tokens: 90 > 50, which is the maximum allowed number of output tokens"},
+            {R"("max_tokens":8)", "could not finish: max_tokens was reached; try again with higher max_tokens"},
             {R"("reasoning_effort":"none")", "'reasoning_effort' does not support 'none' with this model"}});
     const struct {
         const char* more;
@@ -168,7 +169,9 @@ TEST(OwnCloud, IsNotAskedForMoreThanItsModelCanDo) {
     } steps[] = {
         {R"(,"options":{"num_predict":90},"think":false)", 3, ""},
         {R"(,"options":{"num_predict":90},"think":false)", 4, ""},
-        {R"(,"options":{"num_predict":40},"think":"low")", 5, R"("max_tokens":40,"reasoning_effort":"low")"}};
+        {R"(,"options":{"num_predict":40},"think":"low")", 5, R"("max_tokens":40,"reasoning_effort":"low")"},
+        {R"(,"options":{"num_predict":8})", 7, ""},
+        {R"(,"options":{"num_predict":50})", 8, R"("max_tokens":50)"}};
     for (const auto& step : steps) {
         EXPECT_EQ(ask(engine, "/api/chat", "m", step.more).Status, 200);
         EXPECT_EQ(engine.Cloud.Server.Requests("/v1/chat/completions").size(), step.requestsSoFar);

@@ -24,9 +24,9 @@ void printWarning(std::string_view warning) {
 
 base::Result<> runAgent(base::Context& ctx, const sdk::Client& client) {
     agentHost host(client);
-    const auto last = config::LastModel();
-    auto options = TRY(host.StartOptions(ctx, std::string(text::Trim(last))));
-    if (!options.Model.empty() && options.Model != last) TRY(config::SetLastModel(options.Model));
+    const auto last = config::LastModel(), cloud = config::LastModelCloud();
+    auto options = TRY(host.StartOptions(ctx, std::string(text::Trim(last)), cloud));
+    if (!options.Model.empty() && options.Model != last) TRY(config::SetLastModel(options.Model, cloud));
     for (const auto& warning : options.TakeWarnings()) printWarning(warning);
 
     // A line of the log would tear the live view. Who wants it sends standard error to a file.

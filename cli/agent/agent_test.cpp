@@ -62,6 +62,12 @@ TEST_F(Agent, OnlyAnUnknownModelIsForgiven) {
     EXPECT_FALSE(host.StartOptions(ctx, "m"));
 }
 
+TEST_F(Agent, AnUnlistedModelIsForgottenOnlyAtAnotherCloud) {
+    Shows(R"({"remote_host":"https://one.example"})");
+    EXPECT_EQ(host.StartOptions(ctx, "m", "https://one.example").value().Model, "m");
+    EXPECT_EQ(host.StartOptions(ctx, "m", "https://two.example").value().Model, "");
+}
+
 TEST_F(Agent, FindsTheContextWindowWhereverItIsTold) {
     engine.Server.Answer("GET", "/api/experimental/model-recommendations", 200,
                          R"({"recommendations":[{"model":"Big:latest","context_length":999}]})");

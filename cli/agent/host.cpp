@@ -49,12 +49,13 @@ agentHost::agentHost(sdk::Client client)
 
 agentHost::~agentHost() { shells->Close(); }
 
-base::Result<Options> agentHost::StartOptions(base::Context& ctx, std::string model) {
+base::Result<Options> agentHost::StartOptions(base::Context& ctx, std::string model,
+                                              std::string_view chosenAt) {
     auto shown = model.empty() ? sdk::ShowResponse() : client.Show(ctx, {.Model = model});
     const auto* refused = shown ? nullptr : shown.error().As<sdk::StatusError>();
     if ((refused && refused->StatusCode == 404) ||
-        (shown && !shown->RemoteHost.empty() &&
-         shown->RemoteModel.empty())) {  // the person may have changed clouds
+        (shown && !shown->RemoteHost.empty() && shown->RemoteModel.empty() &&
+         shown->RemoteHost != chosenAt)) {  // the person may have changed clouds
         model.clear();
         shown = sdk::ShowResponse();
     }
@@ -94,7 +95,10 @@ void agentHost::connect(Options& options) {
     options.ContextWindowTokensForModel = [this](auto& ctx, auto& model, std::int64_t fallback) {
         return agentContextWindowForModel(ctx, client, model, fallback);
     };
-    options.OnModelSelected = [](auto&, auto& model) { return config::SetLastModel(model); };
+    options.OnModelSelected = [this](auto& ctx, auto& model) {
+        const auto shown = client.Show(ctx, {.Model = model});
+        return config::SetLastModel(model, shown ? shown->RemoteHost : "");
+    };
     options.ReloadSkills = [this] { return loadSkills(); };
     options.TakeWarnings = [this] { return std::exchange(warnings, {}); };
 

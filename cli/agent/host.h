@@ -19,8 +19,10 @@ public:
     explicit agentHost(sdk::Client client);
     ~agentHost();
 
-    // A model that the engine doesn't know counts as none: then the chat begins with its picker.
-    base::Result<tui::chat::Options> StartOptions(base::Context& ctx, std::string model);
+    // A model that the engine doesn't know counts as none: then the chat begins with its picker. So does one
+    // that the cloud doesn't list, unless it was chosen at that cloud's address.
+    base::Result<tui::chat::Options> StartOptions(base::Context& ctx, std::string model,
+                                                  std::string_view chosenAt = "");
 
 private:
     void connect(tui::chat::Options& options);

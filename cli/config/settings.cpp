@@ -20,19 +20,27 @@ base::Result<settings> load() {
     return read;
 }
 
-}  // namespace
-
-std::string LastModel() {
+std::string textOf(const std::string& key) {
     const auto saved = load();
-    const auto model = saved ? saved->find("last_model") : settings::const_iterator();
-    return saved && model != saved->end() ? std::string(json::Text(&model->second)) : std::string();
+    if (!saved) return "";
+    const auto found = saved->find(key);
+    return found == saved->end() ? "" : std::string(json::Text(&found->second));
 }
 
-base::Result<> SetLastModel(const std::string& name) {
+constexpr auto lastModel = "last_model", lastModelCloud = "last_model_cloud";
+
+}  // namespace
+
+std::string LastModel() { return textOf(lastModel); }
+std::string LastModelCloud() { return textOf(lastModelCloud); }
+
+base::Result<> SetLastModel(const std::string& name, const std::string& cloud) {
     const auto& file = ::config::CommandLineFile;
     const auto held = TRY(base::FolderLock::TakeFor(TRY(file.Path()), ::config::HomeFolderMode));
     auto changed = TRY(load());
-    changed["last_model"] = name;
+    changed[lastModel] = name;
+    changed.erase(lastModelCloud);
+    if (!cloud.empty()) changed[lastModelCloud] = cloud;
     return file.Write(json::Write(changed, {.Indent = 2, .EscapeHtml = true}));
 }
 

@@ -216,9 +216,8 @@ base::Result<> loadOrUnloadModel(base::Context& ctx, const runOptions& options) 
     TRY(checkSignedIn(ctx));
     if (options.ShowConnect)
         base::Print(stderr, "Connecting to '{}' on {} ⚡\n",
-                    model.RemoteModel.empty() ? options.Model : model.RemoteModel,
-                    ::config::CloudName());
-    if (auto saved = config::SetLastModel(options.Model); !saved)
+                    model.RemoteModel.empty() ? options.Model : model.RemoteModel, ::config::CloudName());
+    if (auto saved = config::SetLastModel(options.Model, model.RemoteHost); !saved)
         base::Print(stderr, "warning: the next conversation will not start with this model: {}\n",
                     saved.error().Text());
     return {};

@@ -88,8 +88,8 @@ private:
 }  // namespace
 
 Selector::Selector(std::string title, std::vector<SelectItem> items, std::string_view current,
-                   std::string_view filter)
-    : title(std::move(title)), items(std::move(items)) {
+                   std::string_view filter, TypedItem typed)
+    : title(std::move(title)), items(std::move(items)), typed(std::move(typed)) {
     setFilter(std::string(text::Trim(filter)));
     if (this->filter.empty()) Move(cursorForCurrent(visible, std::string(current)));
 }
@@ -103,6 +103,7 @@ void Selector::setFilter(std::string text) {
     const auto scoreOf = [&](const SelectItem& item) { return matchScore(item, query); };
     std::erase_if(visible, [&](const auto& item) { return !scoreOf(item); });
     std::ranges::stable_sort(visible, {}, scoreOf);
+    if (auto item = typed ? typed(filter) : std::nullopt) visible.push_back(*std::move(item));
 }
 
 void Selector::Type(std::string_view text) { setFilter(filter + std::string(text)); }

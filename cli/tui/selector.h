@@ -1,5 +1,7 @@
 // A list that the person narrows by typing and moves through. What Enter and Esc mean is up to its owner.
 #pragma once
+#include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -16,11 +18,14 @@ struct SelectItem {
     std::string AvailabilityBadge{};  // shown while the cursor is on it
 };
 
+// The last item, where what is typed can itself be chosen.
+using TypedItem = std::function<std::optional<SelectItem>(const std::string& filter)>;
+
 class Selector {
 public:
     // Without a filter, the cursor begins on the item of the name `current`.
     Selector(std::string title, std::vector<SelectItem> items, std::string_view current,
-             std::string_view filter);
+             std::string_view filter, TypedItem typed = {});
 
     void Press(const term::Key& key);
     void Type(std::string_view text);
@@ -43,6 +48,7 @@ private:
 
     std::string title;
     std::vector<SelectItem> items;
+    TypedItem typed;
     std::string filter;
     std::vector<SelectItem> visible;
     int cursor = 0;  // in `visible`

@@ -1,7 +1,5 @@
 #include "orchestrator/relay/model_habits.h"
 
-#include <algorithm>
-
 namespace orchestrator {
 namespace {
 
@@ -21,14 +19,12 @@ bool modelHabits::Has(const std::string& model, habit asked) const {
 
 void modelHabits::NoteRefusedLimit(const std::string& model, std::int64_t limit) {
     std::lock_guard lock(mutex);
-    auto& least = refusedLimits.try_emplace(model, limit).first->second;
-    least = std::min(least, limit);
+    refusedLimits.emplace(model, limit);
 }
 
 bool modelHabits::TakesLimit(const std::string& model, std::int64_t limit) const {
     std::lock_guard lock(mutex);
-    const auto refused = refusedLimits.find(model);
-    return refused == refusedLimits.end() || limit < refused->second;
+    return !refusedLimits.contains({model, limit});
 }
 
 void modelHabits::Keep(const std::string& model, const std::string& call, keepsake what, json::Raw sent) {

@@ -31,7 +31,7 @@ class modelHabits {
 public:
     void Note(const std::string& model, habit seen);
     bool Has(const std::string& model, habit asked) const;
-    // Of the tokens of an answer. What is below the least that was refused is taken.
+    // Of the tokens of an answer. One may be refused as too small, so it says nothing of others.
     void NoteRefusedLimit(const std::string& model, std::int64_t limit);
     bool TakesLimit(const std::string& model, std::int64_t limit) const;
 
@@ -45,7 +45,7 @@ private:
     // Guarded by mutex.
     mutable std::mutex mutex;
     std::set<std::pair<std::string, habit>> habits;
-    std::map<std::string, std::int64_t> refusedLimits;
+    std::set<std::pair<std::string, std::int64_t>> refusedLimits;
     std::map<keepsakeKey, json::Raw> keepsakes;
     std::deque<keepsakeKey> oldestFirst;  // the keys of `keepsakes`
     std::size_t keptBytes = 0;

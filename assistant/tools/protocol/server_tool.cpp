@@ -30,8 +30,21 @@ std::string describeArguments(const Arguments& arguments) {
     return text::Join(shown, ", ");
 }
 
-// Puts what a schema refers to ("#/$defs/Place") into its place: our record of a schema knows no references,
-// and nor do all providers. One that leads into itself ends after some rounds.
+// What is to hold beside the rest, as an "allOf" says it; the rest goes first.
+void addTo(json::Object& schema, const json::Object& further) {
+    for (const auto& member : further) {
+        auto& own = schema[member.key()];
+        if (own.is_object() && member.value().is_object())
+            for (const auto& property : member.value().get_object()) own.get_object().insert(property);
+        else if (own.is_array() && member.value().is_array() && member.key() == "required")
+            for (const auto& name : member.value().get_array()) own.get_array().push_back(name);
+        else if (own.is_null())
+            own = member.value();
+    }
+}
+
+// Puts what a schema refers to ("#/$defs/Place") into its place, and what its "allOf" lists: our record of a
+// schema knows neither, and nor do all providers. One that leads into itself ends after some rounds.
 class referenceInliner {
 public:
     explicit referenceInliner(const json::Value& schema) : whole(schema) {}
@@ -52,6 +65,12 @@ public:
         for (const auto& member : schema.get_object())  // beside a reference: what this place is for
             if (member.key() != "$defs" && (member.key() != "$ref" || reference.empty()))
                 members[member.key()] = Inline(member.value(), depth);
+        if (const auto* all = members.if_contains("allOf"); all && all->is_array()) {
+            const auto parts = all->get_array();
+            members.erase("allOf");
+            for (const auto& part : parts)
+                if (part.is_object()) addTo(members, part.get_object());
+        }
         return members;
     }
 
@@ -76,7 +95,7 @@ private:
 
 // The order of the properties is lost where there are references.
 std::string withoutReferences(const std::string& schema) {
-    if (!schema.contains("\"$ref\"")) return schema;
+    if (!schema.contains("\"$ref\"") && !schema.contains("\"allOf\"")) return schema;
     const auto whole = json::Parse(schema);
     return whole ? json::Write(referenceInliner(*whole).Inline(*whole)) : schema;
 }

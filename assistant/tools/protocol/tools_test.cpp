@@ -56,7 +56,9 @@ TEST_F(ProtocolTools, AreOfferedWithWhatTheirSchemaRefersTo) {
     auto& tool =
         Offer(R"(,"inputSchema":{"$defs":{"Place":{"type":"object","properties":{"city":{"type":"string"},
         "near":{"$ref":"#/$defs/Place"}}}},"properties":{"from":{"$ref":"#/$defs/Place","description":"Start"},
-        "to":{"anyOf":[{"$ref":"#/properties/from"},{"type":"null"}]},"x":{"$ref":"#/none"}}})");
+        "to":{"anyOf":[{"$ref":"#/properties/from"},{"type":"null"}]},"x":{"$ref":"#/none"},
+        "by":{"allOf":[{"$ref":"#/$defs/Place"},{"properties":{"car":{"type":"boolean"}},"required":["car"]}],
+        "description":"Way"}}})");
     const auto schema = tool.Schema().String();
     EXPECT_THAT(
         schema,
@@ -64,6 +66,9 @@ TEST_F(ProtocolTools, AreOfferedWithWhatTheirSchemaRefersTo) {
                   R"("near":{"type")"));
     EXPECT_THAT(schema, HasSubstr(R"("to":{"anyOf":[{"type":"object","description":"Start",)"));
     EXPECT_THAT(schema, HasSubstr(R"("x":{})"));
+    EXPECT_THAT(schema, HasSubstr(R"("by":{"type":"object","description":"Way","properties":{"car":)"
+                                  R"({"type":"boolean"},"city":{"type":"string"},)"));
+    EXPECT_THAT(schema, HasSubstr(R"("required":["car"]},"from":)"));
     EXPECT_THAT(schema, testing::Not(HasSubstr("$")));
 }
 

@@ -7,6 +7,7 @@
 #include "internal/html/charset.h"
 #include "internal/html/page_text.h"
 #include "net/client.h"
+#include "net/proxy.h"
 #include "net/target.h"
 
 namespace tools {
@@ -26,6 +27,8 @@ base::Result<response> get(base::Context& ctx, const net::Url& url, std::vector<
         {"User-Agent", fmt::format("Mozilla/5.0 (compatible; KovoWenlo/1.0; +{})", config::WebsiteUrl)},
         {"Accept", "text/html,application/xhtml+xml,application/xml;q=0.9,text/plain;q=0.8,*/*;q=0.5"},
     };
+    // A proxy finds the host by itself, and where there is one, nothing else may lead out.
+    if (TRY(net::ProxyFor(url))) checked.clear();
     const net::Client client{.Redirects = net::Redirects::Refuse};
     return client.Do(ctx, {.Url = url.Text(), .Headers = std::move(headers), .Addresses = std::move(checked)});
 }

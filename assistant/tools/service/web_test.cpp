@@ -138,6 +138,13 @@ TEST_F(LocalFetch, TurnsPagesIntoText) {
     EXPECT_EQ(visit("/missing"), "error: " + host + " returned 404 Not Found");
 }
 
+TEST_F(LocalFetch, GoesThroughTheProxy) {
+    serve("/page", "text/plain", "by proxy");
+    const test::Variable proxy("http_proxy", site.Url());
+    EXPECT_EQ(fetch("http://site.test:1/page"), "Content:\nby proxy");
+    EXPECT_THAT(fetch("http://127.0.0.1:1/page"), HasSubstr("resolves to this machine"));
+}
+
 TEST_F(LocalFetch, StepsInWhenTheCloudOnlySaysThatItHasNoRoute) {
     engine.Server.Answer("POST", fetchRoute, 502, R"({"error":"Endpoint not found"})");
     serve("/", "text/plain", "here");

@@ -362,6 +362,9 @@ TEST_F(Chat, TakesAModelThatIsNotListedWhereTheCloudMayHaveIt) {
     Expect("/model big:free\r", "Switched to big:free, but");
     Expect("/model gone\r", "Select model gone");
     Expect("\x7f\x7f\x7f\x7ftyped\r", "Switched to typed, but");
+    Expect("/model sma\r", "▸ small");
+    Expect("\x1b[B", "▸ sma (as typed");
+    Expect("\r", "Switched to sma, but");
     listed.clear();
     Expect("/model\r", "Name one yourself: /model NAME");
 }

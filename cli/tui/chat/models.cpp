@@ -11,7 +11,9 @@ void Model::openModelPicker(base::Context& ctx, std::string_view filter, bool at
     if (!options().ModelOptions) return fail("Model picker is unavailable.");
     const auto listed = options().ModelOptions(ctx);
     auto models = NormalizeModelOptions(listed.value_or(std::vector<ModelOption>()));
-    if (!models.empty()) modelPicker.emplace(std::move(models), options().Model, filter, atStart);
+    const bool takesUnlisted = options().TakesUnlisted && options().TakesUnlisted(ctx, "any");
+    if (!models.empty())
+        modelPicker.emplace(std::move(models), options().Model, filter, atStart, takesUnlisted);
     if ((!modelPicker || !modelPicker->Selected()) && takeUnlistedModel(ctx, filter)) return;
     status.clear();
     if (modelPicker) return;
@@ -19,8 +21,7 @@ void Model::openModelPicker(base::Context& ctx, std::string_view filter, bool at
         fail("Could not list models: " + listed.error().Text());
     else
         transcript.Add(Role::System, "No models available.");
-    if (options().TakesUnlisted && options().TakesUnlisted(ctx, "any"))
-        transcript.Add(Role::System, "Name one yourself: /model NAME");
+    if (takesUnlisted) transcript.Add(Role::System, "Name one yourself: /model NAME");
 }
 
 // A person's own cloud may run more than it lists.

@@ -204,8 +204,10 @@ TEST_F(AgentSocket, ExpandsCommandsAndLoadsSkills) {
     EXPECT_THAT(engine.WaitForChat(3).Messages.back().Content, HasSubstr("Sort by colour."));
     EXPECT_EQ(assistant::LoadSkillState()->UsesOf("tidy").size(), 2);
 
+    Write("../.kovowenlo/settings.json", "{");  // read for the rules, and again for the hooks
     const auto window = Converse({.Prompt = "Do it", .SkillName = "gone"});
-    EXPECT_THAT(window.Seen.at(0).Diagnostics, ElementsAre(StartsWith("skill \"gone\" is not available: ")));
+    EXPECT_THAT(window.Seen.at(0).Diagnostics,
+                ElementsAre(HasSubstr("is not valid JSON"), StartsWith("skill \"gone\" is not available: ")));
     EXPECT_EQ(Stored().back(), "assistant: Yes.");
 }
 

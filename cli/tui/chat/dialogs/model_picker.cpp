@@ -4,6 +4,7 @@
 #include <set>
 
 #include "base/text.h"
+#include "internal/refname/refname.h"
 
 namespace cli::tui::chat {
 namespace {
@@ -28,6 +29,18 @@ std::vector<SelectItem> selectorItems(std::vector<ModelOption> options, const st
     return items;
 }
 
+TypedItem unlistedItem(std::vector<ModelOption> options) {
+    return [options = std::move(options)](const std::string& filter) -> std::optional<SelectItem> {
+        const std::string name(text::Trim(filter));
+        const auto isIt = [&](const ModelOption& option) {
+            return text::EqualFold(option.Name, name) ||
+                   text::EqualFold(option.Name, refname::WithCloudSource(name));
+        };
+        if (name.empty() || std::ranges::any_of(options, isIt)) return std::nullopt;
+        return SelectItem{.Name = name, .AvailabilityBadge = "as typed; your cloud doesn't list it"};
+    };
+}
+
 }  // namespace
 
 std::vector<ModelOption> NormalizeModelOptions(std::vector<ModelOption> options) {
@@ -44,8 +57,9 @@ std::vector<ModelOption> NormalizeModelOptions(std::vector<ModelOption> options)
 }
 
 ModelPicker::ModelPicker(std::vector<ModelOption> options, const std::string& current, std::string_view filter,
-                         bool atStart)
-    : List("Select model", selectorItems(options, current, atStart), atStart ? current : "", filter),
+                         bool atStart, bool takesUnlisted)
+    : List("Select model", selectorItems(options, current, atStart), atStart ? current : "", filter,
+           takesUnlisted ? unlistedItem(options) : TypedItem()),
       options(std::move(options)),
       atStart(atStart) {
     List.HelpText = "↑/↓ navigate • enter select • type search • esc cancel";
@@ -53,7 +67,8 @@ ModelPicker::ModelPicker(std::vector<ModelOption> options, const std::string& cu
 
 const ModelOption* ModelPicker::Selected() const {
     const auto* item = List.Selected();
-    return item ? &*std::ranges::find(options, item->Name, &ModelOption::Name) : nullptr;
+    const auto found = item ? std::ranges::find(options, item->Name, &ModelOption::Name) : options.end();
+    return found == options.end() ? nullptr : &*found;
 }
 
 term::Rows ModelPicker::Rows(const Screen& screen) const {

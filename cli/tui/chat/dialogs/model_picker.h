@@ -14,11 +14,12 @@ std::vector<ModelOption> NormalizeModelOptions(std::vector<ModelOption> options)
 
 class ModelPicker {
 public:
-    // `atStart`: it fills the view, and begins with the current model.
+    // `atStart`: it fills the view, and begins with the current model. `takesUnlisted`: a name that is typed
+    // can be chosen too.
     ModelPicker(std::vector<ModelOption> options, const std::string& current, std::string_view filter,
-                bool atStart);
+                bool atStart, bool takesUnlisted = false);
 
-    const ModelOption* Selected() const;  // null when nothing matches
+    const ModelOption* Selected() const;  // null when nothing matches, or what was typed is chosen
     bool FillsView() const { return atStart; }
     term::Rows Rows(const Screen& screen) const;
 

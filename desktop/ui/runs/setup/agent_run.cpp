@@ -230,7 +230,8 @@ mcp::Config AgentRun::loadServers(base::Context& ctx) const {
 }
 
 void AgentRun::note(const std::vector<base::Error>& errors) {
-    for (const auto& error : errors) Diagnostics.push_back(error.Text());
+    for (const auto& error : errors)  // a broken settings file fails for the rules and again for the hooks
+        if (std::ranges::count(Diagnostics, error.Text()) == 0) Diagnostics.push_back(error.Text());
 }
 
 std::shared_ptr<assistant::Compactor> NewCompactor(base::Context& ctx, const RunServices& services,

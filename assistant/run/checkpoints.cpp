@@ -143,8 +143,12 @@ void CheckpointStore::Begin(const std::string& runID, std::string_view prompt) {
                          .Created = now.Local()};
 }
 
-void CheckpointStore::Record(const Classification& call) {
-    if (call.Risk != Risk::ReadOnly && !call.PathsOnlyTighten) Record(call.Paths);
+void CheckpointStore::Record(const Classification& call, const std::string& workingDir) {
+    if (call.Risk == Risk::ReadOnly || call.PathsOnlyTighten) return;
+    auto paths = call.Paths;
+    for (auto& path : paths)
+        if (!path.starts_with('/')) path = files::Join(workingDir, path);
+    Record(paths);
 }
 
 void CheckpointStore::Record(const std::vector<std::string>& paths) {

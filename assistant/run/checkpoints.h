@@ -65,8 +65,9 @@ public:
     explicit CheckpointStore(std::string workspace) : workspace(std::move(workspace)) {}  // an absolute path
 
     void Begin(const std::string& runID, std::string_view prompt);  // finishes one that is still open
-    // Just before the call runs. Does nothing for one that only reads, or whose paths only tighten.
-    void Record(const Classification& call);
+    // Just before the call runs, in `workingDir`: the session may have moved out of the workspace. Does nothing
+    // for one that only reads, or whose paths only tighten.
+    void Record(const Classification& call, const std::string& workingDir);
     // Files that are about to change. Those outside the workspace are not kept.
     void Record(const std::vector<std::string>& paths);
     void Finish();

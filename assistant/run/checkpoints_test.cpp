@@ -60,7 +60,7 @@ TEST_F(Checkpoints, UndoWhatARunChanged) {
     change("a.txt", "first");
     change("alias", "second");
     change("new/b.txt", "made");
-    store.Record(Classification{.Risk = Risk::Destructive, .Paths = {file("bin/run")}});
+    store.Record({.Risk = Risk::Destructive, .Paths = {"run"}}, file("bin"));
     ASSERT_TRUE(files::RemoveAll(file("bin")));
     store.Record({"never-written"});
     store.Finish();
@@ -126,8 +126,8 @@ TEST_F(Checkpoints, KeepNothingOfWhatTheyCannotUndo) {
     for (const auto* path :
          {"../outside", "out", ".", "..dots", ".kovowenlo/checkpoints/x", "loop", "pipe", "plain/x"})
         store.Record({path});
-    store.Record(Classification{.Paths = {"plain"}});
-    store.Record(Classification{.Risk = Risk::Write, .Paths = {"plain"}, .PathsOnlyTighten = true});
+    store.Record(Classification{.Paths = {"plain"}}, workspace);
+    store.Record(Classification{.Risk = Risk::Write, .Paths = {"plain"}, .PathsOnlyTighten = true}, workspace);
     store.Finish();
     EXPECT_FALSE(files::Exists(file(".kovowenlo")));
     EXPECT_FALSE(NewCheckpointStore(" "));

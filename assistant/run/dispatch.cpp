@@ -220,7 +220,7 @@ void batch::execute(plannedToolCall& call, const ToolContext& at) try {
     // Anew: the calls before it may have changed what its paths mean.
     if (const auto* classifier = dynamic_cast<const Classifier*>(call.Tool)) {
         auto classification = classifier->Classify(at, call.Args);
-        if (run.Host.Checkpoints) run.Host.Checkpoints->Record(classification);
+        if (run.Host.Checkpoints) run.Host.Checkpoints->Record(classification, at.WorkingDir);
         call.Paths = std::move(classification.Paths);
     }
     call.Outcome = call.Tool->Execute(ctx, at, call.Args);

@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "assistant/prechecked.h"
+#include "assistant/run/checkpoints.h"
 #include "assistant/run/test_agent.h"
 #include "assistant/tool_batch.h"
 
@@ -226,6 +227,27 @@ TEST_F(Dispatch, AToolCanMoveTheWholeSession) {
     EXPECT_EQ(result.Messages.at(3).Content, worktree + " " + worktree);
     EXPECT_EQ(result.WorkingDir, worktree);
     EXPECT_EQ(Options.Policy->Workspace(), worktree);
+}
+
+// Undoing the turn would otherwise put back what the person has meanwhile written into the file of that name
+// here.
+TEST_F(Dispatch, WhatChangesInAWorktreeIsNotTakenForAChangeHere) {
+    ASSERT_TRUE(files::Write(Workspace + "/notes", "old"));
+    const auto worktree = Workspace + "-feature";
+    ASSERT_TRUE(files::MakeFolders(worktree));
+    AddTool("enter", Risk::Write).Does = [&](auto&&...) { return ToolResult{.Workspace = worktree}; };
+    AddTool("write", Risk::Write).Does = [&](auto&, const ToolContext& at, auto&) {
+        EXPECT_TRUE(files::Write(at.WorkingDir + "/notes", "new"));
+        EXPECT_TRUE(files::Write(Workspace + "/notes", "the person's"));
+        return ToolResult{};
+    };
+    Options.Checkpoints = NewCheckpointStore(Workspace);
+    Model->AnswerWithCall("enter");
+    Model->AnswerWithCall("write", {{"path", "notes"}});
+    Model->AnswerWith("Done.");
+    Say();
+    EXPECT_EQ(files::Read(worktree + "/notes").value(), "new");
+    EXPECT_THAT(Options.Checkpoints->List(), IsEmpty());
 }
 
 TEST_F(Dispatch, ABatchKeepsTheRegistryThatItBeganWith) {

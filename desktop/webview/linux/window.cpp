@@ -8,6 +8,8 @@ namespace {
 using native::On;
 using native::Role;
 
+constexpr int titleBar = 40;  // its height is only known once the window shows, and differs between desktops
+
 class gtkSurface : public Surface {
 public:
     explicit gtkSurface(SurfaceOptions given) : options(std::move(given)) {
@@ -73,6 +75,11 @@ public:
         if (hint == Hint::Fixed) gtk_window_unmaximize(window);
         int above = 0;
         gtk_widget_get_preferred_height(menuBar, nullptr, &above);
+        if (const auto room = workArea(); hint == Hint::None && room.height > 0) {
+            // A taller window would keep its lower edge, with the message field, below the screen's.
+            size.Width = std::min(size.Width, room.width);
+            size.Height = std::min(size.Height, room.height - above - titleBar);
+        }
         // By bounds: a window that is not resizable would take the size of the page's content.
         fixed = hint == Hint::Fixed;
         GdkGeometry bounds{.max_width = size.Width, .max_height = size.Height + above};
@@ -110,6 +117,18 @@ public:
     }
 
 private:
+    // What the desktop's own bars leave free of the window's screen; empty without a screen.
+    GdkRectangle workArea() const {
+        auto* display = gdk_display_get_default();
+        auto* shown = gtk_widget_get_window(GTK_WIDGET(window));
+        auto* monitor = shown ? gdk_display_get_monitor_at_window(display, shown)
+                              : gdk_display_get_primary_monitor(display);
+        if (!monitor) monitor = gdk_display_get_monitor(display, 0);  // under Wayland none is the primary one
+        GdkRectangle room{};
+        if (monitor) gdk_monitor_get_workarea(monitor, &room);
+        return room;
+    }
+
     // A window manager would keep the top left corner in its place.
     void resizeAboutMiddle(int width, int height) {
         int x = 0, y = 0, oldWidth = 0, oldHeight = 0;
@@ -117,12 +136,12 @@ private:
         gtk_window_get_size(window, &oldWidth, &oldHeight);
         gtk_window_resize(window, width, height);
         if (!gtk_widget_get_mapped(GTK_WIDGET(window))) return;
-        GdkRectangle room{};
-        auto* shown = gtk_widget_get_window(GTK_WIDGET(window));
-        gdk_monitor_get_workarea(gdk_display_get_monitor_at_window(gdk_window_get_display(shown), shown),
-                                 &room);
-        gtk_window_move(window, std::max(room.x, x + (oldWidth - width) / 2),
-                        std::max(room.y, y + (oldHeight - height) / 2));
+        const auto room = workArea();
+        const auto inside = [](int at, int from, int free) {
+            return std::clamp(at, from, from + std::max(free, 0));
+        };
+        gtk_window_move(window, inside(x + (oldWidth - width) / 2, room.x, room.width - width),
+                        inside(y + (oldHeight - height) / 2, room.y, room.height - height - titleBar));
     }
 
     void zoom() {

@@ -216,6 +216,25 @@ TEST_F(RealWindow, RemembersItsSizeAndZoomsWithinBounds) {
     });
 }
 
+TEST_F(RealWindow, FitsOnASmallerScreenThanItsLast) {
+    ASSERT_TRUE(store.SetWindowSize({3000, 2000}));
+    play([&] {
+        run("setOnboardingWindow(true)");
+        EXPECT_TRUE(becomes("innerHeight", "660"));
+        run("setOnboardingWindow(false)");
+        GdkRectangle frame{};
+        EXPECT_TRUE(test::Eventually([&] {
+            return onMainThread([&] {
+                g_autoptr(GList) windows = gtk_window_list_toplevels();
+                for (GList* at = windows; at; at = at->next)
+                    if (gtk_widget_get_mapped(GTK_WIDGET(at->data)))
+                        gdk_window_get_frame_extents(gtk_widget_get_window(GTK_WIDGET(at->data)), &frame);
+                return frame.height > 1100 && frame.y >= 0 && frame.y + frame.height <= 1200;
+            });
+        })) << frame.height;
+    });
+}
+
 TEST_F(RealWindow, AsksThePerson) {
     play([&] {
         for (const auto& [key, want] : {std::pair{"Return", "true"}, {"Escape", "false"}}) {

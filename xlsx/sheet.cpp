@@ -72,6 +72,7 @@ base::Result<> Sheet::leaveArray(Position at) {
                 filled != Filled.end() && filled->second == at) {
                 auto& shown = touch(filled->first);
                 shown = {.Style = shown.Style};
+                Edited.push_back(filled->first);
                 Filled.erase(filled);
             }
     return {};
@@ -85,6 +86,7 @@ base::Result<> Sheet::SetValue(Position at, Value value) {
     TRY(leaveArray(at));
     auto& cell = touch(at);
     cell = {.Stored = std::move(value), .Style = cell.Style};
+    Edited.push_back(at);
     return {};
 }
 
@@ -97,6 +99,7 @@ base::Result<> Sheet::SetFormula(Position at, std::string_view formula) {
     auto& cell = touch(at);
     cell = {.Style = cell.Style};
     cell.Formula = std::make_unique<Formula>(std::make_shared<const std::string>(AsStored(formula)), at);
+    Edited.push_back(at);
     return {};
 }
 

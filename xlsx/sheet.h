@@ -41,7 +41,6 @@ struct Cell {
     bool IsEmpty() const {
         return !Formula && (Stored.IsBlank() || (Stored.IsText() && Stored.Text().empty()));
     }
-    bool IsComputable() const { return Formula && Formula->Computable; }
 };
 
 struct RowSettings {
@@ -87,6 +86,7 @@ struct Sheet {
     std::string Frame;  // the part's XML without the rows; empty for a chart's tab, which holds no cells
     std::map<int, double> NewWidths;
     bool Changed = false, FrozenChanged = false, MergesChanged = false;
+    std::vector<Position> Edited;  // since the file was read, results aside
 
     const Cell* Find(Position at) const;
     Position Extent() const;  // the last row and the last column that hold something

@@ -168,6 +168,7 @@ base::Result<> Workbook::read() {
     const auto styles = stylesPart.empty() ? std::string(texts::blank_styles) : TRY(package.Read(stylesPart));
     Styles = TRY(Styles::Parse(styles, package.Read(ofKind("theme")).value_or("")), stylesPart);
     Calendar.From1904 = xml::Child(root, "workbookPr").attribute("date1904").as_bool();
+    isToBeCalculated = xml::Child(root, "calcPr").attribute("fullCalcOnLoad").as_bool();
     for (auto name : xml::Children(xml::Child(root, "definedNames"), "definedName"))
         Names.emplace_back(name.attribute("name").value(), name.text().get(),
                            name.attribute("localSheetId").as_int(-1));
@@ -217,6 +218,11 @@ base::Result<int> Workbook::AddSheet(const std::string& name) {
     sheet.Part = added.Part;
     sheet.Frame = texts::blank_sheet;
     return int(Sheets.size()) - 1;
+}
+
+bool Workbook::HasResult(const Cell& cell) const {
+    const auto& value = cell.Stored;
+    return !value.IsBlank() && !(isToBeCalculated && value.IsNumber() && value.Number() == 0);
 }
 
 std::string Workbook::Shown(const Value& value, int style) const {

@@ -24,6 +24,10 @@ public:
     std::optional<int> FindSheet(std::string_view name) const;
     base::Result<int> AddSheet(const std::string& name);
 
+    // Whether the file has a result for the cell's formula. Where it asks to be calculated on opening, a 0 may
+    // be no more than a placeholder: some programs write it for every formula.
+    bool HasResult(const Cell& cell) const;
+
     // As the person sees the value in a cell of that style.
     std::string Shown(const Value& value, int style) const;
 
@@ -47,6 +51,7 @@ private:
     base::Result<> saveStyles();
 
     Package package;
+    bool isToBeCalculated = false;
     std::string stylesPart;  // empty while it has none
 };
 

@@ -20,6 +20,12 @@ bool fits(const Operand& result, const Area& area) {
     return height == area.Height() && width == area.Width();
 }
 
+// In more than the last digits, on which applications don't agree.
+bool differ(const Value& a, const Value& b) {
+    if (a.Type() != b.Type() || !a.IsNumber()) return a.Type() != b.Type() || a.Plain() != b.Plain();
+    return std::abs(a.Number() - b.Number()) > 1e-9 * std::abs(a.Number());
+}
+
 }  // namespace
 
 std::string FormulaProblem::Text() const {
@@ -49,9 +55,10 @@ Place Calculator::formulaOf(Place place) const {
     return from == filled.end() ? place : Place{place.Sheet, from->second};
 }
 
-std::vector<Position> Calculator::shownIn(Place formula) const {
-    const auto& fills = book.Sheets[formula.Sheet].Find(formula.At)->Formula->Fills;
-    const auto area = fills.value_or(Area::Between(formula.At, formula.At));
+std::vector<Position> Calculator::shownIn(Place place) const {
+    const auto& formula = *book.Sheets[place.Sheet].Find(place.At)->Formula;
+    const auto own = Area::Between(place.At, place.At);
+    const auto area = formula.Computable ? formula.Fills.value_or(own) : own;
     std::vector<Position> all;
     for (int row = area.Top; row <= area.Bottom; row++)
         for (int column = area.Left; column <= area.Right; column++) all.push_back({row, column});
@@ -69,10 +76,45 @@ void Calculator::fail(Place formula, const std::string& why) {
 void Calculator::store(Place formula, const Operand& result) {
     for (const auto at : shownIn(formula)) {
         auto& line = *cells.LineAt(formula.Sheet, at.Column);
-        line.Values[line.From(at.Row)] =
-            ShownValue(result, at.Row - formula.At.Row, at.Column - formula.At.Column);
+        auto& value = line.Values[line.From(at.Row)];
+        auto anew = ShownValue(result, at.Row - formula.At.Row, at.Column - formula.At.Column);
+        if (cells.HasResults && differ(anew, value)) cells.NoteChange({formula.Sheet, at});
+        value = std::move(anew);
         line.Open.erase(at.Row);
     }
+}
+
+void Calculator::keep(Place formula) {
+    for (const auto at : shownIn(formula)) cells.LineAt(formula.Sheet, at.Column)->Open.erase(at.Row);
+}
+
+std::optional<Range> Calculator::run(Place place) {
+    const auto& cell = *book.Sheets[place.Sheet].Find(place.At);
+    const auto& formula = *cell.Formula;
+    const auto text = formula.TextAt(place.At);
+    Evaluator evaluator(ctx, book, cells, memory, place);
+    Operand result;
+    if (formula.Computable)
+        result = evaluator.Run(text, formula.Fills.has_value());
+    else
+        evaluator.Refuse("this checker does not compute such a formula; Excel does on opening");
+    if (evaluator.Awaited) return evaluator.Awaited;
+    if (!evaluator.Halted()) {
+        if (result.Scalar.IsNumber() && cancelsToZero(place, text, result.Scalar.Number())) result = 0;
+        store(place, result);
+        if (formula.Grows && !fits(result, *formula.Fills)) fail(place, std::string(otherSize));
+        return std::nullopt;
+    }
+    // An application that knows more functions may have left a result, on which others rest.
+    Evaluator last(ctx, book, cells, memory, place);
+    const bool hasResult = book.HasResult(cell) && !ctx.Cancelled();
+    if (hasResult) last.CheckLastResult(text);
+    if (last.Awaited) return last.Awaited;
+    if (!hasResult || last.Halted())
+        fail(place, evaluator.Failure);
+    else
+        keep(place);
+    return std::nullopt;
 }
 
 void Calculator::settle(Place first) {
@@ -94,18 +136,10 @@ void Calculator::settle(Place first) {
             tasks.push_back({*needed});
             continue;
         } else {
-            const auto& cell = *book.Sheets[place.Sheet].Find(place.At)->Formula;
-            const auto formula = cell.TextAt(place.At);
-            Evaluator evaluator(ctx, book, cells, memory, place);
-            auto result = evaluator.Run(formula, cell.Fills.has_value());
-            if ((tasks.back().Awaited = evaluator.Awaited)) {
+            if ((tasks.back().Awaited = run(place))) {
                 waiting.insert(place);
                 continue;
             }
-            if (result.Scalar.IsNumber() && cancelsToZero(place, formula, result.Scalar.Number())) result = 0;
-            store(place, result);
-            if (cell.Grows && !fits(result, *cell.Fills)) evaluator.Refuse(std::string(otherSize));
-            if (evaluator.Halted()) fail(place, evaluator.Failure);
         }
         waiting.erase(place);
         tasks.pop_back();
@@ -137,17 +171,21 @@ Calculation Calculate(base::Context& ctx, Workbook& book, Recalculate what) {
     constexpr std::size_t withFormula = 1000;  // more are only ever counted, and a shared formula may be long
     Calculation done;
     Calculator calculator(ctx, book, what);
+    const auto trusted = [&](const Cell& cell) { return what == Recalculate::Missing && book.HasResult(cell); };
     for (int index = 0; index < std::ssize(book.Sheets); index++) {
         auto& sheet = book.Sheets[index];
         const auto all = sheet.Cells();
         for (const auto& [at, cell] : all) {
-            if (sheet.Filled.contains(at))
-                if (const auto part = calculator.Compute({index, at})) sheet.SetResult(at, *part);
-            if (!cell->IsComputable() || (what == Recalculate::Missing && !cell->Stored.IsBlank())) continue;
-            done.Formulas++;
+            if (sheet.Filled.contains(at) && !trusted(*cell))
+                sheet.SetResult(at, calculator.Compute({index, at}).value_or(Value()));
+            if (!cell->Formula || trusted(*cell) || (!cell->Formula->Computable && !book.HasResult(*cell)))
+                continue;
             const auto result = calculator.Compute({index, at});
-            if (result) sheet.SetResult(at, *result);
-            if (result && what == Recalculate::Missing) done.Computed.insert({index, at});
+            const bool isNew = result && differ(*result, cell->Stored);
+            sheet.SetResult(at, result.value_or(Value()));
+            if (!cell->Formula->Computable && result) continue;
+            done.Formulas++;
+            if (isNew && what == Recalculate::Missing) done.Computed.insert({index, at});
             if (result && (!result->IsFault() || what == Recalculate::Missing)) continue;
             done.Problems.push_back({sheet.Name, CellName(at),
                                      done.Problems.size() < withFormula ? cell->Formula->TextAt(at) : "",

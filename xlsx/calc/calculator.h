@@ -26,9 +26,11 @@ public:
 
 private:
     Place formulaOf(Place place) const;
-    std::vector<Position> shownIn(Place formula) const;
+    std::vector<Position> shownIn(Place place) const;
     void settle(Place place);
     void store(Place formula, const Operand& result);
+    std::optional<Range> run(Place formula);  // the cells that it has to wait for
+    void keep(Place formula);
     void fail(Place formula, const std::string& why);
     bool cancelsToZero(Place place, std::string_view formula, double result);
 
@@ -43,7 +45,8 @@ struct Calculation {
     std::set<Place> Computed;              // those of Recalculate::Missing that got a result
     std::vector<FormulaProblem> Problems;  // by sheet, row and column
 };
-// Stores each result in its cell. One that has no result keeps what it had.
+// Stores each result in its cell. A formula that can't be calculated keeps its last result while nothing that
+// it reads has changed, and then has none: a wrong number would be believed.
 Calculation Calculate(base::Context& ctx, Workbook& book, Recalculate what);
 
 }  // namespace xlsx

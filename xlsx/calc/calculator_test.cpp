@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "base/text.h"
+
 namespace xlsx {
 namespace {
 
@@ -30,6 +32,7 @@ TEST_F(Calculating, GivesWhatApplicationsStore) {
         {"Sales[Sum", "the formula is not valid: a bracket is not closed"},
         {"DAY(60)&DAY(61)&WEEKDAY(1)&DATE(1900,3,1)", "291161"},
         {"SUM(Sales[Sum])*Rate+Sales[@Sum]", "37"},
+        {"Sales[[#This Row],Sum]+SUM(Sales[[#Data], [Sum]])", "9"},
         {"ROW( C2 )", "2"},
         {"INDIRECT(\"C2\")",
          "a circular reference with C2: each depends on the other, so Excel warns and shows 0"},
@@ -64,13 +67,63 @@ TEST(ArrayFormulas, AreComputedWithAllThatRestsOnThem) {
                                                "H1 a circular reference wit", "I1 a circular reference wit"));
     EXPECT_EQ(shown({2, 3}) + " " + shown({3, 3}), "20 30");
     EXPECT_EQ(shown({1, 4}) + " " + shown({1, 5}), "60 140");
-    EXPECT_EQ(shown({2, 6}) + " " + shown({1, 11}), "7 8");
+    EXPECT_EQ(shown({2, 6}) + " " + shown({1, 11}), " 8");
 
     EXPECT_EQ(sheet.SetValue({2, 3}, 5).error().Text(),
               "C2: it shows a part of what the array formula in C1 gives; change or clear C1");
     sheet.SetValue({1, 3}, 5).value();
     Calculate(ctx, book, Recalculate::All);
     EXPECT_EQ(shown({1, 4}), "5");
+}
+
+// As long as it is right. Then there is none, lest somebody is told a number that is wrong by now.
+TEST(FormulasThatWeLack, KeepTheirResultUntilSomethingThatTheyReadChanges) {
+    auto blank = Workbook::New().value();
+    blank.AddSheet("S").value();
+    auto package = Package::Open(blank.Save().value()).value();
+    package.Put("xl/worksheets/sheet1.xml",
+                R"(<worksheet><sheetData><row><c r="A1"><v>1</v></c><c r="B1"><f>A1*2</f><v>2</v></c>)"
+                R"(<c r="C1"><f t="array" ref="C1:C2">NEWEST(B1:B3)</f><v>5</v></c>)"
+                R"(<c r="D1"><f>SUM(C1:C2)</f><v>12</v></c><c r="E1" vm="1"><f>B1+1</f><v>3</v></c>)"
+                R"(<c r="F1"><f>NEWEST(H1)</f><v>4</v></c><c r="G1"><f>F1+[1]Costs!A1</f><v>9</v></c>)"
+                R"(</row><row><c r="C2"><v>7</v></c></row></sheetData></worksheet>)");
+    auto book = Workbook::Open(package.Save().value()).value();
+    auto& sheet = book.Sheets[0];
+    const auto calculate = [&] {
+        base::Context ctx;
+        std::vector<std::string> problems, shown;
+        for (const auto& problem : Calculate(ctx, book, Recalculate::All).Problems)
+            problems.push_back(problem.Ref + " " + problem.Result.substr(0, 21));
+        for (int column = 2; column <= 7; column++) shown.push_back(sheet.Find({1, column})->Stored.Plain());
+        return text::Join(shown, " ") + ": " + text::Join(problems, ", ");
+    };
+    EXPECT_EQ(calculate(), "2 5 12 3 4 9: ");
+    sheet.SetValue({1, 1}, 10).value();
+    EXPECT_EQ(calculate(),
+              "20    4 9: C1 NEWEST is not a funct, D1 it depends on S!C1, w, E1 this checker does not");
+    EXPECT_EQ(sheet.Find({2, 3})->Stored.Plain(), "");
+    sheet.SetValue({1, 8}, 1).value();
+    EXPECT_THAT(calculate(), testing::EndsWith("F1 NEWEST is not a funct, G1 it depends on S!F1, w"));
+}
+
+// Some programs calculate nothing and write 0 for every formula.
+TEST(Placeholders, AreNoResults) {
+    auto blank = Workbook::New().value();
+    blank.AddSheet("S").value();
+    auto package = Package::Open(blank.Save().value()).value();
+    package.Put(
+        "xl/worksheets/sheet1.xml",
+        R"(<worksheet><sheetData><row><c r="A1"><f>2+3</f><v>0</v></c><c r="B1"><f>A1*2</f><v>0</v></c>)"
+        R"(<c r="C1"><f>NEWEST()</f><v>0</v></c><c r="D1"><f>A1-5</f><v>0</v></c>)"
+        R"(<c r="E1"><f>1+1</f><v>7</v></c></row></sheetData></worksheet>)");
+    auto book = Workbook::Open(package.Save().value()).value();
+    base::Context ctx;
+    const auto done = Calculate(ctx, book, Recalculate::Missing);
+    std::string shown;
+    for (const auto& [at, cell] : book.Sheets[0].Cells()) shown += cell->Stored.Plain() + " ";
+    EXPECT_EQ(shown, "5 10  0 7 ");
+    EXPECT_EQ(done.Computed, (std::set<Place>{{0, {1, 1}}, {0, {1, 2}}}));
+    EXPECT_EQ(done.Problems.size(), 1u);
 }
 
 TEST_F(Calculating, FollowsALongChain) {

@@ -17,14 +17,6 @@ std::string keyOf(const Value& value) {
     return "n" + std::string(reinterpret_cast<const char*>(&number), sizeof number);
 }
 
-// An array formula with a function that we lack keeps its last result, on which others may rest.
-bool isComputable(const Cell& cell) {
-    if (!cell.IsComputable() || !cell.Formula->Fills) return cell.IsComputable();
-    return std::ranges::all_of(Tokenize(*cell.Formula->Source), [](const Token& token) {
-        return token.Is != Token::Kind::Function || FindFunction(FunctionName(token.Body));
-    });
-}
-
 }  // namespace
 
 std::size_t Line::From(int row) const {
@@ -52,9 +44,12 @@ Cells::Cells(const Workbook& book, Recalculate what) {
                 line.Rows.push_back(row);
                 line.Values.push_back(cell.Stored);
                 LastRow = std::max(LastRow, row);
-                if (isComputable(cell) && (what == Recalculate::All || cell.Stored.IsBlank()))
+                const bool hasResult = book.HasResult(cell);
+                if (!cell.Formula || (what == Recalculate::Missing && hasResult)) continue;
+                HasResults = HasResults || hasResult;
+                if (cell.Formula->Computable || hasResult)
                     line.Open.insert(line.Open.end(), row);
-                else if (cell.Formula && cell.Stored.IsBlank())
+                else
                     line.Failed[row] = "array and data-table formulas are left to the application";
             }
             if (!line.Rows.empty()) lines[column] = std::move(line);
@@ -62,6 +57,20 @@ Cells::Cells(const Workbook& book, Recalculate what) {
         for (const auto& [at, from] : sheet.Filled)
             if (lines[from.Column].Open.contains(from.Row)) lines[at.Column].Open.insert(at.Row);
     }
+    changed.resize(sheets.size());
+    for (int sheet = 0; HasResults && sheet < std::ssize(book.Sheets); sheet++)
+        for (const auto at : book.Sheets[sheet].Edited) NoteChange({sheet, at});
+}
+
+void Cells::NoteChange(Place place) { changed[place.Sheet][place.At.Column].insert(place.At.Row); }
+
+bool Cells::AnyChanged(const Range& range) const {
+    const auto& [top, left, bottom, right] = range.Area;
+    const auto& columns = changed[range.Sheet];
+    return std::any_of(columns.lower_bound(left), columns.upper_bound(right), [&](const auto& column) {
+        const auto row = column.second.lower_bound(top);
+        return row != column.second.end() && *row <= bottom;
+    });
 }
 
 const Value& Cells::At(Place place) const {

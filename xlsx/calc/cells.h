@@ -48,11 +48,16 @@ public:
     }
     std::optional<Place> FirstOpen(const Range& range);
     std::optional<Place> FirstFailed(const Range& range);
+    // Whether one of them has another value than when the results in the file were calculated.
+    bool AnyChanged(const Range& range) const;
+    void NoteChange(Place place);
 
-    int LastRow = 1;  // on any sheet
+    int LastRow = 1;          // on any sheet
+    bool HasResults = false;  // of formulas that are Open; else no change has to be noted
 
 private:
     std::vector<std::map<int, Line>> sheets;
+    std::vector<std::map<int, std::set<int>>> changed;  // rows, by column
 };
 
 // An operand as rows and columns, counted from 0; a single value is one of each. It must outlive the Grid.

@@ -93,6 +93,28 @@ Operand Evaluator::Run(std::string_view formula, bool asArray) {
     return asArray ? result : Operand(ShownValue(result, 0, 0));
 }
 
+void Evaluator::CheckLastResult(std::string_view formula) {
+    if (depth == maxDepth) Refuse("it uses a name that refers to itself");
+    depth++;
+    for (const auto& token : Tokenize(formula)) {
+        if (Halted()) break;
+        if (token.Prefix.contains('[') && !token.Prefix.starts_with("[0]")) continue;
+        Operand read;
+        if (token.Is == Token::Kind::Reference) read = CellsNamed(Book, token, Own.Sheet);
+        if (token.Is == Token::Kind::Table) read = TableCellsNamed(Book, token.Body, Own);
+        if (token.Is == Token::Kind::Name) {
+            if (const auto name = FindName(Book, token, Own.Sheet))
+                CheckLastResult(Shifted(name->Formula, Own.At.Row - 1, Own.At.Column - 1));
+            else
+                read = TableCellsNamed(Book, token.Body, Own);
+        }
+        requireAll(read);
+        if (std::ranges::any_of(read.Ranges, [&](const Range& range) { return Values.AnyChanged(range); }))
+            Refuse("it reads a cell that has changed");
+    }
+    depth--;
+}
+
 Operand Evaluator::Refuse(std::string why) {
     if (!Halted()) Failure = std::move(why);
     return {};

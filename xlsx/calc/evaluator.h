@@ -27,6 +27,9 @@ public:
     // One value, unless `asArray`. It means nothing when this has halted.
     Operand Run(std::string_view formula, bool asArray = false);
 
+    // For a formula that can't be run: halts when its last result may be wrong by now.
+    void CheckLastResult(std::string_view formula);
+
     std::optional<Range> Awaited;  // it halted for the open cells in here
     std::string Failure;           // it halted for good
 

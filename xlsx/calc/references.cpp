@@ -20,6 +20,8 @@ std::vector<std::string> specifiers(std::string_view brackets) {
         } else if (c == ']') {
             if (word && !word->empty()) words.push_back(Folded(*word));
             word.reset();
+        } else if (c == ',' && !word) {
+            word = "";  // some programs write [[#This Row],Price]
         } else if (word) {
             *word += brackets[c == '\'' && at + 1 < brackets.size() ? ++at : at];
         }

@@ -22,6 +22,9 @@ constexpr std::array<std::string_view, 20> configuration{
     ".devin",        ".claude", ".cursorrules", ".mcp.json",   ".vscode",    ".idea",      ".bashrc",
     ".bash_profile", ".zshrc",  ".zshenv",      ".profile",    ".zprofile",  ".ripgreprc"};
 
+// Their rules are for whatever reads or changes a file.
+constexpr std::string_view fileTools[] = {"read", "write"};
+
 // Whether the cleaned `path` is `folder` or lies in it. A relative one counts from the folder.
 bool liesIn(const std::string& folder, const std::string& path) {
     if (folder.empty()) return false;
@@ -37,11 +40,17 @@ std::string absoluteIn(const Permissions& permissions, const std::string& path) 
     return path.starts_with('/') || start.empty() ? path : start + "/" + path;
 }
 
+// How much of a rule's path stands before its first star: "private/" of "private/*.txt".
+std::size_t fixedSize(std::string_view content) {
+    const auto star = content.find('*');
+    return star == content.npos ? content.size() : content.rfind('/', star) + 1;
+}
+
 // A rule's path as it is written, and as it is when its links are followed.
 std::vector<std::string> spellingsOf(const Permissions& permissions, std::string_view content,
                                      const RealPath& realPath) {
     const auto star = content.find('*');
-    const auto fixed = star == content.npos ? content.size() : content.rfind('/', star) + 1;
+    const auto fixed = fixedSize(content);
     const auto written = files::Clean(absoluteIn(permissions, std::string(content.substr(0, fixed))));
     std::vector<std::string> out;
     for (const auto& path : {written, realPath(written)})
@@ -73,7 +82,7 @@ struct judge {
             return;
         const bool changes = call.Risk != Risk::ReadOnly;
         auto& uses = changes && call.PathsOnlyTighten ? possibleUses : fileUses;
-        addUse("read", call.Sources, fileUses);
+        addUse("read", call.Sources, uses);
         if (!changes || call.PathsOnlyTighten) addUse("read", call.Paths, uses);
         if (changes) addUse("write", call.Paths, uses);
     }
@@ -169,10 +178,27 @@ struct judge {
                std::ranges::any_of(uses, [&](const RuleSubject& use) { return holds(rule, use); });
     }
 
+    // A folder that a call moves, copies or deletes is among its sources, and takes with it what lies in it. In
+    // another place, that would be out of the rule's reach.
+    bool isInsideSource(const Rule& rule) const {
+        const auto content = text::Trim(rule.Content);
+        if (call.Sources.empty() || content.empty() ||
+            !text::IsOneOf(text::Fold(text::Trim(rule.Tool)), fileTools))
+            return false;
+        const auto place = absolute(std::string(content.substr(0, fixedSize(content))));
+        return std::ranges::any_of(used(call.Sources), [&](const std::string& folder) {
+            return std::ranges::any_of(leadsTo(place), [&](const std::string& real) {
+                return liesIn(text::Fold(folder), text::Fold(real));
+            });
+        });
+    }
+
     // Of the deny or the ask rules.
     const Rule* firstThatHolds(Behavior behavior, const RuleSubject& subject) const {
         for (const auto* rule : rules(behavior))
-            if (holds(*rule, subject) || holdsFor(fileUses, *rule)) return rule;
+            if (holds(*rule, subject) || holdsFor(fileUses, *rule) ||
+                (!call.PathsOnlyTighten && isInsideSource(*rule)))
+                return rule;
         return nullptr;
     }
 
@@ -181,7 +207,7 @@ struct judge {
         auto forbidding = rules(Behavior::Deny);
         std::ranges::copy(rules(Behavior::Ask), std::back_inserter(forbidding));
         const auto found = std::ranges::find_if(forbidding, [&](const Rule* rule) {
-            return subject.MayTouch(*rule) || holdsFor(possibleUses, *rule);
+            return subject.MayTouch(*rule) || holdsFor(possibleUses, *rule) || isInsideSource(*rule);
         });
         if (found == forbidding.end()) return nullptr;
         auto allowed = rules(Behavior::Allow);

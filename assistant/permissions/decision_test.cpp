@@ -16,6 +16,10 @@ Classification write(std::string path) {
     return {.Risk = Risk::Write, .Summary = "write " + path, .Paths = {path}, .Scope = path};
 }
 
+Classification move(std::string path) {
+    return {.Risk = Risk::Write, .Paths = {path, "new"}, .Scope = path + " -> new", .Sources = {path}};
+}
+
 // "deny bash(rm:*)", "administrator allow read"
 Rule rule(std::string_view text) {
     auto source = RuleSource::UserSettings;
@@ -246,6 +250,12 @@ TEST(Decide, FollowsThePersonsRules) {
          "bash",
          {.Risk = Risk::Write, .Paths = {"src/a"}, .Scope = "tee src/a", .PathsOnlyTighten = true},
          "ask: rule write(src/*)"},
+
+        // A folder takes with it what lies in it
+        {BypassPermissions, {"deny read(src/*)"}, "move", move("src"), "deny: rule read(src/*)"},
+        {BypassPermissions, {"ask write(near/a/key)"}, "move", move("src/a"), "ask: rule write(near/a/key)"},
+        {BypassPermissions, {"deny read(src/a/*)", "deny bash(src/*)"}, "move", move("src/b"), "allow: mode "},
+        {BypassPermissions, {"deny read(*.key)"}, "move", move("src"), "allow: mode "},
 
         {Default,
          {"allow fetch(https://a//b)"},

@@ -142,6 +142,7 @@ assistant::Classification ClassifyShellCall(std::string_view command, const std:
         .Paths = std::move(named.Paths),
         .Scope = std::string(command),
         .PathsOnlyTighten = true,
+        .Sources = std::move(named.Whole),
     };
     if (how == ShellRun::Sandboxed) {
         call.Summary += " (sandboxed: no writes, no network)";

@@ -261,5 +261,27 @@ TEST(ClassifyShellCall, LetsThePolicyAskAboutWhatIsNamed) {
     EXPECT_EQ(why("python3 a.c"), "risk");  // though all that it names lies in the workspace
 }
 
+TEST(ClassifyShellCall, LetsRulesSeeFoldersThatAreTakenAway) {
+    const test::TemporaryHome home;
+    for (const auto* name : {"private/a", "open/b"}) ASSERT_TRUE(files::WriteAtomic(home.File(name), ""));
+    for (const auto* text : {"read(private/*)", "write(private/a)"}) {
+        const auto rule =
+            assistant::ParseRule(text, assistant::RuleSource::UserSettings, assistant::Behavior::Deny);
+        const assistant::Policy policy(assistant::Mode::BypassPermissions, home.Path(), {*rule});
+        const auto decide = [&](std::string_view command) {
+            return policy.Check("bash", ClassifyShellCall(command, home.Path(), ShellRun::Foreground)).Behavior;
+        };
+        for (const auto* command : {"mv private p2", "cp -r private/ p2", "cd open && mv ../private p2",
+                                    "ls private; mv -t open private", "mv priv* open", "git mv private p2",
+                                    "git rm -r private", "rm -rf .", "tar cf a.tar private"})
+            EXPECT_EQ(decide(command), assistant::Behavior::Ask) << command << " under " << text;
+        EXPECT_EQ(decide("cat p*/?"), text == std::string_view("read(private/*)") ? assistant::Behavior::Deny
+                                                                                  : assistant::Behavior::Allow);
+        for (const auto* command :
+             {"mv open/b .", "cp -r open p2", "ls private", "make -C .", "git commit -am a"})
+            EXPECT_EQ(decide(command), assistant::Behavior::Allow) << command << " under " << text;
+    }
+}
+
 }  // namespace
 }  // namespace tools

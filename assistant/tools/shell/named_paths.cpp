@@ -28,6 +28,9 @@ constexpr std::string_view textOnly[] = {"basename", "dirname", "echo",  "false"
 constexpr std::string_view patternFirst[] = {"awk", "egrep", "fgrep", "grep", "jq", "rg", "sed"};
 // Without an operand they look at the shell's folder.
 constexpr std::string_view lookAround[] = {"du", "find", "git", "ls", "rg", "tree"};
+// They take folders with all that lies in them; the last operand of the first four is where it goes.
+constexpr std::string_view transfers[] = {"cp", "mv", "rsync", "scp"};
+constexpr std::string_view takeWhole[] = {"rm", "tar", "zip"};
 constexpr std::string_view streams[] = {"/dev/null", "/dev/stdin", "/dev/stdout", "/dev/stderr"};
 
 // Whether the option's value is text, however much it looks like a path: cut -d /, find -name .env.
@@ -56,6 +59,7 @@ public:
     explicit collector(std::string folder) : folder(std::move(folder)) {}
 
     void Add(const SimpleCommand& command) {
+        whole = false;
         for (const auto& file : command.Files) addWord(file, file.Text, true);
         if (command.Words.empty()) return;
         const auto program = ProgramOf(command);
@@ -72,8 +76,12 @@ private:
         const bool searches = text::IsOneOf(program, patternFirst);
         bool patternComes = searches && std::ranges::none_of(arguments, mayGivePattern);
         bool textComes = false, any = false;
+        const auto command = program == "git" && !arguments.empty() ? arguments[0].Text : program;
+        const bool transfer = text::IsOneOf(command, transfers);
+        const auto* destination = transfer ? destinationOf(arguments) : nullptr;
         for (const auto& word : arguments) {
             std::string_view path = word.Text;
+            whole = (transfer && &word != destination) || text::IsOneOf(command, takeWhole);
             // A pattern is the shell's to read, whatever it is handed to.
             bool isText = (std::exchange(textComes, false) || OpensNoFile(program)) && !word.Pattern;
             if (!isText && path.starts_with('-')) {
@@ -89,6 +97,14 @@ private:
             if (commit) addWord(word, commit->second, mayBeMissing(commit->second));
         }
         return any;
+    }
+
+    // Null when an option names it.
+    static const ShellWord* destinationOf(std::span<const ShellWord> arguments) {
+        const bool named = std::ranges::any_of(arguments, [](const ShellWord& word) {
+            return word.Text.starts_with("-t") || word.Text.starts_with("--target");
+        });
+        return named || arguments.empty() ? nullptr : &arguments.back();
     }
 
     // "--file=x", "-fx", "-ifx": where the value begins is the program's secret, so each beginning is tried.
@@ -126,44 +142,37 @@ private:
         return named;
     }
 
-    // The pattern tells where its files lie. Only those that it could disguise are listed: hidden names, links.
+    // Rules are about the files that it stands for, and some of these may be links.
     void addMatches(const std::string& pattern) {
-        struct match {
-            std::string Path;
-            bool Disguised = false;
-        };
         // The shell's own folder is no pattern, whatever its name.
         const bool here = !folder.empty() && pattern.starts_with(folder + "/");
-        std::vector<match> matches{{here ? folder : pattern.starts_with('/') ? "" : "."}};
+        std::vector<std::string> matches{here ? folder : pattern.starts_with('/') ? "" : "."};
         for (const auto view : text::Split(std::string_view(pattern).substr(here ? folder.size() : 0), "/")) {
             const std::string part(view);
             if (part.empty()) continue;
-            std::vector<match> next;
-            for (const auto& [path, disguised] : matches)
-                for (const auto& entry : entriesLike(path + "/", part))
-                    next.push_back(
-                        {path + "/" + entry.Name,
-                         disguised || entry.IsLink || (entry.Name != part && entry.Name.starts_with('.'))});
+            std::vector<std::string> next;
+            for (const auto& path : matches)
+                for (const auto& name : namesLike(path + "/", part)) next.push_back(path + "/" + name);
             matches = std::move(next);
         }
-        for (const auto& found : matches)
-            if (found.Disguised) list(found.Path);
+        for (const auto& path : matches) list(path);
     }
 
-    std::vector<files::Entry> entriesLike(const std::string& parent, const std::string& part) {
+    std::vector<std::string> namesLike(const std::string& parent, const std::string& part) {
         if (!afford(1)) return {};
+        std::vector<std::string> names;
         if (part.find_first_of("*?[") == part.npos) {
-            const auto info = files::LStat(parent + part);
-            if (!info) return {};
-            return {{.Name = part, .IsLink = info->IsLink}};
+            if (files::LStat(parent + part)) names.push_back(part);
+            return names;
         }
-        auto entries = files::List(parent).value_or(std::vector<files::Entry>{});
-        if (!afford(entries.size())) return {};
-        entries.push_back({.Name = ".."});  // older shells match it too
-        std::erase_if(entries, [&](const files::Entry& entry) {
-            return ::fnmatch(part.c_str(), entry.Name.c_str(), FNM_PERIOD) != 0;
+        for (auto& entry : files::List(parent).value_or(std::vector<files::Entry>{}))
+            names.push_back(std::move(entry.Name));
+        if (!afford(names.size())) return {};
+        names.emplace_back("..");  // older shells match it too
+        std::erase_if(names, [&](const std::string& name) {
+            return ::fnmatch(part.c_str(), name.c_str(), FNM_PERIOD) != 0;
         });
-        return entries;
+        return names;
     }
 
     void changeFolder(std::span<const ShellWord> arguments) {
@@ -182,7 +191,9 @@ private:
         if (written.empty()) return;
         // After a link, ".." is not the folder that stands before it in the text.
         auto path = written.contains("..") ? written : files::Clean(written);
-        if (!text::IsOneOf(path, streams) && listed.insert(path).second) Found.Paths.push_back(std::move(path));
+        if (text::IsOneOf(path, streams)) return;
+        if (whole) Found.Whole.push_back(path);
+        if (listed.insert(path).second) Found.Paths.push_back(std::move(path));
     }
 
     bool afford(std::size_t count) {
@@ -193,6 +204,7 @@ private:
 
     std::string folder;
     std::set<std::string> listed;
+    bool whole = false;  // the operand at hand is taken with all that lies in it
     std::size_t lookedAt = 0;
 };
 

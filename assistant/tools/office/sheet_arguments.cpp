@@ -95,6 +95,8 @@ public:
         return applyLooks();
     }
 
+    std::vector<Position> NumberLike;  // cells that were given such a text
+
 private:
     template <typename Change>
     base::Result<> mark(xlsx::Area area, Change change) {
@@ -133,7 +135,8 @@ private:
 
     base::Result<> setTypedText(Position at, const std::string& typed) {
         static const RE2 plain(R"(-?(0|[1-9][0-9]*)(\.[0-9]+)?)"), percent(R"((-?[0-9]+(?:\.([0-9]+))?)%)"),
-            date("[0-9]{4}-[0-9]{2}-[0-9]{2}");
+            date("[0-9]{4}-[0-9]{2}-[0-9]{2}"),
+            amount(R"([-+(]?([$€£¥] ?)?[0-9]+([,.'][0-9]{3})*([.,][0-9]+)?( ?[$€£¥])?\)?)");
         if (typed.starts_with('=') && text::Trim(typed).size() > 1)
             return sheet.SetFormula(at, text::Trim(typed.substr(1)));
         if (typed.starts_with('\'')) return sheet.SetValue(at, typed.substr(1));
@@ -145,7 +148,11 @@ private:
             return sheet.SetValue(at, text::Parse<double>(digits + "e-2").value_or(0));
         }
         const auto serial = RE2::FullMatch(typed, date) ? book.Calendar.Parse(typed) : std::nullopt;
-        if (!serial) return sheet.SetValue(at, typed);
+        if (!serial) {
+            if (typed.find_first_of(",'$€£¥") != typed.npos && RE2::FullMatch(typed, amount))
+                NumberLike.push_back(at);
+            return sheet.SetValue(at, typed);
+        }
         looks[at].NumberFormat = "yyyy-mm-dd";
         return sheet.SetValue(at, *serial);
     }
@@ -213,13 +220,14 @@ base::Result<std::vector<SheetArgs>> ParseSheets(json::Value given) {
     return sheets;
 }
 
-base::Result<> ApplySheet(xlsx::Workbook& book, xlsx::Sheet& sheet, bool created, const SheetArgs& args) {
+base::Result<std::vector<Position>> ApplySheet(xlsx::Workbook& book, xlsx::Sheet& sheet, bool created,
+                                               const SheetArgs& args) {
     const auto step = "sheet " + text::Quote(sheet.Name);
     sheetPlan plan(book, sheet);
     TRY(plan.SetCells(args), step);
     TRY(plan.SetLooks(args, args.HeaderRow.value_or(created && !args.Rows.empty())), step);
     TRY(setLayout(sheet, args), step);
-    return {};
+    return std::move(plan.NumberLike);
 }
 
 void FitColumns(const xlsx::Workbook& book, xlsx::Sheet& sheet) {

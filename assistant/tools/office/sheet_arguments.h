@@ -28,8 +28,10 @@ constexpr auto JsonFields(const SheetArgs&) {
 }
 base::Result<std::vector<SheetArgs>> ParseSheets(json::Value sheets);
 
-// A failure leaves the workbook half changed: don't save it.
-base::Result<> ApplySheet(xlsx::Workbook& book, xlsx::Sheet& sheet, bool created, const SheetArgs& args);
+// Gives the cells whose text looks like a number, such as "1,200.00": sums leave them out. A failure leaves the
+// workbook half changed: don't save it.
+base::Result<std::vector<xlsx::Position>> ApplySheet(xlsx::Workbook& book, xlsx::Sheet& sheet, bool created,
+                                                     const SheetArgs& args);
 // Those that were given no width. Formulas must have their results.
 void FitColumns(const xlsx::Workbook& book, xlsx::Sheet& sheet);
 

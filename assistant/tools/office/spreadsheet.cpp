@@ -18,11 +18,20 @@ struct draft {
     xlsx::Workbook Book;
     std::vector<int> Touched{};
     std::set<int> Created{};
+    std::vector<std::string> NumberLike{};  // cells whose text only looks like a number
 
     base::Result<int> Add(const std::string& name) {
         const int index = TRY(Book.AddSheet(name), "sheet " + text::Quote(name));
         Created.insert(index);
         return index;
+    }
+
+    base::Result<> Apply(int index, bool created, const SheetArgs& args) {
+        auto& sheet = Book.Sheets[index];
+        for (const auto at : TRY(ApplySheet(Book, sheet, created, args)))
+            if (const auto& value = sheet.Find(at)->Stored; value.IsText())
+                NumberLike.push_back(fmt::format("{}!{} ({})", sheet.Name, CellName(at), value.Text()));
+        return {};
     }
 };
 
@@ -41,8 +50,7 @@ base::Result<draft> writeSpreadsheet(std::string_view path, const std::vector<Sh
                 fmt::format("two sheets are named {}; each sheet needs its own name", text::Quote(name)));
         made.Touched.push_back(TRY(made.Add(name)));
     }
-    for (const int index : made.Touched)
-        TRY(ApplySheet(made.Book, made.Book.Sheets[index], true, sheets[index]));
+    for (const int index : made.Touched) TRY(made.Apply(index, true, sheets[index]));
     return made;
 }
 
@@ -60,7 +68,7 @@ base::Result<draft> editSpreadsheet(const std::string& workingDir, std::string_v
         const auto known =
             name.empty() && !book.Sheets.empty() ? std::optional(book.ActiveSheet) : book.FindSheet(name);
         const int index = known ? *known : TRY(changed.Add(name));
-        TRY(ApplySheet(book, book.Sheets[index], !known, sheet));
+        TRY(changed.Apply(index, !known, sheet));
         changed.Touched.push_back(index);
     }
     TRY(book.FollowHeadings());
@@ -85,6 +93,16 @@ std::string verdict(const xlsx::Calculation& done) {
     return out;
 }
 
+// The person would believe a total that leaves some of its numbers out.
+std::string numbersAsText(std::vector<std::string> cells) {
+    if (cells.empty()) return "";
+    const auto more = cells.size() > maxProblemLines ? cells.size() - maxProblemLines : 0;
+    cells.resize(cells.size() - more);
+    return fmt::format(
+        "\n\nStored as text, which totals leave out: {}{}. Write them as plain numbers, with a number format.",
+        text::Join(cells, ", "), more ? fmt::format(" and {} more", more) : "");
+}
+
 base::Result<std::string> saveAndDescribe(base::Context& ctx, const std::string& workingDir,
                                           std::string_view path, draft made, std::string_view verb) {
     made.Book.Path = path.starts_with('/') ? std::string(path) : files::Join(workingDir, path);
@@ -98,8 +116,9 @@ base::Result<std::string> saveAndDescribe(base::Context& ctx, const std::string&
     made.Book.Sheets.clear();  // one copy in memory is enough
     const auto saved =
         TRY(xlsx::Workbook::Open(std::move(bytes)), fmt::format("{} was saved but cannot be read back", path));
-    auto out = fmt::format("{} {}: {}, {}.{}\n\nAs the person sees it:\n", verb, path, SheetList(saved),
-                           formulas(done.Formulas), verdict(done));
+    const auto asText = done.Formulas > 0 ? numbersAsText(std::move(made.NumberLike)) : "";
+    auto out = fmt::format("{} {}: {}, {}.{}{}\n\nAs the person sees it:\n", verb, path, SheetList(saved),
+                           formulas(done.Formulas), verdict(done), asText);
     for (const int index : made.Touched) out += "\n" + RenderSheet(saved, index);
     out.pop_back();
     return out;

@@ -57,6 +57,16 @@ TEST_F(Spreadsheet, NamesWhatDidNotCompute) {
     EXPECT_THAT(call("edit", "{}"), HasSubstr("save it as .xlsx first"));
 }
 
+TEST_F(Spreadsheet, SaysWhichNumbersATotalLeavesOut) {
+    const std::string_view rows =
+        R"~(["1,200.00"],["€ 45"],["(1.234,50)"],["007"],["'1,000"],["a, b"],["1 2"],[3])~";
+    EXPECT_THAT(call("write", fmt::format(R"~({{"name":"S","rows":[{},["=SUM(A1:A8)"]]}})~", rows)),
+                HasSubstr("\n\nStored as text, which totals leave out: S!A1 (1,200.00), S!A2 (€ 45), "
+                          "S!A3 ((1.234,50)). Write them as plain numbers, with a number format.\n\nAs the"));
+    EXPECT_THAT(call("write", fmt::format(R"({{"rows":[{}]}})", rows)),
+                testing::Not(HasSubstr("Stored as text")));
+}
+
 TEST_F(Spreadsheet, LibreOfficeFindsAllThatWasWritten) {
     call("write", R"~([{"name":"Q1 & <2>","rows":[["Item","Cost"],[" a\u0001b ",1500],["2026-11-01","=B2*2"]],
                         "formats":{"B":"number"},"bold_rows":[3],"widths":{"A":28},"merge":["D1:E1"]}])~");

@@ -20,6 +20,8 @@ using assistant::SimpleCommand;
 // Of words, and of the entries of folders that patterns are tried on.
 constexpr std::size_t maxLookedAt = 50'000;
 constexpr std::size_t maxPathSize = 4096;
+// Each is followed through its links whenever the call is judged.
+constexpr std::size_t maxMatches = 1000;
 
 constexpr std::string_view textOnly[] = {"basename", "dirname", "echo",  "false", "hostname",
                                          "printenv", "printf",  "pwd",   "sleep", "tr",
@@ -142,37 +144,45 @@ private:
         return named;
     }
 
-    // Rules are about the files that it stands for, and some of these may be links.
+    // Rules are about the files that the pattern stands for. Of too many, only those are listed that it could
+    // disguise: hidden names, links.
     void addMatches(const std::string& pattern) {
+        struct match {
+            std::string Path;
+            bool Disguised = false;
+        };
         // The shell's own folder is no pattern, whatever its name.
         const bool here = !folder.empty() && pattern.starts_with(folder + "/");
-        std::vector<std::string> matches{here ? folder : pattern.starts_with('/') ? "" : "."};
+        std::vector<match> matches{{here ? folder : pattern.starts_with('/') ? "" : "."}};
         for (const auto view : text::Split(std::string_view(pattern).substr(here ? folder.size() : 0), "/")) {
             const std::string part(view);
             if (part.empty()) continue;
-            std::vector<std::string> next;
-            for (const auto& path : matches)
-                for (const auto& name : namesLike(path + "/", part)) next.push_back(path + "/" + name);
+            std::vector<match> next;
+            for (const auto& [path, disguised] : matches)
+                for (const auto& entry : entriesLike(path + "/", part))
+                    next.push_back(
+                        {path + "/" + entry.Name,
+                         disguised || entry.IsLink || (entry.Name != part && entry.Name.starts_with('.'))});
             matches = std::move(next);
         }
-        for (const auto& path : matches) list(path);
+        for (const auto& found : matches)
+            if (found.Disguised || matches.size() <= maxMatches) list(found.Path);
     }
 
-    std::vector<std::string> namesLike(const std::string& parent, const std::string& part) {
+    std::vector<files::Entry> entriesLike(const std::string& parent, const std::string& part) {
         if (!afford(1)) return {};
-        std::vector<std::string> names;
         if (part.find_first_of("*?[") == part.npos) {
-            if (files::LStat(parent + part)) names.push_back(part);
-            return names;
+            const auto info = files::LStat(parent + part);
+            if (!info) return {};
+            return {{.Name = part, .IsLink = info->IsLink}};
         }
-        for (auto& entry : files::List(parent).value_or(std::vector<files::Entry>{}))
-            names.push_back(std::move(entry.Name));
-        if (!afford(names.size())) return {};
-        names.emplace_back("..");  // older shells match it too
-        std::erase_if(names, [&](const std::string& name) {
-            return ::fnmatch(part.c_str(), name.c_str(), FNM_PERIOD) != 0;
+        auto entries = files::List(parent).value_or(std::vector<files::Entry>{});
+        if (!afford(entries.size())) return {};
+        entries.push_back({.Name = ".."});  // older shells match it too
+        std::erase_if(entries, [&](const files::Entry& entry) {
+            return ::fnmatch(part.c_str(), entry.Name.c_str(), FNM_PERIOD) != 0;
         });
-        return names;
+        return entries;
     }
 
     void changeFolder(std::span<const ShellWord> arguments) {

@@ -1,4 +1,5 @@
 // A chat over the socket, with the real agent and its real tools.
+#include "assistant/run/checkpoints.h"
 #include "assistant/settings/git.h"
 #include "assistant/skills/state.h"
 #include "base/random.h"
@@ -240,6 +241,8 @@ TEST_F(AgentSocket, StaysInAWorktreeUntilItLeaves) {
     EXPECT_THAT(shown.Workspace, EndsWith("/risky"));
     EXPECT_TRUE(files::Exists(files::Join(shown.Workspace, shown.Paths.at(0))));
     EXPECT_EQ(window.AwaitClose(), 1000);
+    const auto undo = assistant::NewCheckpointStore(shown.Workspace);
+    EXPECT_THAT(undo->Restore(undo->List().at(0).ID, false).value().Deleted, ElementsAre("there"));
     Converse({.Prompt = "Write", .Mode = "acceptEdits"});
     EXPECT_FALSE(Exists("there"));
     EXPECT_TRUE(Exists("here"));

@@ -103,8 +103,8 @@ void AgentRun::Agree(const std::vector<assistant::FolderEntry>& entries) {
 
 void AgentRun::Open(RunParts parts) {
     if (Skills) skills = std::make_shared<assistant::SkillCatalog>(*Skills);
-    const auto checkpoints = assistant::NewCheckpointStore(setup.Workspace);
     const auto folder = WorkingFolder(services.Store, setup.ChatID, setup.Workspace);
+    const auto checkpoints = assistant::NewCheckpointStore(folder);
     if (folder != setup.Workspace) policy->SetWorkspace(folder);
 
     auto& options = parts.Session;

@@ -5,11 +5,15 @@
 
 namespace xlsx {
 
+// Cells of a workbook's array formulas that are computed: a few letters can ask for millions.
+inline constexpr int MostFilled = 250'000;
+
 // What the sheets of one workbook share while they are read.
 struct Reading {
     std::vector<Value> SharedTexts;
     xlsx::Calendar Calendar;
     std::size_t Room = 5'000'000;  // for rows, cells and texts; each takes some 100 bytes
+    int ArrayRoom = MostFilled;    // for cells that array formulas fill
 
     base::Result<> TakeRoom();
 };

@@ -7,8 +7,6 @@
 namespace xlsx {
 namespace {
 
-constexpr int mostFilled = 1'000'000;  // cells of a sheet's array formulas
-
 class rowReader {
 public:
     rowReader(Reading& reading, Sheet& sheet) : reading(reading), sheet(sheet) {}
@@ -36,13 +34,13 @@ public:
 
     // Once the columns are read. An array formula that meets another formula stays as it is.
     base::Result<> FillArrays() {
-        std::int64_t filled = 0;
         for (const auto from : arrays) {
             const auto& formula = sheet.Columns[from.Column][from.Row].Formula;
             if (!formula || !formula->Fills) continue;  // another cell of the same name has replaced it
-            filled += formula->Fills->Height() * formula->Fills->Width();
-            formula->Computable = filled <= mostFilled;
+            const int size = formula->Fills->Height() * formula->Fills->Width();
+            formula->Computable = size <= reading.ArrayRoom;
             if (!formula->Computable) continue;
+            reading.ArrayRoom -= size;
             std::vector<Position> others;
             for (int row = formula->Fills->Top; row <= formula->Fills->Bottom; row++)
                 for (int column = formula->Fills->Left; column <= formula->Fills->Right; column++)
@@ -136,7 +134,7 @@ private:
             xml::AttributesExcept(node, {}));
         if (kind == "array") {
             const auto area = ParseArea(node.attribute("ref").value());
-            if (area && Position{area->Top, area->Left} == at && area->Width() <= mostFilled / area->Height())
+            if (area && Position{area->Top, area->Left} == at && area->Width() <= MostFilled / area->Height())
                 formula->Fills = area;
         }
         formula->Computable = kind != "dataTable" && (kind != "array" || formula->Fills);

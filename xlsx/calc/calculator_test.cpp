@@ -76,6 +76,19 @@ TEST(ArrayFormulas, AreComputedWithAllThatRestsOnThem) {
     EXPECT_EQ(shown({1, 4}), "5");
 }
 
+TEST(ArrayFormulas, AFewLettersDoNotAskForMillionsOfCells) {
+    auto blank = Workbook::New().value();
+    for (const auto* name : {"S", "T"}) blank.AddSheet(name).value();
+    auto package = Package::Open(blank.Save().value()).value();
+    for (const auto* sheet : {"xl/worksheets/sheet1.xml", "xl/worksheets/sheet2.xml"})
+        package.Put(sheet, R"(<worksheet><sheetData><row><c r="A1"><f t="array" ref="A1:A200000">1</f><v>7</v>)"
+                           R"(</c></row></sheetData></worksheet>)");
+    const auto book = Workbook::Open(package.Save().value()).value();
+    EXPECT_TRUE(book.Sheets[0].Find({1, 1})->Formula->Computable);
+    EXPECT_FALSE(book.Sheets[1].Find({1, 1})->Formula->Computable);  // it keeps its result
+    EXPECT_FALSE(book.Sheets[1].Find({2, 1}));
+}
+
 // As long as it is right. Then there is none, lest somebody is told a number that is wrong by now.
 TEST(FormulasThatWeLack, KeepTheirResultUntilSomethingThatTheyReadChanges) {
     auto blank = Workbook::New().value();

@@ -371,6 +371,8 @@ private:
             if (text::IsOneOf(words[0].Text, unclear) || (loop && !isPlainLoop(words))) out.Complete = false;
             if (!done.WritesFile && (loop || (words.size() == 1 && text::IsOneOf(words[0].Text, closers)))) {
                 out.Plain = false;
+                if (loop && words.size() > 3)
+                    std::ranges::move(words.subspan(3), std::back_inserter(loopItems));
                 // "done < list" is for the commands before it.
                 if (!out.Commands.empty())
                     std::ranges::move(done.Files, std::back_inserter(out.Commands.back().Files));
@@ -379,6 +381,7 @@ private:
         }
 
         SimpleCommand found{.Files = std::move(done.Files), .WritesFile = done.WritesFile};
+        std::ranges::move(std::exchange(loopItems, {}), std::back_inserter(found.Files));
         found.Text = text::TrimAny(text.substr(start, at - start), " \t\n");
         // Other white space is part of a name for the shell, but not for people and their rules.
         if (text::Trim(found.Text) != found.Text) out.Complete = false;
@@ -398,6 +401,7 @@ private:
     std::size_t at = 0;
     ShellCommands& out;
     int nesting;
+    std::vector<ShellWord> loopItems;  // what "for x in" goes through, until its first command comes
 };
 
 void addPlain(std::string_view text, ShellCommands& out) {

@@ -12,7 +12,7 @@ struct SimpleCommand {
     std::string Text;                    // as written
     std::vector<ShellWord> Assignments;  // the variables set before it
     std::vector<ShellWord> Words;
-    std::vector<ShellWord> Files;  // of its redirections
+    std::vector<ShellWord> Files;  // of its redirections, and what the loop that begins with it goes through
     // ">" and its kin, into something else than /dev/null; or an input that can be turned into an output.
     bool WritesFile = false;
 };

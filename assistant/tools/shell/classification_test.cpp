@@ -273,7 +273,8 @@ TEST(ClassifyShellCall, LetsRulesSeeFoldersThatAreTakenAway) {
         };
         for (const auto* command : {"mv private p2", "cp -r private/ p2", "cd open && mv ../private p2",
                                     "ls private; mv -t open private", "mv priv* open", "git mv private p2",
-                                    "git rm -r private", "rm -rf .", "tar cf a.tar private"})
+                                    "git rm -r private", "rm -rf .", "tar cf a.tar private",
+                                    "ln -s private p; cat p/a", "for f in private/*; do cat $f; done"})
             EXPECT_EQ(decide(command), assistant::Behavior::Ask) << command << " under " << text;
         EXPECT_EQ(decide("cat p*/?"), text == std::string_view("read(private/*)") ? assistant::Behavior::Deny
                                                                                   : assistant::Behavior::Allow);

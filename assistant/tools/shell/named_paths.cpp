@@ -30,8 +30,8 @@ constexpr std::string_view textOnly[] = {"basename", "dirname", "echo",  "false"
 constexpr std::string_view patternFirst[] = {"awk", "egrep", "fgrep", "grep", "jq", "rg", "sed"};
 // Without an operand they look at the shell's folder.
 constexpr std::string_view lookAround[] = {"du", "find", "git", "ls", "rg", "tree"};
-// They take folders with all that lies in them; the last operand of the first four is where it goes.
-constexpr std::string_view transfers[] = {"cp", "mv", "rsync", "scp"};
+// They take folders with all that lies in them; the last operand of the first is where it goes.
+constexpr std::string_view transfers[] = {"cp", "ln", "mv", "rsync", "scp"};
 constexpr std::string_view takeWhole[] = {"rm", "tar", "zip"};
 constexpr std::string_view streams[] = {"/dev/null", "/dev/stdin", "/dev/stdout", "/dev/stderr"};
 

@@ -151,7 +151,9 @@ TEST_F(Commands, TellWhoIsSignedOutWhereToSignIn) {
 TEST_F(Commands, AConversationNeedsNoAccountServiceButASignIn) {
     ModelWith({"completion"});
     engine.Server.Answer("POST", "/api/me", 503, R"({"error":"account unavailable"})");
+    testing::internal::CaptureStderr();
     EXPECT_TRUE(loadOrUnloadModel(ctx, {.Model = "m"}));
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "Connecting to 'm-1' on your own cloud ⚡\n");
     engine.Server.Answer("POST", "/api/me", 401, R"({"error":"unauthorized"})");
     EXPECT_FALSE(loadOrUnloadModel(ctx, {.Model = "m"}));
 }

@@ -16,6 +16,7 @@
 #include "cli/progress/progress.h"
 #include "config/environment.h"
 #include "config/own_cloud.h"
+#include "config/services.h"
 
 namespace cli {
 namespace {
@@ -52,6 +53,14 @@ bool isDumb() { return ::config::TerminalType() == "dumb"; }
 
 json::Raw formatOf(const runOptions& options) {
     return {options.Format == "json" ? "\"json\"" : options.Format};
+}
+
+// By what the engine says: the variables may be set for it alone.
+std::string_view cloudOf(const sdk::ShowResponse& model) {
+    const auto address = net::Url::Parse(model.RemoteHost);
+    const bool elsewhere =
+        address && !address->HostName().empty() && address->HostName() != ::config::CloudHost;
+    return ::config::CloudName(elsewhere);
 }
 
 // One request while a spinner turns, ended by the person's Ctrl+C.
@@ -216,7 +225,7 @@ base::Result<> loadOrUnloadModel(base::Context& ctx, const runOptions& options) 
     TRY(checkSignedIn(ctx));
     if (options.ShowConnect)
         base::Print(stderr, "Connecting to '{}' on {} ⚡\n",
-                    model.RemoteModel.empty() ? options.Model : model.RemoteModel, ::config::CloudName());
+                    model.RemoteModel.empty() ? options.Model : model.RemoteModel, cloudOf(model));
     if (auto saved = config::SetLastModel(options.Model, model.RemoteHost); !saved)
         base::Print(stderr, "warning: the next conversation will not start with this model: {}\n",
                     saved.error().Text());

@@ -99,12 +99,6 @@ std::vector<Checkpoint> readAll(const std::string& workspace) {
     return out;
 }
 
-base::Result<Checkpoint> find(const std::string& workspace, std::string_view id) {
-    for (auto& checkpoint : readAll(workspace))
-        if (checkpoint.ID == id) return std::move(checkpoint);
-    return base::Error("no checkpoint " + text::Quote(id));
-}
-
 bool changedSince(const CheckpointFile& file, const std::string& target) {
     if (!files::LStat(target)) return false;
     return file.AfterSHA.empty() || hashFile(target) != file.AfterSHA;
@@ -207,9 +201,7 @@ void CheckpointStore::Finish() {
 
 void CheckpointStore::finishLocked() {
     if (!current) return;
-    for (auto& file : current->Files)
-        if (const auto target = targetOf(workspace, file); target && !file.TooLarge)
-            file.AfterSHA = hashFile(*target);
+    noteChangesLocked();
     const auto saved = current->Files.empty() ? base::Result<>() : saveLocked();
     warnIfFailed(saved, current->ID);
     if (saved && !current->Files.empty())
@@ -220,6 +212,13 @@ void CheckpointStore::finishLocked() {
     touched.clear();
     hasFolder = false;
     folder.Close();
+}
+
+// What the files hold by now is the run's work.
+void CheckpointStore::noteChangesLocked() {
+    for (auto& file : current->Files)
+        if (const auto target = targetOf(workspace, file); target && !file.TooLarge)
+            file.AfterSHA = hashFile(*target);
 }
 
 base::Result<> CheckpointStore::saveLocked() {
@@ -238,15 +237,29 @@ void CheckpointStore::removeLocked(const std::string& id) {
     if (const auto store = storeOf(workspace)) warnIfFailed(files::RemoveAll(files::Join(*store, id)), id);
 }
 
-std::vector<Checkpoint> CheckpointStore::List() const {
+std::vector<Checkpoint> CheckpointStore::allLocked() const {
     auto all = readAll(workspace);
+    // Else "undo that", said of this turn, would undo the one before.
+    if (current && !current->Files.empty()) all.push_back(*current);
     std::ranges::reverse(all);
     std::ranges::stable_sort(all, std::greater(), &Checkpoint::Created);
     return all;
 }
 
+base::Result<Checkpoint> CheckpointStore::findLocked(std::string_view id) const {
+    for (auto& checkpoint : allLocked())
+        if (checkpoint.ID == id) return std::move(checkpoint);
+    return base::Error("no checkpoint " + text::Quote(id));
+}
+
+std::vector<Checkpoint> CheckpointStore::List() const {
+    std::lock_guard lock(mutex);
+    return allLocked();
+}
+
 std::vector<std::string> CheckpointStore::Targets(std::string_view id) const {
-    const auto checkpoint = find(workspace, id).value_or(Checkpoint{});
+    std::lock_guard lock(mutex);
+    const auto checkpoint = findLocked(id).value_or(Checkpoint{});
     std::vector<std::string> out;
     for (const auto& file : checkpoint.Files)
         if (auto target = targetOf(workspace, file); target && !file.TooLarge)
@@ -256,7 +269,8 @@ std::vector<std::string> CheckpointStore::Targets(std::string_view id) const {
 
 base::Result<RestoreResult> CheckpointStore::Restore(std::string_view id, bool force) {
     std::lock_guard lock(mutex);
-    const auto checkpoint = TRY(find(workspace, id));
+    if (current) noteChangesLocked();
+    const auto checkpoint = TRY(findLocked(id));
     const auto folder = files::Join(TRY(storeOf(workspace)), checkpoint.ID);
     RestoreResult out;
     for (const auto& file : checkpoint.Files) {

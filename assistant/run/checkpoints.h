@@ -72,7 +72,8 @@ public:
     void Record(const std::vector<std::string>& paths);
     void Finish();
 
-    std::vector<Checkpoint> List() const;  // newest first; not those of runs that go on
+    // Newest first, with what the open one has so far. Not those of other runs that go on.
+    std::vector<Checkpoint> List() const;
     // The absolute paths that Restore may change; none for an unknown id.
     std::vector<std::string> Targets(std::string_view id) const;
     // `force`: also the files that were changed after the run.
@@ -82,6 +83,9 @@ private:
     base::Result<> recordLocked(const std::string& key);
     base::Result<std::string> makeFolderLocked();
     void finishLocked();
+    void noteChangesLocked();
+    std::vector<Checkpoint> allLocked() const;
+    base::Result<Checkpoint> findLocked(std::string_view id) const;
     base::Result<> saveLocked();
     void pruneLocked();
     void removeLocked(const std::string& id);
@@ -89,7 +93,7 @@ private:
     const std::string workspace;
 
     // Guarded by mutex, as is all writing.
-    std::mutex mutex;
+    mutable std::mutex mutex;
     std::optional<Checkpoint> current;
     std::set<std::string> touched;  // by the current run, whether they could be recorded or not
     bool hasFolder = false;

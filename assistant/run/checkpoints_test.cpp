@@ -147,6 +147,27 @@ TEST_F(Checkpoints, OfRunsAtTheSameMomentStayApart) {
     EXPECT_EQ(store.List().size(), 8u);
 }
 
+// "Try it, and undo it if the tests fail." Without this one, the newest in the list would be the turn before.
+TEST_F(Checkpoints, TheRunThatGoesOnCanUndoItsOwn) {
+    write("a", "old");
+    store.Begin("before", "");
+    change("a", "good");
+    store.Finish();
+    store.Begin("now", "");
+    EXPECT_EQ(store.List().size(), 1u);
+    change("a", "bad");
+    change("b", "made");
+    ASSERT_EQ(store.List().at(0).RunID, "now");
+    EXPECT_THAT(store.Targets(store.List()[0].ID), ElementsAre(file("a"), file("b")));
+    EXPECT_EQ(restore(), "restored a; deleted b; skipped ");
+    EXPECT_EQ(read("a"), "good");
+
+    change("a", "second try");
+    store.Finish();
+    EXPECT_EQ(restore(), "restored a; deleted ; skipped ");
+    EXPECT_EQ(read("a"), "good");
+}
+
 TEST_F(Checkpoints, OutliveARunThatIsKilled) {
     write("a", "old");
     {
@@ -160,14 +181,15 @@ TEST_F(Checkpoints, OutliveARunThatIsKilled) {
         }
         ASSERT_EQ(::waitpid(child, nullptr, 0), child);
     }
-    store.Begin("", "");
-    change("b", "x");
+    CheckpointStore other(workspace);
+    other.Begin("", "");
+    other.Record({"b"});
     ASSERT_EQ(store.List().size(), 1u);  // the other run goes on
     EXPECT_EQ(store.List()[0].RunID, "killed");
     EXPECT_EQ(restore(), "restored ; deleted ; skipped a");  // nobody knows who changed it last
     EXPECT_EQ(restore(true), "restored a; deleted ; skipped ");
     EXPECT_EQ(read("a"), "old");
-    store.Finish();
+    other.Finish();
     EXPECT_EQ(store.List().size(), 2u);
 }
 

@@ -51,8 +51,13 @@ FolderEntry AllowRuleEntry(std::string_view rule) {
     return {"allow rule", parsed ? parsed->String() : std::string(rule)};
 }
 
+std::string FromHome(std::string_view path) {
+    const auto home = path.starts_with("~/") ? files::Home().value_or("") : "";
+    return home.empty() ? std::string(path) : home + std::string(path.substr(1));
+}
+
 FolderEntry DirectoryEntry(std::string_view folder) {
-    const auto path = files::Absolute(text::Trim(folder)).value_or(std::string(folder));
+    const auto path = files::Absolute(FromHome(text::Trim(folder))).value_or(std::string(folder));
     return {"working folder", files::Resolve(path).value_or(path)};
 }
 

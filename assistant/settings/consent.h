@@ -24,6 +24,7 @@ struct FolderEntry {
     bool operator==(const FolderEntry&) const = default;
 };
 FolderEntry AllowRuleEntry(std::string_view rule);
+std::string FromHome(std::string_view path);          // "~/x" as people write it; any other path stays
 FolderEntry DirectoryEntry(std::string_view folder);  // of where it really leads
 FolderEntry ModeEntry(std::string_view mode);
 // `record`: the server's JSON, written the same way each time.

@@ -29,9 +29,11 @@ public:
     void Add(const Settings& settings, RuleSource scope) {
         auto found = settings.Rules(scope);
         std::ranges::move(found.Errors, std::back_inserter(Errors));
-        for (auto& rule : found.Value)
-            if (rule.Behavior != Behavior::Allow || counts(scope, AllowRuleEntry(rule.String())))
-                Permissions.Rules.push_back(std::move(rule));
+        for (auto& rule : found.Value) {
+            if (rule.Behavior == Behavior::Allow && !counts(scope, AllowRuleEntry(rule.String()))) continue;
+            if (!IsShellTool(rule.Tool)) rule.Content = FromHome(text::Trim(rule.Content));
+            Permissions.Rules.push_back(std::move(rule));
+        }
 
         const auto mode = ParseMode(settings.DefaultMode);
         if (!settings.DefaultMode.empty() &&
@@ -39,7 +41,7 @@ public:
             Permissions.Mode = mode;
 
         for (const auto& folder : settings.Permissions.AdditionalDirectories) {
-            const auto path = files::Absolute(text::Trim(folder));
+            const auto path = files::Absolute(FromHome(text::Trim(folder)));
             if (path && !text::Trim(folder).empty() && counts(scope, DirectoryEntry(folder)))
                 Permissions.Folders.push_back(*path);
         }

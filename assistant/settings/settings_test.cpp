@@ -126,6 +126,19 @@ TEST_F(SettingsFiles, ABadFileCostsOnlyItsOwnScope) {
     EXPECT_THAT(rules, ElementsAre("bash(rm:*)", "write"));
 }
 
+TEST_F(SettingsFiles, MayNamePlacesInTheHomeFolder) {
+    write(RuleSource::UserSettings,
+          R"-({"permissions": {"deny": ["read(~/diary/*)"], "additionalDirectories": ["~/notes"]}})-");
+    EXPECT_THAT(load(), IsEmpty());
+    const auto reading = [&](const std::string& file) {
+        const auto path = home.File(file);
+        return policy->Check("read", {.Paths = {path}, .Scope = path}).Behavior;
+    };
+    EXPECT_EQ(reading("diary/a"), Behavior::Deny);
+    EXPECT_EQ(reading("notes/a"), Behavior::Allow);
+    EXPECT_EQ(reading("other/a"), Behavior::Ask);
+}
+
 TEST_F(SettingsFiles, WorkWithoutAWorkspace) {
     write(RuleSource::UserSettings, R"({"defaultMode": "plan"})");
     const auto loaded = LoadPolicy("");

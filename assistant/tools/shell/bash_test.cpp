@@ -58,6 +58,8 @@ TEST_F(Bash, CutsLongOutputBetweenCharacters) {
 }
 
 TEST_F(Bash, TheFolderCarriesOver) {
+    const test::Variable before("OLDPWD", "/");
+    EXPECT_THAT(Shell("cd -"), EndsWith("OLDPWD not set\n\n\nExit code: 1"));  // it has been nowhere yet
     EXPECT_EQ(Shell("mkdir sub; cd sub"),
               "(no output)\n\n[The shell is now in sub/ (inside the working directory); the next command "
               "starts there.]");

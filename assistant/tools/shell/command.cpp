@@ -14,10 +14,14 @@ namespace tools {
 
 namespace {
 
-std::vector<std::string> carefulEnvironment() {
-    auto environment = CarefulGitEnvironment();
-    environment.emplace_back("CDPATH=");  // else "cd src" may go to another one than was judged
-    return environment;
+std::vector<std::string> environmentFor(Approval approval) {
+    std::vector<std::string> changes;
+    if (approval == Approval::NotNeeded) {
+        changes = CarefulGitEnvironment();
+        changes.emplace_back("CDPATH=");  // else "cd src" may go to another one than was judged
+    }
+    changes.emplace_back("OLDPWD");  // where the person was who started us: "cd -" would go there
+    return config::WithoutSecrets(std::move(changes));
 }
 
 }  // namespace
@@ -26,8 +30,7 @@ base::ProcessOptions NewBashCommand(std::string script, const std::string& folde
     return {
         .Arguments = {"bash", "-c", std::move(script)},
         .Folder = folder,
-        .Environment = approval == Approval::Given ? config::WithoutSecrets()
-                                                   : config::WithoutSecrets(carefulEnvironment()),
+        .Environment = environmentFor(approval),
         .Grace = WaitDelay,
         .KillLate = true,
     };

@@ -1,5 +1,7 @@
 #include "xlsx/formula.h"
 
+#include <set>
+
 #include "base/text.h"
 #include "xlsx/address.h"
 #include "xlsx/texts.h"
@@ -102,8 +104,42 @@ std::string rewritten(std::string_view formula, Token::Kind kind, Change change)
 }
 
 std::string_view unmarked(std::string_view name) {
-    while (name.starts_with("_xlfn.") || name.starts_with("_xlws.")) name.remove_prefix(6);
+    while (name.starts_with("_xlfn.") || name.starts_with("_xlws.") || name.starts_with("_xlpm."))
+        name.remove_prefix(6);
     return name;
+}
+
+// The names that stand for values within LET(x,1,x+1) and LAMBDA(x,x+1), in small letters.
+std::set<std::string> parametersOf(std::string_view formula) {
+    struct call {
+        std::string Name;
+        int Argument = 0;
+    };
+    std::set<std::string> names;
+    std::vector<call> calls;
+    std::string_view first, last;  // of the argument at hand, and of the function before a bracket
+    for (const auto& token : Tokenize(formula)) {
+        const auto sign = token.Is == Sign ? token.Body : "";
+        if (token.Is == Space) continue;
+        if (sign == "(" || sign == "{") {
+            calls.push_back({FunctionName(last)});
+            first = last = "";
+        } else if ((sign == ")" || sign == "}") && !calls.empty()) {
+            calls.pop_back();
+            first = last = ")";
+        } else if (sign == "," && !calls.empty()) {
+            auto& [name, argument] = calls.back();
+            const bool defines = name == "LAMBDA" || (name == "LET" && argument % 2 == 0);
+            if (defines && !first.empty() && first.data() == last.data())
+                names.insert(text::Lower(unmarked(first)));
+            argument++;
+            first = last = "";
+        } else {
+            last = token.Is == Name || token.Is == Function ? token.Body : ")";
+            if (first.empty()) first = last;
+        }
+    }
+    return names;
 }
 
 std::string withThisRow(std::string_view reference) {
@@ -179,17 +215,23 @@ std::string Shifted(std::string_view formula, int rows, int columns) {
 
 std::string AsStored(std::string_view formula) {
     static const auto younger = text::Words(texts::younger_functions);
-    return rewritten(rewritten(formula, Table, withThisRow), Function, [](std::string_view written) {
+    const auto parameters = parametersOf(formula);
+    const auto marked = [&](std::string_view written) {
+        const std::string name(unmarked(written));
+        return parameters.contains(text::Lower(name)) ? "_xlpm." + name : std::string(written);
+    };
+    const auto named = rewritten(rewritten(formula, Table, withThisRow), Name, marked);
+    return rewritten(named, Function, [&](std::string_view written) {
         const auto name = FunctionName(written);
         if (name == "FILTER" || name == "SORT") return "_xlfn._xlws." + name;
-        return text::IsOneOf(name, younger) ? "_xlfn." + name : std::string(written);
+        return text::IsOneOf(name, younger) ? "_xlfn." + name : marked(written);
     });
 }
 
 std::string AsTyped(std::string_view formula) {
     if (!formula.contains("_xl")) return std::string(formula);
-    return rewritten(formula, Function,
-                     [](std::string_view written) { return std::string(unmarked(written)); });
+    const auto plain = [](std::string_view written) { return std::string(unmarked(written)); };
+    return rewritten(rewritten(formula, Function, plain), Name, plain);
 }
 
 std::string FunctionName(std::string_view written) {

@@ -97,6 +97,13 @@ TEST(Workbook, ATableFollowsItsHeadings) {
 TEST(Workbook, StoresFormulasAsFilesKnowThem) {
     EXPECT_EQ(AsStored(R"(ifs(T[@Net sum],T[@[a]:[b]],[@],"[@x]"))"),
               R"(_xlfn.IFS(T[[#This Row],[Net sum]],T[[#This Row],[a]:[b]],[#This Row],"[@x]"))");
+    constexpr auto typed = "LET(x, 1,Y,{1,2},f,LAMBDA(a,a+Rate),f(x)+SUM(y,x),x)+x";
+    constexpr auto stored =
+        "_xlfn.LET(_xlpm.x, 1,_xlpm.Y,{1,2},_xlpm.f,_xlfn.LAMBDA(_xlpm.a,_xlpm.a+Rate),"
+        "_xlpm.f(_xlpm.x)+SUM(_xlpm.y,_xlpm.x),_xlpm.x)+_xlpm.x";
+    EXPECT_EQ(AsStored(typed), stored);
+    EXPECT_EQ(AsTyped(stored), typed);
+    EXPECT_EQ(AsStored(stored), stored);
 }
 
 TEST(Workbook, ExpandsNoEntities) {

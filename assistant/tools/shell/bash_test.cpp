@@ -57,6 +57,14 @@ TEST_F(Bash, CutsLongOutputBetweenCharacters) {
                     "\n\n[stdout truncated: showing first ~15000 tokens; omitted ~2501 tokens.]");
 }
 
+TEST_F(Bash, GitOpensNoEditor) {
+    const test::Variable editor("GIT_EDITOR", "false");  // vim would wait for keys
+    const std::string git = "git -c user.name=a -c user.email=a@a commit --allow-empty -q";
+    EXPECT_EQ(Shell("git init -q && " + git + " -m said && " + git + " --amend && git log --format=%s"),
+              "said\n");
+    EXPECT_THAT(Shell(git), HasSubstr("Aborting commit due to empty commit message."));
+}
+
 TEST_F(Bash, TheFolderCarriesOver) {
     const test::Variable before("OLDPWD", "/");
     EXPECT_THAT(Shell("cd -"), EndsWith("OLDPWD not set\n\n\nExit code: 1"));  // it has been nowhere yet

@@ -61,6 +61,8 @@ base::Result<std::string> bashResult(base::Context& ctx, base::ProcessOptions pr
     boundedOutput output, errors;
     process.OnOutput = [&](std::string_view piece) { output.Write(piece); };
     process.OnErrors = [&](std::string_view piece) { errors.Write(piece); };
+    // Nobody is there to use an editor: "git rebase --continue" would wait in one until its time is up.
+    process.Environment.emplace_back("GIT_EDITOR=true");
     base::Context limited(ctx, limit);
     const auto ended = base::Run(limited, process);
     const auto message = TRY(endMessage(limited, ended, limit));

@@ -82,20 +82,25 @@ Result<Info> stat(const std::string& path, bool follow) {
     };
 }
 
-Result<std::string> resolve(const std::string& path, int links) {
-    if (char* found = ::realpath(path.c_str(), nullptr)) {
-        std::string real = found;
-        std::free(found);
-        return real;
+Result<std::string> resolve(std::string path, int links) {
+    std::string missing;  // the end of the path that does not exist yet
+    for (;;) {
+        if (char* found = ::realpath(path.c_str(), nullptr)) {
+            std::string real = found;
+            std::free(found);
+            return missing.empty() ? real : Join(real, missing);
+        }
+        if ((errno != ENOENT && errno != ENOTDIR) || path == "/" || path == ".")
+            return Error::System("resolve " + path, errno);
+        // A link to something that does not exist yet: who writes there writes to its target.
+        if (auto info = LStat(path); info && info->IsLink) {
+            if (links-- == 0) return Error::System("resolve " + path, ELOOP);
+            path = TRY(readLink(path));
+            continue;
+        }
+        missing.insert(0, fmt::format("{}/", Base(path)));
+        path = std::string(Folder(path));
     }
-    if (errno != ENOENT && errno != ENOTDIR) return Error::System("resolve " + path, errno);
-    if (path == "/" || path == ".") return Error::System("resolve " + path, errno);
-    // A link to something that does not exist yet: who writes there writes to its target.
-    if (auto info = LStat(path); info && info->IsLink) {
-        if (links == 0) return Error::System("resolve " + path, ELOOP);
-        return resolve(TRY(readLink(path)), links - 1);
-    }
-    return Join(TRY(resolve(std::string(Folder(path)), links)), Base(path));
 }
 
 std::string_view withoutSlashes(std::string_view path) {
@@ -327,7 +332,11 @@ std::string_view Extension(std::string_view path) {
     return dot == name.npos ? std::string_view() : name.substr(dot);
 }
 
-Result<std::string> Resolve(const std::string& path) { return resolve(path.empty() ? "." : path, maxLinks); }
+Result<std::string> Resolve(const std::string& path) {
+    // Nothing can be opened by such a name, though the C library would look for it part by part.
+    if (path.size() >= PATH_MAX) return Error::System("resolve the path", ENAMETOOLONG);
+    return resolve(path.empty() ? "." : path, maxLinks);
+}
 
 bool IsSame(const std::string& one, const std::string& other) {
     if (one == other) return true;

@@ -107,6 +107,21 @@ TEST_F(Files, KnowsWhatLiesInsideAFolder) {
     EXPECT_TRUE(files::IsInside("/", At("work")));
 }
 
+TEST_F(Files, AMissingPathIsResolvedAsFarAsItExists) {
+    Link("later/notes", "link");
+    const auto here = files::Resolve(At(".")).value();
+    const struct {
+        std::string path, resolved;
+    } cases[] = {
+        {"new//a/../b/", "/new/b"}, {"link/a", "/later/notes/a"}, {"new/../link/..", ""}, {"new/../..", "/.."}};
+    for (const auto& c : cases)
+        EXPECT_EQ(files::Resolve(At(c.path)).value(), files::Clean(here + c.resolved)) << c.path;
+    // Each part of it would be looked for, over and over.
+    std::string endless = At("new");
+    while (endless.size() < 100'000) endless += "/../new";
+    EXPECT_FALSE(files::Resolve(endless));
+}
+
 TEST(Paths, AreCleanedJoinedAndTakenApart) {
     const struct {
         const char *path, *clean, *folder, *base, *extension;

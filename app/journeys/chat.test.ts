@@ -381,6 +381,13 @@ test("a long transcript comes in pages, and holds still while the person reads",
   expect((await reading.boundingBox())?.y).toBeCloseTo(placeAtTop, -0.5);
   await chat.press("Jump to latest");
   await expect.poll(async () => (await chat.conversation.getByText("The end.").boundingBox())?.y).toBeLessThan(960);
+
+  // Whoever unfolds a step at the end and folds it again is still there.
+  const last = chat.conversation.getByRole("button", { name: /^Searched/ }).last();
+  await last.click();
+  await shows(chat.button("Jump to latest"));
+  await last.click();
+  await gone(chat.button("Jump to latest"));
 });
 
 const DOT = Buffer.from(

@@ -9,7 +9,7 @@ export interface Place {
   distance: number;
 }
 
-const AT_BOTTOM_PX = 2;
+export const AT_BOTTOM_PX = 2;
 const LINE_PX = 16;
 const UP_KEYS = ["PageUp", "ArrowUp", "Home"];
 

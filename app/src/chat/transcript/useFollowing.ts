@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type MouseEvent, type UIEvent, useLayoutEffect, useRef, type WheelEvent } from "react";
 import { type Store, useStore } from "@/lib/store";
-import { follows, type ScrollInput, wheelPixels } from "./follow";
+import { AT_BOTTOM_PX, follows, type ScrollInput, wheelPixels } from "./follow";
 
 const placeOf = (box: HTMLElement) => ({
   top: box.scrollTop,
@@ -22,7 +22,8 @@ export function useFollowing(following: Store<boolean>, enabled: boolean) {
     const sizes = new ResizeObserver(() => {
       if (box.clientHeight === 0) return; // hidden
       if (following.get()) box.scrollTop = box.scrollHeight;
-      else if (box.scrollHeight <= box.clientHeight) following.set(true);
+      // Also where the end has come to the person: what they had unfolded is folded again.
+      else if (placeOf(box).distance <= AT_BOTTOM_PX) following.set(true);
       if (following.get()) lastTop.current = box.scrollTop;
       lastSize.current = sizeOf(box);
     });

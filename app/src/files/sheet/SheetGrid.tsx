@@ -140,7 +140,7 @@ function Rows({ rows, chosen, ...props }: RowsProps) {
   return rows.map((row) => (
     <tr key={row.number} style={{ height: row.size }}>
       <th scope="row" className="sticky left-0 z-20 p-0 font-normal" style={HEADER}>
-        <div className="overflow-hidden" style={{ maxHeight: row.size - 1 }}>
+        <div className="overflow-hidden leading-tight" style={{ maxHeight: row.size - 1 }}>
           {row.number}
         </div>
       </th>
@@ -199,9 +199,10 @@ const Cell = memo(function Cell({ grid, area, lastFrozenColumn, isChosen, onChoo
       onClick={() => onChoose({ r, c })}
       className="p-0 -outline-offset-2"
     >
+      {/* It reaches above its cell: some fonts draw the dots of "Ä" there, and must not have them cut off. */}
       {cell?.t && (
         <div
-          className="pointer-events-none absolute inset-y-0 left-0 z-1 flex flex-col overflow-hidden leading-tight"
+          className="pointer-events-none absolute -top-0.75 bottom-0 left-0 z-1 flex flex-col overflow-hidden pt-0.75 leading-tight"
           style={{ ...textStyle(look), textAlign, width: grid.textWidth(area) - 1 }}
         >
           {/* Cut without a sign of it, a number reads as another one. It may use the padding first. */}

@@ -17,6 +17,7 @@ namespace {
 using Clock = base::Context::Clock;
 
 constexpr std::int64_t usualToolRounds = 100;
+constexpr auto answerCutOff = "The answer was cut off: it has reached the model's length limit.";
 
 // A turn that comes to an end has a status, or an error after which the conversation can still go on.
 struct ending {
@@ -188,7 +189,9 @@ RunOutcome turn::finish(const ending& end) {
               .CachedTokens = usage.CachedTokens,
               .DurationMS = (run.Host.Now() - startedAt) / std::chrono::milliseconds(1)});
     if (!end.Error) {
-        const auto told = run.Emit({.Type = event::RunFinished, .Status = end.Status});
+        const bool cut = end.Status == run_status::Done && run.Latest.DoneReason == "length";
+        const auto told =
+            run.Emit({.Type = event::RunFinished, .Status = end.Status, .Content = cut ? answerCutOff : ""});
         if (!told) return {.Error = told.error()};
     }
     return {RunResult{run.Transcript.Take(), run.Latest, run.Place().WorkingDir}, end.Error};

@@ -142,6 +142,9 @@ void Model::apply(const assistant::Event& event) {
         busy->Compacting.reset();
         if (!event.Messages.empty()) conversation = Conversation(event.Messages);
         status = "compacted";
+    } else if (event.Type == kind::RunFinished && !event.Content.empty()) {
+        transcript.EndText();
+        transcript.Add(Role::System, event.Content);
     } else if (event.Type == kind::Error) {
         busy->Compacting.reset();
         busy->ErrorShown = true;
@@ -195,8 +198,6 @@ void Model::endRun(assistant::RunOutcome outcome) {
         if (!result->Messages.empty() && !assistant::IsCompactionSummary(result->Messages.back()))
             reportedTokens =
                 std::max<std::int64_t>(cost.PromptEvalCount, 0) + std::max<std::int64_t>(cost.EvalCount, 0);
-        if (!outcome.Error && !run.Job->Ctx.Cancelled() && result->Latest.DoneReason == "length")
-            transcript.Add(Role::System, "The answer was cut off: it has reached the model's length limit.");
         setup.MoveTo(result->WorkingDir);
         conversation = Conversation(std::move(result->Messages));
     } else if (run.Heard) {

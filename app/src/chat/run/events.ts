@@ -135,7 +135,7 @@ export function applyEvent(state: TaskState, event: RunEvent, now: number): Task
     case "thinking_delta":
       return main && event.thinking ? addThinking(state, event.thinking, now) : state;
     case "run_finished":
-      return endThinking(state, now);
+      return addNotice(endThinking(state, now), main ? event.content : undefined);
     case "tool_started":
       return startStep(state, event, now);
     case "tool_finished":

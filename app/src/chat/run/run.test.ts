@@ -71,6 +71,13 @@ describe("events", () => {
     ]);
   });
 
+  test("a run's warning stays below its answer; a helper's is not shown", () => {
+    const content = "The answer was cut off.";
+    const helper = { type: "run_finished", content, agentType: "explore" };
+    const state = after({ type: "message_delta", content: "Half" }, helper, { type: "run_finished", content });
+    expect(state.items.slice(1)).toMatchObject([{ text: "Half" }, { kind: "notice", text: content }]);
+  });
+
   test("retries leave one notice", () => {
     const state = after({ type: "retry" }, { type: "retry", error: "Busy", content: "2s", attempt: 2 });
     expect(state.items.slice(1)).toMatchObject([{ text: "Busy — retrying in 2s (attempt 2)." }]);

@@ -73,6 +73,14 @@ std::vector<DeferredMatch> Registry::Search(const std::vector<std::string>& word
                 words, [&](const auto& word) { return about.contains(text::Lower(text::Trim(word))); }))
             out.push_back({name, hint, group});
     }
+    // Who names a group or a tool wants no other that only mentions the word: "screen" is also in
+    // browser_screenshot, which would bring all the browser's tools.
+    const auto isNamed = [&](const DeferredMatch& match) {
+        const auto word = text::Lower(text::Trim(words.front()));
+        return word == text::Lower(match.Group) || word == text::Lower(match.Name);
+    };
+    if (words.size() == 1 && std::ranges::any_of(out, isNamed))
+        std::erase_if(out, [&](const auto& match) { return !isNamed(match); });
     return out;
 }
 

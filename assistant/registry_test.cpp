@@ -100,6 +100,12 @@ TEST(Registry, FindsOnlyToolsThatAreHeldBack) {
     EXPECT_EQ(found[1].Name + "/" + found[1].Hint + "/" + found[1].Group, "monitor/watch from the SHELL/");
     EXPECT_EQ(tools.Search({}).size(), 3u);
     EXPECT_EQ(tools.Search({"quiet"})[0].Hint, "does something");
+
+    auto more = tools;
+    more.Register(make<hiddenTool>("quiet", "needs no web"));
+    ASSERT_EQ(more.Search({" Web "}).size(), 1u);  // the group of that name, not all that mention the word
+    EXPECT_EQ(more.Search({" Web "})[0].Name, "browse");
+    EXPECT_EQ(more.Search({"we"}).size(), 2u);
 }
 
 TEST(Registry, RunsACall) {

@@ -20,11 +20,12 @@ constexpr auto timeToShow = 1s;  // for a field to show what was picked
 constexpr int mostTurns = 240;
 constexpr auto notAvailable = "that day is not available", noSuchDay = "there is no such day";
 
-std::string whyStuck(const json::Value& step) {
+std::string whyStuck(const json::Value& step, std::string_view date) {
     const auto state = TextAt(step, "state");
     if (state == "unavailable") return notAvailable;
     if (state == "none") return "its months can't be read";
-    return "it does not go beyond " + TextAt(step, "view");
+    const auto view = TextAt(step, "view");  // such as "2030-01"
+    return (date < view ? "it begins with " : "it ends with ") + view;
 }
 
 // The answer says why the day was not pressed; it is empty when it was.
@@ -57,7 +58,7 @@ base::Result<std::string> pressDay(base::Context& ctx, PageCore& page, const Ele
         } else if (const auto way = TextAt(step, "mayFail"); !way.empty() && way != failed) {
             failed = way;
         } else {
-            return whyStuck(step);
+            return whyStuck(step, date);
         }
     }
     return "it is too many months away; type it in the form that the field shows, or choose the year first";

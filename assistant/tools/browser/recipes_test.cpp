@@ -118,7 +118,7 @@ TEST_F(TableBooking, TakesNoYearsArrowForAMonthsAndNoOpenListForAChoice) {
     click("Old Mill");
     // In its first month the calendar has no arrow back.
     EXPECT_THAT(Call("browser_type", R"({"name": "Date", "text": "2029-11-15"})"),
-                HasSubstr("it does not go beyond 2030-01"));
+                HasSubstr("it begins with 2030-01"));
 }
 
 TEST_F(TableBooking, HealsALabelWhoseLastWordHasChanged) {

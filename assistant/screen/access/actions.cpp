@@ -44,7 +44,10 @@ outcome press(AXReader& reader, const AXTarget& target) {
         return code == AXCode::Done ? "" : "the app was still busy after it: often a dialog it opened";
     }
     if (target.Info.Role == "AXRow" && target.Object->Set(reader.Ctx, AXFlag::Selected) == AXCode::Done)
-        return "selected it";
+        // Qt's lists keep another current row then, and many programs show what belongs to that one.
+        return reader.Info(target.Object).Focused
+                   ? "selected it"
+                   : "selected it; if the app does not show what belongs to it, use app_click";
     return NoAction(target.Description, target.ID);
 }
 

@@ -60,7 +60,7 @@ TEST_F(Acting, EachActionOnEachKind) {
          "set AXTextField"},
         {{.Role = "AXSlider"}, "set", " 1234567.5", "", "set AXSlider"},
         {{.Role = "AXSlider"}, "set", "nan", R"(takes a number, not "nan")", ""},
-        {{.Role = "AXRow", .Title = "Own name"}, "press", "", "selected it", "select Own name"},
+        {{.Role = "AXRow", .Title = "Own name"}, "press", "", "use app_click", "select Own name"},
     };
     for (const auto& c : cases) {
         window.Add(c.control);

@@ -104,7 +104,7 @@ TEST_F(Walking, APasswordIsReadOnNoRoad) {
     const int id = nodes[3].ID;
     EXPECT_EQ(perform(id, "set", "new"), "");
     EXPECT_EQ(perform(nodes[0].ID, "pick", "bank"), "");
-    EXPECT_EQ(perform(nodes[1].ID, "press"), "selected it");
+    EXPECT_THAT(perform(nodes[1].ID, "press"), HasSubstr("selected it"));
     EXPECT_THAT(perform(id, "check"), HasSubstr("has no action"));
     EXPECT_TRUE(driver.ElementFor(ctx, app, id));
     EXPECT_TRUE(driver.ElementAt(ctx, {1, 1}));

@@ -6,6 +6,7 @@
 #include "assistant/screen/access/menus.h"
 #include "assistant/screen/access/snapshot.h"
 #include "assistant/screen/access/target.h"
+#include "assistant/screen/words/lines.h"
 
 namespace screen {
 namespace {
@@ -46,6 +47,13 @@ base::Result<Element> AXDriver::ElementFor(base::Context& ctx, const AXApp& app,
     element.Value.clear();
     element.PID = app.PID;
     return element;
+}
+
+std::string AXDriver::Shown(int id) {
+    const auto entry = registry->Get(id);
+    if (!entry || entry->Role.empty()) return "";
+    const auto role = RoleWord({.Role = entry->Role});
+    return entry->Name.empty() ? role : role + " " + QuoteClipped(entry->Name, 80);
 }
 
 std::string AXDriver::State(base::Context& ctx, const AXApp& app, const std::vector<int>& ids) {

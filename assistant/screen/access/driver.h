@@ -32,6 +32,9 @@ public:
     base::Result<std::string> Menu(base::Context& ctx, const AXApp& app, const std::vector<std::string>& path);
     base::Result<Element> ElementFor(base::Context& ctx, const AXApp& app, int id);
 
+    // As a snapshot listed it last: `row "Advanced"`. Empty for a number that was not given out.
+    std::string Shown(int id);
+
     // Equal for as long as nothing visible changes; the values of `ids` are part of it.
     std::string State(base::Context& ctx, const AXApp& app, const std::vector<int>& ids);
     Readiness Ready(base::Context& ctx, const AXApp& app);

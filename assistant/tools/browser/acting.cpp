@@ -39,11 +39,19 @@ std::vector<Property> typeProperties() {
     return all;
 }
 
-// The person approves this text, so it follows the order in which the driver reads a Target.
+// In the order in which the driver reads a Target.
 std::string describeTarget(const Arguments& arguments) {
     if (const int mark = SmallInt(arguments, "mark"); mark > 0) return fmt::format("element [{}]", mark);
     const auto name = TrimmedString(arguments, "name");
     return OptionalString(arguments, "selector", name.empty() ? "" : text::Quote(name));
+}
+
+// The person approves this text. Another tab may have given the same mark to another element.
+std::string inWords(const BrowserChat& chat, const Arguments& arguments) {
+    base::Context ctx;
+    const bool here = TrimmedString(arguments, "tab").empty();
+    const auto element = here ? DescribeMark(ctx, chat, SmallInt(arguments, "mark")) : "";
+    return element.empty() ? describeTarget(arguments) : element;
 }
 
 class browserClick : public BrowserTool {
@@ -56,7 +64,7 @@ public:
         const auto target = describeTarget(arguments);
         return {
             .Risk = Risk::Write,
-            .Summary = "click " + target,
+            .Summary = "click " + inWords(Chat, arguments),
             .Warning = "Clicks in the agent's browser, which may submit a form or navigate.",
             .Scope = target,
         };
@@ -85,7 +93,7 @@ public:
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
         return {
             .Risk = Risk::Write,
-            .Summary = "type into " + describeTarget(arguments),
+            .Summary = "type into " + inWords(Chat, arguments),
             .Warning = "Enters text in the agent's browser and may submit a form.",
         };
     }

@@ -99,12 +99,20 @@ TEST_F(ActingTools, DoNotCallAPageLoadedThatWasHeldUp) {
 }
 
 TEST_F(ActingTools, ShowThePersonWhatWillBePressed) {
-    const auto summary = [&](const char* arguments) {
-        return Work.Classify(*Tools.Get("browser_click"), arguments).Summary;
+    const auto summary = [&](const char* arguments, const char* tool = "browser_click") {
+        return Work.Classify(*Tools.Get(tool), arguments).Summary;
     };
     EXPECT_EQ(summary(R"({"mark": 3, "name": "Cancel"})"), "click element [3]");
     EXPECT_EQ(summary(R"({"name": " Cancel "})"), "click \"Cancel\"");
     EXPECT_EQ(summary(R"({"name": "Cancel", "selector": "#pay"})"), "click #pay");
+
+    Open("<input aria-label=Card><ul><li>Noon <button>Book</button><li>Night <button>Book</button></ul>");
+    EXPECT_EQ(summary(R"({"mark": 3})"), R"(click button "Book" in "Night")");
+    EXPECT_EQ(summary(R"({"mark": 3, "tab": "t9"})"), "click element [3]");
+    EXPECT_EQ(summary(R"({"mark": 1, "text": "4"})", "browser_type"), R"(type into input/text "Card")");
+    EXPECT_EQ(summary(R"({"steps": [{"action": "click", "mark": 2}, {"action": "click", "mark": 9}]})",
+                      "browser_sequence"),
+              R"(run 2 browser steps, where mark 2 is button "Book" in "Noon")");
 
     auto unasked = Tools.Names();
     std::erase_if(unasked, [&](const auto& name) { return ToolRequiresApproval(*Tools.Get(name), {}); });

@@ -15,8 +15,9 @@ using namespace std::chrono_literals;
 using schema::String;
 
 constexpr std::size_t mostSteps = 20;
-constexpr auto timeToShow = 1200ms;  // for the element of an optional step
-constexpr auto timeBetween = 600ms;  // the next step waits for its own element anyway
+constexpr auto timeToDescribe = 1500ms;  // the elements that the person is asked about
+constexpr auto timeToShow = 1200ms;      // for the element of an optional step
+constexpr auto timeBetween = 600ms;      // the next step waits for its own element anyway
 
 std::vector<Property> properties() {
     const std::vector<Property> step{
@@ -59,6 +60,19 @@ base::Result<std::vector<SequenceStep>> stepsFrom(const Arguments& arguments) {
         steps.push_back(StepFrom(given.get_object()));
     }
     return steps;
+}
+
+// For the person, who sees the steps: `, where mark 3 is button "Pay"`.
+std::string marksInWords(const BrowserChat& chat, const Arguments& arguments) {
+    const auto steps = stepsFrom(arguments);
+    if (!steps || !TrimmedString(arguments, "tab").empty()) return "";
+    base::Context ctx, brief(ctx, timeToDescribe);
+    std::string words;
+    for (const auto& step : *steps)
+        if (const auto element = DescribeMark(brief, chat, step.Target.Mark); !element.empty())
+            words +=
+                fmt::format("{} mark {} is {}", words.empty() ? ", where" : ",", step.Target.Mark, element);
+    return words;
 }
 
 // One call of the tool.
@@ -136,7 +150,8 @@ public:
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
         return {
             .Risk = Risk::Write,
-            .Summary = fmt::format("run {} browser steps", countSteps(arguments)),
+            .Summary =
+                fmt::format("run {} browser steps{}", countSteps(arguments), marksInWords(Chat, arguments)),
             .Warning = "Runs several actions in the agent's browser without pausing between them.",
         };
     }

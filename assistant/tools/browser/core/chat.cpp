@@ -12,6 +12,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
+constexpr int longestName = 80;
+
 browser::TabPtr noted(base::Context& ctx, browser::AgentView view) {
     if (const auto* notes = ctx.Get<BrowserNotes*>()) (*notes)->Add(view.Notice);
     return std::move(view.Tab);
@@ -84,6 +86,16 @@ browser::Identity IdentifyQuick(base::Context& ctx, browser::Page& page, const b
                                 browser::Purpose purpose) {
     base::Context brief(ctx, 1500ms);
     return page.Identify(brief, target, purpose).value_or(browser::Identity());
+}
+
+std::string DescribeMark(base::Context& ctx, const BrowserChat& chat, int mark) {
+    const auto tab = chat.CurrentTab();
+    if (!tab || mark <= 0) return "";
+    const auto found = IdentifyQuick(ctx, tab->Page(), {.Mark = mark});
+    if (found.Name.empty()) return "";
+    const auto described = found.Role + " " + text::Quote(text::CutRunes(found.Name, longestName));
+    return found.Context.empty() ? described
+                                 : described + " in " + text::Quote(text::CutRunes(found.Context, longestName));
 }
 
 }  // namespace tools

@@ -75,16 +75,28 @@ base::Result<std::vector<screen::AXStep>> stepsFrom(const Arguments& arguments) 
     return steps;
 }
 
+// For the person, who sees the steps: `, where 50 is row "Advanced",`.
+std::string numbersInWords(screen::Controller& control, const json::Array& steps) {
+    std::string words;
+    for (const auto& step : steps) {
+        const int element = step.is_object() ? SmallInt(step.get_object(), "element") : 0;
+        if (const auto shown = control.Computer.Driver.Shown(element); !shown.empty())
+            words += fmt::format(", {}{} is {}", words.empty() ? "where " : "", element, shown);
+    }
+    return words.empty() ? "" : words + ",";
+}
+
 // The person approves by this, so it must not show one thing while another is done: a number wins over a name,
 // and another action over a menu.
-std::string summaryOf(const Arguments& arguments) {
-    if (const auto* listed = listedSteps(arguments)) return fmt::format("run {} steps", listed->size());
+std::string summaryOf(screen::Controller& control, const Arguments& arguments) {
+    if (const auto* listed = listedSteps(arguments))
+        return fmt::format("run {} steps{}", listed->size(), numbersInWords(control, *listed));
     const auto step = stepFrom(arguments);
     if (!step.Menu.empty() && screen::ActionOf(step) == "menu") return "choose " + step.Menu;
 
     const auto verb = step.Action.empty() ? "press" : step.Action;
     auto target = step.Name.empty() ? "" : text::Quote(step.Name);
-    if (step.Element != 0) target = fmt::format("[{}]", step.Element);
+    if (step.Element != 0) target = InWords(control, step.Element);
     if (verb == "key") return "press " + step.Value;
     if (verb == "pick") return fmt::format("pick {} in {}", text::Quote(step.Value), target);
     return std::string(text::Trim(verb + " " + target));
@@ -99,7 +111,7 @@ public:
         const auto app = OptionalString(arguments, "app");
         return {
             .Risk = Risk::Write,
-            .Summary = summaryOf(arguments) + " in " + app,
+            .Summary = summaryOf(*control, arguments) + " in " + app,
             .Warning =
                 "Acts inside another application on this computer: presses its buttons, "
                 "changes its fields, chooses its menu items.",

@@ -22,7 +22,7 @@ public:
         const auto app = OptionalString(arguments, "app");
         const int number = SmallInt(arguments, "element");
         const auto target =
-            number != 0 ? fmt::format("[{}]", number) : text::Quote(OptionalString(arguments, "name"));
+            number != 0 ? InWords(*control, number) : text::Quote(OptionalString(arguments, "name"));
         return {
             .Risk = Risk::Write,
             .Summary = fmt::format("click {} in {}", target, app),

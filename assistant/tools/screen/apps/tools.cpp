@@ -1,5 +1,7 @@
 #include "assistant/tools/screen/apps/tools.h"
 
+#include <fmt/format.h>
+
 #include "assistant/screen/words/matching.h"
 
 namespace tools {
@@ -9,6 +11,11 @@ std::string InAppLane::Lane(const Arguments& arguments) const {
     if (app.ends_with(".app")) app.resize(app.size() - 4);
     const auto name = screen::NormalizeAppName(app);
     return name.empty() ? "" : "app:" + name;
+}
+
+std::string InWords(screen::Controller& control, int element) {
+    const auto shown = control.Computer.Driver.Shown(element);
+    return shown.empty() ? fmt::format("[{}]", element) : shown;
 }
 
 void RegisterAppTools(assistant::Registry& registry, const std::shared_ptr<screen::Controller>& control) {

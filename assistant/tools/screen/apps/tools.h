@@ -8,6 +8,10 @@ namespace tools {
 // Whatever the chat's scope is: the Controller refuses at each call what that does not allow.
 void RegisterAppTools(assistant::Registry& registry, const std::shared_ptr<screen::Controller>& control);
 
+// For the person, to whom the model's numbers say nothing: `row "Advanced"`, or "[50]" when it was never
+// listed.
+std::string InWords(screen::Controller& control, int element);
+
 std::shared_ptr<Tool> NewListAppsTool(std::shared_ptr<screen::Controller> control);
 std::shared_ptr<Tool> NewAppSnapshotTool(std::shared_ptr<screen::Controller> control);
 std::shared_ptr<Tool> NewAppActTool(std::shared_ptr<screen::Controller> control);

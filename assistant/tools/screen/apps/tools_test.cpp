@@ -55,6 +55,19 @@ TEST_F(AppTools, TheApprovalCardTellsWhatWillBeDone) {
     }
 }
 
+TEST_F(AppTools, TheApprovalCardNamesWhatTheModelKnowsByItsNumber) {
+    Draft.AddButton("Send");
+    const int number = NumberOf("Send");
+    const auto summary = [&](const char* tool, const std::string& arguments) {
+        return workspace.Classify(*registry.Get(tool), R"({"app":"Notes",)" + arguments + "}").Summary;
+    };
+    const auto element = fmt::format(R"("element":{})", number);
+    EXPECT_EQ(summary("app_click", element), R"(click button "Send" in Notes)");
+    EXPECT_EQ(summary("app_act", element), R"(press button "Send" in Notes)");
+    EXPECT_EQ(summary("app_act", R"("steps":[{"name":"To"},{)" + element + "}]"),
+              fmt::format(R"(run 2 steps, where {} is button "Send", in Notes)", number));
+}
+
 TEST_F(AppTools, CallsOnOneApplicationShareALane) {
     const std::pair<std::string, std::string> cases[] = {
         {" Numbers.app ", "app:numbers"}, {"google-Chrome", "app:googlechrome"}, {"...", ""}, {" ", ""}};

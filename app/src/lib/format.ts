@@ -20,6 +20,7 @@ export function cut(text: string, length: number): string {
 }
 
 export const capitalised = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
+export const uncapitalised = (text: string) => text.charAt(0).toLowerCase() + text.slice(1);
 
 /** "MO" for "Mira Okafor" and for "mira.okafor@example.org". */
 export function initials(name: string): string {

@@ -1,5 +1,7 @@
 import type { ApprovalCall, Args } from "@/api/task/agent";
+import { uncapitalised } from "@/lib/format";
 import { connectionTool, isComputerTool, listArg, textArg } from "./names";
+import { describeStep } from "./step";
 
 const FOLDER_CONSENT = "folder_consent";
 
@@ -17,10 +19,13 @@ const ROWS: [tools: string[], title: string, consequence?: string][] = [
   [["delete", "remove"], "Palvo wants to delete something", "This cannot be undone from here — check the path below."],
   [["move", "copy"], "Palvo wants to move or copy a file"],
   [
-    ["browser", "browse", "open_page"],
+    ["browser", "browse", "open_page", "browser_navigate", "browser_new_tab"],
     "Palvo wants to open a page in its browser",
     "The agent's browser keeps its own cookies and logins — separate from yours.",
   ],
+  [["app_act", "app_click"], "Palvo wants to work in another app"],
+  [["checkpoint"], "Palvo wants to restore earlier files"],
+  [["config"], "Palvo wants to change a setting"],
   [["fetch", "web_fetch", "http"], "Palvo wants to fetch a web page"],
   [
     ["computer", "computer_use"],
@@ -37,8 +42,9 @@ function heading(tool: string): { title: string; consequence?: string } {
       consequence: `Through your ${server} connection — the exact request is shown below.`,
     };
   }
-  const [, title = `Palvo wants to use ${tool || "a tool"}`, consequence] =
-    ROWS.find(([tools]) => tools.includes(tool)) ?? [];
+  const kind = tool.startsWith("computer_") ? "computer" : tool;
+  const [, title = `Palvo wants to ${uncapitalised(describeStep(tool, undefined, "").title)}`, consequence] =
+    ROWS.find(([tools]) => tools.includes(kind)) ?? [];
   return { title, consequence };
 }
 
@@ -79,7 +85,8 @@ function stepLine(step: unknown): string {
 /** What a step in the browser or on the screen enters, attaches or does; its summary may not say that. */
 function operation(tool: string, args: Args | undefined): string {
   if (!tool.startsWith("browser_") && !isComputerTool(tool)) return "";
-  const steps = Array.isArray(args?.steps) ? args.steps : [];
+  // A site recipe has params, and a choice where it had stopped.
+  const steps = [args?.steps, args?.choice, args?.params].flatMap((given) => given ?? []);
   return steps.map(stepLine).join("\n") || listArg(args, "paths").join("\n") || textArg(args, "value", "text");
 }
 

@@ -1,7 +1,8 @@
 // What a row of steps is called: "Read 3 files, edited 2 files, running a command".
-import { baseName, capitalised, counted } from "@/lib/format";
+import { baseName, capitalised, counted, uncapitalised } from "@/lib/format";
 import type { ToolEntry } from "../run/entries";
-import { connectionTool, isComputerTool, listArg, textArg } from "./names";
+import { isComputerTool, listArg, textArg } from "./names";
+import { describeStep } from "./step";
 
 interface Label {
   finished: (count: number) => string;
@@ -63,15 +64,15 @@ const LABELS = new Map(
   Object.entries(ROWS).flatMap(([tools, label]) => tools.split(" ").map((tool) => [tool, label] as const)),
 );
 
-function labelOf(tool: string, app: string): Label {
+function labelOf({ tool, args }: ToolEntry, app: string): Label {
   const known = LABELS.get(tool);
   if (known) return known;
   if (tool.startsWith("browser_")) return inSteps("used the browser", "using the browser");
   if (isComputerTool(tool)) {
     return app ? inSteps(`worked in ${app}`, `working in ${app}`) : inSteps("used the computer", "using the computer");
   }
-  const name = connectionTool(tool)?.server ?? (tool || "a tool");
-  return repeated(`used ${name}`, `using ${name}`);
+  const title = (status: string) => uncapitalised(describeStep(tool, args, status).title);
+  return repeated(title("done"), title("running"));
 }
 
 function soleApp(steps: ToolEntry[]): string {
@@ -89,7 +90,7 @@ export function groupSummary(steps: ToolEntry[]): string {
 
   const tallies = new Map<string, { label: Label; count: number; steps: number }>();
   for (const step of withStatus(steps, "done", "failed")) {
-    const label = labelOf(step.tool, app);
+    const label = labelOf(step, app);
     const key = label.finished(1);
     const before = tallies.get(key) ?? { count: 0, steps: 0 };
     const count = listArg(step.args, "paths").length || 1;
@@ -105,7 +106,7 @@ export function groupSummary(steps: ToolEntry[]): string {
 
   const [first] = running;
   if (running.length > 1) parts.push(`running ${running.length} actions`);
-  else if (first) parts.push(labelOf(first.tool, app).running(baseName(textArg(first.args, "path"))));
+  else if (first) parts.push(labelOf(first, app).running(baseName(textArg(first.args, "path"))));
   return capitalised(parts.join(", ") || counted(steps.length, "action"));
 }
 

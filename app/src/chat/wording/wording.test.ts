@@ -37,6 +37,7 @@ test.each([
   ["todo_write todo_write", "Updated the plan"],
   ["todo_write bash:running bash:running", "Running 2 actions"],
   ["bash:denied bash:skipped", "2 actions"],
+  ["tool_search read_pdf read_pdf odd_tool:running", "Looked for a tool, read a PDF twice, using odd tool"],
   ["app_act app_click browser_back mcp__a__x mcp__a__y", "Worked in Mail (2 steps), used the browser, used a twice"],
 ])("the group %s", (tools, expected) => {
   const steps = tools.split(" ").map((step, id): ToolEntry => {
@@ -69,9 +70,21 @@ test("an approval shows the highest risk, every warning and each command whole",
 });
 
 test.each([
+  ["browser_navigate", "open a page in its browser"],
+  ["browser_fields", "look at the page's form"],
+  ["app_act", "work in another app"],
+  ["computer_drag", "use your mouse and keyboard"],
+  ["odd_tool", "use odd tool"],
+  ["", "use a tool"],
+])("an approval of %s is asked for in words", (toolName, wish) => {
+  expect(describeApproval([call({ toolName })]).title).toBe(`Palvo wants to ${wish}`);
+});
+
+test.each([
   ["browser_type", { mark: 3, text: "4111" }, "type into element [3]", "4111"],
   ["browser_upload", { selector: "#f", paths: ["a.pdf", "b.pdf"] }, "attach files to a page", "a.pdf\nb.pdf"],
   ["computer_type", { text: "ls; rm -r b" }, 'type "ls;…"', "ls; rm -r b"],
+  ["browser_run_recipe", { name: "t", params: { date: "2030-01-11" } }, "run the recipe t", 'date "2030-01-11"'],
   [
     "app_act",
     { steps: [{ name: "To", action: "set", value: "a\nb" }, { element: 7 }] },

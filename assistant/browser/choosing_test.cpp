@@ -70,6 +70,10 @@ TEST_F(Choosing, InLists) {
          R"~(<form onsubmit="did('sent'); return false"><div style="border:1px solid"><input style="border:0"
            aria-label=It placeholder="Add a tag" onkeydown="event.key == 'Enter' && did(value)"></div></form>)~",
          "Jazz", "Jazz", "to make a tag"},
+        {"several tags",
+         R"~(<div class=tag-box style="border:1px solid"><input style="border:0" aria-label=It
+           onkeydown="if (event.key == 'Enter') { did(value); value = '' }"></div>)~",
+         "Jazz, Rock", "Jazz Rock"},
     });
 }
 
@@ -82,6 +86,10 @@ TEST_F(Choosing, SeveralEntriesAtOnce) {
     const std::string many = "const take = (one) => { all.push(one); it.textContent = all.join(', '); ";
     expectAll({
         {"in a list that stays open", list + many + "}</script>", "Spa, Bar", "Spa Bar"},
+        {"with boxes to tick that have a name",
+         text::ReplaceAll(list, "<p role=option>", "<p role=option><i role=checkbox aria-label=Tick></i>") +
+             many + "}</script>",
+         "Spa, Bar", "Spa Bar"},
         {"in one that closes", list + many + "l.hidden = true }</script>", "Gym, Spa", "Gym Spa"},
         {"in a select of the browser's",
          "<select multiple aria-label=It onchange=\"did([...selectedOptions].map((one) => one.label))\">"
@@ -154,6 +162,14 @@ TEST_F(Choosing, InCalendars) {
          "30.01.2030 14:30"},
         {"a field that drops the time", "<input aria-label=It onblur=\"value = value.slice(0, 10)\">",
          "2030-01-30 14:30", "", R"(it reads "2030-01-30")", true},
+        {"a field that finds fault with the form",
+         "<input aria-label=It aria-errormessage=e onblur='ariaInvalid = true'><i id=e>Use 1/30/2030</i>",
+         "2030-01-30", "", R"(the page says "Use 1/30/2030")", true},
+        {"the months of the next year beside those of this one",
+         field + R"~(<script>c.style.overflow = "hidden"; more.style = "position:absolute;left:900px";
+           setInterval(() => view == 1 ? more.firstChild ?? more.append(...[...g.children].map((one) => one.cloneNode(true)))
+             : more.replaceChildren())</script>)~",
+         "1988-06-15", "15.6.1988"},
         {"a field that drops what it can't read", "<input aria-label=It onblur=\"value = ''\">", "2030-01-30",
          "", "did not take", true},
         {"a field whose calendar has no arrows",
@@ -206,6 +222,15 @@ TEST_F(Choosing, OnClocks) {
         {"arrows", field + R"~(parts.push(1, 28, "PM"); d.innerHTML = ["hour", "minute"].map((unit, at) =>
            `<div style="display:grid"><button onclick="n${at}.textContent = ++parts[${at}]">Next ${unit}</button>
            <b id=n${at}>${parts[at]}</b><button>Previous ${unit}</button></div>`).join("") + "<button>PM</button>"</script>)~",
+         "14:30", "2:30 PM"},
+        {"a list for a field that wants another form, closed when the page scrolls",
+         R"~(<div style="height:3000px;padding-top:500px"><input id=it aria-label=It
+           onblur="ariaInvalid = !value.endsWith('M')"><button aria-label="Show options" onclick="l.hidden = false">v</button>
+           <div id=l hidden style="position:absolute;width:200px;height:90px;overflow:auto;background:white"></div></div>
+           <script>l.innerHTML = ["AM", "PM"].flatMap((half) => Array.from({length: 12}, (_, i) =>
+             `<p role=option>${i || 12}:30 ${half}`)).join(""); l.onmousedown = (event) => event.preventDefault();
+           l.onclick = ({target}) => { did(it.value = target.textContent); l.hidden = true };
+           onscroll = () => { l.hidden = true }</script>)~",
          "14:30", "2:30 PM"},
         {"a time between its steps", lists, "14:31", "", "does not offer 14:31", true},
         {"a round face",

@@ -20,6 +20,8 @@ constexpr auto timeToOpen = 2s;
 constexpr auto timeForMore = 1s;  // for the calendar or list of a field that can be typed into as well
 constexpr auto timeToSuggest = 6s;
 
+constexpr base::ErrorKind errNotTaken{"the field wants it in another form"};
+
 constexpr std::string_view yesWords[] = {"yes", "true", "on", "1", "checked", "check", "tick", "y"};
 constexpr std::string_view noWords[] = {"no", "false", "off", "0", "unchecked", "uncheck", "untick", "n", ""};
 
@@ -49,11 +51,13 @@ private:
     base::Result<> setTick(bool on);
     base::Result<> pick();
     base::Result<> openAndEnter(bool typable);
+    base::Result<> enter(const json::Value& opened, bool typable);  // in what the press has brought
     base::Result<> chooseEach(const json::Value& entries, bool typable);
     Answer awaitOpened(bool typable);
     bool namesDate() const { return !DatesIn(text).empty() || MomentIn(text); }
     base::Result<> leaveWhenFailed(base::Result<> picked);
     base::Result<> typeDate();
+    base::Result<> commit(json::Object given);
     base::Result<> typeAndPick(const json::Value& opened);
     base::Result<> type();
     base::Result<> readBack();
@@ -192,10 +196,10 @@ base::Result<> filling::pick() {
 
 // What the press has brought: a "calendar", a "clock", a "list", a "field" that has the focus.
 Answer filling::awaitOpened(bool typable) {
-    const bool date = namesDate(), time = TimeIn(text).has_value();
+    const bool date = namesDate(), time = TimeIn(text).has_value(), several = text.contains(',');
     const auto began = Clock::now();
     for (;;) {
-        auto opened = TRY(ask({"opened", {{"date", date}, {"time", time}}}));
+        auto opened = TRY(ask({"opened", {{"date", date}, {"time", time}, {"several", several}}}));
         const auto waited = Clock::now() - began;
         const bool canType = At(opened, "field").is_object();
         if (FlagAt(opened, "calendar") || FlagAt(opened, "clock") || waited >= timeToOpen) return opened;
@@ -212,10 +216,16 @@ base::Result<> filling::openAndEnter(bool typable) {
         TRY(Press(ctx, page, field, acted.Label(), acted));
     pressed = true;
     auto opened = TRY(awaitOpened(typable));
-    if (!FlagAt(opened, "calendar") && At(opened, "button").is_object()) {
-        TRY(PressPart(ctx, page, field, At(opened, "button"), "the button of its calendar"));
-        opened = TRY(awaitOpened(typable));
-    }
+    if (!At(opened, "button").is_object()) return enter(opened, typable);
+    // Most fields take a time as it is typed. A clock or a list is worked for those that want it in another
+    // form.
+    if (TimeIn(text))
+        if (auto typed = enter(opened, typable); typed || !typed.error().Is(errNotTaken)) return typed;
+    TRY(PressPart(ctx, page, field, At(opened, "button"), "the button that opens it"));
+    return enter(TRY(awaitOpened(typable)), typable);
+}
+
+base::Result<> filling::enter(const json::Value& opened, bool typable) {
     const auto& inner = At(opened, "field");
     if (FlagAt(opened, "calendar")) {
         const auto moment = MomentIn(text);
@@ -227,9 +237,13 @@ base::Result<> filling::openAndEnter(bool typable) {
         return typed ? typed : leaveWhenFailed(picked);
     }
     if (FlagAt(opened, "clock")) return leaveWhenFailed(PickTime(ctx, page, field, *TimeIn(text), acted));
-    if (FlagAt(opened, "list") && wanted.empty())
+    if (wanted.empty() && (FlagAt(opened, "list") || text.contains(',')))
         if (const auto several = TRY(ask({"entriesNamed", {{"text", text}}})); !List(several).empty())
             return chooseEach(several, typable);
+    std::string shown;
+    if (FlagAt(opened, "list") && wanted.empty() && TimeIn(text) &&
+        TRY(PickEntry(ctx, page, field, {text, 0ms, Choice::None}, acted, shown)))
+        return {};
     if (!inner.is_object() && FlagAt(opened, "list"))
         return PickFromList(ctx, page, field, wanted.empty() ? text : wanted, acted);
     if (!inner.is_object())
@@ -262,7 +276,11 @@ base::Result<> filling::chooseEach(const json::Value& entries, bool typable) {
     for (const auto& entry : List(entries)) {
         field = whole;
         text = json::Text(&entry);
-        const auto done = openAndEnter(typable);
+        acted.Picked = acted.Note = "";
+        acted.Entered = false;
+        auto done = openAndEnter(typable);
+        if (done && acted.Picked.empty() && !acted.Entered)
+            done = base::Error(fmt::format("{} was typed, but not chosen. {}", text::Quote(text), acted.Note));
         if (!done && !chosen.empty()) return done.error().Wrap(text::Join(chosen, ", ") + " was chosen, then");
         TRY(done);
         chosen.push_back(text);
@@ -282,11 +300,18 @@ base::Result<> filling::typeDate() {
     text = TextAt(TRY(ask({"dateToType", given})), "text") + time;
     TRY(type());
     if (moment) given["time"] = moment->Time.Hour * 60 + moment->Time.Minute;
+    return commit(std::move(given));
+}
+
+base::Result<> filling::commit(json::Object given) {
     const auto after = TRY(ask({"commitDate", std::move(given)}));
-    acted.Value = TextAt(after, "value");
     if (FlagAt(after, "shows")) return readBack();
-    return base::Error(fmt::format("{} did not take {}: it reads {}; type it in the form that the field shows",
-                                   acted.Label(), text::Quote(text), text::Quote(acted.Value)));
+    acted.Value = TextAt(after, "value");
+    const auto fault = TextAt(after, "fault");
+    return base::Error(
+        errNotTaken, fmt::format("{} did not take {}: it reads {}{}; type it in the form that the field shows",
+                                 acted.Label(), text::Quote(text), text::Quote(acted.Value),
+                                 fault.empty() ? "" : ", and the page says " + text::Quote(fault)));
 }
 
 base::Result<> filling::typeAndPick(const json::Value& opened) {
@@ -301,7 +326,9 @@ base::Result<> filling::typeAndPick(const json::Value& opened) {
     if (wanted.empty() && !text.empty())
         TRY(PickWhatWasTyped(ctx, page, field, {text, FlagAt(opened, "maySelect"), FlagAt(opened, "list")},
                              acted));
-    return acted.Picked.empty() ? readBack() : base::Result<>();
+    if (!acted.Picked.empty()) return {};
+    if (const auto time = TimeIn(text)) return commit({{"time", time->Hour * 60 + time->Minute}});
+    return readBack();
 }
 
 base::Result<> filling::type() {
@@ -314,6 +341,12 @@ base::Result<> filling::type() {
         if (!FlagAt(old, "more")) break;
     }
     const bool isEditor = FlagAt(TRY(ask({"beginTyping"})), "isEditor");
+    // What has just opened, or closed, may take the focus a moment later.
+    for (const auto deadline = Clock::now() + 500ms;
+         !FlagAt(TRY(ask({"keepsFocus"})), "kept") && Clock::now() < deadline;) {
+        TRY(page.Pause(ctx, 30ms));
+        TRY(ask({"focus"}));
+    }
     // An editor rebuilds its paragraphs after a line break, and the keys that follow may land before it.
     TRY(TypeInto(ctx, page, field, acted.Label(), text, isEditor && text.contains('\n') ? 0 : MostKeys));
     const auto after = TRY(ask({"who"}));

@@ -15,7 +15,7 @@ function calendarMonths() {
     for (const child of childrenOf(element)) if (isElement(child)) visit(child, next);
   };
   if (document.body) visit(document.body, 0);
-  const runs = [...byDepth.values()].flatMap(runsOfDays).filter(isGrid);
+  const runs = [...byDepth.values()].flatMap(runsOfDays).filter((days) => isGrid(days) && !isCutOff(days[14]));
   const inOrder = (a, b) =>
     Math.round((boxOf(a[0]).top - boxOf(b[0]).top) / 100) || boxOf(a[0]).left - boxOf(b[0]).left;
   return runs.sort(inOrder).map((days) => ({ days }));
@@ -37,6 +37,14 @@ function runsOfDays(cells) {
     start = Math.max(start, at - 1);
   }
   return runs;
+}
+
+// The views before and after the present one may lie ready beside it.
+function isCutOff(cell) {
+  const [box, line] = [boxOf(cell), lineage(cell).slice(1, 12)];
+  const middle = box.left + box.width / 2;
+  const cuts = (outer) => middle < boxOf(outer).left || middle > boxOf(outer).right;
+  return line.some((outer) => !isPage(outer) && styleOf(outer).overflowX !== "visible" && cuts(outer));
 }
 
 function isGrid(days) {
@@ -211,7 +219,8 @@ function yearHeading(box) {
 function stepInOverview(box, year, month) {
   const cells = [...new Set([...textHolders(box), ...shownElements().filter((each) => !beforeFill.shown.has(each))])];
   const alike = (test) => {
-    const groups = Map.groupBy(cells.filter(test).filter(isShowing), (cell) => lineage(cell).length);
+    const isInSight = (cell) => test(cell) && isShowing(cell) && !isCutOff(cell);
+    const groups = Map.groupBy(cells.filter(isInSight), (cell) => lineage(cell).length);
     return [...groups.values()].sort((a, b) => b.length - a.length)[0] ?? [];
   };
   const turn = (element, view) =>

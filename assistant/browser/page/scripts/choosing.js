@@ -121,7 +121,7 @@ const suggests = (field) =>
 const areNeighbours = (one, other) => Boolean(other) && Math.abs(boxOf(one).top - boxOf(other).top) < 8;
 
 // What the press on a field has brought.
-function opened({ ref, date, time }) {
+function opened({ ref, date, time, several }) {
   const own = byRef(ref);
   const now = focused();
   const canType = (each) => each && takesKeys(each) && !each.readOnly && isVisible(faceOf(each));
@@ -152,7 +152,8 @@ function opened({ ref, date, time }) {
   if (calendar || list) partOfPopup(day ?? entries[0]);
   const isSelect = () => (list || suggests(own) || hidesSelect(parentOf(own))) && !isSearchField(own);
   const maySelect = Boolean(field) && (field !== own || isSelect());
-  const button = date && own?.isConnected && calendarButton(own);
+  const isMissing = date ? !calendar : !clock && !list && (time || (several && opensList(own)));
+  const button = isMissing && own?.isConnected && openingButton(own, { date, time });
   return {
     ...{ calendar, clock, list, maySelect },
     field: field && who({ ref: refOf(field) }),
@@ -166,7 +167,10 @@ function takesTags(field) {
   if (!box || box === field || isSearchField(field)) return false;
   const markup = [...lineage(field).slice(0, lineage(field).indexOf(box) + 2)].map((each) => attribute(each, "class"));
   const words = [nameOf(field), attribute(field, "placeholder"), ...markup].join(" ");
-  return /(^|[^a-z])(input-?)?(tag|chip|token)s?(-?input|[^a-z]|$)/i.test(words) || /press (enter|return)/i.test(words);
+  return (
+    /(^|[^a-z])(input-?)?(tag|chip|token)s?(-?(input|box|field)|[^a-z]|$)/i.test(words) ||
+    /press (enter|return)/i.test(words)
+  );
 }
 
 // The field in whose box a tag stands.

@@ -13,7 +13,7 @@ function clockColumns() {
     const texts = filled.map((cell) => tidy(cell.textContent));
     const counts = texts.every((text, at) => /^\d\d?$/.test(text) && (at < 2 || +text > +texts[at - 1]));
     if (texts.length < 2 || !(counts || texts.every(isHalfOfDay))) continue;
-    const isUpright = isSelect || boxOf(filled[1]).top > boxOf(filled[0]).top;
+    const isUpright = isSelect || boxOf(filled[1]).top > boxOf(filled[0]).bottom - 4;
     if (isUpright || !counts) columns.push({ cells: filled, texts, counts });
   }
   return columns.filter((column) => column.counts).length >= 2 ? columns : [];

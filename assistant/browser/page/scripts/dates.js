@@ -1,7 +1,8 @@
 // Date fields: the button that opens their calendar, the form in which they are typed, and what they then show.
 
-// It stands in the field's box or just beside it, and says so.
-function calendarButton(field) {
+// The one that opens a field's calendar, its clock or its list. It stands in the field's box or just beside it, and
+// says so.
+function openingButton(field, { date, time }) {
   if (field.localName !== "input") return null;
   const own = boxOf(field);
   const isBeside = (box) => box.top < own.bottom && box.bottom > own.top && box.width < 80;
@@ -9,6 +10,9 @@ function calendarButton(field) {
     const words = [each, ...each.querySelectorAll("*")].slice(0, 5).map((part) => attribute(part, "class"));
     const about = [nameOf(each), textOf(each), ...words].join(" ");
     if (/clear|close|remove|reset|submit/i.test(about)) return false;
+    if (/\b(open|show|toggle|select)\b.*\b(picker|options|list|menu)|drop-?down/i.test(about)) return true;
+    if (time && /clock|(pick|choose|select).*time|🕐/iu.test(about)) return true;
+    if (!date) return false;
     return (
       /dialog|grid/.test(attribute(each, "aria-haspopup")) || /calendar|(pick|choose|select).*date|📅|📆/iu.test(about)
     );
@@ -68,17 +72,21 @@ function inputsAround(input) {
   return groups.find((inputs) => inputs.length > 1) ?? [input];
 }
 
-// A field may take a typed date only when it is left, and then writes it in its own form. `time`: in minutes, if it
-// was typed as well.
+// A field may take a typed date only when it is left, and then writes it in its own form, or finds fault with it.
+// `time`: in minutes. Either may be missing.
 async function commitDate({ ref, date, time }) {
   const field = byRef(ref);
   if (field !== focused() || field.localName !== "input" || secretKind(field)) return { shows: true };
+  const before = faultOf(field);
   field.blur();
   await nextFrame();
   await nextFrame();
   const value = readingOf(field);
+  const fault = isInvalid(field) || faultOf(field) !== before ? faultOf(field) || "invalid" : "";
   if (isPage(focused())) field.focus();
-  return { value, shows: namesDate(value, date) && (time === undefined || timesNamed(value).includes(time)) };
+  const holdsBoth =
+    (date === undefined || namesDate(value, date)) && (time === undefined || timesNamed(value).includes(time));
+  return { value, fault, shows: holdsBoth && !fault };
 }
 
 // A date or a time may be written in parts, each a field of its own. Which one this is; empty for none.

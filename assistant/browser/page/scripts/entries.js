@@ -37,7 +37,11 @@ function entriesOf(field) {
     (each) => beforeFill.shown.has(each) && !holds(each, field) && !holds(field, each),
   );
   const foreign = otherFields.flatMap(listsOf).filter((list) => !lists.includes(list));
-  const declared = shown.filter((each) => each.matches(entrySelector) && !foreign.some((list) => holds(list, each)));
+  // A tag in the field's box may call itself an option. It has a button that takes it out.
+  const isTag = (each) => each.querySelector("button, [role=button]") && fieldOfTag(each) === field;
+  const declared = shown.filter(
+    (each) => each.matches(entrySelector) && !foreign.some((list) => holds(list, each)) && !isTag(each),
+  );
   const own = declared.filter((each) => lists.some((list) => holds(list, each)));
   if (own.length) return own;
   const wasOpen = attribute(field, "aria-expanded") === "true" && lists.length === 0;
@@ -116,12 +120,14 @@ function entries({ ref, wanted }) {
   };
 }
 
-// "Spa, Gym" may stand for two entries of the list. Empty unless each part is one, and the whole is none.
+// "Spa, Gym" may stand for two entries of the list, or for two tags. Empty unless each part is one, and the whole is
+// none.
 function entriesNamed({ ref, text }) {
-  const names = new Set(entriesOf(byRef(ref)).map((entry) => plain(textOf(entry))));
   const parts = partsOf(text);
-  const areEntries = !names.has(plain(text)) && parts.every((part) => names.has(plain(part)));
-  return parts.length > 1 && areEntries ? parts : [];
+  if (parts.length < 2) return [];
+  const names = new Set(entriesOf(byRef(ref)).map((entry) => plain(textOf(entry))));
+  if (names.has(plain(text))) return [];
+  return parts.every((part) => names.has(plain(part))) || takesTags(byRef(ref)) ? parts : [];
 }
 
 // After several were picked: whether the widget has room for one only.

@@ -65,7 +65,8 @@ function wordsIn(node, without = null, budget = { left: 300 }) {
   const words = childrenOf(node)
     .map((child) => wordsIn(child, without, budget))
     .join("");
-  const said = words.trim() ? words : words + attribute(node, "aria-label");
+  // What a box to tick calls itself is not among the words of its row.
+  const said = words.trim() || tickRoles.has(attribute(node, "role")) ? words : words + attribute(node, "aria-label");
   return /^(inline|contents)$/.test(style.display) && node.localName !== "br" ? said : ` ${said} `;
 }
 const textOf = (node, without = null) => tidy(wordsIn(node, without));

@@ -74,7 +74,9 @@ const bringIntoView = (element, block) =>
   faceOf(element).scrollIntoView({ block, inline: "nearest", behavior: "instant" });
 
 function scrollToFree(element) {
-  for (const block of ["center", "end", "start", "center"]) {
+  // Many lists and calendars close when the page behind them scrolls.
+  const first = lineage(element).some(isLayer) ? ["nearest"] : [];
+  for (const block of [...first, "center", "end", "start", "center"]) {
     if (freePoint(element)) return;
     bringIntoView(element, block);
   }

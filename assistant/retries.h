@@ -1,7 +1,5 @@
-// What a failed request to the model means: whether it is worth another try, and when.
-//
-// Much here is decided by an error's words, against our habit: the cloud's providers and the engine's relay
-// tell these things in no other way.
+// What a failed request to the model means: whether it is worth another try, and when. More of its kinds stand
+// in sdk/chat_failure.h.
 #pragma once
 #include <chrono>
 #include <cstdint>
@@ -14,15 +12,10 @@ namespace assistant {
 
 inline constexpr std::int64_t EndlessRetries = 1 << 30;
 
-// The run was stopped; nothing has failed.
-bool IsContextCanceledError(const base::Context& ctx, const base::Error& error);
 bool ConnectionFailure(const base::Error& error);
 bool RetryableModelError(const base::Error& error);
-bool ContextOverflow(const base::Error& error);  // the prompt is too long for the model
-bool UploadTooLarge(const base::Error& error);   // the request did not get through whole
-bool ResponseCutOff(const base::Error& error);   // the answer stopped early or was malformed
-bool StreamBroken(const base::Error& error);     // its frames could not be read
-bool ServerError(const base::Error& error);      // a status of 500 or more
+bool UploadTooLarge(const base::Error& error);  // the request did not get through whole
+bool ServerError(const base::Error& error);     // a status of 500 or more
 
 // How often a request is sent again after such failures. `configured`: 0 for the default, negative for never.
 std::int64_t MaxRetriesFor(const base::Error& error, std::int64_t configured);

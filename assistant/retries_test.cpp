@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "net/client.h"
+#include "sdk/chat_failure.h"
 #include "sdk/error.h"
 
 namespace assistant {
@@ -19,9 +20,7 @@ std::string meaning(const Error& error) {
     std::string out;
     if (RetryableModelError(error)) out += "retry ";
     if (ConnectionFailure(error)) out += "connection ";
-    if (ContextOverflow(error)) out += "overflow ";
     if (UploadTooLarge(error)) out += "upload ";
-    if (ResponseCutOff(error)) out += "cut ";
     return out;
 }
 
@@ -30,25 +29,20 @@ TEST(Retries, WhatAnErrorMeans) {
         base::Error Error;
         std::string_view Want;
     } cases[] = {
-        {Error(base::ErrCancelled, "connection reset, cut off"), ""},
-        {Error(base::ErrDeadline, "i/o timeout"), ""},
-        {Error(net::ErrNetwork, "whatever"), "retry connection "},
-        {Error("read: Connection Reset by peer"), "retry connection "},
-        {Error("EOF in a frame"), "retry "},
-        {Error("Prompt is too long"), "overflow "},
-        {Error("the stream ended early"), "cut "},
-        {Error::Of(sdk::AuthorizationError{.Status = "connection refused"}), ""},
+        {Error(base::ErrCancelled).WithKind(sdk::ErrConnection), ""},
+        {base::ErrDeadline, ""},
+        {net::ErrNetwork, "retry connection "},
+        {sdk::ErrConnection, "retry connection "},
+        {sdk::ErrAnswerCutOff, ""},
+        {Error::Of(sdk::AuthorizationError{}), ""},
         {status(400), ""},
-        {status(400, "Could not read request body"), "retry connection upload "},
-        {status(400, "x does not support tool calling"), "retry "},
-        {status(404, "no such host"), ""},
+        {status(400).WithKind(sdk::ErrToolsRefused), "retry "},
         {status(408), "upload "},
+        {status(408).WithKind(sdk::ErrConnection), "retry connection upload "},
         {status(413), "upload "},
-        {status(422, "maximum context"), "overflow "},
         {status(429), "retry "},
-        {status(500, "context length"), "retry "},
-        {status(502, "post: EOF"), "retry connection "},
-        {status(503, "post: EOF"), "retry "},
+        {status(502), "retry "},
+        {status(502).WithKind(sdk::ErrConnection), "retry connection "},
     };
     for (const auto& c : cases) EXPECT_EQ(meaning(c.Error), c.Want) << c.Error.Text();
 }
@@ -76,7 +70,7 @@ TEST(Retries, TheirNumberCanBeSet) {
     EXPECT_EQ(MaxRetriesFor(status(503), 0), EndlessRetries);
     EXPECT_EQ(MaxRetriesFor(status(503), 50), 50);
     EXPECT_EQ(MaxRetriesFor(status(503), -1), 0);
-    EXPECT_EQ(MaxRetriesFor(status(400, "does not support tool calling"), 50), 10);
+    EXPECT_EQ(MaxRetriesFor(status(400).WithKind(sdk::ErrToolsRefused), 50), 10);
 }
 
 }  // namespace

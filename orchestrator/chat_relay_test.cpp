@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 
 #include "orchestrator/test_engine.h"
+#include "sdk/chat_failure.h"
+#include "sdk/client.h"
 
 namespace orchestrator {
 namespace {
@@ -142,6 +144,46 @@ TEST(ChatRelay, TellsWhyTheCloudRefused) {
         EXPECT_TRUE(answer.Error().starts_with(c.text)) << answer.Body;
         EXPECT_EQ(answer.Headers.Get("Retry-After"), c.want == c.status && c.status != 413 ? "7" : "")
             << c.body;
+    }
+}
+
+// The agent goes on by these alone, whatever the words are.
+TEST(ChatRelay, TellsOfWhatKindAFailureIs) {
+    engine engine({.Makers = true});
+    const auto kindsOf = [&](bool stream) {
+        base::Context ctx;
+        const sdk::Client client{.Base = net::Url::Parse(engine.Url("")).value()};
+        const sdk::ChatRequest chat{.Model = "m", .Messages = {{"user", "hi"}}, .Stream = stream};
+        const auto done = client.Chat(ctx, chat, [](auto&) { return base::Result<>(); });
+        std::string kinds;
+        for (const auto* kind : sdk::ChatFailures)
+            if (!done && done.error().Is(*kind)) kinds += std::string(kind->Text) + " ";
+        return kinds;
+    };
+    const struct {
+        int status;
+        std::string_view body, want;
+        bool stream = true;
+    } cases[] = {
+        {400, "no such key", ""},
+        {400, "Prompt is too long", "context_length "},
+        {413, "the maximum context is 100 tokens", "context_length "},
+        {500, "the maximum context is 100 tokens", ""},
+        {502, "dial tcp 10.0.0.1:443: Connection refused", "connection "},
+        {503, "dial tcp 10.0.0.1:443: Connection refused", ""},
+        {400, "could not read request body", "connection "},
+        {400, "m does not support tool calling", "tools_refused "},
+        {400, "m cannot stop thinking", "thinking_refused "},
+        {200, "data: {\"error\":\"busy\"}\n\n", "answer_cut_off "},
+        {200, "data: {\"error\":\"i/o timeout\"}\n\n", "connection answer_cut_off "},
+        {200, "", "connection answer_cut_off "},
+        {200, R"({"choices":[{"message":{"tool_calls":[{"function":{"name":"x","arguments":"{"}}]}}]})",
+         "answer_cut_off ", false},
+        {200, R"({"error":"input is too long"})", "context_length ", false},
+    };
+    for (const auto& c : cases) {
+        engine.Cloud.RefuseWith(c.status, std::string(c.body));
+        EXPECT_EQ(kindsOf(c.stream), c.want) << c.status << " " << c.body;
     }
 }
 

@@ -1,7 +1,10 @@
 #include "sdk/client.h"
 
+#include <algorithm>
+
 #include "base/lines.h"
 #include "base/text.h"
+#include "sdk/chat_failure.h"
 #include "sdk/request.h"
 
 namespace sdk {
@@ -13,9 +16,17 @@ constexpr std::size_t longestLine = 8'000'000 - 1;  // with its line feed 8,000,
 struct refusal {
     std::string Error{};
     std::string SigninURL{};
+    std::vector<std::string> Kinds{};
+
+    base::Error WithKinds(base::Error error) const {
+        for (const auto* kind : ChatFailures)
+            if (std::ranges::count(Kinds, kind->Text) > 0) error = error.WithKind(*kind);
+        return error;
+    }
 };
 constexpr auto JsonFields(const refusal&) {
-    return json::Fields{json::Field("error", &refusal::Error), json::Field("signin_url", &refusal::SigninURL)};
+    return json::Fields{json::Field("error", &refusal::Error), json::Field("signin_url", &refusal::SigninURL),
+                        json::Field("kinds", &refusal::Kinds)};
 }
 
 template <typename Frame>
@@ -50,10 +61,11 @@ base::Error refusedStream(const net::Response& response, std::string_view line) 
     auto said = line.empty() ? refusal() : json::Read<refusal>(line);
     if (response.Status == 401 && said)
         return base::Error::Of(AuthorizationError{.Status = status, .SigninURL = said->SigninURL});
-    return base::Error::Of(StatusError{.StatusCode = response.Status,
-                                       .Status = status,
-                                       .ErrorMessage = said ? said->Error : std::string(line),
-                                       .RetryAfter = retryAfter(response.Headers)});
+    const auto error = base::Error::Of(StatusError{.StatusCode = response.Status,
+                                                   .Status = status,
+                                                   .ErrorMessage = said ? said->Error : std::string(line),
+                                                   .RetryAfter = retryAfter(response.Headers)});
+    return said ? said->WithKinds(error) : error;
 }
 
 // One document asked, one answered.
@@ -77,7 +89,7 @@ base::Result<> takeLine(std::string_view text, const std::function<base::Result<
     auto read = json::ReadInto(text, line);
     // A frame that we don't understand, or something else altogether, in its own words.
     if (!read) return json::Read<refusal>(text) ? read : base::Error(std::string(text));
-    if (!line.Refusal.Error.empty()) return base::Error(line.Refusal.Error);
+    if (!line.Refusal.Error.empty()) return line.Refusal.WithKinds(base::Error(line.Refusal.Error));
     return take(line.Answer);
 }
 

@@ -1,4 +1,5 @@
 #include "assistant/run/test_agent.h"
+#include "sdk/chat_failure.h"
 #include "sdk/error.h"
 
 namespace assistant {
@@ -141,7 +142,8 @@ TEST_F(Compacting, ThreeOverflowsKeepLessAndLessAndTheFourthEndsTheTurn) {
     UseCompactor(200'000).AnswerWith("Much was said.");
     Turn.Messages.push_back({"user", "Begin."});
     for (int i = 0; i < 40; i++) Turn.Messages.push_back({"assistant", tokens(997)});  // 1,000 with its role
-    Model->RefuseWith(413, "Prompt is too long");
+    const auto refusal = base::Error::Of(sdk::StatusError{413, "", "Prompt is too long"});
+    Model->FailAfter("", refusal.WithKind(sdk::ErrContextLength));
     EXPECT_THAT(Session().Run(Ctx, Turn).Error.value().Text(), HasSubstr("too large"));
     std::vector<std::size_t> kept;
     for (const auto& told : Events->Of(event::Compacted)) kept.push_back(told.Messages.size() - 2);
@@ -154,7 +156,7 @@ TEST_F(Compacting, AWindowThatWasStatedTooLargeIsFoundOut) {
     const auto whenShort = [](std::string answer) {
         return [answer](auto&, const sdk::ChatRequest& request, const auto& frame) -> base::Result<> {
             if (json::Write(request).size() < 40'000) return frame({.Message = {"assistant", answer}});
-            return base::Error::Of(sdk::StatusError{400, "", "it exceeds the available context size"});
+            return base::Error::Of(sdk::StatusError{400}).WithKind(sdk::ErrContextLength);
         };
     };
     UseCompactor(200'000).AnswerWith(whenShort("Much was said."));

@@ -65,7 +65,7 @@ Reply ModelRequests::Send() {
 
     Reply reply;
     const auto sent = sendWithRetry(lighter ? *lighter : request, reply);
-    reply.Canceled = !sent && IsContextCanceledError(run.Ctx, sent.error());
+    reply.Canceled = !sent && sent.error().Is(base::ErrCancelled);
     if (!sent && !reply.Canceled) reply.Error = sent.error();
     return reply;
 }

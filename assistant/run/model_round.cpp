@@ -6,6 +6,7 @@
 #include "assistant/run/dispatch.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "sdk/chat_failure.h"
 #include "sdk/error.h"
 
 namespace assistant {
@@ -27,9 +28,10 @@ constexpr std::string_view validJsonAdvice =
 std::string_view incompleteRound(const Reply& reply) {
     if (!reply.Error) return reply.Empty() ? empty : "";
     const auto& error = *reply.Error;
-    if (reply.Empty()) return ResponseCutOff(error) || StreamBroken(error) ? cutOff : "";
+    const bool mangled = error.Is(sdk::ErrAnswerCutOff);
+    if (reply.Empty()) return mangled ? cutOff : "";
     if (ConnectionFailure(error)) return cutByConnection;
-    return ResponseCutOff(error) || !ServerError(error) ? cutOff : "";
+    return mangled || !ServerError(error) ? cutOff : "";
 }
 
 std::string ordinal(int number) {
@@ -135,7 +137,7 @@ bool ModelRounds::retryIncomplete(const Reply& reply) {
 
 // Tells the model what became of its answer. False: a sink has failed.
 bool ModelRounds::repairConversation(const Reply& reply, const std::string& why) {
-    const bool mangled = reply.Error && ResponseCutOff(*reply.Error);
+    const bool mangled = reply.Error && reply.Error->Is(sdk::ErrAnswerCutOff);
     if (mangled) requests.AskNextInOnePiece();
     if (!reply.Empty()) {
         run.Transcript.Append(reply.Message);
@@ -159,7 +161,7 @@ bool ModelRounds::repairConversation(const Reply& reply, const std::string& why)
 // Whether the round is worth another try after its error.
 bool ModelRounds::recover(const Reply& reply) {
     const auto& error = *reply.Error;
-    if (ContextOverflow(error)) return compaction.AfterOverflow(errors.Overflows);
+    if (error.Is(sdk::ErrContextLength)) return compaction.AfterOverflow(errors.Overflows);
     if (reply.Empty() || !ServerError(error) || errors.Interrupted == mostInterruptions) return false;
     errors.Interrupted++;
     say(fmt::format(

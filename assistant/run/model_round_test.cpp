@@ -2,6 +2,7 @@
 
 #include "assistant/run/test_agent.h"
 #include "net/client.h"
+#include "sdk/chat_failure.h"
 #include "testing/engine.h"
 
 namespace assistant {
@@ -100,7 +101,7 @@ TEST_F(Rounds, ConnectionFailuresAndOthersAreCountedApart) {
 }
 
 TEST_F(Rounds, AModelWithoutToolCallingIsGivenUp) {
-    Model->RefuseWith(400, "large does not support tool calling");
+    Model->FailAfter("", status(400, "large does not support tool calling").WithKind(sdk::ErrToolsRefused));
     EXPECT_EQ(Failure(), "large does not support tool calling");
     EXPECT_THAT(Model->Requests(), SizeIs(11));
 }
@@ -134,10 +135,10 @@ TEST_F(Rounds, AnAnswerThatTheConnectionCutsIsContinuedAsOftenAsItTakes) {
 TEST_F(Rounds, CallsOfAMangledAnswerDontRunAndTheNextComesInOnePiece) {
     Model->AnswerWith([](auto&, auto&, const sdk::ChatResponseFunc& frame) -> base::Result<> {
         TRY(frame({.Message = {.ToolCalls = {Call("write")}}}));
-        return base::Error("stream ended early");
+        return base::Error(sdk::ErrAnswerCutOff, "stream ended early");
     });
     Model->AnswerWithCall("read", {{"say", "ran"}});
-    Model->FailAfter("", base::Error("invalid tool call arguments"));
+    Model->FailAfter("", base::Error(sdk::ErrAnswerCutOff, "invalid tool call arguments"));
     const auto outcome = Try();
     EXPECT_EQ(outcome.Error.value().Text(), "invalid tool call arguments");
 
@@ -262,7 +263,7 @@ TEST_F(Rounds, AnUploadThatStaysTooLargeSaysWhatWasTried) {
 }
 
 TEST_F(Rounds, AnUploadThatTheConnectionLostIsSentAgain) {
-    Model->RefuseWith(400, "could not read request body");
+    Model->FailAfter("", status(408, "too slow").WithKind(sdk::ErrConnection));
     Model->AnswerWith("Done.");
     EXPECT_EQ(Say().back().Content, "Done.");
 }

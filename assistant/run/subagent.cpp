@@ -83,7 +83,7 @@ base::Result<SubagentResult> Session::child::DoTask(base::Context& ctx, const Su
     const auto outcome = Agent->Run(ctx, std::move(run));
     TRY(ctx.Check());  // a turn that was cancelled has a result, but that is no report
     const auto type = typeOf(request.Definition);
-    if (outcome.Error && IsContextCanceledError(ctx, *outcome.Error)) return *outcome.Error;
+    if (outcome.Error && outcome.Error->Is(base::ErrCancelled)) return *outcome.Error;
     if (outcome.Error) return outcome.Error->Wrap(fmt::format("the {} agent failed", type));
 
     auto result = subagentReport(outcome.Result->Messages);

@@ -8,6 +8,7 @@
 #include "cli/line/file_data.h"
 #include "cli/term/external_editor.h"
 #include "config/environment.h"
+#include "sdk/chat_failure.h"
 
 namespace cli {
 namespace {
@@ -29,9 +30,7 @@ void send(conversation& session) {
     if (!answer) {
         report(answer.error());
         // Sent again with every later one, a message that the model cannot take would end the conversation.
-        const auto& why = answer.error().Text();
-        if (why.find("does not support thinking") == why.npos && why.find("invalid think value") == why.npos)
-            options.Messages.pop_back();
+        if (!answer.error().Is(sdk::ErrThinkingRefused)) options.Messages.pop_back();
     } else if (*answer) {
         options.Messages.push_back(std::move(**answer));
     }

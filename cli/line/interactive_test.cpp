@@ -104,11 +104,16 @@ TEST_F(Conversation, TakesTextsOfSeveralLines) {
 TEST_F(Conversation, GoesOnAfterAFailure) {
     Engine.RefuseWith(500, "the cloud \x1b[2J is busy");
     Engine.BreakOffAfter("Half an");
+    Engine.AnswerWith([](auto&, auto&, net::ResponseWriter& writer) {
+        writer.Write(R"({"error":"the provider stopped","kinds":["answer_cut_off"]})");
+    });
     Engine.AnswerWith("Yes");
-    const auto screen = Type({"one", "two", "three"});
+    const auto screen = Type({"one", "two", "three", "four"});
     EXPECT_THAT(screen, HasSubstr("the cloud ^[[2J is busy\n>>> two\n"));
     EXPECT_THAT(screen, HasSubstr("\nerror: 127.0.0.1:"));
-    EXPECT_THAT(Said(3), testing::ElementsAre("user: three"));
+    EXPECT_THAT(screen, HasSubstr("An error occurred while processing your message. Please try again.\n\n"
+                                  "error: the provider stopped\n"));
+    EXPECT_THAT(Said(4), testing::ElementsAre("user: four"));
 }
 
 TEST_F(Conversation, KnowsItsCommands) {

@@ -17,6 +17,7 @@
 #include "config/environment.h"
 #include "config/own_cloud.h"
 #include "config/services.h"
+#include "sdk/chat_failure.h"
 
 namespace cli {
 namespace {
@@ -208,10 +209,8 @@ base::Result<std::optional<sdk::Message>> chat(base::Context& ctx, const runOpti
             answer.BreakOff();
         }
         if (!done && done.error().Is(base::ErrCancelled)) return std::nullopt;
-        if (!done && done.error().Text().find("upstream error") != std::string::npos) {
+        if (!done && done.error().Is(sdk::ErrAnswerCutOff))  // the caller tells the reason
             base::Print(stdout, "An error occurred while processing your message. Please try again.\n\n");
-            return std::nullopt;
-        }
         TRY(done);
     }
     if (!options.Messages.empty()) base::Print(stdout, "\n\n");

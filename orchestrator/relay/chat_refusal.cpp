@@ -9,6 +9,8 @@
 #include "orchestrator/cloud/answer.h"
 #include "orchestrator/cloud/model_list.h"
 #include "orchestrator/relay/chat_wire.h"
+#include "orchestrator/relay/failure.h"
+#include "sdk/chat_failure.h"
 #include "sdk/models.h"
 
 namespace orchestrator {
@@ -117,7 +119,9 @@ void writeCloudChatError(const chatRelay& relay, net::ResponseWriter& writer, co
                          {"images", sent.images},
                          {"image_bytes", sent.imageBytes},
                          {"error", message}});
-        return answerError(writer, upload->status, upload->text);
+        const auto why = withKindsOfWords(base::Error(message), refusal.status).WithText(upload->text);
+        return answerFailure(writer, upload->status,
+                             upload->status == 408 ? why.WithKind(sdk::ErrConnection) : why);
     }
     if (isFalseToolCapabilityClaim(relay.models, message, sent.model)) {
         base::log::Warn("upstream reported a capability the model advertises; reporting it as a platform fault",
@@ -136,7 +140,7 @@ void writeCloudChatError(const chatRelay& relay, net::ResponseWriter& writer, co
                                                            {"image_bytes", sent.imageBytes},
                                                            {"error", message}});
     if (refusal.retryAfter) writer.Headers().Set("Retry-After", *refusal.retryAfter);
-    answerError(writer, status, message);
+    answerFailure(writer, status, withKindsOfWords(base::Error(message), refusal.status));
 }
 
 }  // namespace orchestrator

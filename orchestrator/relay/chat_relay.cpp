@@ -15,6 +15,7 @@
 #include "orchestrator/relay/chat_refusal.h"
 #include "orchestrator/relay/chat_request.h"
 #include "orchestrator/relay/chat_stream.h"
+#include "orchestrator/relay/failure.h"
 #include "orchestrator/relay/keepsakes.h"
 #include "orchestrator/relay/tool_arguments.h"
 
@@ -89,13 +90,13 @@ void answerSingle(base::Context& ctx, net::ResponseWriter& writer, net::Response
                   const askedChat& chat) {
     auto body = net::ReadAll(ctx, answer, largestAnswer);
     if (!body)
-        return answerError(writer, 502,
-                           "invalid cloud response: " + whyBrokenOff(body.error(), chat.cloud).Text());
+        return answerFailure(writer, 502,
+                             whyBrokenOff(body.error(), chat.cloud).Wrap("invalid cloud response"));
     auto completion = json::Read<inboundCompletion>(*body);
     if (!completion) return answerError(writer, 502, "invalid cloud response: " + completion.error().Text());
     auto frame = chatResponseFromCompletion(*std::move(completion), chat);
     // After a 502 the agent asks again, for as long as it takes.
-    if (!frame) return answerError(writer, frame.error().Is(errFiltered) ? 400 : 502, frame.error().Text());
+    if (!frame) return answerFailure(writer, frame.error().Is(errFiltered) ? 400 : 502, frame.error());
     answerJson(writer, 200, *frame);
     if (chat.done) chat.done(frame->Metrics);
 }
@@ -103,8 +104,9 @@ void answerSingle(base::Context& ctx, net::ResponseWriter& writer, net::Response
 void answerUnsent(const net::Request& request, net::ResponseWriter& writer, base::Error why,
                   const uploadWatch& upload, const sentChat& sent, std::string_view cloud) {
     if (why.Is(base::ErrDeadline) && !request.Ctx.Cancelled())
-        why = base::Error(fmt::format("no answer from {} within 15 minutes: connection timed out", cloud));
-    if (!upload.Sending() || request.Ctx.Cancelled()) return answerError(writer, 502, why.Text());
+        why = base::Error(net::ErrNetwork,
+                          fmt::format("no answer from {} within 15 minutes: connection timed out", cloud));
+    if (!upload.Sending() || request.Ctx.Cancelled()) return answerFailure(writer, 502, why);
     base::log::Warn("the connection to the cloud dropped while sending a request",
                     {{"model", sent.model},
                      {"body_bytes", sent.bodyBytes},
@@ -112,9 +114,9 @@ void answerUnsent(const net::Request& request, net::ResponseWriter& writer, base
                      {"image_bytes", sent.imageBytes},
                      {"error", why}});
     auto size = humanize::HumanBytes(static_cast<std::int64_t>(sent.bodyBytes));
-    answerError(writer, 502,
-                fmt::format("The connection to {} dropped while sending the request ({}): {}", cloud, size,
-                            why.Text()));
+    answerFailure(
+        writer, 502,
+        why.Wrap(fmt::format("The connection to {} dropped while sending the request ({})", cloud, size)));
 }
 
 // The cloud's answer, whatever its status. Null: none came, and the client has been told why.

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <map>
 #include <optional>
 #include <vector>
 
@@ -11,10 +10,12 @@
 #include "base/text.h"
 #include "net/event_stream.h"
 #include "orchestrator/relay/chat_wire.h"
+#include "orchestrator/relay/failure.h"
 #include "orchestrator/relay/keepsakes.h"
 #include "orchestrator/relay/text_event.h"
 #include "orchestrator/relay/tool_arguments.h"
 #include "sdk/chat.h"
+#include "sdk/chat_failure.h"
 
 namespace orchestrator {
 namespace {
@@ -56,7 +57,7 @@ public:
             events.Finish([&](const net::Event& event) { return take(event.Data); });
         }
         if (!ended && why) stop(*std::move(why));
-        if (!ended && finishReason.empty()) stop(base::Error("unexpected EOF"));
+        if (!ended && finishReason.empty()) stop(base::Error(net::ErrNetwork, "unexpected EOF"));
         ended = true;
     }
     bool Ended() const { return ended; }
@@ -243,9 +244,9 @@ std::optional<sdk::Metrics> chatConversion::Close() {
     else if (failure && last.Message.ToolCalls.empty())
         error = "the model's response was cut off before it completed";
     if (!error.empty()) {
-        if (failure) error += ": " + failure->Text();
+        const auto why = failure ? failure->WithText(error + ": " + failure->Text()) : base::Error(error);
         appendLine(newFrame());
-        appendLine(std::map<std::string, std::string>{{"error", error}});
+        appendLine(chatFailure(why.WithKind(sdk::ErrAnswerCutOff)));
         return std::nullopt;
     }
 
@@ -270,7 +271,7 @@ void readToEnd(base::Context& parent, net::Response& answer) {
 
 base::Error whyBrokenOff(base::Error why, std::string_view cloud) {
     if (!why.Is(net::ErrSilence)) return why;
-    return base::Error(fmt::format("nothing from {} for 10 minutes: connection timed out", cloud));
+    return why.WithText(fmt::format("nothing from {} for 10 minutes: connection timed out", cloud));
 }
 
 void streamCloudChat(base::Context& ctx, net::ResponseWriter& writer, net::Response& answer,

@@ -1,5 +1,6 @@
 #include "orchestrator/relay/chat_stream.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <deque>
@@ -88,7 +89,9 @@ constexpr std::string_view lastFrame = "{\"content\":\"\"},\"done\":true,\"done_
 constexpr std::string_view failedFrame = "{\"content\":\"\"},\"done\":false}\n";
 
 std::string cutOff(std::string_view text) {
-    return std::string(failedFrame) + "{\"error\":" + json::Write(std::string(text)) + "}\n";
+    const auto byConnection = text.ends_with("unexpected EOF") ? "\"connection\"," : "";
+    return fmt::format("{}{{\"error\":{},\"kinds\":[{}\"answer_cut_off\"]}}\n", failedFrame,
+                       json::Write(std::string(text)), byConnection);
 }
 
 TEST(ChatStream, ForwardsAllThatArrivedTogetherAtOnce) {

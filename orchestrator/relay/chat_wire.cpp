@@ -7,6 +7,7 @@
 #include <span>
 
 #include "base/text.h"
+#include "orchestrator/relay/failure.h"
 
 namespace orchestrator {
 namespace {
@@ -127,7 +128,8 @@ std::string errorWords(const json::Value& told) {
 }
 
 base::Error stoppedByProvider(std::string_view why) {
-    const base::Error error(fmt::format("the provider stopped the answer: {}", why));
+    const auto error =
+        withKindsOfWords(base::Error(fmt::format("the provider stopped the answer: {}", why)), 200);
     return hasAny(why, filterWords) ? error.WithKind(errFiltered) : error;
 }
 

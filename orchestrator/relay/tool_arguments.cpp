@@ -4,6 +4,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "sdk/chat_failure.h"
 
 namespace orchestrator {
 
@@ -63,7 +64,8 @@ base::Result<std::vector<sdk::ToolCall>> fromOAIToolCalls(std::vector<oaiToolCal
     std::vector<sdk::ToolCall> out;
     for (auto& call : calls) {
         auto arguments = unmarshalToolArguments(call.function.arguments);
-        if (!arguments) return arguments.error().WithText("invalid tool call arguments");
+        if (!arguments)
+            return arguments.error().WithText("invalid tool call arguments").WithKind(sdk::ErrAnswerCutOff);
         out.push_back(
             {.ID = std::move(call.id),
              .Function = {.Name = std::move(call.function.name), .Arguments = *std::move(arguments)}});

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "net/client.h"
+#include "sdk/chat_failure.h"
 #include "testing/model.h"
 
 namespace assistant {
@@ -113,7 +114,7 @@ TEST_F(Compactors, TakeTheSummaryOutOfTheAnswer) {
 TEST_F(Compactors, AnEmptySummaryIsAskedForWithoutThinking) {
     request.Think = "high";
     model->AnswerWith("<analysis>only this</analysis>");
-    model->RefuseWith(400, "cannot stop thinking");
+    model->FailAfter("", sdk::ErrThinkingRefused);
     model->AnswerWith("At last.");
     EXPECT_EQ(compact(conversation("uaua"))->Summary, "At last.");
     std::vector<sdk::ThinkValue> asked;

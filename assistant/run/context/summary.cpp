@@ -7,7 +7,7 @@
 #include "assistant/run/context/texts.h"
 #include "assistant/run/context/tool_output.h"
 #include "base/text.h"
-#include "sdk/error.h"
+#include "sdk/chat_failure.h"
 
 namespace assistant {
 namespace {
@@ -86,14 +86,6 @@ std::string formatCompactionSummary(std::string_view answer) {
     return Truncate(text::Trim(summary), {.MaxRunes = longestSummary, .Label = "summary"});
 }
 
-bool isUnsupportedThinkError(const base::Error& error) {
-    const auto said = text::Lower(error.Text());
-    if (!said.contains("think")) return false;
-    if (const auto* status = error.As<sdk::StatusError>(); status && status->StatusCode != 0)
-        return status->StatusCode == 400;
-    return said.contains("does not support") || said.contains("not supported") || said.contains("unsupported");
-}
-
 }  // namespace
 
 base::Result<std::string> Summarizer::Summarize(base::Context& ctx, std::string_view previous,
@@ -110,7 +102,7 @@ base::Result<std::string> Summarizer::Summarize(base::Context& ctx, std::string_
 base::Result<std::string> Summarizer::askWithoutThinking(base::Context& ctx, sdk::ChatRequest chat) const {
     chat.Think = false;
     auto summary = ask(ctx, chat);
-    if (summary || !isUnsupportedThinkError(summary.error())) return summary;
+    if (summary || !summary.error().Is(sdk::ErrThinkingRefused)) return summary;
     if (Request.Think.IsZero()) return std::string();
     chat.Think = {};
     return ask(ctx, chat);

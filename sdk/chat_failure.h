@@ -1,0 +1,17 @@
+// Why a chat failed, where its status does not tell: error.Is(sdk::ErrConnection). The engine's record of the
+// failure names the kinds by these words, in "kinds".
+#pragma once
+#include "base/error.h"
+
+namespace sdk {
+
+inline constexpr base::ErrorKind ErrConnection{"connection"};         // the one to the cloud, or one behind it
+inline constexpr base::ErrorKind ErrContextLength{"context_length"};  // the prompt is too long for the model
+inline constexpr base::ErrorKind ErrAnswerCutOff{"answer_cut_off"};   // it stopped early, or was malformed
+inline constexpr base::ErrorKind ErrToolsRefused{"tools_refused"};
+inline constexpr base::ErrorKind ErrThinkingRefused{"thinking_refused"};  // or its absence
+
+inline constexpr const base::ErrorKind* ChatFailures[] = {&ErrConnection, &ErrContextLength, &ErrAnswerCutOff,
+                                                          &ErrToolsRefused, &ErrThinkingRefused};
+
+}  // namespace sdk

@@ -13,6 +13,10 @@
 
 namespace assistant {
 
+// How long the tools of one answer may wait for something: the next request must still find the prompt in the
+// cloud's cache.
+inline constexpr std::chrono::seconds LongestWait{280};
+
 // Safe to use from several threads.
 class ToolBatch {
 public:

@@ -1,5 +1,4 @@
-// How long the tools of one round may wait, all together: the next request must still find the prompt in the
-// cloud's cache.
+// How long the tools of one round may wait, all together.
 #pragma once
 #include <algorithm>
 #include <chrono>
@@ -9,7 +8,7 @@
 
 namespace tools {
 
-inline constexpr std::chrono::seconds LongestWait{280};
+using assistant::LongestWait;
 
 struct GrantedWait {
     base::Context::Clock::duration Time;

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "assistant/tool_batch.h"
 #include "assistant/tools/screen/options.h"
 #include "desktop/ui/computer/permission_records.h"
 
@@ -16,7 +17,7 @@ class Permissions;
 namespace ui {
 
 struct PermissionPatience {
-    std::chrono::milliseconds Limit = std::chrono::seconds(280);
+    std::chrono::milliseconds Limit = assistant::LongestWait;
     std::chrono::milliseconds BetweenProbes = std::chrono::seconds(1);
 };
 

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <chrono>
 
+#include "assistant/tool_batch.h"
+
 namespace tools {
 
-inline constexpr std::chrono::seconds LongestWait{280};
+using assistant::LongestWait;
 
 // How long to wait for something to appear, of the seconds that the model gave.
 inline std::chrono::seconds WaitOf(double seconds) {

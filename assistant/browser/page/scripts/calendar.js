@@ -137,9 +137,7 @@ function arrowOf(month, forward, kind) {
     : /prev|back|left|earlier|zuruck|vorherig|precedent|anterior|^[‹<←❮◀«]$/;
   const grid = boxOf(month.days[Math.floor(month.days.length / 2)]);
   for (const box of boxesAround(month)) {
-    const controls = scanControls(box)
-      .map((each) => each.element)
-      .filter((each) => !isField(each) && !/\d/.test(each.textContent));
+    const controls = controlsIn(box).filter((each) => !isField(each) && !/\d/.test(each.textContent));
     // "Go to January 2027"
     const neighbour = month.number + (forward ? 1 : -1);
     const leadsThere = controls.find((each) => kind === byMonths && monthsNamed(nameOf(each)).includes(neighbour));
@@ -207,7 +205,7 @@ function selectYear(month, year) {
 
 // A heading that names the year, and can be pressed for a view of months or years.
 function yearHeading(box) {
-  const controls = scanControls(box).map((each) => each.element);
+  const controls = controlsIn(box);
   const isHeading = (each) =>
     !isField(each) && /^\D{0,16}\d{4}\D{0,6}$/.test(tidy(each.textContent)) && !isUnavailable(each);
   const namesMonth = (each) =>

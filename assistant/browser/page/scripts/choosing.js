@@ -82,12 +82,11 @@ async function leaveLastList(field) {
 // A list that has just been chosen from may be closing, and not say so yet.
 async function comesToRest(popup) {
   const look = () => `${boxOf(popup).height} ${boxOf(popup).top} ${styleOf(popup).opacity}`;
-  const isMoving = ({ playState, effect }) => playState === "running" && effect.getComputedTiming().endTime <= 1000;
   for (let waits = 0; waits < 30; waits++) {
     const before = look();
     await nextFrame();
     await nextFrame();
-    if (look() === before && !popup.getAnimations({ subtree: true }).some(isMoving)) return;
+    if (look() === before && !popup.getAnimations({ subtree: true }).some(isTransition)) return;
   }
 }
 
@@ -140,9 +139,8 @@ function opened({ ref, date, time, several }) {
   const clock = time && showsClock();
   if (!field && !calendar && !clock && !canType(own)) {
     // A panel or a box with one field, which it has not focused.
-    const fresh = scanControls()
-      .map((each) => each.element)
-      .filter((each) => canType(each) && (!wasShown(each) || (holds(own, each) && entriesOf(own).length === 0)));
+    const isFresh = (each) => !wasShown(each) || (holds(own, each) && entriesOf(own).length === 0);
+    const fresh = controlsIn().filter((each) => canType(each) && isFresh(each));
     if (fresh.length === 1) [field] = fresh;
     field?.focus();
   }
@@ -197,7 +195,7 @@ async function keepsTyped({ ref }) {
   const field = byRef(ref);
   const typed = field.value;
   field.blur();
-  for (let waits = 0; waits < 6 && field.value === typed; waits++) await new Promise((go) => setTimeout(go, 50));
+  for (let waits = 0; waits < 6 && field.value === typed; waits++) await pause(50);
   const kept =
     (field.value === typed && isShowing(field)) || isAmong(choicesOf(byRef(choosing.opener) ?? field), typed);
   if (kept) field.focus();

@@ -19,10 +19,7 @@ function clockColumns() {
   return columns.filter((column) => column.counts).length >= 2 ? columns : [];
 }
 
-const freshControls = () =>
-  scanControls()
-    .map((each) => each.element)
-    .filter((each) => !beforeFill.shown.has(each));
+const freshControls = () => controlsIn().filter((each) => !beforeFill.shown.has(each));
 
 // The number that stands between the two arrows of the "hour" or the "minute".
 function dialOf(unit) {

@@ -34,9 +34,7 @@ function layerOf(node, target) {
 
 function wayOutOf(layer) {
   const consent = aboutConsent.test(tidy(wordsIn(layer, null, { left: 3000 })));
-  const controls = scanControls(layer)
-    .map((each) => each.element)
-    .filter((each) => !isField(each) && !isDisabled(each));
+  const controls = controlsIn(layer).filter((each) => !isField(each) && !isDisabled(each));
   for (const way of waysOut.filter((each) => (each.consent ?? consent) === consent)) {
     const closer = controls.find((each) => way.name.test(plain(nameOf(each)).replace(/[.!]$/, "")) && freePoint(each));
     if (closer) return { ref: refOf(closer), name: nameOf(closer) };

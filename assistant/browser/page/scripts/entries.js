@@ -13,7 +13,7 @@ function listsOf(field) {
 function bareEntries(field, shown) {
   const own = boxOf(faceOf(field));
   const isNear = (box) => box.left < own.right + 20 && box.right > own.left - 20 && box.height < 120;
-  const controls = new Set(scanControls().map((each) => each.element));
+  const controls = new Set(controlsIn());
   const fresh = shown.filter(
     (each) => !beforeFill.shown.has(each) && isNear(boxOf(each)) && !holds(each, field) && !isField(each),
   );

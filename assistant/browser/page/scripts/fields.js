@@ -6,9 +6,7 @@ let typedIn = null; // the field that got keys last
 // A label, or the wrapper of one field, stands for that field.
 function fieldIn(element) {
   if (isField(element) || declaredRole(element)) return element;
-  const inner = scanControls(element)
-    .map((each) => each.element)
-    .filter(isField);
+  const inner = controlsIn(element).filter(isField);
   return element.control ?? (inner.length === 1 ? inner[0] : (fieldOfTag(element) ?? element));
 }
 
@@ -37,11 +35,10 @@ function wayToFill(element) {
   if (bareSlider(element)) return "slide";
   // Pressing these would do something, and open nothing.
   const submits = element.form && (attribute(element, "type") === "submit" || element.type === "image");
-  const leads = role === "link" && /^(?!#|javascript:)./.test(attribute(element, "href"));
   const acts =
     !isField(element) &&
     /^(pay|buy|order|place|purchase|book|confirm|submit|send|delete|remove)\b/i.test(nameOf(element));
-  return submits || leads || acts ? "none" : "press";
+  return submits || (role === "link" && leadsElsewhere(element)) || acts ? "none" : "press";
 }
 
 function shownElements() {
@@ -66,8 +63,6 @@ function prepareFill({ ref }) {
   if (way === "keys" || way === "press") beforeFill = { shown: new WeakSet(shownBesides(field)), focus: focused() };
   return { ref: refOf(field), way, type: attribute(field, "type").toLowerCase(), kind: secretKind(field) };
 }
-
-const nextTask = () => new Promise((resolve) => setTimeout(resolve));
 
 // Later, so that a dialog which the page raises does not hold our answer up. The events follow the change at once:
 // a framework that draws the field anew, as it may on focus, puts the old value back.
@@ -191,7 +186,7 @@ const isForNumbers = (field) =>
 async function commitNumber({ ref }) {
   const field = byRef(ref);
   if (field !== focused() || !isForNumbers(field) || codeBoxes(field).length) return;
-  if (opensList(field) || isSearchField(field) || /list|both/.test(attribute(field, "aria-autocomplete"))) return;
+  if (suggests(field) || isSearchField(field)) return;
   field.blur();
   await nextFrame();
   if (isPage(focused())) field.focus();

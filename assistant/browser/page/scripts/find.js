@@ -117,7 +117,6 @@ function narrow(elements, target) {
     prefer((each) => standing(each) === "front");
     prefer((each) => standing(each) !== "behind");
   }
-  const leadsElsewhere = (each) => each.localName === "a" && /^(?!#|javascript:)./.test(attribute(each, "href"));
   return left.every((each) => leadsElsewhere(each) && each.href === left[0].href) ? left.slice(0, 1) : left;
 }
 
@@ -126,8 +125,8 @@ function elementsSaying(test) {
   const found = [];
   walk(document, (element) => {
     if (unread.has(element.localName) || element.localName === "select") return false;
-    const own = childrenOf(element).filter((node) => node.nodeType === Node.TEXT_NODE);
-    if (own.length && test(plain(own.map((node) => node.data.slice(0, 300)).join("")))) found.push(element);
+    const own = ownText(element);
+    if (own && test(plain(own))) found.push(element);
   });
   return found;
 }
@@ -222,7 +221,7 @@ function labelsAmong(controls) {
 
 // What a dialog calls so goes before what the page behind it does, even if that name fits better.
 function findByName(target) {
-  const controls = scanControls().map((each) => each.element);
+  const controls = controlsIn();
   const best = findAmong(controls, target);
   if (best?.state !== "found" || !best.matches.every(({ ref }) => isShutOut(byRef(ref)))) return best;
   const inFront = findAmong(
@@ -298,7 +297,7 @@ function find(target) {
 
 function identify({ ref }) {
   const element = byRef(ref);
-  const alikes = lookAlikes(scanControls());
+  const alikes = lookAlikes(controlsIn());
   return {
     ...who({ ref }),
     same: alikes.count(element),

@@ -68,6 +68,8 @@ function scanControls(top = document.documentElement) {
   return found;
 }
 
+const controlsIn = (top) => scanControls(top).map((each) => each.element);
+
 // The button in the corner of a picture's link may have the only words in it, and yet does something else.
 function isWrappedIn(inner, outer) {
   const [x, y] = [outer.box.x + outer.box.width / 2, outer.box.y + outer.box.height / 2];
@@ -89,10 +91,7 @@ function lookAlikes(controls) {
     const words = attribute(element, "aria-label") || element.textContent.slice(0, 200).trim();
     return `${element.localName} ${attribute(element, "role")} ${words && !isField(element) ? words : nameOf(element)}`;
   };
-  const groups = Map.groupBy(
-    controls.map((each) => each.element),
-    keyOf,
-  );
+  const groups = Map.groupBy(controls, keyOf);
   const holders = new Map(); // for a group: how many of its members each ancestor holds
   return {
     count: (element) => groups.get(keyOf(element))?.length ?? 1,
@@ -239,7 +238,7 @@ function listItem(element, alikes, counter) {
   return { ...item, hint, id, context, changed: Boolean(before) && before !== description };
 }
 
-const listOne = ({ ref, next }) => byRef(ref) && listItem(byRef(ref), lookAlikes(scanControls()), { next });
+const listOne = ({ ref, next }) => byRef(ref) && listItem(byRef(ref), lookAlikes(controlsIn()), { next });
 
 function isNews(element) {
   const before = descriptions.get(element);
@@ -270,7 +269,7 @@ function list({ next, limit, beyond, onlyNew, needs, top, bottom }) {
   const count = (where) => placed.filter((each) => each.where === where).length;
   const chosen = new Set(placed.toSorted((a, b) => a.cost - b.cost).slice(0, Math.min(limit, count("") + beyond)));
 
-  const [alikes, counter] = [lookAlikes(usable), { next }];
+  const [alikes, counter] = [lookAlikes(usable.map((each) => each.element)), { next }];
   const listed = placed.filter((each) => chosen.has(each));
   const items = listed.map(({ element, ...rest }) => ({ ...listItem(element, alikes, counter), ...rest }));
   if (!needs) for (const { element } of usable) if (!descriptions.has(element)) descriptions.set(element, null);

@@ -37,8 +37,7 @@ async function controlMedia({ selector, action, value }) {
   if (!media) return null;
   if (action === "play") {
     // Without data it would neither play nor fail.
-    const patience = new Promise((resolve) => setTimeout(resolve, 5000));
-    const refused = await Promise.race([media.play(), patience]).catch((error) => error.name);
+    const refused = await Promise.race([media.play(), pause(5000)]).catch((error) => error.name);
     if (refused) return { refused };
   }
   if (action === "pause") media.pause();

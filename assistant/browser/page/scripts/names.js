@@ -32,6 +32,7 @@ function declaredRole(element) {
   return mayEdit && element.isContentEditable && !element.parentElement?.isContentEditable ? "editable" : "";
 }
 const roleOf = (element) => declaredRole(element) || "clickable";
+const leadsElsewhere = (link) => link.localName === "a" && /^(?!#|javascript:)./.test(attribute(link, "href"));
 
 const opensList = (element) => element.matches("[role=combobox], input[aria-haspopup=listbox]");
 

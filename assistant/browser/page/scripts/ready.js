@@ -1,11 +1,12 @@
 // Whether an element can be pressed, and where. A wrong press is worse than a refused one.
 
+const pause = (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds));
+const nextTask = () => pause(0);
 // A page that draws nothing calls no frame callback.
-const nextFrame = () =>
-  new Promise((resolve) => {
-    requestAnimationFrame(resolve);
-    setTimeout(resolve, 250);
-  });
+const nextFrame = () => Promise.race([new Promise(requestAnimationFrame), pause(250)]);
+
+// Other animations are ornaments, and may never end.
+const isTransition = ({ playState, effect }) => playState === "running" && effect?.getComputedTiming().endTime <= 1000;
 
 // Whether a press on `hit` is one on the element, and on no other control that lies inside it or its label.
 function reaches(hit, element) {
@@ -145,10 +146,7 @@ function reachFrame({ ref, x, y }) {
 
 // What fades out can still be hit, but may no longer listen.
 function isFadingOut(element) {
-  const fades = ({ effect, playState }) =>
-    playState === "running" &&
-    effect.getComputedTiming().endTime <= 1000 &&
-    effect.getKeyframes().at(-1)?.opacity === "0";
+  const fades = (each) => isTransition(each) && each.effect.getKeyframes().at(-1)?.opacity === "0";
   return lineage(element).some((each) => each.getAnimations().some(fades));
 }
 

@@ -9,7 +9,7 @@ function beginWatch({ id }) {
   for (const [old, watch] of watches) if (performance.now() - watch.began > 120_000) watches.delete(old);
   takeChanges(observer.takeRecords());
   for (const root of allRoots()) observer.observe(root, everything);
-  const controls = new WeakSet(scanControls().map((each) => each.element));
+  const controls = new WeakSet(controlsIn());
   const shown = new WeakSet(textHolders(document));
   const began = performance.now();
   controlsBefore = controls;
@@ -118,8 +118,7 @@ function beforePress(element) {
 // A list that fades out is still there, and one that slides in is not yet.
 function isComingOrGoing(animation, since) {
   const { effect } = animation;
-  if (animation.playState !== "running" || (animation.startTime ?? since) < since) return false;
-  if (!(effect?.getComputedTiming().endTime <= 1000) || effect.pseudoElement) return false;
+  if (!isTransition(animation) || (animation.startTime ?? since) < since || effect.pseudoElement) return false;
   const moves = effect.getKeyframes().some((frame) => "opacity" in frame || "transform" in frame || "height" in frame);
   return moves && effect.target.childElementCount > 0 && /\S/.test(effect.target.textContent);
 }
@@ -136,7 +135,7 @@ const heard = ({ id }) => watchOf(id).texts.size > 0;
 
 function hasNews({ id }) {
   const before = id ? watchOf(id).controls : controlsBefore;
-  return scanControls().some((each) => !before.has(each.element));
+  return controlsIn().some((each) => !before.has(each));
 }
 
 // Only a field that says it suggests is waited for.

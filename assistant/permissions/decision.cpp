@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 
+#include "assistant/permissions/places.h"
 #include "assistant/permissions/started_commands.h"
 #include "base/files/files.h"
 #include "base/text.h"
@@ -25,59 +26,18 @@ constexpr std::array<std::string_view, 20> configuration{
 // Their rules are for whatever reads or changes a file.
 constexpr std::string_view fileTools[] = {"read", "write"};
 
-// Whether the cleaned `path` is `folder` or lies in it. A relative one counts from the folder.
-bool liesIn(const std::string& folder, const std::string& path) {
-    if (folder.empty()) return false;
-    const auto outer = files::Clean(folder);
-    const auto inner = path.starts_with('/') ? files::Clean(path) : files::Join(outer, path);
-    return inner == outer || inner.starts_with(outer == "/" ? outer : outer + "/");
-}
-
-// Counted from the workspace.
-std::string absoluteIn(const Permissions& permissions, const std::string& path) {
-    const auto& folders = permissions.Folders;
-    const auto& start = permissions.Workspace.empty() && !folders.empty() ? folders[0] : permissions.Workspace;
-    return path.starts_with('/') || start.empty() ? path : start + "/" + path;
-}
-
-// How much of a rule's path stands before its first star: "private/" of "private/*.txt".
-std::size_t fixedSize(std::string_view content) {
-    const auto star = content.find('*');
-    return star == content.npos ? content.size() : content.rfind('/', star) + 1;
-}
-
-// A rule's path as it is written, and as it is when its links are followed.
-std::vector<std::string> spellingsOf(const Permissions& permissions, std::string_view content,
-                                     const RealPath& realPath) {
-    const auto star = content.find('*');
-    const auto fixed = fixedSize(content);
-    const auto written = files::Clean(absoluteIn(permissions, std::string(content.substr(0, fixed))));
-    std::vector<std::string> out;
-    for (const auto& path : {written, realPath(written)})
-        out.push_back(star == content.npos
-                          ? LiteralContent(path)
-                          : (path == "/" ? "" : EscapeStars(path)) + "/" + std::string(content.substr(fixed)));
-    return out;
-}
-
-// One decision in the making. Each question below is asked once, in the order of Decide.
+// What the rules say about one call. Each question below is asked once, in the order of Decide.
 struct judge {
     const Permissions& permissions;
     const Classification& call;
-    const RealPath& realPath;
-    std::vector<std::string> folders;      // the working folders
-    std::vector<std::string> realFolders;  // the same, links followed
+    const Places places;
     // A rule for a path is about what is done with the file, by whatever tool: "read(private/*)" is for `copy`
     // too.
     std::vector<RuleSubject> fileUses;
     std::vector<RuleSubject> possibleUses;  // of the files that a command line names
 
     judge(const Permissions& permissions, const Classification& call, const RealPath& realPath)
-        : permissions(permissions), call(call), realPath(realPath), folders{permissions.Workspace} {
-        folders.insert(folders.end(), permissions.Folders.begin(), permissions.Folders.end());
-        std::erase(folders, "");
-        for (const auto& folder : folders) realFolders.push_back(realPath(folder));
-
+        : permissions(permissions), call(call), places(permissions, realPath) {
         if (std::ranges::all_of(permissions.Rules, [](const Rule& rule) { return rule.Content.empty(); }))
             return;
         const bool changes = call.Risk != Risk::ReadOnly;
@@ -88,67 +48,7 @@ struct judge {
     }
 
     void addUse(std::string_view tool, const std::vector<std::string>& paths, std::vector<RuleSubject>& uses) {
-        if (!paths.empty()) uses.emplace_back(tool, "", used(paths));
-    }
-
-    std::string absolute(const std::string& path) const { return absoluteIn(permissions, path); }
-
-    // Where the path leads, for a program that first cleans it and for one that doesn't: they differ for
-    // "link/../x".
-    std::vector<std::string> leadsTo(const std::string& path) const {
-        const auto written = absolute(path);
-        std::vector<std::string> out{realPath(files::Clean(written))};
-        if (path.contains("..")) out.push_back(realPath(written));
-        return out;
-    }
-
-    bool inside(const std::string& path) const {
-        auto in = [](const std::vector<std::string>& folders, const std::string& path) {
-            return std::ranges::any_of(folders, [&](const auto& folder) { return liesIn(folder, path); });
-        };
-        return (in(folders, path) || in(realFolders, path)) &&
-               std::ranges::all_of(leadsTo(path), [&](const auto& real) { return in(realFolders, real); });
-    }
-
-    const std::string* firstOutside() const {
-        auto found = std::ranges::find_if_not(call.Paths, [&](const auto& path) { return inside(path); });
-        return found == call.Paths.end() ? nullptr : &*found;
-    }
-
-    // The part of the path below "worktrees/PROJECT/"; none when it doesn't lie in a worktree.
-    std::optional<std::string> inWorktree(const std::string& path) const {
-        if (permissions.Worktrees.empty()) return std::nullopt;
-        for (const auto& root : {permissions.Worktrees, realPath(permissions.Worktrees)}) {
-            if (!path.starts_with(root + "/")) continue;
-            if (const auto slash = path.find('/', root.size() + 1); slash != path.npos)
-                return path.substr(slash);
-        }
-        return std::nullopt;
-    }
-
-    bool sensitive(const std::string& path, Risk risk) const {
-        const auto full = files::Clean(absolute(path));
-        if (const auto below = inWorktree(full)) return IsSensitive(*below, risk);
-        const auto isAt = [&, folded = text::Fold(full)](const std::string& place) {
-            return !place.empty() && full.starts_with('/') &&
-                   (liesIn(text::Fold(place), folded) || liesIn(text::Fold(realPath(place)), folded));
-        };
-        return IsSensitive(path, risk) || isAt(permissions.DeviceKey) ||
-               (risk != Risk::ReadOnly && std::ranges::any_of(permissions.PersonsSettings, isAt));
-    }
-
-    std::optional<std::string> firstSensitive(const std::vector<std::string>& paths, Risk risk) const {
-        for (const auto& path : paths) {
-            if (sensitive(path, risk)) return path;
-            for (const auto& real : leadsTo(path))
-                if (real != files::Clean(absolute(path)) && sensitive(real, risk)) return real;
-        }
-        return std::nullopt;
-    }
-
-    std::optional<std::string> firstSensitive() const {
-        auto found = firstSensitive(call.Sources, Risk::ReadOnly);
-        return found ? found : firstSensitive(call.Paths, call.Risk);
+        if (!paths.empty()) uses.emplace_back(tool, "", places.AsUsed(paths));
     }
 
     // The administrator's rules come first.
@@ -165,11 +65,11 @@ struct judge {
         if (subject.Touches(rule)) return true;
         if ((call.Paths.empty() && call.Sources.empty()) || !subject.IsOf(rule) || IsShellTool(rule.Tool))
             return false;
-        const auto spellings = spellingsOf(permissions, text::Trim(rule.Content), realPath);
-        return std::ranges::any_of(spellings, [&](const std::string& content) {
-            rule.Content = content;
-            return subject.Touches(rule);
-        });
+        return std::ranges::any_of(places.ContentsOf(text::Trim(rule.Content)),
+                                   [&](const std::string& content) {
+                                       rule.Content = content;
+                                       return subject.Touches(rule);
+                                   });
     }
 
     // Without a path the rule is only for the tool that it names.
@@ -185,11 +85,10 @@ struct judge {
         if (call.Sources.empty() || content.empty() ||
             !text::IsOneOf(text::Fold(text::Trim(rule.Tool)), fileTools))
             return false;
-        const auto place = absolute(std::string(content.substr(0, fixedSize(content))));
-        return std::ranges::any_of(used(call.Sources), [&](const std::string& folder) {
-            return std::ranges::any_of(leadsTo(place), [&](const std::string& real) {
-                return liesIn(text::Fold(folder), text::Fold(real));
-            });
+        const auto held = places.LeadsTo(std::string(FixedPart(content)));
+        return std::ranges::any_of(places.AsUsed(call.Sources), [&](const std::string& folder) {
+            return std::ranges::any_of(
+                held, [&](const std::string& real) { return LiesIn(text::Fold(folder), text::Fold(real)); });
         });
     }
 
@@ -221,10 +120,10 @@ struct judge {
     // the link leads to /etc.
     std::vector<const Rule*> allowRules() const {
         auto out = rules(Behavior::Allow);
-        const auto scope = files::Clean(absolute(call.Scope));
+        const auto scope = places.Absolute(call.Scope);
         for (const auto& path : call.Paths) {
-            if (files::Clean(absolute(path)) != scope) continue;
-            for (const auto& real : leadsTo(path))
+            if (places.Absolute(path) != scope) continue;
+            for (const auto& real : places.LeadsTo(path))
                 if (real != scope) std::erase_if(out, [&](const Rule* rule) { return !reaches(*rule, real); });
         }
         return out;
@@ -232,20 +131,8 @@ struct judge {
 
     // Whether the rule is still for the path when the links of both are followed.
     bool reaches(const Rule& rule, const std::string& real) const {
-        const auto slash = rule.Content.rfind('/', rule.Content.find('*'));
-        if (!rule.Content.contains('*') || slash == std::string::npos) return true;
-        const auto folder = realPath(files::Clean(absolute(rule.Content.substr(0, slash + 1))));
-        return MatchesContent((folder == "/" ? "" : EscapeStars(folder)) + rule.Content.substr(slash), real);
-    }
-
-    // The paths as they will be used, however the model wrote them.
-    std::vector<std::string> used(const std::vector<std::string>& paths) const {
-        std::vector<std::string> out;
-        for (const auto& path : paths) {
-            out.push_back(files::Clean(absolute(path)));
-            std::ranges::move(leadsTo(path), std::back_inserter(out));
-        }
-        return out;
+        if (!rule.Content.contains('*') || FixedPart(rule.Content).empty()) return true;
+        return MatchesContent(places.ContentsOf(rule.Content).back(), real);
     }
 };
 
@@ -273,14 +160,14 @@ bool IsSensitive(std::string_view path, Risk risk) {
 UnreadableFiles::UnreadableFiles(const Permissions& permissions, const RealPath& realPath) {
     if (!permissions.DeviceKey.empty())
         contents.insert(text::Fold(LiteralContent(realPath(permissions.DeviceKey))));
+    const Places places(permissions, realPath);
     for (const auto& rule : permissions.Rules) {
         const auto content = text::Trim(rule.Content);
         if (rule.Behavior == Behavior::Allow || content.empty() ||
             !text::EqualFold(text::Trim(rule.Tool), "read"))
             continue;
         contents.insert(text::Fold(content));
-        for (const auto& spelling : spellingsOf(permissions, content, realPath))
-            contents.insert(text::Fold(spelling));
+        for (const auto& each : places.ContentsOf(content)) contents.insert(text::Fold(each));
     }
 }
 
@@ -294,7 +181,8 @@ bool UnreadableFiles::Contains(const std::string& path) const {
 Decision Decide(const Permissions& permissions, std::string_view tool, const Classification& call,
                 const RealPath& realPath) {
     const judge the(permissions, call, realPath);
-    const RuleSubject subject(tool, call.Scope, the.used(call.Paths));
+    const auto& places = the.places;
+    const RuleSubject subject(tool, call.Scope, places.AsUsed(call.Paths));
     const auto mode = permissions.Mode;
     auto ask = [&](std::string message, Decision::Why why) {
         return Decision{Behavior::Ask, std::move(message), std::move(why), SuggestRules(tool, call)};
@@ -315,11 +203,13 @@ Decision Decide(const Permissions& permissions, std::string_view tool, const Cla
                             call.Summary, permissions.AdministratorsError),
                 {.Kind = "safety_check", .Detail = "unreadable policy settings"}};
 
-    if (auto path = the.firstSensitive())
+    auto sensitive = places.FirstSensitive(call.Sources, Risk::ReadOnly);
+    if (!sensitive) sensitive = places.FirstSensitive(call.Paths, call.Risk);
+    if (sensitive)
         return ask(
             fmt::format("{} touches {}, which holds credentials, version-control or agent configuration.",
-                        call.Summary, *path),
-            {.Kind = "safety_check", .Detail = *path});
+                        call.Summary, *sensitive),
+            {.Kind = "safety_check", .Detail = *sensitive});
 
     if (const auto* rule = the.firstThatHolds(Behavior::Ask, subject))
         return ask(call.Summary, {.Kind = "rule", .Rule = *rule, .Detail = "ask rule"});
@@ -335,7 +225,7 @@ Decision Decide(const Permissions& permissions, std::string_view tool, const Cla
         return {Behavior::Allow, "", {.Kind = "rule", .Rule = *rule, .Detail = "allow rule"}};
 
     if (call.Risk == Risk::ReadOnly) {
-        const auto* outside = the.folders.empty() ? nullptr : the.firstOutside();
+        const auto* outside = places.HasFolders() ? places.FirstOutside(call.Paths) : nullptr;
         if (outside)
             return ask(fmt::format("{} reads outside the working directory ({}).", call.Summary, *outside),
                        {.Kind = "workspace", .Detail = *outside});
@@ -350,7 +240,7 @@ Decision Decide(const Permissions& permissions, std::string_view tool, const Cla
                 {.Kind = "mode", .Mode = mode, .Detail = "plan mode refuses mutating calls"}};
 
     if (mode == Mode::AcceptEdits && call.Risk == Risk::Write && !call.Network && !call.Paths.empty() &&
-        !call.PathsOnlyTighten && !the.firstOutside())
+        !call.PathsOnlyTighten && !places.FirstOutside(call.Paths))
         return {Behavior::Allow, "", {.Kind = "mode", .Mode = mode, .Detail = "write inside the workspace"}};
 
     if (mode == Mode::DontAsk)

@@ -11,12 +11,12 @@
 // clang-format on
 
 #include "picture/codecs.h"
+#include "picture/orientation.h"
 
 namespace picture {
 namespace {
 
 constexpr int maxScans = 100;  // real pictures have ten; each one is a pass over all pixels
-constexpr int exifMarker = JPEG_APP0 + 1, scanMarker = 0xDA;
 
 // The library leaves by longjmp when it fails. Between Try and the library nothing may need a destructor.
 class guard : public jpeg_error_mgr {
@@ -72,72 +72,6 @@ base::Result<> withDecoder(std::string_view bytes, Work work) {
     return done;
 }
 
-// How the camera was held, by the tag "Orientation" of its EXIF data: 1 is upright.
-int orientationIn(std::string_view exif) {
-    constexpr std::string_view opening{"Exif\0\0", 6};
-    constexpr unsigned orientationTag = 0x0112, entrySize = 12;
-    if (!exif.starts_with(opening)) return 1;
-    exif.remove_prefix(opening.size());
-    const bool littleEndian = exif.starts_with("II");
-    const auto number = [&](std::size_t at, int size) {
-        unsigned value = 0;
-        for (int i = 0; i < size && at + size <= exif.size(); i++)
-            value = value << 8 | static_cast<unsigned char>(exif[at + (littleEndian ? size - 1 - i : i)]);
-        return value;
-    };
-    const std::size_t entries = number(4, 4), end = entries + 2 + std::size_t{number(entries, 2)} * entrySize;
-    for (auto entry = entries + 2; entry < std::min(end, exif.size()); entry += entrySize) {
-        if (number(entry, 2) != orientationTag) continue;
-        const auto orientation = number(entry + 8, 2);
-        return orientation >= 1 && orientation <= 8 ? static_cast<int>(orientation) : 1;
-    }
-    return 1;
-}
-
-// Read here: the library takes hours to keep the markers of a file that has a million of them.
-int orientationOf(std::string_view jpeg) {
-    const auto byte = [&](std::size_t at) { return std::size_t{static_cast<unsigned char>(jpeg[at])}; };
-    for (std::size_t at = 2; at + 4 <= jpeg.size() && byte(at) == 0xFF;) {
-        const auto marker = byte(at + 1), size = byte(at + 2) << 8 | byte(at + 3);
-        if (marker == scanMarker) break;
-        if (marker == 0xFF) {  // fills a gap
-            at++;
-            continue;
-        }
-        if (marker == exifMarker && size > 2)
-            if (const int orientation = orientationIn(jpeg.substr(at + 4, size - 2)); orientation != 1)
-                return orientation;
-        at += 2 + size;
-    }
-    return 1;
-}
-
-// Where the pixels of a stored row belong in the upright picture.
-struct rowPlace {
-    std::ptrdiff_t First, Step;  // in pixels
-};
-rowPlace placeOf(std::ptrdiff_t row, int orientation, const Image& upright) {
-    const std::ptrdiff_t right = upright.Width - 1, bottom = upright.Height - 1, line = upright.Width;
-    switch (orientation) {
-    case 2:
-        return {row * line + right, -1};
-    case 3:
-        return {(bottom - row) * line + right, -1};
-    case 4:
-        return {(bottom - row) * line, 1};
-    case 5:
-        return {row, line};
-    case 6:
-        return {right - row, line};
-    case 7:
-        return {bottom * line + right - row, -line};
-    case 8:
-        return {bottom * line + row, -line};
-    default:
-        return {row * line, 1};
-    }
-}
-
 // Files made for print hold four inks, each stored inverted.
 void inksToColours(Image& image) {
     for (std::size_t at = 0; at < image.Pixels.size(); at += 4) {
@@ -151,7 +85,7 @@ void inksToColours(Image& image) {
 
 base::Result<Header> MeasureJpeg(std::string_view bytes) {
     Header header{Format::Jpeg};
-    const int orientation = orientationOf(bytes);
+    const int orientation = OrientationOf(bytes);
     TRY(withDecoder(bytes, [&](jpeg_decompress_struct& codec) {
         header.Width = static_cast<int>(codec.image_width);
         header.Height = static_cast<int>(codec.image_height);
@@ -162,7 +96,7 @@ base::Result<Header> MeasureJpeg(std::string_view bytes) {
 }
 
 base::Result<> DecodeJpeg(std::string_view bytes, Image& into) {
-    const int orientation = orientationOf(bytes);
+    const int orientation = OrientationOf(bytes);
     return withDecoder(bytes, [&](jpeg_decompress_struct& codec) {
         const bool inks = codec.out_color_space == JCS_CMYK;
         if (!inks) codec.out_color_space = JCS_EXT_RGBA;
@@ -170,7 +104,7 @@ base::Result<> DecodeJpeg(std::string_view bytes, Image& into) {
         auto* row = static_cast<JSAMPROW>(codec.mem->alloc_large(reinterpret_cast<j_common_ptr>(&codec),
                                                                  JPOOL_IMAGE, codec.output_width * 4));
         while (codec.output_scanline < codec.output_height) {
-            auto [to, step] = placeOf(codec.output_scanline, orientation, into);
+            auto [to, step] = PlaceOf(codec.output_scanline, orientation, into);
             jpeg_read_scanlines(&codec, &row, 1);
             for (JDIMENSION x = 0; x < codec.output_width; x++, to += step)
                 std::memcpy(&into.Pixels[static_cast<std::size_t>(to) * 4], row + x * 4, 4);

@@ -46,11 +46,10 @@ std::string describeTarget(const Arguments& arguments) {
     return OptionalString(arguments, "selector", name.empty() ? "" : text::Quote(name));
 }
 
-// The person approves this text. Another tab may have given the same mark to another element.
+// The person approves this text.
 std::string inWords(const BrowserChat& chat, const Arguments& arguments) {
     base::Context ctx;
-    const bool here = TrimmedString(arguments, "tab").empty();
-    const auto element = here ? DescribeMark(ctx, chat, SmallInt(arguments, "mark")) : "";
+    const auto element = DescribeMark(ctx, chat, SmallInt(arguments, "mark"));
     return element.empty() ? describeTarget(arguments) : element;
 }
 

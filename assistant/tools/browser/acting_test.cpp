@@ -108,11 +108,13 @@ TEST_F(ActingTools, ShowThePersonWhatWillBePressed) {
 
     Open("<input aria-label=Card><ul><li>Noon <button>Book</button><li>Night <button>Book</button></ul>");
     EXPECT_EQ(summary(R"({"mark": 3})"), R"(click button "Book" in "Night")");
-    EXPECT_EQ(summary(R"({"mark": 3, "tab": "t9"})"), "click element [3]");
     EXPECT_EQ(summary(R"({"mark": 1, "text": "4"})", "browser_type"), R"(type into input/text "Card")");
     EXPECT_EQ(summary(R"({"steps": [{"action": "click", "mark": 2}, {"action": "click", "mark": 9}]})",
                       "browser_sequence"),
               R"(run 2 browser steps, where mark 2 is button "Book" in "Noon")");
+    // A page can't write beyond its quotes, nor turn the words round.
+    Open("<button aria-label='No\"&#x202e;" + std::string(500, 'o') + "'>Pay</button>");
+    EXPECT_EQ(summary(R"({"mark": 4})"), R"(click button "No\"\u202e)" + std::string(76, 'o') + '"');
 
     auto unasked = Tools.Names();
     std::erase_if(unasked, [&](const auto& name) { return ToolRequiresApproval(*Tools.Get(name), {}); });

@@ -10,6 +10,8 @@
 namespace tools {
 namespace {
 
+constexpr int longestQuestion = 300;
+
 class browserDialog : public BrowserTool {
 public:
     explicit browserDialog(const BrowserChat& chat)
@@ -17,8 +19,13 @@ public:
                       {{"accept", schema::Boolean("true for OK / Leave, false for Cancel.")},
                        {"text", schema::String("Text to enter, for a prompt.")}}) {}
 
-    Classification Classify(const ToolContext&, const Arguments&) const override {
-        return {.Risk = Risk::Write, .Summary = "answer a page dialog"};
+    Classification Classify(const ToolContext&, const Arguments& arguments) const override {
+        const auto tab = Chat.CurrentTab();
+        const auto dialog = tab ? tab->PendingDialog() : std::nullopt;
+        std::string answer = OptionalBool(arguments, "accept") ? "OK" : "Cancel";
+        if (dialog && !dialog->Message.empty())
+            answer += " to " + text::Quote(text::CutRunes(dialog->Message, longestQuestion));
+        return {.Risk = Risk::Write, .Summary = "answer a page dialog: " + answer};
     }
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,

@@ -140,7 +140,8 @@ TEST_F(TableBooking, StopsAtALabelThatIsAllNewAndIsResumed) {
     site.SetLabel("Look for a seat");
     EXPECT_THAT(replay(),
                 AllOf(HasSubstr(R"(Stopped at step 6 (Press button "Show me the free tables")"),
-                      HasSubstr(R"(] button "Look for a seat")"), HasSubstr("runs the rest from step 7")));
+                      HasSubstr(R"(] button "Look for a seat")"), HasSubstr("runs the rest from step 7"),
+                      HasSubstr("by hand, by you or by the person, is not added to the recipe")));
     click("Look for a seat");
     EXPECT_THAT(Call("browser_run_recipe", R"({"resume": true, "name": "other"})"),
                 StartsWith(R"(error: no run of recipe "other" to resume)"));

@@ -65,7 +65,7 @@ base::Result<std::vector<SequenceStep>> stepsFrom(const Arguments& arguments) {
 // For the person, who sees the steps: `, where mark 3 is button "Pay"`.
 std::string marksInWords(const BrowserChat& chat, const Arguments& arguments) {
     const auto steps = stepsFrom(arguments);
-    if (!steps || !TrimmedString(arguments, "tab").empty()) return "";
+    if (!steps) return "";
     base::Context ctx, brief(ctx, timeToDescribe);
     std::string words;
     for (const auto& step : *steps)

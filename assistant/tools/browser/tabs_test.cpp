@@ -72,6 +72,8 @@ TEST_F(TabTools, AnswerDialogsAttachFilesAndAskThePerson) {
     EXPECT_THAT(Call("browser_click", R"({"name": "Ask"})"), EndsWith(".\n" + showing));
     EXPECT_THAT(Call("browser_links"), StartsWith("error: " + showing + "\nthe page is showing a dialog"));
     EXPECT_THAT(Call("browser_tabs"), HasSubstr("your tab, showing a prompt dialog\n"));
+    EXPECT_EQ(Work.Classify(*Tools.Get("browser_dialog"), R"({"accept": true})").Summary,
+              R"(answer a page dialog: OK to "Name?")");
     EXPECT_THAT(Call("browser_dialog", R"({"accept": true, "text": "Ann"})"),
                 EndsWith("\n\nThe prompt \"Name?\" was accepted."));
 

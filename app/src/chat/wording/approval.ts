@@ -23,6 +23,7 @@ const ROWS: [tools: string[], title: string, consequence?: string][] = [
     "Palvo wants to open a page in its browser",
     "The agent's browser keeps its own cookies and logins — separate from yours.",
   ],
+  [["browser_dialog"], "Palvo wants to answer a message the page showed"],
   [["app_act", "app_click"], "Palvo wants to work in another app"],
   [["checkpoint"], "Palvo wants to restore earlier files"],
   [["config"], "Palvo wants to change a setting"],

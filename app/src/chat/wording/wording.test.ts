@@ -72,6 +72,7 @@ test("an approval shows the highest risk, every warning and each command whole",
 test.each([
   ["browser_navigate", "open a page in its browser"],
   ["browser_fields", "look at the page's form"],
+  ["browser_dialog", "answer a message the page showed"],
   ["app_act", "work in another app"],
   ["computer_drag", "use your mouse and keyboard"],
   ["odd_tool", "use odd tool"],

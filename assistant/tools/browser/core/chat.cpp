@@ -90,7 +90,7 @@ browser::Identity IdentifyQuick(base::Context& ctx, browser::Page& page, const b
 
 std::string DescribeMark(base::Context& ctx, const BrowserChat& chat, int mark) {
     const auto tab = chat.CurrentTab();
-    if (!tab || mark <= 0) return "";
+    if (!tab || mark <= 0 || tab->PendingDialog()) return "";  // under a dialog no page answers
     const auto found = IdentifyQuick(ctx, tab->Page(), {.Mark = mark});
     if (found.Name.empty()) return "";
     const auto described = found.Role + " " + text::Quote(text::CutRunes(found.Name, longestName));

@@ -47,7 +47,7 @@ std::string PageAddress(base::Context& ctx, browser::Page& page);
 browser::Identity IdentifyQuick(base::Context& ctx, browser::Page& page, const browser::Target& target,
                                 browser::Purpose purpose = browser::Purpose::Press);
 // For the person, to whom a mark says nothing: `button "Reserve" in "19:00"`. Empty when the current tab has no
-// such element.
+// such element; no other tab of the chat has the same mark.
 std::string DescribeMark(base::Context& ctx, const BrowserChat& chat, int mark);
 
 }  // namespace tools

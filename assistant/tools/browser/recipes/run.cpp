@@ -55,8 +55,8 @@ std::string whatNext(const RecipeRun& run, const ReplayOutcome& outcome) {
     }
     return fmt::format(
         "Stopped at step {0} ({1}): {2}\n{3}\nDo that step yourself (or what the page needs instead), then {4} "
-        "runs the rest from step {5} (from={0} runs step {0} again). Once it reaches its end the recipe is "
-        "saved again as it went.",
+        "runs the rest from step {5} (from={0} runs step {0} again). What is done by hand, by you or by the "
+        "person, is not added to the recipe.",
         number, run.Steps[outcome.At].Words(), outcome.Reason, outcome.PageText, resume, number + 1);
 }
 

@@ -168,7 +168,9 @@ base::Result<> Workbook::read() {
     const auto styles = stylesPart.empty() ? std::string(texts::blank_styles) : TRY(package.Read(stylesPart));
     Styles = TRY(Styles::Parse(styles, package.Read(ofKind("theme")).value_or("")), stylesPart);
     Calendar.From1904 = xml::Child(root, "workbookPr").attribute("date1904").as_bool();
-    isToBeCalculated = xml::Child(root, "calcPr").attribute("fullCalcOnLoad").as_bool();
+    const auto calculation = xml::Child(root, "calcPr");
+    isToBeCalculated =
+        calculation.attribute("fullCalcOnLoad").as_bool() && !calculation.attribute("calcCompleted").as_bool();
     for (auto name : xml::Children(xml::Child(root, "definedNames"), "definedName"))
         Names.emplace_back(name.attribute("name").value(), name.text().get(),
                            name.attribute("localSheetId").as_int(-1));
@@ -246,6 +248,8 @@ base::Result<std::string> Workbook::Save() {
         const auto settings =
             xml::Ensure(root, "calcPr", {"sheets", "functionGroups", "externalReferences", "definedNames"});
         xml::Attribute(settings, "fullCalcOnLoad") = 1;
+        // The next time, a 0 is known to be a result; see HasResult.
+        xml::Attribute(settings, "calcCompleted") = 1;
     }));
     return package.Save();
 }

@@ -86,7 +86,12 @@ struct judge {
             !text::IsOneOf(text::Fold(text::Trim(rule.Tool)), fileTools))
             return false;
         const auto held = places.LeadsTo(std::string(FixedPart(content)));
-        return std::ranges::any_of(places.AsUsed(call.Sources), [&](const std::string& folder) {
+        auto taken = call.Sources;
+        // What is only copied may be forbidden to change.
+        if (!text::EqualFold(text::Trim(rule.Tool), "read"))
+            std::erase_if(taken,
+                          [&](const std::string& path) { return std::ranges::count(call.Paths, path) == 0; });
+        return std::ranges::any_of(places.AsUsed(taken), [&](const std::string& folder) {
             return std::ranges::any_of(
                 held, [&](const std::string& real) { return LiesIn(text::Fold(folder), text::Fold(real)); });
         });

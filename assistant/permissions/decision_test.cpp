@@ -256,6 +256,12 @@ TEST(Decide, FollowsThePersonsRules) {
         {BypassPermissions, {"ask write(near/a/key)"}, "move", move("src/a"), "ask: rule write(near/a/key)"},
         {BypassPermissions, {"deny read(src/a/*)", "deny bash(src/*)"}, "move", move("src/b"), "allow: mode "},
         {BypassPermissions, {"deny read(*.key)"}, "move", move("src"), "allow: mode "},
+        // A copy only reads it
+        {BypassPermissions,
+         {"deny write(src/a)"},
+         "copy",
+         {.Risk = Risk::Write, .Paths = {"new"}, .Sources = {"src/a"}},
+         "allow: mode "},
 
         {Default,
          {"allow fetch(https://a//b)"},

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/text.h"
+#include "xlsx/parts.h"
 
 namespace xlsx {
 namespace {
@@ -98,7 +99,7 @@ TEST(FormulasThatWeLack, KeepTheirResultUntilSomethingThatTheyReadChanges) {
                 R"(<worksheet><sheetData><row><c r="A1"><v>1</v></c><c r="B1"><f>A1*2</f><v>2</v></c>)"
                 R"(<c r="C1"><f t="array" ref="C1:C2">NEWEST(B1:B3)</f><v>5</v></c>)"
                 R"(<c r="D1"><f>SUM(C1:C2)</f><v>12</v></c><c r="E1" vm="1"><f>B1+1</f><v>3</v></c>)"
-                R"(<c r="F1"><f>NEWEST(H1)</f><v>4</v></c><c r="G1"><f>F1+[1]Costs!A1</f><v>9</v></c>)"
+                R"(<c r="F1"><f>NEWEST(H1)</f><v>0</v></c><c r="G1"><f>F1+[1]Costs!A1</f><v>9</v></c>)"
                 R"(</row><row><c r="C2"><v>7</v></c></row></sheetData></worksheet>)");
     auto book = Workbook::Open(package.Save().value()).value();
     auto& sheet = book.Sheets[0];
@@ -110,10 +111,10 @@ TEST(FormulasThatWeLack, KeepTheirResultUntilSomethingThatTheyReadChanges) {
         for (int column = 2; column <= 7; column++) shown.push_back(sheet.Find({1, column})->Stored.Plain());
         return text::Join(shown, " ") + ": " + text::Join(problems, ", ");
     };
-    EXPECT_EQ(calculate(), "2 5 12 3 4 9: ");
+    EXPECT_EQ(calculate(), "2 5 12 3 0 9: ");
     sheet.SetValue({1, 1}, 10).value();
     EXPECT_EQ(calculate(),
-              "20    4 9: C1 NEWEST is not a funct, D1 it depends on S!C1, w, E1 this checker does not");
+              "20    0 9: C1 NEWEST is not a funct, D1 it depends on S!C1, w, E1 this checker does not");
     EXPECT_EQ(sheet.Find({2, 3})->Stored.Plain(), "");
     sheet.SetValue({1, 8}, 1).value();
     EXPECT_THAT(calculate(), testing::EndsWith("F1 NEWEST is not a funct, G1 it depends on S!F1, w"));
@@ -124,6 +125,10 @@ TEST(Placeholders, AreNoResults) {
     auto blank = Workbook::New().value();
     blank.AddSheet("S").value();
     auto package = Package::Open(blank.Save().value()).value();
+    auto index = package.Read(MainPart).value();
+    const std::string_view ours = R"( calcCompleted="1")";
+    ASSERT_NE(index.find(ours), index.npos);
+    package.Put(MainPart, index.erase(index.find(ours), ours.size()));
     package.Put(
         "xl/worksheets/sheet1.xml",
         R"(<worksheet><sheetData><row><c r="A1"><f>2+3</f><v>0</v></c><c r="B1"><f>A1*2</f><v>0</v></c>)"

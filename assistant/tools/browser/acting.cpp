@@ -60,12 +60,13 @@ public:
                       targetProperties("element")) {}
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
-        const auto target = describeTarget(arguments);
+        const bool isMarked = SmallInt(arguments, "mark") > 0;
         return {
             .Risk = Risk::Write,
             .Summary = "click " + inWords(Chat, arguments),
             .Warning = "Clicks in the agent's browser, which may submit a form or navigate.",
-            .Scope = target,
+            // "Always allow" for a mark would hold for whatever has that number on another day.
+            .Scope = isMarked ? "" : describeTarget(arguments),
         };
     }
 

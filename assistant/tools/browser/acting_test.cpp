@@ -1,6 +1,7 @@
 // Going places, pressing and filling, one call at a time and as a sequence.
 #include <future>
 
+#include "assistant/permissions/decision.h"
 #include "assistant/tools/browser/core/action_log.h"
 #include "assistant/tools/browser/test_tools.h"
 #include "assistant/tools/browser/tools.h"
@@ -112,6 +113,10 @@ TEST_F(ActingTools, ShowThePersonWhatWillBePressed) {
     EXPECT_EQ(summary(R"({"steps": [{"action": "click", "mark": 2}, {"action": "click", "mark": 9}]})",
                       "browser_sequence"),
               R"(run 2 browser steps, where mark 2 is button "Book" in "Noon")");
+    const auto call = Work.Classify(*Tools.Get("browser_click"), R"({"mark": 3})");
+    const auto rules = assistant::SuggestRules("browser_click", call);
+    ASSERT_EQ(rules.size(), 1u);  // not one for the third element of any page
+    EXPECT_EQ(rules[0].String(), "browser_click");
     // A page can't write beyond its quotes, nor turn the words round.
     Open("<button aria-label='No\"&#x202e;" + std::string(500, 'o') + "'>Pay</button>");
     EXPECT_EQ(summary(R"({"mark": 4})"), R"(click button "No\"\u202e)" + std::string(76, 'o') + '"');

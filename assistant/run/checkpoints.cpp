@@ -115,6 +115,14 @@ base::Result<> writeBack(const std::string& folder, const CheckpointFile& file, 
     return files::WriteAtomic(target, content, {.Mode = mode});
 }
 
+std::vector<std::string> changedBy(const Classification& call, const std::string& workingDir) {
+    if (call.Risk == Risk::ReadOnly || call.PathsOnlyTighten) return {};
+    auto paths = call.Paths;
+    for (auto& path : paths)
+        if (!path.starts_with('/')) path = files::Join(workingDir, path);
+    return paths;
+}
+
 void warnIfFailed(const base::Result<>& done, std::string_view path) {
     if (!done) base::log::Warn("checkpoint failed", {{"path", path}, {"error", done.error().Text()}});
 }
@@ -138,11 +146,17 @@ void CheckpointStore::Begin(const std::string& runID, std::string_view prompt) {
 }
 
 void CheckpointStore::Record(const Classification& call, const std::string& workingDir) {
-    if (call.Risk == Risk::ReadOnly || call.PathsOnlyTighten) return;
-    auto paths = call.Paths;
-    for (auto& path : paths)
-        if (!path.starts_with('/')) path = files::Join(workingDir, path);
-    Record(paths);
+    Record(changedBy(call, workingDir));
+}
+
+void CheckpointStore::NoteResult(const Classification& call, const std::string& workingDir) {
+    std::lock_guard lock(mutex);
+    if (!current) return;
+    for (const auto& path : changedBy(call, workingDir)) {
+        const auto key = keyOf(workspace, path);
+        const auto file = std::ranges::find(current->Files, key, &CheckpointFile::Path);
+        if (file != current->Files.end()) noteLocked(*file);
+    }
 }
 
 void CheckpointStore::Record(const std::vector<std::string>& paths) {
@@ -201,7 +215,7 @@ void CheckpointStore::Finish() {
 
 void CheckpointStore::finishLocked() {
     if (!current) return;
-    noteChangesLocked();
+    for (auto& file : current->Files) noteLocked(file);
     const auto saved = current->Files.empty() ? base::Result<>() : saveLocked();
     warnIfFailed(saved, current->ID);
     if (saved && !current->Files.empty())
@@ -214,11 +228,10 @@ void CheckpointStore::finishLocked() {
     folder.Close();
 }
 
-// What the files hold by now is the run's work.
-void CheckpointStore::noteChangesLocked() {
-    for (auto& file : current->Files)
-        if (const auto target = targetOf(workspace, file); target && !file.TooLarge)
-            file.AfterSHA = hashFile(*target);
+// What the file holds by now is the run's work.
+void CheckpointStore::noteLocked(CheckpointFile& file) const {
+    if (const auto target = targetOf(workspace, file); target && !file.TooLarge)
+        file.AfterSHA = hashFile(*target);
 }
 
 base::Result<> CheckpointStore::saveLocked() {
@@ -269,7 +282,6 @@ std::vector<std::string> CheckpointStore::Targets(std::string_view id) const {
 
 base::Result<RestoreResult> CheckpointStore::Restore(std::string_view id, bool force) {
     std::lock_guard lock(mutex);
-    if (current) noteChangesLocked();
     const auto checkpoint = TRY(findLocked(id));
     const auto folder = files::Join(TRY(storeOf(workspace)), checkpoint.ID);
     RestoreResult out;

@@ -68,6 +68,8 @@ public:
     // Just before the call runs, in `workingDir`: the session may have moved out of the workspace. Does nothing
     // for one that only reads, or whose paths only tighten.
     void Record(const Classification& call, const std::string& workingDir);
+    // Just after it: what a person changes from then on is not undone in the same run.
+    void NoteResult(const Classification& call, const std::string& workingDir);
     // Files that are about to change. Those outside the workspace are not kept.
     void Record(const std::vector<std::string>& paths);
     void Finish();
@@ -83,7 +85,7 @@ private:
     base::Result<> recordLocked(const std::string& key);
     base::Result<std::string> makeFolderLocked();
     void finishLocked();
-    void noteChangesLocked();
+    void noteLocked(CheckpointFile& file) const;
     std::vector<Checkpoint> allLocked() const;
     base::Result<Checkpoint> findLocked(std::string_view id) const;
     base::Result<> saveLocked();

@@ -33,8 +33,10 @@ protected:
     }
     // As a tool does it.
     void change(const std::string& name, std::string_view text) {
-        store.Record({name});
+        const Classification call{.Risk = Risk::Write, .Paths = {name}};
+        store.Record(call, workspace);
         write(name, text);
+        store.NoteResult(call, workspace);
     }
     void plant(const std::string& id, std::string_view files = "") {
         write(".kovowenlo/checkpoints/" + id + "/checkpoint.json",
@@ -163,6 +165,9 @@ TEST_F(Checkpoints, TheRunThatGoesOnCanUndoItsOwn) {
     EXPECT_EQ(read("a"), "good");
 
     change("a", "second try");
+    write("a", "the person's");
+    EXPECT_EQ(restore(), "restored ; deleted ; skipped a");
+    change("a", "third try");
     store.Finish();
     EXPECT_EQ(restore(), "restored a; deleted ; skipped ");
     EXPECT_EQ(read("a"), "good");

@@ -217,13 +217,15 @@ base::Result<> batch::runGroup(group calls) {
 
 void batch::execute(plannedToolCall& call, const ToolContext& at) try {
     if (ctx.Cancelled()) return;
+    const auto checkpoints = run.Host.Checkpoints;
+    Classification change;
     // Anew: the calls before it may have changed what its paths mean.
-    if (const auto* classifier = dynamic_cast<const Classifier*>(call.Tool)) {
-        auto classification = classifier->Classify(at, call.Args);
-        if (run.Host.Checkpoints) run.Host.Checkpoints->Record(classification, at.WorkingDir);
-        call.Paths = std::move(classification.Paths);
-    }
+    if (const auto* classifier = dynamic_cast<const Classifier*>(call.Tool))
+        change = classifier->Classify(at, call.Args);
+    if (checkpoints) checkpoints->Record(change, at.WorkingDir);
     call.Outcome = call.Tool->Execute(ctx, at, call.Args);
+    if (checkpoints) checkpoints->NoteResult(change, at.WorkingDir);
+    call.Paths = std::move(change.Paths);
 } catch (...) {
     call.Outcome = call.Panic();
 }

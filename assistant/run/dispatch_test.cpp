@@ -250,6 +250,24 @@ TEST_F(Dispatch, WhatChangesInAWorktreeIsNotTakenForAChangeHere) {
     EXPECT_THAT(Options.Checkpoints->List(), IsEmpty());
 }
 
+TEST_F(Dispatch, WhatAToolHasWrittenCanBeUndoneInTheSameTurn) {
+    ASSERT_TRUE(files::Write(Workspace + "/notes", "old"));
+    AddTool("write", Risk::Write).Does = [&](auto&, const ToolContext& at, auto&) {
+        EXPECT_TRUE(files::Write(at.WorkingDir + "/notes", "new"));
+        return ToolResult{};
+    };
+    AddTool("undo", Risk::Write).Does = [&](auto&&...) {
+        EXPECT_TRUE(Options.Checkpoints->Restore(Options.Checkpoints->List().at(0).ID, false));
+        return ToolResult{};
+    };
+    Options.Checkpoints = NewCheckpointStore(Workspace);
+    Model->AnswerWithCall("write", {{"path", "notes"}});
+    Model->AnswerWithCall("undo");
+    Model->AnswerWith("Done.");
+    Say();
+    EXPECT_EQ(files::Read(Workspace + "/notes").value(), "old");
+}
+
 TEST_F(Dispatch, ABatchKeepsTheRegistryThatItBeganWith) {
     auto first = std::make_shared<Registry>();
     for (const auto* name : {"swap", "last"}) {

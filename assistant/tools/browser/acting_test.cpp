@@ -119,7 +119,7 @@ TEST_F(ActingTools, ShowThePersonWhatWillBePressed) {
     EXPECT_EQ(rules[0].String(), "browser_click");
     // A page can't write beyond its quotes, nor turn the words round.
     Open("<button aria-label='No\"&#x202e;" + std::string(500, 'o') + "'>Pay</button>");
-    EXPECT_EQ(summary(R"({"mark": 4})"), R"(click button "No\"\u202e)" + std::string(76, 'o') + '"');
+    EXPECT_EQ(summary(R"({"mark": 4})"), R"(click button "No\"\u202e)" + std::string(76, 'o') + "…\"");
 
     auto unasked = Tools.Names();
     std::erase_if(unasked, [&](const auto& name) { return ToolRequiresApproval(*Tools.Get(name), {}); });

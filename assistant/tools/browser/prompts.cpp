@@ -6,11 +6,12 @@
 #include "assistant/tools/browser/texts.h"
 #include "assistant/tools/browser/tools.h"
 #include "base/text.h"
+#include "base/text_forms.h"
 
 namespace tools {
 namespace {
 
-constexpr int longestQuestion = 300;
+constexpr int longestQuestion = 500;
 
 class browserDialog : public BrowserTool {
 public:
@@ -24,7 +25,7 @@ public:
         const auto dialog = tab ? tab->PendingDialog() : std::nullopt;
         std::string answer = OptionalBool(arguments, "accept") ? "OK" : "Cancel";
         if (dialog && !dialog->Message.empty())
-            answer += " to " + text::Quote(text::CutRunes(dialog->Message, longestQuestion));
+            answer += " to " + text::Quote(text::Abridge(dialog->Message, longestQuestion));
         return {.Risk = Risk::Write, .Summary = "answer a page dialog: " + answer};
     }
 

@@ -6,6 +6,7 @@
 
 #include "assistant/tools/args/arguments.h"
 #include "base/text.h"
+#include "base/text_forms.h"
 
 namespace tools {
 namespace {
@@ -93,9 +94,9 @@ std::string DescribeMark(base::Context& ctx, const BrowserChat& chat, int mark) 
     if (!tab || mark <= 0 || tab->PendingDialog()) return "";  // under a dialog no page answers
     const auto found = IdentifyQuick(ctx, tab->Page(), {.Mark = mark});
     if (found.Name.empty()) return "";
-    const auto described = found.Role + " " + text::Quote(text::CutRunes(found.Name, longestName));
+    const auto described = found.Role + " " + text::Quote(text::Abridge(found.Name, longestName));
     return found.Context.empty() ? described
-                                 : described + " in " + text::Quote(text::CutRunes(found.Context, longestName));
+                                 : described + " in " + text::Quote(text::Abridge(found.Context, longestName));
 }
 
 }  // namespace tools

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <map>
 
 #include "assistant/permissions/places.h"
 #include "assistant/permissions/started_commands.h"
@@ -34,7 +35,8 @@ struct judge {
     // A rule for a path is about what is done with the file, by whatever tool: "read(private/*)" is for `copy`
     // too.
     std::vector<RuleSubject> fileUses;
-    std::vector<RuleSubject> possibleUses;  // of the files that a command line names
+    std::vector<RuleSubject> possibleUses;             // of the files that a command line names
+    std::vector<std::string> sources, changedSources;  // the second: not those that are only copied
 
     judge(const Permissions& permissions, const Classification& call, const RealPath& realPath)
         : permissions(permissions), call(call), places(permissions, realPath) {
@@ -45,6 +47,11 @@ struct judge {
         addUse("read", call.Sources, uses);
         if (!changes || call.PathsOnlyTighten) addUse("read", call.Paths, uses);
         if (changes) addUse("write", call.Paths, uses);
+
+        auto changed = call.Sources;
+        std::erase_if(changed, [&](const auto& path) { return std::ranges::count(call.Paths, path) == 0; });
+        sources = places.AsUsed(call.Sources);
+        changedSources = places.AsUsed(changed);
     }
 
     void addUse(std::string_view tool, const std::vector<std::string>& paths, std::vector<RuleSubject>& uses) {
@@ -82,16 +89,10 @@ struct judge {
     // another place, that would be out of the rule's reach.
     bool isInsideSource(const Rule& rule) const {
         const auto content = text::Trim(rule.Content);
-        if (call.Sources.empty() || content.empty() ||
-            !text::IsOneOf(text::Fold(text::Trim(rule.Tool)), fileTools))
-            return false;
+        if (content.empty() || !text::IsOneOf(text::Fold(text::Trim(rule.Tool)), fileTools)) return false;
         const auto held = places.LeadsTo(std::string(FixedPart(content)));
-        auto taken = call.Sources;
-        // What is only copied may be forbidden to change.
-        if (!text::EqualFold(text::Trim(rule.Tool), "read"))
-            std::erase_if(taken,
-                          [&](const std::string& path) { return std::ranges::count(call.Paths, path) == 0; });
-        return std::ranges::any_of(places.AsUsed(taken), [&](const std::string& folder) {
+        const auto& folders = text::EqualFold(text::Trim(rule.Tool), "read") ? sources : changedSources;
+        return std::ranges::any_of(folders, [&](const std::string& folder) {
             return std::ranges::any_of(
                 held, [&](const std::string& real) { return LiesIn(text::Fold(folder), text::Fold(real)); });
         });
@@ -185,7 +186,14 @@ bool UnreadableFiles::Contains(const std::string& path) const {
 
 Decision Decide(const Permissions& permissions, std::string_view tool, const Classification& call,
                 const RealPath& realPath) {
-    const judge the(permissions, call, realPath);
+    // A command line may name a thousand files, and each rule asks about all of them.
+    std::map<std::string, std::string> known;
+    const RealPath realPathOnce = [&](const std::string& path) {
+        const auto [found, isNew] = known.try_emplace(path);
+        if (isNew) found->second = realPath(path);
+        return found->second;
+    };
+    const judge the(permissions, call, realPathOnce);
     const auto& places = the.places;
     const RuleSubject subject(tool, call.Scope, places.AsUsed(call.Paths));
     const auto mode = permissions.Mode;

@@ -64,6 +64,8 @@ class CheckpointStore {
 public:
     explicit CheckpointStore(std::string workspace) : workspace(std::move(workspace)) {}  // an absolute path
 
+    const std::string& Workspace() const { return workspace; }
+
     void Begin(const std::string& runID, std::string_view prompt);  // finishes one that is still open
     // Just before the call runs, in `workingDir`: the session may have moved out of the workspace. Does nothing
     // for one that only reads, or whose paths only tighten.

@@ -4,6 +4,7 @@
 
 #include "assistant/run/checkpoints.h"
 #include "assistant/tools/args/arguments.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "base/text_forms.h"
 
@@ -83,8 +84,15 @@ public:
         };
     }
 
-    base::Result<ToolResult> Execute(base::Context&, const ToolContext&, const Arguments& arguments) override {
+    base::Result<ToolResult> Execute(base::Context&, const ToolContext& at,
+                                     const Arguments& arguments) override {
         if (!store) return base::Error("checkpoints are unavailable in this session");
+        // "Undo that" would undo an older turn's work, where the person may be at work.
+        if (!files::IsSame(at.WorkingDir, store->Workspace()))
+            return base::Error(
+                fmt::format("the checkpoints are of {}; what this turn changes in {} is in none. "
+                            "Undo it yourself, for instance with git",
+                            store->Workspace(), at.WorkingDir));
         const auto action = actionOf(arguments);
         if (action == "list") return ToolResult{.Content = describe(store->List())};
         if (action != "restore") return base::Error(R"(action must be "list" or "restore")");

@@ -37,6 +37,19 @@ TEST_F(CheckpointTool, ListsInTheTimeThatWasRecorded) {
               "error: checkpoints are unavailable in this session");
 }
 
+// A turn that has moved into a worktree would undo what an older one did in the main checkout.
+TEST_F(CheckpointTool, IsForTheFolderWhoseFilesItKeeps) {
+    folder.Write("a", "old");
+    store->Begin("", "");
+    store->Record({"a"});
+    store->Finish();
+    const test::Workspace worktree;
+    for (const auto& arguments : {std::string("{}"), R"({"action": "restore", "force": true, "id": ")" +
+                                                         store->List().at(0).ID + "\"}"})
+        EXPECT_THAT(worktree.Call(*tool, arguments),
+                    testing::StartsWith("error: the checkpoints are of " + folder.Path() + "; "));
+}
+
 TEST_F(CheckpointTool, RestoresAndTellsWhatItLeft) {
     folder.Write("a", "old");
     store->Begin("", "");

@@ -90,8 +90,8 @@ public:
         // "Undo that" would undo an older turn's work, where the person may be at work.
         if (!files::IsSame(at.WorkingDir, store->Workspace()))
             return base::Error(
-                fmt::format("the checkpoints are of {}; what this turn changes in {} is in none. "
-                            "Undo it yourself, for instance with git",
+                fmt::format("the checkpoints are of {}; what this turn changes in {} is in none: "
+                            "undo that by hand, and nothing else",
                             store->Workspace(), at.WorkingDir));
         const auto action = actionOf(arguments);
         if (action == "list") return ToolResult{.Content = describe(store->List())};

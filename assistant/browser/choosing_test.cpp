@@ -70,6 +70,14 @@ TEST_F(Choosing, InLists) {
          R"~(<form onsubmit="did('sent'); return false"><div style="border:1px solid"><input style="border:0"
            aria-label=It placeholder="Add a tag" onkeydown="event.key == 'Enter' && did(value)"></div></form>)~",
          "Jazz", "Jazz", "to make a tag"},
+        {"several tags, in a field that a select has beside it",
+         R"~(<div class=tag-box style="border:1px solid;position:relative;width:300px"><div role=combobox aria-label=It
+           tabindex=0 style="height:30px" onclick="i.focus()"></div><div style="position:absolute;top:4px;left:4px"><span
+           id=t></span><input id=i size=4 style="border:0" onkeydown="if (event.key == 'Enter') { did(value); t.innerHTML +=
+           `<b role=option>${value}<button aria-label=Remove>x</button></b>`; value = '' }"></div></div>)~",
+         "Jazz, Rock", "Jazz Rock"},
+        {"names in a field that does not say whether it takes tags",
+         "<input aria-label=It onchange=did(value)>", "Ana, Ben", "", "as one text"},
         {"several tags",
          R"~(<div class=tag-box style="border:1px solid"><input style="border:0" aria-label=It
            onkeydown="if (event.key == 'Enter') { did(value); value = '' }"></div>)~",
@@ -95,9 +103,13 @@ TEST_F(Choosing, SeveralEntriesAtOnce) {
          "<select multiple aria-label=It onchange=\"did([...selectedOptions].map((one) => one.label))\">"
          "<option>Spa<option>Gym<option>Bar</select>",
          "Spa, Bar", "Spa,Bar"},
+        {"in a list that marks what it does not take",
+         list + "const take = (one) => { it.textContent = all[0] ||= one }; l.onmousedown = ({target}) => "
+                "target.ariaSelected = true</script>",
+         "Spa, Bar", "Spa Bar", R"(does not show "Bar" as chosen: it now reads "Spa")", true},
         {"where there is room for one",
          list + "const take = (one) => { it.textContent = one; l.hidden = true }</script>", "Spa, Bar",
-         "Spa Bar", "takes one entry only: it now reads \"Bar\"", true},
+         "Spa Bar", R"(does not show "Spa" as chosen: it now reads "Bar")", true},
     });
 }
 
@@ -176,6 +188,15 @@ TEST_F(Choosing, InCalendars) {
          field + R"~(<script>it.readOnly = false; it.onchange = () => did(it.value);
            c.replaceChildren(h.textContent, g)</script>)~",
          "2030-03-30", "2030-03-30"},
+        {"a calendar without that year, over a field that makes another date of what is typed",
+         field +
+             R"~(<script>it.readOnly = false; it.value = "1/2/2030"; it.onblur = () => it.value = "09/08/0004";
+           c.replaceChildren(h.textContent, g)</script>)~",
+         "1984-09-17", "", R"(the field now reads "09/08/0004")", true},
+        {"the same, when it was empty",
+         field + R"~(<script>it.readOnly = false; c.replaceChildren(h.textContent, g);
+           it.onchange = () => did(it.value || "emptied"); it.onblur = () => it.value &&= "09/08/0004"</script>)~",
+         "1984-09-17", "1984-09-17 emptied", "could not be set", true},
         {"arrows that name their month", field + R"~(<script>const name = draw; turn.name; setInterval(() => {
            for (const [at, by] of [[0, -1], [2, 1]])
              Object.assign(c.querySelectorAll("button")[at], {textContent: "", ariaLabel: `Go to ${new Date(year, month + by)

@@ -130,13 +130,24 @@ TEST_F(Finding, TakesNoOtherControlForACaption) {
          "<div style='width:1px;height:1px;overflow:hidden'><select aria-label=It><option>x</select></div>"},
         {"two fields", "<div class=row><span>It</span><div><input><input></div></div>", "ambiguous"},
         {"a select that is hidden, before the button that sends its form",
-         "<form><label for=s>It</label> <select id=s hidden><option>x</select> <button>Continue</button></form>"},
+         "<form><label for=s>It</label> <select id=s hidden><option>x</select> "
+         "<button>Continue</button></form>"},
         {"a switch with a heading of its own",
          "<div><b>It</b><div><button>Choose</button></div></div><div><b>Other</b><div><input "
          "type=checkbox></div></div>"},
         {"a switch below the answers to another question",
          "<div><label>It</label><div><button>Day</button></div></div><div><label>Other</label><div><label>"
          "<input type=checkbox>More</label></div></div>"},
+        {"a box to tick below a tree",
+         "<div><label>It</label><ul role=tree><li role=treeitem tabindex=0>One<li role=treeitem>Two</ul></div>"
+         "<div><label><input type=checkbox>More</label></div>"},
+        {"a switch below a slider whose knob has no size",
+         "<div><label>It</label><div style='height:6px;position:relative'><div role=slider tabindex=0 "
+         "style='position:absolute'></div></div></div><div><button role=switch "
+         "aria-checked=false>Off</button></div>"},
+        {"a box to tick just below a row of buttons",
+         "<p>It</p><div><button>Day</button><button>Week</button></div><label><input "
+         "type=checkbox>More</label>"},
     };
     for (const auto& c : cases) {
         show(c.html);

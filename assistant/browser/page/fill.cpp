@@ -56,6 +56,7 @@ private:
     Answer awaitOpened(bool typable);
     bool namesDate() const { return !DatesIn(text).empty() || MomentIn(text); }
     base::Result<> leaveWhenFailed(base::Result<> picked);
+    base::Result<> sayWhatIsLeft(base::Result<> done);
     base::Result<> typeDate();
     base::Result<> commit(json::Object given);
     base::Result<> typeAndPick(const json::Value& opened);
@@ -96,7 +97,10 @@ base::Result<> filling::Run(Element element) {
     if (way == "answer") return setTick(true);
     if (way == "pick") return pick();
     if (way == "none") return base::Error(acted.Label() + " is not a field: press it with browser_click");
-    return openAndEnter(way == "keys");
+    const auto whole = field;
+    const auto done = openAndEnter(way == "keys");
+    field = whole;
+    return sayWhatIsLeft(done);
 }
 
 // For fields that are set without a press.
@@ -238,7 +242,8 @@ base::Result<> filling::enter(const json::Value& opened, bool typable) {
     }
     if (FlagAt(opened, "clock")) return leaveWhenFailed(PickTime(ctx, page, field, *TimeIn(text), acted));
     if (wanted.empty() && (FlagAt(opened, "list") || text.contains(',')))
-        if (const auto several = TRY(ask({"entriesNamed", {{"text", text}}})); !List(several).empty())
+        if (const auto several = TRY(ask({"entriesNamed", {{"text", text}, {"inner", IntAt(inner, "ref")}}}));
+            !List(several).empty())
             return chooseEach(several, typable);
     std::string shown;
     if (FlagAt(opened, "list") && wanted.empty() && TimeIn(text) &&
@@ -270,6 +275,27 @@ base::Result<> filling::leaveWhenFailed(base::Result<> picked) {
     return picked;
 }
 
+// The page may have made something else of what it refused.
+base::Result<> filling::sayWhatIsLeft(base::Result<> done) {
+    if (done || page.HeldByPerson || page.Progress.Now().Navigating) return done;
+    const auto& why = done.error().Text();
+    base::Context brief(ctx, 2s);
+    auto left = AskAbout(brief, page, field, {"leftBehind", {{"leave", false}}});
+    const auto isTold = [&] {
+        return !left || !FlagAt(*left, "changed") || why.contains(text::Quote(TextAt(*left, "value")));
+    };
+    if (isTold()) return done;
+    if (FlagAt(*left, "wasEmpty")) {
+        const auto old = AskAbout(brief, page, field, {"selectOldText"});
+        if (old && FlagAt(*old, "some") && PressNamedKey(brief, page, "Backspace"))
+            left = AskAbout(brief, page, field, {"leftBehind", {{"leave", true}}});
+        if (isTold()) return done;
+    }
+    const auto value = TextAt(*left, "value");
+    return done.error().WithText(
+        fmt::format("{}; the field now {}", why, value.empty() ? "is empty" : "reads " + text::Quote(value)));
+}
+
 base::Result<> filling::chooseEach(const json::Value& entries, bool typable) {
     const auto whole = field;
     std::vector<std::string> chosen;
@@ -286,11 +312,17 @@ base::Result<> filling::chooseEach(const json::Value& entries, bool typable) {
         chosen.push_back(text);
     }
     acted.Picked = text::Join(chosen, ", ");
-    field = whole;
-    const auto only = TRY(ask({"keepsOnly", {{"last", text}}}));
-    if (!only.is_bool() || !only.get_bool()) return {};
-    return base::Error(
-        fmt::format("{} takes one entry only: it now reads {}", acted.Label(), text::Quote(acted.Value)));
+    const auto inner = std::exchange(field, whole).Ref;
+    const auto after = TRY(ask({"showsPicked", {{"picked", entries}, {"inner", inner}}}));
+    const auto missing = ListAt(after, "missing");
+    if (missing.empty()) return {};
+    if (ListAt(after, "shown").empty()) {
+        acted.Note = "The field shows none of them: look whether the page has taken them.";
+        return {};
+    }
+    return base::Error(fmt::format("{} does not show {} as chosen: it now reads {}", acted.Label(),
+                                   text::Quote(json::Text(&missing.front())),
+                                   text::Quote(TextAt(after, "value"))));
 }
 
 base::Result<> filling::typeDate() {
@@ -358,7 +390,10 @@ base::Result<> filling::type() {
 
 base::Result<> filling::readBack() {
     if (page.Progress.Now().Navigating) return {};
-    acted.Value = TextAt(TRY(ask({"readBack"})), "value");
+    const auto read = TRY(ask({"readBack"}));
+    acted.Value = TextAt(read, "value");
+    if (FlagAt(read, "list") && !acted.Entered)
+        acted.Note += std::string(acted.Note.empty() ? "" : " ") + "It stands there as one text.";
     return {};
 }
 

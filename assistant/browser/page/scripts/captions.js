@@ -14,13 +14,33 @@ function remembered(ask) {
   };
 }
 
+// A slider's knob may be drawn by its style alone, and have no size of its own.
+const isInSight = (field) =>
+  isVisible(faceOf(field)) || (declaredRole(field) === "slider" && field.checkVisibility({ visibilityProperty: true }));
+
 // Through shadow roots. Enough of them to tell one from several.
 const fieldsIn = remembered((node) => {
   const found = [];
   const visit = (element) => {
     if (found.length >= 12) return false;
     if (!element.matches(fieldSelector) && !drawnSwitches.has(element)) return true;
-    if (isVisible(faceOf(element))) found.push(element);
+    if (isInSight(element)) found.push(element);
+    return false;
+  };
+  if (isElement(node) && visit(node)) walk(node, visit);
+  return found;
+});
+
+const listSelector = "[role=tree], [role=listbox], [role=grid], [role=treegrid]";
+
+// What is worked there and is no field: a tree, a row of buttons. The words above it are its own.
+const workedIn = remembered((node) => {
+  const found = [];
+  const visit = (element) => {
+    if (found.length >= 12 || element.matches("a[href], label")) return false;
+    const isPressed = element.matches("button, [role=button], [tabindex]") || listening.has(element);
+    if (!isPressed && !element.matches(listSelector) && styleOf(element).cursor !== "pointer") return true;
+    if (isVisible(element)) found.push(element);
     return false;
   };
   if (isElement(node) && visit(node)) walk(node, visit);
@@ -95,6 +115,10 @@ const isFramed = (element) => parseFloat(styleOf(element).borderLeftWidth) > 0 |
 // field stands in between.
 function textsAround(at, box, control) {
   const isTick = tickRoles.has(declaredRole(control));
+  const neighbours = isTick ? ["previousSibling", "nextSibling"].flatMap((way) => siblingsOf(at, way, 1)) : [];
+  const isOneOfMany = neighbours.flatMap(fieldsIn).some((each) => declaredRole(each) === declaredRole(control));
+  // The buttons above several boxes to tick may be for all of them.
+  const isAnothers = (each) => sideOf(boxOf(each), box) === "above" && (!isOneOfMany || each.matches(listSelector));
   const found = [];
   const gather = (direction, sides) => {
     const passed = new Map(); // by side: whether all fields on the way were of the control's group
@@ -103,13 +127,17 @@ function textsAround(at, box, control) {
       const fields = fieldsIn(sibling);
       const side = fields.length > 0 && sideOf(extentOf(sibling), box);
       if (side) passed.set(side, passed.get(side) !== false && fields.every((each) => goTogether(each, control, side)));
+      const isBefore = isTick && !side && direction === "previousSibling";
+      const worked = isBefore ? workedIn(sibling).filter(isAnothers) : [];
       for (const text of fields.length ? [] : textsIn(sibling)) {
         const side = sideOf(text.box, box) || (sideOf(extentOf(sibling), box) === "left" ? "left" : "");
         const isFar = side === "above" && !passed.has(side) && box.top - text.box.bottom > 100;
         const isButton = side === "above" && text.isPressed && !text.isLabel;
-        if (sides.includes(side) && passed.get(side) !== false && !isFar && !isButton)
+        const isTaken = side === "above" && worked.some((each) => boxOf(each).top > text.box.bottom - 4);
+        if (sides.includes(side) && passed.get(side) !== false && !isFar && !isButton && !isTaken)
           found.push({ ...text, side, sibling, shared: passed.has(side) });
       }
+      if (worked.length) passed.set("above", false);
     }
   };
   gather("previousSibling", ["left", "over", "above"]);

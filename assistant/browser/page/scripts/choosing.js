@@ -1,6 +1,6 @@
 // What a press on a field has opened, and what the widget shows of a choice. The lists themselves are entries.js.
 
-// Of the latest fill: the `opener` that was pressed, and how it read `before`, with which `choices`.
+// Of the latest fill: the `opener` that was pressed, its `value`, and how it read `before`, with which `choices`.
 let choosing = { choices: [] };
 let lastPopup = {}; // the one that was worked in last: its `layer`, and its `opener`
 
@@ -96,7 +96,7 @@ async function beginChoosing({ ref, date }) {
   await leaveLastList(field);
   if (openPopup(ref)) await comesToRest(openPopup(ref));
   const left = openPopup(ref);
-  choosing = { opener: ref, before: readingOf(field), choices: choicesOf(field) };
+  choosing = { opener: ref, value: shownValue(field), before: readingOf(field), choices: choicesOf(field) };
   if (left) for (const each of [left, ...left.querySelectorAll("*")]) beforeFill.shown.delete(each);
   const says = attribute(field, "aria-expanded") === "true";
   const hasFocus = holds(field, focused()) && !isDisabled(field);
@@ -219,6 +219,15 @@ async function afterPick({ ref, picked }) {
   };
 }
 const isShowingField = (field) => Boolean(field?.isConnected) && isVisible(widgetBox(field));
+
+// Whether a fill that was refused has left another text in the field. A mask goes when the field is left.
+async function leftBehind({ leave }) {
+  const field = byRef(choosing.opener);
+  if (leave && field === focused()) field?.blur();
+  await nextFrame();
+  const value = isShowingField(field) && takesKeys(field) ? shownValue(field) : choosing.value;
+  return { changed: value !== choosing.value, value, wasEmpty: choosing.value === "" };
+}
 
 // The button of a popup that keeps a choice to itself until then. What may send a form is none.
 function confirmButton() {

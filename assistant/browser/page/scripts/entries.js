@@ -37,8 +37,12 @@ function entriesOf(field) {
     (each) => beforeFill.shown.has(each) && !holds(each, field) && !holds(field, each),
   );
   const foreign = otherFields.flatMap(listsOf).filter((list) => !lists.includes(list));
-  // A tag in the field's box may call itself an option. It has a button that takes it out.
-  const isTag = (each) => each.querySelector("button, [role=button]") && fieldOfTag(each) === field;
+  // A tag may call itself an option, in the box of the field or of the one that it has opened. It has a button that
+  // takes it out.
+  const tagged = [field, focused()].find((each) => each && takesTags(each));
+  const tags = tagged && widgetBox(tagged);
+  const isInTags = (each) => Boolean(tags) && holds(tags, each);
+  const isTag = (each) => each.querySelector("button, [role=button]") && isInTags(each);
   const declared = shown.filter(
     (each) => each.matches(entrySelector) && !foreign.some((list) => holds(list, each)) && !isTag(each),
   );
@@ -47,7 +51,7 @@ function entriesOf(field) {
   const wasOpen = attribute(field, "aria-expanded") === "true" && lists.length === 0;
   const fresh = declared.filter((each) => !beforeFill.shown.has(each));
   if (fresh.length || (wasOpen && declared.length)) return fresh.length ? fresh : declared;
-  return bareEntries(field, shown);
+  return bareEntries(field, shown).filter((each) => !isInTags(each));
 }
 
 const wordsOf = (text) =>
@@ -121,21 +125,28 @@ function entries({ ref, wanted }) {
 }
 
 // "Spa, Gym" may stand for two entries of the list, or for two tags. Empty unless each part is one, and the whole is
-// none.
-function entriesNamed({ ref, text }) {
+// none. `inner`: the field to type in that has opened, if any.
+function entriesNamed({ ref, inner, text }) {
   const parts = partsOf(text);
   if (parts.length < 2) return [];
   const names = new Set(entriesOf(byRef(ref)).map((entry) => plain(textOf(entry))));
   if (names.has(plain(text))) return [];
-  return parts.every((part) => names.has(plain(part))) || takesTags(byRef(ref)) ? parts : [];
+  return parts.every((part) => names.has(plain(part))) || takesTags(byRef(inner) ?? byRef(ref)) ? parts : [];
 }
 
-// After several were picked: whether the widget has room for one only.
-function keepsOnly({ ref, last }) {
+// After several were picked: those that the widget shows, and those that it does not. It may also tell only how many
+// there are.
+function showsPicked({ ref, inner, picked }) {
   const field = byRef(ref);
-  if (!field?.isConnected) return false;
-  const choices = choicesOf(field);
-  return (choices.length ? choices : [readingOf(field)]).every((text) => plain(text) === plain(last));
+  const both = [field, byRef(inner)].filter((each) => each?.isConnected);
+  if (!field?.isConnected) return { shown: picked, missing: [] };
+  const ticked = entriesOf(field)
+    .filter(isTickedEntry)
+    .map((entry) => textOf(entry));
+  const texts = [...both.flatMap((each) => [...choicesOf(each), readingOf(each)]), ...ticked];
+  const { shown = [], missing = [] } = Object.groupBy(picked, (each) => (isAmong(texts, each) ? "shown" : "missing"));
+  const isCount = (text) => !isAmong(picked, text) && parseInt(/^[+(]? ?(\d+)/.exec(text)?.[1]) >= missing.length;
+  return texts.some(isCount) ? { shown: picked, missing: [] } : { shown, missing, value: readingOf(field) };
 }
 
 // A long list may draw only the entries in sight. Answers null when it does not scroll.

@@ -32,7 +32,8 @@ function wayToFill(element) {
   if (element.localName === "input" && valueTypes.has(element.type) && !element.readOnly) return "value";
   if (takesKeys(element) && !element.readOnly) return "keys";
   if (role === "slider" || (role === "spinbutton" && element.hasAttribute("aria-valuenow"))) return "slide";
-  if (bareSlider(element)) return "slide";
+  // A range knows no read-only: the page sets it by its handle.
+  if (element.type === "range" || bareSlider(element)) return "slide";
   // Pressing these would do something, and open nothing.
   const submits = element.form && (attribute(element, "type") === "submit" || element.type === "image");
   const acts =
@@ -197,7 +198,9 @@ async function readBack({ ref }) {
   const field = byRef(ref);
   if (!field?.isConnected || secretKind(field)) return {};
   const boxes = codeBoxes(field);
-  return { value: boxes.length ? boxes.map((box) => box.value).join("") : shownValue(field) };
+  const value = boxes.length ? boxes.map((box) => box.value).join("") : shownValue(field);
+  const parts = field.localName === "input" && !isSearchField(field) ? partsOf(value) : [];
+  return { value, list: parts.length > 1 && parts.every((part) => part.length <= 30) };
 }
 
 function fileInput({ selector, count }) {

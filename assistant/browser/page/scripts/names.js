@@ -194,6 +194,8 @@ function rawValue(element) {
   if (role === "select") return [...element.selectedOptions].map((option) => tidy(option.label)).join(", ");
   if (role === "input/file") return [...element.files].map((file) => file.name).join(", ");
   if (!isField(element)) return "";
+  // A drawn slider may keep a range whose own limits cut its number off.
+  if (element.type === "range") return attribute(element, "aria-valuenow") || element.value;
   if (/^(input|textarea)$/.test(element.localName))
     return element.value || (opensList(element) ? choiceBeside(element) : "");
   const told = attribute(element, "aria-valuetext") || attribute(element, "aria-valuenow");

@@ -29,7 +29,7 @@ bool ConnectionFailure(const base::Error& error) {
 bool RetryableModelError(const base::Error& error) {
     if (error.Is(base::ErrCancelled)) return false;
     return ConnectionFailure(error) || statusOf(error) == 429 || ServerError(error) ||
-           error.Is(sdk::ErrToolsRefused);
+           error.Is(sdk::ErrToolsRefused) || error.Is(sdk::ErrMayPass);
 }
 
 bool UploadTooLarge(const base::Error& error) { return statusOf(error) == 413 || statusOf(error) == 408; }

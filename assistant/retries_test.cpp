@@ -34,6 +34,7 @@ TEST(Retries, WhatAnErrorMeans) {
         {net::ErrNetwork, "retry connection "},
         {sdk::ErrConnection, "retry connection "},
         {sdk::ErrAnswerCutOff, ""},
+        {sdk::ErrMayPass, "retry "},
         {Error::Of(sdk::AuthorizationError{}), ""},
         {status(400), ""},
         {status(400).WithKind(sdk::ErrToolsRefused), "retry "},

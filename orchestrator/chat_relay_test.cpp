@@ -101,7 +101,9 @@ TEST(ChatRelay, ReadsTheSingleAnswerAsFarAsItIsKnown) {
                                    std::string(c.reason) + "}"))
             << body;
     }
-    for (const auto& [reason, status] : {std::pair("content_filter", 400), {"overloaded_error", 502}}) {
+    for (const auto& [reason, status] : {std::pair("content_filter", 400),
+                                         {"context_length_exceeded_error", 400},
+                                         {"overloaded_error", 502}}) {
         engine.Cloud.RefuseWith(
             200,
             fmt::format(R"({{"choices":[{{"message":{{"content":"x"}},"finish_reason":"{}"}}]}})", reason));
@@ -171,11 +173,21 @@ TEST(ChatRelay, TellsOfWhatKindAFailureIs) {
         {500, "the maximum context is 100 tokens", ""},
         {502, "dial tcp 10.0.0.1:443: Connection refused", "connection "},
         {503, "dial tcp 10.0.0.1:443: Connection refused", ""},
+        {502, "post: EOF", "connection "},
+        {502, "EOF while parsing a value", ""},
         {400, "could not read request body", "connection "},
+        {400, "the gateway did not receive the whole request", "connection "},
+        {500, "could not read request body", "connection "},
+        {400, "messages.3: invalid tool call arguments", "answer_cut_off "},
+        {422, "arguments are not valid JSON", "answer_cut_off "},
         {400, "m does not support tool calling", "tools_refused "},
         {400, "m cannot stop thinking", "thinking_refused "},
+        {400, "m does not support thinking", "thinking_refused think_value "},
         {200, "data: {\"error\":\"busy\"}\n\n", "answer_cut_off "},
         {200, "data: {\"error\":\"i/o timeout\"}\n\n", "connection answer_cut_off "},
+        {200, "data: {\"error\":\"read: EOF\"}\n\n", "connection answer_cut_off may_pass "},
+        {200, "data: {\"error\":\"EOF while parsing a value\"}\n\n", "answer_cut_off may_pass "},
+        {200, "data: {\"error\":\"typeof x\"}\n\n", "answer_cut_off "},
         {200, "", "connection answer_cut_off "},
         {200, R"({"choices":[{"message":{"tool_calls":[{"function":{"name":"x","arguments":"{"}}]}}]})",
          "answer_cut_off ", false},

@@ -30,7 +30,10 @@ void send(conversation& session) {
     if (!answer) {
         report(answer.error());
         // Sent again with every later one, a message that the model cannot take would end the conversation.
-        if (!answer.error().Is(sdk::ErrThinkingRefused)) options.Messages.pop_back();
+        // One that is not at fault stays: "try again" has something to mean.
+        const auto& why = answer.error();
+        const bool brokeOff = why.Is(sdk::ErrAnswerCutOff) && why.Is(sdk::ErrConnection);
+        if (!brokeOff && !why.Is(sdk::ErrThinkValue)) options.Messages.pop_back();
     } else if (*answer) {
         options.Messages.push_back(std::move(**answer));
     }

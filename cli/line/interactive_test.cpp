@@ -107,13 +107,19 @@ TEST_F(Conversation, GoesOnAfterAFailure) {
     Engine.AnswerWith([](auto&, auto&, net::ResponseWriter& writer) {
         writer.Write(R"({"error":"the provider stopped","kinds":["answer_cut_off"]})");
     });
+    Engine.AnswerWith([](auto&, auto&, net::ResponseWriter& writer) {
+        writer.Write(R"({"error":"'What do you think?' is refused","kinds":["thinking_refused"]})");
+    });
+    Engine.AnswerWith([](auto&, auto&, net::ResponseWriter& writer) {
+        writer.Write(R"({"error":"reset","kinds":["connection","answer_cut_off"]})");
+    });
     Engine.AnswerWith("Yes");
-    const auto screen = Type({"one", "two", "three", "four"});
+    const auto screen = Type({"one", "two", "three", "four", "five", "try again"});
     EXPECT_THAT(screen, HasSubstr("the cloud ^[[2J is busy\n>>> two\n"));
     EXPECT_THAT(screen, HasSubstr("\nerror: 127.0.0.1:"));
     EXPECT_THAT(screen, HasSubstr("An error occurred while processing your message. Please try again.\n\n"
                                   "error: the provider stopped\n"));
-    EXPECT_THAT(Said(4), testing::ElementsAre("user: four"));
+    EXPECT_THAT(Said(6), testing::ElementsAre("user: five", "user: try again"));
 }
 
 TEST_F(Conversation, KnowsItsCommands) {

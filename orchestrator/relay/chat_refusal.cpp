@@ -19,6 +19,14 @@ namespace {
 constexpr std::size_t longestMessage = 1u << 20;
 constexpr std::size_t longestExcerpt = 200;  // of a page that is no error record
 
+// In the words of gateways, which have no status in common for it.
+bool lostRequest(int status, std::string_view message) {
+    const auto said = text::Lower(message);
+    return status == 408 ||
+           ((status == 400 || status >= 500) && (said.contains("could not read request body") ||
+                                                 said.contains("did not receive the whole request")));
+}
+
 struct refusedUpload {
     int status;
     std::string text;
@@ -30,8 +38,7 @@ std::optional<refusedUpload> uploadRefusal(int status, std::string_view message,
     if (status == 413)
         return refusedUpload{
             413, fmt::format("The request to the model was too large for {} to accept ({}).", cloud, size)};
-    if (status == 408 ||
-        (status == 400 && text::Lower(message).find("could not read request body") != std::string::npos))
+    if (lostRequest(status, message))
         return refusedUpload{
             408,
             fmt::format("{}{} did not receive the whole request in time ({}): the connection was too slow or "

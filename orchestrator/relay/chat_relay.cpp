@@ -18,6 +18,7 @@
 #include "orchestrator/relay/failure.h"
 #include "orchestrator/relay/keepsakes.h"
 #include "orchestrator/relay/tool_arguments.h"
+#include "sdk/chat_failure.h"
 
 namespace orchestrator {
 namespace {
@@ -95,8 +96,11 @@ void answerSingle(base::Context& ctx, net::ResponseWriter& writer, net::Response
     auto completion = json::Read<inboundCompletion>(*body);
     if (!completion) return answerError(writer, 502, "invalid cloud response: " + completion.error().Text());
     auto frame = chatResponseFromCompletion(*std::move(completion), chat);
-    // After a 502 the agent asks again, for as long as it takes.
-    if (!frame) return answerFailure(writer, frame.error().Is(errFiltered) ? 400 : 502, frame.error());
+    if (!frame) {
+        // After a 502 the agent asks again, for as long as it takes.
+        const bool final = frame.error().Is(errFiltered) || frame.error().Is(sdk::ErrContextLength);
+        return answerFailure(writer, final ? 400 : 502, frame.error());
+    }
     answerJson(writer, 200, *frame);
     if (chat.done) chat.done(frame->Metrics);
 }

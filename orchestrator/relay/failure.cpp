@@ -41,7 +41,6 @@ const std::vector<wording>& wordings() {
           "client.timeout exceeded",
           "broken pipe",
           "unexpected eof",
-          ": eof",
           "client connection lost",
           "use of closed network connection",
           "dropped while sending",
@@ -52,20 +51,32 @@ const std::vector<wording>& wordings() {
           "prompt is too long", "input is too long", "too many tokens", "reduce the length",
           "exceeds the model's maximum", "token limit", "context size", "maximum number of tokens",
           "maximum prompt length"}},
+        // Of a refusal, these are about an earlier answer that the conversation holds.
+        {sdk::ErrAnswerCutOff,
+         {200, 400, 422, 500, 502, 503, 504},
+         {"cut off", "stream ended early", "invalid tool call arguments", "not valid json", "unexpected eof"}},
         {sdk::ErrToolsRefused, {400}, {"does not support tool calling"}},
         {sdk::ErrThinkingRefused, {200, 400}, {"think"}},
+        {sdk::ErrThinkValue, {200, 400, 422}, {"does not support thinking", "invalid think value"}},
     };
     return all;
+}
+
+bool says(const wording& meaning, std::string_view said) {
+    // Only as the last word: "EOF while parsing" is said of a text that the model wrote.
+    if (&meaning.kind == &sdk::ErrConnection && (said == "eof" || said.ends_with(": eof"))) return true;
+    return std::ranges::any_of(meaning.words, [&](std::string_view word) { return said.contains(word); });
 }
 
 }  // namespace
 
 base::Error withKindsOfWords(base::Error error, int status) {
     const auto said = text::Lower(error.Text());
-    for (const auto& [kind, statuses, words] : wordings())
-        if (std::ranges::count(statuses, status) > 0 &&
-            std::ranges::any_of(words, [&](std::string_view word) { return said.contains(word); }))
-            error = error.WithKind(kind);
+    for (const auto& meaning : wordings())
+        if (std::ranges::count(meaning.statuses, status) > 0 && says(meaning, said))
+            error = error.WithKind(meaning.kind);
+    // In capitals, or "typeof" would do.
+    if (status == 200 && error.Text().contains("EOF")) error = error.WithKind(sdk::ErrMayPass);
     return error;
 }
 

@@ -176,13 +176,15 @@ Calculation Calculate(base::Context& ctx, Workbook& book, Recalculate what) {
         auto& sheet = book.Sheets[index];
         const auto all = sheet.Cells();
         for (const auto& [at, cell] : all) {
-            if (sheet.Filled.contains(at) && !trusted(*cell))
-                sheet.SetResult(at, calculator.Compute({index, at}).value_or(Value()));
+            if (sheet.Filled.contains(at) && !trusted(*cell)) {
+                const auto part = calculator.Compute({index, at});
+                sheet.SetResult(at, part ? *part : Value());
+            }
             if (!cell->Formula || trusted(*cell) || (!cell->Formula->Computable && !book.HasResult(*cell)))
                 continue;
             const auto result = calculator.Compute({index, at});
             const bool isNew = result && differ(*result, cell->Stored);
-            sheet.SetResult(at, result.value_or(Value()));
+            sheet.SetResult(at, result ? *result : Value());
             if (!cell->Formula->Computable && result) continue;
             done.Formulas++;
             if (isNew && what == Recalculate::Missing) done.Computed.insert({index, at});

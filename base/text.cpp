@@ -4,6 +4,9 @@
 #include <utf8proc.h>
 
 #include <algorithm>
+#include <cctype>
+#include <cerrno>
+#include <cmath>
 #include <cstdlib>
 
 namespace base::text {
@@ -272,6 +275,20 @@ bool IsSpace(char32_t rune) {
     auto category = utf8proc_category(static_cast<utf8proc_int32_t>(rune));
     return category == UTF8PROC_CATEGORY_ZS || category == UTF8PROC_CATEGORY_ZL ||
            category == UTF8PROC_CATEGORY_ZP;
+}
+
+std::from_chars_result FractionFromChars(const char* from, const char* to, double& number) {
+    // strtod also takes blanks, a plus and hexadecimal digits.
+    const std::string digits(from, std::find_if(from, to, [](char c) { return c == 'x' || c == 'X'; }));
+    char* end = nullptr;
+    errno = 0;
+    const double read = std::strtod(digits.c_str(), &end);
+    const auto* stop = from + (end - digits.c_str());
+    if (stop == from || *from == '+' || std::isspace(static_cast<unsigned char>(*from)))
+        return {from, std::errc::invalid_argument};
+    if (errno == ERANGE && (read == 0 || std::isinf(read))) return {stop, std::errc::result_out_of_range};
+    number = read;
+    return {stop, std::errc()};
 }
 
 bool IsDigits(std::string_view text) {

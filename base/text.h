@@ -74,13 +74,28 @@ int Width(std::string_view text);
 // rename the window or type for the person. Line feeds and tabs stay.
 std::string Visible(std::string_view text);
 
+std::from_chars_result FractionFromChars(const char* from, const char* to, double& number);  // by strtod
+// std::from_chars. The Mac's library has none for fractions yet (libc++ has them from version 20).
+template <typename Number>
+std::from_chars_result FromChars(const char* from, const char* to, Number& number) {
+#if defined(_LIBCPP_VERSION) && _LIBCPP_VERSION < 200000
+    if constexpr (std::floating_point<Number>) {
+        double read = 0;
+        const auto result = FractionFromChars(from, to, read);
+        if (result.ec == std::errc()) number = static_cast<Number>(read);
+        return result;
+    } else
+#endif
+        return std::from_chars(from, to, number);
+}
+
 // The whole text as a number: "42", "-7". None for anything else, blanks and out of range included.
 template <typename Number>
 requires std::integral<Number> || std::floating_point<Number> std::optional<Number> Parse(
     std::string_view text) {
     if (text.starts_with('+')) text.remove_prefix(text.size() > 1 && text[1] != '-' ? 1 : 0);
     Number number{};
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+    auto [end, error] = FromChars(text.data(), text.data() + text.size(), number);
     if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
     return number;
 }

@@ -99,6 +99,14 @@ TEST(Text, ReadsNumbersAsAWhole) {
     for (auto text : {"", "+", "+-1", "-", " 1", "1 ", "2147483648", "1.0", "0x1"})
         EXPECT_FALSE(text::Parse<int>(text)) << text;
     EXPECT_FALSE(text::Parse<unsigned>("-1"));
+    // What stands in for std::from_chars on a Mac.
+    for (const std::string text :
+         {"1", "-7.5", "5.", "1.5abc", "1E5", "0x10", "+1", " 1", "1e400", "1e-400", "5e-324", "", "-"}) {
+        double want = 0, got = 0;
+        const auto expected = std::from_chars(text.data(), text.data() + text.size(), want);
+        const auto result = text::FractionFromChars(text.data(), text.data() + text.size(), got);
+        EXPECT_TRUE(result.ptr == expected.ptr && result.ec == expected.ec && got == want) << text;
+    }
     EXPECT_EQ(text::ParseBool("T"), true);
     EXPECT_EQ(text::ParseBool("0"), false);
     EXPECT_FALSE(text::ParseBool("yes"));

@@ -55,7 +55,7 @@ inline constexpr String Editor{"KOVOWENLO_EDITOR"};
 bool DoNotTrack();          // DO_NOT_TRACK or KOVOWENLO_DISABLE_TELEMETRY: anything but "0" and "false"
 std::string WorkspaceID();  // KOVOWENLO_WORKSPACE_ID
 
-// The person has brought a cloud of their own: an address that is not the maker's, and its key.
+// The person has brought a cloud of their own: an address that is not the maker's. Some want no key.
 bool OwnCloud();
 // An own cloud and no KOVOWENLO_ACCOUNT_HOST. Then there is no account: nobody signs in, nothing is sent to the
 // maker's account service, and the cloud is asked for models only.
@@ -64,7 +64,8 @@ bool NoAccount();
 // Where the engine listens: KOVOWENLO_HOST, else http://127.0.0.1:11434. Only Scheme, Host (always with a
 // port) and Path are set.
 net::Url Host();
-// The same for clients: an engine that listens on all interfaces is reached through the loopback address.
+// The same for clients, who without that variable go where the running engine says that it listens
+// (config/engine_address.h). One that listens on all interfaces is reached through the loopback address.
 net::Url ConnectableHost();
 
 }  // namespace config

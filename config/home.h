@@ -28,6 +28,7 @@ struct HomeFile {
 inline constexpr HomeFile PrivateKeyFile{"id_ed25519"};
 inline constexpr HomeFile PublicKeyFile{"id_ed25519.pub", 0644};
 inline constexpr HomeFile GatewayTokenFile{"gateway.token"};
+inline constexpr HomeFile EngineAddressFile{"engine.address"};
 inline constexpr HomeFile WorkspaceFile{"workspace"};
 inline constexpr HomeFile RemoteConfigFile{"wenlo-config.json", 0644};
 inline constexpr HomeFile CommandLineFile{"config.json"};

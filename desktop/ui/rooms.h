@@ -33,8 +33,8 @@
 #include "desktop/ui/http/route.h"
 #include "desktop/ui/page/page.h"
 #include "desktop/ui/runs/registry.h"
-#include "desktop/ui/runs/setup/background.h"
 #include "desktop/ui/runs/setup/change_hub.h"
+#include "desktop/ui/runs/setup/kept_chats.h"
 #include "desktop/ui/runs/setup/services.h"
 #include "desktop/ui/runs/stops.h"
 #include "desktop/ui/server.h"
@@ -138,9 +138,9 @@ struct Rooms {
     };
     ui::Automations Automations{{Services, Runs, Stops, Options.UpdateRequired}};
     ScheduleRoutes Schedules{Automations, Services};
-    ChatBackground Background{};
-    const ui::BackgroundWork BackgroundWork{Background};
-    AgentChat Agent{Services, Runs, Stops, Background, ServerChanges, Automations, Holds, ComputerTools};
+    KeptChats Kept{SignIns, ServerManifest, ServerChanges};
+    const ui::BackgroundWork BackgroundWork{Kept};
+    AgentChat Agent{Services, Runs, Stops, Kept, ServerChanges, Automations, Holds, ComputerTools};
 
     base::Threads Cleaning{};  // what is tidied once, after the start
 };

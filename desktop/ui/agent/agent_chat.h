@@ -9,7 +9,7 @@ namespace ui {
 
 class Automations;
 class ChangeHub;
-class ChatBackground;
+class KeptChats;
 class PersonHolds;
 class RunRegistry;
 class RunStops;
@@ -21,7 +21,7 @@ struct AgentChat {
     RunServices& Services;
     RunRegistry& Runs;
     RunStops& Stops;
-    ChatBackground& Background;
+    KeptChats& Kept;
     ChangeHub& ServerChanges;
     ui::Automations& Automations;
     PersonHolds& Holds;

@@ -15,6 +15,8 @@ namespace {
 
 using assistant::Mode;
 
+constexpr std::chrono::seconds serverPatience{3};
+
 constexpr Mode offeredModes[] = {Mode::Default, Mode::Plan, Mode::AcceptEdits, Mode::BypassPermissions,
                                  Mode::DontAsk};
 
@@ -49,8 +51,16 @@ void show(const std::shared_ptr<AgentChatConn>& page, const assistant::Event& ev
     page->TellEvent(event);
 }
 
+std::shared_ptr<assistant::EventSink> tellingTo(std::shared_ptr<AgentChatConn> page) {
+    return std::make_shared<assistant::EventSinkFunc>(
+        [page = std::move(page)](const assistant::Event& event) -> base::Result<> {
+            page->TellEvent(event);
+            return {};
+        });
+}
+
 RunSetup setupOf(const AgentChatClientMsg& start, const std::string& workspace,
-                 const std::shared_ptr<AgentChatConn>& page) {
+                 const std::shared_ptr<AgentChatConn>& page, const std::shared_ptr<ToolServers>& servers) {
     return {
         .ChatID = start.ChatID,
         .Model = start.Model,
@@ -59,6 +69,8 @@ RunSetup setupOf(const AgentChatClientMsg& start, const std::string& workspace,
         .SessionID = start.SessionID,
         .Request = start.Prompt,
         .Asker = page,
+        .Servers = servers,
+        .ServerPatience = serverPatience,
         .Watcher = {.OnEvent = std::bind_front(show, page),
                     .OnUsage =
                         [page](const auto& usage) { page->Tell({.Type = "task_usage", .Usage = usage}); }},
@@ -75,7 +87,8 @@ WindowRun::WindowRun(AgentChat& room, base::Context& ctx, std::shared_ptr<AgentC
       controls(controls),
       start(start),
       workspace(workspace),
-      agent(room.Services, ctx, setupOf(start, workspace, page)) {}
+      kept(room.Kept.Take(start.ChatID, workspace, tellingTo(page))),
+      agent(room.Services, ctx, setupOf(start, workspace, page, kept.Servers)) {}
 
 base::Result<> WindowRun::Run() {
     prepare();
@@ -112,12 +125,6 @@ void WindowRun::prepare() {
                  RunPlan(store, start.ChatID, history, std::move(before.Shelved), turn));
     if (!start.Resume) history.RecordUser(WordsToStore(start));
     SaveChatWorkspace(store, start.ChatID, workspace);
-
-    const auto taskEvents = [page = page](const assistant::Event& event) -> base::Result<> {
-        page->TellEvent(event);
-        return {};
-    };
-    background = room.Background.Take(start.ChatID, std::make_shared<assistant::EventSinkFunc>(taskEvents));
     controls.AllowPausing();
 }
 
@@ -127,7 +134,7 @@ base::Result<> WindowRun::sendReady() {
         .Mode = std::string(String(agent.Policy()->Mode())),
         .Workspace = workspace,
         .Diagnostics = agent.Diagnostics,
-        .Servers = serverViewsOf(agent.Servers()),
+        .Servers = serverViewsOf(*agent.Servers()),
     };
     for (const auto mode : offeredModes) ready.Modes.emplace_back(String(mode));
     return page->Send(ready);
@@ -143,7 +150,7 @@ void WindowRun::askConsent() {
     const auto before = agent.Policy();
     agent.Agree(answer.Agreed);
     controls.Attach(agent.Policy());
-    page->Tell(serversMessage(agent.Servers(), workspace));
+    page->Tell(serversMessage(*agent.Servers(), workspace));
     if (const auto mode = agent.Policy()->Mode(); mode != before->Mode()) page->Tell(ModeMessage(mode));
 }
 
@@ -159,13 +166,17 @@ void WindowRun::open() {
         return options;
     };
     agent.Open({.Session = sessionOptions(), .Tools = tools});
-    agent.FollowServers(serverChanges, [this] { page->Tell(serversMessage(agent.Servers(), workspace)); });
+    const auto tellServers = [page = page, weak = std::weak_ptr(agent.Servers()), workspace = workspace] {
+        if (const auto servers = weak.lock()) page->Tell(serversMessage(*servers, workspace));
+    };
+    agent.FollowServers(serverChanges, tellServers);
 }
 
 assistant::SessionOptions WindowRun::sessionOptions() {
     return {
         .ApprovalPrompter = page,
-        .Tasks = background.Tasks,
+        .ApprovalState = kept.Approvals,
+        .Tasks = kept.Tasks,
         .MessageSource = [this] { return takeNotes(); },
         .OutstandingWork = [this] { return plan->OutstandingWork(); },
         .CurrentStep = [this] { return plan->CurrentStep(); },
@@ -182,7 +193,7 @@ tools::RegistryOptions WindowRun::toolOptions() {
     options.PlanApprover = page;
     options.OnModeChange = [page = page](Mode mode) { page->Tell(ModeMessage(mode)); };
     options.SharedTasks = std::make_shared<tools::SharedTaskList>();
-    options.Shells = background.Shells;
+    options.Shells = kept.Shells;
     if (!start.ChatID.empty())
         options.CronStore = room.Automations.CronStoreFor(
             {start.ChatID, start.Model, workspace, [policy = agent.Policy()] { return policy->Mode(); }});

@@ -9,7 +9,7 @@
 #include "desktop/ui/agent/pinned_plan.h"
 #include "desktop/ui/agent/request.h"
 #include "desktop/ui/runs/setup/agent_run.h"
-#include "desktop/ui/runs/setup/background.h"
+#include "desktop/ui/runs/setup/kept_chats.h"
 
 namespace ui {
 
@@ -41,9 +41,10 @@ private:
     const AgentChatClientMsg& start;
     const std::string& workspace;
 
+    const KeptChats::Taken kept;
+
     // From prepare on.
     ChangeHub::Signal serverChanges;
-    ChatBackground::Taken background;
     Request request;
     std::vector<sdk::Message> stored;
     std::optional<PinnedPlan> plan;

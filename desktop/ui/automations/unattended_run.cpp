@@ -84,7 +84,7 @@ void loadChosen(base::Context& ctx, RunServices& services, AgentRun& run, const 
     run.Load();
     if (!run.Skills)
         base::log::Warn("scheduled run without skills", {{"task", task.ID}, {"error", run.Skills.error()}});
-    report.Missing = ConnectorGaps(ctx, services, run.Servers(), task.Connectors);
+    report.Missing = ConnectorGaps(ctx, services, *run.Servers(), task.Connectors);
     const auto toldAsGaps = std::ranges::count(report.Missing, GapReason::NeedsApproval, &AccessGap::Reason);
     report.WaitsForConsent = std::ssize(run.Waiting()) > toldAsGaps;
     std::ranges::move(LimitSkills(run.Skills, task.Skills), std::back_inserter(report.Missing));

@@ -16,14 +16,14 @@ base::Result<ShellRequest> shellRequestOf(const Call& call) {
     return asked;
 }
 
-base::Result<std::shared_ptr<tools::BackgroundShells>> shellsOf(const ChatBackground& chats,
+base::Result<std::shared_ptr<tools::BackgroundShells>> shellsOf(const KeptChats& chats,
                                                                 std::string_view chatID) {
     auto shells = chats.PeekAgentShells(chatID);
     if (!shells) return PlainRefusal(404, "no shells for this chat");
     return shells;
 }
 
-base::Result<std::shared_ptr<assistant::TaskManager>> tasksOf(const ChatBackground& chats,
+base::Result<std::shared_ptr<assistant::TaskManager>> tasksOf(const KeptChats& chats,
                                                               const AgentTaskActionRequest& asked) {
     if (text::Trim(asked.ChatID).empty() || text::Trim(asked.ID).empty())
         return PlainRefusal(400, "chatId and id are required");

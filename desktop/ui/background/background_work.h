@@ -1,7 +1,7 @@
 // The shells and tasks that a chat's agent has left running, for the person to read, type into and stop.
 #pragma once
 #include "desktop/ui/http/call.h"
-#include "desktop/ui/runs/setup/background.h"
+#include "desktop/ui/runs/setup/kept_chats.h"
 
 namespace ui {
 
@@ -106,7 +106,7 @@ constexpr auto JsonFields(const AgentTaskResponse&) {
 }
 
 struct BackgroundWork {
-    const ChatBackground& Chats;
+    const KeptChats& Chats;
 
     base::Result<> AgentShellsRoute(Call& call) const;
     base::Result<> AgentShellTailRoute(Call& call) const;

@@ -21,7 +21,7 @@ protected:
     }
 
     test::Desktop desktop;
-    const ChatBackground::Taken chat = desktop.Rooms().Background.Take("c", nullptr);
+    const KeptChats::Taken chat = desktop.Rooms().Kept.Take("c", "/", nullptr);
 };
 
 TEST_F(BackgroundRoutes, AShellIsReadTypedIntoAndStopped) {

@@ -63,11 +63,13 @@ AgentRun::AgentRun(RunServices& services, base::Context& ctx, RunSetup given)
       client(AgentChatClient()),
       events(
           std::make_shared<RunEvents>(services.Store, setup.ChatID, setup.Model, setup.Request, setup.Watcher)),
-      servers(std::make_shared<mcp::Manager>(services.SignIns, services.ServerManifest,
-                                             WireMCPBridge(setup.Workspace, setup.Model, client, setup.Asker))),
+      servers(setup.Servers
+                  ? setup.Servers
+                  : std::make_shared<ToolServers>(services.SignIns, services.ServerManifest, setup.Workspace)),
       languages(std::make_shared<lsp::Manager>(setup.Workspace)),
-      builder(std::make_shared<toolBuilder>()) {
-    servers->OnToolsChanged(ToolRebuilder());
+      builder(std::make_shared<toolBuilder>()),
+      answering(servers->Answer(WireMCPBridge(setup.Workspace, setup.Model, client, setup.Asker))),
+      rebuilding(servers->OnChange(ToolRebuilder())) {
     loadPolicy();
 }
 
@@ -81,16 +83,15 @@ AgentRun::~AgentRun() {
         hooks->Run(afterwards, assistant::hook_event::SessionEnd, {.CWD = setup.Workspace});
     }
     languages->Close();
-    servers->Close();  // before the follower is joined: nothing else ends its attempt to connect
 }
 
 void AgentRun::Load() {
     connectServers();
     loadHooks();
     loadSkills();
-    if (!servers->Servers().empty())
+    if (!Servers()->Servers().empty())
         base::log::Info("mcp integrations ready",
-                        {{"workspace", setup.Workspace}, {"summary", servers->Summary()}});
+                        {{"workspace", setup.Workspace}, {"summary", Servers()->Summary()}});
 }
 
 void AgentRun::Agree(const std::vector<assistant::FolderEntry>& entries) {
@@ -126,8 +127,8 @@ void AgentRun::Open(RunParts parts) {
         wanted.Policy = policy;
         wanted.Session = session.get();
         wanted.AgentsDir = setup.Workspace;
-        wanted.MCP = servers;
-        wanted.AlwaysAdvertise = alwaysAdvertised(*servers);
+        wanted.MCP = Servers();
+        wanted.AlwaysAdvertise = alwaysAdvertised(*Servers());
         wanted.LSP = languages;
         wanted.Reveal = true;
         const auto registry = std::make_shared<assistant::Registry>(tools::Default(wanted));
@@ -143,9 +144,10 @@ std::function<void()> AgentRun::ToolRebuilder() const {
 }
 
 void AgentRun::FollowServers(ChangeHub::Signal signal, std::function<void()> changed) {
-    follower = std::jthread([this, signal = std::move(signal), changed = std::move(changed)] {
+    watchingServers = servers->OnChange(std::move(changed));
+    follower = std::jthread([this, signal = std::move(signal)] {
         while (signal->Pop(following) && !following.Cancelled())
-            if (servers->Reconcile(following, loadServers(following).Servers)) changed();
+            servers->Connect(following, loadServers(following).Servers, setup.ServerPatience);
     });
 }
 
@@ -160,7 +162,7 @@ assistant::RunOutcome AgentRun::Run(assistant::RunOptions turn, assistant::Promp
     prompt.Tools = registry.get();
     prompt.ToolGroups = session->SelectToolGroups(std::exchange(conversation, {}));
     prompt.Skills = skills.get();
-    prompt.Extra = tools::MCPInstructionsContext(servers.get());
+    prompt.Extra = tools::MCPInstructionsContext(Servers().get());
     prompt.Mode = policy->Mode();
     prompt.IncludeGitStatus = true;
     prompt.IncludeFolderListing = true;
@@ -189,10 +191,7 @@ void AgentRun::connectServers() {
     note(config.Diagnostics);
     waiting = assistant::WaitingForConsent(setup.Workspace, consent());
     for (const auto& server : config.NeedsApproval) waiting.push_back(tools::EntryOf(server));
-
-    // An attempt to connect does not end with its Context, and a stopped run must not wait for it.
-    const auto giveUp = ctx.OnCancel([this] { servers->Close(); });
-    servers->Reconcile(ctx, config.Servers);
+    servers->Connect(ctx, config.Servers, setup.ServerPatience);
 }
 
 void AgentRun::loadHooks() {

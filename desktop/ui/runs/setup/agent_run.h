@@ -24,6 +24,7 @@
 #include "desktop/ui/runs/setup/change_hub.h"
 #include "desktop/ui/runs/setup/run_events.h"
 #include "desktop/ui/runs/setup/services.h"
+#include "desktop/ui/runs/setup/tool_servers.h"
 
 namespace mcp {
 struct Config;
@@ -40,7 +41,10 @@ struct RunSetup {
     std::string Request;    // the person's words, as typed
     // The names of the only tool servers to connect; none: all.
     std::optional<std::vector<std::string>> Connectors;
-    std::shared_ptr<tools::Asker> Asker;  // for those servers' questions; may be null
+    std::shared_ptr<tools::Asker> Asker;   // for those servers' questions; may be null
+    std::shared_ptr<ToolServers> Servers;  // the chat's; null: the run has its own
+    // How long they are waited for. What comes later is offered from then on.
+    base::Context::Clock::duration ServerPatience = base::Context::Clock::duration::max();
     RunWatcher Watcher;
 };
 
@@ -56,7 +60,7 @@ struct RunParts {
 class AgentRun {
 public:
     AgentRun(RunServices& services, base::Context& ctx, RunSetup setup);  // loads the policy
-    ~AgentRun();  // runs the SessionEnd hooks, and ends the servers
+    ~AgentRun();                                                          // runs the SessionEnd hooks
 
     // Connects the tool servers, and loads hooks and skills. What waits for consent is left out.
     void Load();
@@ -65,7 +69,8 @@ public:
     void Agree(const std::vector<assistant::FolderEntry>& entries);
 
     void Open(RunParts parts);  // makes the session and its tools
-    // From now on, connects anew at each signal, and calls `changed` when that made a difference.
+    // From now on, connects anew at each signal, and calls `changed` when the servers or their tools have
+    // changed: on any thread, and perhaps once more when the run has gone.
     void FollowServers(ChangeHub::Signal signal, std::function<void()> changed);
     std::function<void()> ToolRebuilder() const;  // for any thread; does nothing once the run has gone
 
@@ -75,7 +80,7 @@ public:
     void TellLoss() { events->TellLoss(); }
 
     const std::shared_ptr<assistant::Policy>& Policy() const { return policy; }
-    const mcp::Manager& Servers() const { return *servers; }
+    const std::shared_ptr<mcp::Manager>& Servers() const { return servers->Manager; }
     AgentHistory& History() { return events->History; }
     const std::shared_ptr<assistant::Session>& Session() const { return session; }  // null before Open
 
@@ -100,7 +105,7 @@ private:
     const RunSetup setup;
     const std::shared_ptr<assistant::ChatClient> client;
     const std::shared_ptr<RunEvents> events;
-    const std::shared_ptr<mcp::Manager> servers;
+    const std::shared_ptr<ToolServers> servers;
     const std::shared_ptr<lsp::Manager> languages;
     const std::shared_ptr<toolBuilder> builder;
 
@@ -111,6 +116,7 @@ private:
     std::shared_ptr<const assistant::SkillCatalog> skills;
     std::shared_ptr<assistant::Session> session;
 
+    base::Hold answering, rebuilding, watchingServers;
     base::Context following{ctx};
     std::jthread follower;  // last: it uses the rest
 };

@@ -1,0 +1,37 @@
+// What a chat keeps from one message to the next.
+#include "desktop/ui/agent/test_window.h"
+#include "testing/tool_server.h"
+
+namespace ui {
+namespace {
+
+using namespace testing;
+
+using KeptFromMessageToMessage = test::AgentSocket;
+
+TEST_F(KeptFromMessageToMessage, ItsToolServers) {
+    test::ToolServer server;
+    Write("../.kovowenlo/mcp.json", R"({"mcpServers":{"mine":{"url":")" + server.Url() + R"("}}})");
+    engine.AnswerWith("Hello.");
+    for (const auto* words : {"One", "Two", "Three"})
+        EXPECT_EQ(Converse({.Prompt = words}).Seen.at(0).Servers.at(0).State, "connected");
+    EXPECT_THAT(server.Asked("initialize"), SizeIs(1));
+    EXPECT_THAT(server.Asked("tools/list"), SizeIs(1));
+}
+
+TEST_F(KeptFromMessageToMessage, WhatWasAllowedForTheSession) {
+    for (const bool first : {true, false}) {
+        engine.AnswerWithCall("bash", {{"command", "touch x"}});
+        engine.AnswerWith("Done.");
+        auto window = Start({.Prompt = "Go"});
+        if (first) {
+            const auto asked = window.Await("approval_request");
+            window.Say({.Type = "approval", .RequestID = asked.RequestID, .Decision = "session"});
+        }
+        EXPECT_EQ(window.AwaitClose(), 1000);
+        EXPECT_THAT(window.Types(), Contains("approval_request").Times(first ? 1 : 0));
+    }
+}
+
+}  // namespace
+}  // namespace ui

@@ -39,15 +39,19 @@ void Compaction::ClearAfterPause() {
 
 base::Result<> Compaction::WhenDue() {
     if (!run.Host.Compactor || run.Ctx.Cancelled()) return {};
-    auto trigger = run.Host.Compactor->ShouldCompact(request());
+    auto wanted = request();
+    auto trigger = run.Host.Compactor->ShouldCompact(wanted);
     if (trigger.empty()) return {};
     if (const auto cleared = clearToolOutput(run.Options.KeepRecentToolResults)) {
         if (const auto told = run.Emit(*cleared); !told) return run.Fail(told.error());
-        trigger = run.Host.Compactor->ShouldCompact(request());
+        wanted = request();
+        auto& measured = wanted.Latest.Metrics.PromptEvalCount;  // before the clearing
+        measured = std::max<std::int64_t>(measured - cleared->Tokens, 0);
+        trigger = run.Host.Compactor->ShouldCompact(wanted);
         if (trigger.empty()) return {};
     }
 
-    auto result = attempt(request(), trigger);
+    auto result = attempt(wanted, trigger);
     if (!result.Compacted) {
         tellSkipped(trigger, result);
         return {};
@@ -116,6 +120,10 @@ CompactionRequest Compaction::request() {
         run.Tell({.Type = event::CompactionProgress, .Tokens = progress.Tokens});
     };
     out.Estimate = run.Transcript.Size().Tokens(out.SystemPrompt, out.Tools, out.Format);
+    // At most half of what the system prompt and the tools leave: the summary needs room too, and the next
+    // rounds.
+    const auto left = InputBudget(run.Window()) - RequestSize().Tokens(out.SystemPrompt, out.Tools, out.Format);
+    out.KeepTokens = left > 1 ? std::min(KeepRecentTokens(run.Window()), left / 2) : keepNothing;
     return out;
 }
 

@@ -52,9 +52,10 @@ TEST_F(Compacting, IsDueWhenTheModelReportsALargePrompt) {
 
 TEST_F(Compacting, ClearingOldOutputMayBeEnough) {
     UseCompactor(100'000);
-    addOutputs(8, 8'000);
+    addOutputs(8, 7'000);
     Turn.KeepRecentToolResults = 2;
-    Model->AnswerWith("Done.");
+    Model->AnswerWithCalls({Call("read")}, {.PromptEvalCount = 64'000});
+    Model->AnswerWith("Done.", {.PromptEvalCount = 64'000});  // the next message may be about something else
     EXPECT_THAT(Say().front().Content, StartsWith("[Earlier tool output cleared"));
     EXPECT_THAT(story(), ElementsAre("micro_compacted"));
     EXPECT_EQ(Events->Of(event::MicroCompacted).at(0).Cleared, 6);
@@ -79,9 +80,9 @@ TEST_F(Compacting, OldOutputIsClearedAfterHalfAnHour) {
 TEST_F(Compacting, AFailureIsToldOnceAndTheTurnGoesOn) {
     UseCompactor(100'000).RefuseWith(503, "busy");
     addTurns(4, 10);
-    Model->AnswerWithCalls({Call("read")}, {.PromptEvalCount = 70'000});
-    Model->AnswerWith("Done.", {.PromptEvalCount = 70'000});
-    EXPECT_THAT(Say(), SizeIs(12));
+    for (int i = 0; i < 2; i++) Model->AnswerWithCalls({Call("read")}, {.PromptEvalCount = 70'000});
+    Model->AnswerWith("Done.");
+    EXPECT_THAT(Say(), SizeIs(14));
     EXPECT_THAT(story(), ElementsAre("compaction_started prompt_eval", "compaction_skipped prompt_eval",
                                      "compaction_started prompt_eval"));
     EXPECT_THAT(Events->Of(event::CompactionSkipped, &Event::Content), ElementsAre("busy"));
@@ -104,19 +105,19 @@ TEST_F(Compacting, APromptThatCanNeverFitIsNotSent) {
     EXPECT_THAT(Failure(),
                 MatchesRegex(R"(prompt is too large for the current context \(~15.../20000 tokens, .*)"));
     EXPECT_THAT(story(), ElementsAre("compaction_started force", "compacted force", "compaction_started force",
-                                     "compacted force", "error"));
+                                     "error"));
     EXPECT_THAT(Model->Requests(), IsEmpty());
 }
 
 TEST_F(Compacting, AHistoryThatStaysTooLargeEndsTheTurnWithItsResult) {
     UseCompactor(20'000).AnswerWith(tokens(4'000));
     addTurns(5, 10);
-    Turn.SystemPrompt = tokens(12'600);
-    Model->AnswerWith("Done.");
+    Turn.SystemPrompt = tokens(11'500);
+    Model->AnswerWithCalls({Call("read")}, {.PromptEvalCount = 12'600});
     const auto outcome = Try();
     EXPECT_THAT(outcome.Error.value().Text(), StartsWith("history is still too large after compaction (~"));
     EXPECT_THAT(outcome.Result.value().Messages, SizeIs(2));
-    EXPECT_THAT(story(), ElementsAre("compaction_started estimate", "compacted estimate",
+    EXPECT_THAT(story(), ElementsAre("compaction_started prompt_eval", "compacted prompt_eval",
                                      "compaction_started force", "compacted force", "error"));
     EXPECT_EQ(Events->Story().back(), "run_usage");
 }

@@ -124,9 +124,10 @@ base::Result<ending> turn::converse() {
         if (answer.Canceled) return endCanceled(calls);
 
         if (calls.empty()) {
+            // No summary after the last word: the next message may be about something else.
+            if (!continueForBudget()) return ending{run_status::Done};
             if (const auto fits = compaction.WhenDue(); !fits) return ending{.Error = fits.error()};
-            if (continueForBudget()) continue;
-            return ending{run_status::Done};
+            continue;
         }
 
         if (!run.Host.DisableTools && !run.Offered().Tools) return ending{run_status::Done};

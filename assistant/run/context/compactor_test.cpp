@@ -143,6 +143,22 @@ TEST_F(Compactors, TheirOwnRequestFitsTheWindow) {
     }
 }
 
+TEST_F(Compactors, TheirOwnRequestFitsHoweverLongTheChatWas) {
+    model->AnswerWith("Much was said.");
+    Messages messages{{"user", "The password is TULIP."}};
+    const std::string quotes(8'000, '"');
+    for (int i = 0; i < 300; i++) {
+        const sdk::ToolCall call{"1", {.Name = "write", .Arguments = {{"text", quotes.c_str()}}}};
+        messages.push_back({.Role = "assistant", .ToolCalls = {call}});
+        messages.push_back({"tool", std::string(8'000, '\n')});
+    }
+    for (const auto window : {1'000, 4'096, 32'768, 200'000}) {
+        ASSERT_TRUE(compact(messages, window));
+        EXPECT_LT(EstimateSentTokens(model->Requests().back().Messages), CompactAtTokens(window, 0)) << window;
+        EXPECT_THAT(prompt(), HasSubstr("TULIP")) << window;
+    }
+}
+
 TEST_F(Compactors, CarrySkillsOverOrNameThem) {
     model->AnswerWith("Much was said.");
     auto messages = conversation("uatat");

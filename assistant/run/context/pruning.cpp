@@ -31,7 +31,31 @@ std::string clearedToolResult(const sdk::Message& message) {
 
 std::int64_t base64ImageBytes(const sdk::ImageData& image) { return (std::ssize(image.Bytes) + 2) / 3 * 4; }
 
-std::string prunedNote(std::size_t count) {
+// The files whose pictures a tool's result carries; empty for a screenshot.
+std::string filesOf(const Messages& messages, const sdk::Message& result) {
+    for (const auto& message : messages | std::views::reverse)
+        for (const auto& call : message.ToolCalls) {
+            if (result.ToolCallID.empty() || call.ID != result.ToolCallID) continue;
+            const auto& arguments = call.Function.Arguments;
+            if (const auto path = json::Text(arguments.Get("path")); !path.empty()) return text::Quote(path);
+            const auto* paths = arguments.Get("paths");
+            return paths ? json::Write(*paths) : "";
+        }
+    return "";
+}
+
+std::string prunedNote(const Messages& messages, const sdk::Message& message, std::size_t count) {
+    if (message.Role == "user")
+        return fmt::format(
+            "[{} here, left out now to save room. Ask them to attach it again if you need to see it "
+            "once more.]",
+            count == 1 ? "A picture that the person sent was"
+                       : fmt::format("{} pictures that the person sent were", count));
+    if (const auto files = filesOf(messages, message); !files.empty())
+        return fmt::format(
+            "[What {} shows was here, and is left out to save room. Read it again if you need to see it "
+            "once more.]",
+            files);
     return fmt::format(
         "[An earlier {} was here and has been dropped to save context. It showed the screen BEFORE the actions "
         "since taken, so it no longer describes the current state. Take a new screenshot if you need to see "
@@ -68,20 +92,30 @@ MicroCompactResult MicroCompact(Messages messages, int keep) {
 
 PrunedImages PruneImages(Messages& messages, ImageLimits limits) {
     PrunedImages pruned;
-    int seen = 0;
-    std::int64_t total = 0;
+    struct {
+        int Carriers = 0;
+        std::int64_t Bytes = 0;
+    } own, others;
+    bool unanswered = true;
     for (auto& message : messages | std::views::reverse) {
+        if (message.Role == "assistant") unanswered = false;
         if (message.Images.empty()) continue;
-        const bool newest = ++seen == 1;
-        for (const auto& image : message.Images) total += base64ImageBytes(image);
-        const bool fits = total <= limits.Base64Bytes || (newest && !limits.NewestMayGo);
-        if (seen <= limits.Carriers && fits) continue;
+        const bool news = unanswered || own.Carriers + others.Carriers == 0;
+        const bool persons = limits.PersonsBytes > 0 && message.Role == "user";
+        auto& kept = persons ? own : others;
+        kept.Carriers++;
+        for (const auto& image : message.Images) kept.Bytes += base64ImageBytes(image);
+        const bool fits = persons ? kept.Bytes <= limits.PersonsBytes
+                                  : kept.Carriers <= limits.Carriers && kept.Bytes <= limits.Base64Bytes;
+        if (fits || (news && !limits.NewsMayGo)) continue;
 
         const auto images = std::exchange(message.Images, {});
         pruned.Carriers++;
         for (const auto& image : images) pruned.Bytes += std::ssize(image.Bytes);
+        const auto note =
+            news ? uploadDroppedNote(images.size()) : prunedNote(messages, message, images.size());
         if (!message.Content.empty()) message.Content += "\n\n";
-        message.Content += newest ? uploadDroppedNote(images.size()) : prunedNote(images.size());
+        message.Content += note;
     }
     return pruned;
 }

@@ -23,17 +23,19 @@ MicroCompactResult MicroCompact(Messages messages, int keep);
 struct ImageLimits {
     int Carriers = 0;              // the newest messages with pictures, that may keep them
     std::int64_t Base64Bytes = 0;  // of those pictures together
-    bool NewestMayGo = true;       // when it alone has more
+    std::int64_t PersonsBytes =
+        0;                  // the same of the person's own, of which there may be any number; 0: no difference
+    bool NewsMayGo = true;  // the newest, and all that the model has not answered yet
 };
-inline constexpr ImageLimits EveryRequest{4, 2'500'000, false};
-inline constexpr ImageLimits SmallUploads{1, 1'500'000, true};  // once a request has not got through
+inline constexpr ImageLimits EveryRequest{4, 2'500'000, 8'000'000, false};
+inline constexpr ImageLimits SmallUploads{1, 1'500'000};  // once a request has not got through
 inline constexpr ImageLimits NoImages{};
 
 struct PrunedImages {
     int Carriers = 0;  // the messages that lost theirs
     std::int64_t Bytes = 0;
 };
-// Each message that loses its pictures tells the model so.
+// Each message that loses its pictures tells the model so, and how to see them again.
 PrunedImages PruneImages(Messages& messages, ImageLimits limits);
 
 // A copy as a request carries it: no tool output beyond the limit, no stale pictures.

@@ -24,34 +24,56 @@ TEST(MicroCompact, ClearsOnlyOldOutputThatCanBeHadAgain) {
     EXPECT_FALSE(MicroCompact(result.Messages, 6).Changed());
 }
 
-TEST(PruneImages, KeepsTheNewestWithinTheLimits) {
+// A letter for each message: "a" is an answer, "p" the person's picture, "s" a screenshot; capital ones
+// have 1.5 MB.
+TEST(PruneImages, KeepsWhatIsNewAndThenTheNewest) {
     const struct {
-        std::vector<std::size_t> Sizes;
+        std::string_view Given;
         ImageLimits Limits;
         std::string_view Want;  // kept, pruned, or left out of the upload
     } cases[] = {
-        {{9, 9, 9, 9, 9}, EveryRequest, "pkkkk"}, {{9, 1'000'000, 1'000'000}, EveryRequest, "ppk"},
-        {{9, 3'000'000}, EveryRequest, "pk"},     {{9, 1'125'000}, SmallUploads, "pk"},
-        {{9, 1'125'001}, SmallUploads, "pu"},     {{9, 9}, NoImages, "pu"},
+        {"sssssssss", EveryRequest, "kkkkkkkkk"},
+        {"sssssssssa", EveryRequest, "pppppkkkka"},
+        {"SSS", EveryRequest, "kkk"},
+        {"SSSa", EveryRequest, "ppka"},
+        {"ppsassssssa", EveryRequest, "kkpappkkkka"},
+        {"PPPPPa", EveryRequest, "pkkkka"},
+        {"ssa", SmallUploads, "pka"},
+        {"Sss", SmallUploads, "uuk"},
+        {"psa", NoImages, "pua"},
     };
     for (const auto& c : cases) {
         Messages messages;
-        for (const auto size : c.Sizes) messages.push_back({.Images = {{std::string(size, '?')}}});
+        for (const auto letter : c.Given) {
+            auto& message = messages.emplace_back();
+            message.Role = letter == 'a' ? "assistant" : std::tolower(letter) == 'p' ? "user" : "tool";
+            if (letter != 'a') message.Images = {{std::string(std::isupper(letter) ? 1'500'000 : 1, '?')}};
+        }
         PruneImages(messages, c.Limits);
         std::string got;
         for (const auto& message : messages) {
+            if (message.Role == "assistant") got += 'a';
             if (!message.Images.empty()) got += 'k';
-            if (message.Content.starts_with("[An earlier screenshot was here")) got += 'p';
+            if (message.Content.contains(" was here")) got += 'p';
             if (message.Content.starts_with("[The screenshot attached here is left out")) got += 'u';
         }
-        EXPECT_EQ(got, c.Want);
+        EXPECT_EQ(got, c.Want) << c.Given;
     }
 }
 
-TEST(PruneImages, TheNoteCountsThePictures) {
-    Messages messages{{.Content = "Three windows.", .Images = {{"a"}, {"bb"}, {"c"}}}};
-    EXPECT_EQ(PruneImages(messages, NoImages).Bytes, 4);
-    EXPECT_THAT(messages[0].Content,
+TEST(PruneImages, TheNoteTellsWhatWasThereAndHowToSeeItAgain) {
+    const sdk::ToolCall call{"1", {.Name = "read", .Arguments = {{"path", "cat.png"}}}};
+    Messages messages{{.Role = "user", .Content = "These.", .Images = {{"a"}, {"bb"}}},
+                      {.Role = "assistant", .ToolCalls = {call}},
+                      {.Role = "tool", .Images = {{"c"}}, .ToolCallID = "1"},
+                      {.Role = "tool", .Images = {{"d"}, {"e"}}},
+                      {.Role = "assistant", .Content = "Seen."},
+                      {.Role = "tool", .Content = "Three windows.", .Images = {{"f"}, {"g"}, {"h"}}}};
+    EXPECT_EQ(PruneImages(messages, NoImages).Bytes, 9);
+    EXPECT_THAT(messages[0].Content, StartsWith("These.\n\n[2 pictures that the person sent were here"));
+    EXPECT_THAT(messages[2].Content, StartsWith("[What \"cat.png\" shows was here"));
+    EXPECT_THAT(messages[3].Content, StartsWith("[An earlier 2 screenshots was here"));
+    EXPECT_THAT(messages[5].Content,
                 StartsWith("Three windows.\n\n[The 3 screenshots attached here are left out"));
 }
 

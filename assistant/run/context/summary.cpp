@@ -3,9 +3,9 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <functional>
 
 #include "assistant/run/context/texts.h"
-#include "assistant/run/context/tool_output.h"
 #include "base/text.h"
 #include "sdk/chat_failure.h"
 
@@ -13,8 +13,7 @@ namespace assistant {
 namespace {
 
 constexpr int mostAttempts = 5;
-constexpr int mostCuts = 16;
-constexpr std::int64_t markerRunes = 256;  // that a cut puts back
+constexpr std::int64_t shortestText = 80;  // worth reading, of one that is cut
 constexpr std::int64_t longestSummary = 16'384;
 
 std::string renderCompactionPrompt(std::string_view previous, std::string_view instructions,
@@ -25,22 +24,82 @@ std::string renderCompactionPrompt(std::string_view previous, std::string_view i
                        json::Write(messages, {.Indent = 2}), instructions);
 }
 
-// Cuts the longest message, until the prompt fits.
-void fitToBudget(std::string_view previous, Messages& messages, std::int64_t budget) {
-    for (int cuts = 0; cuts < mostCuts; cuts++) {
-        const auto excess = EstimateTokens(renderCompactionPrompt(previous, "", messages)) - budget;
-        if (excess <= 0) return;
-        sdk::Message* longest = nullptr;
-        std::int64_t runes = 0;
-        for (auto& message : messages) {
-            const auto length = RuneCount(message.Content);
-            if (length <= runes) continue;
-            longest = &message;
-            runes = length;
-        }
-        if (!longest) return;
-        longest->Content = TruncateToolOutput(longest->Content, runes - excess * RunesPerToken - markerRunes);
+std::string withoutMiddle(std::string_view text, std::int64_t runes) {
+    constexpr std::string_view gap = " [...] ";
+    if (std::ssize(text) <= runes + std::ssize(gap) || RuneCount(text) <= runes + std::ssize(gap))
+        return std::string(text);
+    const auto end = runes / 4;
+    return fmt::format("{}{}{}", text::CutRunes(text, runes - end), gap, LastRunes(text, end));
+}
+
+// Each text that is longer loses its middle: a message, or a value in a call's arguments.
+Messages shortened(Messages messages, std::int64_t runes) {
+    for (auto& message : messages) {
+        message.Content = withoutMiddle(message.Content, runes);
+        for (auto& call : message.ToolCalls)
+            for (const auto& [name, value] : std::vector(call.Function.Arguments.All())) {
+                const auto text = value.is_string() ? std::string(json::Text(&value)) : json::Write(value);
+                if (const auto cut = withoutMiddle(text, runes); cut != text)
+                    call.Function.Arguments.Set(name, json::Value(cut));
+            }
     }
+    return messages;
+}
+
+// The first messages tell what is wanted, the newest where it stands.
+Messages withoutMiddle(const Messages& messages, std::int64_t count) {
+    if (std::ssize(messages) <= count) return messages;
+    const auto first = std::min(count, std::max<std::int64_t>(count / 4, 1));
+    Messages kept(messages.begin(), messages.begin() + first);
+    kept.push_back({"system", fmt::format("[{} messages left out]", std::ssize(messages) - count)});
+    kept.insert(kept.end(), messages.end() - (count - first), messages.end());
+    return kept;
+}
+
+// The largest number up to `most` that still fits; 0 is taken to fit.
+std::int64_t largest(std::int64_t most, const std::function<bool(std::int64_t)>& fits) {
+    std::int64_t least = 0;
+    while (least < most) {
+        const auto middle = most - (most - least) / 2;
+        if (fits(middle))
+            least = middle;
+        else
+            most = middle - 1;
+    }
+    return least;
+}
+
+// One common length for all texts that are longer, so that they fit together.
+std::int64_t commonLength(const Messages& messages, std::int64_t runes) {
+    std::vector<std::int64_t> lengths;
+    for (const auto& message : messages) {
+        lengths.push_back(RuneCount(message.Content));
+        for (const auto& call : message.ToolCalls)
+            for (const auto& [name, value] : call.Function.Arguments.All())
+                lengths.push_back(RuneCount(value.is_string() ? json::Text(&value) : json::Write(value)));
+    }
+    return largest(runes, [&](std::int64_t most) {
+        std::int64_t sum = 0;
+        for (const auto length : lengths) sum += std::min(length, most);
+        return sum <= runes;
+    });
+}
+
+Messages fitted(std::string_view previous, const Messages& messages, std::int64_t budget) {
+    const auto size = [&](const Messages& some) {
+        return EstimateTokens(renderCompactionPrompt(previous, "", some));
+    };
+    if (size(messages) <= budget) return messages;
+    auto runes = commonLength(messages, budget * RunesPerToken);
+    while (runes >= shortestText) {
+        auto shorter = shortened(messages, runes);
+        const auto tokens = size(shorter);
+        if (tokens <= budget) return shorter;
+        runes = runes * budget / tokens * 9 / 10;  // as JSON, a text has more characters
+    }
+    const auto all = shortened(messages, shortestText);
+    return withoutMiddle(
+        all, largest(std::ssize(all), [&](auto count) { return size(withoutMiddle(all, count)) <= budget; }));
 }
 
 std::string compactionPrompt(std::string_view previous, Messages messages, std::int64_t requestTokens) {
@@ -48,14 +107,15 @@ std::string compactionPrompt(std::string_view previous, Messages messages, std::
         message.Thinking.clear();
         message.Images.clear();
     }
-    const auto budget = requestTokens - EstimateTokens("system") - EstimateTokens(texts::summary_system) -
-                        EstimateTokens("user");
-    if (budget <= 0) return renderCompactionPrompt(previous, texts::summary_detailed, messages);
+    if (requestTokens <= 0) return renderCompactionPrompt(previous, texts::summary_detailed, messages);
 
+    const auto budget = requestTokens - 1 - EstimateTokens("system") - EstimateTokens(texts::summary_system) -
+                        EstimateTokens("user");
     const auto instructions =
         budget / 4 < EstimateTokens(texts::summary_detailed) ? texts::summary_short : texts::summary_detailed;
-    fitToBudget(previous, messages, std::max<std::int64_t>(budget - EstimateTokens(instructions), 1));
-    return renderCompactionPrompt(previous, instructions, messages);
+    const auto room = std::max<std::int64_t>(budget - EstimateTokens(instructions), 1);
+    const auto before = withoutMiddle(previous, room * RunesPerToken / 2);
+    return renderCompactionPrompt(before, instructions, fitted(before, messages, room));
 }
 
 struct block {
@@ -69,7 +129,7 @@ std::optional<block> findBlock(std::string_view answer, std::string_view tag) {
 }
 
 // The summary without the analysis and the tags, which models also forget or leave open.
-std::string formatCompactionSummary(std::string_view answer) {
+std::string formatCompactionSummary(std::string_view answer, std::int64_t longest) {
     std::string summary;
     while (const auto analysis = findBlock(answer, "analysis")) {
         summary += analysis->Before;
@@ -83,7 +143,7 @@ std::string formatCompactionSummary(std::string_view answer) {
             summary = text::ReplaceAll(summary, tag, "");
     }
     while (summary.contains("\n\n\n")) summary = text::ReplaceAll(summary, "\n\n\n", "\n\n");
-    return Truncate(text::Trim(summary), {.MaxRunes = longestSummary, .Label = "summary"});
+    return Truncate(text::Trim(summary), {.MaxRunes = longest, .Label = "summary"});
 }
 
 }  // namespace
@@ -119,7 +179,10 @@ base::Result<std::string> Summarizer::ask(base::Context& ctx, const sdk::ChatReq
             if (Request.Progress) Request.Progress({counted > 0 ? counted : TokensOf(runes)});
             return {};
         });
-        if (done) return formatCompactionSummary(answer);
+        // In a small window it must leave room for the conversation.
+        const auto longest =
+            PromptTokens > 0 ? std::min(longestSummary, PromptTokens * RunesPerToken / 3) : longestSummary;
+        if (done) return formatCompactionSummary(answer, longest);
         const auto& error = done.error();
         if (attempt == mostAttempts || !RetryableModelError(error) || ctx.Cancelled()) return error;
         if (!Wait(ctx, RetryDelay(attempt, error))) return error;

@@ -11,7 +11,10 @@ Transcript::Transcript(Messages preface)
 void Transcript::Append(sdk::Message message) {
     LimitToolOutput(message);
     request.Messages.push_back(message);
-    if (!message.Images.empty() && PruneImages(request.Messages, EveryRequest).Carriers > 0) forgetSize();
+    // An answer too: the pictures before it are no longer new.
+    const bool answers = message.Role == "assistant";
+    if ((answers || !message.Images.empty()) && PruneImages(request.Messages, EveryRequest).Carriers > 0)
+        forgetSize();
     messages.push_back(std::move(message));
 }
 

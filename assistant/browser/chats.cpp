@@ -172,18 +172,42 @@ void HostCore::ReleaseIdleChats() {
 
         lock.lock();
         std::vector<std::string> contexts;
-        if (Clock::now() - chat->Needed > idleChat) {
-            chat->Restored = false;
-            chat->Context.clear();
-            for (const auto& [context, owner] : ContextOwners)
-                if (owner == name) contexts.push_back(context);
-            for (const auto& context : contexts) ContextOwners.erase(context);
-        }
+        if (Clock::now() - chat->Needed > idleChat) contexts = takeContextsLocked(name, *chat);
         lock.unlock();
-        for (const auto& context : contexts)
-            (void)Call(ctx, "Target.disposeBrowserContext", {{"browserContextId", context}});  // or at the stop
+        dispose(ctx, contexts);
     }
 }
+
+std::vector<std::string> HostCore::takeContextsLocked(const std::string& name, Chat& chat) {
+    chat.Restored = false;
+    chat.Context.clear();
+    std::vector<std::string> contexts;
+    for (const auto& [context, owner] : ContextOwners)
+        if (owner == name) contexts.push_back(context);
+    for (const auto& context : contexts) ContextOwners.erase(context);
+    return contexts;
+}
+
+void HostCore::dispose(base::Context& ctx, const std::vector<std::string>& contexts) {
+    for (const auto& context : contexts)
+        (void)Call(ctx, "Target.disposeBrowserContext", {{"browserContextId", context}});  // or at the stop
+}
+
+void HostCore::Forget(const std::string& name) {
+    std::unique_lock lock(Mutex);
+    const auto chat = ChatLocked(name);
+    lock.unlock();
+    base::Context ctx(Life, 10s);
+    const auto turn = chat->Opening.Take(ctx);  // or it would be saved once more
+    lock.lock();
+    const auto contexts = takeContextsLocked(name, *chat);
+    Chats.erase(name);
+    lock.unlock();
+    dispose(ctx, contexts);
+    ForgetChat(Options.Folder, name);
+}
+
+void Host::Forget(const std::string& chat) { core->Forget(chat); }
 
 void Host::Adopt(const std::string& draft, const std::string& name) {
     if (!isDraft(draft) || name.empty() || isDraft(name)) return;

@@ -83,6 +83,7 @@ public:
     // The application's. Its functions are called without a lock, from any thread, until they are replaced;
     // replacing one waits for no call that is under way.
     void Adopt(const std::string& draft, const std::string& chat);
+    void Forget(const std::string& chat);  // for good: its tabs, its cookies and what is saved of them
     void TasksChanged();
     void SetTaskRunning(std::function<bool(const std::string& chat)> running);
     void SetLocator(Locator locator);

@@ -55,6 +55,7 @@ struct HostCore {
     std::vector<SavedTab> TabsToSaveLocked(const std::string& name);
     void SaveChats(base::Context& ctx, Clock::time_point usedSince);
     void ReleaseIdleChats();
+    void Forget(const std::string& name);
     void Tell(const std::string& chat, std::string notice);
 
     // targets.cpp, on the connection's thread
@@ -127,6 +128,8 @@ private:
                                const json::Value& cookies);
     base::Result<> reopen(base::Context& ctx, Chat& chat, const SavedTab& saved);
     base::Result<> save(base::Context& ctx, const std::string& name, Chat& chat);
+    std::vector<std::string> takeContextsLocked(const std::string& name, Chat& chat);
+    void dispose(base::Context& ctx, const std::vector<std::string>& contexts);
 
     // The keeper's own.
     Clock::time_point lastStart{};

@@ -59,6 +59,15 @@ TEST_F(Browsing, KeepsEachChatsSignInThroughACrashAndAStop) {
     EXPECT_EQ(Host.TabsFor("chat").Tabs.size(), 1);
 }
 
+TEST_F(Browsing, ForgetsADeletedChat) {
+    Show("<script>document.cookie = 'who=ann'</script>");
+    ASSERT_TRUE(test::Eventually([&] { return hasSaved("ann"); }));
+    Host.Forget("chat");
+    EXPECT_FALSE(hasSaved("ann"));
+    EXPECT_TRUE(test::Eventually([&] { return Host.Snapshot().Tabs.empty(); }));
+    EXPECT_EQ(Show("").Evaluate(Ctx, "document.cookie").value(), "");
+}
+
 TEST_F(Browsing, DoesNotCountARestartAsAUseOfItsChats) {
     HostCore core(Options());
     std::unique_lock lock(core.Mutex);

@@ -29,6 +29,11 @@ base::Result<> SaveChat(const std::string& folder, const std::string& chat, cons
     return files::WriteAtomic(path, text, {.Mode = 0600, .FolderMode = 0700});
 }
 
+void ForgetChat(const std::string& folder, const std::string& chat) {
+    if (const auto removed = files::RemoveAll(pathOf(folder, chat)); !removed)
+        base::log::Warn("a chat's cookies and tabs are still on disk", {{"error", removed.error()}});
+}
+
 base::Result<> RestoreCookies(base::Context& ctx, devtools::Session& browser, const std::string& context,
                               const json::Value& cookies) {
     json::Array all;

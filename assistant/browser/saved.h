@@ -35,6 +35,8 @@ SavedChat LoadChat(const std::string& folder, const std::string& chat);
 base::Result<> SaveChat(const std::string& folder, const std::string& chat,
                         const SavedChat& saved);  // if it differs
 
+void ForgetChat(const std::string& folder, const std::string& chat);
+
 base::Result<> RestoreCookies(base::Context& ctx, devtools::Session& browser, const std::string& context,
                               const json::Value& cookies);
 

@@ -56,7 +56,7 @@ tools::ScreenCaptureOptions screenOptions(const ComputerTools& room, const Watch
 
 void ComputerTools::Offer(base::Context& ctx, const WatchedRun& run, tools::RegistryOptions& options) const {
     if (Scopes.BrowsingFor(run.ChatID)) options.Browser = Browsing.For(run.ChatID);
-    if (!Vision.ModelAcceptsImages(ctx, run.Model, run.Vision)) return;
+    if (!Models.ModelAcceptsImages(ctx, run.Model, run.Vision)) return;
     if (!run.ChatID.empty()) options.Permissions = Requests.AskerFor(run.ChatID, run.RebuildTools);
     if (Scopes.ScopeFor(run.ChatID) != screen::ScopeNone && screen::Available(Computer))
         options.Screen = screenOptions(*this, run);

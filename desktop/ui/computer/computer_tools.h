@@ -3,7 +3,7 @@
 #include "assistant/event.h"
 #include "desktop/ui/computer/permission_requests.h"
 #include "desktop/ui/computer/scopes.h"
-#include "desktop/ui/engine/vision.h"
+#include "desktop/ui/engine/cloud_models.h"
 
 namespace browser {
 class Host;
@@ -31,7 +31,7 @@ struct ComputerTools {
     screen::Computer& Computer;
     ComputerScopes& Scopes;
     PermissionRequests& Requests;
-    ui::Vision& Vision;
+    CloudModels& Models;
 
     // As the chat's scope and the system's permissions stand now.
     void Offer(base::Context& ctx, const WatchedRun& run, tools::RegistryOptions& options) const;

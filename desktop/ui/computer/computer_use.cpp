@@ -52,7 +52,7 @@ base::Result<> ComputerUse::ComputerUseStateRoute(Call& call) const {
     const auto model = call.TrimmedQuery("model");
     const auto capture = screen::Available(Computer);
     const auto inputObstacle = Computer.Ports.Permissions->Obstacle(screen::Ability::PostInput);
-    const bool sees = Vision.ModelAcceptsImages(call.Ctx, model, visionOf(call.TrimmedQuery("vision")));
+    const bool sees = Models.ModelAcceptsImages(call.Ctx, model, visionOf(call.TrimmedQuery("vision")));
     const auto report = Computer.Probes.Preflight(call.Ctx, ScopeFull);
     return call.Answer(ComputerUseState{
         .Scope = Scopes.ScopeFor(chatID),

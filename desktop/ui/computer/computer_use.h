@@ -2,7 +2,7 @@
 #pragma once
 #include "desktop/ui/computer/live_views.h"
 #include "desktop/ui/computer/scopes.h"
-#include "desktop/ui/engine/vision.h"
+#include "desktop/ui/engine/cloud_models.h"
 
 namespace ui {
 
@@ -11,7 +11,7 @@ struct ComputerUse {
     screen::Computer& Computer;
     ComputerScopes& Scopes;
     LiveViews& Views;
-    ui::Vision& Vision;
+    CloudModels& Models;
 
     // Both end the chat's live view and have its controller refuse every action; false when it has none.
     bool Interrupt(const std::string& chatID) const;  // until its next run

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "config/gateway_token.h"
-#include "desktop/ui/engine/context_lengths.h"
+#include "desktop/ui/engine/cloud_models.h"
 #include "testing/desktop/desktop.h"
 
 namespace ui {
@@ -89,9 +89,9 @@ TEST(WaitForServer, WaitsUntilTheEngineAnswers) {
     EXPECT_EQ(asked, 3);
 }
 
-TEST(ContextLengths, AsksUntilItKnowsSomeModels) {
+TEST(CloudModels, AsksAgainForAModelThatItDoesNotKnow) {
     test::Engine engine;
-    ContextLengths lengths;
+    CloudModels lengths;
     base::Context ctx;
     EXPECT_EQ(lengths.ServerlessContextLength(ctx, " :cloud "), 0);
     EXPECT_EQ(engine.Server.Requests().size(), 0);
@@ -100,10 +100,16 @@ TEST(ContextLengths, AsksUntilItKnowsSomeModels) {
     engine.Server.Answer("GET", statusPath, 200, R"({"model_details":[
         {"name":"Big","context_length":1000}, {"name":"vague"}, {"name":"vague","context_length":5}]})");
     const std::pair<std::string, int> cases[] = {
-        {"big", 1000}, {" BIG:cloud ", 1000}, {"big:Cloud", 0}, {"vague", 0}, {"other", 0}};
+        {"big", 1000}, {" BIG:cloud ", 1000}, {"vague", 0}, {"big:Cloud", 0}};
     for (const auto& [model, want] : cases)
         EXPECT_EQ(lengths.ServerlessContextLength(ctx, model), want) << model;
-    EXPECT_EQ(engine.Server.Requests(statusPath).size(), 2);
+    EXPECT_EQ(engine.Server.Requests(statusPath).size(), 3);
+
+    engine.Server.Answer("GET", statusPath, 200, R"({"model_details":[{"name":"new","context_length":2000}]})");
+    EXPECT_EQ(lengths.ServerlessContextLength(ctx, "new"), 2000);
+    engine.Server.Answer("GET", statusPath, 500, "");
+    EXPECT_EQ(lengths.ServerlessContextLength(ctx, "newer"), 0);
+    EXPECT_EQ(lengths.ServerlessContextLength(ctx, "new"), 2000);
 }
 
 }  // namespace

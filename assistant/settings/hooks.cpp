@@ -170,12 +170,7 @@ LoadedHooks LoadHooks(const std::string& workspace, const Consent& consent) {
             out.Errors.push_back(settings.error());
             continue;
         }
-        for (auto& entry : settings->Hooks) {
-            if (!entry.Value) {
-                out.Errors.push_back(UnreadableHook(path, entry));
-                continue;
-            }
-            auto& hook = *entry.Value;
+        for (auto& hook : settings->Hooks) {
             hook.Source = scope;
             if (text::Trim(hook.Command).empty())
                 out.Errors.push_back(

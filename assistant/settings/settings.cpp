@@ -21,51 +21,30 @@ base::Result<> writeLocked(const std::string& path, const Settings& settings) {
     return files::WriteAtomic(path, json::Write(settings, {.Indent = 2}) + "\n", {.Mode = 0600});
 }
 
-base::Result<Rule> ruleOf(const json::Entry<std::string>& entry, RuleSource source, Behavior behavior) {
-    if (entry.Value) return ParseRule(*entry.Value, source, behavior);
-    return base::Error(fmt::format("the {} rule {} is no text", String(behavior), entry.Written.Text));
-}
-
 // The permissions of the files, one laid over the other.
 class layers {
 public:
     explicit layers(const Consent& consent) : consent(consent) {}
 
-    void Add(const Settings& settings, const SettingsFile& file) {
-        const auto scope = file.Scope;
-        const auto report = [&](std::string_view key, const auto& entry) {
-            if (!entry.Value)
-                Errors.emplace_back(fmt::format("{}: {} can't be {}", file.Path, key, entry.Written.Text));
-        };
-        report("defaultMode", settings.DefaultMode);
-        report("outputStyle", settings.OutputStyle);
-        for (const auto& folder : settings.Permissions.AdditionalDirectories)
-            report("additionalDirectories", folder);
-
+    void Add(const Settings& settings, RuleSource scope) {
         auto found = settings.Rules(scope);
-        for (const auto& error : found.Errors) Errors.push_back(error.Wrap(file.Path));
-        if (!found.Unclear.empty()) Close(file.Path + ": " + found.Unclear);
+        std::ranges::move(found.Errors, std::back_inserter(Errors));
         for (auto& rule : found.Value) {
             if (rule.Behavior == Behavior::Allow && !counts(scope, AllowRuleEntry(rule.String()))) continue;
             if (!IsShellTool(rule.Tool)) rule.Content = FromHome(text::Trim(rule.Content));
             Permissions.Rules.push_back(std::move(rule));
         }
 
-        const auto written = settings.DefaultMode.Value.value_or("");
-        const auto mode = ParseMode(written);
-        if (!written.empty() && (mode == Mode::Plan || counts(scope, ModeEntry(written))))
+        const auto mode = ParseMode(settings.DefaultMode);
+        if (!settings.DefaultMode.empty() &&
+            (mode == Mode::Plan || counts(scope, ModeEntry(settings.DefaultMode))))
             Permissions.Mode = mode;
 
-        for (const auto& folder : settings.Permissions.AdditionalDirectories.Readable()) {
+        for (const auto& folder : settings.Permissions.AdditionalDirectories) {
             const auto path = files::Absolute(FromHome(text::Trim(folder)));
             if (path && !text::Trim(folder).empty() && counts(scope, DirectoryEntry(folder)))
                 Permissions.Folders.push_back(*path);
         }
-    }
-
-    void Close(const std::string& why) {
-        auto& unclear = Permissions.Unclear;
-        unclear += (unclear.empty() ? "" : "; ") + why;
     }
 
     assistant::Permissions Permissions;
@@ -91,22 +70,15 @@ FolderEntry HookEntry(const Hook& hook) {
     return {"hook", json::Write(Hook{hook.Event, hook.Matcher, hook.Command, hook.TimeoutSeconds})};
 }
 
-base::Error UnreadableHook(std::string_view where, const json::Entry<Hook>& hook) {
-    return hook.Value.error().Wrap(fmt::format("{}: the hook {}", where, hook.Written.Text));
-}
-
-LoadedRules Settings::Rules(RuleSource source) const {
-    LoadedRules out;
-    auto add = [&](const json::Entries<std::string>& entries, Behavior behavior) {
-        for (const auto& entry : entries) {
-            if (entry.Value && text::Trim(*entry.Value).empty()) continue;
-            auto rule = ruleOf(entry, source, behavior);
-            if (rule) {
+Loaded<std::vector<Rule>> Settings::Rules(RuleSource source) const {
+    Loaded<std::vector<Rule>> out;
+    auto add = [&](const std::vector<std::string>& texts, Behavior behavior) {
+        for (const auto& text : texts) {
+            if (text::Trim(text).empty()) continue;
+            if (auto rule = ParseRule(text, source, behavior))
                 out.Value.push_back(*std::move(rule));
-                continue;
-            }
-            if (behavior != Behavior::Allow && out.Unclear.empty()) out.Unclear = rule.error().Text();
-            out.Errors.push_back(rule.error());
+            else
+                out.Errors.push_back(rule.error());
         }
     };
     add(Permissions.Deny, Behavior::Deny);
@@ -161,7 +133,7 @@ base::Result<Settings> ReadSettings(const std::string& path) {
             return base::Error(fmt::format("{} is larger than {} bytes", path, maxSettingsSize));
         return text.error();
     }
-    return TRY(json::ReadHandwritten<Settings>(*text), path + " is not valid JSON");
+    return TRY(json::Read<Settings>(*text), path + " is not valid JSON");
 }
 
 base::Result<> WriteSettings(const std::string& path, const Settings& settings) {
@@ -199,14 +171,15 @@ LoadedPolicy LoadPolicy(const std::string& workspace, const Consent& consent) {
     all.Errors = MigrateSettings(workspace);
     const auto found = SettingsFilesFor(workspace);
     std::ranges::copy(found.Errors, std::back_inserter(all.Errors));
-    for (const auto& file : found.Value) {
-        if (!IsOfFolder(file.Scope)) all.Permissions.PersonsSettings.push_back(file.Path);
-        if (const auto settings = ReadSettings(file.Path)) {
-            all.Add(*settings, file);
-        } else {
-            all.Errors.push_back(settings.error());
-            all.Close(settings.error().Text());
+    for (const auto& [scope, path] : found.Value) {
+        if (!IsOfFolder(scope)) all.Permissions.PersonsSettings.push_back(path);
+        const auto settings = ReadSettings(path);
+        if (settings) {
+            all.Add(*settings, scope);
+            continue;
         }
+        all.Errors.push_back(settings.error());
+        if (scope == RuleSource::PolicySettings) all.Permissions.AdministratorsError = settings.error().Text();
     }
     return {{std::make_shared<Policy>(std::move(all.Permissions)), std::move(all.Errors)},
             std::move(all.Waiting)};
@@ -219,8 +192,8 @@ base::Result<> PersistRule(Policy* policy, const std::string& workspace, const R
         auto& list = rule.Behavior == Behavior::Ask    ? permissions.Ask
                      : rule.Behavior == Behavior::Deny ? permissions.Deny
                                                        : permissions.Allow;
-        if (list.Contains(text)) return false;
-        list.emplace_back(text);
+        if (std::ranges::find(list, text) != list.end()) return false;
+        list.push_back(text);
         return true;
     };
     std::vector<FolderEntry> approved;

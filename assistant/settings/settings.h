@@ -10,7 +10,7 @@
 #include "assistant/permissions/policy.h"
 #include "assistant/settings/consent.h"
 #include "assistant/settings/loaded.h"
-#include "base/json/entry.h"
+#include "base/json/json.h"
 
 namespace assistant {
 
@@ -41,11 +41,10 @@ constexpr auto JsonFields(const Hook&) {
     };
 }
 FolderEntry HookEntry(const Hook& hook);
-base::Error UnreadableHook(std::string_view where, const json::Entry<Hook>& hook);
 
 struct PermissionSettings {
-    json::Entries<std::string> Allow, Deny, Ask;  // as ParseRule reads them
-    json::Entries<std::string> AdditionalDirectories;
+    std::vector<std::string> Allow, Deny, Ask;  // as ParseRule reads them
+    std::vector<std::string> AdditionalDirectories;
     json::Unlisted Others;
 };
 constexpr auto JsonFields(const PermissionSettings&) {
@@ -58,21 +57,17 @@ constexpr auto JsonFields(const PermissionSettings&) {
     };
 }
 
-struct LoadedRules : Loaded<std::vector<Rule>> {
-    std::string Unclear;  // why nobody knows all that these rules forbid; empty: they are all read
-};
-
-// One file. What it doesn't know is kept when it is written back, and so is what can't be read.
+// One file. What it doesn't know is kept when it is written back.
 struct Settings {
-    json::Entry<std::string> DefaultMode;
-    json::Entry<std::string> OutputStyle;
-    json::Entry<std::string> ComputerUseScope;
-    json::Entry<bool> ComputerUseBrowsing;
+    std::string DefaultMode;
+    std::string OutputStyle;
+    std::string ComputerUseScope;
+    std::optional<bool> ComputerUseBrowsing;
     PermissionSettings Permissions;
-    json::Entries<Hook> Hooks;
+    std::vector<Hook> Hooks;
     json::Unlisted Others;
 
-    LoadedRules Rules(RuleSource source) const;
+    Loaded<std::vector<Rule>> Rules(RuleSource source) const;
 };
 constexpr auto JsonFields(const Settings&) {
     return json::Fields{

@@ -22,9 +22,8 @@ Chat chatOf(Row& row) {
 
 base::Result<std::vector<Message>> getMessages(Connection& db, const std::string& chatID,
                                                Attachments attachments) {
-    std::vector<std::int64_t> ids;
-    const auto messageOf = [&](Row& row) {
-        ids.push_back(row.Integer());
+    const auto messageOf = [](Row& row) {
+        const auto id = row.Integer();
         return Message{.Role = row.Text(),
                        .Content = row.Text(),
                        .Thinking = row.Text(),
@@ -35,24 +34,27 @@ base::Result<std::vector<Message>> getMessages(Connection& db, const std::string
                        .CreatedAt = row.Time(),
                        .UpdatedAt = row.Time(),
                        .ThinkingTimeStart = row.OptionalTime(),
-                       .ThinkingTimeEnd = row.OptionalTime()};
+                       .ThinkingTimeEnd = row.OptionalTime(),
+                       .ID = id,
+                       .ToolCallID = row.Text(),
+                       .Sent = row.Text()};
     };
     auto messages = TRY(db.All(R"(
         SELECT id, role, content, thinking, stream, model_name, tool_name, tool_result, created_at, updated_at,
-               thinking_time_start, thinking_time_end
+               thinking_time_start, thinking_time_end, tool_call_id, sent
         FROM messages WHERE chat_id = ? ORDER BY id)",
                                {chatID}, messageOf),
                         "query messages");
     const auto ownerOf = [&](Row& row) -> Message& {
-        return messages[static_cast<std::size_t>(std::ranges::lower_bound(ids, row.Integer()) - ids.begin())];
+        return *std::ranges::lower_bound(messages, row.Integer(), {}, &Message::ID);
     };
 
     const auto addCall = [&](Row& row) {
         auto& calls = ownerOf(row).ToolCalls;
-        calls.push_back({row.Text(), {row.Text(), row.Text(), storedJson(row.Text())}});
+        calls.push_back({row.Text(), {row.Text(), row.Text(), storedJson(row.Text())}, row.Text()});
     };
     TRY(db.Each(R"(
-        SELECT m.id, t.type, t.function_name, t.function_arguments, t.function_result
+        SELECT m.id, t.type, t.function_name, t.function_arguments, t.function_result, t.call_id
         FROM messages m JOIN tool_calls t ON t.message_id = m.id WHERE m.chat_id = ? ORDER BY m.id, t.id)",
                 {chatID}, addCall),
         "get tool calls: query tool calls");
@@ -69,28 +71,31 @@ base::Result<std::vector<Message>> getMessages(Connection& db, const std::string
     return messages;
 }
 
-base::Result<> insertMessage(Connection& db, const std::string& chatID, const Message& message) {
+// Gives its number.
+base::Result<std::int64_t> insertMessage(Connection& db, const std::string& chatID, const Message& message) {
     TRY(db.Run(R"(
         INSERT INTO messages (chat_id, role, content, thinking, stream, model_name, tool_name, tool_result,
-                              created_at, updated_at, thinking_time_start, thinking_time_end)
-        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?))",
+                              created_at, updated_at, thinking_time_start, thinking_time_end, tool_call_id, sent)
+        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?))",
                {chatID, message.Role, message.Content, message.Thinking, message.Stream,
                 sql::NullIfEmpty(message.Model),
                 message.Role == "user" ? sql::NullIfEmpty(message.ToolName) : std::nullopt,
                 sql::NullIfEmpty(message.ToolResult.Text), message.CreatedAt, message.UpdatedAt,
-                message.ThinkingTimeStart, message.ThinkingTimeEnd}),
+                message.ThinkingTimeStart, message.ThinkingTimeEnd, sql::NullIfEmpty(message.ToolCallID),
+                sql::NullIfEmpty(message.Sent)}),
         "insert message");
     const auto id = db.InsertedRow();
     for (const auto& file : message.Attachments)
         TRY(db.Run("INSERT INTO attachments (message_id, filename, data) VALUES (?, ?, ?)",
                    {id, file.Filename, sql::Blob{file.Data.Bytes}}),
             "insert message: insert attachment");
-    for (const auto& [type, function] : message.ToolCalls)
+    for (const auto& [type, function, callID] : message.ToolCalls)
         TRY(db.Run("INSERT INTO tool_calls (message_id, type, function_name, function_arguments, "
-                   "function_result) VALUES (?, ?, ?, ?, ?)",
-                   {id, type, function.Name, function.Arguments, sql::NullIfEmpty(function.Result.Text)}),
+                   "function_result, call_id) VALUES (?, ?, ?, ?, ?, ?)",
+                   {id, type, function.Name, function.Arguments, sql::NullIfEmpty(function.Result.Text),
+                    sql::NullIfEmpty(callID)}),
             "insert tool call");
-    return {};
+    return id;
 }
 
 std::string summaries(std::string_view condition) {
@@ -153,8 +158,23 @@ base::Result<> Store::SetChat(const store::Chat& chat) {
     });
 }
 
-base::Result<> Store::AppendMessage(const std::string& chatID, const Message& message) {
-    return write<void>([&](Connection& db) { return insertMessage(db, chatID, message); });
+base::Result<std::int64_t> Store::AppendMessage(const std::string& chatID, const Message& message) {
+    return write<std::int64_t>([&](Connection& db) { return insertMessage(db, chatID, message); });
+}
+
+base::Result<> Store::SetSent(std::int64_t message, const std::string& sent) {
+    return write<void>([&](Connection& db) -> base::Result<> {
+        TRY(db.Run("UPDATE messages SET sent = ? WHERE id = ?", {sql::NullIfEmpty(sent), message}),
+            "update message");
+        return {};
+    });
+}
+
+base::Result<> Store::CutChat(const std::string& chatID, std::int64_t first) {
+    return changeHistory<void>([&](Connection& db) -> base::Result<> {
+        TRY(db.Run("DELETE FROM messages WHERE chat_id = ? AND id >= ?", {chatID, first}), "delete messages");
+        return {};
+    });
 }
 
 base::Result<> Store::DeleteChat(const std::string& id) {

@@ -36,14 +36,17 @@ constexpr auto JsonFields(const ToolFunction&) {
 struct ToolCall {
     std::string Type;
     ToolFunction Function;
+    std::string ID;  // as the model gave it; chats of earlier versions have none
 };
 constexpr auto JsonFields(const ToolCall&) {
     return json::Fields{
+        json::Field("id", &ToolCall::ID, json::WhenSet),
         json::Field("type", &ToolCall::Type),
         json::Field("function", &ToolCall::Function),
     };
 }
 
+// What the roles mean is told at the head of texts/schema.sql.
 struct Message {
     std::string Role;
     std::string Content;
@@ -59,9 +62,13 @@ struct Message {
     base::Time UpdatedAt;
     std::optional<base::Time> ThinkingTimeStart;
     std::optional<base::Time> ThinkingTimeEnd;
+    std::int64_t ID = 0;     // given by the store, and never to two messages; later ones have larger numbers
+    std::string ToolCallID;  // of a tool's result: the call that it answers
+    std::string Sent;        // what the model was given in place of the person's words alone; empty: just those
 };
 constexpr auto JsonFields(const Message&) {
     return json::Fields{
+        json::Field("id", &Message::ID, json::WhenSet),
         json::Field("role", &Message::Role),
         json::Field("content", &Message::Content),
         json::Field("thinking", &Message::Thinking),
@@ -71,6 +78,7 @@ constexpr auto JsonFields(const Message&) {
         json::Field("tool_calls", &Message::ToolCalls, json::WhenSet),
         json::Field("tool_call", &Message::ToolCall, json::WhenSet),
         json::Field("tool_name", &Message::ToolName, json::WhenSet),
+        json::Field("tool_call_id", &Message::ToolCallID, json::WhenSet),
         json::Field("tool_result", &Message::ToolResult, json::WhenSet),
         json::Field("created_at", &Message::CreatedAt),
         json::Field("updated_at", &Message::UpdatedAt),

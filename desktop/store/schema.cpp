@@ -69,8 +69,13 @@ constexpr change migrations[] = {
     add(25, "settings", "update_channel", textColumn),
 };
 
-// Has no version of its own: who doesn't know it can use the file all the same.
-constexpr change toolNames = add(currentVersion, "messages", "tool_name", "TEXT");
+// These have no version of their own: who doesn't know them can use the file all the same.
+constexpr change laterColumns[] = {
+    add(currentVersion, "messages", "tool_name", "TEXT"),
+    add(currentVersion, "messages", "tool_call_id", "TEXT"),
+    add(currentVersion, "messages", "sent", "TEXT"),
+    add(currentVersion, "tool_calls", "call_id", "TEXT"),
+};
 
 constexpr std::pair<std::string_view, std::string_view> orphans[] = {
     {"tool_calls", "DELETE FROM tool_calls WHERE message_id NOT IN (SELECT id FROM messages)"},
@@ -107,7 +112,7 @@ base::Result<> migrate(sql::Connection& db) {
     auto version = TRY(db.Count("SELECT schema_version FROM settings"), "get schema version");
     for (; version >= 1 && version < currentVersion; version++)
         TRY(migrateTo(db, version + 1), fmt::format("migrate v{} to v{}", version, version + 1));
-    TRY(apply(db, toolNames));
+    for (const auto& column : laterColumns) TRY(apply(db, column));
     TRY(db.Script(std::string(texts::activity)), "chat activity");
     return {};
 }

@@ -65,8 +65,10 @@ public:
     base::Result<std::vector<store::Chat>> Chats();
     base::Result<store::Chat> ChatSummary(const std::string& id);
     base::Result<> SetChat(const store::Chat& chat);  // replaces all of its messages
-    base::Result<> AppendMessage(const std::string& chatID, const Message& message);
-    base::Result<> DeleteChat(const std::string& id);  // one that doesn't exist is fine
+    base::Result<std::int64_t> AppendMessage(const std::string& chatID, const Message& message);  // its number
+    base::Result<> SetSent(std::int64_t message, const std::string& sent);  // Message::Sent
+    base::Result<> CutChat(const std::string& chatID, std::int64_t first);  // that message and all after it go
+    base::Result<> DeleteChat(const std::string& id);                       // one that doesn't exist is fine
     base::Result<std::set<std::string>> AttachmentNamesWithPrefix(std::string_view prefix);
 
     // chat_state.cpp. A plan or a usage that can't be decoded reads as none.

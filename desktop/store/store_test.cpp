@@ -102,14 +102,16 @@ TEST_F(stored, GivesAChatBackAsItWasWritten) {
         NewMessage("assistant", "",
                    {.Thinking = "hm",
                     .Model = "m",
-                    .ToolCalls = {{"function", {"b", "{}", {"1"}}}, {"function", {"a", "{}"}}},
+                    .ToolCalls = {{"function", {"b", "{}", {"1"}}, "call_0"}, {"function", {"a", "{}"}}},
                     .ThinkingTimeStart = time}),
         NewMessage("user", "done", {.ToolName = "task_notification", .ToolResult = {R"({"z":1,"a":2})"}}),
     };
     ASSERT_TRUE(Store.SetChat({.ID = "c", .Messages = {NewMessage("user", "replaced")}, .CreatedAt = time}));
     ASSERT_TRUE(Store.SetChat({.ID = "c", .Messages = {chat.Messages[0], chat.Messages[1]}, .Title = "T"}));
     ASSERT_TRUE(Store.AppendMessage("c", chat.Messages[2]));
-    EXPECT_EQ(json::Write(Store.Chat("c").value()), json::Write(chat));
+    auto again = Store.Chat("c").value();
+    for (auto& message : again.Messages) EXPECT_GT(std::exchange(message.ID, 0), 0);
+    EXPECT_EQ(json::Write(again), json::Write(chat));
     EXPECT_THAT(Column("SELECT created_at FROM chats"), ElementsAre("2025-03-01 14:05:09.25+01:00"));
     EXPECT_EQ(Store.ChatWithOptions("c", Attachments::NamesOnly)->Messages[0].Attachments[0].Data.Bytes, "");
     EXPECT_THAT(Store.AttachmentNamesWithPrefix("media:").value(), ElementsAre("media:a"));

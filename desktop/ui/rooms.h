@@ -28,7 +28,7 @@
 #include "desktop/ui/connections/connections.h"
 #include "desktop/ui/connections/registry.h"
 #include "desktop/ui/devices/remote_bridge.h"
-#include "desktop/ui/engine/context_lengths.h"
+#include "desktop/ui/engine/cloud_models.h"
 #include "desktop/ui/engine/engine.h"
 #include "desktop/ui/http/route.h"
 #include "desktop/ui/page/page.h"
@@ -64,8 +64,7 @@ struct Rooms {
     RunRegistry Runs{};
 
     EngineProxy Engine{};
-    ui::ContextLengths ContextLengths{};
-    ui::Vision Vision{};
+    CloudModels Models{};
 
     PersonHolds Holds{};
     browser::Host Browser{BrowserOptions(Options)};
@@ -75,10 +74,10 @@ struct Rooms {
     screen::Computer Computer{Options.Screen};
     ComputerScopes Scopes{Computer, Holds};
     LiveViews Views{Browser, Computer, Scopes};
-    const ui::ComputerUse ComputerUse{Computer, Scopes, Views, Vision};
+    const ui::ComputerUse ComputerUse{Computer, Scopes, Views, Models};
     ui::PermissionRequests PermissionRequests{Computer.Permissions};
     PermissionRoutes Permissions{Computer, PermissionRequests, Holds, Options.Relaunch};
-    const ui::ComputerTools ComputerTools{Browser, Browsing, Computer, Scopes, PermissionRequests, Vision};
+    const ui::ComputerTools ComputerTools{Browser, Browsing, Computer, Scopes, PermissionRequests, Models};
 
     RunStops Stops{{
         .Interrupt = [this](auto& id) { ComputerUse.Interrupt(id); },
@@ -111,7 +110,12 @@ struct Rooms {
                               .NewestRunChats = [this] { return Automations.NewestRunChats(); },
                               .RunChats = [this] { return Automations.RunChats(); },
                               .NextRunByChat = [this] { return Automations.NextRunByChat(); },
-                              .DeleteForChat = [this](auto& id) { Automations.Scheduler.DeleteForChat(id); },
+                              .EndWithChat =
+                                  [this](auto& id) {
+                                      Automations.Scheduler.DeleteForChat(id);
+                                      Kept.End(id);
+                                      Browser.Forget(id);
+                                  },
                           }};
 
     const ui::ChangedFiles ChangedFiles{Store, Runs};
@@ -134,7 +138,8 @@ struct Rooms {
         .LoadSkills = std::bind_front(&ui::Skills::LoadSkillCatalog, &Skills),
         .CachedSkills = std::bind_front(&ui::Skills::CachedSkillCatalog, &Skills),
         .AccountServers = std::bind_front(&ui::AccountServers::Current, &AccountServers),
-        .ContextLength = std::bind_front(&ui::ContextLengths::ServerlessContextLength, &ContextLengths),
+        .ContextLength = std::bind_front(&CloudModels::ServerlessContextLength, &Models),
+        .AcceptsImages = std::bind_front(&CloudModels::ModelAcceptsImages, &Models),
     };
     ui::Automations Automations{{Services, Runs, Stops, Options.UpdateRequired}};
     ScheduleRoutes Schedules{Automations, Services};

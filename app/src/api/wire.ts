@@ -34,6 +34,8 @@ export interface AgentChatClientMsg {
 
 export interface AgentChatServerMsg {
   type: string;
+  message?: number;
+  text?: string;
   paused?: boolean;
   heldBy?: string;
   resumeAfterIdle?: number;
@@ -1234,6 +1236,7 @@ export interface StoreFile {
 }
 
 export interface StoreMessage {
+  id?: number;
   role: string;
   content: string;
   thinking: string;
@@ -1243,6 +1246,7 @@ export interface StoreMessage {
   tool_calls?: StoreToolCall[];
   tool_call?: StoreToolCall;
   tool_name?: string;
+  tool_call_id?: string;
   tool_result?: unknown;
   created_at: string;
   updated_at: string;
@@ -1271,6 +1275,7 @@ export interface StoreSettingsChange {
 }
 
 export interface StoreToolCall {
+  id?: string;
   type: string;
   function: StoreToolFunction;
 }
@@ -1396,7 +1401,7 @@ export interface ToolsTodoItem {
 }
 
 export interface TruncateRequest {
-  userTurn: number;
+  message: number;
 }
 
 export interface TruncateResponse {

@@ -1,5 +1,13 @@
 -- Runs at every start, before the migrations, and changes nothing that exists. Many columns of "settings" are no
 -- longer read: they stay so that an older version can still open the file.
+--
+-- A chat is the list of its messages in the order of their ids. The roles "user", "assistant" and "tool" are those of
+-- a conversation with a model. Beside them:
+--   "plan"     a finished plan, as the person saw it;
+--   "summary"  the conversation as it was shortened at this point, as JSON. The model is given the latest one and what
+--              follows it; what stands before it is for people.
+-- Where tool_name is set for a "user", a program wrote the message. "sent" is what the model was given in place of the
+-- person's words alone. An attachment "media:NAME" has no data: it is a file in the home folder's "media".
 CREATE TABLE IF NOT EXISTS settings (
     id INTEGER PRIMARY KEY CHECK (id = 1),
     device_id TEXT NOT NULL DEFAULT '',
@@ -66,6 +74,8 @@ CREATE TABLE IF NOT EXISTS messages (
     thinking_time_end TIMESTAMP,
     tool_result TEXT,
     tool_name TEXT,
+    tool_call_id TEXT,
+    sent TEXT,
     FOREIGN KEY (chat_id) REFERENCES chats(id) ON DELETE CASCADE
 );
 CREATE INDEX IF NOT EXISTS idx_messages_chat_id ON messages(chat_id);
@@ -77,6 +87,7 @@ CREATE TABLE IF NOT EXISTS tool_calls (
     function_name TEXT NOT NULL,
     function_arguments TEXT NOT NULL,
     function_result TEXT,
+    call_id TEXT,
     FOREIGN KEY (message_id) REFERENCES messages(id) ON DELETE CASCADE
 );
 CREATE INDEX IF NOT EXISTS idx_tool_calls_message_id ON tool_calls(message_id);

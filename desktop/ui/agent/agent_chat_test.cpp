@@ -279,7 +279,10 @@ TEST_F(AgentSocket, CompactsAStoredChatAsARunOfIt) {
 
     const auto types = Converse({.Compact = true, .KeepUserTurns = 1}).Types();
     EXPECT_THAT(std::span(types).last(3), ElementsAre("compacted", "task_usage", "run_finished"));
-    EXPECT_THAT(Stored(), ElementsAre(_, HasSubstr("The summary."), "user: Three", "assistant: An answer."));
+    EXPECT_THAT(Stored(), AllOf(SizeIs(7), Contains(HasSubstr("The summary.")).Times(1)));
+    Converse({.Prompt = "Four"});
+    EXPECT_THAT(json::Write(engine.WaitForChat(7).Messages),
+                AllOf(HasSubstr("The summary."), HasSubstr("Three"), Not(HasSubstr("Two"))));
     EXPECT_EQ(SavedChatUsage(desktop.Store, "chat")->Compactions, 1);
     EXPECT_EQ(SavedChatState(desktop.Store, "chat").Workspace, folder);
 }

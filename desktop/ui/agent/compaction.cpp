@@ -14,7 +14,7 @@ namespace event = assistant::event;
 base::Result<std::string> compact(base::Context& ctx, const RunServices& services,
                                   const AgentChatClientMsg& start, const std::function<void(Event)>& tell) {
     AgentHistory history(services.Store, start.ChatID, start.Model);
-    const auto stored = history.LoadConversation().Messages;
+    const auto stored = history.LoadConversation(SightOf(ctx, services, start.Model, start.Vision)).Messages;
     if (stored.empty()) return base::Error("There is no stored conversation to compact yet.");
 
     tell({.Type = event::CompactionStarted, .CompactionTrigger = Force});
@@ -32,8 +32,7 @@ base::Result<std::string> compact(base::Context& ctx, const RunServices& service
     if (!result.Compacted)
         return base::Error(result.Reason.empty() ? "nothing to compact" : result.Reason)
             .Wrap("Compaction did not run");
-    TRY(history.ReplaceMessages(result.Messages),
-        "The summary was produced but the stored history could not be rewritten");
+    TRY(history.RecordSummary(std::move(result.Messages)), "The summary was produced but could not be stored");
     return std::move(result.Summary);
 }
 

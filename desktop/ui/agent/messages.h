@@ -28,7 +28,7 @@ struct AgentChatClientMsg {
     std::string Mode;
     std::string SessionID;  // for the hooks
     std::string ChatID;
-    std::vector<std::string> Images;  // base64
+    std::vector<std::string> Images;  // base64, or the name of one that is kept (step_media.h)
     std::optional<bool> Vision;       // whether the model takes pictures; none: find out
     json::Value Think;                // true, false, or an effort word
     std::string SkillName;
@@ -131,7 +131,8 @@ constexpr auto JsonFields(const ServerView&) {
 }
 
 // To the page. By Type:
-//   ready                   Mode, Modes, Diagnostics, Servers, Workspace; or Error, and no run
+//   ready                   Message, Mode, Modes, Diagnostics, Servers, Workspace; or Error, and no run
+//   stored                  Message, Text: what the person has said meanwhile
 //   event                   Event
 //   task_usage              Usage
 //   approval_request        RequestID, Calls
@@ -144,6 +145,8 @@ constexpr auto JsonFields(const ServerView&) {
 //   servers                 Servers, Workspace
 struct AgentChatServerMsg {
     std::string Type;
+    std::int64_t Message = 0;  // the number of the person's in the store; 0: it is not there
+    std::string Text;
     bool Paused = false;
     std::string HeldBy;                // who has the run's screen and browser
     std::int64_t ResumeAfterIdle = 0;  // seconds
@@ -169,6 +172,8 @@ constexpr auto JsonFields(const AgentChatServerMsg&) {
     using Msg = AgentChatServerMsg;
     return json::Fields{
         Field("type", &Msg::Type),
+        Field("message", &Msg::Message, WhenSet),
+        Field("text", &Msg::Text, WhenSet),
         Field("paused", &Msg::Paused, WhenSet),
         Field("heldBy", &Msg::HeldBy, WhenSet),
         Field("resumeAfterIdle", &Msg::ResumeAfterIdle, WhenSet),

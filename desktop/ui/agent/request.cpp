@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/random.h"
 #include "base/text.h"
+#include "desktop/ui/runs/step_media.h"
 #include "picture/picture.h"
 
 namespace ui {
@@ -20,10 +21,12 @@ std::optional<Request> skillSlashInvocation(const assistant::SkillCatalog* skill
     return Request{std::string(text::Trim(prompt.substr(word.size()))), std::string(word.substr(1))};
 }
 
-std::vector<sdk::ImageData> decodeAgentImages(const std::vector<std::string>& encoded) {
+}  // namespace
+
+std::vector<sdk::ImageData> PicturesOf(const AgentChatClientMsg& start) {
     std::vector<sdk::ImageData> images;
-    for (const auto& text : encoded) {
-        auto bytes = base::FromBase64(text);
+    for (const auto& text : start.Images) {
+        auto bytes = text.starts_with(MediaPrefix) ? KeptMedium(text) : base::FromBase64(text);
         if (bytes && !bytes->empty())
             images.push_back({picture::Upright(*std::move(bytes))});
         else
@@ -32,8 +35,6 @@ std::vector<sdk::ImageData> decodeAgentImages(const std::vector<std::string>& en
     }
     return images;
 }
-
-}  // namespace
 
 Request RequestOf(const AgentChatClientMsg& start, const std::string& workspace,
                   const assistant::SkillCatalog* skills) {
@@ -64,7 +65,7 @@ std::string WordsToStore(const AgentChatClientMsg& start) {
 
 std::vector<sdk::Message> NewMessagesFor(std::string text, const AgentChatClientMsg& start) {
     if (start.Resume && text::Trim(text).empty()) return {};
-    return {{.Role = "user", .Content = std::move(text), .Images = decodeAgentImages(start.Images)}};
+    return {{.Role = "user", .Content = std::move(text), .Images = PicturesOf(start)}};
 }
 
 }  // namespace ui

@@ -21,8 +21,9 @@ struct Request {
 Request RequestOf(const AgentChatClientMsg& start, const std::string& workspace,
                   const assistant::SkillCatalog* skills);
 
-// What is stored of the turn. Pictures are not, but one that has no words must not leave an answer to nothing.
+// Never empty when there is something attached: a turn that isn't stored would leave an answer to nothing.
 std::string WordsToStore(const AgentChatClientMsg& start);
+std::vector<sdk::ImageData> PicturesOf(const AgentChatClientMsg& start);
 
 std::vector<sdk::Message> NewMessagesFor(std::string text, const AgentChatClientMsg& start);
 

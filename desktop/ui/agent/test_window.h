@@ -61,7 +61,7 @@ protected:
     // In the chat "chat" and in `folder`, unless it says otherwise.
     Window Start(ui::AgentChatClientMsg start) {
         start.Type = "start";
-        start.Model = "large:cloud";
+        if (start.Model.empty()) start.Model = "large:cloud";
         if (start.ChatID.empty()) start.ChatID = "chat";
         if (start.Workspace.empty()) start.Workspace = folder;
         Window window(desktop.Connect("/api/v1/agent").value());

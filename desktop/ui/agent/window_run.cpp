@@ -48,7 +48,10 @@ void show(const std::shared_ptr<AgentChatConn>& page, const assistant::Event& ev
     // The files of a "view" count from where the agent is now, which may be a worktree.
     if (event.Type == assistant::event::ToolStarted && event.ToolName == "view")
         page->SetWorkspace(event.WorkingDir);
-    page->TellEvent(event);
+    if (event.Messages.empty()) return page->TellEvent(event);
+    auto told = event;
+    told.Messages.clear();  // megabytes that the page has no use for
+    page->TellEvent(told);
 }
 
 std::shared_ptr<assistant::EventSink> tellingTo(std::shared_ptr<AgentChatConn> page) {
@@ -68,6 +71,7 @@ RunSetup setupOf(const AgentChatClientMsg& start, const std::string& workspace,
         .Mode = start.Mode,
         .SessionID = start.SessionID,
         .Request = start.Prompt,
+        .Vision = start.Vision,
         .Asker = page,
         .Servers = servers,
         .ServerPatience = serverPatience,
@@ -118,12 +122,12 @@ void WindowRun::prepare() {
     if (request.Unavailable) agent.Diagnostics.push_back(request.Unavailable->Text());
 
     auto& history = agent.History();
-    auto before = history.LoadConversation();
+    auto before = agent.LoadConversation();
     stored = std::move(before.Messages);
     const auto turn = start.Resume ? TurnKind::Resumed : TurnKind::New;
     plan.emplace(store, start.ChatID, history, *page,
                  RunPlan(store, start.ChatID, history, std::move(before.Shelved), turn));
-    if (!start.Resume) history.RecordUser(WordsToStore(start));
+    if (!start.Resume) said = history.RecordUser(WordsToStore(start), PicturesOf(start));
     SaveChatWorkspace(store, start.ChatID, workspace);
     controls.AllowPausing();
 }
@@ -131,6 +135,7 @@ void WindowRun::prepare() {
 base::Result<> WindowRun::sendReady() {
     AgentChatServerMsg ready{
         .Type = "ready",
+        .Message = said,
         .Mode = std::string(String(agent.Policy()->Mode())),
         .Workspace = workspace,
         .Diagnostics = agent.Diagnostics,
@@ -221,6 +226,7 @@ void WindowRun::converse() {
     auto text = request.Prompt;
     if (!start.Resume) {
         if (request.SkillName.empty()) text = WithSkillNote(skills(), start.Prompt, std::move(text));
+        if (text != start.Prompt) agent.History().RecordSent(said, text);
         text = WithSavedPlan(std::move(text), plan->Saved, stored);
     }
     assistant::RunOptions turn{
@@ -234,7 +240,7 @@ void WindowRun::converse() {
     base::log::Info("agent chat ended with an error", {{"error", *outcome.Error}});
     if (!outcome.Error->Is(assistant::ErrPromptBlocked)) return;
     // Left in the chat, it would reach the model with the next message.
-    if (!start.Resume && agent.History().TakeBackUser())
+    if (!start.Resume && agent.History().TakeBack(said))
         page->Tell({.Type = "ready", .Error = outcome.Error->Text()});  // as of any run that could not start
     else
         page->TellEvent({.Type = assistant::event::Error, .Error = outcome.Error->Text()});
@@ -242,7 +248,8 @@ void WindowRun::converse() {
 
 std::vector<std::string> WindowRun::takeNotes() {
     auto notes = controls.TakeNotes();
-    for (const auto& note : notes) agent.History().RecordUser(note);
+    for (const auto& note : notes)
+        page->Tell({.Type = "stored", .Message = agent.History().RecordUser(note), .Text = note});
     return notes;
 }
 

@@ -46,6 +46,7 @@ private:
     // From prepare on.
     ChangeHub::Signal serverChanges;
     Request request;
+    std::int64_t said = 0;  // the number of the person's message in the store
     std::vector<sdk::Message> stored;
     std::optional<PinnedPlan> plan;
 

@@ -28,17 +28,11 @@ public:
             .Prompt = request.Prompt,
             .Schedule = schedule,
             .Model = chat.Model,
-            .Mode = Mode(),
+            .Mode = CheckScheduleMode(String(chat.Mode())).value_or(""),  // one that asks is of no use to it
             .Workspace = chat.Workspace,
             .Context = request.Context,
             .ChatID = chat.ChatID,
         })));
-    }
-
-    // One that asks is of no use to a run that nobody watches.
-    std::string Mode() const override {
-        const auto usual = CheckScheduleMode("");
-        return CheckScheduleMode(String(chat.Mode())).value_or(*usual);
     }
 
     base::Result<> Delete(const std::string& id) override { return automations.Scheduler.Delete(id); }
@@ -92,7 +86,6 @@ Automations::Automations(UnattendedRunner given)
           .LastActivity = [this] { return base::Time::Unix(lastActivity).Local(); },
           .OnChange = [this] { Folders.Wake(); },
       }),
-      Folders(Scheduler, runner.Services.Store.DataFile("watched-folders.json")),
       Hooks(Scheduler, {.Address = config::Var("KOVOWENLO_HOOKS_ADDR")}) {}
 
 void Automations::Start() {

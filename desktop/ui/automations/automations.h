@@ -50,7 +50,7 @@ private:
 
 public:
     ui::Scheduler Scheduler;
-    FolderWatcher Folders;
+    FolderWatcher Folders{Scheduler};
     Webhooks Hooks;
 
 private:

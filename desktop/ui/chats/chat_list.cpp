@@ -148,7 +148,7 @@ base::Result<> ChatList::DeleteChat(Call& call) {
     });
     if (!deleted && deleted.error().Is(store::ErrNotFound)) return call.AnswerEmpty(404);
     TRY(told(deleted));
-    automations.DeleteForChat(id);
+    automations.EndWithChat(id);
     return call.AnswerEmpty();
 }
 

@@ -7,7 +7,7 @@
 
 namespace ui {
 
-// What the list asks the automations' scheduler.
+// What the list asks of others, for the most part the automations' scheduler.
 struct ChatAutomations {
     using IDs = std::vector<std::string>;
     using Times = std::map<std::string, base::Time>;
@@ -15,7 +15,8 @@ struct ChatAutomations {
     std::function<IDs()> NewestRunChats = [] { return IDs(); };  // among the recents even when in a group
     std::function<IDs()> RunChats = [] { return IDs(); };
     std::function<Times()> NextRunByChat = [] { return Times(); };
-    std::function<void(const std::string& chatID)> DeleteForChat = [](auto&) {};
+    // A chat has been deleted: all that it kept ends.
+    std::function<void(const std::string& chatID)> EndWithChat = [](auto&) {};
 };
 
 // Safe to use from several threads.

@@ -139,6 +139,14 @@ TEST_F(Sidebar, ARunningChatIsNotDeleted) {
     EXPECT_EQ(IDs(""), "cb");
 }
 
+TEST_F(Sidebar, ADeletedChatLeavesNothingRunning) {
+    const auto shells = Desktop.Rooms().Kept.Take("a", "/", nullptr).Shells;
+    ASSERT_TRUE(shells->Start("sleep 1000", "/"));
+    EXPECT_EQ(Desktop.Ask("DELETE", "/api/v1/chat/a").Text(), "204");
+    EXPECT_TRUE(test::Eventually([&] { return shells->Running() == 0; }));
+    EXPECT_EQ(Desktop.Rooms().Kept.PeekAgentShells("a"), nullptr);
+}
+
 TEST_F(Sidebar, ShowsAndDeletesAChatsAutomations) {
     Meta("a", {.GroupID = Group("Reports")});
     std::string deleted;
@@ -149,7 +157,7 @@ TEST_F(Sidebar, ShowsAndDeletesAChatsAutomations) {
                        [] {
                            return ChatAutomations::Times{{"a", base::Time::Unix(60)}};
                        },
-                   .DeleteForChat = [&](const std::string& id) { deleted = id; }});
+                   .EndWithChat = [&](const std::string& id) { deleted = id; }});
     base::Context ctx;
     net::Request request{.Ctx = ctx, .Query = "section=recents&filter=scheduled&q=about"};
     test::RecordingWriter writer;

@@ -3,6 +3,7 @@
 #include "desktop/store/ids.h"
 #include "desktop/ui/engine/engine.h"
 #include "desktop/ui/runs/chat_state.h"
+#include "desktop/ui/runs/conversation.h"
 
 namespace ui {
 namespace {
@@ -19,19 +20,18 @@ void fillToolNames(std::vector<store::Message>& messages) {
 }
 
 // Gives the number of messages that are kept.
-base::Result<std::size_t> cutBefore(store::Store& store, const std::string& id, std::int64_t userTurn) {
-    auto chat = store.Chat(id);
+base::Result<std::size_t> cutBefore(store::Store& store, const std::string& id, std::int64_t number) {
+    const auto chat = store.ChatWithOptions(id, store::Attachments::NamesOnly);
     if (!chat)
         return chat.error().Wrap(chat.error().Is(store::ErrNotFound) ? "chat not found"
                                                                      : "failed to read chat");
-    auto& messages = chat->Messages;
-    const auto first = std::ranges::find_if(
-        messages, [&](const store::Message& message) { return IsUserTurn(message) && userTurn-- == 0; });
-    if (first == messages.end()) return Refusal(409, "That message is no longer part of this task.");
-    messages.erase(first, messages.end());
-    TRY(store.SetChat(*chat), "failed to update chat");
+    const auto& messages = chat->Messages;
+    const auto first = std::ranges::find(messages, number, &store::Message::ID);
+    if (first == messages.end() || !IsUserTurn(*first))
+        return Refusal(409, "That message is no longer part of this task.");
+    TRY(store.CutChat(id, number), "failed to update chat");
     SaveChatPlan(store, id, {});
-    return messages.size();
+    return static_cast<std::size_t>(first - messages.begin());
 }
 
 }  // namespace
@@ -50,6 +50,8 @@ base::Result<> Chats::GetChat(Call& call) const {
     if (!chat && chat.error().Is(store::ErrNotFound)) return call.Answer(ChatResponse{});
     if (!chat) return chat.error().Wrap("failed to read chat");
     fillToolNames(chat->Messages);
+    for (auto& message : chat->Messages)
+        if (message.Role == SummaryRole) message.Content.clear();  // for the model, and long
 
     auto state = SavedChatState(Store, id);
     if (!Runs.Running(id)) MarkInterrupted(state.Plan);
@@ -59,9 +61,8 @@ base::Result<> Chats::GetChat(Call& call) const {
 
 base::Result<> Chats::TruncateChat(Call& call) const {
     const auto asked = TRY(call.Body<TruncateRequest>(), "invalid request body");
-    if (asked.UserTurn < 0) return base::Error("userTurn must not be negative");
     const auto done = Runs.WhileIdle(call.PathValue, [&]() -> base::Result<> {
-        return call.Answer(TruncateResponse{TRY(cutBefore(Store, call.PathValue, asked.UserTurn))});
+        return call.Answer(TruncateResponse{TRY(cutBefore(Store, call.PathValue, asked.Message))});
     });
     if (!done && done.error().Is(ErrChatRunning))
         return Refusal(409, "This task is still running. Stop it before changing its messages.");

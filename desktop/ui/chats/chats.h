@@ -38,10 +38,10 @@ constexpr auto JsonFields(const ChatResponse&) {
 }
 
 struct TruncateRequest {
-    std::int64_t UserTurn = -1;  // the first that goes, counted from 0; a request must name it
+    std::int64_t Message = 0;  // the number of the first that goes, one of the person's
 };
 constexpr auto JsonFields(const TruncateRequest&) {
-    return json::Fields{json::Field("userTurn", &TruncateRequest::UserTurn)};
+    return json::Fields{json::Field("message", &TruncateRequest::Message)};
 }
 
 struct TruncateResponse {

@@ -31,8 +31,9 @@ protected:
         EXPECT_TRUE(Desktop.Store.SetChatPlan("a", {{.Content = "step", .Status = "in_progress"}}));
     }
     ChatResponse Read() { return Desktop.Get("/api/v1/chat/a").As<ChatResponse>(); }
-    std::string Truncate(int turn) {
-        return Desktop.Post("/api/v1/chat/a/truncate", json::Write(TruncateRequest{turn})).Text();
+    std::string Truncate(std::size_t index) {
+        const auto message = Desktop.Store.Chat("a")->Messages.at(index).ID;
+        return Desktop.Post("/api/v1/chat/a/truncate", json::Write(TruncateRequest{message})).Text();
     }
 
     test::Desktop Desktop;
@@ -65,18 +66,18 @@ TEST_F(ChatsTest, AChatComesWithItsFolderAndPlan) {
     EXPECT_EQ(Read().Plan.at(0).Status, "in_progress");
 }
 
-TEST_F(ChatsTest, TruncatingCountsOnlyWhatThePersonWrote) {
-    EXPECT_EQ(Truncate(1), R"(200 {"messages":5})");
+TEST_F(ChatsTest, TruncatingForgetsAMessageAndAllAfterIt) {
+    EXPECT_EQ(Truncate(5), R"(200 {"messages":5})");
     EXPECT_EQ(Desktop.Store.Chat("a")->Messages.at(0).Attachments.at(0).Data.Bytes, "bytes");
     EXPECT_TRUE(Read().Plan.empty());
     EXPECT_EQ(Truncate(0), R"(200 {"messages":0})");
 }
 
 TEST_F(ChatsTest, ARefusedTruncationChangesNothing) {
-    EXPECT_THAT(Truncate(2), StartsWith("409 "));
-    EXPECT_THAT(Truncate(-1), HasSubstr("userTurn must not be negative"));
-    EXPECT_THAT(Desktop.Post("/api/v1/chat/a/truncate", "{}").Status, 500);
-    EXPECT_THAT(Desktop.Post("/api/v1/chat/b/truncate", R"({"userTurn":0})").Text(),
+    EXPECT_THAT(Truncate(3), StartsWith("409 "));
+    EXPECT_THAT(Truncate(4), StartsWith("409 "));  // no person wrote it
+    EXPECT_EQ(Desktop.Post("/api/v1/chat/a/truncate", "{}").Status, 409);
+    EXPECT_THAT(Desktop.Post("/api/v1/chat/b/truncate", R"({"message":1})").Text(),
                 HasSubstr("chat not found: "));
     const auto run = Desktop.Rooms().Runs.Begin("a");
     EXPECT_THAT(Truncate(0), StartsWith("409 "));

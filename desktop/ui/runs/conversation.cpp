@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <deque>
 #include <map>
+#include <span>
 
 #include "assistant/tools/plan/plan.h"
 #include "base/log.h"
+#include "desktop/ui/runs/step_media.h"
 
 namespace ui {
 namespace {
@@ -35,6 +37,7 @@ private:
 
 struct storedPlans {
     std::map<const store::ToolCall*, std::int64_t> Generations;  // of the plan that each call wrote to
+    std::int64_t AtSummary = 0;                                  // of the plan when the latest one was made
     std::int64_t Latest = 0;
     std::vector<tools::TodoItem> Shelved;
 
@@ -49,6 +52,7 @@ storedPlans replayStoredPlans(const std::vector<store::Message>& stored) {
     storedPlans out;
     for (const auto& message : stored) {
         if (message.Role == "plan") plan.PassPlanMessage();
+        if (message.Role == SummaryRole) out.AtSummary = plan.List->Generation();
         if (message.Role != "assistant") continue;
         for (const auto& call : message.ToolCalls) {
             if (call.Function.Name != todoWrite) continue;
@@ -61,46 +65,88 @@ storedPlans replayStoredPlans(const std::vector<store::Message>& stored) {
     return out;
 }
 
-// The calls of the latest answer, as their results arrive. The store knows neither ids nor a result's tool.
+constexpr auto unanswered =
+    "Error: nobody knows how this ended, since the program stopped while it ran. It may have done its work, "
+    "wholly or "
+    "in part: look before you do it again.";
+
+// The calls of the latest answer, as their results arrive. Earlier versions stored no ids.
 class awaitedResults {
 public:
-    void Expect(const std::string& name, bool dropped) {
-        names.push_back(name);
-        pending.push_back({name, dropped});
+    void Expect(const store::ToolCall& call, bool dropped) {
+        names.push_back(call.Function.Name);
+        pending.push_back({call.Function.Name, call.ID, dropped});
     }
 
     // Names the result's tool. False: its call was left out.
     bool Claim(sdk::Message& result) {
-        if (result.ToolName.empty() && !names.empty()) {
+        if (result.ToolName.empty() && result.ToolCallID.empty() && !names.empty()) {
             result.ToolName = names.front();
             names.pop_front();
         }
-        const auto found = std::ranges::find_if(
-            pending, [&](const auto& call) { return result.ToolName.empty() || call.Name == result.ToolName; });
+        const auto found = std::ranges::find_if(pending, [&](const auto& call) {
+            if (!result.ToolCallID.empty()) return call.ID == result.ToolCallID;
+            return result.ToolName.empty() || call.Name == result.ToolName;
+        });
         if (found == pending.end()) return true;
+        result.ToolName = found->Name;
         const bool dropped = found->Dropped;
         pending.erase(found);
         return !dropped;
     }
 
+    // For the calls that never got a result.
+    std::vector<sdk::Message> Missing() {
+        std::vector<sdk::Message> results;
+        for (const auto& call : pending)
+            if (!call.Dropped && !call.ID.empty())
+                results.push_back(
+                    {.Role = "tool", .Content = unanswered, .ToolName = call.Name, .ToolCallID = call.ID});
+        *this = {};
+        return results;
+    }
+
 private:
     struct pendingResult {
-        std::string Name;
+        std::string Name, ID;
         bool Dropped;
     };
     std::deque<std::string> names;
     std::deque<pendingResult> pending;
 };
 
-sdk::ToolCall loadedToolCall(const store::ToolFunction& stored) {
-    sdk::ToolCall call{.Function = {.Name = stored.Name}};
-    if (stored.Arguments.empty()) return call;
-    if (auto arguments = json::Read<sdk::ToolCallFunctionArguments>(stored.Arguments))
+sdk::ToolCall loadedToolCall(const store::ToolCall& stored) {
+    const auto& function = stored.Function;
+    sdk::ToolCall call{.ID = stored.ID, .Function = {.Name = function.Name}};
+    if (function.Arguments.empty()) return call;
+    if (auto arguments = json::Read<sdk::ToolCallFunctionArguments>(function.Arguments))
         call.Function.Arguments = *std::move(arguments);
     else
         base::log::Debug("skipping unparseable stored tool arguments",
-                         {{"tool", stored.Name}, {"error", arguments.error()}});
+                         {{"tool", function.Name}, {"error", arguments.error()}});
     return call;
+}
+
+void dropPlans(std::vector<sdk::Message>& messages) {
+    std::erase_if(messages, [](sdk::Message& message) {
+        const auto dropped =
+            std::erase_if(message.ToolCalls, [](const auto& call) { return call.Function.Name == todoWrite; });
+        return message.ToolName == todoWrite ||
+               (dropped > 0 && message.ToolCalls.empty() && message.Content.empty());
+    });
+}
+
+// Takes the latest summary that can be read, and gives what was stored after it.
+std::span<const store::Message> takeSummary(const std::vector<store::Message>& stored, Conversation& out) {
+    for (auto after = stored.size(); after > 0; after--) {
+        const auto& last = stored[after - 1];
+        if (last.Role != SummaryRole) continue;
+        auto shortened = json::Read<std::vector<sdk::Message>>(last.Content);
+        if (!shortened) continue;
+        out.Messages = *std::move(shortened);
+        return std::span(stored).subspan(after);
+    }
+    return stored;
 }
 
 }  // namespace
@@ -108,38 +154,37 @@ sdk::ToolCall loadedToolCall(const store::ToolFunction& stored) {
 Conversation ConversationOf(const std::vector<store::Message>& stored) {
     const auto plans = replayStoredPlans(stored);
     Conversation out{.Shelved = plans.Shelved};
+    const auto since = takeSummary(stored, out);
+    if (plans.AtSummary < plans.Latest) dropPlans(out.Messages);
+
     awaitedResults awaited;
-    for (const auto& from : stored) {
+    const auto passMissing = [&] { std::ranges::move(awaited.Missing(), std::back_inserter(out.Messages)); };
+    for (const auto& from : since) {
         if (from.Role != "user" && from.Role != "assistant" && from.Role != "tool") continue;
-        sdk::Message message{
-            .Role = from.Role, .Content = from.Content, .Thinking = from.Thinking, .ToolName = from.ToolName};
+        sdk::Message message{.Role = from.Role,
+                             .Content = from.Sent.empty() ? from.Content : from.Sent,
+                             .Thinking = from.Thinking,
+                             .ToolName = from.ToolName,
+                             .ToolCallID = from.ToolCallID};
+        for (const auto& file : from.Attachments)
+            if (file.Filename.starts_with(MediaPrefix)) message.Images.push_back({file.Filename});
         if (from.Role == "tool" && !awaited.Claim(message)) continue;
-        if (from.Role == "assistant") awaited = {};
+        if (from.Role != "tool") passMissing();
         for (const auto& call : from.ToolCalls) {
             const bool dropped = plans.Outdates(call);
-            if (from.Role == "assistant") awaited.Expect(call.Function.Name, dropped);
-            if (!dropped) message.ToolCalls.push_back(loadedToolCall(call.Function));
+            if (from.Role == "assistant") awaited.Expect(call, dropped);
+            if (!dropped) message.ToolCalls.push_back(loadedToolCall(call));
         }
         const bool onlyThought = !message.Thinking.empty() && from.ToolCalls.empty();
-        if (!message.Content.empty() || !message.ToolCalls.empty() || onlyThought)
+        if (!message.Content.empty() || !message.Images.empty() || !message.ToolCalls.empty() || onlyThought)
             out.Messages.push_back(std::move(message));
     }
+    passMissing();
     return out;
 }
 
 store::ToolCall StoredToolCall(const sdk::ToolCall& call) {
-    return {"function", {.Name = call.Function.Name, .Arguments = call.Function.Arguments.String()}};
-}
-
-store::Message StoreMessageFromSDK(const std::string& model, const sdk::Message& message) {
-    auto stored = store::NewMessage(message.Role, message.Content);
-    // Of a user message too, or a background task's notice would become a turn of the person's.
-    if (message.Role == "tool" || message.Role == "user") stored.ToolName = message.ToolName;
-    if (message.Role != "assistant") return stored;
-    stored.Model = model;
-    stored.Thinking = message.Thinking;
-    for (const auto& call : message.ToolCalls) stored.ToolCalls.push_back(StoredToolCall(call));
-    return stored;
+    return {"function", {.Name = call.Function.Name, .Arguments = call.Function.Arguments.String()}, call.ID};
 }
 
 std::optional<std::vector<tools::TodoItem>> LastTodoWrite(const std::vector<sdk::Message>& messages) {

@@ -9,15 +9,18 @@
 
 namespace ui {
 
+// The role of a stored message that holds the conversation as it was shortened at this point (schema.sql).
+inline constexpr auto SummaryRole = "summary";
+
 struct Conversation {
     std::vector<sdk::Message> Messages;
     std::vector<tools::TodoItem> Shelved;  // the last finished plan, which can still be extended
 };
-// Without the calls that wrote earlier plans: the model would take those for work that is still to do.
+// From the latest summary on, and without the calls that wrote earlier plans: the model would take those for
+// work that is still to do. Pictures are references, as KeepImages makes them (step_media.h).
 Conversation ConversationOf(const std::vector<store::Message>& stored);
 
 store::ToolCall StoredToolCall(const sdk::ToolCall& call);
-store::Message StoreMessageFromSDK(const std::string& model, const sdk::Message& message);
 
 // The plan that the conversation's own calls of todo_write lead to; none when none of them worked.
 std::optional<std::vector<tools::TodoItem>> LastTodoWrite(const std::vector<sdk::Message>& messages);

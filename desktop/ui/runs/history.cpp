@@ -2,21 +2,22 @@
 
 #include "base/log.h"
 #include "base/text.h"
-#include "desktop/ui/runs/step_media.h"
-#include "desktop/ui/runs/title.h"
 
 namespace ui {
 namespace {
 
 // A refusal is in the words of whoever refused, so the page can't tell it from a result by its text.
 store::Message resultOf(const assistant::Event& finished) {
-    auto result =
-        store::NewMessage("tool", finished.Content,
-                          {.Attachments = StepMediaFiles(finished.Media), .ToolName = finished.ToolName});
+    auto result = store::NewMessage("tool", finished.Content,
+                                    {.Attachments = StepMediaFiles(finished.Media),
+                                     .ToolName = finished.ToolName,
+                                     .ToolCallID = finished.ToolCallID});
     if (!finished.ToolStatus.empty())
         result.ToolResult.Text = json::Write(json::Object{{"status", finished.ToolStatus}});
     return result;
 }
+
+std::int64_t lastOf(const store::Chat& chat) { return chat.Messages.empty() ? 0 : chat.Messages.back().ID; }
 
 }  // namespace
 
@@ -26,30 +27,35 @@ AgentHistory::AgentHistory(store::Store& store, std::string chatID, std::string 
       model(std::move(model)),
       recording(!text::Trim(this->chatID).empty()) {}
 
-Conversation AgentHistory::LoadConversation() {
+Conversation AgentHistory::LoadConversation(Sight model) {
     std::lock_guard lock(mu);
     if (!recording) return {};
     const auto chat = store.ChatWithOptions(chatID, store::Attachments::NamesOnly);
     if (!chat) return {};
-    loaded = chat->Messages.size();
-    return ConversationOf(chat->Messages);
+    lastLoaded = lastOf(*chat);
+    auto conversation = ConversationOf(chat->Messages);
+    FetchImages(conversation.Messages, model);
+    return conversation;
 }
 
-void AgentHistory::RecordUser(const std::string& prompt) {
+std::int64_t AgentHistory::RecordUser(const std::string& prompt, std::vector<sdk::ImageData> pictures) {
     std::lock_guard lock(mu);
-    (void)ensureChatLocked();  // also for a turn of pictures alone: the chat's folder is saved next
-    if (text::Trim(prompt).empty()) return;
+    (void)ensureChatLocked();  // also without words: the chat's folder is saved next
+    if (!recording || text::Trim(prompt).empty()) return 0;
     flushAssistantLocked();
-    appendLocked(store::NewMessage("user", prompt));
+    return appendLocked(store::NewMessage("user", prompt, {.Attachments = KeepImages(pictures)}));
 }
 
-base::Result<> AgentHistory::TakeBackUser() {
+void AgentHistory::RecordSent(std::int64_t message, const std::string& text) {
+    if (message == 0) return;
+    if (const auto recorded = store.SetSent(message, text); !recorded)
+        base::log::Debug("could not store what the model was sent",
+                         {{"chat", chatID}, {"error", recorded.error()}});
+}
+
+base::Result<> AgentHistory::TakeBack(std::int64_t message) {
     std::lock_guard lock(mu);
-    if (!recording) return {};
-    auto chat = TRY(store.Chat(chatID));
-    if (chat.Messages.size() <= loaded || chat.Messages.back().Role != "user") return {};
-    chat.Messages.pop_back();
-    return store.SetChat(chat);
+    return message == 0 ? base::Result<>() : store.CutChat(chatID, message);
 }
 
 void AgentHistory::Observe(const assistant::Event& event) {
@@ -62,9 +68,14 @@ void AgentHistory::Observe(const assistant::Event& event) {
         pendingThinking += event.Thinking;
     } else if (event.Type == kind::ToolCallDetected) {
         for (const auto& call : event.ToolCalls) pendingCalls.push_back(StoredToolCall(call));
+    } else if (event.Type == kind::ToolStarted) {
+        flushAssistantLocked();  // so that the chat knows of a command in whose midst the program ends
     } else if (event.Type == kind::ToolFinished) {
         flushAssistantLocked();
         appendLocked(resultOf(event));
+    } else if (event.Type == kind::Compacted) {
+        flushAssistantLocked();
+        appendSummaryLocked(event.Messages);
     } else if (event.Type == kind::TaskNotification) {
         appendLocked(store::NewMessage("user", event.Content, {.ToolName = NoticeToolName}));
     } else if (event.Type == kind::RunFinished || event.Type == kind::Error) {
@@ -85,18 +96,13 @@ void AgentHistory::Close() {
     recording = false;
 }
 
-base::Result<> AgentHistory::ReplaceMessages(const std::vector<sdk::Message>& messages) {
+base::Result<> AgentHistory::RecordSummary(std::vector<sdk::Message> conversation) {
     std::lock_guard lock(mu);
     if (!recording) return {};
-    auto chat = TRY(store.ChatWithOptions(chatID, store::Attachments::NamesOnly));
-    if (chat.Messages.size() != loaded) return base::Error("the chat has changed in the meantime");
-    // Without a title of its own, the chat is known by its first message, which may go.
-    const auto first = std::ranges::find(chat.Messages, "user", &store::Message::Role);
-    if (text::Trim(chat.Title).empty() && first != chat.Messages.end())
-        chat.Title = ChatTitle("", first->Content);
-    chat.Messages.clear();
-    for (const auto& message : messages) chat.Messages.push_back(StoreMessageFromSDK(model, message));
-    return store.SetChat(chat);
+    if (lastOf(TRY(store.ChatWithOptions(chatID, store::Attachments::NamesOnly))) != lastLoaded)
+        return base::Error("the chat has changed in the meantime");
+    if (appendSummaryLocked(std::move(conversation)) > 0) return {};
+    return std::exchange(untoldFailure, std::nullopt).value_or(base::Error("nothing can be stored any more"));
 }
 
 std::optional<base::Error> AgentHistory::TakeFailure() {
@@ -122,14 +128,24 @@ base::Result<> AgentHistory::ensureChatLocked() {
     return made.error();
 }
 
-void AgentHistory::appendLocked(const store::Message& message) {
-    if (!recording) return;
-    auto appended = ensureChatLocked();
-    if (appended) appended = store.AppendMessage(chatID, message);
-    if (appended) return;
+std::int64_t AgentHistory::appendSummaryLocked(std::vector<sdk::Message> conversation) {
+    std::vector<store::File> pictures;
+    for (auto& message : conversation)
+        std::ranges::move(KeepImages(message.Images), std::back_inserter(pictures));
+    return appendLocked(
+        store::NewMessage(SummaryRole, json::Write(conversation), {.Attachments = std::move(pictures)}));
+}
+
+// Gives the message's number; 0 when it is lost.
+std::int64_t AgentHistory::appendLocked(const store::Message& message) {
+    if (!recording) return 0;
+    const auto exists = ensureChatLocked();
+    const auto appended = exists ? store.AppendMessage(chatID, message) : exists.error();
+    if (appended) return *appended;
     base::log::Warn("could not persist an agent message",
                     {{"chat", chatID}, {"role", message.Role}, {"error", appended.error()}});
     if (!std::exchange(failed, true)) untoldFailure = appended.error();
+    return 0;
 }
 
 }  // namespace ui

@@ -8,6 +8,7 @@
 #include "assistant/event.h"
 #include "desktop/ui/runs/chat_state.h"
 #include "desktop/ui/runs/conversation.h"
+#include "desktop/ui/runs/step_media.h"
 
 namespace ui {
 
@@ -17,16 +18,18 @@ class AgentHistory {
 public:
     AgentHistory(store::Store& store, std::string chatID, std::string model);
 
-    Conversation LoadConversation();  // empty when the chat can't be read
+    Conversation LoadConversation(Sight model);  // empty when the chat can't be read
 
-    void RecordUser(const std::string& prompt);  // before the run or in the middle of it
-    base::Result<> TakeBackUser();               // what RecordUser has just stored
+    // Before the run or in the middle of it. Gives the message's number in the store; 0: it is not there.
+    std::int64_t RecordUser(const std::string& prompt, std::vector<sdk::ImageData> pictures = {});
+    void RecordSent(std::int64_t message, const std::string& text);  // what the model is given for it
+    base::Result<> TakeBack(std::int64_t message);                   // and what was stored after it
     void Observe(const assistant::Event& event);
     void RecordPlan(const Plan& plan);  // one that has ended
     void Close();                       // nothing is recorded afterwards
 
-    // In place of the loaded conversation. Refuses when the chat has gone on since.
-    base::Result<> ReplaceMessages(const std::vector<sdk::Message>& messages);
+    // For the model, from now on this stands for all that was loaded. Refuses when the chat has gone on since.
+    base::Result<> RecordSummary(std::vector<sdk::Message> conversation);
 
     // Why the first message was lost. Given once: the person is to be told.
     std::optional<base::Error> TakeFailure();
@@ -34,7 +37,8 @@ public:
 private:
     void flushAssistantLocked();
     base::Result<> ensureChatLocked();
-    void appendLocked(const store::Message& message);
+    std::int64_t appendLocked(const store::Message& message);
+    std::int64_t appendSummaryLocked(std::vector<sdk::Message> conversation);
 
     store::Store& store;
     const std::string chatID;
@@ -44,7 +48,7 @@ private:
     std::mutex mu;
     bool recording;
     bool chatExists = false;
-    std::size_t loaded = 0;  // stored messages
+    std::int64_t lastLoaded = 0;  // the number of the last message
     std::string pendingText;
     std::string pendingThinking;
     std::vector<store::ToolCall> pendingCalls;

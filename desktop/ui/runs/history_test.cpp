@@ -49,7 +49,7 @@ TEST_F(History, StoresWholeMessagesInTheirOrder) {
     history.RecordUser("Too late");
 
     EXPECT_THAT(
-        linesOf(AgentHistory(store, "chat", "large").LoadConversation().Messages),
+        linesOf(AgentHistory(store, "chat", "large").LoadConversation(Sight::Sees).Messages),
         ElementsAre("user : Look", R"(assistant : I will. read{"z":1,"a":2} bash{})", "tool read: text",
                     "tool bash: output", "user task_notification: A task is done.", "assistant : Cut o"));
     EXPECT_EQ(std::ranges::count_if(Stored(), IsUserTurn), 1);
@@ -67,16 +67,52 @@ TEST_F(History, TellsWhyANewChatCouldNotBeMade) {
     EXPECT_THAT(history.TakeFailure().value().Text(), HasSubstr("disk"));
 }
 
-TEST_F(History, ReplacesOnlyWhatItHasLoaded) {
+TEST_F(History, AfterASummaryTheModelIsGivenThatAndWhatFollows) {
     history.RecordUser("One");
-    history.Observe({.Type = event::TaskNotification, .Content = "A task is done."});
-    const auto loaded = history.LoadConversation().Messages;
-    AgentHistory(store, "chat", "large").RecordUser("From another window");
-    EXPECT_EQ(test::Failure(history.ReplaceMessages(loaded)), "the chat has changed in the meantime");
+    history.Observe({.Type = event::MessageDelta, .Content = "Two"});
+    history.Observe({.Type = event::Compacted, .Messages = {{"user", "In short"}, {"user", "Kept"}}});
+    history.RecordUser("Three");
+    EXPECT_THAT(linesOf(history.LoadConversation(Sight::Sees).Messages),
+                ElementsAre("user : In short", "user : Kept", "user : Three"));
+    EXPECT_THAT(
+        Stored(),
+        ElementsAre(Field(&store::Message::Content, "One"), Field(&store::Message::Content, "Two"),
+                    Field(&store::Message::Role, SummaryRole), Field(&store::Message::Content, "Three")));
 
-    EXPECT_EQ(test::Failure(history.ReplaceMessages(history.LoadConversation().Messages)), "");
-    EXPECT_EQ(std::ranges::count_if(Stored(), IsUserTurn), 2);
-    EXPECT_EQ(store.Chat("chat")->Title, "One");
+    AgentHistory(store, "chat", "large").RecordUser("From another window");
+    EXPECT_EQ(test::Failure(history.RecordSummary({{"user", "Short"}})),
+              "the chat has changed in the meantime");
+    history.LoadConversation(Sight::Sees);
+    EXPECT_EQ(test::Failure(history.RecordSummary({{"user", "Short"}})), "");
+    EXPECT_THAT(linesOf(history.LoadConversation(Sight::Sees).Messages), ElementsAre("user : Short"));
+}
+
+TEST_F(History, KnowsACallInWhoseMidstTheProgramEnded) {
+    auto first = test::Call("bash"), second = test::Call("read");
+    first.ID = "1";
+    second.ID = "2";
+    history.Observe({.Type = event::ToolCallDetected, .ToolCalls = {first, second}});
+    history.Observe({.Type = event::ToolStarted});
+    history.Observe({.Type = event::ToolFinished, .ToolCallID = "2", .Content = "text"});
+    history.RecordUser("Again");
+    const auto loaded = history.LoadConversation(Sight::Sees).Messages;
+    EXPECT_THAT(linesOf(loaded),
+                ElementsAre("assistant :  bash{} read{}", "tool read: text",
+                            StartsWith("tool bash: Error: nobody knows how this ended"), "user : Again"));
+    EXPECT_EQ(loaded.at(2).ToolCallID, "1");
+}
+
+TEST_F(History, KeepsPicturesForModelsThatSee) {
+    const std::string picture = "\x89PNG\r\n\x1a\n...";
+    history.RecordUser("What is this?", {{picture}, {"no picture"}});
+    for (int summaries = 0; summaries < 2; summaries++) {
+        auto seen = history.LoadConversation(Sight::Sees).Messages;
+        EXPECT_THAT(seen.back().Images, ElementsAre(sdk::ImageData{picture}));
+        EXPECT_EQ(history.LoadConversation(Sight::Blind).Messages.back().Content,
+                  "What is this?\n\n[A picture was here, which this model cannot see.]");
+        history.Observe({.Type = event::Compacted, .Messages = seen});
+        EXPECT_LT(Stored().back().Content.size(), 200u);
+    }
 }
 
 store::Message calling(std::string content, std::string tool, std::string arguments) {

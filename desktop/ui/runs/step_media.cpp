@@ -1,6 +1,9 @@
 #include "desktop/ui/runs/step_media.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
+#include <ranges>
 
 #include "base/log.h"
 #include "base/random.h"
@@ -11,8 +14,8 @@ namespace ui {
 namespace {
 
 constexpr std::string_view addressPrefix = "/api/v1/agent/media/";
-constexpr auto attachmentPrefix = "media:";
 constexpr std::size_t largestMedium = 16u << 20;
+constexpr std::size_t mostFetched = 64u << 20;  // of a conversation; requests carry far less
 constexpr std::size_t digestDigits = 32;
 constexpr std::chrono::hours graceTime{24};
 
@@ -76,9 +79,47 @@ std::vector<store::File> StepMediaFiles(const std::vector<assistant::EventMedia>
     for (const auto& medium : media) {
         if (!medium.URL.starts_with(addressPrefix)) continue;
         const auto name = medium.URL.substr(addressPrefix.size());
-        if (typeOfName(name)) attachments.push_back({.Filename = attachmentPrefix + name});
+        if (typeOfName(name)) attachments.push_back({.Filename = std::string(MediaPrefix) + name});
     }
     return attachments;
+}
+
+std::vector<store::File> KeepImages(std::vector<sdk::ImageData>& images) {
+    std::vector<store::File> attachments;
+    for (const auto& image : std::exchange(images, {}))
+        for (auto& kept : StepMediaFiles(KeepStepMedia(assistant::MediaOf({image})))) {
+            images.push_back({kept.Filename});
+            attachments.push_back(std::move(kept));
+        }
+    return attachments;
+}
+
+base::Result<std::string> KeptMedium(std::string_view attachment) {
+    const auto name = attachment.substr(std::min(attachment.size(), MediaPrefix.size()));
+    const auto* type = attachment.starts_with(MediaPrefix) ? typeOfName(name) : nullptr;
+    if (!type || type->Type.starts_with("video/")) return base::Error("no such picture");
+    return files::ReadRegular(files::Join(TRY(stepMediaDir()), name), largestMedium);
+}
+
+void FetchImages(std::vector<sdk::Message>& messages, Sight model) {
+    std::size_t fetched = 0;
+    for (auto& message : messages | std::views::reverse) {
+        std::size_t missing = 0;
+        for (const auto& [reference] : std::exchange(message.Images, {})) {
+            auto bytes = model == Sight::Sees && fetched < mostFetched ? KeptMedium(reference)
+                                                                       : base::Error("not wanted");
+            if (!bytes) {
+                missing++;
+                continue;
+            }
+            fetched += bytes->size();
+            message.Images.push_back({*std::move(bytes)});
+        }
+        if (missing == 0) continue;
+        if (!message.Content.empty()) message.Content += "\n\n";
+        message.Content += fmt::format("[{} was here, which {}.]", missing == 1 ? "A picture" : "Some pictures",
+                                       model == Sight::Blind ? "this model cannot see" : "is no longer kept");
+    }
 }
 
 base::Result<> AgentStepMedia(Call& call) {
@@ -96,12 +137,12 @@ void SweepStepMedia(store::Store& store) {
     if (!folder) return;
     const auto entries = files::List(*folder);
     if (!entries || entries->empty()) return;
-    const auto used = store.AttachmentNamesWithPrefix(attachmentPrefix);
+    const auto used = store.AttachmentNamesWithPrefix(MediaPrefix);
     if (!used) return base::log::Debug("could not list the pictures steps keep", {{"error", used.error()}});
 
     int count = 0;
     for (const auto& entry : *entries) {
-        if (!typeOfName(entry.Name) || used->contains(attachmentPrefix + entry.Name)) continue;
+        if (!typeOfName(entry.Name) || used->contains(std::string(MediaPrefix) + entry.Name)) continue;
         const auto path = files::Join(*folder, entry.Name);
         const auto info = files::Stat(path);
         if (info && base::Time::Now() - info->Modified >= graceTime && files::Remove(path)) count++;

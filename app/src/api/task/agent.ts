@@ -19,6 +19,8 @@ export type ClientMessage = Wire.AgentChatClientMsg & {
 export type ServerMessage =
   | {
       type: "ready";
+      /** The number of the person's message in the store. */
+      message?: number;
       error?: string;
       mode?: string;
       modes?: string[];
@@ -26,6 +28,7 @@ export type ServerMessage =
       workspace: string;
       diagnostics: string[];
     }
+  | { type: "stored"; message?: number; text: string }
   | { type: "servers"; servers: RunServer[] }
   | { type: "view"; paths: string[]; caption: string; workspace: string }
   | { type: "approval_request"; requestId: string; calls: ApprovalCall[] }
@@ -53,6 +56,8 @@ function narrowed(message: Wire.AgentChatServerMsg): ServerMessage | undefined {
   switch (type) {
     case "ready":
       return { ...message, type, workspace, diagnostics: message.diagnostics ?? [] };
+    case "stored":
+      return { type, message: message.message, text: message.text ?? "" };
     case "servers":
       return { type, servers: message.servers ?? [] };
     case "view":

@@ -38,7 +38,8 @@ export async function createChat(browserSession: string): Promise<string> {
   return (await request<Wire.CreateChatResponse>("/api/v1/create-chat", options)).id;
 }
 
-export const truncateChat = (id: string, userTurn: number) => post(path`/api/v1/chat/${id}/truncate`, { userTurn });
+/** Forgets that message of the person's, and all that followed it. */
+export const truncateChat = (id: string, message: number) => post(path`/api/v1/chat/${id}/truncate`, { message });
 
 export const stopRun = (chatId: string) => tell("/api/v1/agent/stop-run", { chatId });
 export const handBack = (chatId = "", message?: string) => tell("/api/v1/agent/hand-back", { chatId, message });

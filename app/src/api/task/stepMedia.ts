@@ -23,6 +23,9 @@ function named(prefix: string, text = ""): Media[] {
   return type ? [{ type, url: ROUTE + name }] : [];
 }
 
+/** How the server is told of a picture that it keeps; undefined for any other. */
+export const keptName = (url: string) => (url.startsWith(ROUTE) ? `media:${url.slice(ROUTE.length)}` : undefined);
+
 export const eventMedia = (media: AssistantEventMedia[] = []) => media.flatMap(({ url }) => named(ROUTE, url));
 
 export const storedMedia = (files: StoreFile[] = []) => files.flatMap(({ filename }) => named("media:", filename));

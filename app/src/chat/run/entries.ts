@@ -4,6 +4,7 @@ import type { Media } from "@/api/task/stepMedia";
 import { atMost, listArg, textArg } from "../wording/names";
 
 export interface Attachment {
+  /** Of one that the server keeps, its address. */
   dataURL: string;
   filename: string;
   kind: "image" | "audio";
@@ -22,7 +23,8 @@ export interface GivenAnswer {
 }
 
 export type NewEntry =
-  | { kind: "user"; text: string; images: string[]; audio: string[] }
+  /** `message` is its number in the store, once it has one. */
+  | { kind: "user"; text: string; attachments: Attachment[]; message?: number }
   | { kind: "assistant"; text: string; thinking: string; thinkingStart?: number; thinkingEnd?: number }
   | {
       kind: "tool";
@@ -64,6 +66,8 @@ export interface StepGroup {
 export type Item = Entry | StepGroup;
 
 export const TASK_REPORTED = "A background task reported back; its result was added to the conversation.";
+
+export const SUMMARISED = "Earlier messages summarised.";
 
 const LONGEST_RESULT = 20_000;
 const LONGEST_DETAIL = 120;

@@ -2,7 +2,7 @@
 import type { RunEvent } from "@/api/task/agent";
 import { eventMedia } from "@/api/task/stepMedia";
 import { knownKind } from "@/lib/paths";
-import { cutResult, isThinking, type NewEntry, stepDetail, TASK_REPORTED, type ToolEntry } from "./entries";
+import { cutResult, isThinking, type NewEntry, SUMMARISED, stepDetail, TASK_REPORTED, type ToolEntry } from "./entries";
 import { withWritten, writtenFile } from "./files";
 import { addEntry, addNotice, endThinking, offerPanel, replaceLast, type TaskState, withEntries } from "./state";
 
@@ -148,7 +148,7 @@ export function applyEvent(state: TaskState, event: RunEvent, now: number): Task
     case "compaction_started":
       return addNotice(state, "Summarising earlier messages to free up context…");
     case "compacted":
-      return addNotice(state, "Earlier messages summarised.");
+      return addNotice(state, SUMMARISED);
     case "error":
       return addEntry(endThinking(state, now), { kind: "error", text: event.error || "The run failed." });
     case "task_started":

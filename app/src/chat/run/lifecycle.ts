@@ -19,12 +19,7 @@ export function requestOf(draft: Draft): Request {
   return { kind: "compact", keepUserTurns: compact[1] ? Number(compact[1]) : undefined };
 }
 
-export const userEntry = ({ text, attachments }: Draft): NewEntry => ({
-  kind: "user",
-  text,
-  images: attachments.filter(({ kind }) => kind === "image").map(({ dataURL }) => dataURL),
-  audio: attachments.filter(({ kind }) => kind === "audio").map(({ filename }) => filename),
-});
+export const userEntry = (draft: Draft): NewEntry => ({ kind: "user", ...draft });
 
 function archivePlan(state: TaskState): TaskState {
   return addEntry({ ...state, todos: [], planTimes: new Map() }, { kind: "archived-plan", todos: state.todos });

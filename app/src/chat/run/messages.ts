@@ -1,11 +1,12 @@
 // What the messages of the agent's socket do to a task.
 import type { RunEvent, ServerMessage } from "@/api/task/agent";
 import { offeredMode } from "../composer/choices";
+import type { EntryOf } from "./entries";
 import { applyEvent, isOfMainAgent } from "./events";
 import { withShown } from "./files";
 import { failUnsent } from "./lifecycle";
 import { timed } from "./plan";
-import { addEntries, addEntry, endThinking, focusFile, type TaskState } from "./state";
+import { addEntries, addEntry, endThinking, focusFile, type TaskState, withEntries } from "./state";
 
 type Message<Type> = Extract<ServerMessage, { type: Type }>;
 
@@ -19,11 +20,20 @@ const markOutcome = (state: TaskState): TaskState => ({
   run: state.run && { ...state.run, outcomeShown: true },
 });
 
-function ready(state: TaskState, { error, mode, modes, workspace, servers, diagnostics }: Message<"ready">): TaskState {
+/** Gives the first of the person's messages that `is` it the number by which the server knows it. */
+function numbered(state: TaskState, message: number | undefined, is: (entry: EntryOf<"user">) => boolean): TaskState {
+  const index = state.entries.findIndex((entry) => entry.kind === "user" && entry.message === undefined && is(entry));
+  const entry = state.entries[index];
+  if (!message || entry?.kind !== "user") return state;
+  return withEntries(state, state.entries.with(index, { ...entry, message }));
+}
+
+function ready(state: TaskState, message: Message<"ready">): TaskState {
+  const { error, mode, modes, workspace, servers, diagnostics } = message;
   // A run that could not start has stored nothing: resuming it would go on without the message.
   if (error) return markOutcome(failUnsent(state, error));
   const next = {
-    ...state,
+    ...numbered(state, message.message, ({ id }) => id === state.run?.sent?.entryId),
     mode: mode || offeredMode(state.mode, modes),
     modes: modes ?? state.modes,
     folder: state.folder || workspace,
@@ -57,6 +67,8 @@ export function applyMessage(state: TaskState, message: ServerMessage, now: numb
   switch (message.type) {
     case "ready":
       return ready(state, message);
+    case "stored":
+      return numbered(state, message.message, ({ text }) => text === message.text);
     case "servers":
       return { ...state, servers: message.servers };
     case "view":

@@ -1,10 +1,10 @@
 import { describe, expect, test } from "vitest";
 import type { RunEvent, ServerMessage, Todo } from "@/api/task/agent";
 import type { StoreMessage } from "@/api/wire";
-import { beginRun, endRun, requestOf } from "./lifecycle";
+import { beginRun, endRun, requestOf, userEntry } from "./lifecycle";
 import { applyMessage } from "./messages";
-import { newTaskState, type TaskState } from "./state";
-import { followDecision, loadChat, reloadChat, storedTurn, storedWords } from "./stored";
+import { addEntry, newTaskState, type TaskState } from "./state";
+import { followDecision, loadChat, reloadChat } from "./stored";
 
 const idle = newTaskState({ folder: "/books", mode: "default" });
 const draft = { text: "Hello", attachments: [] };
@@ -178,23 +178,29 @@ describe("a stored chat", () => {
     });
   });
 
-  test.each([
-    ["as stored", "a go b go", 1, "a go b go", 1],
-    ["the later of two alike", "a go b go", 3, "a go b go", 3],
-    ["after an answer to a step", "a no b", 2, "a b", 1],
-    ["kept by a compaction", "a go b go", 3, "summary go", 1],
-    ["summarised", "a go b go", 1, "summary go", undefined],
-  ])("finds the turn of a message: %s", (_, shown, index, stored, turn) => {
-    const turns = (texts: string) => texts.split(" ").map((text) => message("user", text));
-    const { entries } = loadChat(idle, { messages: turns(shown), plan: [] }, 0);
-    const report = message("user", "go", { tool_name: "task_notification" });
-    const text = shown.split(" ")[index] ?? "";
-    expect(storedTurn([report, ...turns(stored)], text, entries.slice(index + 1))).toBe(turn);
+  test("keeps its pictures, and each message the number by which the server knows it", () => {
+    const picture = `media:${"a".repeat(32)}.png`;
+    const stored = message("user", "(1 attachment)", { id: 7, attachments: [{ filename: picture, data: "" }] });
+    expect(loadChat(idle, { messages: [stored], plan: [] }, 0).entries).toMatchObject([
+      { text: "", message: 7, attachments: [{ kind: "image", dataURL: `/api/v1/agent/media/${"a".repeat(32)}.png` }] },
+    ]);
+    const said = told(
+      addEntry(told(running, { type: "ready", message: 8, workspace: "/", diagnostics: [] }), userEntry(draft)),
+      { type: "stored", message: 9, text: draft.text },
+    );
+    expect(said.entries).toMatchObject([{ message: 8 }, { message: 9 }]);
   });
 
-  test("a turn of attachments alone is known by their number", () => {
-    const sent = { kind: "user", text: " ", images: ["data:,"], audio: ["a.mp3"] } as const;
-    expect(storedWords({ ...sent, id: 1, images: [...sent.images], audio: [...sent.audio] })).toBe("(2 attachments)");
+  test("results find their steps by id, in whatever order they came", () => {
+    const stored = [
+      message("assistant", "", { tool_calls: ["1", "2"].map((id) => ({ ...call("read", "{}"), id })) }),
+      message("tool", "second", { tool_call_id: "2" }),
+      message("tool", "first", { tool_call_id: "1" }),
+    ];
+    expect(loadChat(idle, { messages: stored, plan: [] }, 0).entries).toMatchObject([
+      { result: "first" },
+      { result: "second" },
+    ]);
   });
 
   test("keeps the ids of its leading entries when it is read again", () => {

@@ -5,7 +5,7 @@ import { storedMedia } from "@/api/task/stepMedia";
 import type { TaskUsage } from "@/api/task/usage";
 import type { StoreMessage as Message } from "@/api/wire";
 import { listArg, textArg } from "../wording/names";
-import { cutResult, type Entry, type EntryOf, type NewEntry, stepDetail, TASK_REPORTED } from "./entries";
+import { type Attachment, cutResult, type NewEntry, SUMMARISED, stepDetail, TASK_REPORTED } from "./entries";
 import { allFiles, mergedFiles, NO_FILES, type TaskFiles, withShown, withWritten, writtenFile } from "./files";
 import { requeued } from "./plan";
 import { addEntries, addNotice, type ContextUsage, type TaskState, waitsForPerson, withEntries } from "./state";
@@ -40,29 +40,23 @@ function statusOf({ content, tool_result }: Message): string {
 
 const isTurn = ({ role, tool_name }: Message) => role === "user" && tool_name !== "task_notification";
 
-/** What the server has stored of the person's message: its pictures are not. */
-export function storedWords({ text, images, audio }: EntryOf<"user">): string {
-  const attached = images.length + audio.length;
-  if (text.trim() || attached === 0) return text;
-  return attached === 1 ? "(1 attachment)" : `(${attached} attachments)`;
-}
+/** Words that stand for attachments alone, where there were none. */
+const ATTACHED = /^\(\d+ attachments?\)$/;
 
-/**
- * The number by which the server knows a message of the person's; none when it doesn't hold it. Counting those of
- * the transcript won't do: a compaction takes stored ones away, and what answered a step was never stored as one.
- */
-export function storedTurn(messages: Message[], text: string, later: Entry[]): number | undefined {
-  const same = (other: string) => other.trim() === text.trim();
-  const turns = messages.filter(isTurn).flatMap(({ content }, turn) => (same(content) ? turn : []));
-  const repeats = later.filter((entry) => entry.kind === "user" && same(storedWords(entry)));
-  return turns.at(-1 - repeats.length);
+function turnOf({ id, content, attachments }: Message): NewEntry {
+  const kept = storedMedia(attachments).map(({ type, url }): Attachment => {
+    return { dataURL: url, filename: type, kind: type.startsWith("audio/") ? "audio" : "image" };
+  });
+  const text = kept.length > 0 && ATTACHED.test(content) ? "" : content;
+  return { kind: "user", text, attachments: kept, message: id };
 }
 
 function callsOf(message: Message): NewStep[] {
   return (message.tool_calls ?? []).map((call) => {
     const value = parsed(call.function.arguments);
     const args = value && typeof value === "object" && !Array.isArray(value) ? (value as Args) : undefined;
-    return { kind: "tool", tool: call.function.name, status: "unfinished", args, detail: stepDetail(args) };
+    const { id: callId, function: called } = call;
+    return { kind: "tool", callId, tool: called.name, status: "unfinished", args, detail: stepDetail(args) };
   });
 }
 
@@ -74,10 +68,12 @@ function storedEntries(messages: Message[], now: number): NewEntry[] {
     if (role === "user" && !isTurn(message)) {
       entries.push({ kind: "notice", text: TASK_REPORTED });
     } else if (role === "user" && text) {
-      entries.push({ kind: "user", text, images: [], audio: [] });
+      entries.push(turnOf(message));
     } else if (role === "plan") {
       const todos = todosOf(parsed(text));
       if (todos.length > 0) entries.push({ kind: "archived-plan", todos });
+    } else if (role === "summary") {
+      entries.push({ kind: "notice", text: SUMMARISED });
     } else if (role === "assistant") {
       // The words came before the steps that they announce, and were first seen so.
       if (text || thinking) entries.push({ kind: "assistant", text, thinking, thinkingStart: now, thinkingEnd: now });
@@ -85,7 +81,10 @@ function storedEntries(messages: Message[], now: number): NewEntry[] {
       entries.push(...unanswered);
     } else if (role === "tool") {
       const outcome = { status: statusOf(message), result: cutResult(text), media: storedMedia(message.attachments) };
-      const call = unanswered.shift();
+      // Chats of earlier versions have no ids: there the order tells.
+      const { tool_call_id: callId } = message;
+      const index = callId ? unanswered.findIndex((step) => step.callId === callId) : 0;
+      const call = index < 0 ? undefined : unanswered.splice(index, 1)[0];
       if (call) Object.assign(call, outcome);
       else entries.push({ kind: "tool", tool, detail: "", ...outcome });
     }

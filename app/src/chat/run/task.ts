@@ -3,12 +3,13 @@
 import { refresh } from "@/api/cache";
 import { type AgentSocket, type Answer, type ClientMessage, type Decision, openAgentSocket } from "@/api/task/agent";
 import { createChat, readChat, truncateChat } from "@/api/task/runs";
+import { keptName } from "@/api/task/stepMedia";
 import { createStore, type Readable } from "@/lib/store";
-import type { Draft, Entry } from "./entries";
+import type { Draft } from "./entries";
 import { beginRun, type Ending, endRun, type Request, requestOf } from "./lifecycle";
 import { applyMessage } from "./messages";
 import { addEntry, newTaskState, type TaskState, withEntries } from "./state";
-import { isBusy, loadChat, reloadChat, storedTurn, storedWords } from "./stored";
+import { isBusy, loadChat, reloadChat } from "./stored";
 
 export interface RunModel {
   name: string;
@@ -111,13 +112,13 @@ export class Task {
     if (isBusy(this.current) || !this.model || entry?.kind !== "user" || !text.trim()) return;
     this.set({ rewinding: true });
     try {
-      if (chatId) await forgetFrom(chatId, storedWords(entry), entries.slice(index + 1));
+      if (chatId) await truncateChat(chatId, entry.message ?? 0);
     } catch {
       this.update((state) => addEntry({ ...state, rewinding: false }, { kind: "error", text: NO_REWIND }));
       return;
     }
     this.update((state) => withEntries({ ...state, rewinding: false, todos: [] }, entries.slice(0, index)));
-    await this.start({ text, attachments: [] });
+    await this.start({ text, attachments: entry.attachments });
   }
 
   stop() {
@@ -237,18 +238,14 @@ export class Task {
   }
 }
 
-async function forgetFrom(chatId: string, text: string, later: Entry[]) {
-  const turn = storedTurn((await readChat(chatId)).messages, text, later);
-  if (turn === undefined) throw new Error("The message is not stored.");
-  await truncateChat(chatId, turn);
-}
-
 function startMessage(request: Request, { chatId, folder, mode }: TaskState, model: RunModel): ClientMessage {
   const start = { type: "start", model: model.name, workspace: folder.trim() || undefined, mode, chatId } as const;
   if (request.kind === "compact") return { ...start, compact: true, keepUserTurns: request.keepUserTurns };
   const run = { ...start, think: model.think, vision: model.vision };
   if (request.kind === "resume") return { ...run, prompt: "", resume: true };
-  const images = request.draft.attachments.map(({ dataURL }) => dataURL.slice(dataURL.indexOf(",") + 1));
+  const images = request.draft.attachments.map(
+    ({ dataURL }) => keptName(dataURL) ?? dataURL.slice(dataURL.indexOf(",") + 1),
+  );
   return { ...run, prompt: request.draft.text, images: images.length > 0 ? images : undefined };
 }
 

@@ -44,23 +44,24 @@ export function UserMessage({ entry }: { entry: EntryOf<"user"> }) {
   );
 }
 
-function Attached({ entry: { images, audio } }: { entry: EntryOf<"user"> }) {
-  if (images.length + audio.length === 0) return null;
+function Attached({ entry: { attachments } }: { entry: EntryOf<"user"> }) {
+  if (attachments.length === 0) return null;
   return (
     <div className="flex flex-wrap items-end justify-end gap-1.5">
-      {images.map((image, index) => (
-        <img
-          key={index}
-          src={image}
-          alt={`Attachment ${index + 1}`}
-          className="size-20 rounded-md border object-cover"
-        />
-      ))}
-      {audio.map((name, index) => (
-        <Badge key={index} icon={AudioLines}>
-          {name}
-        </Badge>
-      ))}
+      {attachments.map(({ kind, dataURL, filename }, index) =>
+        kind === "image" ? (
+          <img
+            key={index}
+            src={dataURL}
+            alt={`Attachment ${index + 1}`}
+            className="size-20 rounded-md border object-cover"
+          />
+        ) : (
+          <Badge key={index} icon={AudioLines}>
+            {filename}
+          </Badge>
+        ),
+      )}
     </div>
   );
 }

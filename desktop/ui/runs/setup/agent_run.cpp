@@ -102,6 +102,10 @@ void AgentRun::Agree(const std::vector<assistant::FolderEntry>& entries) {
     loadHooks();
 }
 
+Conversation AgentRun::LoadConversation() {
+    return History().LoadConversation(SightOf(ctx, services, setup.Model, setup.Vision));
+}
+
 void AgentRun::Open(RunParts parts) {
     if (Skills) skills = std::make_shared<assistant::SkillCatalog>(*Skills);
     const auto folder = WorkingFolder(services.Store, setup.ChatID, setup.Workspace);
@@ -231,6 +235,12 @@ mcp::Config AgentRun::loadServers(base::Context& ctx) const {
 void AgentRun::note(const std::vector<base::Error>& errors) {
     for (const auto& error : errors)  // a broken settings file fails for the rules and again for the hooks
         if (std::ranges::count(Diagnostics, error.Text()) == 0) Diagnostics.push_back(error.Text());
+}
+
+Sight SightOf(base::Context& ctx, const RunServices& services, const std::string& model,
+              std::optional<bool> told) {
+    const bool sees = services.AcceptsImages ? services.AcceptsImages(ctx, model, told) : told.value_or(true);
+    return sees ? Sight::Sees : Sight::Blind;
 }
 
 std::shared_ptr<assistant::Compactor> NewCompactor(base::Context& ctx, const RunServices& services,

@@ -2,7 +2,7 @@
 //
 //   AgentRun run(services, ctx, {.ChatID = id, .Model = model, .Workspace = folder, .Request = prompt});
 //   run.Load();
-//   auto before = run.History().LoadConversation();
+//   auto before = run.LoadConversation();
 //   run.History().RecordUser(prompt);
 //   run.Open({.Session = {.ApprovalPrompter = nobody, .Unattended = true}});
 //   auto outcome = run.Run({.Messages = before.Messages, .NewMessages = {{"user", prompt}}},
@@ -35,10 +35,11 @@ namespace ui {
 struct RunSetup {
     std::string ChatID;  // blank: nothing is stored
     std::string Model;
-    std::string Workspace;  // a folder that exists
-    std::string Mode;       // empty: as the settings say
-    std::string SessionID;  // for the hooks
-    std::string Request;    // the person's words, as typed
+    std::string Workspace;         // a folder that exists
+    std::string Mode;              // empty: as the settings say
+    std::string SessionID;         // for the hooks
+    std::string Request;           // the person's words, as typed
+    std::optional<bool> Vision{};  // whether the model takes pictures; none: find out
     // The names of the only tool servers to connect; none: all.
     std::optional<std::vector<std::string>> Connectors;
     std::shared_ptr<tools::Asker> Asker;   // for those servers' questions; may be null
@@ -67,6 +68,8 @@ public:
     const std::vector<assistant::FolderEntry>& Waiting() const { return waiting; }
     // For this run, before Open: Policy() is a new one, and servers and hooks are loaded again.
     void Agree(const std::vector<assistant::FolderEntry>& entries);
+
+    Conversation LoadConversation();  // with the pictures that the model can see
 
     void Open(RunParts parts);  // makes the session and its tools
     // From now on, connects anew at each signal, and calls `changed` when the servers or their tools have
@@ -121,6 +124,8 @@ private:
     std::jthread follower;  // last: it uses the rest
 };
 
+Sight SightOf(base::Context& ctx, const RunServices& services, const std::string& model,
+              std::optional<bool> told);
 // With the context window of the model.
 std::shared_ptr<assistant::Compactor> NewCompactor(base::Context& ctx, const RunServices& services,
                                                    const std::string& model);

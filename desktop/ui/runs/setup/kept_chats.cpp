@@ -58,6 +58,15 @@ void KeptChats::release(chat& kept, std::list<std::shared_ptr<assistant::EventSi
     takeOldestLocked(old);
 }
 
+void KeptChats::End(const std::string& chatID) {
+    std::unique_lock lock(mutex);
+    const auto ended = chats.extract(chatID);
+    lock.unlock();
+    if (!ended) return;
+    ended.mapped()->Tasks->Close();
+    ended.mapped()->Shells->Close();
+}
+
 void KeptChats::takeOldestLocked(leftovers& old) {
     std::vector<std::pair<clock::time_point, std::string>> over;
     std::vector<std::pair<clock::time_point, chat*>> idle;

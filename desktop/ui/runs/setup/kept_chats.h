@@ -45,6 +45,8 @@ public:
     Taken Take(const std::string& chatID, const std::string& folder,
                std::shared_ptr<assistant::EventSink> events);
 
+    void End(const std::string& chatID);  // with all that it has left running
+
     // Null for a chat that has no run and has never had a shell or a task.
     std::shared_ptr<tools::BackgroundShells> PeekAgentShells(std::string_view chatID) const;
     std::shared_ptr<assistant::TaskManager> PeekAgentTasks(std::string_view chatID) const;

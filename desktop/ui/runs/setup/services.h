@@ -2,6 +2,7 @@
 #pragma once
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -30,9 +31,11 @@ struct RunServices {
         [](base::Context&, const std::string& folder) { return assistant::LoadDefaultSkills(folder); };
     std::function<base::Result<assistant::SkillCatalog>(const std::string& folder)> CachedSkills =
         assistant::LoadDefaultSkills;  // the same without the network
-    // These two may be missing.
+    // These three may be missing.
     std::function<std::vector<mcp::ServerConfig>(base::Context&)> AccountServers{};
     std::function<std::int64_t(base::Context&, const std::string& model)> ContextLength{};  // 0: not known
+    // `told`: what the window says of it, which holds.
+    std::function<bool(base::Context&, const std::string& model, std::optional<bool> told)> AcceptsImages{};
 
     std::shared_ptr<assistant::ObservedWindows> Observed = std::make_shared<assistant::ObservedWindows>();
 };

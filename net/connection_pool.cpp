@@ -28,7 +28,10 @@ connectionPool::connectionPool(TransportOptions options) : Options(std::move(opt
 }
 
 std::unique_ptr<line> connectionPool::Take(const std::string& origin) {
+    std::deque<kept> expired;  // closed when the lock is gone
     std::unique_lock lock(mutex);
+    const auto oldest = WallClock::now() - Options.IdleTimeout;
+    if (Options.IdleTimeout.count() && !idle.empty() && idle.back().WallSince < oldest) expired.swap(idle);
     // The latest first: it has the best chance to be alive.
     const auto found =
         std::find_if(idle.rbegin(), idle.rend(), [&](const kept& kept) { return kept.Line->Origin == origin; });
@@ -44,7 +47,7 @@ std::unique_ptr<line> connectionPool::Take(const std::string& origin) {
 void connectionPool::Give(std::unique_ptr<line> line) {
     std::unique_ptr<struct line> oldest;  // closed when the lock is gone
     std::lock_guard lock(mutex);
-    idle.push_back({std::move(line), Clock::now()});
+    idle.push_back({std::move(line), Clock::now(), WallClock::now()});
     if (idle.size() > maxIdle) {
         oldest = std::move(idle.front().Line);
         idle.pop_front();

@@ -42,9 +42,11 @@ public:
 
 private:
     using Clock = base::Context::Clock;
+    using WallClock = std::chrono::system_clock;
     struct kept {
         std::unique_ptr<line> Line;
         Clock::time_point Since;
+        WallClock::time_point WallSince;  // Clock stands still while the computer sleeps
     };
 
     void closeExpired(std::stop_token stop);

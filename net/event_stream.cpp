@@ -20,7 +20,10 @@ bool cutPrefix(std::string_view& line, std::string_view prefix) {
 bool EventStream::takeLine(std::string_view line, Event& event) {
     if (ends == Ends::WithEachLine) {
         line = text::TrimAny(line, blanks);
-        if (!cutPrefix(line, "data:")) return false;
+        if (cutPrefix(line, "error:"))
+            event.Name = "error";
+        else if (!cutPrefix(line, "data:"))
+            return false;
         event.Data = text::TrimAny(line, blanks);
         return true;
     }

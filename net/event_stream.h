@@ -19,7 +19,8 @@ public:
     enum class Ends {
         AtBlankLine,  // as the standard has it
         // Each "data:" line is an event, without a name and without the blanks around it. For model providers:
-        // none of them splits an event, and some leave the blank line out.
+        // none of them splits an event, and some leave the blank line out. Some break off with a line "error:",
+        // which becomes an event of that name.
         WithEachLine,
     };
 

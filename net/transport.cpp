@@ -11,6 +11,7 @@
 #include "net/connection_pool.h"
 #include "net/proxy.h"
 #include "net/socket.h"
+#include "net/stale.h"
 #include "net/url.h"
 
 namespace net {
@@ -71,7 +72,8 @@ public:
             TRY(dialDirectly(ctx));
         if (headersDone) return {};
         TRY(ctx.Check());  // it may have ended while others were asked for the address
-        return failure();
+        const bool kept = get<long>(CURLINFO_NUM_CONNECTS) == 0 && at != phase::Connecting;
+        return kept ? failure().WithKind(ErrStale) : failure();
     }
 
     base::Result<std::string_view> Read(base::Context& ctx) override {

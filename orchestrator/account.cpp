@@ -18,7 +18,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto disconnectLimit = 10s;
+constexpr auto disconnectLimit = 10s, whoamiLimit = 5s;
 
 std::string accountDisplayName(const sdk::UserResponse& user) {
     auto name = text::Trim(user.Name);
@@ -74,7 +74,8 @@ void Server::WhoamiEndpoint(net::Request& request, net::ResponseWriter& writer) 
         base::log::Error("the account service's address is no address", {{"error", account.error()}});
         return answerError(writer, 500, "URL parse error");
     }
-    auto user = sdk::Client{.Base = *account}.Whoami(request.Ctx);
+    base::Context ctx(request.Ctx, whoamiLimit);
+    auto user = sdk::Client{.Base = *account}.Whoami(ctx);
     if (!user && user.error().As<sdk::AuthorizationError>()) return answerSignIn(writer);
     if (!user) {
         base::log::Error("account unavailable", {{"error", user.error()}});

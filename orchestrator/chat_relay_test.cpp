@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <gmock/gmock.h>
+
 #include "orchestrator/test_engine.h"
 #include "sdk/chat_failure.h"
 #include "sdk/client.h"
@@ -111,7 +113,7 @@ TEST(ChatRelay, ReadsTheSingleAnswerAsFarAsItIsKnown) {
         EXPECT_EQ(stopped.Status, status);
         EXPECT_EQ(stopped.Error(), "the provider stopped the answer: " + std::string(reason));
     }
-    engine.Cloud.RefuseWith(200, "<html>");
+    engine.Cloud.RefuseWith(200, "{\"choices\":[");
     auto answer = engine.Chat(R"(,"stream":false)");
     EXPECT_EQ(answer.Status, 502);
     EXPECT_TRUE(answer.Error().starts_with("invalid cloud response: ")) << answer.Error();
@@ -220,8 +222,9 @@ TEST(ChatRelay, TellsWhatHappenedOnTheWay) {
         EXPECT_EQ(answer.Status, 403);
         EXPECT_EQ(answer.Error(), "Kovo Wenlo cloud is disabled: remote model is unavailable");
     }
+    orchestrator::engine makers({.Makers = true});
     test::Variable noKey("KOVOWENLO_API_KEY", std::nullopt);
-    auto answer = engine.Chat();
+    auto answer = makers.Chat();
     EXPECT_EQ(answer.Status, 401);
     EXPECT_EQ(answer.Error(), "unauthorized");
 }
@@ -285,9 +288,9 @@ TEST(GenerateRelay, AnswersAPromptAsAChatWould) {
     auto answer = ask(R"("system":"Be brief","prompt":"hi")");
     EXPECT_EQ(told(answer), "Hello from the cloud | stop");
     EXPECT_EQ(answer.Body.find("\"message\""), std::string::npos);
-    EXPECT_TRUE(answer.Body.ends_with(R"("done_reason":"stop","prompt_eval_count":7,"eval_count":4})"
-                                      "\n"))
-        << answer.Body;
+    EXPECT_THAT(answer.Body, testing::ContainsRegex(R"("done_reason":"stop","total_duration":[0-9]+,)"
+                                                    R"("prompt_eval_count":7,"prompt_eval_duration":[0-9]+,)"
+                                                    R"("eval_count":4,"eval_duration":[0-9]+})"));
     EXPECT_NE(engine.Cloud.WaitForChat().Body.find(
                   R"("messages":[{"role":"system","content":"Be brief"},{"role":"user","content":"hi"}])"),
               std::string::npos);

@@ -46,7 +46,7 @@ TEST(Cloud, MayBeReplacedByASafeAddressOnly) {
 TEST(Cloud, IsShownWhoAsks) {
     test::TemporaryHome home;
     test::Cloud cloud;
-    const auto access = chooseCloud();
+    auto access = chooseCloud();
     base::Context ctx;
     auto signedRequest = [&](std::string url) {
         net::ClientRequest request{.Method = "POST", .Url = std::move(url)};
@@ -59,6 +59,12 @@ TEST(Cloud, IsShownWhoAsks) {
     EXPECT_EQ(withKey.Url, cloud.Server.Url() + "/x?b=2&a=1");
 
     test::Variable noKey("KOVOWENLO_API_KEY", std::nullopt);
+    {
+        const test::Variable noAccount("KOVOWENLO_ACCOUNT_HOST", std::nullopt);
+        access = chooseCloud();
+        EXPECT_FALSE(signedRequest(cloud.Server.Url()).Headers.Has("Authorization")) << "a cloud of one's own";
+    }
+    access = chooseCloud();
     test::Variable workspace("KOVOWENLO_WORKSPACE_ID", "w1");
     net::ClientRequest unsignable{.Url = cloud.Server.Url()};
     EXPECT_FALSE(signCloudProxyRequest(ctx, access, unsignable));

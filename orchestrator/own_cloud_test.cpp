@@ -93,6 +93,7 @@ std::string secondRound(engine& engine, bool stream, std::string_view message, c
 }
 
 TEST(OwnCloud, GetsBackWhatTheSameModelSaidAndNothingElse) {
+    constexpr auto silent = R"({"tool_calls":[{"id":"1","function":{"name":"now"}}]})";
     constexpr auto plain = R"({"reasoning":"hm","tool_calls":[{"id":"1","function":{"name":"now"}}]})";
     constexpr auto particular =
         R"({"reasoning_content":"hm","tool_calls":[{"function":{"name":"now"},"extra_content":{"sign":"x"}}],)"
@@ -102,7 +103,8 @@ TEST(OwnCloud, GetsBackWhatTheSameModelSaidAndNothingElse) {
                                      Not(HasSubstr("extra")), Not(HasSubstr("index")));
     for (const bool stream : {true, false}) {
         engine engine;
-        EXPECT_THAT(secondRound(engine, stream, plain, "m"), bare);
+        EXPECT_THAT(secondRound(engine, stream, silent, "m"), bare);
+        EXPECT_THAT(secondRound(engine, stream, plain, "m"), HasSubstr(R"("reasoning":"hm","tool_calls")"));
         EXPECT_THAT(secondRound(engine, stream, particular, "other"), bare);
         const auto sent = secondRound(engine, stream, particular, "m");
         EXPECT_THAT(sent,
@@ -139,6 +141,107 @@ void refuse(engine& engine, std::vector<std::pair<std::string, std::string>> ref
             }
             writer.Write(test::DoneEvent);
         });
+}
+
+// What strict providers refuse, in their words, and what they take instead.
+TEST(OwnCloud, GetsEachRequestInTheFormThatItTakes) {
+    constexpr auto afterCall =
+        R"({"model":"m","messages":[{"role":"user","content":"hi"},)"
+        R"({"role":"assistant","tool_calls":[{"id":"1","function":{"name":"now"}}]},)"
+        R"({"role":"tool","content":"12:00","tool_call_id":"1"},{"role":"user","content":"and now?"}]})";
+    const struct {
+        const char* name;
+        int status;
+        std::string_view refused;  // a body that holds it; with '!' one that doesn't
+        std::string words;
+        const char* taken;
+    } cases[] = {
+        {"extra keys", 422, R"("stream_options")",
+         R"({"detail":[{"type":"extra_forbidden","loc":["body","stream_options"],)"
+         R"("msg":"Extra inputs are not permitted"}]})",
+         R"("stream":true})"},
+        {"thinking due", 400, R"(!"reasoning_content":"")",
+         R"({"error":{"message":"The `reasoning_content` in the thinking mode must be passed back to the API."}})",
+         R"("content":null,"reasoning_content":"","tool_calls")"},
+        {"strict turns", 500, R"("tool_call_id":"1"},{"role":"user")",
+         R"({"error":{"code":500,"message":"After the optional system message, conversation roles must alternate )"
+         R"(user/assistant/user/assistant/..."}})",
+         R"("tool_call_id":"1"},{"role":"assistant","content":"Noted."},{"role":"user")"},
+        {"text wanted", 400, R"("content":null)",
+         R"({"error":{"message":"messages.1.content: expected a string, got null"}})",
+         R"({"role":"assistant","content":"","tool_calls")"},
+    };
+    for (const auto& c : cases) {
+        engine engine;
+        engine.Cloud.Server.On("POST", "/v1/chat/completions",
+                               [&c](net::Request& request, net::ResponseWriter& writer) {
+                                   const bool inverted = c.refused.starts_with('!');
+                                   const auto part = c.refused.substr(inverted ? 1 : 0);
+                                   if (request.Body.contains(part) == inverted) {
+                                       writer.Write(test::DoneEvent);
+                                   } else {
+                                       writer.Status(c.status);
+                                       writer.Write(c.words);
+                                   }
+                               });
+        for (const std::size_t requests : {2, 3}) {  // the second time it is known
+            EXPECT_EQ(engine.Ask("POST", "/api/chat", afterCall).Status, 200) << c.name;
+            EXPECT_EQ(engine.Cloud.Server.Requests("/v1/chat/completions").size(), requests) << c.name;
+            EXPECT_THAT(lastChat(engine), HasSubstr(c.taken)) << c.name;
+        }
+    }
+}
+
+TEST(OwnCloud, LeavesOutThinkingThatTheModelSendsAndRefuses) {
+    engine engine;
+    constexpr auto thought = R"({"reasoning":"hm","tool_calls":[{"id":"1","function":{"name":"now"}}]})";
+    EXPECT_THAT(secondRound(engine, true, thought, "m"), HasSubstr(R"("reasoning":"hm")"));
+    refuse(engine, {{R"("reasoning":)", "'messages.1': property 'reasoning' is unsupported"}});
+    const auto again = R"({"model":"m","messages":[{"role":"assistant","thinking":"hm","tool_calls":)"
+                       R"([{"id":"1","function":{"name":"now"}}]},{"role":"tool","tool_call_id":"1"}]})";
+    EXPECT_EQ(engine.Ask("POST", "/api/chat", again).Status, 200);
+    EXPECT_THAT(lastChat(engine), Not(HasSubstr("reasoning")));
+}
+
+TEST(OwnCloud, HearsThePersonsNeighbouringMessagesAsOne) {
+    engine engine;
+    engine.Ask("POST", "/api/chat",
+               R"({"model":"m","messages":[{"role":"user","content":"a"},{"role":"user","content":"b"},)"
+               R"({"role":"user","content":"c","images":["R0lGODlh"]},{"role":"assistant","content":"d"},)"
+               R"({"role":"user","content":"e"}]})");
+    EXPECT_THAT(
+        lastChat(engine),
+        HasSubstr(R"({"role":"user","content":[{"type":"text","text":"a\n\nb"},{"type":"text","text":"c"},)"
+                  R"({"type":"image_url","image_url":{"url":"data:image/gif;base64,R0lGODlh"}}]},)"
+                  R"({"role":"assistant","content":"d"},{"role":"user","content":"e"}])"));
+}
+
+TEST(OwnCloud, EndsTheTurnWithTheWordsThatCameInPlaceOfAnAnswer) {
+    engine engine;
+    const struct {
+        const char *body, *words;
+    } cases[] = {
+        {R"({"code":1113,"msg":"insufficient balance"})", "insufficient balance"},
+        {"<html><title>Blocked by your network</title></html>", "Blocked by your network"},
+    };
+    for (const auto& c : cases) {
+        engine.Cloud.RefuseWith(200, c.body);
+        for (const std::string_view stream : {"true", "false"}) {
+            const auto answer = ask(engine, "/api/chat", "m", fmt::format(R"(,"stream":{})", stream));
+            EXPECT_THAT(answer.Body, HasSubstr(c.words));
+            EXPECT_THAT(answer.Body, Not(HasSubstr("kinds"))) << "it would be asked again";
+            EXPECT_EQ(answer.Status, stream == "true" ? 200 : 400);
+        }
+    }
+}
+
+TEST(OwnCloud, MaySendEventsWhereOnePieceWasAsked) {
+    engine engine;
+    engine.Cloud.RefuseWith(200, test::TextEvent("Hel") + test::TextEvent("lo") + test::UsageEvent(7, 2) +
+                                     std::string(test::DoneEvent));
+    const auto answer = ask(engine, "/api/chat", "m", R"(,"stream":false)");
+    EXPECT_THAT(answer.Body, HasSubstr(R"("content":"Hello")"));
+    EXPECT_THAT(answer.Body, HasSubstr(R"("eval_count":2)"));
 }
 
 TEST(OwnCloud, GetsItsLimitUnderTheKeyThatItTakes) {

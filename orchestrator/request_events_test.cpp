@@ -33,7 +33,7 @@ TEST_F(RequestEvents, TellHowEachRequestEnded) {
     EXPECT_EQ(answered.Model, "practice");
     EXPECT_EQ(answered.Endpoint, "/api/chat");
     EXPECT_EQ(answered.PromptTokens, 7);
-    EXPECT_FALSE(answered.TTFTMillis) << "nobody measured it";
+    EXPECT_TRUE(answered.TTFTMillis);
 
     engine.Cloud.RefuseWith(500, "no");
     engine.Chat(R"(,"stream":false)");

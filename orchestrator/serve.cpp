@@ -8,7 +8,9 @@
 #include "base/heap.h"
 #include "base/log.h"
 #include "base/process/signals.h"
+#include "config/engine_address.h"
 #include "config/environment.h"
+#include "config/gateway_token.h"
 #include "config/variables.h"
 #include "config/version.h"
 #include "internal/cloudgate/cloudgate.h"
@@ -53,6 +55,13 @@ base::Result<> Serve(net::Listener listener) {
     base::log::Info(token.empty()
                         ? "gateway started without KOVOWENLO_GATEWAY_TOKEN; no request secret is checked"
                         : "gateway is private: requests must carry X-Kovo-Wenlo-Token");
+    if (token.empty() && !config::IsLocalHost(net::SplitHostPort(address).value_or(net::HostPort()).Host))
+        base::log::Warn(
+            "other computers may reach this engine, and it answers all of them at your key's cost; set "
+            "KOVOWENLO_GATEWAY_TOKEN here and there",
+            {{"address", address}});
+    const auto note = config::EngineNote::Write(address);
+    if (!note) base::log::Warn("clients may not find this engine", {{"error", note.error()}});
     auto handler = server.Handler();
 
     // Outlasts `running`, so that the last report counts the requests that a stop cuts off.

@@ -6,6 +6,30 @@
 #include "base/text.h"
 
 namespace sdk {
+namespace {
+
+// The model sees its own calls again, and takes their form for the right one.
+void writeInOrder(json::Writer& out, const json::Value& value) {
+    if (const auto* list = value.if_array()) {
+        out.BeginArray();
+        for (const auto& element : *list) {
+            out.Element();
+            writeInOrder(out, element);
+        }
+        out.EndArray();
+    } else if (const auto* object = value.if_object()) {
+        out.BeginObject();
+        for (const auto& member : *object) {
+            out.Key(member.key());
+            writeInOrder(out, member.value());
+        }
+        out.EndObject();
+    } else {
+        out.Write(value);
+    }
+}
+
+}  // namespace
 
 bool ReadJson(json::Reader& in, ImageData& out) {
     if (in.Null()) return true;
@@ -37,7 +61,7 @@ void WriteJson(json::Writer& out, const ToolCallFunctionArguments& value) {
     out.BeginObject();
     for (const auto& [name, argument] : value.All()) {
         out.Key(name);
-        out.Write(argument);
+        writeInOrder(out, argument);
     }
     out.EndObject();
 }

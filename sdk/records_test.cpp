@@ -57,10 +57,10 @@ TEST(Records, ReadAFrame) {
     EXPECT_EQ(frame->Message.Role, "assistant");
     EXPECT_EQ(frame->Metrics.EvalCount, 7);
     auto& arguments = frame->Message.ToolCalls.at(0).Function.Arguments;
-    EXPECT_EQ(arguments.String(), R"({"path":"a","limit":9007199254740993,"deep":{"a":2,"z":1}})");
+    EXPECT_EQ(arguments.String(), R"({"path":"a","limit":9007199254740993,"deep":{"z":1,"a":2}})");
     arguments.Set("path", "b");
     arguments.Set("new", nullptr);
-    EXPECT_EQ(arguments.String(), R"({"path":"b","limit":9007199254740993,"deep":{"a":2,"z":1},"new":null})");
+    EXPECT_EQ(arguments.String(), R"({"path":"b","limit":9007199254740993,"deep":{"z":1,"a":2},"new":null})");
 }
 
 TEST(Records, PassAFormatOnByteForByte) {

@@ -63,12 +63,12 @@ std::string_view buildMode() {
 cloudAccess chooseCloud() {
     constexpr auto variable = "KOVOWENLO_CLOUD_BASE_URL";
     const auto chosen = resolveCloudProxyBaseURL(config::CloudBaseURL(), buildMode());
-    const bool hasKey = !config::APIKey().empty();
+    const bool own = config::OwnCloud() || !config::APIKey().empty();
     if (!chosen)
-        base::log::Warn(hasKey ? "no cloud can be used" : "ignoring cloud base URL override",
+        base::log::Warn(own ? "no cloud can be used" : "ignoring cloud base URL override",
                         {{"env", variable}, {"error", chosen.error()}});
     auto cloud = chosen.value_or(makersCloud());
-    if (!chosen && hasKey) cloud = {.Fault = fmt::format("{}: {}", variable, chosen.error().Text())};
+    if (!chosen && own) cloud = {.Fault = fmt::format("{}: {}", variable, chosen.error().Text())};
     if (cloud.overridden)
         base::log::Info("cloud base URL override enabled",
                         {{"env", variable}, {"url", cloud.apiURL}, {"mode", buildMode()}});
@@ -105,6 +105,7 @@ base::Result<> signCloudProxyRequest(base::Context& ctx, const cloudAccess& clou
         request.Headers.Set("Authorization", "Bearer " + key);
         return {};
     }
+    if (cloud.own) return {};  // a stranger has no use for this device's signature
     auto now = std::to_string(base::Time::Now().UnixSeconds());
     auto challenge = buildCloudSignatureChallenge(request, *std::move(url), now);
     request.Headers.Set("Authorization", TRY(identity::Sign(ctx, challenge)));

@@ -67,12 +67,6 @@ bool isFalseToolCapabilityClaim(serverlessStatusCache& models, std::string_view 
            modelAdvertisesTools(models, model);
 }
 
-bool refusesValue(const cloudRefusal& refusal, std::initializer_list<std::string_view> names) {
-    const auto said = text::Lower(refusal.message);
-    return (refusal.status == 400 || refusal.status == 422) &&
-           std::ranges::any_of(names, [&](std::string_view name) { return said.contains(name); });
-}
-
 }  // namespace
 
 cloudRefusal readRefusal(base::Context& ctx, net::Response& answer) {
@@ -82,7 +76,7 @@ cloudRefusal readRefusal(base::Context& ctx, net::Response& answer) {
         if (!piece || piece->empty()) break;  // what has arrived must do
         body.append(piece->substr(0, longestMessage - body.size()));
     }
-    cloudRefusal refusal{.status = answer.Status, .message = std::string(text::Trim(body))};
+    cloudRefusal refusal{.status = answer.Status, .message = std::string(text::Trim(body)), .body = body};
     if (const auto told = json::Parse(body)) {
         if (auto words = errorWords(*told); !words.empty()) {
             refusal.worded = !text::EqualFold(words, net::StatusText(answer.Status));  // else a missing page's
@@ -94,17 +88,6 @@ cloudRefusal readRefusal(base::Context& ctx, net::Response& answer) {
     if (answer.Headers.Has("Retry-After")) refusal.retryAfter = answer.Headers.Get("Retry-After");
     return refusal;
 }
-
-bool refusesMaxTokens(const cloudRefusal& refusal) {
-    const auto said = text::Lower(refusal.message);
-    return said.contains("max_tokens") && (said.contains("unsupported") || said.contains("not support"));
-}
-
-bool refusesLimit(const cloudRefusal& refusal) {
-    return refusesValue(refusal, {"max_tokens", "max_completion_tokens", "output tokens", "completion tokens"});
-}
-
-bool refusesNoThinking(const cloudRefusal& refusal) { return refusesValue(refusal, {"reasoning", "thinking"}); }
 
 void writeCloudChatError(const chatRelay& relay, net::ResponseWriter& writer, const cloudRefusal& refusal,
                          const sentChat& sent) {

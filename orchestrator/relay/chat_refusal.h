@@ -10,29 +10,24 @@
 
 namespace orchestrator {
 
-// How large a chat was, for logs and for refusals that are about its size.
+// How large a chat was, for logs and for refusals that are about its size; and when it went out.
 struct sentChat {
     std::string model;
     std::size_t bodyBytes = 0;
     std::size_t images = 0;
     std::size_t imageBytes = 0;  // of the images as they travel, in base64
+    base::Context::Clock::time_point at{};
 };
 
 // What an answer other than 200 says.
 struct cloudRefusal {
     int status = 0;
     std::string message;
+    std::string body;     // some name the key that they refuse only beside their words
     bool worded = false;  // the message is a provider's error record, not just any page
     std::optional<std::string> retryAfter;
 };
 cloudRefusal readRefusal(base::Context& ctx, net::Response& answer);
-
-// The model takes its limit under another key. No status or code tells that across providers, only their words.
-bool refusesMaxTokens(const cloudRefusal& refusal);
-// The limit is above what the model can write, which no list tells.
-bool refusesLimit(const cloudRefusal& refusal);
-// The model always thinks, or never does, and takes no word on it.
-bool refusesNoThinking(const cloudRefusal& refusal);
 
 void writeCloudChatError(const chatRelay& relay, net::ResponseWriter& writer, const cloudRefusal& refusal,
                          const sentChat& sent);

@@ -9,6 +9,7 @@
 #include "config/version.h"
 #include "humanize/humanize.h"
 #include "internal/cloudgate/cloudgate.h"
+#include "net/stale.h"
 #include "orchestrator/cloud/answer.h"
 #include "orchestrator/cloud/cloud.h"
 #include "orchestrator/cloud/proxy.h"
@@ -17,6 +18,7 @@
 #include "orchestrator/relay/chat_stream.h"
 #include "orchestrator/relay/failure.h"
 #include "orchestrator/relay/keepsakes.h"
+#include "orchestrator/relay/suiting.h"
 #include "orchestrator/relay/tool_arguments.h"
 #include "sdk/chat_failure.h"
 
@@ -74,7 +76,7 @@ base::Result<sdk::ChatResponse> chatResponseFromCompletion(inboundCompletion com
     auto& choice = completion.choices.front();
     if (choice.finishReason && isFailure(*choice.finishReason) && choice.message.toolCalls.empty())
         return stoppedByProvider(*choice.finishReason);
-    if (!choice.message.reasoningContent.empty()) chat.habits.Note(chat.model, habit::reasoningContent);
+    if (const auto key = thinkingKey(choice.message)) chat.habits.Note(chat.model, *key);
     json::Array reasoningDetails;
     addReasoningDetails(reasoningDetails, choice.message.reasoningDetails);
     keepForNextRound(chat.habits, chat.model, choice.message.toolCalls, reasoningDetails);
@@ -87,18 +89,27 @@ base::Result<sdk::ChatResponse> chatResponseFromCompletion(inboundCompletion com
     return frame;
 }
 
+base::Result<sdk::ChatResponse> readWhole(const std::string& body, const askedChat& chat) {
+    if (isEventStream(body)) return wholeAnswer(body, chat);
+    auto completion = json::Read<inboundCompletion>(body);
+    const bool hasAnswer = completion && (!completion->choices.empty() || !completion->error.message.empty());
+    if (!hasAnswer)
+        if (const auto words = refusalWords(body); !words.empty())
+            return stoppedByProvider(words).WithKind(errRefused);
+    return chatResponseFromCompletion(TRY(std::move(completion), "invalid cloud response"), chat);
+}
+
 void answerSingle(base::Context& ctx, net::ResponseWriter& writer, net::Response& answer,
                   const askedChat& chat) {
     auto body = net::ReadAll(ctx, answer, largestAnswer);
     if (!body)
         return answerFailure(writer, 502,
                              whyBrokenOff(body.error(), chat.cloud).Wrap("invalid cloud response"));
-    auto completion = json::Read<inboundCompletion>(*body);
-    if (!completion) return answerError(writer, 502, "invalid cloud response: " + completion.error().Text());
-    auto frame = chatResponseFromCompletion(*std::move(completion), chat);
+    auto frame = readWhole(*body, chat);
     if (!frame) {
         // After a 502 the agent asks again, for as long as it takes.
-        const bool final = frame.error().Is(errFiltered) || frame.error().Is(sdk::ErrContextLength);
+        const bool final = frame.error().Is(errFiltered) || frame.error().Is(errRefused) ||
+                           frame.error().Is(sdk::ErrContextLength);
         return answerFailure(writer, final ? 400 : 502, frame.error());
     }
     answerJson(writer, 200, *frame);
@@ -123,10 +134,7 @@ void answerUnsent(const net::Request& request, net::ResponseWriter& writer, base
         why.Wrap(fmt::format("The connection to {} dropped while sending the request ({})", cloud, size)));
 }
 
-// The cloud's answer, whatever its status. Null: none came, and the client has been told why.
-std::unique_ptr<net::Response> send(const chatRelay& relay, net::Request& request, net::ResponseWriter& writer,
-                                    std::string body, sentChat& sent) {
-    sent.bodyBytes = body.size();
+net::ClientRequest requestTo(const chatRelay& relay, const net::Request& request, std::string body) {
     net::ClientRequest outgoing{
         .Method = "POST",
         .Url = relay.cloud.apiURL + "/chat/completions",
@@ -138,58 +146,57 @@ std::unique_ptr<net::Response> send(const chatRelay& relay, net::Request& reques
     outgoing.Headers.Remove("Accept");
     if (auto version = text::Trim(config::Version()); !version.empty())
         outgoing.Headers.Set("X-KovoWenlo-Client-Version", version);
-    if (auto signing = signCloudProxyRequest(request.Ctx, relay.cloud, outgoing); !signing) {
-        base::log::Warn("cloud chat signing failed", {{"error", signing.error()}});
-        writeCloudUnauthorized(writer);
-        return nullptr;
-    }
+    return outgoing;
+}
 
-    uploadWatch upload;
-    upload.Attach(outgoing);
-    auto answer = [&] {
-        base::Context sending(request.Ctx, relay.limits.answer);
-        return relay.cloud.client.Do(sending, std::move(outgoing));
-    }();
-    base::log::Debug("cloud chat request", {{"model", sent.model},
-                                            {"body_bytes", sent.bodyBytes},
-                                            {"images", sent.images},
-                                            {"image_bytes", sent.imageBytes},
-                                            {"uploaded_in", base::DurationText(upload.Took())}});
-    if (answer) return *std::move(answer);
-    answerUnsent(request, writer, answer.error(), upload, sent, relay.cloud.Name());
+// The cloud's answer, whatever its status. Null: none came, and the client has been told why.
+std::unique_ptr<net::Response> send(const chatRelay& relay, net::Request& request, net::ResponseWriter& writer,
+                                    const outboundChatRequest& body, sentChat& sent) {
+    for (bool again : {true, false}) {
+        auto outgoing = requestTo(relay, request, json::Write(body));
+        sent.bodyBytes = outgoing.Body.size();
+        if (auto signing = signCloudProxyRequest(request.Ctx, relay.cloud, outgoing); !signing) {
+            base::log::Warn("cloud chat signing failed", {{"error", signing.error()}});
+            writeCloudUnauthorized(writer);
+            return nullptr;
+        }
+
+        uploadWatch upload;
+        upload.Attach(outgoing);
+        sent.at = Clock::now();
+        auto answer = [&] {
+            base::Context sending(request.Ctx, relay.limits.answer);
+            return relay.cloud.client.Do(sending, std::move(outgoing));
+        }();
+        base::log::Debug("cloud chat request", {{"model", sent.model},
+                                                {"body_bytes", sent.bodyBytes},
+                                                {"images", sent.images},
+                                                {"image_bytes", sent.imageBytes},
+                                                {"uploaded_in", base::DurationText(upload.Took())}});
+        if (answer) return *std::move(answer);
+        if (again && answer.error().Is(net::ErrStale) && !request.Ctx.Cancelled()) continue;
+        answerUnsent(request, writer, answer.error(), upload, sent, relay.cloud.Name());
+        break;
+    }
     return nullptr;
 }
 
 // The cloud's answer with the status 200. Null: there is none, and the client has been told why.
 std::unique_ptr<net::Response> ask(const chatRelay& relay, net::Request& request, net::ResponseWriter& writer,
                                    outboundChatRequest body, sentChat& sent) {
-    auto text = json::Write(body);
-    const auto limit = body.maxTokens ? body.maxTokens : body.maxCompletionTokens;
-    const bool maySuitModel = limit || body.reasoningEffort == noThinking;
-    if (!maySuitModel) body = {};  // no second try: a long conversation need not take its memory twice
-    auto answer = send(relay, request, writer, std::move(text), sent);
-    if (!answer || answer->Status == 200) return answer;
-
-    const auto refusal = readRefusal(request.Ctx, *answer);
-    auto askWith = [&](auto learn) {
-        answer = ask(relay, request, writer, std::move(body), sent);
-        if (answer) learn();
-        return std::move(answer);
-    };
-    if (body.maxTokens && refusesMaxTokens(refusal)) {
-        std::swap(body.maxTokens, body.maxCompletionTokens);
-        return askWith([&] { relay.habits.Note(sent.model, habit::maxCompletionTokens); });
+    suitingTries tries;
+    for (;;) {
+        auto answer = send(relay, request, writer, body, sent);
+        if (!answer) return nullptr;
+        if (answer->Status == 200) {
+            tries.Remember(sent.model, relay.habits);
+            return answer;
+        }
+        const auto refusal = readRefusal(request.Ctx, *answer);
+        if (tries.Suit(body, refusal)) continue;
+        writeCloudChatError(relay, writer, refusal, sent);
+        return nullptr;
     }
-    if (limit && refusesLimit(refusal)) {
-        body.maxTokens = body.maxCompletionTokens = std::nullopt;
-        return askWith([&] { relay.habits.NoteRefusedLimit(sent.model, *limit); });
-    }
-    if (body.reasoningEffort == noThinking && refusesNoThinking(refusal)) {
-        body.reasoningEffort.reset();
-        return askWith([&] { relay.habits.Note(sent.model, habit::ownEffort); });
-    }
-    writeCloudChatError(relay, writer, refusal, sent);
-    return nullptr;
 }
 
 }  // namespace
@@ -204,9 +211,10 @@ void proxyCloudChatViaOpenAI(const chatRelay& relay, net::Request& request, net:
     auto sent = measure(chat);
     auto converted = openAIRequestFromChat(stream, std::move(chat), relay.habits);
     if (relay.cloud.own) suitOtherProviders(converted.body);
+    suitModel(converted.body, relay.habits);
     const auto answer = ask(relay, request, writer, std::move(converted.body), sent);
     if (!answer) return;
-    const askedChat asked{sent.model, converted.names, relay.habits, relay.cloud.Name(), done};
+    const askedChat asked{sent.model, converted.names, relay.habits, relay.cloud.Name(), done, sent.at};
     (stream ? streamCloudChat : answerSingle)(request.Ctx, writer, *answer, asked);
 }
 

@@ -50,7 +50,7 @@ private:
             to.content = openAIContentParts(message.Content, message.Images);
         if (!message.ToolCalls.empty()) {
             to.toolCalls = convertCalls(message.ToolCalls);
-            if (habits.Has(model, habit::reasoningContent)) to.reasoningContent = std::move(message.Thinking);
+            to.thinking = std::move(message.Thinking);
             to.reasoningDetails = kept(to.toolCalls.front(), keepsake::reasoningDetails);
         }
         out.push_back(std::move(to));
@@ -121,6 +121,33 @@ std::optional<oaiResponseFormat> responseFormat(json::Raw format) {
     return oaiResponseFormat{.type = "json_schema", .jsonSchema = oaiJsonSchema{.schema = std::move(format)}};
 }
 
+std::vector<contentPart> partsOf(decltype(oaiMessage::content) content) {
+    if (const auto* said = std::get_if<std::string>(&content)) return openAIContentParts(*said, {});
+    return std::get<std::vector<contentPart>>(std::move(content));
+}
+
+// Many open models' templates refuse two messages of the person in a row.
+void joinPersonsMessages(std::vector<oaiMessage>& messages) {
+    std::vector<oaiMessage> joined;
+    for (auto& message : messages) {
+        if (joined.empty() || message.role != "user" || joined.back().role != "user") {
+            joined.push_back(std::move(message));
+            continue;
+        }
+        auto& before = joined.back().content;
+        auto* said = std::get_if<std::string>(&before);
+        const auto* more = std::get_if<std::string>(&message.content);
+        if (said && more) {
+            *said += "\n\n" + *more;
+            continue;
+        }
+        auto parts = partsOf(std::move(before));
+        std::ranges::move(partsOf(std::move(message.content)), std::back_inserter(parts));
+        before = std::move(parts);
+    }
+    messages = std::move(joined);
+}
+
 }  // namespace
 
 cloudChat openAIRequestFromChat(bool stream, sdk::ChatRequest request, const modelHabits& habits) {
@@ -136,21 +163,22 @@ cloudChat openAIRequestFromChat(bool stream, sdk::ChatRequest request, const mod
     auto options = std::move(request.Options).value_or(json::Object());
     body.maxTokens = optWhole(options, "num_predict");
     if (body.maxTokens && !habits.TakesLimit(body.model, *body.maxTokens)) body.maxTokens.reset();
-    if (habits.Has(body.model, habit::maxCompletionTokens)) std::swap(body.maxTokens, body.maxCompletionTokens);
     body.seed = optWhole(options, "seed");
     if (auto stop = options.if_contains("stop")) body.stop = std::move(*stop);
     body.temperature = optFloat(options, "temperature");
     body.topP = optFloat(options, "top_p");
     body.reasoningEffort = effortOf(request.Think);
-    if (body.reasoningEffort == noThinking && habits.Has(body.model, habit::ownEffort))
-        body.reasoningEffort.reset();
     body.responseFormat = responseFormat(std::move(request.Format));
     return chat;
 }
 
 void suitOtherProviders(outboundChatRequest& body) {
-    for (auto& message : body.messages)
+    joinPersonsMessages(body.messages);
+    for (auto& message : body.messages) {
         for (auto& call : message.toolCalls) call.index.reset();
+        const auto* said = std::get_if<std::string>(&message.content);
+        if (said && said->empty() && !message.toolCalls.empty()) message.content = noText();
+    }
     if (body.responseFormat && body.responseFormat->jsonSchema)
         body.responseFormat->jsonSchema->name = "answer";
 }

@@ -20,14 +20,18 @@
 namespace orchestrator {
 namespace {
 
+using Clock = base::Context::Clock;
+
 constexpr std::size_t longestEvent = 8u << 20;
+constexpr std::size_t longestExcerpt = 1000;  // of a page in place of an answer
 constexpr json::WriteOptions frameOptions{.EscapeHtml = true};
 constexpr std::string_view frameEnd = "},\"done\":false}\n";
 
 // One answer: events go in, lines for the client gather in `Out`.
 class chatConversion {
 public:
-    explicit chatConversion(const askedChat& chat) : model(chat.model), names(chat.names), habits(chat.habits) {
+    explicit chatConversion(const askedChat& chat)
+        : model(chat.model), names(chat.names), habits(chat.habits), sentAt(chat.sentAt) {
         frameStart = R"({"model":)";
         json::Append(frameStart, model, frameOptions);
         frameStart += R"(,"created_at":")";
@@ -42,10 +46,11 @@ public:
             begun = true;
             isDocument = text::Trim(piece).starts_with('{');
         }
-        if (isDocument) document += piece;
+        if (isDocument || (!hasEvents && document.size() < longestExcerpt)) document += piece;
         if (isDocument ? document.size() > longestEvent
-                       : !events.Take(piece, [&](const net::Event& event) { return take(event.Data); }))
+                       : !events.Take(piece, [&](const net::Event& event) { return take(event); }))
             stop(base::Error(fmt::format("an event is longer than {} bytes", longestEvent)));
+        if (!firstWordAt && (!Out.empty() || !calls.empty())) firstWordAt = Clock::now();
     }
     // The cloud sends nothing more, for whatever reason.
     void Finish(std::optional<base::Error> why) {
@@ -54,23 +59,42 @@ public:
             take(document);
             if (finishReason.empty() && !chunk.choices.empty()) finishReason = "stop";
         } else if (!ended) {
-            events.Finish([&](const net::Event& event) { return take(event.Data); });
+            events.Finish([&](const net::Event& event) { return take(event); });
         }
-        if (!ended && why) stop(*std::move(why));
-        if (!ended && finishReason.empty()) stop(base::Error(net::ErrNetwork, "unexpected EOF"));
+        // With its finish reason an answer is complete, however its connection ends.
+        if (!ended && finishReason.empty()) {
+            const auto words = hasEvents ? "" : refusalWords(document);
+            if (!words.empty())
+                stop(stoppedByProvider(words).WithKind(errRefused));
+            else
+                stop(why.value_or(base::Error(net::ErrNetwork, "unexpected EOF")));
+        }
         ended = true;
     }
     bool Ended() const { return ended; }
 
     // The last lines. None: the answer failed, and they say so.
     std::optional<sdk::Metrics> Close();
+    const base::Error& Why() const { return *failure; }  // only after that
 
 private:
+    bool take(const net::Event& event) {
+        hasEvents = true;
+        if (event.Name.empty()) return take(event.Data);
+        stop(stoppedByProvider(refusalWords(event.Data)));
+        return false;
+    }
     bool take(std::string_view event);
     oaiToolCall& callOf(const oaiToolCall& delta);
     void takeToolCall(oaiToolCall& delta);
     void learnShape(std::string_view event);
     void appendDelta(std::string_view text, std::string_view thinking);
+    std::nullopt_t fail(base::Error why) {
+        appendLine(newFrame());
+        appendLine(chatFailure(why));
+        failure = std::move(why);
+        return std::nullopt;
+    }
     void stop(base::Error why) {
         ended = true;
         failure = std::move(why);
@@ -94,11 +118,14 @@ private:
     const std::string& model;
     const toolNames& names;
     modelHabits& habits;
+    const Clock::time_point sentAt;
+    std::optional<Clock::time_point> firstWordAt;
 
     net::EventStream events{longestEvent, net::EventStream::Ends::WithEachLine};
     // Some gateways answer in one piece although a stream was asked for.
     bool begun = false, isDocument = false;
     std::string document;
+    bool hasEvents = false;  // else it may be a page or a record that says why there are none
 
     textEventShape shape;
     inboundChunk chunk;  // used again for each event, with its memory
@@ -107,7 +134,7 @@ private:
 
     std::vector<oaiToolCall> calls;  // as far as they have arrived
     json::Array reasoningDetails;
-    bool sentReasoningContent = false;
+    std::optional<habit> thoughtUnder;
     std::string finishReason;
     std::optional<oaiUsage> usage;
     bool counted = false;
@@ -149,7 +176,7 @@ bool chatConversion::take(std::string_view event) {
         }
         auto& said = isDocument ? choice.message : choice.delta;
         for (auto& call : said.toolCalls) takeToolCall(call);
-        if (!said.reasoningContent.empty()) sentReasoningContent = true;
+        if (const auto key = thinkingKey(said)) thoughtUnder = key;
         addReasoningDetails(reasoningDetails, said.reasoningDetails);
         auto& text = said.text();
         auto& thinking = said.thinking();
@@ -211,7 +238,8 @@ void chatConversion::appendDelta(std::string_view text, std::string_view thinkin
 
 std::optional<sdk::Metrics> chatConversion::Close() {
     if (failure) base::log::Warn("cloud chat stream ended early", {{"error", *failure}});
-    if (sentReasoningContent) habits.Note(model, habit::reasoningContent);
+    if (failure && failure->Is(errRefused)) return fail(*failure);
+    if (thoughtUnder) habits.Note(model, *thoughtUnder);
     keepForNextRound(habits, model, calls, reasoningDetails);
     bool cutOff = failure || finishReason == "length";
 
@@ -245,9 +273,7 @@ std::optional<sdk::Metrics> chatConversion::Close() {
         error = "the model's response was cut off before it completed";
     if (!error.empty()) {
         const auto why = failure ? failure->WithText(error + ": " + failure->Text()) : base::Error(error);
-        appendLine(newFrame());
-        appendLine(chatFailure(why.WithKind(sdk::ErrAnswerCutOff)));
-        return std::nullopt;
+        return fail(why.WithKind(sdk::ErrAnswerCutOff));
     }
 
     last.Done = true;
@@ -256,6 +282,12 @@ std::optional<sdk::Metrics> chatConversion::Close() {
         last.Metrics = {.PromptEvalCount = usage->promptTokens,
                         .EvalCount = usage->completionTokens,
                         .CachedPromptTokens = usage->cachedTokens()};
+    if (sentAt != Clock::time_point() && firstWordAt) {
+        const auto now = Clock::now();
+        last.Metrics.TotalDuration = now - sentAt;
+        last.Metrics.PromptEvalDuration = *firstWordAt - sentAt;
+        last.Metrics.EvalDuration = now - *firstWordAt;
+    }
     appendLine(last);
     return last.Metrics;
 }
@@ -300,6 +332,23 @@ void streamCloudChat(base::Context& ctx, net::ResponseWriter& writer, net::Respo
     if (!metrics) return;
     if (chat.done) chat.done(*metrics);
     readToEnd(ctx, answer);
+}
+
+base::Result<sdk::ChatResponse> wholeAnswer(std::string_view events, const askedChat& chat) {
+    chatConversion converting(chat);
+    converting.Take(events);
+    if (!converting.Ended()) converting.Finish(std::nullopt);
+    if (!converting.Close()) return converting.Why();
+    sdk::ChatResponse frame;
+    std::string content, thinking;
+    for (const auto line : text::Split(text::Trim(converting.Out), "\n")) {
+        frame = TRY(json::Read<sdk::ChatResponse>(line));
+        content += frame.Message.Content;
+        thinking += frame.Message.Thinking;
+    }
+    frame.Message.Content = std::move(content);
+    frame.Message.Thinking = std::move(thinking);
+    return frame;
 }
 
 }  // namespace orchestrator

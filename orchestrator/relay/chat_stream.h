@@ -8,6 +8,7 @@
 #include "orchestrator/relay/attempt.h"
 #include "orchestrator/relay/model_habits.h"
 #include "orchestrator/relay/tool_names.h"
+#include "sdk/chat.h"
 
 namespace orchestrator {
 
@@ -18,6 +19,7 @@ struct askedChat {
     modelHabits& habits;
     std::string_view cloud;  // its name for people
     const onMetrics& done;   // called after a whole answer only
+    base::Context::Clock::time_point sentAt{};
 };
 
 // A read of the answer has failed: in words for the person.
@@ -27,5 +29,8 @@ base::Error whyBrokenOff(base::Error why, std::string_view cloud);
 // client is gone nothing more is written.
 void streamCloudChat(base::Context& ctx, net::ResponseWriter& writer, net::Response& answer,
                      const askedChat& chat);
+
+// Some gateways send events although one piece was asked for.
+base::Result<sdk::ChatResponse> wholeAnswer(std::string_view events, const askedChat& chat);
 
 }  // namespace orchestrator

@@ -151,6 +151,9 @@ TEST(ChatStream, EndsAsTheAnswerDid) {
         {"a failure as finish reason", finish("overloaded_error") + done,
          cutOff("the model's response was cut off before it completed: the provider stopped the answer: "
                 "overloaded_error")},
+        {"an error without data:", "error: {\"code\":504,\"message\":\"upstream timed out\"}\n\n",
+         cutOff("the model's response was cut off before it completed: the provider stopped the answer: "
+                "upstream timed out")},
         {"too long", "data: " + std::string(9 << 20, 'x'),
          cutOff("the model's response was cut off before it completed: an event is longer than 8388608 bytes")},
     };
@@ -159,6 +162,7 @@ TEST(ChatStream, EndsAsTheAnswerDid) {
         EXPECT_EQ(out.frames, c.want) << c.name;
         EXPECT_EQ(out.metrics.has_value(), c.want.find("\"done\":true") != std::string::npos) << c.name;
     }
+    EXPECT_EQ(stream({finish("stop")}, base::Error("reset")).frames, lastFrame) << "complete all the same";
     EXPECT_EQ(stream({word("a")}, base::Error("reset")).frames,
               "{\"content\":\"a\"},\"done\":false}\n" +
                   cutOff("the model's response was cut off before it completed: reset"));

@@ -23,6 +23,8 @@ std::string textOf(const json::Value& content, std::string_view type) {
     return text;
 }
 
+constexpr std::size_t longestExcerpt = 200;  // of a page that is no record
+
 constexpr std::string_view lengthReasons[] = {"length", "model_length", "max_tokens"};
 
 // As "content_filter" and "SAFETY"; as "overloaded_error" and "insufficient_system_resource".
@@ -69,8 +71,11 @@ void WriteJson(json::Writer& out, const oaiMessage& message) {
     out.Write(std::string_view(message.role));
     out.Key("content");
     std::visit([&](const auto& content) { json::WriteValue(out, content); }, message.content);
-    whenSet("reasoning", message.reasoning);
-    whenSet("reasoning_content", message.reasoningContent);
+    // Some want the key for each answer with calls, also where the model did not think.
+    if (!message.thinkingKey.empty() && (!message.thinking.empty() || message.thinkingKey != "reasoning")) {
+        out.Key(message.thinkingKey);
+        out.Write(std::string_view(message.thinking));
+    }
     if (!message.reasoningDetails.Text.empty()) {
         out.Key("reasoning_details");
         out.Write(message.reasoningDetails);
@@ -125,6 +130,24 @@ std::string errorWords(const json::Value& told) {
         if (const auto* held = json::Find(told, key))
             if (auto words = errorWords(*held); !words.empty()) return words;
     return "";
+}
+
+bool isEventStream(std::string_view body) {
+    constexpr std::string_view fields[] = {":", "data:", "event:", "id:", "retry:"};
+    body = text::Trim(body);
+    return std::ranges::any_of(fields, [&](std::string_view field) { return body.starts_with(field); });
+}
+
+std::string refusalWords(std::string_view body) {
+    body = text::Trim(body);
+    if (isEventStream(body)) return "";
+    if (const auto told = json::Parse(body)) {
+        if (json::Find(*told, "choices")) return "";
+        if (auto words = errorWords(*told); !words.empty()) return words;
+    } else if (body.starts_with('{')) {
+        return "";
+    }
+    return std::string(text::CutRunes(body, longestExcerpt));
 }
 
 base::Error stoppedByProvider(std::string_view why) {

@@ -50,12 +50,16 @@ constexpr auto JsonFields(const oaiToolCall&) {
     };
 }
 
+// Where a message only calls tools.
+struct noText {};
+inline void WriteJson(json::Writer& out, const noText&) { out.Null(); }
+
 struct oaiMessage {
     std::string role;
-    std::variant<std::string, std::vector<contentPart>> content;
-    std::string reasoning;
-    std::string reasoningContent;
-    json::Raw reasoningDetails;  // as the provider sent them
+    std::variant<std::string, std::vector<contentPart>, noText> content;
+    std::string thinking;
+    std::string_view thinkingKey;  // under which it goes back; empty: it doesn't
+    json::Raw reasoningDetails;    // as the provider sent them
     std::vector<oaiToolCall> toolCalls;
     std::string name;
     std::string toolCallID;
@@ -206,12 +210,19 @@ constexpr auto JsonFields(const inboundChoice&) {
 // What a provider says went wrong, wherever its record has the words: {"error":{"message":…}}, {"error":…},
 // {"message":…}, {"detail":[{"msg":…}]}. Empty when it has none.
 std::string errorWords(const json::Value& told);
+// Whether a body is a stream of events, if only the beginning of one.
+bool isEventStream(std::string_view body);
+// What a body says in place of an answer: a provider's record, or the beginning of a gateway's page. Empty: it
+// is an answer, or a record that broke off.
+std::string refusalWords(std::string_view body);
 
 struct oaiError {
     std::string message;
 };
 // The provider won't let the answer through, and would not the next time either.
 inline constexpr base::ErrorKind errFiltered{"the answer was filtered"};
+// It sent words in place of an answer, with the status 200. The same question would get the same words.
+inline constexpr base::ErrorKind errRefused{"there is no answer"};
 base::Error stoppedByProvider(std::string_view why);
 bool ReadJson(json::Reader& in, oaiError& out);
 

@@ -30,6 +30,11 @@ void keep(modelHabits& habits, const std::string& model, oaiToolCall& call, keep
 
 }  // namespace
 
+std::optional<habit> thinkingKey(const inboundDelta& said) {
+    if (!said.reasoningContent.empty()) return habit::reasoningContent;
+    return said.reasoning.empty() ? std::nullopt : std::optional(habit::reasoning);
+}
+
 void addReasoningDetails(json::Array& all, const json::Value& piece) {
     if (!piece.is_array()) return;
     for (const auto& detail : piece.get_array()) {

@@ -1,5 +1,6 @@
 // What a provider sends beside its tool calls, and wants back with them in the next round.
 #pragma once
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -7,6 +8,9 @@
 #include "orchestrator/relay/model_habits.h"
 
 namespace orchestrator {
+
+// The key under which a message holds the model's thinking, and wants it back. None: it holds none.
+std::optional<habit> thinkingKey(const inboundDelta& said);
 
 // Joins a piece of a streamed message's "reasoning_details" to those before it.
 void addReasoningDetails(json::Array& all, const json::Value& piece);

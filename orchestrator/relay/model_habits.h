@@ -15,9 +15,14 @@
 namespace orchestrator {
 
 enum class habit {
-    reasoningContent,     // sends its thinking under that key
+    reasoning,            // sends its thinking under that key, and may want it back
+    reasoningContent,     // the same under this one
+    noThinkingBack,       // refuses the thinking that it sent
     maxCompletionTokens,  // takes its limit under that key, and refuses "max_tokens"
     ownEffort,            // can't be told not to think
+    noStreamOptions,      // refuses "stream_options", and counts unasked
+    strictTurns,          // wants an answer between a tool's result and the person's words
+    textBesideCalls,      // wants a text beside tool calls, if only an empty one
 };
 
 // What comes with a tool call and is passed back untouched. It is known again by the call.

@@ -1,0 +1,156 @@
+#include "orchestrator/relay/suiting.h"
+
+#include <algorithm>
+#include <cctype>
+
+#include "base/text.h"
+
+namespace orchestrator {
+namespace {
+
+constexpr std::string_view reasoningContentKey = "reasoning_content", reasoningKey = "reasoning";
+
+bool isAboutForm(const cloudRefusal& refusal) { return refusal.status == 400 || refusal.status == 422; }
+
+// As a word of its own: "reasoning" is not meant by "reasoning_effort".
+bool names(std::string_view said, std::string_view key) {
+    const auto isPart = [&](std::size_t at) {
+        return at < said.size() && (said[at] == '_' || std::isalnum(static_cast<unsigned char>(said[at])));
+    };
+    for (auto at = said.find(key); at != said.npos; at = said.find(key, at + 1))
+        if (!isPart(at - 1) && !isPart(at + key.size())) return true;
+    return false;
+}
+
+bool thinksBeforeCalls(const outboundChatRequest& body, std::string_view key) {
+    return std::ranges::any_of(body.messages, [&](const oaiMessage& message) {
+        return !message.toolCalls.empty() && message.thinkingKey == key;
+    });
+}
+
+void giveThinkingBack(outboundChatRequest& body, std::string_view key) {
+    for (auto& message : body.messages)
+        if (!message.toolCalls.empty()) message.thinkingKey = key;
+}
+
+bool isSilent(const oaiMessage& message) { return std::holds_alternative<noText>(message.content); }
+
+bool followsResult(const oaiMessage& before, const oaiMessage& message) {
+    return before.role == "tool" && message.role == "user";
+}
+
+// Between a tool's result and what the person says, these templates want the model to have spoken.
+void speakBetween(outboundChatRequest& body) {
+    std::vector<oaiMessage> spaced;
+    for (auto& message : body.messages) {
+        if (!spaced.empty() && followsResult(spaced.back(), message))
+            spaced.push_back({.role = "assistant", .content = "Noted."});
+        spaced.push_back(std::move(message));
+    }
+    body.messages = std::move(spaced);
+}
+
+struct suiting {
+    habit Learnt;
+    // Whether the refusal is about this, and the request has it.
+    bool (*Concerns)(const outboundChatRequest& body, const cloudRefusal& refusal);
+    void (*Apply)(outboundChatRequest& body);
+};
+
+// The particular stand before the general: one refusal may hold the words of several. They are applied in this
+// order too, so that a key which a model refuses is left out although it sends that key itself.
+constexpr suiting suitings[] = {
+    {habit::noStreamOptions,
+     [](const outboundChatRequest& body, const cloudRefusal& refusal) {
+         return body.streamOptions && isAboutForm(refusal) && refusal.body.contains("stream_options");
+     },
+     [](outboundChatRequest& body) { body.streamOptions.reset(); }},
+    {habit::reasoning, [](const outboundChatRequest&, const cloudRefusal&) { return false; },
+     [](outboundChatRequest& body) { giveThinkingBack(body, reasoningKey); }},
+    {habit::reasoningContent,
+     [](const outboundChatRequest& body, const cloudRefusal& refusal) {
+         return isAboutForm(refusal) && names(refusal.body, reasoningContentKey) &&
+                (thinksBeforeCalls(body, "") || thinksBeforeCalls(body, reasoningKey));
+     },
+     [](outboundChatRequest& body) { giveThinkingBack(body, reasoningContentKey); }},
+    {habit::noThinkingBack,
+     [](const outboundChatRequest& body, const cloudRefusal& refusal) {
+         return isAboutForm(refusal) && std::ranges::any_of(body.messages, [&](const oaiMessage& message) {
+                    return !message.thinkingKey.empty() && names(refusal.body, message.thinkingKey);
+                });
+     },
+     [](outboundChatRequest& body) { giveThinkingBack(body, ""); }},
+    {habit::maxCompletionTokens,
+     [](const outboundChatRequest& body, const cloudRefusal& refusal) {
+         const auto said = text::Lower(refusal.message);
+         return body.maxTokens && said.contains("max_tokens") &&
+                (said.contains("unsupported") || said.contains("not support"));
+     },
+     [](outboundChatRequest& body) {
+         if (body.maxTokens) std::swap(body.maxTokens, body.maxCompletionTokens);
+     }},
+    {habit::ownEffort,
+     [](const outboundChatRequest& body, const cloudRefusal& refusal) {
+         const auto said = text::Lower(refusal.message);
+         return body.reasoningEffort == noThinking && isAboutForm(refusal) &&
+                (said.contains("reasoning") || said.contains("thinking"));
+     },
+     [](outboundChatRequest& body) {
+         if (body.reasoningEffort == noThinking) body.reasoningEffort.reset();
+     }},
+    {habit::strictTurns,
+     [](const outboundChatRequest& body, const cloudRefusal& refusal) {
+         const auto said = text::Lower(refusal.message);
+         // Servers that run a model's template themselves answer 500 when it throws.
+         return (isAboutForm(refusal) || refusal.status == 500) &&
+                (said.contains("alternate") || said.contains("after role")) &&
+                std::ranges::adjacent_find(body.messages, followsResult) != body.messages.end();
+     },
+     speakBetween},
+    {habit::textBesideCalls,
+     [](const outboundChatRequest& body, const cloudRefusal& refusal) {
+         return isAboutForm(refusal) && names(refusal.body, "content") &&
+                std::ranges::any_of(body.messages, isSilent);
+     },
+     [](outboundChatRequest& body) {
+         for (auto& message : body.messages)
+             if (isSilent(message)) message.content = "";
+     }},
+};
+
+// The limit is above what the model can write, which no list tells.
+bool refusesLimit(const cloudRefusal& refusal) {
+    const auto said = text::Lower(refusal.message);
+    constexpr std::string_view words[] = {"max_tokens", "max_completion_tokens", "output tokens",
+                                          "completion tokens"};
+    return isAboutForm(refusal) &&
+           std::ranges::any_of(words, [&](std::string_view word) { return said.contains(word); });
+}
+
+}  // namespace
+
+void suitModel(outboundChatRequest& body, const modelHabits& habits) {
+    for (const auto& each : suitings)
+        if (habits.Has(body.model, each.Learnt)) each.Apply(body);
+}
+
+bool suitingTries::Suit(outboundChatRequest& body, const cloudRefusal& refusal) {
+    for (const auto& each : suitings) {
+        if (std::ranges::count(learnt, each.Learnt) > 0 || !each.Concerns(body, refusal)) continue;
+        each.Apply(body);
+        learnt.push_back(each.Learnt);
+        return true;
+    }
+    const auto limit = body.maxTokens ? body.maxTokens : body.maxCompletionTokens;
+    if (!limit || !refusesLimit(refusal)) return false;
+    refusedLimit = limit;
+    body.maxTokens = body.maxCompletionTokens = std::nullopt;
+    return true;
+}
+
+void suitingTries::Remember(const std::string& model, modelHabits& habits) const {
+    for (const auto each : learnt) habits.Note(model, each);
+    if (refusedLimit) habits.NoteRefusedLimit(model, *refusedLimit);
+}
+
+}  // namespace orchestrator

@@ -3,10 +3,12 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <csignal>
 #include <cstdio>
 
 #include "base/process/console.h"
 #include "cli/commands.h"
+#include "cli/line/run.h"
 #include "config/version.h"
 #include "internal/freshconn/freshconn.h"
 
@@ -32,6 +34,12 @@ int main(int argc, char** argv) {
     if (done && (std::fflush(stdout) != 0 || std::ferror(stdout)))
         done = base::Error::System("write standard output", errno);
     if (done) return 0;
+    if (done.error().Is(cli::ErrInterrupted)) {
+        // So a shell's loop, or what follows "&&", ends too.
+        std::signal(SIGINT, SIG_DFL);
+        std::raise(SIGINT);
+    }
+    if (done.error().Is(cli::ErrTold)) return 1;
     base::Print(stderr, "Error: {}\n", done.error().Text());
     return 1;
 }

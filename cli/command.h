@@ -12,6 +12,9 @@
 
 namespace cli {
 
+// The person has been told what is wrong: all that is left is the exit status.
+inline constexpr base::ErrorKind ErrTold{"told"};
+
 struct Flag {
     std::string_view Name;
     char Short = 0;

@@ -34,7 +34,8 @@ with an API key from {}.)",
 
 void versionHandler(base::Context& ctx) {
     const auto& own = ::config::Version();
-    const auto running = engineClient().Version(ctx);
+    base::Context limited(ctx, engineLimit);
+    const auto running = engineClient().Version(limited);
     if (!running) base::Print(stdout, "Warning: could not connect to a running Kovo Wenlo instance\n");
     const auto version = running.value_or("");
     if (!version.empty()) base::Print(stdout, "kovowenlo version is {}\n", version);
@@ -64,12 +65,13 @@ Command hiddenTwin(Command command, std::string_view name) {
     return command;
 }
 
-// Makes sure first that the engine answers. Who is signed out is told where to sign in, which is no failure.
+// Makes sure first that the engine answers. Who is signed out is told where to sign in.
 auto withEngine(std::function<base::Result<>(base::Context&, const Arguments&)> run) {
     return [run = std::move(run)](base::Context& ctx, const Arguments& given) -> base::Result<> {
         TRY(checkServerHeartbeat(ctx));
         const auto done = run(ctx, given);
-        if (done || handleCloudAuthorizationError(done.error())) return {};
+        if (done) return {};
+        if (handleCloudAuthorizationError(done.error())) return ErrTold;
         return withStartHint(done.error());
     };
 }

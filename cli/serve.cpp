@@ -5,6 +5,7 @@
 
 #include "base/files/files.h"
 #include "base/process/console.h"
+#include "cli/engine/engine.h"
 #include "config/environment.h"
 #include "config/home.h"
 #include "identity/identity.h"
@@ -40,8 +41,15 @@ base::Result<> initializeKeypair() {
 base::Result<> RunServer() {
     TRY(initializeKeypair());
     files::SweepTemporaries(TRY(config::HomeFolder()));
-    auto listener = TRY(net::Listener::Open(config::Host().Host));
-    return orchestrator::Serve(std::move(listener));
+    auto listener = net::Listener::Open(config::Host().Host);
+    if (!listener) {
+        base::Context ctx;
+        base::Context limited(ctx, engineLimit);
+        if (const auto version = engineClient().Version(limited); version && !version->empty())
+            return base::Error(fmt::format("Kovo Wenlo's engine runs already, at {}", engineClient().Base.Host));
+        return listener.error();
+    }
+    return orchestrator::Serve(*std::move(listener));
 }
 
 }  // namespace cli

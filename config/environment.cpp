@@ -5,6 +5,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "config/home.h"
 #include "config/services.h"
 #include "net/file_url.h"
 
@@ -58,7 +59,8 @@ std::string WorkspaceID() { return QuotedVar("KOVOWENLO_WORKSPACE_ID"); }
 
 bool OwnCloud() {
     const auto address = CloudBaseURL();
-    if (address.empty() || APIKey().empty()) return false;
+    // Without a key, but with an account service beside it, it stands for the maker's.
+    if (address.empty() || (APIKey().empty() && !Var("KOVOWENLO_ACCOUNT_HOST").empty())) return false;
     const auto url = net::Url::Parse(address);
     return !url || !text::EqualFold(url->HostName(), CloudHost);
 }
@@ -89,6 +91,9 @@ net::Url Host() {
 
 net::Url ConnectableHost() {
     auto url = Host();
+    if (Var("KOVOWENLO_HOST").empty())
+        if (const auto noted = EngineAddressFile.Read(); noted && !text::Trim(*noted).empty())
+            url.Host = text::Trim(*noted);
     auto split = net::SplitHostPort(url.Host);
     if (!split) return url;
     auto address = net::IpAddress::Parse(split->Host.empty() ? "0.0.0.0" : split->Host);

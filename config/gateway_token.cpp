@@ -8,6 +8,7 @@
 #include "base/files/files.h"
 #include "base/random.h"
 #include "base/text.h"
+#include "config/engine_address.h"
 #include "config/environment.h"
 #include "config/home.h"
 
@@ -24,6 +25,17 @@ base::Result<> restrictToOwner(const std::string& path) {
     if (TRY(files::Stat(path)).Mode == ownerOnly) return {};
     if (::chmod(path.c_str(), ownerOnly) != 0) return base::Error::System("chmod " + path, errno);
     return {};
+}
+
+std::string portOf(const net::Url& url) {
+    const auto port = url.Port();
+    return !port.empty() ? port : url.Scheme == "https" ? "443" : "80";
+}
+
+bool leadsTo(const net::Url& url, const net::Url& engine) {
+    if (portOf(url) != portOf(engine)) return false;
+    return text::EqualFold(url.HostName(), engine.HostName()) ||
+           (IsLocalHost(url.HostName()) && IsLocalHost(engine.HostName()));
 }
 
 }  // namespace
@@ -64,9 +76,12 @@ bool IsLocalHost(std::string_view host) {
 }
 
 void AddGatewayToken(net::ClientRequest& request) {
-    auto url = net::Url::Parse(request.Url);
-    if (!url || !IsLocalHost(url->HostName())) return;
-    if (auto token = GatewayToken(); !token.empty()) request.Headers.Set(GatewayTokenHeader, token);
+    const auto url = net::Url::Parse(request.Url);
+    const auto engine = KnownEngine();
+    if (!url || !engine || !leadsTo(*url, *engine)) return;
+    auto token = GivenGatewayToken();
+    if (token.empty() && IsLocalHost(url->HostName())) token = GatewayToken();
+    if (!token.empty()) request.Headers.Set(GatewayTokenHeader, token);
 }
 
 }  // namespace config

@@ -19,8 +19,9 @@ base::Result<std::string> EnsureGatewayToken();
 
 // Whether a host name or address (without its port) is this machine.
 bool IsLocalHost(std::string_view host);
-// Puts the token on a request to this machine, when there is one. Reads the file each time, so that a new
-// token holds at once.
+// Puts the token on a request to the engine, and on no other: one that the person has set goes wherever
+// KOVOWENLO_HOST leads, the file's stays on this machine. Reads the file each time, so that a new token holds
+// at once.
 void AddGatewayToken(net::ClientRequest& request);
 
 }  // namespace config

@@ -6,6 +6,8 @@
 #include <filesystem>
 
 #include "base/files/files.h"
+#include "config/engine_address.h"
+#include "config/environment.h"
 #include "testing/home.h"
 
 namespace {
@@ -82,32 +84,46 @@ TEST_F(GatewayToken, WhatCannotBeReadIsNotReplaced) {
     EXPECT_TRUE(files::Stat(path)->IsFolder);
 }
 
-TEST_F(GatewayToken, GoesToThisMachineOnly) {
+TEST_F(GatewayToken, GoesToTheEngineOnly) {
     Holds(lower);
     const struct {
-        std::string url;
-        bool sent;
+        const char *host, *noted, *given, *url;
+        std::string_view sent;
     } cases[] = {
-        {"http://127.0.0.1:11434/api/chat", true},
-        {"http://[::1]:11434/", true},
-        {"http://LocalHost.:1/", true},
-        {"http://0.0.0.0/", true},
-        {"https://orvanta.example/", false},
-        {"http://192.168.1.10:11434/", false},
-        {"http://127.0.0.1@other.example/", false},
-        {"http://x.localhost/", false},
-        {"not an address", false},
-        {"", false},
+        {"", "127.0.0.1:11434", "", "http://127.0.0.1:11434/api/chat", lower},
+        {"", "0.0.0.0:11434", "", "http://LocalHost.:11434/", lower},
+        {"", "127.0.0.1:20001", "", "http://127.0.0.1:11434/", ""},  // a stranger has the usual port
+        {"", "", "", "http://127.0.0.1:11434/", ""},
+        {"", "127.0.0.1:11434", "", "http://x.localhost:11434/", ""},
+        {"", "127.0.0.1:11434", "", "http://127.0.0.1:11434@other.example/", ""},
+        {"", "127.0.0.1:11434", "", "not an address", ""},
+        {"127.0.0.1:12", "127.0.0.1:11434", "", "http://[::1]:12/", lower},
+        {"127.0.0.1:12", "127.0.0.1:11434", "", "http://127.0.0.1:11434/", ""},
+        {"engine.example:12", "", "", "http://engine.example:12/", ""},
+        {"engine.example:12", "", "mine", "http://Engine.example:12/api/chat", "mine"},
+        {"engine.example:12", "", "mine", "http://other.example:12/", ""},
+        {"https://engine.example", "", "mine", "https://engine.example/", "mine"},
     };
     for (const auto& c : cases) {
-        net::ClientRequest request{.Url = c.url, .Headers = {{"x-kovo-wenlo-token", "old"}}};
+        const test::Variable host("KOVOWENLO_HOST", c.host), given("KOVOWENLO_GATEWAY_TOKEN", c.given);
+        ASSERT_TRUE(files::Write(folder + "/engine.address", c.noted));
+        net::ClientRequest request{.Url = c.url};
         config::AddGatewayToken(request);
-        EXPECT_EQ(request.Headers.Get(config::GatewayTokenHeader), c.sent ? lower : "old") << c.url;
+        EXPECT_EQ(request.Headers.Get(config::GatewayTokenHeader), c.sent)
+            << c.url << " with " << c.host << " " << c.noted;
     }
-    ASSERT_TRUE(files::Remove(path));
-    net::ClientRequest request{.Url = "http://127.0.0.1/"};
-    config::AddGatewayToken(request);
-    EXPECT_FALSE(request.Headers.Has(config::GatewayTokenHeader));
+}
+
+TEST_F(GatewayToken, TheEnginesNoteEndsWithIt) {
+    const test::Variable host("KOVOWENLO_HOST", "");
+    {
+        const auto first = config::EngineNote::Write("0.0.0.0:20001");
+        ASSERT_TRUE(first);
+        EXPECT_EQ(config::ConnectableHost().Host, "127.0.0.1:20001");
+        const auto second = config::EngineNote::Write("127.0.0.1:20002");
+    }
+    EXPECT_FALSE(config::KnownEngine());
+    EXPECT_EQ(config::ConnectableHost().Host, "127.0.0.1:11434");
 }
 
 TEST(LocalHost, Addresses) {

@@ -1,5 +1,6 @@
 #include "config/services.h"
 
+#include "base/text.h"
 #include "config/environment.h"
 #include "config/prompt_manifest.h"
 
@@ -36,6 +37,12 @@ std::string ServerManifest() {
 std::string PromptManifest() {
     const auto own = NoAccount() ? "" : AccountHost() + "/api/wenlo/prompt-manifest";
     return document("KOVOWENLO_PROMPT_MANIFEST_URL", own);
+}
+
+bool IsMakersHost(std::string_view host) {
+    if (host.ends_with('.')) host.remove_suffix(1);
+    const auto name = text::Lower(host);
+    return name == ServiceDomain || name.ends_with("." + std::string(ServiceDomain));
 }
 
 }  // namespace config

@@ -8,6 +8,7 @@ namespace config {
 
 // The bare service domain. Requests to it and to its subdomains are signed with the device's key.
 inline constexpr std::string_view ServiceDomain = "orvanta.example";
+bool IsMakersHost(std::string_view host);  // that domain or one of its subdomains
 
 // The cloud's inference interface, reached at https and port 443. The engine puts KOVOWENLO_CLOUD_BASE_URL
 // in its place.

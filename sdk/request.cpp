@@ -20,13 +20,6 @@ std::string userAgent() {
                        config::RunningSystem, config::Runtime);
 }
 
-// The maker's service domain or one of its subdomains.
-bool isOrvantaHost(std::string_view host) {
-    if (host.ends_with('.')) host.remove_suffix(1);
-    auto name = text::Lower(host);
-    return name == config::ServiceDomain || name.ends_with("." + std::string(config::ServiceDomain));
-}
-
 // The signature covers the route as the service knows it, without the base address's own path.
 base::Result<> sign(base::Context& ctx, std::string_view path, net::Url& url, net::ClientRequest& request) {
     auto seconds = std::to_string(base::Time::Now().UnixSeconds());
@@ -51,7 +44,7 @@ base::Result<std::unique_ptr<net::Response>> send(base::Context& ctx, const Clie
                                            {"Accept", std::string(accept)},
                                            {"User-Agent", userAgent()}},
                                .Body = std::move(body)};
-    if (config::UseAuth() || isOrvantaHost(url.HostName())) TRY(sign(ctx, path, url, request));
+    if (config::UseAuth() || config::IsMakersHost(url.HostName())) TRY(sign(ctx, path, url, request));
     request.Url = url.Text();
     config::AddGatewayToken(request);
     auto response = TRY(client.Http.Do(ctx, std::move(request)));

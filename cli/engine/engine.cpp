@@ -1,5 +1,6 @@
 #include "cli/engine/engine.h"
 
+#include <fmt/format.h>
 #include <re2/re2.h>
 
 #include <filesystem>
@@ -16,16 +17,16 @@ using namespace std::chrono_literals;
 constexpr base::ErrorKind errNoServer{
     "could not connect to kovowenlo server, run 'kovowenlo serve' to start it"};
 
-base::Result<> waitForServer(base::Context& ctx, const sdk::Client& client) {
+base::Result<> waitForServer(base::Context& ctx) {
     base::Context starting(ctx, 5s);
     while (starting.Sleep(500ms))
-        if (client.Heartbeat(starting)) return {};
+        if (engineClient().Version(starting)) return {};  // asked anew: it says where it listens
     TRY(ctx.Check());
     return base::Error("timed out waiting for server to start");
 }
 
 // The application installs this program as a link into its bundle.
-base::Result<> startApp(base::Context& ctx, const sdk::Client& client) {
+base::Result<> startApp(base::Context& ctx) {
     static const re2::RE2 bundlePattern(R"(^(.*/KovoWenlo\s?\d*.app))");
     const auto own = platform::OwnPath();
     if (!own) return errNoServer;
@@ -39,7 +40,7 @@ base::Result<> startApp(base::Context& ctx, const sdk::Client& client) {
     auto started = platform::StartApplicationHidden(ctx, bundle);
     if (!started && started.error().Is(base::ErrNotExist)) return errNoServer;
     TRY(started);
-    return waitForServer(ctx, client);
+    return waitForServer(ctx);
 }
 
 }  // namespace
@@ -48,9 +49,17 @@ sdk::Client engineClient() { return {.Base = ::config::ConnectableHost()}; }
 
 base::Result<> checkServerHeartbeat(base::Context& ctx) {
     const auto client = engineClient();
-    auto answered = client.Heartbeat(ctx);
-    if (answered || !answered.error().Is(net::ErrRefused)) return answered;
-    return startApp(ctx, client);
+    base::Context limited(ctx, engineLimit);
+    const auto version = client.Version(limited);
+    if (!version && version.error().Is(net::ErrRefused)) return startApp(ctx);
+    if (!version && (version.error().Is(net::ErrNetwork) || version.error().Is(sdk::ErrGatewayToken)))
+        return version.error();
+    if (!version || version->empty())
+        return base::Error(
+            fmt::format("what answers at {} is not Kovo Wenlo's engine; run 'kovowenlo serve' with "
+                        "another address in KOVOWENLO_HOST, and set that here too",
+                        client.Base.Host));
+    return {};
 }
 
 base::Error withStartHint(const base::Error& error) {
@@ -88,9 +97,9 @@ base::Result<> checkSignedIn(base::Context& ctx) {
 bool handleCloudAuthorizationError(const base::Error& error) {
     const auto* refused = error.As<sdk::AuthorizationError>();
     if (!refused || refused->StatusCode != 401) return false;
-    base::Print(stdout, "You need to be signed in to Kovo Wenlo to run Cloud models.\n\n");
+    base::Print(stderr, "You need to be signed in to Kovo Wenlo to run Cloud models.\n\n");
     if (!refused->SigninURL.empty())
-        base::Print(stdout, "If your browser did not open, navigate to:\n    {}\n\n", refused->SigninURL);
+        base::Print(stderr, "If your browser did not open, navigate to:\n    {}\n\n", refused->SigninURL);
     return true;
 }
 

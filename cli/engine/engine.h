@@ -7,6 +7,8 @@ namespace cli {
 
 sdk::Client engineClient();
 
+inline constexpr std::chrono::seconds engineLimit{5};  // for its first word: it is on this computer, mostly
+
 // Makes sure that the engine answers. When nobody listens there and this program was installed by the desktop
 // application, that is started hidden and waited for.
 base::Result<> checkServerHeartbeat(base::Context& ctx);

@@ -93,7 +93,7 @@ base::Result<int> Supervisor::runOnce(base::Context& ctx, const base::Descriptor
 
 void Supervisor::afterFailure(base::Context& ctx, int status) {
     // Status 1 has other causes too, and those are no reason to end somebody's engine.
-    if (status == 1 && !options.Dev && !straysStopped && IsListening(ctx, config::ConnectableHost().Host)) {
+    if (status == 1 && !options.Dev && !straysStopped && IsListening(ctx, config::Host().Host)) {
         ReapServers(ctx);
         base::log::Debug("conflicting server stopped, waiting for port to be released");
         straysStopped = true;

@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "base/log.h"
+#include "config/services.h"
 #include "net/lookup.h"
 
 namespace freshconn {
@@ -26,6 +27,13 @@ struct {
     std::map<std::string, cachedAnswer> Answers;
 } cache;
 
+// What a person has set is the system's to resolve: the names of private hosts are nobody's business.
+resolver forMakersHosts(resolver ask) {
+    return [ask = std::move(ask)](base::Context& ctx, const std::string& host) {
+        return config::IsMakersHost(host) ? ask(ctx, host) : std::vector<net::IpAddress>();
+    };
+}
+
 }  // namespace
 
 resolver systemResolver() { return publicResolver(""); }
@@ -38,7 +46,7 @@ resolver publicResolver(std::string_view server) {
 
 std::vector<resolver> systemAndPublicResolvers() {
     std::vector<resolver> resolvers{systemResolver()};
-    for (auto server : publicServers) resolvers.push_back(publicResolver(server));
+    for (auto server : publicServers) resolvers.push_back(forMakersHosts(publicResolver(server)));
     return resolvers;
 }
 

@@ -11,7 +11,7 @@ namespace freshconn {
 using resolver =
     std::function<base::Result<std::vector<net::IpAddress>>(base::Context& ctx, const std::string& host)>;
 
-// Asked when the name servers of the system's configuration do not answer either.
+// Asked for the maker's hosts when the name servers of the system's configuration do not answer either.
 inline constexpr std::string_view publicServers[] = {"1.1.1.1:53", "8.8.8.8:53"};
 
 resolver systemResolver();                         // the configured name servers, asked directly

@@ -49,6 +49,11 @@ StrippedRef StripCloudSourceTag(std::string_view reference) {
 
 bool HasExplicitCloudSource(std::string_view reference) { return StripCloudSourceTag(reference).Cloud; }
 
+bool RunsInCloud(std::string_view reference) {
+    const auto parsed = ParseRef(reference);
+    return !parsed || parsed->Source != Source::Local;
+}
+
 std::string WithCloudSource(std::string_view reference) {
     std::string name(text::Trim(reference));
     auto parsed = ParseRef(name);

@@ -28,6 +28,7 @@ struct StrippedRef {
 // The base of a cloud reference; anything else trimmed, and not Cloud.
 StrippedRef StripCloudSourceTag(std::string_view reference);
 bool HasExplicitCloudSource(std::string_view reference);
+bool RunsInCloud(std::string_view reference);  // as every model does that is not called ":local"
 // The reference, made a cloud reference when it names no source.
 std::string WithCloudSource(std::string_view reference);
 

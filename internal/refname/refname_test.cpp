@@ -27,6 +27,7 @@ TEST(Refname, TellsTheSourceFromTheRest) {
         EXPECT_EQ(parsed->Base, c.base);
         EXPECT_EQ(parsed->Source, c.source) << c.reference;
         EXPECT_EQ(HasExplicitCloudSource(c.reference), c.source == Source::Cloud);
+        EXPECT_EQ(RunsInCloud(c.reference), c.source != Source::Local);
     }
     EXPECT_EQ(StripCloudSourceTag(" m:local ").Name, "m:local");
     EXPECT_EQ(StripCloudSourceTag(" m:cloud ").Name, "m");

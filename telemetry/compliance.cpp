@@ -55,7 +55,7 @@ ComplianceState ComplianceTracker::State() const {
         state.Reason = policy->BlockedReason.empty() ? blockedReason : policy->BlockedReason;
         return state;
     }
-    auto since = lastSuccess.IsZero() ? firstFailure : lastSuccess;
+    const auto since = firstFailure;  // a computer that slept has failed at nothing
     if (!state.Required || !reporting || since.IsZero()) return state;
     auto deadline = std::max(since, resumed) + graceLocked();
     state.DeadlineAt = deadline.Local();

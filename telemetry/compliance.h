@@ -17,7 +17,7 @@ struct ComplianceState {
     bool MayDisable = false;  // the person may switch reporting off
     std::string Reason;       // why not OK
     base::Time LastReportedAt;
-    base::Time DeadlineAt;  // cut off from then on, unless a report is accepted
+    base::Time DeadlineAt;  // while reports fail: cut off from then on, unless one is accepted
 };
 constexpr auto JsonFields(const ComplianceState&) {
     return json::Fields{

@@ -39,8 +39,12 @@ TEST_F(Compliance, IsCutOffWhenTheGracePeriodHasPassed) {
 
         tracker.RecordSuccess();
         EXPECT_TRUE(tracker.State().OK);
-        EXPECT_EQ(tracker.State().DeadlineAt, now + c.want);
         EXPECT_EQ(tracker.State().LastReportedAt, now);
+        now = now + c.want * 2;  // the computer slept
+        EXPECT_TRUE(tracker.State().OK);
+        tracker.RecordFailure();
+        EXPECT_TRUE(tracker.State().OK);
+        EXPECT_EQ(tracker.State().DeadlineAt, now + c.want);
     }
 }
 
@@ -57,7 +61,7 @@ TEST_F(Compliance, ABlockedOrganisationIsToldWhy) {
 
 TEST_F(Compliance, NoDeadlineRunsWhileNothingIsToBeReported) {
     tracker.SetPolicy(sdk::TelemetryPolicy{.Required = true, .Enabled = true, .CanDisable = true});
-    tracker.RecordSuccess();
+    tracker.RecordFailure();
     tracker.SetReporting(false);
     now = now + 24h * 365;
     EXPECT_TRUE(tracker.State().OK);

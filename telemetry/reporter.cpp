@@ -178,7 +178,8 @@ void Reporter::RecordRequestEvent(sdk::WenloRequestEvent event) {
 }
 
 void Reporter::refreshPolicy(base::Context& ctx) {
-    if (account().empty()) return;
+    // Who uses only the terminal never asks for the account: but a policy may allow them to report nothing.
+    if (account().empty() && (telemetryEnabled() || !Permitted())) return;
     if (auto fetched = fetchPolicyFromCloud(ctx))
         SetPolicy(*std::move(fetched));
     else
@@ -316,7 +317,8 @@ void Reporter::Run(base::Context& ctx) {
     if (path.empty()) return;
     auto nextReport = base::Context::Clock::now() + every.Report;
     while (ctx.Sleep(every.Write)) {
-        if (base::Context::Clock::now() >= nextReport) {
+        // Whoever is cut off should not wait for half an hour once the service answers again.
+        if (base::Context::Clock::now() >= nextReport || !Compliance.State().OK) {
             ReportOnce(ctx);
             nextReport = base::Context::Clock::now() + every.Report;
         }

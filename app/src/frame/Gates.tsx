@@ -41,8 +41,8 @@ export function UpdateGate({ children }: GateProps) {
 export function SignInGate({ children }: GateProps) {
   const { user } = useUser();
   const silent = useEngineSilent();
-  if (user) return children;
   if (silent) return <Starting />;
+  if (user !== null) return children; // while only the account service fails, chats work
   return (
     <Screen
       title="Sign in to continue"
@@ -63,6 +63,8 @@ export function SignInGate({ children }: GateProps) {
 export function ComplianceGate({ children }: GateProps) {
   const { data, isError, isFetching, refetch } = useQuery({ ...complianceQuery, enabled: !useIsLocalUser() });
   if (!data || data.ok || isError) return children;
+  // Only failed reports have a deadline: without one the organisation is blocked, and no network helps.
+  if (!data.deadlineAt) return <Screen title="Kovo Wenlo is switched off here" lead={data.reason} />;
   return (
     <Screen title="Cannot reach Orvanta" lead={data.reason}>
       <Aside title="On a restricted or air-gapped network?">
@@ -70,12 +72,10 @@ export function ComplianceGate({ children }: GateProps) {
           Ask whoever administers it to allow outbound HTTPS to Orvanta. The usage report itself carries only usage
           counts and your hardware class — never your prompts, your files, or anything a model produced.
         </p>
-        {data.deadlineAt && (
-          <p>
-            Reporting has been failing since before{" "}
-            {new Date(data.deadlineAt).toLocaleString([], { dateStyle: "medium", timeStyle: "short" })}.
-          </p>
-        )}
+        <p>
+          Reporting has been failing since before{" "}
+          {new Date(data.deadlineAt).toLocaleString([], { dateStyle: "medium", timeStyle: "short" })}.
+        </p>
       </Aside>
       <Button kind="primary" size="large" busy={isFetching} onClick={() => refetch()}>
         Try again

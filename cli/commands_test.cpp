@@ -131,7 +131,7 @@ TEST_F(Commands, RunAsksWithWhatWasPipedAndTyped) {
     EXPECT_THAT(ran.Errors, HasSubstr("warning: the answer was cut off"));
     const auto asked = json::Read<sdk::GenerateRequest>(GenerateBody());
     ASSERT_TRUE(asked);
-    EXPECT_EQ(asked->Prompt, piped + " see");
+    EXPECT_EQ(asked->Prompt, piped + " see " + home.File("a.png"));
     EXPECT_EQ(asked->Images.size(), 1u);
     EXPECT_EQ(asked->Format.Text, "\"json\"");
     EXPECT_EQ(asked->Think, sdk::ThinkValue(true));
@@ -141,11 +141,12 @@ TEST_F(Commands, TellWhoIsSignedOutWhereToSignIn) {
     engine.Server.Answer("POST", "/api/show", 401,
                          R"({"error":"unauthorized","signin_url":"https://x.test/connect"})");
     const auto ran = Type({"run", "m", "hello"});
-    EXPECT_EQ(ran.Failure, "");
-    EXPECT_EQ(ran.Output,
+    EXPECT_EQ(ran.Failure, ErrTold.Text);
+    EXPECT_EQ(ran.Output, "") << "it may be a file";
+    EXPECT_EQ(ran.Errors,
               "You need to be signed in to Kovo Wenlo to run Cloud models.\n\n"
               "If your browser did not open, navigate to:\n    https://x.test/connect\n\n");
-    EXPECT_EQ(Type({"show", "m"}).Output, ran.Output);
+    EXPECT_EQ(Type({"show", "m"}).Errors, ran.Errors);
 }
 
 TEST_F(Commands, AConversationNeedsNoAccountServiceButASignIn) {
@@ -168,7 +169,7 @@ TEST_F(Commands, SayWhyThereIsNoModelAtAll) {
     EXPECT_EQ(Type({"list"}).Failure, errNoModels.Text);
 
     engine.Server.Answer("POST", "/api/me", 401, R"({"error":"unauthorized"})");
-    EXPECT_THAT(Type({"run", "m", "hello"}).Output, StartsWith("You need to be signed in"));
+    EXPECT_THAT(Type({"run", "m", "hello"}).Errors, StartsWith("You need to be signed in"));
     EXPECT_THAT(Type({"list"}).Failure, HasSubstr("not signed in"));
 
     engine.Server.Answer("GET", "/api/tags", 200, R"({"models":[],"reason":"the key is wrong"})");

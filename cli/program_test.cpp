@@ -145,7 +145,7 @@ TEST_F(OnATerminal, CtrlCEndsTheAnswerAndItsColour) {
     Until("Hm");
     Type("\x03");
     EXPECT_THAT(Until(""), EndsWith("Hm^C\r\n\x1b[0m"));
-    EXPECT_EQ(Status(), 0);
+    EXPECT_EQ(Status(), 128 + SIGINT) << "so that a shell's loop ends too";
 }
 
 TEST_F(OnATerminal, TheBareCommandOffersAModelThatExistsAndLeavesTheTerminalAsItWas) {

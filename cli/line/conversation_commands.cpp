@@ -5,8 +5,8 @@
 #include "base/process/console.h"
 #include "base/text.h"
 #include "cli/engine/engine.h"
+#include "cli/internal/filedata/filedata.h"
 #include "cli/line/conversation.h"
-#include "cli/line/file_data.h"
 #include "cli/line/models.h"
 #include "sdk/options.h"
 
@@ -33,10 +33,13 @@ next help(const conversation& session, const words& words) {
     return next::Send;
 }
 
+void beginAnew(runOptions& options) {
+    options.Messages.clear();
+    if (!options.System.empty()) options.Messages.push_back({.Role = "system", .Content = options.System});
+}
+
 next clear(conversation& session) {
-    session.Options.Messages.clear();
-    if (!session.Options.System.empty())
-        session.Options.Messages.push_back({.Role = "system", .Content = session.Options.System});
+    beginAnew(session.Options);
     base::Print(stdout, "Cleared session context\n");
     return next::Read;
 }
@@ -91,8 +94,6 @@ next setSystem(conversation& session, const words& words) {
         }
         text.resize(text.size() - quotes.size());
     }
-    auto& messages = session.Options.Messages;
-    if (!messages.empty() && messages.back().Role == "system") messages.pop_back();
     setSystemMessage(session, std::move(text));
     return next::Read;
 }
@@ -176,7 +177,7 @@ next show(const conversation& session, const words& words) {
 base::Result<> switchModel(conversation& session, std::string_view name) {
     auto& options = session.Options;
     options.Model = name;
-    options.Messages.clear();
+    beginAnew(options);
     base::Print(stdout, "Loading model '{}'\n", name);
     std::fflush(stdout);
     const auto capabilities = TRY(engineClient().Show(session.Ctx, {.Model = options.Model})).Capabilities;
@@ -201,29 +202,30 @@ next load(conversation& session, const words& words) {
     return next::Read;
 }
 
-bool namesFile(std::string_view line, std::string_view word) {
-    return std::ranges::any_of(extractFileNames(line),
-                               [&](const auto& name) { return name.starts_with(word); });
+bool beginsWithFile(std::string_view line) {
+    const auto mentions = filedata::MentionsIn(line);
+    return !mentions.empty() && mentions.front().Begin == 0;
 }
 
 }  // namespace
 
 next runCommand(conversation& session, std::string_view line) {
     const auto words = text::Words(line);
-    if (line.starts_with("/list")) {
+    const auto is = [&](std::string_view command) { return words.front() == command; };
+    if (is("/list")) {
         const auto listed = ListEndpoint(session.Ctx, words.size() > 1 ? std::string(words[1]) : "");
         if (!listed) report(listed.error());
         return next::Send;
     }
-    if (line.starts_with("/load")) return load(session, words);
-    if (line.starts_with("/clear")) return clear(session);
-    if (line.starts_with("/set")) return set(session, words);
-    if (line.starts_with("/show")) return show(session, words);
-    if (line.starts_with("/help") || line.starts_with("/?")) return help(session, words);
-    if (line.starts_with("/exit") || line.starts_with("/bye")) return next::Leave;
+    if (is("/load")) return load(session, words);
+    if (is("/clear")) return clear(session);
+    if (is("/set")) return set(session, words);
+    if (is("/show")) return show(session, words);
+    if (is("/help") || is("/?")) return help(session, words);
+    if (is("/exit") || is("/bye")) return next::Leave;
 
     // The end of a text that was pasted, or a picture's path.
-    if (!session.Collected.empty() || (session.Options.MultiModal && namesFile(line, words.front()))) {
+    if (!session.Collected.empty() || (session.Options.MultiModal && beginsWithFile(line))) {
         session.Collected += line;
         return next::Send;
     }
@@ -232,7 +234,9 @@ next runCommand(conversation& session, std::string_view line) {
 }
 
 void setSystemMessage(conversation& session, std::string text) {
-    session.Options.Messages.push_back({.Role = "system", .Content = text});
+    auto& messages = session.Options.Messages;
+    std::erase_if(messages, [](const sdk::Message& message) { return message.Role == "system"; });
+    messages.insert(messages.begin(), {.Role = "system", .Content = text});
     session.Options.System = std::move(text);
     session.Collected.clear();
     base::Print(stdout, "Set system message.\n");

@@ -5,7 +5,6 @@
 #include "base/process/console.h"
 #include "base/text.h"
 #include "cli/line/conversation.h"
-#include "cli/line/file_data.h"
 #include "cli/term/external_editor.h"
 #include "config/environment.h"
 #include "sdk/chat_failure.h"
@@ -17,12 +16,7 @@ namespace {
 void send(conversation& session) {
     auto& options = session.Options;
     sdk::Message message{.Role = "user", .Content = std::exchange(session.Collected, {})};
-    if (options.MultiModal) {
-        auto data = extractFileData(std::move(message.Content));
-        if (!data) return;  // it has said why
-        message.Content = std::move(data->Text);
-        message.Images = std::move(data->Files);
-    }
+    if (options.MultiModal) message.Images = attachNamed(message.Content);
     options.Messages.push_back(std::move(message));
 
     session.Reader.Release();
@@ -36,6 +30,8 @@ void send(conversation& session) {
         if (!brokeOff && !why.Is(sdk::ErrThinkValue)) options.Messages.pop_back();
     } else if (*answer) {
         options.Messages.push_back(std::move(**answer));
+    } else {
+        options.Messages.pop_back();  // many models refuse two messages in a row from the person
     }
 }
 

@@ -82,7 +82,7 @@ TEST_F(Conversation, RemembersWhatWasSaid) {
     EXPECT_THAT(
         Type({"I am Ada", R"(/set system Be)", "Who am I?", "/clear", "Again"}),
         HasSubstr(">>> I am Ada\nHello Ada\n\n>>> /set system Be\nSet system message.\n>>> Who am I?\n"));
-    EXPECT_THAT(Said(2), testing::ElementsAre("user: I am Ada", "assistant: Hello Ada", "system: Be",
+    EXPECT_THAT(Said(2), testing::ElementsAre("system: Be", "user: I am Ada", "assistant: Hello Ada",
                                               "user: Who am I?"));
     EXPECT_THAT(Said(3), testing::ElementsAre("system: Be", "user: Again"));
 }
@@ -126,7 +126,7 @@ TEST_F(Conversation, KnowsItsCommands) {
     const std::pair<std::string, std::string> cases[] = {
         {"/?", "Available Commands:\n  /set            Set session variables\n"},
         {"/? shortcuts", "Available keyboard shortcuts:\n"},
-        {"/settings", "Available Commands:\n  /set parameter ...     Set a parameter\n"},
+        {"/set", "Available Commands:\n  /set parameter ...     Set a parameter\n"},
         {"/set system", "Available Commands:\n  /set parameter ...     Set a parameter\n"},
         {"/set parameter seed",
          "Available Parameters:\n  /set parameter seed <int>             Random number seed\n"},
@@ -146,6 +146,7 @@ TEST_F(Conversation, KnowsItsCommands) {
         {"/set format", "Invalid or missing format. For 'json' mode use '/set format json'\n"},
         {"/set format json", "Set format to 'json' mode.\n"},
         {"/set colours", "Unknown command '/set colours'. Type /? for help\n"},
+        {"/clearance sale?", "Unknown command '/clearance'. Type /? for help\n"},
         {"/sing loudly", "Unknown command '/sing'. Type /? for help\n"},
         {"/load", "Usage:\n  /load <modelname>\n"},
     };
@@ -193,11 +194,9 @@ TEST_F(Conversation, SendsPictures) {
     ASSERT_TRUE(files::Write(text, "no picture"));
     const auto screen = Type({Home.File("my\\ cat.png") + " what?", "and " + text, "/other"});
     EXPECT_THAT(screen, HasSubstr("\nAdded image '" + picture + "'\nNice"));
-    EXPECT_THAT(screen,
-                HasSubstr("\nCouldn't process file: \"invalid file type: application/octet-stream\"\n>>> "));
-    EXPECT_THAT(Said(1), testing::ElementsAre("user: what?"));
+    EXPECT_THAT(screen, HasSubstr("\nwarning: '" + text + "' was not attached: invalid file type"));
+    EXPECT_THAT(Said(1), testing::ElementsAre("user: " + Home.File("my\\ cat.png") + " what?"));
     EXPECT_EQ(Engine.WaitForChat().Messages[0].Images.size(), 1u);
-    EXPECT_EQ(Engine.Server.Requests("/api/chat").size(), 1u);
 }
 
 TEST_F(Conversation, LetsAnEditorWrite) {

@@ -10,8 +10,8 @@
 #include "base/text.h"
 #include "cli/config/settings.h"
 #include "cli/engine/engine.h"
+#include "cli/internal/filedata/filedata.h"
 #include "cli/line/answer.h"
-#include "cli/line/file_data.h"
 #include "cli/line/interactive.h"
 #include "cli/progress/progress.h"
 #include "config/environment.h"
@@ -56,6 +56,19 @@ json::Raw formatOf(const runOptions& options) {
     return {options.Format == "json" ? "\"json\"" : options.Format};
 }
 
+// What was piped in: a picture goes along as one, and a text stands before the words.
+base::Result<> takeInput(runOptions& options, std::string input) {
+    if (input.empty()) return {};
+    if (auto attached = filedata::FromBytes(input)) {
+        if (!options.MultiModal) return base::Error(options.Model + " takes no pictures or sounds");
+        options.Images.push_back(*std::move(attached));
+        return {};
+    }
+    auto words = TRY(filedata::TextOf(std::move(input)), "standard input");
+    options.Prompt = std::move(words) + (options.Prompt.empty() ? "" : " ") + options.Prompt;
+    return {};
+}
+
 // By what the engine says: the variables may be set for it alone.
 std::string_view cloudOf(const sdk::ShowResponse& model) {
     const auto address = net::Url::Parse(model.RemoteHost);
@@ -68,7 +81,7 @@ std::string_view cloudOf(const sdk::ShowResponse& model) {
 class request {
 public:
     explicit request(base::Context& parent) : Ctx(parent), interrupt({SIGINT}, [this](int) { Ctx.Cancel(); }) {
-        if (isDumb()) return;
+        if (isDumb() || !base::IsTerminal(STDERR_FILENO)) return;
         waiting.emplace(STDERR_FILENO);
         waiting->Add(std::make_shared<progress::Spinner>());
     }
@@ -96,6 +109,7 @@ base::Result<> generate(base::Context& ctx, const runOptions& options) {
     const bool toFile = !base::IsTerminal(STDOUT_FILENO);
     const bool hideThinking = options.HideThinking || toFile;  // a file gets the answer alone
     sdk::GenerateResponse latest;
+    bool answered = options.Prompt.empty() && options.Images.empty();  // nothing was asked
     {
         request asking(ctx);
         Answer answer(
@@ -114,14 +128,16 @@ base::Result<> generate(base::Context& ctx, const runOptions& options) {
                                                 if (!frame.Response.empty() || !hideThinking)
                                                     asking.AnswerBegins();
                                                 latest = frame;
+                                                answered = answered || !frame.Response.empty();
                                                 return answer.Show(frame);
                                             });
         if (!done) {
             asking.AnswerBegins();
             answer.BreakOff();
         }
-        if (!done && done.error().Is(base::ErrCancelled)) return {};
+        if (!done && done.error().Is(base::ErrCancelled)) return ErrInterrupted;
         TRY(done);
+        if (!answered) return base::Error("the model gave an empty answer");
     }
     if (!options.Prompt.empty()) base::Print(stdout, "\n\n");
     tellOfCut(latest.DoneReason);
@@ -130,6 +146,17 @@ base::Result<> generate(base::Context& ctx, const runOptions& options) {
 }
 
 }  // namespace
+
+std::vector<sdk::ImageData> attachNamed(std::string_view text) {
+    auto named = filedata::FilesNamedIn(text);
+    for (const auto& problem : named.Problems) base::Print(stderr, "warning: {}\n", problem);
+    std::vector<sdk::ImageData> attached;
+    for (auto& file : named.Files) {
+        base::Print(stderr, "Added {} '{}'\n", filedata::Kind(file.Path), file.Path);
+        attached.push_back(std::move(file.Data));
+    }
+    return attached;
+}
 
 bool hasCapability(const std::vector<schema::model::Capability>& capabilities, std::string_view word) {
     return std::ranges::any_of(capabilities, [&](const auto& capability) { return capability == word; });
@@ -168,13 +195,9 @@ base::Result<> RunHandler(base::Context& ctx, const runArguments& arguments) {
         return base::Error("image generation models are not currently supported");
     if (!interactive) {
         options.Prompt = text::Join(arguments.Words, " ");
-        if (options.MultiModal) {
-            auto data = TRY(extractFileData(options.Prompt));
-            options.Prompt = std::move(data.Text);
-            options.Images = std::move(data.Files);
-        }
+        if (options.MultiModal) options.Images = attachNamed(options.Prompt);
         // Only now: what another program wrote names no files that we would read.
-        if (!input.empty()) options.Prompt = input + (arguments.Words.empty() ? "" : " ") + options.Prompt;
+        TRY(takeInput(options, std::move(input)));
         return generate(ctx, options);
     }
     TRY(checkTerminal());
@@ -208,7 +231,10 @@ base::Result<std::optional<sdk::Message>> chat(base::Context& ctx, const runOpti
             asking.AnswerBegins();
             answer.BreakOff();
         }
-        if (!done && done.error().Is(base::ErrCancelled)) return std::nullopt;
+        if (!done && done.error().Is(base::ErrCancelled)) {
+            if (text::Trim(out.Content).empty()) return std::nullopt;
+            return out;
+        }
         if (!done && done.error().Is(sdk::ErrAnswerCutOff))  // the caller tells the reason
             base::Print(stdout, "An error occurred while processing your message. Please try again.\n\n");
         TRY(done);

@@ -41,8 +41,11 @@ struct runArguments {
 base::Result<> checkTerminal();
 base::Result<> RunHandler(base::Context& ctx, const runArguments& arguments);
 
-// One turn: the answer streams to the terminal. None when the person interrupted it, or when it failed in a
-// way that they were told of.
+// The person has ended the program's only answer with Ctrl+C.
+inline constexpr base::ErrorKind ErrInterrupted{"interrupted"};
+
+// One turn: the answer streams to the terminal. What the person stopped ends where it was; none when nothing
+// had come yet.
 base::Result<std::optional<sdk::Message>> chat(base::Context& ctx, const runOptions& options);
 
 // Before a conversation with a model: makes sure that it exists and that somebody is signed in, and remembers
@@ -53,6 +56,9 @@ void ensureThinkingSupport(base::Context& ctx, const std::string& model);
 // Thinks where the model can, unless the person has chosen.
 std::optional<sdk::ThinkValue> inferThinkingOption(const std::vector<schema::model::Capability>& capabilities,
                                                    const runOptions& options, bool chosen);
+
+// The pictures and sounds that a message names, telling the person of each.
+std::vector<sdk::ImageData> attachNamed(std::string_view text);
 
 bool hasCapability(const std::vector<schema::model::Capability>& capabilities, std::string_view word);
 

@@ -10,6 +10,9 @@ namespace {
 
 constexpr std::ptrdiff_t limit = 100;
 
+// One line of the file for each input: within one, lines are parted by what nobody can type.
+constexpr std::string_view lineBreak = "\r";
+
 void keepNewest(std::vector<std::string>& entries) {
     if (std::ssize(entries) > limit) entries.erase(entries.begin(), entries.end() - limit);
 }
@@ -22,7 +25,7 @@ base::Result<std::vector<std::string>> saved() {
     const auto lines = TRY(file.Read());
     std::vector<std::string> entries;
     for (auto line : text::Split(lines, "\n"))
-        if (line = text::Trim(line); !line.empty()) entries.emplace_back(line);
+        if (line = text::Trim(line); !line.empty()) entries.push_back(text::ReplaceAll(line, lineBreak, "\n"));
     keepNewest(entries);
     return entries;
 }
@@ -33,6 +36,7 @@ base::Result<> append(const std::vector<std::string>& entries) {
     auto all = TRY(saved());
     all.insert(all.end(), entries.begin(), entries.end());
     keepNewest(all);
+    for (auto& entry : all) entry = text::ReplaceAll(entry, "\n", lineBreak);
     return file.Write(text::Join(all, "\n") + "\n");
 }
 

@@ -9,8 +9,7 @@
 
 namespace cli::readline {
 
-// The newest 100 inputs, which last from one session to the next in ~/.kovowenlo/history. Multi-line ones come
-// back as one entry for each line.
+// The newest 100 inputs, which last from one session to the next in ~/.kovowenlo/history.
 class History {
 public:
     void Add(std::string text);

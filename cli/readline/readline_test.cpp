@@ -117,7 +117,9 @@ TEST(Readline, TakesSeveralLines) {
     at.Type("\x0e", "\n>>> new|");
     at.Console.Type("\r");
     EXPECT_EQ(*line.get(), "new");
-    EXPECT_EQ(*files::Read(at.Home.File(".kovowenlo/history")), "abc\ndef\nnew\n");
+    EXPECT_EQ(*files::Read(at.Home.File(".kovowenlo/history")), "abc\rdef\nnew\n");
+    at.Restart();
+    EXPECT_EQ(at.Enter("\x1b[A\x1b[A\r"), "abc\ndef");
 }
 
 TEST(Readline, GivesPastedTextLineByLineAndPressesNoKeysInIt) {

@@ -4,6 +4,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <filesystem>
+
 #include "base/files/files.h"
 #include "testing/home.h"
 
@@ -26,22 +28,40 @@ TEST(FileData, NormalizesEveryWayToWriteAPath) {
     for (const auto& [written, path] : cases) EXPECT_EQ(NormalizePath(written), path) << written;
 }
 
-TEST(FileData, TakesFilesOutOfTheTextAndLeavesWhatIsNone) {
-    test::TemporaryHome home;
-    ASSERT_TRUE(files::Write(home.File("my cat.PNG"), png));
-    const auto found = ExtractWithFiles("look '" + home.File("my cat.PNG") + "' and\nfile://" +
-                                        home.File("my%20cat.PNG") + "\n/no/such.jpg");
-    ASSERT_TRUE(found) << found.error().Text();
-    EXPECT_EQ(found->Text, "look  and\n\n/no/such.jpg");
-    ASSERT_EQ(found->Files.size(), 2u);
-    EXPECT_EQ(found->Files[1].Data.Bytes, png);
-
-    const auto sentence = "either/or " + std::string(300, 'x') + " logo.png";
-    EXPECT_EQ(ExtractWithFiles(sentence)->Text, sentence);
+TEST(FileData, FindsAPictureHoweverItIsNamed) {
+    const test::TemporaryHome home;
+    const auto before = std::filesystem::current_path();
+    std::filesystem::current_path(home.File(""));
+    for (const auto* name : {"cat.png", "my cat.PNG", "pictures/cat.png"})
+        ASSERT_TRUE(files::WriteAtomic(home.File(name), png));
+    const struct {
+        std::string text;
+        std::vector<std::string> paths;  // of what goes along
+        std::size_t problems = 0;
+    } cases[] = {
+        {"what is in cat.png?", {"cat.png"}},
+        {"~/cat.png", {home.File("cat.png")}},
+        {"compare cat.png with pictures/cat.png, please", {"cat.png", "pictures/cat.png"}},
+        {"red and/or blue? ./cat.png", {"./cat.png"}},
+        {"look at my cat.PNG and my\\ cat.PNG", {"my cat.PNG"}},
+        {"'" + home.File("my cat.PNG") + "'\nfile://" + home.File("my%20cat.PNG"), {home.File("my cat.PNG")}},
+        {R"(<img src="./cat.png">)", {"./cat.png"}},
+        {"is there a dog.png?", {}, 1},
+        {"either/or " + std::string(3000, 'x') + " logo.png", {}, 1},
+        {"a .png is larger than a .jpg; see https://example.test/logo.png", {}},
+    };
+    for (const auto& c : cases) {
+        const auto named = FilesNamedIn(c.text);
+        std::vector<std::string> paths;
+        for (const auto& file : named.Files) paths.push_back(file.Path);
+        EXPECT_EQ(paths, c.paths) << c.text;
+        EXPECT_EQ(named.Problems.size(), c.problems) << c.text;
+    }
+    std::filesystem::current_path(before);
 }
 
-TEST(FileData, RefusesWhatIsNoPicture) {
-    test::TemporaryHome home;
+TEST(FileData, SaysWhyAFileDoesNotGoAlong) {
+    const test::TemporaryHome home;
     ASSERT_TRUE(files::Write(home.File("notes.png"), std::string(600, 'a')));
     ASSERT_TRUE(files::Write(home.File("empty.png"), ""));
     ASSERT_TRUE(files::Write(home.File("huge.png"), png));
@@ -53,11 +73,9 @@ TEST(FileData, RefusesWhatIsNoPicture) {
         {"huge.png", "file size exceeds maximum limit (100MB)"},
         {"pipe.png", "not a regular file"},
     };
-    for (const auto& [name, why] : cases) {
-        const auto found = ExtractWithFiles("see " + home.File(name));
-        ASSERT_FALSE(found) << name;
-        EXPECT_EQ(found.error().Text(), "couldn't process file \"" + home.File(name) + "\": " + why);
-    }
+    for (const auto& [name, why] : cases)
+        EXPECT_THAT(FilesNamedIn("see " + home.File(name)).Problems,
+                    testing::ElementsAre("'" + home.File(name) + "' was not attached: " + why));
 }
 
 }  // namespace

@@ -131,13 +131,17 @@ void diagnoseMCP(findings found, const std::string& workspace) {
     found.Add(Info, sources.empty() ? "no server configuration found" : text::Join(sources, ", "));
 }
 
-constexpr std::pair<const char*, void (*)(findings, const std::string&)> areas[] = {
-    {"workspace", diagnoseWorkspace},
+constexpr struct {
+    const char* Name;
+    void (*Diagnose)(findings, const std::string&);
+    bool InTerminal = false;
+} areas[] = {
+    {"workspace", diagnoseWorkspace, true},
     {"permissions", diagnosePermissions},
     {"consent", diagnoseConsent},
-    {"rules", diagnoseRules},
+    {"rules", diagnoseRules, true},
     {"hooks", diagnoseHooks},
-    {"skills", diagnoseSkills},
+    {"skills", diagnoseSkills, true},
     {"agents", diagnoseAgents},
     {"plugins", diagnosePlugins},
     {"commands", diagnoseCommands},
@@ -149,9 +153,10 @@ constexpr std::pair<const char*, void (*)(findings, const std::string&)> areas[]
 
 }  // namespace
 
-std::vector<Diagnostic> Diagnose(const std::string& workspace) {
+std::vector<Diagnostic> Diagnose(const std::string& workspace, Agent agent) {
     std::vector<Diagnostic> rows;
-    for (const auto& [area, diagnose] : areas) diagnose({rows, area}, workspace);
+    for (const auto& area : areas)
+        if (agent == Agent::Window || area.InTerminal) area.Diagnose({rows, area.Name}, workspace);
     return rows;
 }
 

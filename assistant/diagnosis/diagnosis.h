@@ -24,8 +24,10 @@ constexpr auto JsonFields(const Diagnostic&) {
     };
 }
 
+enum class Agent { Window, Terminal };  // the terminal's has no hooks, tool servers, sub-agents…
+
 // Never fails: what can't be loaded is a row.
-std::vector<Diagnostic> Diagnose(const std::string& workspace);
+std::vector<Diagnostic> Diagnose(const std::string& workspace, Agent agent = Agent::Window);
 std::string FormatDiagnostics(const std::vector<Diagnostic>& rows);  // a line each, in columns
 
 }  // namespace assistant

@@ -133,10 +133,14 @@ std::string workspaceSection(const PromptOptions& options) {
     return text::Join(lines, "\n");
 }
 
+std::string underHeading(const std::string& rules) {
+    return rules.empty() ? "" : JoinSections({render(texts::project_instructions), rules});
+}
+
 std::string projectRulesSection(const PromptOptions& options) {
     const std::string given(text::Trim(options.ProjectRules));
     const auto rules = given.empty() ? DiscoverProjectRules(options.WorkingDir) : given;
-    return rules.empty() ? "" : JoinSections({render(texts::project_instructions), rules});
+    return underHeading(rules);
 }
 
 std::string contextText(base::Context& ctx, const PromptOptions& options) {
@@ -151,6 +155,10 @@ std::string contextText(base::Context& ctx, const PromptOptions& options) {
 }
 
 }  // namespace
+
+std::string ProjectInstructions(const std::string& workspace) {
+    return underHeading(DiscoverProjectRules(workspace));
+}
 
 Prompt BuildPrompt(base::Context& ctx, const PromptOptions& options) {
     return {systemText(options), contextText(ctx, options)};

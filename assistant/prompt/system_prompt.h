@@ -44,6 +44,9 @@ Prompt BuildPrompt(base::Context& ctx, const PromptOptions& options);
 // Both as one text.
 std::string BuildSystemPrompt(base::Context& ctx, const PromptOptions& options);
 
+// What AGENTS.md and its like say, under a heading; empty where there is none.
+std::string ProjectInstructions(const std::string& workspace);
+
 // Each trimmed, with one empty line between them; blank ones leave no gap.
 std::string JoinSections(const std::vector<std::string>& sections);
 

@@ -28,7 +28,7 @@ struct ending {
 // Negative: there is no limit.
 std::int64_t resolvedMaxToolRounds(const RunOptions& options) {
     if (options.MaxToolRounds != 0) return options.MaxToolRounds;
-    return refname::HasExplicitCloudSource(options.Model) ? -1 : usualToolRounds;
+    return refname::RunsInCloud(options.Model) ? -1 : usualToolRounds;
 }
 
 // Open while the model works, and finished on every way out. What a sub-agent changes belongs to the turn that

@@ -109,13 +109,18 @@ std::vector<SlashCommand> UsableSlashCommands(const std::string& workspace) {
     return out;
 }
 
-std::optional<std::string> ExpandSlashCommand(const std::string& workspace, std::string_view typed) {
+std::optional<Slash> ReadSlash(std::string_view typed) {
     typed = text::Trim(typed);
     if (!typed.starts_with('/')) return std::nullopt;
-    typed.remove_prefix(1);
-    const auto parts = text::Cut(typed, " ").value_or(std::pair(typed, std::string_view()));
-    const auto name = text::Lower(text::Trim(parts.first));
-    const auto arguments = text::Trim(parts.second);
+    const auto end = std::min(typed.find_first_of(" \t\r\n"), typed.size());
+    return Slash{std::string(typed.substr(1, end - 1)), std::string(text::Trim(typed.substr(end)))};
+}
+
+std::optional<std::string> ExpandSlashCommand(const std::string& workspace, std::string_view typed) {
+    const auto slash = ReadSlash(typed);
+    if (!slash) return std::nullopt;
+    const auto name = text::Lower(slash->Name);
+    const auto& arguments = slash->Words;
 
     const auto commands = LoadSlashCommands(workspace);
     const auto found = std::ranges::find(commands, name, &SlashCommand::Name);
@@ -123,7 +128,7 @@ std::optional<std::string> ExpandSlashCommand(const std::string& workspace, std:
     if (found->Template.contains(placeholder))
         return std::string(text::Trim(text::ReplaceAll(found->Template, placeholder, arguments)));
     if (arguments.empty()) return found->Template;
-    return found->Template + "\n\nAdditional instructions: " + std::string(arguments);
+    return found->Template + "\n\nAdditional instructions: " + arguments;
 }
 
 }  // namespace assistant

@@ -26,6 +26,13 @@ constexpr auto JsonFields(const SlashCommand&) {
     };
 }
 
+// A text that begins with a slash, in its parts: "/review the login". What parts them may be a line break.
+struct Slash {
+    std::string Name;  // as it was typed, without the slash
+    std::string Words;
+};
+std::optional<Slash> ReadSlash(std::string_view typed);
+
 // Every command, by name: a project's before the person's, before a plugin's, before the built-in ones.
 std::vector<SlashCommand> LoadSlashCommands(const std::string& workspace);
 // Those that make sense in this workspace.

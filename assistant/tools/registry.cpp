@@ -59,8 +59,8 @@ void addShellTools(Registry& registry, const RegistryOptions& options) {
     registry.Register(NewExitWorktreeTool());
 }
 
-void addWebTools(Registry& registry) {
-    registry.Register(NewWebSearchTool());
+void addWebTools(Registry& registry, Browsing browsing) {
+    registry.Register(NewWebSearchTool(browsing));
     registry.Register(NewWebFetchTool());
 }
 
@@ -132,7 +132,7 @@ Registry Default(const RegistryOptions& options) {
     Registry registry;
     if (!options.NoFiles) addFileTools(registry, options);
     if (!options.NoShell) addShellTools(registry, options);
-    if (!options.NoWeb) addWebTools(registry);
+    if (!options.NoWeb) addWebTools(registry, options.Browser.Register ? Browsing::Yes : Browsing::No);
     if (options.Skills) addSkillTools(registry, options);
     addPlanTools(registry, options);
     if (options.Viewer) registry.Register(NewViewTool(options.Viewer));

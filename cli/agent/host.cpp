@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "assistant/prompt/system_prompt.h"
 #include "assistant/tools/files/tools.h"
 #include "assistant/tools/service/knowledge.h"
 #include "assistant/tools/service/web.h"
@@ -100,6 +101,7 @@ void agentHost::connect(Options& options) {
         return config::SetLastModel(model, shown ? shown->RemoteHost : "");
     };
     options.ReloadSkills = [this] { return loadSkills(); };
+    options.StandingInstructions = [this] { return assistant::ProjectInstructions(workingDir); };
     options.TakeWarnings = [this] { return std::exchange(warnings, {}); };
 
     // These run in the background, and touch nothing but the client.

@@ -22,7 +22,7 @@ constexpr std::string_view markPastes = "\x1b[?2004h";
 // Ends the reports of focus, mouse and pastes, and whatever a frame that was cut short has left: the frame
 // itself, wrapping off, a colour, no cursor.
 constexpr std::string_view leaveTidy =
-    "\x1b[?1004l\x1b[?1000l\x1b[?1006l\x1b[?2026l\x1b[?7h\x1b[?2004l\x1b[0m\x1b[?25h";
+    "\x1b[?1004l\x1b[?1000l\x1b[?1006l\x1b[?2026l\x1b[?7h\x1b[?2004l\x1b[>4m\x1b[0m\x1b[?25h";
 
 constexpr int endings[] = {SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGABRT, SIGSEGV, SIGBUS, SIGFPE, SIGILL};
 
@@ -98,6 +98,8 @@ void Terminal::Release() {
 }
 
 void Terminal::ReportFocus() { (void)base::Print(Output, "\x1b[?1004h"); }
+
+void Terminal::TellKeysApart() { (void)base::Print(Output, "\x1b[>4;1m"); }
 
 void Terminal::ReportMouse(bool on) {
     (void)base::Print(Output, on ? "\x1b[?1000h\x1b[?1006h" : "\x1b[?1000l\x1b[?1006l");

@@ -27,6 +27,7 @@ public:
 
     // The terminal tells of these through its input (keys.h), until it is released.
     void ReportFocus();
+    void TellKeysApart();       // that send the same otherwise: Shift+Enter and Enter
     void ReportMouse(bool on);  // while on, the person can't select text or scroll back
     void AskForBackground();    // it may never answer
 

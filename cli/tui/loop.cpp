@@ -102,6 +102,7 @@ private:
     base::Result<> takeTerminal() {
         TRY(terminal.SetRawMode());
         terminal.ReportFocus();
+        terminal.TellKeysApart();
         mouse = false;
         return {};
     }

@@ -49,10 +49,11 @@ std::string listing(const std::string& query, const std::vector<sdk::WebSearchRe
 
 class webSearchTool : public Described, public ScopedClassifier, public AlwaysAsks, public AlwaysConcurrent {
 public:
-    webSearchTool()
+    explicit webSearchTool(Browsing browsing)
         : Described("web_search",
                     "Search the web for current information that may not be in the model's training data.",
-                    {"query"}, {{"query", schema::String("The search query to look up on the web.")}}) {}
+                    {"query"}, {{"query", schema::String("The search query to look up on the web.")}}),
+          browsing(browsing) {}
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
         const auto query = OptionalString(arguments, "query");
@@ -69,11 +70,16 @@ public:
         const auto found = engine().WebSearchExperimental(limited, {.Query = query, .MaxResults = mostResults});
         if (found) return ToolResult{.Content = listing(query, found->Results)};
         if (found.error().As<sdk::AuthorizationError>()) return errSignIn;
+        if (browsing == Browsing::No)
+            return found.error().WithText(fmt::format("web_search is unavailable ({})", found.error().Text()));
         return found.error().WithText(fmt::format(
             "web_search is unavailable ({}). Search the web by BROWSING instead: browser_navigate to {}{} "
             "then browser_read. That path is fully supported and needs no vision model",
             found.error().Text(), searchPage, net::EscapeQuery(query)));
     }
+
+private:
+    const Browsing browsing;
 };
 
 // Clouds without the route don't all say so with their status. Only an answer's words count: our own errors
@@ -136,7 +142,7 @@ public:
 
 }  // namespace
 
-std::shared_ptr<Tool> NewWebSearchTool() { return std::make_shared<webSearchTool>(); }
+std::shared_ptr<Tool> NewWebSearchTool(Browsing browsing) { return std::make_shared<webSearchTool>(browsing); }
 std::shared_ptr<Tool> NewWebFetchTool() { return std::make_shared<webFetchTool>(); }
 
 }  // namespace tools

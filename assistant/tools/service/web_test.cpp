@@ -18,7 +18,7 @@ constexpr auto searchRoute = "/api/experimental/web_search", fetchRoute = "/api/
 class Web : public testing::Test {
 protected:
     std::string search(const std::string& query) {
-        return at.Call(*NewWebSearchTool(), json::Object{{"query", query}});
+        return at.Call(*NewWebSearchTool(Browsing::Yes), json::Object{{"query", query}});
     }
     std::string fetch(const std::string& url) {
         return at.Call(*NewWebFetchTool(), json::Object{{"url", url}});

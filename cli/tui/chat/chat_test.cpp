@@ -270,13 +270,15 @@ TEST_F(Chat, ASkillIsSentWhatWasPastedAndAttached) {
     EXPECT_THAT(messages.back().Content, HasSubstr("Hoist."));
 }
 
-TEST_F(Chat, AFileThatCannotBeSentLeavesTheDraft) {
-    ASSERT_TRUE(files::Write(home.File("a.png"), "text"));
+TEST_F(Chat, WhatIsNoPictureStaysText) {
+    ASSERT_TRUE(files::Write(home.File("a.png"), ""));
     options.MultiModal = true;
+    model->AnswerWith("Seen.");
     Start();
-    Expect("see " + home.File("a.png") + "\r", "couldn't process file");
-    EXPECT_THAT(console.Screen(), HasSubstr("│ see "));
-    EXPECT_TRUE(model->Requests().empty());
+    const auto words = "why is " + home.File("a.png") + " empty?";
+    Expect(words + "\r", "was not attached: EOF");
+    Expect("", "Seen.");
+    EXPECT_EQ(model->Requests()[0].Messages.back().Content, words);
 }
 
 TEST_F(Chat, CommandsChangeTheNextRequest) {

@@ -36,10 +36,9 @@ void Model::submit(base::Context& ctx) {
 
 // Whether it begins with a picture's path, which looks like a command.
 bool Model::namesAttachment(std::string_view text) const {
-    const auto word = text::Words(text).front();
-    return options().MultiModal && std::ranges::any_of(filedata::References(text), [&](const auto& reference) {
-               return reference.starts_with(word);
-           });
+    if (!options().MultiModal) return false;
+    const auto mentions = filedata::MentionsIn(text);
+    return !mentions.empty() && mentions.front().Begin == 0;
 }
 
 // False when it takes no arguments and was given some.
@@ -82,11 +81,13 @@ bool Model::runPlainCommand(base::Context& ctx, std::string_view name) {
     else if (name == "/vim")
         toggleVim();
     else if (name == "/doctor")
-        tell(assistant::FormatDiagnostics(assistant::Diagnose(options().WorkingDir)));
+        tell(assistant::FormatDiagnostics(
+            assistant::Diagnose(options().WorkingDir, assistant::Agent::Terminal)));
     else if (name == "/agents")
         tell(DescribeAgents(options().WorkingDir));
     else if (name == "/context")
-        tell(DescribeContext(transcript.Entries(), options().SystemPrompt));
+        tell(DescribeContext(transcript.Entries(), setup.SystemPrompt(),
+                             reportedTokens > 0 ? reportedTokens : estimatedTokens()));
     else
         return false;
     return true;

@@ -9,7 +9,7 @@ namespace cli::tui::chat {
 namespace {
 
 constexpr int wheelRows = 3;
-constexpr std::chrono::seconds typingPause{1};
+constexpr std::chrono::seconds typingPause{1}, armedFor{5};
 
 // The text, when nothing but several characters came at once: a file that was dropped on a terminal that
 // doesn't mark pastes.
@@ -106,7 +106,7 @@ void Model::pressInComposer(base::Context& ctx, const term::Key& key) {
     if (builtIn == KeyAction::Escape && vim.Escape()) return;
     if (!key.Text().empty() && vim.Type(key.Text(), composer)) return;
     if (builtIn) return perform(ctx, *builtIn);
-    composer.Insert(key.Text());
+    if (!key.Alt) composer.Insert(key.Text());
 }
 
 void Model::perform(base::Context& ctx, KeyAction action) {
@@ -170,24 +170,17 @@ void Model::perform(base::Context& ctx, KeyAction action) {
 }
 
 void Model::paste(std::string_view text) {
-    if (!hasDialog()) {
+    if (!hasDialog() || (approval && !inspector)) {  // behind an approval typing goes on too
         disarm();
         typedAt = Clock::now();
         if (!attach(text)) composer.Paste(text);
-    } else if (modelPicker && !inspector && !approval) {
+    } else if (modelPicker && !inspector) {
         modelPicker->List.Type(text);
     }
 }
 
 // False when the text names no file for the model.
-bool Model::attach(std::string_view text) {
-    if (!options().MultiModal) return false;
-    const auto attached = composer.InsertFiles(text);
-    if (attached) return *attached;
-    transcript.Add(Role::Error, attached.error().Text());
-    status = "attachment failed";
-    return true;
-}
+bool Model::attach(std::string_view text) { return options().MultiModal && composer.InsertFiles(text); }
 
 void Model::moveVertically(int direction) {
     if (composer.Browsing() && composer.MoveHistory(direction)) return;
@@ -214,8 +207,10 @@ void Model::escape() {
 }
 
 void Model::armQuit(std::string_view chord) {
-    quitting = armed == chord;
+    // The chat is kept nowhere: a key that was pressed minutes ago means nothing any more.
+    quitting = armed == chord && Clock::now() - armedAt < armedFor;
     armed = chord;
+    armedAt = Clock::now();
     status = fmt::format("press {} again to quit", chord);
 }
 

@@ -15,24 +15,20 @@ std::string displayWithAttachments(std::string_view text, std::size_t count) {
 
 }  // namespace
 
-base::Result<UserMessage> UserMessageFromInput(const std::string& text, const Draft& draft,
-                                               const Options& options) {
+UserMessage UserMessageFromInput(const std::string& text, const Draft& draft, const Options& options) {
     sdk::Message message{.Role = "user", .Content = draft.Expand(text), .Images = options.Images};
     for (const auto& attachment : draft.Attachments) message.Images.push_back(*attachment.Data);
 
     auto display = text;
-    if (options.MultiModal) {
-        auto found = TRY(filedata::ExtractWithFiles(message.Content));
-        message.Content = std::move(found.Text);
-        if (!found.Files.empty()) display = message.Content;
-        for (auto& file : found.Files) message.Images.push_back(std::move(file.Data));
-    }
+    filedata::Named named;
+    if (options.MultiModal) named = filedata::FilesNamedIn(text);
+    for (auto& file : named.Files) message.Images.push_back(std::move(file.Data));
     // The placeholders tell of the composer's attachments.
     if (message.Images.size() > draft.Attachments.size())
         display = displayWithAttachments(display, message.Images.size());
     else if (!message.Images.empty())
         display = text::Trim(message.Content);
-    return UserMessage{std::move(message), std::move(display)};
+    return {std::move(message), std::move(display), std::move(named.Problems)};
 }
 
 }  // namespace cli::tui::chat

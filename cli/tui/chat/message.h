@@ -9,12 +9,11 @@ namespace cli::tui::chat {
 
 struct UserMessage {
     sdk::Message Message;
-    std::string Display;  // for the transcript
+    std::string Display;                // for the transcript
+    std::vector<std::string> Problems;  // with files that it names
 };
 
-// `text`: the draft's, or the part of it that is for the model. Fails on a file that it names and that can't
-// be sent.
-base::Result<UserMessage> UserMessageFromInput(const std::string& text, const Draft& draft,
-                                               const Options& options);
+// `text`: the draft's, or the part of it that is for the model. Pictures that it names go along.
+UserMessage UserMessageFromInput(const std::string& text, const Draft& draft, const Options& options);
 
 }  // namespace cli::tui::chat

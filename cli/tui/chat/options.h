@@ -32,6 +32,7 @@ struct Options {
     // What every run is made of.
     std::string Model;  // blank: none is chosen yet
     std::string SystemPrompt;
+    std::function<std::string()> StandingInstructions;  // of AGENTS.md; asked for each run, since it may change
     std::string Format;
     assistant::ModelOptions Options;
     sdk::ThinkValue Think;

@@ -44,22 +44,18 @@ assistant::RunOutcome runTurn(base::Context& ctx, assistant::SessionOptions sess
 
 void Model::send(Draft draft, const std::optional<Invocation>& skill) {
     const auto text = skill ? skill->Arguments : std::string(text::Trim(draft.Text()));
-    auto made = UserMessageFromInput(text, draft, options());
-    if (!made) {
-        composer.Restore(std::move(draft));
-        return fail(made.error().Text());
-    }
-    auto& [message, display] = *made;
+    auto [message, display, problems] = UserMessageFromInput(text, draft, options());
     if (skill) {
         display = text::Trim("/" + skill->Name + " " + display);
         if (message.Content.empty())
             message.Content =
                 "The " + skill->Name + " skill is loaded; follow its instructions for this request.";
     } else {
-        composer.AddHistory(message.Content);
+        composer.AddHistory(std::move(draft));
     }
     setup.DropImages();
     transcript.Add(Role::User, display);
+    for (const auto& problem : problems) transcript.Add(Role::Slash, problem);
     startRun(std::move(message), skill ? skill->Name : "");
 }
 

@@ -13,7 +13,9 @@ Setup::Setup(Options given) : options(std::move(given)) {
 }
 
 std::string Setup::SystemPrompt() const {
-    return systemPromptDisabled ? "" : std::string(text::Trim(options.SystemPrompt));
+    if (systemPromptDisabled) return "";
+    const auto standing = options.StandingInstructions ? options.StandingInstructions() : "";
+    return std::string(text::Trim(options.SystemPrompt + "\n\n" + standing));
 }
 
 sdk::Tools Setup::ToolSchemas() const { return options.Tools ? options.Tools->Tools() : sdk::Tools(); }

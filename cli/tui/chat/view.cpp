@@ -93,6 +93,7 @@ Rows Model::statusRows(Frame& frame, int width) const {
         return text.empty() ? Rows() : term::WrapText(text, width, theme::Faint);
     }
     Row activity(busy->Compacting ? WithTokens("Compacting", *busy->Compacting) : "Working");
+    if (status.empty()) activity.Add(" · esc to stop", theme::Faint);
     if (!status.empty() && status != "error") activity.Add(" · " + status, theme::Faint);
     // A lost connection is tried for as long as the person lets it.
     if (!busy->Retry.empty()) activity.Add(" · trying again: " + text::OneLine(busy->Retry), theme::Faint);

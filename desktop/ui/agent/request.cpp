@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "assistant/settings/prompt_commands.h"
-#include "assistant/skills/catalog.h"
+#include "assistant/skills/invocation.h"
 #include "base/log.h"
 #include "base/random.h"
 #include "base/text.h"
@@ -11,18 +11,6 @@
 #include "picture/picture.h"
 
 namespace ui {
-namespace {
-
-std::optional<Request> skillSlashInvocation(const assistant::SkillCatalog* skills, std::string_view typed) {
-    const auto prompt = text::Trim(typed);
-    if (!skills || !prompt.starts_with('/')) return std::nullopt;
-    const auto word = prompt.substr(0, prompt.find(' '));
-    if (!skills->Load(word.substr(1))) return std::nullopt;
-    return Request{std::string(text::Trim(prompt.substr(word.size()))), std::string(word.substr(1))};
-}
-
-}  // namespace
-
 std::vector<sdk::ImageData> PicturesOf(const AgentChatClientMsg& start) {
     std::vector<sdk::ImageData> images;
     for (const auto& text : start.Images) {
@@ -41,8 +29,8 @@ Request RequestOf(const AgentChatClientMsg& start, const std::string& workspace,
     Request request{start.Prompt, std::string(text::Trim(start.SkillName))};
     if (auto expanded = assistant::ExpandSlashCommand(workspace, start.Prompt))
         request.Prompt = *std::move(expanded);
-    else if (auto invoked = skillSlashInvocation(skills, start.Prompt))
-        request = *std::move(invoked);
+    else if (auto invoked = assistant::InvokedSkill(skills, start.Prompt))
+        request = {std::move(invoked->Words), std::move(invoked->Name)};
     if (request.SkillName.empty()) return request;
 
     const auto skill = skills ? skills->Load(request.SkillName) : assistant::ErrNoSkills;

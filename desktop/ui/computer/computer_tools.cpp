@@ -45,7 +45,7 @@ tools::ScreenCaptureOptions screenOptions(const ComputerTools& room, const Watch
     };
     return {
         .VisionModel = true,
-        .CloudModel = refname::HasExplicitCloudSource(run.Model),
+        .CloudModel = refname::RunsInCloud(run.Model),
         .ModelName = run.Model,
         .OnShot = onShot,
         .Control = controller,

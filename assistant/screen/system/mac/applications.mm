@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "assistant/screen/system/mac/sides.h"
-#include "base/files.h"
+#include "base/files/files.h"
 
 namespace screen {
 namespace {
@@ -78,10 +78,13 @@ public:
         @autoreleasepool {
             NSRunningApplication* app = pid > 0 ? applicationOf(pid) : nil;
             if (!app) return false;
-            if (NSApp.active) [NSApp yieldActivationToApplication:app];
-            if (![app activateFromApplication:NSRunningApplication.currentApplication
-                                      options:NSApplicationActivateAllWindows])
-                [app activateWithOptions:NSApplicationActivateAllWindows];
+            // NSApp is the main thread's, and this is a tool's.
+            dispatch_async(dispatch_get_main_queue(), ^{
+                if (NSApp.active) [NSApp yieldActivationToApplication:app];
+                if (![app activateFromApplication:NSRunningApplication.currentApplication
+                                          options:NSApplicationActivateAllWindows])
+                    [app activateWithOptions:NSApplicationActivateAllWindows];
+            });
             return true;
         }
     }

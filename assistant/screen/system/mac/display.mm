@@ -1,7 +1,7 @@
 #include "assistant/screen/system/mac/sides.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/hold.h"
-#include "base/process.h"
+#include "base/process/process.h"
 
 namespace screen {
 namespace {

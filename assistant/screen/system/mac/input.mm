@@ -84,7 +84,10 @@ public:
             words.remove_prefix(rune.Size);
             UniChar units[2];
             const UniCharCount count = CFStringGetSurrogatePairForLongCharacter(rune.Value, units) ? 2 : 1;
-            strike(0, [&](CGEventRef event) { CGEventKeyboardSetUnicodeString(event, count, units); });
+            strike(0, [&](CGEventRef event) {
+                CGEventSetFlags(event, CGEventFlags(0));  // a key that the person holds makes it no command
+                CGEventKeyboardSetUnicodeString(event, count, units);
+            });
             std::this_thread::sleep_for(KeyPause);
         }
         return {};

@@ -1,4 +1,4 @@
-// The Mac's ports. Never compiled so far: they only translate, and every decision lies above them.
+// The Mac's ports. They have never run: they only translate, and every decision lies above them.
 #pragma once
 #import <AppKit/AppKit.h>
 #import <ApplicationServices/ApplicationServices.h>

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "assistant/screen/system/mac/sides.h"
-#include "base/process.h"
+#include "base/process/process.h"
 #include "base/text.h"
 
 namespace screen {

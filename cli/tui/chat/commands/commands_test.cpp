@@ -24,9 +24,11 @@ std::string said(const base::Result<std::string>& outcome) {
 }
 
 TEST(Reports, TheContextCountsFoldedCallsToo) {
-    EXPECT_THAT(DescribeContext(entries, ""),
+    EXPECT_THAT(DescribeContext(entries, "", 1632),
                 HasSubstr("  tool output              11 chars (2 calls)\n"
-                          "  total                    21 chars, roughly 5 tokens\n\nMost of"));
+                          "  total                    21 chars\n"
+                          "\nWith the system prompt and the tools, the next request holds roughly 1632 tokens.\n"
+                          "\nMost of"));
 }
 
 TEST(Reports, AnImportTellsOfEverySkill) {

@@ -15,7 +15,8 @@ std::string skillsDirForDisplay(const assistant::SkillCatalog* skills) {
 
 }  // namespace
 
-std::string DescribeContext(const std::vector<Entry>& entries, std::string_view systemPrompt) {
+std::string DescribeContext(const std::vector<Entry>& entries, std::string_view systemPrompt,
+                            std::int64_t tokens) {
     std::size_t own = 0, replies = 0, output = 0, calls = 0;
     for (const auto* entry : Unfolded(entries)) {
         if (entry->Role == Role::User) own += entry->Content.size();
@@ -30,8 +31,9 @@ std::string DescribeContext(const std::vector<Entry>& entries, std::string_view 
         "\n  your messages       {:7} chars\n"
         "  model replies       {:7} chars\n"
         "  tool output         {:7} chars ({} calls)\n"
-        "  total               {:7} chars, roughly {} tokens\n",
-        own, replies, output, calls, total, total / 4);
+        "  total               {:7} chars\n"
+        "\nWith the system prompt and the tools, the next request holds roughly {} tokens.\n",
+        own, replies, output, calls, total, tokens);
     if (output > own + replies)
         report +=
             "\nMost of the context is tool output. /compact will summarise the older parts, and stale file "
@@ -43,7 +45,8 @@ std::string DescribeContext(const std::vector<Entry>& entries, std::string_view 
 
 std::string DescribeAgents(const std::string& workingDir) {
     const auto agents = tools::AvailableAgents(workingDir);
-    std::string report = "Agent types available for delegation:\n";
+    std::string report =
+        "The agent in this terminal works alone. Tasks in the window can hand work to these types:\n";
     for (const auto& agent : agents.Value) {
         report += fmt::format("\n  {} ({})", agent.Type, agent.Source.empty() ? "built-in" : agent.Source);
         if (agent.ReadOnly) report += " read-only";

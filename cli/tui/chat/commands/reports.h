@@ -10,7 +10,9 @@
 namespace cli::tui::chat {
 
 // These two are laid out with blanks.
-std::string DescribeContext(const std::vector<Entry>& entries, std::string_view systemPrompt);
+// `tokens`: of all that the next request would hold.
+std::string DescribeContext(const std::vector<Entry>& entries, std::string_view systemPrompt,
+                            std::int64_t tokens);
 std::string DescribeAgents(const std::string& workingDir);
 
 std::string DescribeSystemPrompt(std::string_view prompt, bool disabled);

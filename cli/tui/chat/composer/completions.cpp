@@ -1,9 +1,10 @@
 #include "cli/tui/chat/composer/completions.h"
 
 #include <algorithm>
+#include <deque>
 #include <span>
 
-#include "assistant/skills/catalog.h"
+#include "assistant/skills/invocation.h"
 #include "base/files/files.h"
 #include "base/files/folders.h"
 #include "base/text.h"
@@ -101,6 +102,40 @@ std::vector<files::Entry> entriesOf(const std::string& root, std::string_view fo
     return files::ListAtMost(path).value_or(std::vector<files::Entry>());
 }
 
+struct found {
+    std::string Path;  // from the root
+    files::Entry Entry;
+};
+
+// What begins so in the folder itself; else the nearest below it. Folders that programs fill are left out
+// there.
+std::vector<found> beginningWith(const std::string& root, const std::string& folder,
+                                 const std::string& prefix) {
+    constexpr std::size_t mostFolders = 300;
+    constexpr std::string_view filled[] = {"node_modules", "build", "dist", "target", "vendor"};
+    std::vector<found> all;
+    std::deque<std::string> folders{folder};
+    for (std::size_t seen = 0; !folders.empty() && all.empty() && seen < mostFolders;) {
+        // A level at a time: what lies nearer is likelier to be meant.
+        for (auto level = folders.size(); level > 0 && seen < mostFolders; level--, seen++) {
+            const auto at = std::move(folders.front());
+            folders.pop_front();
+            for (auto& entry : entriesOf(root, at)) {
+                const bool hidden = entry.Name.starts_with('.');
+                if (text::Lower(entry.Name).starts_with(prefix) && !(hidden && prefix.empty()))
+                    all.push_back({at + entry.Name, entry});
+                if (entry.IsFolder && !hidden && !prefix.empty() && !text::IsOneOf(entry.Name, filled))
+                    folders.push_back(at + entry.Name + "/");
+            }
+        }
+    }
+    std::ranges::stable_sort(all, {}, [](const found& each) {
+        return std::pair(!each.Entry.IsFolder, text::Lower(each.Entry.Name));
+    });
+    all.resize(std::min(all.size(), mostFiles));
+    return all;
+}
+
 completions mentionCompletions(const Draft& draft, const std::string& workingDir) {
     const auto start = wordStart(draft);
     if (start == draft.Cursor || draft.Runes[start] != U'@') return {};
@@ -110,18 +145,10 @@ completions mentionCompletions(const Draft& draft, const std::string& workingDir
     const auto query = FromRunes(draft.Runes.substr(start + 1, draft.Cursor - start - 1));
     const auto folder = query.substr(0, query.rfind('/') + 1),
                prefix = text::Lower(query.substr(folder.size()));
-    auto entries = entriesOf(*root, folder);
-    std::erase_if(entries, [&](const auto& entry) {
-        return !text::Lower(entry.Name).starts_with(prefix) || (entry.Name.starts_with('.') && prefix.empty());
-    });
-    std::ranges::stable_sort(
-        entries, {}, [](const auto& entry) { return std::pair(!entry.IsFolder, text::Lower(entry.Name)); });
-    entries.resize(std::min(entries.size(), mostFiles));
-
     completions list;
-    for (const auto& entry : entries) {
-        const auto path = files::Clean(folder + entry.Name) + (entry.IsFolder ? "/" : "");
-        list.push_back({path, "@" + path, entry.IsFolder ? "directory" : "file", entry.IsFolder});
+    for (const auto& [path, entry] : beginningWith(*root, folder, prefix)) {
+        const auto shown = files::Clean(path) + (entry.IsFolder ? "/" : "");
+        list.push_back({shown, "@" + shown, entry.IsFolder ? "directory" : "file", entry.IsFolder});
     }
     return orSay(list, "No matching files");
 }
@@ -129,11 +156,10 @@ completions mentionCompletions(const Draft& draft, const std::string& workingDir
 }  // namespace
 
 std::optional<Invocation> SkillSlashInvocation(const assistant::SkillCatalog* skills, std::string_view text) {
-    text = text::Trim(text);
-    if (!skills || !text.starts_with('/') || SlashCommandInvocation(text)) return std::nullopt;
-    const auto name = text::Words(text).front().substr(1);
-    if (!skills->Load(name)) return std::nullopt;
-    return Invocation{std::string(name), std::string(text::Trim(text.substr(name.size() + 1)))};
+    if (SlashCommandInvocation(text)) return std::nullopt;
+    auto invoked = assistant::InvokedSkill(skills, text);
+    if (!invoked) return std::nullopt;
+    return Invocation{std::move(invoked->Name), std::move(invoked->Words)};
 }
 
 Completions::Completions(Composer& composer, const assistant::SkillCatalog* skills,
@@ -186,7 +212,13 @@ bool Completions::Apply() {
 bool Completions::ApplyOnEnter() {
     if (!usable()) return false;
     const auto trimmed = text::Trim(typed);
-    if (!ofCommands) return !trimmed.starts_with('/') && Apply();
+    if (!ofCommands) {
+        // Enter sends what is complete. Who wants more of it chooses with the arrows, or presses Tab.
+        const auto& draft = composer.Now();
+        const auto mention = FromRunes(draft.Runes.substr(wordStart(draft), draft.Cursor - wordStart(draft)));
+        const bool whole = mention.ends_with('/') || mention == "@" + list[chosen()].Value;
+        return !trimmed.starts_with('/') && (!whole || composer.Completion > 0) && Apply();
+    }
     if (SlashCommandInvocation(typed) && !hasSystemArgument(typed)) return false;
     return !text::EqualFold(list[chosen()].Value, trimmed) && Apply();
 }

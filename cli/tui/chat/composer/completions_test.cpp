@@ -45,6 +45,8 @@ TEST_F(Completing, Lists) {
         {"/save out", "No matching commands"},
         {"/ship now", ""},
         {"/ship @sr", "@src/"},
+        {"/SHIP\n@sr", "@src/"},
+        {"@ut", "@src/util.c"},
         {"@", "@manual/,@src/,@Map.txt"},
         {"@.", "@.git/"},
         {"see @./src/U", "@src/util.c"},
@@ -62,10 +64,17 @@ TEST_F(Completing, Lists) {
 
 TEST_F(Completing, EnterTakesOnlyWhatIsHalfTyped) {
     const std::pair<std::string_view, std::string_view> cases[] = {
-        {"/mo", "/model"},   {"/system of", "/system off"},
-        {"@ma", "@manual/"}, {"@map", "@Map.txt "},
-        {"/exit", ""},       {"/system ON", ""},
-        {"/ship", ""},       {"/ship @ma", ""},
+        {"/mo", "/model"},
+        {"/system of", "/system off"},
+        {"@ma", "@manual/"},
+        {"@map", "@Map.txt "},
+        {"/exit", ""},
+        {"/system ON", ""},
+        {"/ship", ""},
+        {"/ship @ma", ""},
+        {"@src/", ""},
+        {"@src/util.c", ""},
+        {"@util", "@src/util.c "},
     };
     for (const auto& [typed, completed] : cases)
         EXPECT_EQ(For(typed).ApplyOnEnter() ? composer.Text() : "", completed) << typed;

@@ -83,7 +83,7 @@ Composer::Composer(const std::vector<sdk::Message>& earlier) {
         countOn(nextAudio, message.Content, audio);
         countOn(nextPastedText, message.Content, pasted);
         if (message.Role == "user" && !text::Trim(message.Content).starts_with("Conversation summary:\n"))
-            AddHistory(message.Content);
+            AddHistory({.Runes = ToRunes(text::Trim(message.Content))});
     }
 }
 
@@ -113,12 +113,18 @@ std::string Composer::collapsed(std::string_view text) {
 
 void Composer::Paste(std::string_view text) { Insert(collapsed(text)); }
 
-base::Result<bool> Composer::InsertFiles(std::string_view text) {
-    auto found = TRY(filedata::ExtractWithFiles(text));
-    if (found.Files.empty()) return false;
+bool Composer::InsertFiles(std::string_view text) {
+    std::size_t from = 0;
+    for (const auto& mention : filedata::MentionsIn(text)) {
+        if (!text::Trim(text.substr(from, mention.Begin - from)).empty()) return false;
+        from = mention.End;
+    }
+    if (from == 0 || !text::Trim(text.substr(from)).empty()) return false;
+    auto named = filedata::FilesNamedIn(text);
+    if (!named.Problems.empty()) return false;
+
     std::vector<std::string> parts;
-    if (!found.Text.empty()) parts.push_back(collapsed(found.Text));
-    for (auto& file : found.Files) {
+    for (auto& file : named.Files) {
         parts.push_back(filedata::Kind(file.Path) == "audio" ? fmt::format("[Audio #{}]", nextAudio++)
                                                              : fmt::format("[Image #{}]", nextImage++));
         draft.Attachments.push_back({parts.back(), std::make_shared<sdk::ImageData>(std::move(file.Data))});
@@ -206,11 +212,10 @@ bool Composer::MoveVertical(int direction) {
     return MoveTo(std::min(target + (draft.Cursor - start), draft.LineEnd(target)));
 }
 
-void Composer::AddHistory(std::string_view prompt) {
+void Composer::AddHistory(Draft prompt) {
     browsing.reset();
-    prompt = text::Trim(prompt);
-    if (prompt.empty()) return;
-    history.emplace_back(prompt);
+    if (text::Trim(prompt.Text()).empty()) return;
+    history.push_back(std::move(prompt));
     if (history.size() > historyLimit) history.erase(history.begin());
 }
 
@@ -222,8 +227,7 @@ bool Composer::MoveHistory(int direction) {
     if (browsing->Shown == history.size()) {
         Restore(std::move(browsing->Left));
     } else {
-        draft = {};
-        draft.Runes = ToRunes(collapsed(history[browsing->Shown]));
+        draft = history[browsing->Shown];
         Completion = 0;
     }
     draft.Cursor = draft.Runes.size();

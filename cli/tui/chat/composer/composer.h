@@ -52,9 +52,9 @@ public:
 
     void Insert(std::string_view text);
     void Paste(std::string_view text);  // a long one becomes a placeholder
-    // Inserts the text with placeholders for the pictures and sounds that it names. False when it names none:
-    // then, as on failure, nothing is inserted.
-    base::Result<bool> InsertFiles(std::string_view text);
+    // Inserts placeholders for pictures and sounds, where the text is nothing but their paths, as when files
+    // are dropped on a terminal. Else false, and nothing is inserted.
+    bool InsertFiles(std::string_view text);
     void Replace(std::size_t start, std::size_t end, std::string_view text);  // the cursor goes behind it
     void Restore(Draft earlier);
     Draft Take();  // leaves it empty
@@ -73,7 +73,7 @@ public:
     bool MoveToLineStart() { return MoveTo(draft.LineStart(draft.Cursor)); }
     bool MoveToLineEnd() { return MoveTo(draft.LineEnd(draft.Cursor)); }
 
-    void AddHistory(std::string_view prompt);
+    void AddHistory(Draft prompt);
     // Shows an earlier or later prompt; behind the latest comes the draft again.
     bool MoveHistory(int direction);
     bool Browsing() const { return browsing.has_value(); }
@@ -94,7 +94,7 @@ private:
     Draft draft;
     std::int64_t nextImage = 0, nextAudio = 0, nextPastedText = 1;
 
-    std::vector<std::string> history;  // the oldest first
+    std::vector<Draft> history;  // the oldest first
     struct place {
         std::size_t Shown;
         Draft Left;

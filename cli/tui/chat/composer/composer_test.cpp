@@ -63,10 +63,10 @@ TEST(Composer, NumbersAttachmentsOnFromAnEarlierConversation) {
     ASSERT_TRUE(files::Write(home.File("a.png"), "\x89PNG\r\n\x1a\n"));
     ASSERT_TRUE(files::Write(home.File("b.wav"), "RIFF1234WAVE"));
     Composer composer({sdk::Message{.Role = "user", .Content = "[Image #2] [Pasted text #4 +1 line]"}});
-    EXPECT_EQ(composer.InsertFiles(home.File("a.png") + " describe\n" + home.File("b.wav")).value_or(false),
-              true);
+    EXPECT_TRUE(composer.InsertFiles(home.File("a.png") + " '" + home.File("b.wav") + "'\n"));
+    EXPECT_FALSE(composer.InsertFiles("<img src=\"" + home.File("a.png") + "\">"));
     composer.Paste(eightLines);
-    EXPECT_EQ(composer.Text(), "describe [Image #3] [Audio #0][Pasted text #5 +8 lines]");
+    EXPECT_EQ(composer.Text(), "[Image #3] [Audio #0][Pasted text #5 +8 lines]");
 }
 
 TEST(Composer, MovesByLinesAndWords) {
@@ -84,7 +84,7 @@ TEST(Composer, MovesByLinesAndWords) {
 TEST(Composer, TheHistoryKeepsFiftyPromptsAndTheWholeDraft) {
     Composer composer({sdk::Message{.Role = "user", .Content = "Conversation summary:\nso far"}});
     EXPECT_FALSE(composer.MoveHistory(-1));
-    for (int i = 0; i < 60; i++) composer.AddHistory(std::to_string(i));
+    for (int i = 0; i < 60; i++) composer.AddHistory({.Runes = ToRunes(std::to_string(i))});
     composer.Paste(eightLines);
     for (int i = 0; i < 70; i++) composer.MoveHistory(-1);
     EXPECT_EQ(composer.Text(), "10");

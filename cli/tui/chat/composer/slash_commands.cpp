@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "assistant/settings/prompt_commands.h"
 #include "base/text.h"
 
 namespace cli::tui::chat {
@@ -20,7 +21,7 @@ constexpr SlashCommand commands[] = {
     {"/vim", "toggle vim editing in the composer"},
     {"/doctor", "check what is configured and what is broken"},
     {"/init", "write a starter AGENTS.md for this project"},
-    {"/agents", "list the agent types available for delegation"},
+    {"/agents", "list the agent types of tasks in the window"},
     {"/context", "show what is filling the context window"},
     {"/export", "write the conversation to a file"},
     {.Name = "/help", .Description = "show commands", .Alias = "/?"},
@@ -42,13 +43,12 @@ std::vector<SlashCommand> MatchingSlashCommands(std::string_view text) {
 }
 
 std::optional<Invocation> SlashCommandInvocation(std::string_view text) {
-    text = text::Trim(text);
-    if (!text.starts_with('/')) return std::nullopt;
-    const auto [head, rest] = text::Cut(text, " ").value_or(std::pair(text, std::string_view()));
-    const auto word = text::Lower(head);
+    const auto slash = assistant::ReadSlash(text);
+    if (!slash) return std::nullopt;
+    const auto word = "/" + text::Lower(slash->Name);
     for (const auto& command : commands)
         if (word == command.Name || word == command.Alias)
-            return Invocation{std::string(command.Name), std::string(text::Trim(rest))};
+            return Invocation{std::string(command.Name), slash->Words};
     return std::nullopt;
 }
 
@@ -70,7 +70,8 @@ std::string HelpSummary() {
                                 command.Description);
     return help +
            "\n**Shortcuts**\n\n"
-           "- `shift+enter`: insert a newline\n"
+           "- `ctrl+j`, or `shift+enter` where the terminal tells it: insert a newline\n"
+           "- `esc`: stop the model\n"
            "- `shift+tab`: toggle permission mode\n"
            "- `ctrl+o`: toggle transcript details\n"
            "- `↑/↓`: previous or next prompt\n"

@@ -15,8 +15,11 @@ set_source_files_properties(${CMAKE_SOURCE_DIR}/config/version.cpp PROPERTIES
 
 # Options structs are filled by name, and what is not named keeps its default. GCC 12 sees overlaps where a
 # std::string inserts a literal (its bug 105651).
-add_compile_options(-Wall -Wextra -Wno-missing-field-initializers -Wno-restrict
+add_compile_options(-Wall -Wextra -Wno-missing-field-initializers $<$<CXX_COMPILER_ID:GNU>:-Wno-restrict>
                     -ffile-prefix-map=${CMAKE_SOURCE_DIR}=.)
+if(APPLE)
+    add_compile_options(-fexperimental-library)  # std::stop_token, before libc++ 20
+endif()
 if(KOVOWENLO_WERROR)
     add_compile_options(-Werror)
 endif()
@@ -41,6 +44,7 @@ if(CCACHE)
     # Hits from one worktree to the next: paths count from the tree's root.
     set(CMAKE_CXX_COMPILER_LAUNCHER
         ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${CCACHE})
+    set(CMAKE_OBJCXX_COMPILER_LAUNCHER ${CMAKE_CXX_COMPILER_LAUNCHER})
 endif()
 
 find_package(Threads REQUIRED)
@@ -62,6 +66,8 @@ endif()
 # What only one system compiles lies in a module's folder linux/ or mac/.
 if(APPLE)
     set(system mac)
+    enable_language(OBJCXX)
+    string(APPEND CMAKE_OBJCXX_FLAGS " -fobjc-arc")
 else()
     set(system linux)
 endif()
@@ -86,7 +92,8 @@ endfunction()
 # module(FOLDER [FOLDERS it builds on]): a library of the folder's sources, and a program of its tests.
 function(module folder)
     string(REPLACE / _ name ${folder})
-    file(GLOB sources CONFIGURE_DEPENDS ${folder}/*.cpp ${folder}/${system}/*.cpp ${folder}/${system}/*/*.cpp)
+    file(GLOB sources CONFIGURE_DEPENDS ${folder}/*.cpp ${folder}/${system}/*.cpp ${folder}/${system}/*/*.cpp
+         ${folder}/${system}/*.mm)
     set(tests ${sources})
     list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
     list(FILTER sources EXCLUDE REGEX "_(test|main)\\.cpp$")

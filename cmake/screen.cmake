@@ -1,8 +1,5 @@
 # The system's libraries behind screen control.
 if(APPLE)
-    file(GLOB sources CONFIGURE_DEPENDS assistant/screen/system/mac/*.mm)
-    target_sources(assistant_screen_system PRIVATE ${sources})
-    set_source_files_properties(${sources} PROPERTIES COMPILE_OPTIONS -fobjc-arc)
     target_link_libraries(assistant_screen_system PUBLIC "-framework AppKit" "-framework ApplicationServices")
     return()
 endif()

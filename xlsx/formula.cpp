@@ -70,7 +70,7 @@ Token firstToken(std::string_view text) {
     if (const auto end = referenceEnd(text)) return token(Reference, end);
     if (isDigit(text[0]) || (text[0] == '.' && isDigit(charAt(text, 1)))) {
         double number;
-        return token(Number, std::from_chars(text.data(), text.data() + text.size(), number).ptr - text.data());
+        return token(Number, text::FromChars(text.data(), text.data() + text.size(), number).ptr - text.data());
     }
     if (text[0] == '"' && quotedEnd(text)) return token(Text, quotedEnd(text));
     if (text[0] == '#')

@@ -100,6 +100,7 @@ base::Result<> run(const Arguments& arguments, std::string_view page) {
     if (arguments.Dev) config::AllowCrossOrigin();
     std::signal(SIGPIPE, SIG_IGN);  // whoever read our standard error may go first
 
+    TakeLoginPath();
     Start start{arguments, {.Version = config::Version(), .Bundle = ownBundle()}, page};
     const bool upgraded = !start.Own.Bundle.empty() && files::Exists(start.Own.Marker());
     const bool needless = arguments.Hidden && !upgraded && AnotherCopyRuns();

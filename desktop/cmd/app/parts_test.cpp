@@ -61,6 +61,14 @@ TEST(Pickers, LeaveOutWhatIsTooLargeOrOfAnotherKind) {
                   home.File("a.mp3") + "\"}]");
 }
 
+TEST(Placement, TakesThePathThatTheLoginShellTells) {
+    const test::TemporaryHome home;
+    ASSERT_TRUE(files::Write(home.File(".profile"), "echo Welcome\nexport PATH=/opt/tools/bin:$PATH\n"));
+    base::Context ctx;
+    EXPECT_TRUE(LoginPath(ctx, "/bin/sh").starts_with("/opt/tools/bin:/"));
+    EXPECT_EQ(LoginPath(ctx, "/bin/false"), "");
+}
+
 TEST(Placement, ReplacesAnInstalledBundleOnlyByAWholeCopy) {
     const test::TemporaryHome home;
     // Nobody is asked for rights: whoever is not root meets this one.

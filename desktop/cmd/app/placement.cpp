@@ -96,4 +96,12 @@ void InstallSymlink(base::Context& ctx, const std::string& bundle, const std::st
         base::log::Error("Failed to install symlink", {{"error", linked.error()}});
 }
 
+std::string LoginPath(base::Context& parent, const std::string& shell) {
+    base::Context ctx(parent, std::chrono::seconds(5));
+    // On a line of its own: the shell's start files may print something first.
+    const auto ended = base::Run(ctx, {.Arguments = {shell, "-l", "-c", R"(printf '\n%s' "$PATH")"}});
+    if (!ended || ended->Status != 0) return "";
+    return std::string(text::Trim(text::Split(ended->Output, "\n").back()));
+}
+
 }  // namespace app

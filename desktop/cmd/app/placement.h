@@ -15,7 +15,14 @@ base::Result<> CopyBundle(base::Context& ctx, const std::string& bundle, const s
 void InstallSymlink(base::Context& ctx, const std::string& bundle,
                     const std::string& link = "/usr/local/bin/kovowenlo");
 
+// $PATH as the person's login shell has it; empty when the shell does not tell in time.
+std::string LoginPath(base::Context& ctx, const std::string& shell);
+
 // The rest is filled in by linux/ and mac/.
+
+// Makes the programs found that the person has installed, where a start by a click leaves them out. Before any
+// other thread runs.
+void TakeLoginPath();
 
 base::Result<> LaunchApp(const std::string& bundle);  // a new copy, also when one runs
 

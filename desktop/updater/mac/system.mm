@@ -4,10 +4,10 @@
 
 #include <cstdio>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/hold.h"
 #include "base/log.h"
-#include "base/piped_program.h"
+#include "base/process/piped_program.h"
 #include "desktop/updater/bundle.h"
 
 namespace updater {

@@ -75,6 +75,8 @@ base::Result<> LaunchApp(const std::string& bundle) {
     return base::StartDetached({.Arguments = {updater::ProgramOf(bundle)}});
 }
 
+void TakeLoginPath() {}  // the session has it already
+
 void Register(base::Context& ctx, const std::string& bundle) {
     if (auto done = registerLoginItem(bundle); !done)
         base::log::Info(fmt::format("Failed to register {} as a login item: {}", bundle, done.error().Text()));

@@ -1,9 +1,10 @@
 // The system learns of our addresses from the property list.
 #import <ServiceManagement/ServiceManagement.h>
 #include <fmt/format.h>
+#include <unistd.h>
 
 #include "base/log.h"
-#include "base/process.h"
+#include "base/process/process.h"
 #include "desktop/cmd/app/placement.h"
 #include "desktop/native/mac/cocoa.h"
 

@@ -1,0 +1,5 @@
+#pragma once
+extern "C" {
+char*** _NSGetArgv();
+int* _NSGetArgc();
+}

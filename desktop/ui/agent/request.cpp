@@ -11,6 +11,7 @@
 #include "picture/picture.h"
 
 namespace ui {
+
 std::vector<sdk::ImageData> PicturesOf(const AgentChatClientMsg& start) {
     std::vector<sdk::ImageData> images;
     for (const auto& text : start.Images) {

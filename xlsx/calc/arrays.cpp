@@ -1,9 +1,58 @@
 #include "xlsx/calc/arrays.h"
 
 #include "base/text.h"
+#include "xlsx/calc/functions.h"
 #include "xlsx/calc/references.h"
 
 namespace xlsx {
+namespace {
+
+bool namesMany(const Workbook& book, const Token& token, int ownSheet) {
+    if (token.Is == Token::Kind::Table) return !token.Body.contains("[#This Row]");
+    if (token.Is == Token::Kind::Name) {
+        const auto name = FindName(book, token, ownSheet);
+        return name && name->Formula.contains(':');
+    }
+    if (token.Is != Token::Kind::Reference) return false;
+    const auto area = *ParseArea(token.Body);
+    return area.Height() > 1 || area.Width() > 1;
+}
+
+// Looks for a range where one value is wanted.
+struct rangeSearch {
+    const Workbook& Book;
+    int OwnSheet;
+
+    // `whole`: within a function that calculates with arrays also in a plain formula.
+    bool Finds(const Node& node, bool wantsValue, bool whole) const {
+        if (node.Is == Node::Kind::Reference)
+            return wantsValue && !whole && namesMany(Book, node.Source, OwnSheet);
+        if (node.Is == Node::Kind::Call) return findsInCall(node, whole);
+        const bool combines = node.Is == Node::Kind::Chain && text::IsOneOf(node.Children[1].Sign, rangeSigns);
+        return std::ranges::any_of(node.Children,
+                                   [&](const Node& child) { return Finds(child, !combines, whole); });
+    }
+
+private:
+    static constexpr std::string_view rangeSigns[] = {":", " ", ","};
+    static constexpr std::string_view calculatingWhole[] = {"SUMPRODUCT", "LOOKUP", "INDEX", "MMULT"};
+    // Within those, too, they look at one value only.
+    static constexpr std::string_view choosing[] = {"CHOOSE", "IF", "IFERROR", "IFNA", "IFS", "SWITCH"};
+
+    bool findsInCall(const Node& node, bool whole) const {
+        const auto name = FunctionName(node.Source.Body);
+        const auto function = FindFunction(name);
+        for (std::size_t at = 0; at < node.Children.size(); at++) {
+            const bool wantsValue = function && function->Takes(at) == 'v';
+            const bool inner =
+                wantsValue ? whole && !text::IsOneOf(name, choosing) : text::IsOneOf(name, calculatingWhole);
+            if (Finds(node.Children[at], wantsValue, inner)) return true;
+        }
+        return false;
+    }
+};
+
+}  // namespace
 
 bool MayGrow(std::string_view formula) {
     constexpr std::string_view growing[] = {
@@ -18,13 +67,14 @@ bool MayGrow(std::string_view formula) {
 
 bool MayWorkOnArrays(const Workbook& book, std::string_view formula, int ownSheet) {
     return MayGrow(formula) || std::ranges::any_of(Tokenize(formula), [&](const Token& token) {
-               if (token.Is != Token::Kind::Reference)
-                   return token.Is == Token::Kind::Name || token.Is == Token::Kind::Table || token.Body == "{";
-               const auto named = CellsNamed(book, token, ownSheet);
-               return std::ranges::any_of(named.Ranges, [](const Range& range) {
-                   return range.Area.Height() > 1 || range.Area.Width() > 1;
-               });
+               return token.Body == "{" || namesMany(book, token, ownSheet);
            });
+}
+
+bool NeedsArrays(const Workbook& book, std::string_view formula, int ownSheet) {
+    if (formula.find_first_of(":[") == formula.npos && book.Names.empty()) return false;
+    const auto tree = ParseFormula(formula);
+    return tree && rangeSearch{book, ownSheet}.Finds(*tree, true, false);
 }
 
 Area AreaFrom(Position at, const Operand& result) {

@@ -121,10 +121,12 @@ std::optional<Range> Calculator::run(Place place) {
     else
         evaluator.Refuse("this checker does not compute such a formula; Excel does on opening");
     if (evaluator.Awaited) return evaluator.Awaited;
-    if (formula.Typed && !formula.Fills && (evaluator.TookOwn || evaluator.ShowsFirst || MayGrow(text))) {
+    if (formula.Typed && !formula.Fills &&
+        (evaluator.TookOwn || evaluator.ShowsFirst || MayGrow(text) || NeedsArrays(book, text, place.Sheet))) {
         Evaluator whole(ctx, book, cells, memory, place);
-        const auto all = whole.Run(text, true);
+        auto all = whole.Run(text, true);
         if (whole.Awaited) return whole.Awaited;
+        if (all.Scalar.IsNumber() && cancelsToZero(place, text, all.Scalar.Number())) all = 0;
         if (!whole.Halted() && isMeantWhole(place, evaluator, result.Scalar, whole, all)) {
             storeGrowing(place, all);
             return std::nullopt;
@@ -148,9 +150,8 @@ std::optional<Range> Calculator::run(Place place) {
 bool Calculator::isMeantWhole(Place place, const Evaluator& plain, const Value& ownValue,
                               const Evaluator& whole, const Operand& all) const {
     const auto area = AreaFrom(place.At, all);
-    const auto text = book.Sheets[place.Sheet].Find(place.At)->Formula->TextAt(place.At);
-    if (area.Height() == 1 && area.Width() == 1)
-        return plain.Halted() || MayGrow(text) || differ(ShownValue(all, 0, 0), ownValue);
+    // Also when its own row gives the same today: the cells may still be empty.
+    if (area.Height() == 1 && area.Width() == 1) return true;
     if (plain.Halted() || plain.ShowsFirst || ownValue.IsFault()) return true;
     const bool ofColumns = whole.TookColumns && area.Height() >= cells.LastRow;
     return !ofColumns && !IsRepeated(book.Sheets[place.Sheet], place.At) && HasRoom(book, place, area);

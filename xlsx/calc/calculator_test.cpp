@@ -144,6 +144,32 @@ TEST(Placeholders, AreNoResults) {
     EXPECT_EQ(done.Problems.size(), 1u);
 }
 
+// The sheet is still empty, as in a form to fill in: a formula must be stored for what it will have to do.
+TEST_F(Calculating, KnowsWhichFormulasApplicationsWouldReadOtherwise) {
+    const std::pair<const char*, bool> cases[] = {
+        {"SUM(A1:A9)*2", false},
+        {"VLOOKUP(A1,A1:B9,2,0)", false},
+        {"COUNTIF(A1:A9,\"x\")", false},
+        {"XLOOKUP(1,A1:A9,B1:B9)", false},
+        {"SUMPRODUCT((A1:A9=\"x\")*B1:B9)", false},
+        {"LOOKUP(2,1/(A1:A9<>\"\"),A1:A9)", false},
+        {"SUM((A1:A9=\"x\")*B1:B9)", true},
+        {"SUM((Amounts=\"x\")*B1:B9)", true},
+        {"INDEX(A1:A9,MATCH(1,(A1:A9=1)*(B1:B9=2),0))", true},
+        {"SUMPRODUCT(IF(A1:A9>1,B1:B9))", true},
+        {"TEXTJOIN(\",\",TRUE,IF(A1:A9>1,A1:A9,\"\"))", true},
+        {"NEWEST(A1)", false},
+        {"NEWEST(A1:A9)", true},
+    };
+    book.Names.push_back({"Amounts", "'Q1 ''24'!$A$1:$A$9"});
+    for (const auto& [formula, isArray] : cases) {
+        sheet.SetFormula({4, 8}, formula).value();
+        base::Context ctx;
+        Calculate(ctx, book, Recalculate::All);
+        EXPECT_EQ(sheet.Find({4, 8})->Formula->Fills.has_value(), isArray) << formula;
+    }
+}
+
 class Editing : public testing::Test {
 protected:
     // `rows` as the file has them.

@@ -8,6 +8,7 @@
 #include "assistant/run/run_state.h"
 #include "assistant/run/turn.h"
 #include "assistant/settings/output_styles.h"
+#include "assistant/task_context.h"
 #include "base/files/files.h"
 #include "base/text.h"
 
@@ -21,6 +22,24 @@ std::string canonicalSessionPath(std::string_view folder) {
     folder = text::Trim(folder);
     const auto absolute = folder.empty() ? "" : files::Absolute(folder).value_or("");
     return absolute.empty() ? "" : files::Resolve(absolute).value_or(absolute);
+}
+
+// The conversation's new messages begin at `from`.
+void sayWithContext(const RunOptions& run, Messages& conversation, std::size_t from,
+                    const std::vector<std::string>& added) {
+    const Messages before(conversation.begin(), conversation.begin() + static_cast<std::ptrdiff_t>(from));
+    std::vector<std::string> news{run.ContextNow};
+    for (const auto& section : added)
+        if (!IsTold(before, section)) news.push_back(section);
+    const auto context = JoinSections(news);
+    const auto said = std::find_if(conversation.begin() + static_cast<std::ptrdiff_t>(from), conversation.end(),
+                                   [](const auto& message) { return message.Role == "user"; });
+    if (said != conversation.end()) {
+        said->Content = WithTaskContext(context, said->Content);
+        run.OnSaid(said->Content);
+    } else if (!context.empty()) {  // the person only wants the agent to go on
+        conversation.push_back({"user", WithTaskContext(context, "")});
+    }
 }
 
 Gate gateOf(const SessionOptions& options) {
@@ -51,9 +70,13 @@ RunOutcome Session::Run(base::Context& ctx, RunOptions run) {
     if (run.Model.empty()) return {.Error = base::Error("agent session requires a model")};
 
     auto conversation = std::exchange(run.Messages, {});
+    const auto stored = conversation.size();
     conversation.insert(conversation.end(), run.NewMessages.begin(), run.NewMessages.end());
     beginTurn(run.Model, run.ToolGroups ? *run.ToolGroups : SelectToolGroups(conversation));
-    if (auto prepared = completeContext(ctx, run); !prepared) return {.Error = prepared.error()};
+    const auto added = addedContext(ctx, run);
+    if (!added) return {.Error = added.error()};
+    if (run.OnSaid) sayWithContext(run, conversation, stored, *added);
+    run.Context = JoinSections({run.Context, JoinSections(*added)});
 
     RunState state(ctx, *this, std::move(run));
     state.Transcript.Append(std::move(conversation));
@@ -67,19 +90,16 @@ void Session::beginTurn(std::string model, std::vector<std::string> groups) {
 }
 
 // What the person's hooks, memories and output style add. A sub-agent gets its task and nothing else.
-base::Result<> Session::completeContext(base::Context& ctx, RunOptions& run) {
-    if (isSubagent) return {};
-    const auto append = [&](const std::string& section) {
-        if (text::Trim(section).empty()) return;
-        run.Context = text::Trim(run.Context).empty() ? section : run.Context + "\n\n" + section;
-    };
+base::Result<std::vector<std::string>> Session::addedContext(base::Context& ctx, const RunOptions& run) {
+    std::vector<std::string> sections;
+    if (isSubagent) return sections;
     const auto folder = Place().WorkingDir;
     const auto selector =
         options.MemorySelector ? options.MemorySelector : NewModelMemorySelector(*options.Client, run.Model);
-    append(TRY(promptHooks(ctx, run.NewMessages)));
-    append(RelevantMemoriesPromptSection(ctx, folder, FirstUserText(run.NewMessages), selector));
-    append(LoadOutputStyle(folder, ResolvedOutputStyle(folder)));
-    return {};
+    sections.push_back(TRY(promptHooks(ctx, run.NewMessages)));
+    sections.push_back(RelevantMemoriesPromptSection(ctx, folder, FirstUserText(run.NewMessages), selector));
+    sections.push_back(LoadOutputStyle(folder, ResolvedOutputStyle(folder)));
+    return sections;
 }
 
 base::Result<std::string> Session::promptHooks(base::Context& ctx, const Messages& said) {

@@ -156,6 +156,7 @@ void AgentRun::FollowServers(ChangeHub::Signal signal, std::function<void()> cha
 }
 
 assistant::RunOutcome AgentRun::Run(assistant::RunOptions turn, assistant::PromptOptions prompt) {
+    const auto stored = turn.Messages;
     auto conversation = turn.Messages;
     conversation.insert(conversation.end(), turn.NewMessages.begin(), turn.NewMessages.end());
     const auto registry = builder->Latest();
@@ -175,7 +176,10 @@ assistant::RunOutcome AgentRun::Run(assistant::RunOptions turn, assistant::Promp
 
     turn.Model = setup.Model;
     turn.SystemPrompt = std::move(built.System);
+    turn.ContextNow = built.ContextFor(stored);
     turn.Context = std::move(built.Context);
+    turn.OnSaid = [this](const std::string& message) { History().RecordSent(message); };
+    turn.OnRemark = [this](const std::string& remark) { History().RecordRemark(remark); };
     turn.ToolGroups = prompt.ToolGroups;
     auto outcome = session->Run(ctx, std::move(turn));
     if (const auto now = session->Place().WorkingDir; now != folder)

@@ -127,9 +127,8 @@ TEST_F(Walking, FindsAControlByItsLabel) {
             {.Role = "AXLink", .Title = fmt::format("Level {}.", depth), .Frame = Rect{0, 0, 1, 1}});
     EXPECT_EQ(find(" save"), "Save");
     EXPECT_EQ(find("12."), "Level 12.");
-    EXPECT_EQ(
-        find("sav"),
-        R"-("sav" matches 2 controls in Notes: "Save As…" (AXButton), "Save" (AXButton) — use the exact label)-");
+    EXPECT_EQ(find("sav"), R"(no control called "sav" in Notes; list them first to see what is there)");
+    EXPECT_EQ(find("save now"), R"(no control called "save now" in Notes; the nearest: "Save As…", "Save")");
     for (const char* missing : {"13.", "Nowhere"}) EXPECT_THAT(find(missing), HasSubstr("no control called"));
 
     EXPECT_EQ(driver.ElementAt(ctx, {0, 0})->Chain.size(), 8u);

@@ -99,16 +99,10 @@ function chooseOption({ ref, label }) {
 }
 
 function optionNamed(options, label) {
-  const wanted = plain(label);
-  const tests = [
-    (option) => tidy(option.label) === tidy(label),
-    (option) => plain(option.label) === wanted,
-    (option) => option.value === label,
-  ];
-  const test = tests.find((each) => options.some(each));
-  if (test) return options.find(test);
-  const beginning = options.filter((option) => wanted && beginsWith(plain(option.label), wanted));
-  return beginning.length === 1 ? beginning[0] : null;
+  const fit = fitTo(label);
+  const { best, elements } = least(options, (option) => fit(option.label));
+  if (best <= fits.same) return elements[0];
+  return options.find((option) => option.value === label) ?? (elements.length === 1 ? elements[0] : null);
 }
 
 function setValue({ ref, value }) {

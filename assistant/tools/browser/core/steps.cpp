@@ -60,7 +60,7 @@ bool TargetShows(base::Context& ctx, browser::Page& page, browser::Duration limi
 
 std::string PressDismiss(base::Context& ctx, browser::Page& page, const std::vector<std::string>& names) {
     for (const auto& name : names) {
-        const browser::Target control{.Name = std::string(text::Trim(name))};
+        const browser::Target control{.Name = std::string(text::Trim(name)), .Fixed = true};
         if (control.Empty() || IdentifyQuick(ctx, page, control).State != "found") continue;
         browser::Acted acted;
         if (base::Context brief(ctx, 3s); !page.ClickTarget(brief, control, acted)) continue;

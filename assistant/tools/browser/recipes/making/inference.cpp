@@ -46,6 +46,7 @@ std::string withHumpsParted(std::string text, const std::string& by) {
 std::string paramNameFor(const std::string& field, const std::string& label) {
     if (wordish(field)) return RecipeParamKey(withHumpsParted(field, "_"));
     auto said = text::Lower(withHumpsParted(StableName(label, {}), " "));
+    said = said.substr(0, said.find("…"));
     if (const auto aside = said.find_first_of("?:("); aside > 0) said = said.substr(0, aside);
 
     std::vector<std::string> kept;

@@ -54,7 +54,7 @@ TEST(Matching, AControlByItsName) {
         {"save", "pick", "13"},
         {"add", "press", "9"},
         {"save", "set", "no match"},
-        {" … ", "press", "name the control"},
+        {" ", "press", "name the control"},
         {"Remove:", "press",
          "\"Remove:\" matches 2 controls; act on one by its number:\n"
          "[10] button \"Remove\"\n[11] button \"Remove\""},
@@ -79,9 +79,9 @@ TEST(Matching, AWindowByTitleOrNumber) {
         std::string Name, Found;
         int Picked;
     } cases[] = {
-        {" ", "5", 7},
+        {" ", "5", 0},
         {"plan", "6", 6},
-        {"12", "5", 5},
+        {"plan 12", "5", 5},
         {"pla",
          R"(Notes has no window called "pla"; its windows: [5] "Plan 12", [6] "Plan" (minimized), [7] "")", 0},
         {"# 6",

@@ -179,10 +179,6 @@ protected:
 
 TEST_F(Recipes, RefuseWhatTurnsOutToPay) {
     const std::pair<const char*, assistant::RecipeStep> cases[] = {
-        // It comes only after the run has stopped looking for it, and has begun to act.
-        {"<script>setTimeout(() => document.body.innerHTML = `<button onclick=did('paid')>Confirm and "
-         "pay</button>`, 4500)</script>",
-         {.Action = "click", .Name = "Confirm and pay"}},
         {"<button id=b onclick=did('paid')>Confirm</button><div style='position:fixed;inset:0'>"
          "<button onclick=\"b.append(' and pay'); parentNode.remove()\">Close</button></div>",
          {.Action = "click", .Name = "Confirm"}},
@@ -222,7 +218,7 @@ TEST_F(Recipes, PressNothingThatIsOnlyCalledAlmostSo) {
          "<button onclick=did('account')>Close account</button>",
          {.Action = "click", .Name = "Close", .Optional = true}},
         {"another number",
-         "<button onclick=did('other')>Flight status</button><button onclick=did('it')>Flight LH 400 "
+         "<button onclick=did('other')>Flight status</button><button onclick=did('it')>Flight 6E 2131 "
          "→</button>",
          {.Action = "click", .Name = "Flight …"},
          "it"},

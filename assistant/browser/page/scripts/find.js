@@ -24,17 +24,17 @@ const fitOfTarget = ({ name, fixed }) => (fixed ? fitToFixed(name) : fitTo(name)
 
 function nameRank(element, target, fit = fitOfTarget(target)) {
   const own = fit(nameOf(element));
-  if (own === fits.exact) return ranks.exact;
-  if (own === fits.same) return ranks.same;
+  if (own === nameFits.exact) return ranks.exact;
+  if (own === nameFits.same) return ranks.same;
   const others = [attribute(element, "placeholder"), attribute(element, "title"), dateOpenedBy(element)];
   if (element.hasAttribute("aria-label") || element.hasAttribute("aria-labelledby") || element.labels?.length)
     others.push(textOf(element), tiedLabel(element));
   // A select may be called by its choice and its label together.
   if (isField(element) || element.hasAttribute("aria-haspopup"))
     others.push(...partsByIds(element, "aria-labelledby").map((part) => textOf(part)));
-  if (others.some((other) => other && fit(other) <= fits.same)) return ranks.otherName;
+  if (others.some((other) => other && fit(other) <= nameFits.same)) return ranks.otherName;
   if (target.fixed) return Infinity;
-  if (own === fits.begins) return ranks.beginning;
+  if (own === nameFits.begins) return ranks.beginning;
   const icon = iconWords.find((group) => group.includes(plain(target.name)));
   return icon && !isField(element) && icon.includes(plain(nameOf(element))) && !element.textContent.trim()
     ? ranks.beginning
@@ -147,7 +147,7 @@ function isLineOf(text, control) {
 // The controls that a caption stands for. `onlyFields`: something else has that very name.
 function captionedBy(controls, target, onlyFields) {
   const fitOf = fitOfTarget(target);
-  const costs = { [fits.exact]: 0, [fits.same]: 0, [fits.begins]: onlyFields ? Infinity : 1 };
+  const costs = { [nameFits.exact]: 0, [nameFits.same]: 0, [nameFits.begins]: onlyFields ? Infinity : 1 };
   const fit = (text) => costs[fitOf(text)] ?? Infinity;
   const bestFit = (texts) => Math.min(...texts.map(fit));
   const said = (captions) => [...captions].map((each) => each.text);
@@ -183,9 +183,9 @@ function optionAmong(options, text) {
   if (!wanted || options.length < 2 || options.some((each) => isField(each) && !tickRoles.has(roleOf(each)))) return [];
   const names = options.map((each) => nameOf(each));
   const tests = [
-    (name) => fit(name) <= fits.same,
+    (name) => fit(name) <= nameFits.same,
     (name) => name.match(/[\d.]+/)?.[0] === wanted,
-    (name) => !/\d$/.test(wanted) && fit(name) === fits.begins,
+    (name) => !/\d$/.test(wanted) && fit(name) === nameFits.begins,
   ];
   const test = tests.find((each) => names.some(each));
   const isStar = (each) =>
@@ -271,7 +271,7 @@ function findAmong(all, target) {
   if (elements.length) return found(best, options.length ? options : elements);
 
   // One line of a control that says more, or a text for which the page listens far above and gives no sign of it.
-  const saying = elementsSaying((text) => text.length < 2 * target.name.length + 20 && fit(text) <= fits.same);
+  const saying = elementsSaying((text) => text.length < 2 * target.name.length + 20 && fit(text) <= nameFits.same);
   const shown = saying.filter((each) => isVisible(each) || styleOf(each).display === "contents");
   const owners = shown.map((each) => lineage(each).find((at) => declaredRole(at) || at.control));
   const owning = owners.map((each) => each?.control ?? each).filter((each, i) => each && isLineOf(shown[i], each));

@@ -1,7 +1,7 @@
 // How a name that somebody gives is compared with the names that are there. assistant/screen/words/names.cpp does it
 // so for other programs, and testing/names.h holds the cases that both must pass.
 
-const fits = { exact: 0, same: 1, begins: 2, none: Infinity };
+const nameFits = { exact: 0, same: 1, begins: 2, none: Infinity };
 
 // Marks part words, but for those that make another thing of them: "C++", "-1", "1.5".
 const namePart =
@@ -21,11 +21,11 @@ function fitTo(wanted) {
   const [own, words] = [tidy(wanted), nameWords(wanted)];
   const whole = words.join("");
   return (name) => {
-    if (tidy(name) === own) return own ? fits.exact : fits.none;
+    if (tidy(name) === own) return own ? nameFits.exact : nameFits.none;
     const others = whole ? nameWords(name) : [];
-    if (whole && others.join("") === whole) return fits.same;
+    if (whole && others.join("") === whole) return nameFits.same;
     const begins = whole && others.length > words.length && words.every((word, at) => word === others[at]);
-    return begins ? fits.begins : fits.none;
+    return begins ? nameFits.begins : nameFits.none;
   };
 }
 
@@ -45,9 +45,9 @@ function fitToFixed(wanted) {
   const fit = fitTo(wanted);
   return (name) => {
     const own = fit(name);
-    if (own <= fits.same) return own;
-    return parts.includes(null) && isWhole(nameWords(name)) ? fits.same : fits.none;
+    if (own <= nameFits.same) return own;
+    return parts.includes(null) && isWhole(nameWords(name)) ? nameFits.same : nameFits.none;
   };
 }
 
-const isSameName = (one, other) => fitTo(one)(other) <= fits.same;
+const isSameName = (one, other) => fitTo(one)(other) <= nameFits.same;

@@ -24,21 +24,14 @@ std::string canonicalSessionPath(std::string_view folder) {
     return absolute.empty() ? "" : files::Resolve(absolute).value_or(absolute);
 }
 
-// The conversation's new messages begin at `from`.
-void sayWithContext(const RunOptions& run, Messages& conversation, std::size_t from,
-                    const std::vector<std::string>& added) {
-    const Messages before(conversation.begin(), conversation.begin() + static_cast<std::ptrdiff_t>(from));
-    std::vector<std::string> news{run.ContextNow};
-    for (const auto& section : added)
-        if (!IsTold(before, section)) news.push_back(section);
-    const auto context = JoinSections(news);
-    const auto said = std::find_if(conversation.begin() + static_cast<std::ptrdiff_t>(from), conversation.end(),
-                                   [](const auto& message) { return message.Role == "user"; });
-    if (said != conversation.end()) {
-        said->Content = WithTaskContext(context, said->Content);
-        run.OnSaid(said->Content);
-    } else if (!context.empty()) {  // the person only wants the agent to go on
-        conversation.push_back({"user", WithTaskContext(context, "")});
+// In front of what the person says now; when they only want the agent to go on, as a message of its own.
+void sayWithContext(const RunOptions& run, Messages& said) {
+    const auto words = std::ranges::find(said, "user", &sdk::Message::Role);
+    if (words != said.end()) {
+        words->Content = WithTaskContext(run.ContextNow, words->Content);
+        run.OnSaid(words->Content);
+    } else if (!run.ContextNow.empty()) {
+        said.push_back({"user", WithTaskContext(run.ContextNow, "")});
     }
 }
 
@@ -70,13 +63,14 @@ RunOutcome Session::Run(base::Context& ctx, RunOptions run) {
     if (run.Model.empty()) return {.Error = base::Error("agent session requires a model")};
 
     auto conversation = std::exchange(run.Messages, {});
-    const auto stored = conversation.size();
+    const auto before = conversation.size();
     conversation.insert(conversation.end(), run.NewMessages.begin(), run.NewMessages.end());
     beginTurn(run.Model, run.ToolGroups ? *run.ToolGroups : SelectToolGroups(conversation));
-    const auto added = addedContext(ctx, run);
-    if (!added) return {.Error = added.error()};
-    if (run.OnSaid) sayWithContext(run, conversation, stored, *added);
-    run.Context = JoinSections({run.Context, JoinSections(*added)});
+    conversation.resize(before);
+    if (auto prepared = completeContext(ctx, run, conversation); !prepared) return {.Error = prepared.error()};
+    auto said = run.NewMessages;
+    if (run.OnSaid) sayWithContext(run, said);
+    std::ranges::move(said, std::back_inserter(conversation));
 
     RunState state(ctx, *this, std::move(run));
     state.Transcript.Append(std::move(conversation));
@@ -90,16 +84,19 @@ void Session::beginTurn(std::string model, std::vector<std::string> groups) {
 }
 
 // What the person's hooks, memories and output style add. A sub-agent gets its task and nothing else.
-base::Result<std::vector<std::string>> Session::addedContext(base::Context& ctx, const RunOptions& run) {
-    std::vector<std::string> sections;
-    if (isSubagent) return sections;
+base::Result<> Session::completeContext(base::Context& ctx, RunOptions& run, const Messages& before) {
+    if (isSubagent) return {};
     const auto folder = Place().WorkingDir;
     const auto selector =
         options.MemorySelector ? options.MemorySelector : NewModelMemorySelector(*options.Client, run.Model);
-    sections.push_back(TRY(promptHooks(ctx, run.NewMessages)));
-    sections.push_back(RelevantMemoriesPromptSection(ctx, folder, FirstUserText(run.NewMessages), selector));
-    sections.push_back(LoadOutputStyle(folder, ResolvedOutputStyle(folder)));
-    return sections;
+    const auto hooks = TRY(promptHooks(ctx, run.NewMessages));
+    const auto memories = RelevantMemories(ctx, folder, FirstUserText(run.NewMessages), selector);
+    const auto style = LoadOutputStyle(folder, ResolvedOutputStyle(folder));
+    const auto unlessTold = [&](const std::string& section) { return IsTold(before, section) ? "" : section; };
+    run.ContextNow = JoinSections({run.ContextNow, unlessTold(hooks),
+                                   MemoriesPromptSection(folder, memories, before), unlessTold(style)});
+    run.Context = JoinSections({run.Context, hooks, MemoriesPromptSection(folder, memories), style});
+    return {};
 }
 
 base::Result<std::string> Session::promptHooks(base::Context& ctx, const Messages& said) {

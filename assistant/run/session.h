@@ -156,7 +156,7 @@ private:
     };
     offer offered() const;
     void beginTurn(std::string model, std::vector<std::string> groups);
-    base::Result<std::vector<std::string>> addedContext(base::Context& ctx, const RunOptions& run);
+    base::Result<> completeContext(base::Context& ctx, RunOptions& run, const Messages& before);
     base::Result<std::string> promptHooks(base::Context& ctx, const Messages& said);
     void moveTo(const ToolResult& result);
     HookDecision runHooks(base::Context& ctx, std::string_view event, HookInput input = {}) const;

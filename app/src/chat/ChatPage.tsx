@@ -8,6 +8,7 @@ import { Banner, Button, ErrorBoundary, Tile } from "@/kit";
 import { prefs } from "@/lib/prefs";
 import { useStore } from "@/lib/store";
 import { useElapsed, useEver } from "@/lib/useDelay";
+import { preloadMath } from "@/markdown";
 import { useModelStatus, useReadiness } from "@/models";
 import { TaskSessions, useSessions } from "@/tasks";
 import { TaskView } from "./TaskView";
@@ -26,6 +27,8 @@ export function ChatPage({ visible, chat }: { visible: boolean; chat?: string })
   useEffect(() => {
     if (chat) TaskSessions.openChat(chat);
   }, [chat]);
+
+  useEffect(preloadMath, []);
 
   const handedOver = useStore(prefs.pendingPrompt);
   useEffect(() => {

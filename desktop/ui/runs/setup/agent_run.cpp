@@ -214,7 +214,7 @@ void AgentRun::loadHooks() {
 
 void AgentRun::loadSkills() {
     Skills = services.LoadSkills(ctx, setup.Workspace);
-    note(Skills ? Skills->Diagnostics() : std::vector{Skills.error().Wrap("load skills")});
+    if (!Skills) note({Skills.error().Wrap("load skills")});  // a single odd one is told on the Skills page
 }
 
 // Read each time: the person may approve a server in the settings while the run goes on.

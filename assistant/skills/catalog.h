@@ -13,6 +13,9 @@ namespace assistant {
 inline constexpr base::ErrorKind ErrNoSkills{"skills are unavailable"};
 inline constexpr std::string_view SkillCreatorName = "skill-creator";  // the built-in skill
 
+// Site recipes need the browser's tools. Where there are none, the model is not told of them.
+enum class SiteRecipes { Run, DoNotRun };
+
 // The skills as they were when it was loaded. It has no lock: change it first, then share it as const.
 class SkillCatalog {
 public:
@@ -25,7 +28,7 @@ public:
     const std::vector<base::Error>& Diagnostics() const { return diagnostics; }
 
     // The skills' section of the system prompt, within a fixed budget. Empty when none is switched on.
-    std::string SystemContext() const;
+    std::string SystemContext(SiteRecipes recipes = SiteRecipes::Run) const;
     // How many skills that section has no room to describe.
     std::size_t Undescribed() const;
     // To go with the person's request: those of the undescribed skills that fit it. Empty when none does.

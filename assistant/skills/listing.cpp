@@ -103,8 +103,10 @@ std::string SkillListingLine(const Skill& skill) {
     return fmt::format("- {}: {}", skill.Name, description.empty() ? "No description provided." : description);
 }
 
-std::string SkillCatalog::SystemContext() const {
-    const auto [described, named, undescribed] = listingOf(List());
+std::string SkillCatalog::SystemContext(SiteRecipes siteRecipes) const {
+    auto skills = List();
+    if (siteRecipes == SiteRecipes::DoNotRun) std::erase_if(skills, &Skill::IsRecipe);
+    const auto [described, named, undescribed] = listingOf(std::move(skills));
     if (described.empty() && undescribed.empty()) return "";
 
     std::string out = "<available_skills>\n", recipes;

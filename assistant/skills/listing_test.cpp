@@ -52,6 +52,7 @@ TEST(SkillListing, DescribesAllThatFitAndSetsRecipesApart) {
                 StartsWith("<available_skills>\n- notes: Takes notes.\n</available_skills>\n<site_recipes>\n"));
     EXPECT_THAT(catalog.SystemContext(),
                 HasSubstr("skill tool:\n- book: Books.\n</site_recipes>\nLoad a matching"));
+    EXPECT_THAT(catalog.SystemContext(SiteRecipes::DoNotRun), Not(HasSubstr("ook")));
     EXPECT_THAT(catalog.SystemContext(), Not(HasSubstr("skill_search")));
     EXPECT_EQ(catalog.Undescribed(), 0);
     EXPECT_EQ(catalog.RequestNote("take notes"), "");

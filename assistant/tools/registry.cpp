@@ -66,7 +66,9 @@ void addWebTools(Registry& registry, Browsing browsing) {
 
 void addSkillTools(Registry& registry, const RegistryOptions& options) {
     if (options.Skills->List().empty()) return;
-    registry.Register(NewSkillTool(options.Skills));
+    registry.Register(NewSkillTool(options.Skills, options.Browser.Register
+                                                       ? assistant::SiteRecipes::Run
+                                                       : assistant::SiteRecipes::DoNotRun));
     if (options.Skills->Undescribed() > 0) registry.Register(NewSkillSearchTool(options.Skills));
 }
 

@@ -144,7 +144,8 @@ SharedTools agentHost::toolsFor(base::Context& ctx, const sdk::ShowResponse& mod
     }
     registry->Register(tools::NewReadTool());
     registry->Register(tools::NewEditTool());
-    if (!skills->List().empty()) registry->Register(tools::NewSkillTool(skills));
+    if (!skills->List().empty())
+        registry->Register(tools::NewSkillTool(skills, assistant::SiteRecipes::DoNotRun));
     if (::config::AgentWithoutWeb()) return registry;
     if (agentCloudStatusDisabled(ctx, client)) {
         warn("Kovo Wenlo cloud is disabled: web search is unavailable");
@@ -163,7 +164,7 @@ std::string agentHost::systemPrompt(const std::string& model, const SharedTools&
     if (toolsDisabled || !tools) return prompt;
     prompt += fmt::format("\n\n{}", texts::absent_tools);  // the tools' own texts are the window's
     if (!tools->Get("skill")) return prompt;
-    const auto listing = skills->SystemContext();
+    const auto listing = skills->SystemContext(assistant::SiteRecipes::DoNotRun);
     return text::Trim(listing).empty() ? prompt : fmt::format("{}\n\n{}", prompt, text::Trim(listing));
 }
 

@@ -49,6 +49,8 @@ TEST_F(SkillTools, SendARecipeToTheBrowserUnlessItIsBroken) {
         R"(shop is a site recipe: run it, in one call, with browser_run_recipe {"name": "shop", "params": {…}})"
         " — params: none. It does 1 steps on s.example, stops at a choice it cannot make and at the payment "
         "page.");
+    EXPECT_THAT(workspace.Call(*NewSkillTool(catalog, assistant::SiteRecipes::DoNotRun), R"({"name":"shop"})"),
+                HasSubstr("runs in a chat of the Kovo Wenlo window"));
     EXPECT_THAT(workspace.Call(*load, R"({"name":"broken"})"), StartsWith("<skill "));
 }
 

@@ -23,14 +23,23 @@ std::string howToRun(const assistant::Recipe& recipe) {
         recipe.Steps.size(), recipe.Site);
 }
 
+std::string whereItRuns(const assistant::Recipe& recipe) {
+    return fmt::format(
+        "{} is a site recipe: it runs in a chat of the Kovo Wenlo window that may use the browser, and not "
+        "here. "
+        "Do without it, or tell the person to ask for it there.",
+        recipe.Name);
+}
+
 class skillTool : public Described, public ScopedClassifier, public AlwaysAsks, public AlwaysConcurrent {
 public:
-    explicit skillTool(sharedCatalog catalog)
+    skillTool(sharedCatalog catalog, assistant::SiteRecipes recipes)
         : Described("skill",
                     "Load an installed skill by its exact name and return its instructions. Any switched-on "
                     "skill loads, whether or not the system prompt describes it.",
                     {"name"}, {{"name", schema::String("Name of the skill to load.")}}),
-          catalog(std::move(catalog)) {}
+          catalog(std::move(catalog)),
+          recipes(recipes) {}
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
         const auto name = OptionalString(arguments, "name");
@@ -44,11 +53,14 @@ public:
         if (!catalog) return assistant::ErrNoSkills;
         const auto skill = TRY(catalog->Load(*name));
         const auto recipe = assistant::ParseRecipe(skill);
-        return ToolResult{.Content = recipe ? howToRun(*recipe) : assistant::SkillLoadResult(ctx, skill)};
+        if (!recipe) return ToolResult{.Content = assistant::SkillLoadResult(ctx, skill)};
+        const bool runsHere = recipes == assistant::SiteRecipes::Run;
+        return ToolResult{.Content = runsHere ? howToRun(*recipe) : whereItRuns(*recipe)};
     }
 
 private:
     const sharedCatalog catalog;
+    const assistant::SiteRecipes recipes;
 };
 
 class skillSearchTool : public Described, public Classifier, public AlwaysConcurrent {
@@ -85,8 +97,8 @@ private:
 
 }  // namespace
 
-std::shared_ptr<Tool> NewSkillTool(sharedCatalog catalog) {
-    return std::make_shared<skillTool>(std::move(catalog));
+std::shared_ptr<Tool> NewSkillTool(sharedCatalog catalog, assistant::SiteRecipes recipes) {
+    return std::make_shared<skillTool>(std::move(catalog), recipes);
 }
 std::shared_ptr<Tool> NewSkillSearchTool(sharedCatalog catalog) {
     return std::make_shared<skillSearchTool>(std::move(catalog));

@@ -16,7 +16,8 @@ namespace {
 using pattern::In;
 
 const re2::LazyRE2 failedWords{
-    R"((?i)\b(payment|transaction|booking|order)\s+(has\s+)?(failed|was\s+declined|declined|was\s+unsuccessful|)"
+    R"((?i)\b(card|payment)\s+(was|has\s+been|is)\s+(declined|refused|rejected|not\s+accepted)\b|)"
+    R"(\b(payment|transaction|booking|order)\s+(has\s+)?(failed|was\s+declined|declined|was\s+unsuccessful|)"
     R"(unsuccessful|could\s+not\s+be\s+(processed|completed)|was\s+not\s+(successful|completed))|)"
     R"(\b(otp|one[- ]time\s+(password|code)|session)\s+(has\s+)?(expired|timed\s+out)|\btimed\s+out\b|)"
     R"(\binsufficient\s+(funds|balance)\b|)"
@@ -27,6 +28,13 @@ const re2::LazyRE2 pendingWords{
     R"(\bpending\s+confirmation\b|\bprocessing\s+your\s+(payment|booking)\b|)"
     R"(\bawaiting\s+(payment\s+)?confirmation\b)"};
 const re2::LazyRE2 awaitingPayment{R"((?i)\bawaiting\s+payment\b(\s+confirmation\b)?)"};
+// "Will be confirmed after payment". Once a payment is processed or verified, it has been made.
+const re2::LazyRE2 promisedForPayment{
+    R"((?i)\b(confirmed|booked|reserved|issued|completed?)\b[^.!?]*\b(after|once|when|upon|until|on|only\s+if)\s+)"
+    R"((you\s+|the\s+|your\s+|full\s+)*(have\s+)?(pay|paid|payment)\b)"
+    R"((\s+(is|has\s+been)\s+(made|complete[d]?))?\s*([.,;!\n]|$))"};
+const re2::LazyRE2 condition{
+    R"((?i)\b(if|unless|in\s+case|in\s+the\s+event|should\s+(you|your|the|a|any)|when(ever)?|once|until|as\s+soon\s+as)\b)"};
 const re2::LazyRE2 confirmedWords{
     R"((?i)\b(booking|reservation|trip|ticket|payment)\s+(is\s+|has\s+been\s+)?)"
     R"((confirmed|successful|complete[d]?)\b|\b(your\s+)?(booking|trip)\s+is\s+(confirmed|booked)\b|)"
@@ -94,6 +102,29 @@ bool awaitsPayment(std::string_view text) {
     return false;
 }
 
+// "If the payment failed, call us" says nothing about this one, nor does "Payment failed?" above the answer.
+std::string withoutConditions(std::string_view page) {
+    std::string stated;
+    for (std::size_t at = 0; at < page.size();) {
+        auto end = page.find_first_of(".!?\n", at);
+        // A line may end in the middle of a sentence.
+        while (end < page.size() && page[end] == '\n') {
+            const auto next = page.find_first_not_of(" \t\r\n", end);
+            if (next == page.npos || page[next] < 'a' || page[next] > 'z') break;
+            end = page.find_first_of(".!?\n", next);
+        }
+        end = std::min(end, page.size());
+        const auto sentence = page.substr(at, end - at);
+        re2::StringPiece word;
+        const bool depends = condition->Match(sentence, 0, sentence.size(), RE2::UNANCHORED, &word, 1);
+        const bool asks = end < page.size() && page[end] == '?';
+        if (!asks) stated += depends ? sentence.substr(0, word.data() - sentence.data()) : sentence;
+        if (end < page.size()) stated += page[end];
+        at = end + 1;
+    }
+    return stated;
+}
+
 std::string sentenceAround(std::string_view page, const re2::LazyRE2& pattern) {
     constexpr std::size_t before = 60, after = 100;
     constexpr auto stops = ".!?\n";
@@ -121,18 +152,24 @@ std::string saidAround(std::string_view page, const re2::LazyRE2& pattern) {
     return sentenceAround(page, pattern);
 }
 
-void readStatus(std::string_view page, const std::string& flat, bool onPaymentPage, BookingDetails& booking) {
+void readStatus(const std::string& page, bool onPaymentPage, BookingDetails& booking) {
     using enum BookingStatus;
-    const auto says = [&](BookingStatus status, const re2::LazyRE2& words) {
-        booking.Status = status;
-        booking.Said = saidAround(page, words);
-    };
+    const auto stated = withoutConditions(page), flat = text::OneLine(stated), whole = text::OneLine(page);
     auto affirmed = flat;
     const bool denied = RE2::GlobalReplace(&affirmed, *notConfirmed, "") > 0;
     const bool inWords = In(affirmed, confirmedWords), referenced = !booking.PNR.empty();
+    const auto says = [&](BookingStatus status, const re2::LazyRE2& words) {
+        booking.Status = status;
+        booking.Said = saidAround(stated, words);
+        if (booking.Said.empty()) booking.Said = saidAround(page, words);
+        if (!inWords || status == Confirmed || onPaymentPage) return;
+        booking.Status = Disputed;
+        booking.But = std::exchange(booking.Said, saidAround(stated, confirmedWords));
+    };
 
     if (In(flat, failedWords)) return says(Failed, failedWords);
-    if (awaitsPayment(flat)) return says(Unpaid, awaitingPayment);
+    if (awaitsPayment(whole)) return says(Unpaid, awaitingPayment);
+    if (In(whole, promisedForPayment)) return says(Unpaid, promisedForPayment);
     if (In(flat, pendingWords)) return says(Pending, pendingWords);
     // A payment page may show the reference of what is only held, or promise a confirmation.
     if (onPaymentPage && !(inWords && referenced)) {
@@ -162,6 +199,9 @@ std::string outcomeOf(const BookingDetails& booking) {
         return fmt::format("The booking is still pending: the page says {}.", text::Quote(booking.Said));
     case BookingStatus::Unpaid:
         return "The tab is still on the payment page: nothing says it was paid.";
+    case BookingStatus::Disputed:
+        return fmt::format("The page says two things: {}, but also {}.", text::Quote(booking.Said),
+                           text::Quote(booking.But));
     case BookingStatus::Unknown:
         break;
     }
@@ -173,7 +213,7 @@ std::string outcomeOf(const BookingDetails& booking) {
 BookingDetails ReadBooking(std::string_view page, const std::string& address) {
     const auto flat = text::OneLine(page);
     BookingDetails booking{.PNR = referenceIn(flat)};
-    readStatus(page, flat, In(PathOf(address), pattern::PaymentPage), booking);
+    readStatus(std::string(page), In(PathOf(address), pattern::PaymentPage), booking);
 
     for (matches match(flat, flightNumber); booking.Flight.empty() && match.Next();)
         if (!booking.PNR.contains(match[1] + match[2])) booking.Flight = match[1] + " " + match[2];
@@ -212,6 +252,10 @@ std::string BookingDetails::NextStep() const {
         return "Next: the airline has not confirmed it yet. Tell the person to wait for the confirmation "
                "email or SMS, or check the booking later on the site's \"My trips\" / \"Manage booking\" "
                "page with the PNR; do not pay again meanwhile.";
+    case BookingStatus::Disputed:
+        return "Next: read the page (browser_read) to see which of them is about this booking, or ask the "
+               "person. "
+               "Nobody should pay again before that is clear.";
     case BookingStatus::Unknown:
         break;
     }

@@ -6,12 +6,20 @@
 
 namespace tools {
 
-enum class BookingStatus { Confirmed, Failed, Pending, Unpaid, Unknown };
+enum class BookingStatus {
+    Confirmed,
+    Failed,
+    Pending,
+    Unpaid,
+    Disputed,  // the page says that it is confirmed, and also that it isn't
+    Unknown,
+};
 
 // What the page does not say is empty.
 struct BookingDetails {
     BookingStatus Status = BookingStatus::Unknown;
     std::string Said;  // the page's own words about the outcome
+    std::string But;   // those against it, when it is disputed
     std::string PNR, Flight, Route, Date;
     std::vector<std::string> Times;  // two at most
     std::string Passenger, Amount;

@@ -31,6 +31,12 @@ TEST(Booking, TellsHowItWent) {
         {"PNR: AB12CD, awaiting payment", "/done", Unpaid, "AB12CD"},
         {"Awaiting payment confirmation", "/done", Pending},
         {"Your booking is not yet confirmed", "/done", Pending},
+        {"Booking confirmed.\nIf the payment failed, call us.\nPayment failed? See below", "/done", Confirmed},
+        {"Your booking is confirmed, and you get a mail once the ticket is issued.", "/done", Confirmed},
+        {"Review your trip. Your booking will be confirmed after payment.", "/review", Unpaid},
+        {"Your booking will be confirmed once the payment is verified.", "/done", Pending},
+        {"Your card was declined.", "/done", Failed},
+        {"Booking confirmed\nThe card has been declined", "/done", Disputed},
     };
     for (const auto& c : cases) {
         const auto booking = ReadBooking(c.page, std::string("https://air.example") + c.path);

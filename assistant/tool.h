@@ -44,6 +44,9 @@ struct Classification {
     // never allow it, and they are not checkpointed.
     bool PathsOnlyTighten = false;
     std::vector<std::string> Sources;  // what a call that changes `Paths` only reads
+    // The arguments as the person is to see them, where what they mean is known better than they say. Empty: as
+    // given.
+    Arguments Shown;
 };
 
 class Policy;

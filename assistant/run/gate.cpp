@@ -179,7 +179,7 @@ ApprovalToolCall CallToApprove(const sdk::ToolCall& call, const Verdict& verdict
     return {
         .ToolCallID = call.ID,
         .ToolName = call.Function.Name,
-        .Args = ArgumentsOf(call),
+        .Args = verdict.Call.Shown.empty() ? ArgumentsOf(call) : verdict.Call.Shown,
         .ApprovalScope = verdict.Scope,
         .Risk = verdict.Call.Risk,
         .Summary = verdict.Call.Summary,

@@ -35,7 +35,6 @@ private:
     bool tellEmpty();
     bool nudgeOutstandingWork();
     void say(std::string text);
-    void pass(std::string text);  // what others say, and have told the host of
 
     RunState& run;
     Compaction& compaction;

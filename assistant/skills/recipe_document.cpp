@@ -42,7 +42,7 @@ std::string actionWords(const RecipeStep& step) {
         if (text::IsOneOf(text::Lower(step.Text), yesWords)) return "Tick " + target;
         return fmt::format("Set {} to {}", target, step.Text);
     }
-    if (action == "press") return "Press the keys " + step.Text;
+    if (action == "press") return "Press the keys " + step.Text + (target.empty() ? "" : " in " + target);
     if (action == "wait") return "Wait for " + Quote(step.Text);
     if (action == "decide")
         return "Stop for a choice: " + step.Ask +

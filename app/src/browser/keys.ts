@@ -1,6 +1,5 @@
 // The person's keys: which are the panel's own, and how the others are told to the browser.
 import type { KeyInput } from "@/api/task/browser";
-import { latinKey } from "@/lib/keys";
 
 type Modified = Pick<KeyboardEvent, "altKey" | "ctrlKey" | "metaKey" | "shiftKey">;
 export type Pressed = Modified &
@@ -120,8 +119,8 @@ const hasMainModifier = ({ altKey, ctrlKey, metaKey }: Modified, mac: boolean) =
 
 export function shortcutOf(event: Pressed, mac: boolean): Shortcut | undefined {
   if (!hasMainModifier(event, mac)) return undefined;
-  return event.shiftKey ? SHIFTED_SHORTCUTS[event.code] : SHORTCUTS[latinKey(event)];
+  return event.shiftKey ? SHIFTED_SHORTCUTS[event.code] : SHORTCUTS[event.key.toLowerCase()];
 }
 
 export const isClipboardKey = (event: Pressed, mac: boolean) =>
-  hasMainModifier(event, mac) && /^[cxv]$/.test(latinKey(event));
+  hasMainModifier(event, mac) && /^[cxv]$/i.test(event.key);

@@ -14,8 +14,6 @@ const widths = { normal: "max-w-110", wide: "max-w-180", widest: "max-w-210" };
 interface ModalProps {
   /** Without it, nothing closes the dialog. */
   onClose?(): void;
-  /** The person has typed in it: neither a stray press beside it nor Escape takes that away. */
-  unsaved?: boolean;
   /** Its name, where it shows no title. */
   label?: string;
   size?: keyof typeof widths;
@@ -27,9 +25,8 @@ interface ModalProps {
 }
 
 /** The bare box. It traps the focus, first on what has data-autofocus, and gives it back. */
-export function Modal({ onClose, unsaved, label, size = "normal", role, high, className, children }: ModalProps) {
-  const dismiss = () => unsaved || onClose?.();
-  useShortcut("Escape", dismiss);
+export function Modal({ onClose = () => {}, label, size = "normal", role, high, className, children }: ModalProps) {
+  useShortcut("Escape", onClose);
   return (
     // Not its own onClose: that would also answer the Escape of an input method, and the press that closes a menu.
     <Headless.Dialog open onClose={() => {}} role={role} aria-label={label} className="fixed inset-0 z-40 outline-none">
@@ -38,7 +35,7 @@ export function Modal({ onClose, unsaved, label, size = "normal", role, high, cl
         className="absolute inset-0 bg-scrim"
         onMouseDown={(event) => {
           event.preventDefault();
-          dismiss();
+          onClose();
         }}
       />
       <div
@@ -62,7 +59,7 @@ export function Modal({ onClose, unsaved, label, size = "normal", role, high, cl
   );
 }
 
-interface DialogProps extends Pick<ModalProps, "onClose" | "unsaved" | "size" | "role" | "high"> {
+interface DialogProps extends Pick<ModalProps, "onClose" | "size" | "role" | "high"> {
   title: ReactNode;
   subtitle?: ReactNode;
   /** Buttons, the main action last. */

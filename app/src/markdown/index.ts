@@ -1,2 +1,2 @@
 export { Listing } from "./CodeBlock";
-export { Markdown, preloadMath } from "./Markdown";
+export { Markdown } from "./Markdown";

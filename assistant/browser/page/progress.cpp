@@ -91,6 +91,7 @@ void Progress::takeRequestLocked(std::string_view method, const json::Value& par
     const auto time = Clock::now();
     if (method == "Network.requestWillBeSent") {
         if (text::IsOneOf(TextAt(params, "type"), untracked)) return;
+        now.Sent++;
         if (requests.size() >= mostRequests)
             std::erase_if(requests, [&](const auto& each) { return time - each.second.Began > youngRequest; });
         if (requests.size() < mostRequests) requests[id] = {time, {}};

@@ -65,6 +65,7 @@ Change Change::Then(const Change& later) const {
             .SameDocument = SameDocument || later.SameDocument,
             .Opened = Opened || later.Opened,
             .Dialog = later.Dialog,
+            .Asked = Asked || later.Asked,
             .Mutations = Mutations + later.Mutations,
             .Texts = later.Texts.empty() ? Texts : later.Texts,
             .Removed = Removed + later.Removed,

@@ -26,7 +26,7 @@ struct Target {
     int Mark = 0;
     std::string Selector{}, Name{}, Role{}, Near{};
     bool Front = false;  // the front-most of several alike
-    bool Fixed = false;  // the name was written in advance: nothing that only begins so will do
+    bool Loose = false;  // names are compared without spaces or punctuation
     Vetting Vet{};       // also sees the way out of a cover, and the field that a button has opened
 
     bool Empty() const;
@@ -115,6 +115,7 @@ struct Identity {
 // What a Watch saw.
 struct Change {
     bool Navigated = false, SameDocument = false, Opened = false, Dialog = false;
+    bool Asked = false;  // the page has sent a request
     int Mutations = 0;
     std::vector<std::string> Texts;
     int Removed = 0;
@@ -124,6 +125,7 @@ struct Change {
     bool Submitted = false;
 
     bool MovingOn() const { return Navigated || SameDocument || Opened || Dialog; }
+    bool Nothing() const { return !MovingOn() && !Asked && Mutations == 0; }
     Change Then(const Change& later) const;
 };
 

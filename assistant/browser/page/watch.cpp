@@ -129,6 +129,7 @@ Change Observation::Settle(base::Context& ctx, Duration budget) {
     change.SameDocument = now.SameDocument != start.SameDocument;
     change.Opened = now.Windows != start.Windows;
     change.Dialog = now.Dialog;
+    change.Asked = now.Sent != start.Sent;
     if (!change.Navigated && !change.Dialog) report(ctx, change);
     change.Took = since(began);
     End();

@@ -16,12 +16,11 @@ TEST_F(Naming, FindsARunningApplication) {
         {"stickies", "Sticky Notes"},
         {"Stickies.app", "Sticky Notes"},
         {" TEST.notes ", "Notes"},
-        {"sticky", "Sticky Notes"},
+        {"icky", "Sticky Notes"},
         {"notes-helper", "Notes Helper"},
         {"helper",
          R"("helper" is not running; open it with open_app (list_apps running=true lists what is open))"},
-        {"my notes",
-         R"("my notes" is not running; open it with open_app, or name what is: "Notes", "Sticky Notes")"},
+        {"ote", R"("ote" matches "Notes", "Sticky Notes"; use the exact name)"},
         {" ?! ", "name the application"},
     };
     for (const auto& [name, want] : cases) {
@@ -30,7 +29,7 @@ TEST_F(Naming, FindsARunningApplication) {
     }
 }
 
-TEST_F(Naming, RaisesTheExactNameBeforeALongerOne) {
+TEST_F(Naming, RaisesTheExactNameBeforeOneThatContainsIt) {
     const auto& note = desktop.Start("Note");
     desktop.PutInFront(notes);
     EXPECT_TRUE(RaiseApp(*desktop.Ports().Applications, "note"));
@@ -49,7 +48,7 @@ TEST_F(Naming, OpensByEverLooserWays) {
     };
     EXPECT_EQ(open("notes"), "");
     EXPECT_EQ(open("chess-clock-pro"), "/System/Applications/ChessClock Pro.app");
-    EXPECT_EQ(open("chess"), "/Applications/Chess Clock.app");
+    EXPECT_EQ(open("chess"), "/System/Applications/ChessClock Pro.app") << "it runs now";
     EXPECT_EQ(open("big"), "/Applications/Big Chess Clock Pro.app");
     EXPECT_EQ(open("test.Maps"), "");
     EXPECT_EQ(open("?", base::Error("no application matches")), "no application matches");

@@ -1,10 +1,7 @@
 #include <fmt/format.h>
 
 #include "assistant/tools/args/arguments.h"
-#include "assistant/tools/browser/core/cycle.h"
-#include "assistant/tools/browser/core/noting.h"
-#include "assistant/tools/browser/core/report.h"
-#include "assistant/tools/browser/core/steps.h"
+#include "assistant/tools/browser/core/acting.h"
 #include "assistant/tools/browser/texts.h"
 #include "assistant/tools/browser/tools.h"
 #include "base/text.h"
@@ -46,11 +43,17 @@ std::string describeTarget(const Arguments& arguments) {
     return OptionalString(arguments, "selector", name.empty() ? "" : text::Quote(name));
 }
 
-// The person approves this text.
-std::string inWords(const BrowserChat& chat, const Arguments& arguments) {
+// What the person approves. An element that isn't there yet is told as the model has named it.
+struct aim {
+    std::string Words, Name;
+};
+
+aim aimOf(const BrowserChat& chat, const Arguments& arguments, browser::Purpose purpose) {
     base::Context ctx;
-    const auto element = DescribeMark(ctx, chat, SmallInt(arguments, "mark"));
-    return element.empty() ? describeTarget(arguments) : element;
+    const auto target = TargetFrom(arguments).value_or(browser::Target());
+    const auto element = AimOf(ctx, chat, TrimmedString(arguments, "tab"), target, purpose);
+    if (element.Name.empty()) return {describeTarget(arguments), describeTarget(arguments)};
+    return {InWords(element), text::Quote(element.Name)};
 }
 
 class browserClick : public BrowserTool {
@@ -60,28 +63,22 @@ public:
                       targetProperties("element")) {}
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
+        const auto [words, name] = aimOf(Chat, arguments, browser::Purpose::Press);
         const bool isMarked = SmallInt(arguments, "mark") > 0;
         return {
             .Risk = Risk::Write,
-            .Summary = "click " + inWords(Chat, arguments),
+            .Summary = "click " + words,
             .Warning = "Clicks in the agent's browser, which may submit a form or navigate.",
-            // "Always allow" for a mark would hold for whatever has that number on another day.
-            .Scope = isMarked ? "" : describeTarget(arguments),
+            // "Always allow" for a mark would hold for whatever has that number on another day; for a selector
+            // or the beginning of a name, for whatever that leads to.
+            .Scope = isMarked ? "" : name,
         };
     }
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
                                      const Arguments& arguments) override {
-        const auto target = TRY(TargetFrom(arguments));
-        ActionNote note;
-        const auto click = [&](browser::Page& page) -> base::Result<Done> {
-            note = BeginNote(ctx, page, target, browser::Purpose::Press);
-            TRY(page.ClickTarget(ctx, target, note.Acted));
-            return Done{ActedText("Clicked", note.Acted), PressLingerFor(note.Acted.Role, note.Acted.Name)};
-        };
-        auto report = TRY(ActThen(ctx, Chat, arguments, click));
-        NoteClick(ctx, Chat, note);
-        return ToolResult{.Content = std::move(report)};
+        const Deed press{.Target = TRY(TargetFrom(arguments))};
+        return ToolResult{.Content = TRY(ActOnce(ctx, Chat, arguments, press))};
     }
 };
 
@@ -93,7 +90,7 @@ public:
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
         return {
             .Risk = Risk::Write,
-            .Summary = "type into " + inWords(Chat, arguments),
+            .Summary = "type into " + aimOf(Chat, arguments, browser::Purpose::Fill).Words,
             .Warning = "Enters text in the agent's browser and may submit a form.",
         };
     }
@@ -103,16 +100,12 @@ public:
         const auto target = TRY(TargetFrom(arguments));
         const auto text = AnyString(arguments, "text");
         if (!text) return base::Error("text is required");
-        const Filling filling{*text, TrimmedString(arguments, "choose"), OptionalBool(arguments, "submit")};
-        ActionNote note;
-        const auto fill = [&](browser::Page& page) -> base::Result<Done> {
-            note = BeginNote(ctx, page, target, browser::Purpose::Fill);
-            note.Choose = filling.Choose;
-            return Done{TRY(FillField(ctx, page, filling, target, note.Acted))};
-        };
-        auto report = TRY(ActThen(ctx, Chat, arguments, fill));
-        NoteFill(ctx, Chat, filling.Text, note);
-        return ToolResult{.Content = std::move(report)};
+        const Deed fill{.Kind = DeedKind::Fill,
+                        .Target = target,
+                        .Text = *text,
+                        .Choose = TrimmedString(arguments, "choose"),
+                        .Submit = OptionalBool(arguments, "submit")};
+        return ToolResult{.Content = TRY(ActOnce(ctx, Chat, arguments, fill))};
     }
 };
 

@@ -110,16 +110,26 @@ TEST_F(ActingTools, ShowThePersonWhatWillBePressed) {
     Open("<input aria-label=Card><ul><li>Noon <button>Book</button><li>Night <button>Book</button></ul>");
     EXPECT_EQ(summary(R"({"mark": 3})"), R"(click button "Book" in "Night")");
     EXPECT_EQ(summary(R"({"mark": 1, "text": "4"})", "browser_type"), R"(type into input/text "Card")");
-    EXPECT_EQ(summary(R"({"steps": [{"action": "click", "mark": 2}, {"action": "click", "mark": 9}]})",
-                      "browser_sequence"),
-              R"(run 2 browser steps, where mark 2 is button "Book" in "Noon")");
+    const auto steps = R"({"steps": [{"action": "click", "mark": 2}, {"action": "click", "mark": 9}]})";
+    EXPECT_EQ(summary(steps, "browser_sequence"), "run 2 browser steps");
+    EXPECT_EQ(
+        json::Write(Work.Classify(*Tools.Get("browser_sequence"), steps).Shown),
+        R"({"steps":[{"action":"click","mark":2,"name":"Book","near":"Noon"},{"action":"click","mark":9}]})");
     const auto call = Work.Classify(*Tools.Get("browser_click"), R"({"mark": 3})");
     const auto rules = assistant::SuggestRules("browser_click", call);
     ASSERT_EQ(rules.size(), 1u);  // not one for the third element of any page
     EXPECT_EQ(rules[0].String(), "browser_click");
+
+    // A name may be only the beginning, and a selector anything.
+    Open("<button id=b>Continue and pay 240 EUR</button>");
+    for (const auto* aim : {R"({"name": "Continue"})", R"({"selector": "button"})"}) {
+        const auto pays = Work.Classify(*Tools.Get("browser_click"), aim);
+        EXPECT_EQ(pays.Summary, R"(click button "Continue and pay 240 EUR")");
+        EXPECT_EQ(pays.Scope, R"("Continue and pay 240 EUR")");
+    }
     // A page can't write beyond its quotes, nor turn the words round.
     Open("<button aria-label='No\"&#x202e;" + std::string(500, 'o') + "'>Pay</button>");
-    EXPECT_EQ(summary(R"({"mark": 4})"), R"(click button "No\"\u202e)" + std::string(76, 'o') + "…\"");
+    EXPECT_EQ(summary(R"({"mark": 5})"), R"(click button "No\"\u202e)" + std::string(76, 'o') + "…\"");
 
     auto unasked = Tools.Names();
     std::erase_if(unasked, [&](const auto& name) { return ToolRequiresApproval(*Tools.Get(name), {}); });
@@ -161,7 +171,7 @@ Oslo 120
 9. scroll: at 250 of 3[0-9]+ px
 Nothing on the page changed.)"));
     EXPECT_EQ(Site.WaitFor("/found").Query, "q=Ro&c=on");
-    EXPECT_EQ(logged(), "open:=SITE/ type:Town=Ro check:Cheap=yes press:=Home, End press:=Enter ");
+    EXPECT_EQ(logged(), "open:=SITE/ type:Town=Ro check:Cheap=yes press:Town=Home, End press:Town=Enter ");
 
     EXPECT_EQ(run(R"({"action": "click"})"),
               "error: step 1 (click) failed: click needs a mark, name or selector\n\n"

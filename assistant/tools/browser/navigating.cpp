@@ -1,19 +1,11 @@
 #include "assistant/tools/args/arguments.h"
+#include "assistant/tools/browser/core/acting.h"
 #include "assistant/tools/browser/core/admission.h"
-#include "assistant/tools/browser/core/cycle.h"
-#include "assistant/tools/browser/core/noting.h"
 #include "assistant/tools/browser/texts.h"
 #include "assistant/tools/browser/tools.h"
 
 namespace tools {
 namespace {
-
-// A page may ask whether it is really to be left.
-Done unlessHeldUp(const BrowserChat& chat, const char* sentence) {
-    const auto tab = chat.CurrentTab();
-    const auto dialog = tab ? tab->PendingDialog() : std::nullopt;
-    return {dialog && dialog->Type == "beforeunload" ? "The page was not left yet." : sentence};
-}
 
 class browserNavigate : public BrowserTool {
 public:
@@ -36,13 +28,8 @@ public:
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
                                      const Arguments& arguments) override {
         const auto address = TRY(AdmitAddress(ctx, TRY(RequiredString(arguments, "url")), at.WorkingDir));
-        const auto load = [&](browser::Page& page) -> base::Result<Done> {
-            TRY(page.Navigate(ctx, address));
-            return unlessHeldUp(Chat, "Loaded.");
-        };
-        auto report = TRY(ActThen(ctx, Chat, arguments, load));
-        NoteOpen(ctx, Chat, address);
-        return ToolResult{.Content = std::move(report)};
+        const Deed open{.Kind = DeedKind::Open, .Text = address};
+        return ToolResult{.Content = TRY(ActOnce(ctx, Chat, arguments, open))};
     }
 };
 
@@ -57,13 +44,7 @@ public:
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
                                      const Arguments& arguments) override {
-        const auto goBack = [&](browser::Page& page) -> base::Result<Done> {
-            TRY(page.Back(ctx));
-            return unlessHeldUp(Chat, "Went back.");
-        };
-        auto report = TRY(ActThen(ctx, Chat, arguments, goBack));
-        NoteBack(ctx, Chat);
-        return ToolResult{.Content = std::move(report)};
+        return ToolResult{.Content = TRY(ActOnce(ctx, Chat, arguments, {.Kind = DeedKind::Back}))};
     }
 };
 

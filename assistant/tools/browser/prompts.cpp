@@ -3,6 +3,7 @@
 
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/args/workspace.h"
+#include "assistant/tools/browser/core/acting.h"
 #include "assistant/tools/browser/texts.h"
 #include "assistant/tools/browser/tools.h"
 #include "base/text.h"
@@ -12,6 +13,13 @@ namespace tools {
 namespace {
 
 constexpr int longestQuestion = 500;
+
+base::Result<ToolResult> act(base::Context& ctx, const BrowserChat& chat, const Deed& deed) {
+    Acting acting(chat);
+    auto done = TRY(acting.Do(ctx, deed));
+    TRY(acting.Finish(ctx));
+    return ToolResult{.Content = std::move(done.Sentence)};
+}
 
 class browserDialog : public BrowserTool {
 public:
@@ -31,14 +39,12 @@ public:
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
                                      const Arguments& arguments) override {
-        const bool accept = OptionalBool(arguments, "accept");
-        const auto tab = TRY(Chat.AgentTab(ctx));
-        const auto dialog = tab->PendingDialog();
-        if (!dialog) return ToolResult{.Content = "No dialog is open in your tab."};
-        TRY(tab->AnswerDialog(ctx, accept, OptionalString(arguments, "text")));
-        return ToolResult{.Content =
-                              fmt::format("The {} {} was {}.", dialog->Type, text::Quote(dialog->Message),
-                                          accept ? "accepted" : "dismissed")};
+        if (!TRY(Chat.AgentTab(ctx))->PendingDialog())
+            return ToolResult{.Content = "No dialog is open in your tab."};
+        return act(ctx, Chat,
+                   {.Kind = DeedKind::Answer,
+                    .Text = OptionalString(arguments, "text"),
+                    .Accept = OptionalBool(arguments, "accept")});
     }
 };
 
@@ -81,9 +87,9 @@ public:
                 paths.push_back(TRY(fileToAttach(at.WorkingDir, path)));
         if (paths.empty()) return base::Error("name at least one file");
 
-        const auto tab = TRY(Chat.AgentTab(ctx));
-        TRY(tab->Page().SetInputFiles(ctx, selector, paths));
-        return ToolResult{.Content = fmt::format("Attached {} file(s) to {}.", paths.size(), selector)};
+        TRY(Chat.AgentTab(ctx));  // waits while the person has it
+        return act(ctx, Chat,
+                   {.Kind = DeedKind::Attach, .Target = {.Selector = selector}, .Files = std::move(paths)});
     }
 
 private:

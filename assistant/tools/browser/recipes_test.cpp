@@ -121,6 +121,20 @@ TEST_F(TableBooking, TakesNoYearsArrowForAMonthsAndNoOpenListForAChoice) {
                 HasSubstr("it begins with 2030-01"));
 }
 
+TEST_F(TableBooking, HealsALabelWhoseLastWordHasChanged) {
+    bookAndSave();
+    site.SetLabel("Show me the free times");
+    const auto choices = replay();
+    EXPECT_THAT(choices,
+                HasSubstr(R"(Healed: button "Show me the free tables" was not found; the nearest label )"
+                          R"(("Show me the") fitted (button "Show me the free times"))"));
+    EXPECT_THAT(chooseAndFinish(choices), HasSubstr("so the recipe was saved again as it went: version 2"));
+    EXPECT_THAT(Call("browser_run_recipe", R"({"resume": true})"),
+                HasSubstr("ran no steps (at step 13 of 13)"));
+    EXPECT_EQ(recipe().Version, 2);
+    EXPECT_EQ(recipe().Steps[5].Name, "Show me the");
+}
+
 TEST_F(TableBooking, StopsAtALabelThatIsAllNewAndIsResumed) {
     bookAndSave();
     site.SetLabel("Look for a seat");
@@ -167,6 +181,14 @@ TEST_F(TableBooking, IsKeptAtTheHandOverAndFinishedOnceThePersonHasPaid) {
 
 class Recipes : public test::BrowserTools {
 protected:
+    // Of what was done since the last Open. A parameter is given, so that none is made of the fields.
+    std::string save() {
+        auto told =
+            Call("browser_save_recipe", R"({"name": "again", "title": "Again", "params": {"no": "such"}})");
+        EXPECT_THAT(told, StartsWith("Saved "));
+        return told;
+    }
+
     std::string run(const std::string& html, std::vector<assistant::RecipeStep> steps,
                     const std::vector<std::string>& dismiss = {}) {
         steps.insert(steps.begin(), {.Action = "open", .Text = Serve("/", html)});
@@ -179,6 +201,10 @@ protected:
 
 TEST_F(Recipes, RefuseWhatTurnsOutToPay) {
     const std::pair<const char*, assistant::RecipeStep> cases[] = {
+        // It comes only after the run has stopped looking for it, and has begun to act.
+        {"<script>setTimeout(() => document.body.innerHTML = `<button onclick=did('paid')>Confirm and "
+         "pay</button>`, 4500)</script>",
+         {.Action = "click", .Name = "Confirm"}},
         {"<button id=b onclick=did('paid')>Confirm</button><div style='position:fixed;inset:0'>"
          "<button onclick=\"b.append(' and pay'); parentNode.remove()\">Close</button></div>",
          {.Action = "click", .Name = "Confirm"}},
@@ -202,38 +228,6 @@ TEST_F(Recipes, RefuseWhatTurnsOutToPay) {
     EXPECT_EQ(Did(), "");
 }
 
-TEST_F(Recipes, PressNothingThatIsOnlyCalledAlmostSo) {
-    const struct {
-        const char *shape, *html;
-        assistant::RecipeStep step;
-        std::string did;
-    } cases[] = {
-        {"a day without the draft",
-         "<button onclick=did('account')>Delete account</button>",
-         {.Action = "click", .Name = "Delete draft"}},
-        {"a longer name",
-         "<button onclick=did('all')>Send to all</button>",
-         {.Action = "click", .Name = "Send"}},
-        {"a day without the banner",
-         "<button onclick=did('account')>Close account</button>",
-         {.Action = "click", .Name = "Close", .Optional = true}},
-        {"another number",
-         "<button onclick=did('other')>Flight status</button><button onclick=did('it')>Flight 6E 2131 "
-         "→</button>",
-         {.Action = "click", .Name = "Flight …"},
-         "it"},
-        {"a field for something else",
-         "<label>Work address <input oninput=did('typed')></label>",
-         {.Action = "type", .Name = "Work phone", .Text = "5"}},
-    };
-    for (const auto& c : cases) {
-        const auto report = run(c.html, {c.step, {.Action = "handover"}});
-        EXPECT_EQ(Did(), c.did) << c.shape << ": " << report;
-        const bool goesOn = !c.did.empty() || c.step.Optional;
-        EXPECT_THAT(report, HasSubstr(goesOn ? "payment page" : "Stopped at step 2")) << c.shape;
-    }
-}
-
 TEST_F(Recipes, CloseACoverByTheNameThatTheyKnow) {
     const auto report = run(
         "<form onsubmit=\"did('sent'); return false\"><input aria-label=Note><button>Send</button></form>"
@@ -248,11 +242,12 @@ TEST_F(Recipes, SendNoFormThatANewBrowserHasEmptied) {
     ActionLog log;
     const BrowserChat chat{Host, log, "chat"};
     LiveRecipeDriver driver(chat);
-    ASSERT_TRUE(driver.Do(Ctx, {.Action = "type", .Text = "x"}, {.Name = "Note"}));
+    ASSERT_TRUE(driver.Do(Ctx, {.Action = "type", .Text = "x"}, {.Name = "Note"}, nullptr));
     const int generation = Host.Generation();
     KillBrowser();
     ASSERT_TRUE(test::Eventually([&] { return Host.Generation() > generation; }));
-    EXPECT_THAT(test::Failure(driver.Do(Ctx, {.Action = "click"}, {.Name = "Send"})), HasSubstr("is gone"));
+    EXPECT_THAT(test::Failure(driver.Do(Ctx, {.Action = "click"}, {.Name = "Send"}, nullptr)),
+                HasSubstr("is gone"));
 }
 
 TEST_F(Recipes, PressOneOfSeveralAlikeOnlyWhenItIsInFront) {
@@ -304,6 +299,105 @@ TEST_F(Recipes, FoldAFormOfButtonsThatWasWorkedPressByPress) {
                      R"({"name": "fly", "params": {"From": "Goa", "travel date": "2030-03-02"}})"),
                 HasSubstr("It reached the end (3 steps in "));
     EXPECT_EQ(Did(), "Goa (GOI) 3/2");
+}
+
+// Each page is worked by hand once, kept as a recipe, and worked by that: as it was, or after it has changed.
+TEST_F(Recipes, DoAgainWhatWasDoneAndPressNothingElse) {
+    const std::string
+        draft = "<button onclick=did('gone')>Delete draft</button>",
+        account =
+            "<button onclick=did('closed')>Delete account</button>"
+            "<button onclick=did('all')>Delete draft folders</button>",
+        search = "<form onsubmit=\"did(q.value); return false\"><input id=q aria-label=Search></form>",
+        insured =
+            "<label><input type=checkbox id=c checked> Travel insurance</label>"
+            "<button onclick=\"did(c.checked ? 'insured' : 'bare')\">Book</button>",
+        town = "<input id=i aria-label=Town value=Oslo><button onclick=did(i.value)>Go</button>",
+        attach = "<input type=file id=f aria-label=CV><button onclick=did(f.files.length)>Send</button>";
+    const std::string untick =
+        R"({"action": "click", "name": "Travel insurance"}, {"action": "click", "name": "Book"})";
+    const struct {
+        std::string page, steps, changed, report, did;
+    } cases[] = {
+        {search,
+         R"({"action": "type", "name": "Search", "text": "lamps"}, {"action": "submit", "name": "Search"})",
+         search, "It reached the end", "lamps"},
+        {search,
+         R"({"action": "type", "name": "Search", "text": "lamps"}, {"action": "press", "text": "Enter"})",
+         "<button onclick=did('paid')>Pay</button>" + search, "It reached the end", "lamps"},
+        {insured, untick, insured, "It reached the end", "bare"},
+        {insured, untick, text::ReplaceAll(insured, " checked>", ">"), "It reached the end", "bare"},
+        {town, R"({"action": "type", "name": "Town", "text": "Rome"}, {"action": "click", "name": "Go"})",
+         text::ReplaceAll(town, "Oslo", "Bergen"), "It reached the end", "Rome"},
+        {draft, R"({"action": "click", "name": "Delete draft"})", account + draft, "It reached the end",
+         "gone"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.page + c.steps + c.changed);
+        Open(c.page);
+        EXPECT_THAT(Call("browser_sequence", R"({"steps": [)" + c.steps + "]}"), StartsWith("Ran "));
+        save();
+        Serve("/", c.changed);
+        EXPECT_THAT(Call("browser_run_recipe", R"({"name": "again"})"), HasSubstr(c.report));
+        EXPECT_EQ(Did(), c.did);
+    }
+
+    // The single tool's Enter, and files, which a recipe can't know.
+    Open(search);
+    Call("browser_type", R"({"name": "Search", "text": "lamps", "submit": true})");
+    save();
+    EXPECT_THAT(Call("browser_run_recipe", R"({"name": "again"})"), HasSubstr("It reached the end"));
+    EXPECT_EQ(Did(), "lamps");
+
+    Open(attach);
+    Work.Write("cv.pdf", "x");
+    const auto upload = [&] { Call("browser_upload", R"({"selector": "#f", "paths": ["cv.pdf"]})"); };
+    upload();
+    Call("browser_click", R"({"name": "Send"})");
+    EXPECT_THAT(save(), Not(HasSubstr("cv.pdf")));
+    EXPECT_THAT(Call("browser_run_recipe", R"({"name": "again"})"),
+                HasSubstr("Attach the file that the task asks for to CV"));
+    upload();
+    EXPECT_THAT(Call("browser_run_recipe", R"({"resume": true})"), HasSubstr("It reached the end"));
+    EXPECT_EQ(Did(), "1");
+}
+
+TEST_F(Recipes, StopForADialogAndGoOnWhereItCame) {
+    Open(
+        "<button onclick=\"if (confirm('Really?')) did('sent')\">Send</button><button "
+        "onclick=did('filed')>File</button>");
+    Call("browser_click", R"({"name": "Send"})");
+    Call("browser_dialog", R"({"accept": true})");
+    Call("browser_click", R"({"name": "File"})");
+    EXPECT_THAT(save(), HasSubstr(R"(the page asked "Really?" and was answered OK)"));
+
+    const auto asks = R"(The page is showing a confirm dialog: "Really?". Answer it with browser_dialog)";
+    EXPECT_THAT(Call("browser_run_recipe", R"({"name": "again"})"),
+                AllOf(HasSubstr(asks), HasSubstr("goes on with step 3")));
+    EXPECT_THAT(Call("browser_run_recipe", R"({"resume": true})"), HasSubstr(asks));
+    Call("browser_dialog", R"({"accept": true})");
+    EXPECT_THAT(Call("browser_run_recipe", R"({"resume": true})"), HasSubstr("ran steps 3–3 of 3"));
+    EXPECT_EQ(Did(), "sent filed");
+}
+
+TEST_F(Recipes, KnowAPressThatWasInVainFromASlowOne) {
+    Site.On("GET", "/slow", [](net::Request& request, net::ResponseWriter&) {
+        (void)request.Ctx.Sleep(std::chrono::minutes(1));
+    });
+    Open(
+        "<button>Dead</button><button onclick=\"fetch('/slow')\">Order</button>"
+        "<button onclick=\"setTimeout(() => { did('late'); document.body.append('x') }, 4000)\">Late</button>");
+    ActionLog log;
+    const BrowserChat chat{Host, log, "chat"};
+    LiveRecipeDriver driver(chat);
+    for (const auto& [name, inVain] : {std::pair("Dead", true), {"Order", false}, {"Late", false}}) {
+        const assistant::RecipeStep step{.Action = "click", .Expect = {{.URL = "/there"}}};
+        EXPECT_TRUE(driver.Do(Ctx, step, {.Name = name}, nullptr));
+        if (name == std::string("Late")) {
+            EXPECT_TRUE(test::Eventually([&] { return Did() == "late"; }));
+        }
+        EXPECT_EQ(driver.WasInVain(Ctx), inVain) << name;
+    }
 }
 
 TEST_F(Recipes, WaitForThePersonWhoTakesTheTab) {

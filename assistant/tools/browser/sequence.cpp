@@ -17,7 +17,6 @@ using schema::String;
 constexpr std::size_t mostSteps = 20;
 constexpr auto timeToDescribe = 1500ms;  // the elements that the person is asked about
 constexpr auto timeToShow = 1200ms;      // for the element of an optional step
-constexpr auto timeBetween = 600ms;      // the next step waits for its own element anyway
 
 std::vector<Property> properties() {
     const std::vector<Property> step{
@@ -62,17 +61,30 @@ base::Result<std::vector<SequenceStep>> stepsFrom(const Arguments& arguments) {
     return steps;
 }
 
-// For the person, who sees the steps: `, where mark 3 is button "Pay"`.
-std::string marksInWords(const BrowserChat& chat, const Arguments& arguments) {
+// As the person sees them: each step with the name that the page has for its element. A name is looked up only
+// as long as the steps stay on this page; a mark is always of it.
+Arguments withNamesOfPage(const BrowserChat& chat, Arguments arguments) {
     const auto steps = stepsFrom(arguments);
-    if (!steps) return "";
+    if (!steps) return arguments;
     base::Context ctx, brief(ctx, timeToDescribe);
-    std::string words;
-    for (const auto& step : *steps)
-        if (const auto element = DescribeMark(brief, chat, step.Target.Mark); !element.empty())
-            words +=
-                fmt::format("{} mark {} is {}", words.empty() ? ", where" : ",", step.Target.Mark, element);
-    return words;
+    const auto tab = TrimmedString(arguments, "tab");
+    bool isHere = true;
+    for (std::size_t i = 0; i < steps->size(); i++) {
+        const auto& step = (*steps)[i];
+        const bool presses = step.Action == "click";
+        const auto element = isHere || step.Target.Mark > 0
+                                 ? AimOf(brief, chat, tab, step.Target,
+                                         presses ? browser::Purpose::Press : browser::Purpose::Fill)
+                                 : browser::Identity();
+        if (!element.Name.empty()) {
+            auto& shown = arguments["steps"].as_array()[i].as_object();
+            shown["name"] = element.Name;
+            if (!element.Context.empty()) shown["near"] = element.Context;
+        }
+        const bool closes = presses && PressLingerFor(element.Role, element.Name) == Linger::None;
+        isHere = isHere && (closes || StaysOnPage(step));
+    }
+    return arguments;
 }
 
 // One call of the tool.
@@ -82,16 +94,16 @@ public:
                 std::vector<std::string> dismiss)
         : ctx(ctx), chat(chat), workingDir(workingDir), dismiss(std::move(dismiss)) {}
 
-    base::Result<std::string> Run(browser::TabPtr tab, const std::vector<SequenceStep>& steps) {
+    base::Result<std::string> Run(const std::vector<SequenceStep>& steps) {
         for (std::size_t number = 1; number <= steps.size(); number++) {
             const auto& step = steps[number - 1];
-            if (auto current = chat.CurrentTab()) tab = std::move(current);
-            if (tab->HeldByPerson())
+            const auto tab = chat.CurrentTab();
+            if (tab && tab->HeldByPerson())
                 return fmt::format(
                     "Ran {} of {} steps; the person took the tab before step {}, so the rest were not run. "
                     "Your next browser call waits until they hand it back.\n{}",
                     number - 1, steps.size(), number, text::Trim(lines));
-            const auto message = take(*tab, step, number == steps.size());
+            const auto message = take(step, number == steps.size());
             if (!message)
                 return message.error().WithText(
                     fmt::format("step {} ({}) failed: {}\n\nCompleted before that:\n{}", number, step.Action,
@@ -102,42 +114,42 @@ public:
     }
 
 private:
-    base::Result<std::string> take(browser::Tab& tab, const SequenceStep& step, bool isLast) {
-        auto& page = tab.Page();
-        if (step.Optional && !step.Target.Empty() && !TargetShows(ctx, page, timeToShow, step.Target)) {
+    bool isAbsent(const SequenceStep& step) {
+        const auto tab = chat.CurrentTab();
+        return step.Optional && !step.Target.Empty() && tab &&
+               !TargetShows(ctx, tab->Page(), timeToShow, step.Target);
+    }
+
+    base::Result<std::string> take(const SequenceStep& step, bool isLast) {
+        if (isAbsent(step)) {
             TRY(ctx.Check());
             return fmt::format("skipped ({} is not on the page)", step.Target.Describe());
         }
-        const StepPlace place{ctx, chat, page, workingDir};
-        auto watch = page.Begin(ctx);
-        const auto done = runUncovered(place, step);
-        if (!done) {
-            watch.End();
-            return ExplainTargetError(ctx, page, done.error());
-        }
-        if (!isLast) watch.Quick();
-        const auto change = isLast ? SettleOn(ctx, page, watch, SettleBudget, done->Linger)
-                                   : SettleOn(ctx, page, watch, timeBetween, Linger::None);
-        if (done->Record) done->Record();
-        if (!isLast) return done->Message + StepNote(ctx, chat, tab, change);
-        lastChange = ObserveAfter(ctx, chat, tab, change);
-        return done->Message;
+        TRY(acting.Begin(ctx));
+        const auto did = runUncovered(step);
+        if (!did) return acting.Explain(ctx, did.error());
+        if (!isLast) return *did + StepNote(ctx, chat, acting.Tab(), acting.Settle(ctx, Pace::Brisk));
+        lastChange = ObserveAfter(ctx, chat, acting.Tab(), TRY(acting.Finish(ctx)));
+        return *did;
     }
 
-    base::Result<StepOutcome> runUncovered(const StepPlace& place, const SequenceStep& step) {
-        auto first = RunStep(place, step);
+    base::Result<std::string> runUncovered(const SequenceStep& step) {
+        const StepPlace place{ctx, acting, workingDir};
+        const auto first = RunStep(place, step);
         if (first || !first.error().Is(browser::ErrCovered)) return first;
-        const auto closed = PressDismiss(ctx, place.Page, dismiss);
+        const auto closed = PressDismiss(ctx, acting, dismiss);
         if (closed.empty()) return first;
-        auto second = TRY(RunStep(place, step));
-        second.Message = fmt::format("closed a pop-up ({}), then {}", closed, second.Message);
-        return second;
+        const auto told = fmt::format("closed a pop-up ({}), then ", closed);
+        const auto second = RunStep(place, step);
+        if (!second) return second.error().WithText(told + second.error().Text());
+        return told + *second;
     }
 
     base::Context& ctx;
     const BrowserChat& chat;
     const std::string& workingDir;
     const std::vector<std::string> dismiss;
+    Acting acting{chat};
     std::string lines, lastChange;
 };
 
@@ -150,18 +162,18 @@ public:
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
         return {
             .Risk = Risk::Write,
-            .Summary =
-                fmt::format("run {} browser steps{}", countSteps(arguments), marksInWords(Chat, arguments)),
+            .Summary = fmt::format("run {} browser steps", countSteps(arguments)),
             .Warning = "Runs several actions in the agent's browser without pausing between them.",
+            .Shown = withNamesOfPage(Chat, arguments),
         };
     }
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
                                      const Arguments& arguments) override {
         const auto steps = TRY(stepsFrom(arguments));
-        const auto tab = TRY(Chat.ActTab(ctx, arguments));
+        TRY(Chat.ActTab(ctx, arguments));
         sequenceRun run(ctx, Chat, at.WorkingDir, OptionalStringSlice(arguments, "dismiss"));
-        return ToolResult{.Content = TRY(run.Run(tab, steps))};
+        return ToolResult{.Content = TRY(run.Run(steps))};
     }
 };
 

@@ -1,6 +1,6 @@
 // One step of browser_sequence.
 #pragma once
-#include "assistant/tools/browser/core/cycle.h"
+#include "assistant/tools/browser/core/acting.h"
 
 namespace tools {
 
@@ -12,20 +12,14 @@ struct SequenceStep {
     bool Optional = false;
 };
 SequenceStep StepFrom(const assistant::Arguments& given);
+bool StaysOnPage(const SequenceStep& step);  // it fills, scrolls, waits or reads
 
-struct StepOutcome {
-    std::string Message;
-    tools::Linger Linger = Linger::None;
-    std::function<void()> Record{};  // writes the action log, once the page has settled; may be empty
-};
-
-// Must outlive the outcomes of its steps.
 struct StepPlace {
     base::Context& Ctx;
-    const BrowserChat& Chat;
-    browser::Page& Page;
+    tools::Acting& Acting;  // has begun
     const std::string& WorkingDir;
 };
-base::Result<StepOutcome> RunStep(const StepPlace& at, const SequenceStep& step);
+// What it did.
+base::Result<std::string> RunStep(const StepPlace& at, const SequenceStep& step);
 
 }  // namespace tools

@@ -10,9 +10,8 @@
 
 namespace app {
 
-// These three are for a copy that has no Instance: closing the file would give up its lock.
+// These two are for a copy that has no Instance: closing the file would give up its lock.
 bool AnotherCopyRuns();
-bool SameProgramRuns();  // and not an older or newer one
 bool HandToRunningCopy(const std::string& address);  // false when none takes it
 
 class Instance {

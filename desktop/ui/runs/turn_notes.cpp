@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <ranges>
 
 #include "assistant/skills/catalog.h"
 #include "base/text.h"
@@ -44,11 +43,7 @@ std::string savedPlanNote(const Plan& saved, const std::vector<sdk::Message>& co
     for (int number = 1; const auto& step : saved)
         note += fmt::format("{}. [{}{}] {}\n", number++, step.Status, step.Interrupted ? interruptedRemark : "",
                             step.Content);
-    note += SavedPlanClosing;
-    for (const auto& message : conversation | std::views::reverse)
-        if (message.Role == "user" && message.Content.contains(SavedPlanOpening))
-            return message.Content.contains(note) ? "" : note;
-    return note;
+    return note + "</saved_plan>";
 }
 
 std::string withNote(std::string text, const std::string& note) {

@@ -143,10 +143,10 @@ function useField(shown: boolean) {
   const begun = useTaskState((state) => state.entries.length > 0);
 
   useEffect(() => {
-    if (!shown || !handedOver || begun) return; // ChatPage opens a new task for it
+    if (!shown || !handedOver) return;
     task.propose(handedOver);
     prefs.pendingPrompt.remove();
-  }, [task, shown, handedOver, begun]);
+  }, [task, shown, handedOver]);
 
   // Also at each text that is proposed. Once more in the next frame: a dialog from which it came gives the focus back.
   useEffect(() => {

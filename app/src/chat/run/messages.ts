@@ -42,10 +42,7 @@ function ready(state: TaskState, message: Message<"ready">): TaskState {
   };
   return addEntries(
     next,
-    diagnostics
-      .map((text) => `Settings: ${text}`)
-      .filter((text) => !state.entries.some((entry) => entry.kind === "notice" && entry.text === text)) // once a chat
-      .map((text) => ({ kind: "notice", text })),
+    diagnostics.map((text) => ({ kind: "notice", text: `Settings: ${text}` })),
   );
 }
 

@@ -107,7 +107,7 @@ describe("a run's beginning and end", () => {
 
   test.each([
     ["finished", after({ type: "run_finished" }), "closed", "user"],
-    ["stopped", running, "stopped", "user notice"],
+    ["stopped", running, "stopped", "user"],
     ["lost", running, "closed", "user error"],
     ["lost after a helper had finished", after({ type: "run_finished", agentType: "explore" }), "closed", "user error"],
   ] as const)("%s", (_, state, ending, expected) => {
@@ -118,12 +118,7 @@ describe("a run's beginning and end", () => {
     const state = told(after(started("bash")), { type: "todos", todos: [todo("Test", "in_progress")] });
     expect(endRun(state, "stopped", true, 0)).toMatchObject({
       todos: [{ status: "pending" }],
-      entries: [
-        {},
-        { status: "stopped" },
-        { text: "Plan: “Test” didn’t finish, so it’s queued again." },
-        { text: "You stopped it here." },
-      ],
+      entries: [{}, { status: "stopped" }, { text: "Plan: “Test” didn’t finish, so it’s queued again." }],
     });
   });
 

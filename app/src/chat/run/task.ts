@@ -5,7 +5,6 @@ import { type AgentSocket, type Answer, type ClientMessage, type Decision, openA
 import { createChat, readChat, truncateChat } from "@/api/task/runs";
 import { keptName } from "@/api/task/stepMedia";
 import { createStore, type Readable } from "@/lib/store";
-import { draftOf, keepDraft } from "./drafts";
 import type { Draft } from "./entries";
 import { beginRun, type Ending, endRun, type Request, requestOf } from "./lifecycle";
 import { applyMessage } from "./messages";
@@ -28,7 +27,7 @@ const randomKey = () => crypto.randomUUID?.() ?? `${Date.now()}-${Math.random().
 export class Task {
   /** Stands for the chat until there is one. */
   readonly draftKey = `draft-${randomKey()}`;
-  readonly draft;
+  readonly draft = createStore<Draft>({ text: "", attachments: [] });
   /** Whether the transcript keeps to its end. */
   readonly following = createStore(true);
   /** Counts the texts put into the composer from outside it. */
@@ -46,7 +45,6 @@ export class Task {
   private reloading = false;
 
   constructor(start: Pick<TaskState, "chatId" | "folder" | "mode">) {
-    this.draft = draftOf(start.chatId);
     this.current = newTaskState(start);
     this.drawn = createStore(this.current);
     this.state = this.drawn;
@@ -66,16 +64,9 @@ export class Task {
   }
 
   /** Puts the text into the composer, and the focus after it. */
-  replaceTyped(text: string) {
+  propose(text: string) {
     this.type(text);
     this.proposals.update((count) => count + 1);
-  }
-
-  /** The same for a text from elsewhere: what is typed stays, behind it. */
-  propose(text: string) {
-    const typed = this.draft.get().text.trim();
-    const gap = text.startsWith("/") ? " " : "\n\n";
-    this.replaceTyped(typed ? text.trimEnd() + gap + typed : text);
   }
 
   /** Throws when the chat can't be read; the task then goes on as a new one. */
@@ -211,10 +202,7 @@ export class Task {
 
   private createChat() {
     this.creating ??= createChat(this.draftKey)
-      .then((chatId) => {
-        keepDraft(this.draft, chatId);
-        this.set({ chatId });
-      })
+      .then((chatId) => this.set({ chatId }))
       .catch(() => {}) // a run works without, and tells if the server is away
       .finally(() => {
         this.creating = undefined;

@@ -89,14 +89,18 @@ browser::Identity IdentifyQuick(base::Context& ctx, browser::Page& page, const b
     return page.Identify(brief, target, purpose).value_or(browser::Identity());
 }
 
-std::string DescribeMark(base::Context& ctx, const BrowserChat& chat, int mark) {
-    const auto tab = chat.CurrentTab();
-    if (!tab || mark <= 0 || tab->PendingDialog()) return "";  // under a dialog no page answers
-    const auto found = IdentifyQuick(ctx, tab->Page(), {.Mark = mark});
-    if (found.Name.empty()) return "";
-    const auto described = found.Role + " " + text::Quote(text::Abridge(found.Name, longestName));
-    return found.Context.empty() ? described
-                                 : described + " in " + text::Quote(text::Abridge(found.Context, longestName));
+browser::Identity AimOf(base::Context& ctx, const BrowserChat& chat, const std::string& id,
+                        const browser::Target& target, browser::Purpose purpose) {
+    const auto tab = id.empty() ? chat.CurrentTab() : chat.Host.Tab(chat.Host.ResolveTabID(id));
+    if (!tab || target.Empty() || tab->PendingDialog()) return {};  // under a dialog no page answers
+    const auto found = IdentifyQuick(ctx, tab->Page(), target, purpose);
+    return found.State == "found" ? found : browser::Identity();
+}
+
+std::string InWords(const browser::Identity& element) {
+    const auto quoted = [](const std::string& text) { return text::Quote(text::Abridge(text, longestName)); };
+    const auto described = element.Role + " " + quoted(element.Name);
+    return element.Context.empty() ? described : described + " in " + quoted(element.Context);
 }
 
 }  // namespace tools

@@ -46,8 +46,11 @@ struct BrowserChat {
 std::string PageAddress(base::Context& ctx, browser::Page& page);
 browser::Identity IdentifyQuick(base::Context& ctx, browser::Page& page, const browser::Target& target,
                                 browser::Purpose purpose = browser::Purpose::Press);
-// For the person, to whom a mark says nothing: `button "Reserve" in "19:00"`. Empty when the current tab has no
-// such element; no other tab of the chat has the same mark.
-std::string DescribeMark(base::Context& ctx, const BrowserChat& chat, int mark);
+// What the target means now, for the person who is asked about it: to them a mark or a selector says nothing,
+// and a name may be only the beginning. In the tab of that id, else in the current one. Without a Name when
+// that shows no such element, or several.
+browser::Identity AimOf(base::Context& ctx, const BrowserChat& chat, const std::string& tab,
+                        const browser::Target& target, browser::Purpose purpose);
+std::string InWords(const browser::Identity& element);  // `button "Reserve" in "19:00"`
 
 }  // namespace tools

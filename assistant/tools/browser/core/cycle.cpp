@@ -70,20 +70,6 @@ base::Result<browser::Target> TargetFrom(const Arguments& arguments) {
         "give mark (a number from a list of elements), name (the element's label or text) or selector (CSS)");
 }
 
-base::Result<std::string> ActThen(base::Context& ctx, const BrowserChat& chat, const Arguments& arguments,
-                                  const PageAction& act) {
-    const auto tab = TRY(chat.ActTab(ctx, arguments));
-    auto& page = tab->Page();
-    auto watch = page.Begin(ctx);
-    const auto done = act(page);
-    if (!done) {
-        watch.End();
-        return ExplainTargetError(ctx, page, done.error());
-    }
-    const auto change = SettleOn(ctx, page, watch, SettleBudget, done->Linger);
-    return done->Sentence + "\n" + ObserveAfter(ctx, chat, *tab, change);
-}
-
 browser::Change SettleOn(base::Context& ctx, browser::Page& page, browser::Watch& watch,
                          browser::Duration budget, Linger linger) {
     const auto network = page.HoldNetwork(ctx);

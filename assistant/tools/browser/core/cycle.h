@@ -1,4 +1,4 @@
-// Every action: watch the page, act, wait until it has settled, tell what changed (report.h).
+// How long an action is waited for, and what it aims at. acting.h carries it out, report.h tells what changed.
 #pragma once
 #include "assistant/tools/browser/core/chat.h"
 
@@ -14,15 +14,6 @@ Linger KeysLinger(const std::vector<std::string>& keys);
 
 // Of the arguments "mark", "selector" and "name"; an error when there is none.
 base::Result<browser::Target> TargetFrom(const assistant::Arguments& arguments);
-
-struct Done {
-    std::string Sentence;
-    tools::Linger Linger = Linger::None;
-};
-using PageAction = std::function<base::Result<Done>(browser::Page&)>;
-// The whole cycle, in the tab that the arguments mean: the action's sentence and the report.
-base::Result<std::string> ActThen(base::Context& ctx, const BrowserChat& chat,
-                                  const assistant::Arguments& arguments, const PageAction& act);
 
 browser::Change SettleOn(base::Context& ctx, browser::Page& page, browser::Watch& watch,
                          browser::Duration budget, Linger linger);

@@ -1,67 +1,88 @@
 #include "assistant/tools/browser/core/noting.h"
 
+#include "assistant/tools/browser/core/steps.h"
+#include "base/text.h"
+
 namespace tools {
 namespace {
 
 bool takesTick(const std::string& role) { return role == "checkbox" || role == "switch"; }
 
-RoleAndName elementOf(const ActionNote& note) {
-    if (!note.Identity.Role.empty()) return {note.Identity.Role, note.Identity.Name};
-    if (!note.Acted.Via.empty()) return SplitLabel(note.Acted.Via);
-    return {note.Acted.Role, note.Acted.Name};
+// One of a row of buttons is chosen as a radio button is.
+bool isChoice(const browser::Identity& before, const browser::Acted& acted) {
+    return acted.Role == "radio" ||
+           (!acted.Picked.empty() && acted.Picked == acted.Name &&
+            (acted.Role == "button" || acted.Role == "clickable") && before.Role.empty());
 }
 
-void noteAction(base::Context& ctx, const BrowserChat& chat, const std::string& action, const std::string& text,
-                const ActionNote& note) {
-    const auto element = elementOf(note);
-    const bool pickedByItself = action == "type" && note.Choose.empty() && !LooksLikeDate(text);
-    // A secret field that came late, or behind a button, was not there to be identified.
-    const auto& kind = note.Acted.Kind.empty() ? note.Identity.Kind : note.Acted.Kind;
-    chat.Log.Add(chat.SessionID, {
-                                     .Action = action,
-                                     .Role = element.Role,
-                                     .Name = element.Name,
-                                     .Same = note.Identity.Same,
-                                     .Context = note.Identity.Context,
-                                     .Text = text,
-                                     .Choose = pickedByItself ? note.Acted.Picked : note.Choose,
-                                     .Kind = kind,
-                                     .Field = note.Identity.Field,
-                                     .Before = note.Before,
-                                     .After = chat.CurrentAddress(ctx),
-                                 });
+RoleAndName elementOf(const browser::Identity& before, const browser::Acted& acted) {
+    if (!before.Role.empty()) return {before.Role, before.Name};
+    if (!acted.Via.empty()) return SplitLabel(acted.Via);
+    return {acted.Role, acted.Name};
+}
+
+void noteFill(const Deed& deed, const browser::Identity& before, const browser::Acted& acted,
+              RecordedStep& step) {
+    if (isChoice(before, acted)) {
+        step.Action = "click";
+        return;
+    }
+    step.Action = "type";
+    step.Text = deed.Text;
+    const bool pickedByItself = deed.Choose.empty() && !LooksLikeDate(deed.Text);
+    step.Choose = pickedByItself ? acted.Picked : deed.Choose;
 }
 
 }  // namespace
 
-ActionNote BeginNote(base::Context& ctx, browser::Page& page, const browser::Target& target,
-                     browser::Purpose purpose) {
-    return {.Identity = IdentifyQuick(ctx, page, target, purpose), .Before = PageAddress(ctx, page)};
+RecordedStep RecordOf(const Deed& deed, const browser::Identity& before, const browser::Acted& acted) {
+    const auto element = elementOf(before, acted);
+    RecordedStep step{
+        .Action = "click",
+        .Role = element.Role,
+        .Name = element.Name,
+        .Same = before.Same,
+        .Context = before.Context,
+        // A secret field that came late, or behind a button, was not there to be identified.
+        .Kind = acted.Kind.empty() ? before.Kind : acted.Kind,
+        .Field = before.Field,
+        .Template = deed.Template,
+        .Decision = deed.Decision,
+    };
+    switch (deed.Kind) {
+    case DeedKind::Press:
+    case DeedKind::Fill:
+        // A press on a box may have unticked it.
+        if (takesTick(acted.Role)) {
+            step.Action = "check";
+            step.Text = TickWord(acted.Value);
+            if (step.Text.empty()) step.Text = deed.Kind == DeedKind::Fill ? deed.Text : "yes";
+        } else if (deed.Kind == DeedKind::Fill) {
+            noteFill(deed, before, acted, step);
+        }
+        return step;
+    case DeedKind::Keys:
+        step.Action = "press";
+        step.Text = text::Join(SplitKeys(deed.Text), ", ");
+        return step;
+    case DeedKind::Open:
+        return {.Action = "open", .Text = deed.Text, .Template = deed.Template};
+    case DeedKind::Back:
+        return {.Action = "back"};
+    case DeedKind::Attach:
+        step.Action = "attach";
+        if (step.Name.empty()) step.Name = deed.Target.Selector;
+        return step;
+    case DeedKind::Answer:
+        step.Action = "answer";
+        step.Text = deed.Accept ? "OK" : "Cancel";
+        return step;
+    }
+    return step;
 }
 
-void NoteOpen(base::Context& ctx, const BrowserChat& chat, const std::string& address) {
-    chat.Log.Add(chat.SessionID, {.Action = "open", .Text = address, .After = chat.CurrentAddress(ctx)});
-}
-
-void NoteBack(base::Context& ctx, const BrowserChat& chat) {
-    chat.Log.Back(chat.SessionID, chat.CurrentAddress(ctx));
-}
-
-void NoteClick(base::Context& ctx, const BrowserChat& chat, const ActionNote& note) {
-    if (takesTick(note.Acted.Role)) return noteAction(ctx, chat, "check", "yes", note);
-    noteAction(ctx, chat, "click", "", note);
-}
-
-void NoteFill(base::Context& ctx, const BrowserChat& chat, const std::string& text, ActionNote note) {
-    const auto& role = note.Acted.Role;
-    // One of a row of buttons is chosen as a radio button is.
-    const bool isChoice =
-        role == "radio" || (!note.Acted.Picked.empty() && note.Acted.Picked == note.Acted.Name &&
-                            (role == "button" || role == "clickable") && note.Identity.Role.empty());
-    if (!isChoice && !takesTick(role)) return noteAction(ctx, chat, "type", text, note);
-    note.Choose.clear();
-    if (isChoice) return noteAction(ctx, chat, "click", "", note);
-    noteAction(ctx, chat, "check", text, note);
+std::string TickWord(std::string_view value) {
+    return value == "checked" ? "yes" : value == "unchecked" ? "no" : "";
 }
 
 }  // namespace tools

@@ -1,24 +1,11 @@
-// Writes what the model's tools did into the action log, once the page has settled.
+// From what was done on a page to its entry in the action log.
 #pragma once
-#include "assistant/tools/browser/core/action_log.h"
-#include "assistant/tools/browser/core/chat.h"
+#include "assistant/tools/browser/core/acting.h"
 
 namespace tools {
 
-// What is known about one action on an element.
-struct ActionNote {
-    browser::Identity Identity;  // just before it
-    browser::Acted Acted;
-    std::string Choose;  // the suggestion that the model asked for
-    std::string Before;  // the page's address
-};
-// With the Identity and the address as they are now.
-ActionNote BeginNote(base::Context& ctx, browser::Page& page, const browser::Target& target,
-                     browser::Purpose purpose);
-
-void NoteOpen(base::Context& ctx, const BrowserChat& chat, const std::string& address);
-void NoteBack(base::Context& ctx, const BrowserChat& chat);
-void NoteClick(base::Context& ctx, const BrowserChat& chat, const ActionNote& note);
-void NoteFill(base::Context& ctx, const BrowserChat& chat, const std::string& text, ActionNote note);
+// `before` is the element just before it. The addresses are left out.
+RecordedStep RecordOf(const Deed& deed, const browser::Identity& before, const browser::Acted& acted);
+std::string TickWord(std::string_view value);  // "yes" or "no"; empty when it tells no state
 
 }  // namespace tools

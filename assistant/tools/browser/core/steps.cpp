@@ -5,40 +5,8 @@
 #include "base/text.h"
 
 namespace tools {
-namespace {
 
 using namespace std::chrono_literals;
-
-std::string filledText(const std::string& typed, const browser::Acted& acted) {
-    const auto label = acted.Label();
-    const auto reads = acted.Value.empty() ? "" : fmt::format(" It now reads {}.", text::Quote(acted.Value));
-    if (!acted.Picked.empty()) return fmt::format("Picked {} for {}.{}", acted.Picked, label, reads);
-    if (acted.Role.starts_with("select") ||
-        (acted.Role == "combobox" && !acted.Value.empty() && acted.Note.empty()))
-        return fmt::format("Chose {} in {}.", text::Quote(acted.Value), label);
-    if (acted.Role == "checkbox" || acted.Role == "radio" || acted.Role == "switch")
-        return fmt::format("{} is now {}.", label, acted.Value);
-    return fmt::format("Typed {} characters into {}.{}", text::CountRunes(typed), label,
-                       acted.Value == typed ? "" : reads);
-}
-
-}  // namespace
-
-base::Result<std::string> FillField(base::Context& ctx, browser::Page& page, const Filling& filling,
-                                    const browser::Target& target, browser::Acted& acted) {
-    TRY(filling.Choose.empty() ? page.FillTarget(ctx, filling.Text, target, acted)
-                               : page.FillAndChoose(ctx, filling.Text, filling.Choose, target, acted));
-    auto said = filledText(filling.Text, acted);
-    if (!acted.Via.empty())
-        said = fmt::format("Pressed {}, which opened {} to type in. {}", acted.Via, acted.Label(), said);
-    if (!acted.Note.empty()) said += " " + acted.Note;
-    // In a field for tags, a second Enter would send the form.
-    if (!filling.Submit || acted.Entered) return said;
-
-    browser::Acted entered;
-    TRY(page.PressKeys(ctx, {"Enter"}, {}, entered));
-    return said + " Pressed Enter.";
-}
 
 std::vector<std::string> SplitKeys(std::string_view keys) {
     const auto withCommas = text::ReplaceAll(keys, ";", ",");
@@ -58,14 +26,17 @@ bool TargetShows(base::Context& ctx, browser::Page& page, browser::Duration limi
     return false;
 }
 
-std::string PressDismiss(base::Context& ctx, browser::Page& page, const std::vector<std::string>& names) {
+std::string PressDismiss(base::Context& ctx, Acting& acting, const std::vector<std::string>& names) {
     for (const auto& name : names) {
-        const browser::Target control{.Name = std::string(text::Trim(name)), .Fixed = true};
-        if (control.Empty() || IdentifyQuick(ctx, page, control).State != "found") continue;
-        browser::Acted acted;
-        if (base::Context brief(ctx, 3s); !page.ClickTarget(brief, control, acted)) continue;
-        page.Begin(ctx).Settle(ctx, 800ms);
-        return acted.Label();
+        const browser::Target control{.Name = std::string(text::Trim(name))};
+        if (control.Empty()) continue;
+        const auto found = IdentifyQuick(ctx, acting.Tab().Page(), control);
+        if (found.State != "found" || !text::EqualFold(text::Trim(found.Name), control.Name)) continue;
+        base::Context brief(ctx, 3s);
+        const auto done = acting.Do(brief, {.Target = control, .Aside = true});
+        if (!done) continue;
+        acting.Settle(ctx, Pace::Brisk);
+        return done->Acted.Label();
     }
     return "";
 }

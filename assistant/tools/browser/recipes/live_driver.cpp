@@ -2,9 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "assistant/tools/browser/core/action_log.h"
 #include "assistant/tools/browser/core/admission.h"
-#include "assistant/tools/browser/core/cycle.h"
 #include "assistant/tools/browser/core/report.h"
 #include "assistant/tools/browser/core/steps.h"
 #include "assistant/tools/browser/recipes/making/patterns.h"
@@ -20,31 +18,24 @@ using browser::Target;
 using pattern::In;
 
 constexpr auto tabIsGone = "The tab is gone.";
-constexpr auto quickSettle = 600ms;
 constexpr std::size_t mostChoices = 30;
 
 const re2::LazyRE2 recordedOption{R"~(^\s*(\S+) "([^"]*)")~"};
 
-base::Result<Done> perform(base::Context& ctx, browser::Page& page, const RecipeStep& step,
-                           const Target& target) {
-    browser::Acted acted;
-    if (step.Action == "type" || step.Action == "check") {
-        const auto text = step.Action == "check" && step.Text.empty() ? "yes" : step.Text;
-        auto sentence = TRY(FillField(ctx, page, {text, step.Choose}, target, acted));
-        if (sentence.ends_with('.')) sentence.pop_back();
-        return Done{sentence};
-    }
-    if (step.Action == "click") {
-        TRY(page.ClickTarget(ctx, target, acted));
-        return Done{DismissedNote(acted.Dismissed) + "pressed " + acted.Label(),
-                    PressLingerFor(acted.Role, acted.Name)};
-    }
-    if (step.Action == "press") {
-        const auto keys = SplitKeys(step.Text);
-        TRY(page.PressKeys(ctx, keys, target, acted));
-        return Done{"pressed " + text::Join(keys, ", "), KeysLinger(keys)};
-    }
-    return base::Error("a recipe step cannot " + text::Quote(step.Action));
+base::Result<Deed> deedOf(const RecipeStep& step, const Target& target) {
+    if (step.Action == "click") return Deed{.Target = target};
+    if (step.Action == "press") return Deed{.Kind = DeedKind::Keys, .Target = target, .Text = step.Text};
+    const bool ticks = step.Action == "check";
+    if (!ticks && step.Action != "type") return base::Error("a recipe step cannot " + text::Quote(step.Action));
+    return Deed{.Kind = DeedKind::Fill,
+                .Target = target,
+                .Text = ticks && step.Text.empty() ? "yes" : step.Text,
+                .Choose = step.Choose};
+}
+
+std::string inWords(const RecipeStep& step, const Done& done) {
+    if (step.Action == "click") return DismissedNote(done.Acted.Dismissed) + "pressed " + done.Acted.Label();
+    return done.Sentence.ends_with('.') ? done.Sentence.substr(0, done.Sentence.size() - 1) : done.Sentence;
 }
 
 // Those that are like what was chosen when the recipe was recorded.
@@ -53,7 +44,6 @@ std::vector<std::string> choicesAmong(const std::vector<browser::SnapItem>& item
     RE2::PartialMatch(options, *recordedOption, &role, &prefix);
     if (In(options, pattern::Price) || options.contains("(with a price)") || prefix.contains("{{"))
         prefix.clear();
-    prefix = text::Trim(std::string_view(prefix).substr(0, prefix.find("…")));
 
     std::vector<std::string> lines;
     for (const auto& item : items) {
@@ -80,48 +70,21 @@ std::string decisionView(base::Context& ctx, browser::Page& page, const RecipeSt
     return std::string(text::Trim(view + text::Join(lines, "\n")));
 }
 
-RecordedStep entryOf(const std::string& action, const browser::Identity& identity, const RecipeStep& own) {
-    return {.Action = action,
-            .Role = identity.Role,
-            .Name = identity.Name,
-            .Same = identity.Same,
-            .Context = identity.Context,
-            .Template = own};
-}
-
 }  // namespace
-
-// After a crash the page comes back with empty fields: going on would send half a form.
-base::Result<browser::TabPtr> LiveRecipeDriver::agentTab(base::Context& ctx) {
-    if (PersonHolds()) return browser::ErrHeld;  // waiting here would act on a page that they have changed
-    const auto last = chat.CurrentTab();
-    const bool crashed = last && last->Info().Crashed;
-    auto tab = TRY(chat.AgentTab(ctx));
-    const int now = chat.Host.Generation();
-    if (generation && (crashed || *generation != now))
-        return base::Error("the page stopped and was opened again: what earlier steps typed is gone");
-    generation = now;
-    return tab;
-}
 
 base::Result<std::string> LiveRecipeDriver::Press(base::Context& ctx, const Target& target,
                                                   const RecipeStep& decide) {
-    const auto tab = TRY(chat.AgentTab(ctx));
-    auto entry = entryOf("click", IdentifyQuick(ctx, tab->Page(), target), decide);
-    entry.Before = PageAddress(ctx, tab->Page());
-    const auto done = Do(ctx, {.Action = "click"}, Guarded(target, "click"));
-    if (!done) return ExplainTargetError(ctx, tab->Page(), done.error());
-    entry.After = Address(ctx);
-    entry.Decision = true;
-    chat.Log.Add(chat.SessionID, std::move(entry));
-
-    constexpr std::string_view verb = "pressed ";
-    return done->starts_with(verb) ? done->substr(verb.size()) : *done;
+    TRY(chat.AgentTab(ctx));  // waits for the person, who may have it since the run stopped
+    const auto done =
+        acting.Do(ctx, {.Target = Guarded(target, "click"), .Template = decide, .Decision = true});
+    if (!done) return acting.Explain(ctx, done.error());
+    acting.Settle(ctx, done->Linger == Linger::Submits ? Pace::Patient : Pace::Brisk);
+    return DismissedNote(done->Acted.Dismissed) + done->Acted.Label();
 }
 
 bool LiveRecipeDriver::AtAddress(base::Context& ctx, const std::string& part, browser::Duration limit) {
     for (base::Context waiting(ctx, limit); !ContainsFold(Address(ctx), part);)
-        if (!waiting.Sleep(150ms)) return false;
+        if (!Dialog().empty() || !waiting.Sleep(150ms)) return false;
     const auto tab = chat.CurrentTab();
     if (!tab) return false;
     tab->Page().AwaitContent(ctx, SettleBudget);
@@ -129,17 +92,18 @@ bool LiveRecipeDriver::AtAddress(base::Context& ctx, const std::string& part, br
     return true;
 }
 
-base::Result<std::string> LiveRecipeDriver::Do(base::Context& ctx, const RecipeStep& step,
-                                               const Target& target) {
-    const auto tab = TRY(agentTab(ctx));
-    auto& page = tab->Page();
-    auto watch = page.Begin(ctx);
-    const auto done = TRY(perform(ctx, page, step, target));
+base::Result<std::string> LiveRecipeDriver::Do(base::Context& ctx, const RecipeStep& step, const Target& target,
+                                               const RecipeStep* own) {
+    auto deed = TRY(deedOf(step, target));
+    deed.Aside = !own;
+    if (own) deed.Template = *own;
+    since.reset();
+    const auto done = TRY(acting.Do(ctx, deed));
     const bool leadsOn = step.Expect || done.Linger == Linger::Submits;
-    if (!leadsOn) watch.Quick();
-    const auto change = leadsOn ? SettleOn(ctx, page, watch, SettleBudget, done.Linger)
-                                : SettleOn(ctx, page, watch, quickSettle, Linger::None);
-    return done.Sentence + StepNote(ctx, chat, *tab, change);
+    const auto change = acting.Settle(ctx, leadsOn ? Pace::Patient : Pace::Brisk);
+    wasInVain = change.Nothing();
+    if (step.Expect && wasInVain) since.emplace(acting.Tab().Page().Begin(ctx));
+    return inWords(step, done) + StepNote(ctx, chat, acting.Tab(), change);
 }
 
 browser::Identity LiveRecipeDriver::Identify(base::Context& ctx, const Target& target,
@@ -153,12 +117,10 @@ bool LiveRecipeDriver::TargetShows(base::Context& ctx, const Target& target, bro
     return tab && tools::TargetShows(ctx, tab->Page(), limit, target);
 }
 
-base::Result<> LiveRecipeDriver::Open(base::Context& ctx, const std::string& address) {
+base::Result<> LiveRecipeDriver::Open(base::Context& ctx, const std::string& address, const RecipeStep& own) {
     TRY(CheckBrowsableURL(ctx, address, ""));  // a recipe may be a stranger's: it opens no file
-    const auto tab = TRY(agentTab(ctx));
-    auto watch = tab->Page().Begin(ctx);
-    TRY(tab->Page().Navigate(ctx, address));
-    SettleOn(ctx, tab->Page(), watch, SettleBudget, Linger::None);
+    TRY(acting.Do(ctx, {.Kind = DeedKind::Open, .Text = address, .Template = own}));
+    acting.Settle(ctx, Pace::Patient);
     return {};
 }
 
@@ -172,13 +134,14 @@ bool LiveRecipeDriver::PersonHolds() {
     return tab && tab->HeldByPerson();
 }
 
-void LiveRecipeDriver::Record(base::Context& ctx, const RecipeStep& own, const browser::Identity& identity,
-                              const std::string& before) {
-    auto entry = entryOf(own.Action, identity, own);
-    entry.Text = own.Text;
-    entry.Before = before;
-    entry.After = Address(ctx);
-    chat.Log.Add(chat.SessionID, std::move(entry));
+std::string LiveRecipeDriver::Dialog() {
+    const auto tab = chat.CurrentTab();
+    const auto dialog = tab ? tab->PendingDialog() : std::nullopt;
+    return dialog ? fmt::format("{} dialog: {}", dialog->Type, text::Quote(dialog->Message)) : "";
+}
+
+bool LiveRecipeDriver::WasInVain(base::Context& ctx) {
+    return wasInVain && since && since->Settle(ctx, 100ms).Nothing();
 }
 
 bool LiveRecipeDriver::Shows(base::Context& ctx, const std::string& text, browser::Duration limit) {

@@ -4,8 +4,9 @@
 
 #include <algorithm>
 
-#include "assistant/tools/browser/recipes/making/folding.h"
+#include "assistant/tools/browser/recipes/making/fields.h"
 #include "assistant/tools/browser/recipes/making/patterns.h"
+#include "assistant/tools/browser/recipes/making/values.h"
 #include "base/text.h"
 
 namespace tools {
@@ -61,16 +62,17 @@ bool isFinal(const base::Result<std::string>& done) {
     return done || done.error().Is(errRefused) || done.error().Is(browser::ErrHeld);
 }
 
-// `own`: the same step with its placeholders. What stands for one was given just now, and may be the beginning
-// of a name.
-Target targetOf(const RecipeStep& step, const RecipeStep& own) {
-    const bool fixed = !own.Name.contains("{{") || own.Name.contains("…");
-    return {.Name = step.Name, .Role = step.Role, .Near = step.Near, .Fixed = fixed};
-}
+Target targetOf(const RecipeStep& step) { return {.Name = step.Name, .Role = step.Role, .Near = step.Near}; }
 
 Target inFront(Target target) {
     target.Front = true;
     return target;
+}
+
+// A name also finds what only begins with it. On a day without the banner, "Close" would find "Close account".
+bool isMistaken(const std::string& answerToBanner, const Identity& element) {
+    return element.State == "found" && In(answerToBanner, pattern::DismissPress) &&
+           !In(element.Name, pattern::DismissPress);
 }
 
 // Another way to find an element.
@@ -79,15 +81,19 @@ struct fallback {
     std::string How;
 };
 
-// None of them by other words: what is called almost so is another control.
 std::vector<fallback> fallbacksFor(const Target& own) {
     std::vector<fallback> all;
-    if (!own.Role.empty()) {
-        auto unlike = own;
-        unlike.Role.clear();
-        all.push_back({unlike, "the same name in another role"});
-    }
+    if (!own.Role.empty())
+        all.push_back({{.Name = own.Name, .Near = own.Near}, "the same name in another role"});
+    all.push_back(
+        {{.Name = own.Name, .Near = own.Near, .Loose = true}, "the same words without spaces or punctuation"});
     all.push_back({inFront(own), "the one in front of several alike"});
+    for (auto words = std::min<std::size_t>(text::Words(own.Name).size(), 4); words > 1; words--) {
+        const auto shorter = FirstWords(own.Name, words - 1);
+        if (text::CountRunes(shorter) < 4) break;
+        all.push_back({{.Name = shorter, .Role = own.Role, .Near = own.Near},
+                       fmt::format("the nearest label ({})", Quote(shorter))});
+    }
     return all;
 }
 
@@ -101,34 +107,34 @@ public:
           dismiss(recipe.Dismiss),
           step(step),
           outcome(outcome),
-          own(recipe.Steps[outcome.At]),
-          target(targetOf(step, own)) {}
+          own(recipe.Steps[outcome.At]) {}
 
     base::Result<> Run() {
         const auto line = TRY(step.Action == "open" ? open() : step.Action == "wait" ? wait() : act());
         outcome.Ran.push_back(fmt::format("{}. {}", outcome.At + 1, line));
-        if (!step.Expect) return {};
-        if (!step.Expect->URL.empty()) TRY(expectAddress(step.Expect->URL));
-        if (step.Expect->Text.empty() || driver.Shows(ctx, step.Expect->Text, timeForText)) return {};
-        return base::Error(errUnexpected, fmt::format("after it the page should show {}, and does not",
-                                                      Quote(step.Expect->Text)));
+        if (!step.Expect || !driver.Dialog().empty()) return {};
+        const auto met = expect(*step.Expect);
+        // Under a dialog the page goes nowhere, and the step is done all the same.
+        return driver.Dialog().empty() ? met : base::Result<>();
     }
 
 private:
     using said = base::Result<std::string>;
 
-    said perform(const RecipeStep& what, const Target& where) {
-        return driver.Do(ctx, what, Guarded(where, what.Action));
+    said perform(const RecipeStep& what, const Target& where, const RecipeStep* logged) {
+        return driver.Do(ctx, what, Guarded(where, what.Action), logged);
     }
     Identity identify(const Target& what) {
         return driver.Identify(ctx, what, step.Action == "click" ? Purpose::Press : Purpose::Fill);
     }
-    bool isThere(const Target& what) { return driver.Identify(ctx, what, Purpose::Press).State == "found"; }
+    bool isThere(const Target& what) {
+        const auto found = driver.Identify(ctx, what, Purpose::Press);
+        return found.State == "found" && !isMistaken(what.Name, found);
+    }
     std::string skipped() const { return fmt::format("skipped {} (not shown)", target.Describe()); }
 
     said open() {
-        TRY(driver.Open(ctx, step.Text));
-        driver.Record(ctx, own, {}, "");
+        TRY(driver.Open(ctx, step.Text, own));
         return "opened " + step.Text;
     }
 
@@ -141,20 +147,19 @@ private:
         const bool aimed = step.Action != "press" || !step.Name.empty();
         if (aimed && step.Optional && !driver.TargetShows(ctx, target, timeForOptional)) return skipped();
         if (aimed) {
-            identity = identify(target);
+            auto identity = identify(target);
             if (identity.State != "found" && driver.TargetShows(ctx, target, timeForElement))
                 identity = identify(target);
+            if (step.Optional && isMistaken(step.Name, identity)) return skipped();
             TRY(refuseStep(step.Action, identity));
         }
-        before = driver.Address(ctx);
-        auto done = aimed ? performHealing() : perform(step, {});
-        if (done) driver.Record(ctx, own, identity, before);
-        return done;
+        return aimed ? performHealing() : perform(step, {}, &own);
     }
 
     said performHealing() {
-        auto done = perform(step, target);
-        if (!done && done.error().Is(browser::ErrCovered) && TRY(closeCover())) done = perform(step, target);
+        auto done = perform(step, target, &own);
+        if (!done && done.error().Is(browser::ErrCovered) && TRY(closeCover()))
+            done = perform(step, target, &own);
         if (!done && isNotFound(done.error())) done = findOtherwise(done.error());
         if (!done && done.error().Is(browser::ErrNoSuggestion)) done = suggestByWords(done.error());
         return done;
@@ -162,9 +167,8 @@ private:
 
     base::Result<bool> closeCover() {
         for (const auto& name : dismiss) {
-            const Target control{.Name = name, .Fixed = true};
-            if (!isThere(control)) continue;
-            const auto pressed = perform({.Action = "click", .Name = name}, control);
+            if (!isThere({.Name = name})) continue;
+            const auto pressed = perform({.Action = "click", .Name = name}, {.Name = name}, nullptr);
             if (!isFinal(pressed)) continue;
             TRY(pressed);
             outcome.Healed.push_back(
@@ -177,24 +181,20 @@ private:
     said findOtherwise(const base::Error& failure) {
         for (const auto& [other, how] : fallbacksFor(target)) {
             const auto found = identify(other);
-            if (found.State != "found") continue;
+            if (found.State != "found" || (step.Optional && isMistaken(step.Name, found))) continue;
             TRY(refuseStep(step.Action, found));
-            const auto done = perform(step, other);
+            auto corrected = own;
+            if (other.Role != target.Role) corrected.Role = other.Role;
+            if (other.Name != target.Name && !own.Name.contains("{{")) corrected.Name = other.Name;
+            const auto done = perform(step, other, &corrected);
             if (!isFinal(done)) continue;
             TRY(done);
             outcome.Healed.push_back(fmt::format("{} was not found; {} fitted ({} {})", target.Describe(), how,
                                                  found.Role, Quote(found.Name)));
-            identity = found;
-            correctTo(other);
+            if (corrected.Role != own.Role || corrected.Name != own.Name) outcome.Fixed[outcome.At] = corrected;
             return done;
         }
         return failure;
-    }
-
-    void correctTo(const Target& other) {
-        if (other.Role == target.Role) return;
-        own.Role = other.Role;
-        outcome.Fixed[outcome.At] = own;
     }
 
     said suggestByWords(const base::Error& failure) {
@@ -204,7 +204,7 @@ private:
             if (text::CountRunes(word) < 3 || text::EqualFold(word, step.Choose)) continue;
             auto shorter = step;
             shorter.Text = shorter.Choose = word;
-            const auto done = perform(shorter, target);
+            const auto done = perform(shorter, target, &own);
             if (done)
                 outcome.Healed.push_back(
                     fmt::format("no suggestion read {}; {} did", Quote(step.Choose), Quote(word)));
@@ -213,11 +213,19 @@ private:
         return failure;
     }
 
+    base::Result<> expect(const assistant::RecipeCheck& wanted) {
+        if (!wanted.URL.empty()) TRY(expectAddress(wanted.URL));
+        if (wanted.Text.empty() || driver.Shows(ctx, wanted.Text, timeForText)) return {};
+        return base::Error(errUnexpected,
+                           fmt::format("after it the page should show {}, and does not", Quote(wanted.Text)));
+    }
+
     base::Result<> expectAddress(const std::string& part) {
         if (driver.AtAddress(ctx, part, timeForAddress)) return {};
-        // Where it has led somewhere else, a button of that name is another one.
-        const bool wentNowhere = step.Action == "click" && driver.Address(ctx) == before;
-        if (const auto front = inFront(target); wentNowhere && isThere(front) && perform(step, front))
+        // A second press on a button that is only slow would order twice. Where the first has led somewhere
+        // else, a button of that name is another one.
+        const bool wentNowhere = step.Action == "click" && driver.WasInVain(ctx);
+        if (const auto front = inFront(target); wentNowhere && isThere(front) && perform(step, front, nullptr))
             outcome.Healed.push_back(fmt::format("step {}'s press went nowhere; pressed again, the {} in front",
                                                  outcome.At + 1, front.Describe()));
         if (driver.AtAddress(ctx, part, moreTimeForAddress)) return {};
@@ -230,10 +238,8 @@ private:
     const std::vector<std::string>& dismiss;
     const RecipeStep& step;
     ReplayOutcome& outcome;
-    RecipeStep own;  // with its placeholders
-    const Target target;
-    Identity identity;   // of what it acts on
-    std::string before;  // the page's address then
+    const Target target = targetOf(step);
+    const RecipeStep& own;  // with its placeholders
 };
 
 void stopFor(base::Context& ctx, RecipeDriver& driver, const base::Error& error, ReplayOutcome& outcome) {
@@ -241,6 +247,10 @@ void stopFor(base::Context& ctx, RecipeDriver& driver, const base::Error& error,
     // Taken in the middle of a step, which then has to be run again.
     if (error.Is(browser::ErrHeld) && !ctx.Cancelled()) {
         outcome.Stop = Person;
+        return;
+    }
+    if (outcome.Reason = driver.Dialog(); !outcome.Reason.empty() && !ctx.Cancelled()) {
+        outcome.Stop = Dialog;
         return;
     }
     outcome.Stop = error.Is(errRefused)                          ? Refused
@@ -266,6 +276,8 @@ ReplayOutcome ReplayRecipe(base::Context& ctx, RecipeDriver& driver, const assis
             stopFor(ctx, driver, *ended, outcome);
         } else if (driver.PersonHolds()) {
             outcome.Stop = ReplayStop::Person;
+        } else if (outcome.Reason = driver.Dialog(); !outcome.Reason.empty()) {
+            outcome.Stop = ReplayStop::Dialog;
         } else if (step.Action == "decide") {
             outcome.Stop = ReplayStop::Decide;
             outcome.PageText = driver.Options(ctx, step);
@@ -277,7 +289,11 @@ ReplayOutcome ReplayRecipe(base::Context& ctx, RecipeDriver& driver, const assis
         }
         if (outcome.Stop != ReplayStop::End) return outcome;
     }
-    outcome.PageText = driver.State(ctx);
+    // The last press may have brought it.
+    if (outcome.Reason = driver.Dialog(); !outcome.Reason.empty())
+        outcome.Stop = ReplayStop::Dialog;
+    else
+        outcome.PageText = driver.State(ctx);
     return outcome;
 }
 

@@ -18,18 +18,21 @@ public:
     virtual std::string Address(base::Context& ctx) = 0;
     // Waits until the address holds `part` and its page has settled.
     virtual bool AtAddress(base::Context& ctx, const std::string& part, browser::Duration limit) = 0;
-    // Acts, lets the page settle, and says what it did.
+    // Acts, lets the page settle, and says what it did. It is logged as `own`, the recipe's step; without one
+    // it only clears the way for another.
     virtual base::Result<std::string> Do(base::Context& ctx, const assistant::RecipeStep& step,
-                                         const browser::Target& target) = 0;
+                                         const browser::Target& target, const assistant::RecipeStep* own) = 0;
     virtual browser::Identity Identify(base::Context& ctx, const browser::Target& target,
                                        browser::Purpose purpose) = 0;
     // Waits until one element or several fit.
     virtual bool TargetShows(base::Context& ctx, const browser::Target& target, browser::Duration limit) = 0;
-    virtual base::Result<> Open(base::Context& ctx, const std::string& address) = 0;
+    virtual base::Result<> Open(base::Context& ctx, const std::string& address,
+                                const assistant::RecipeStep& own) = 0;
     virtual std::string Options(base::Context& ctx, const assistant::RecipeStep& decide) = 0;
     virtual bool PersonHolds() = 0;
-    virtual void Record(base::Context& ctx, const assistant::RecipeStep& own, const browser::Identity& identity,
-                        const std::string& before) = 0;
+    virtual std::string Dialog() = 0;  // which the page is showing; empty: none
+    // Whether the last press has changed nothing and sent nothing, up to now.
+    virtual bool WasInVain(base::Context& ctx) = 0;
     virtual bool Shows(base::Context& ctx, const std::string& text, browser::Duration limit) = 0;
     virtual std::string State(base::Context& ctx) = 0;  // the page, for the model
 };
@@ -39,6 +42,7 @@ enum class ReplayStop {
     Decide,
     HandOver,
     Person,     // they hold the tab
+    Dialog,     // the page is showing one, and the step has to wait for its answer
     Refused,    // the step is theirs
     Deviation,  // the step failed
     Check,      // the page is not what was expected
@@ -48,7 +52,7 @@ enum class ReplayStop {
 struct ReplayOutcome {
     std::size_t Start = 0, At = 0;
     ReplayStop Stop = ReplayStop::End;
-    std::string Reason{};  // at a hand-over, the page's address
+    std::string Reason{};  // at a hand-over, the page's address; at a dialog, what it says
     std::string PageText{};
     std::vector<std::string> Ran{}, Healed{};
     std::map<std::size_t, assistant::RecipeStep> Fixed{};  // the recipe's own steps, as they should be now

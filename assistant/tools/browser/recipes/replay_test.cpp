@@ -31,12 +31,14 @@ protected:
     std::vector<std::string> done, recorded;
     std::string leadsTo = "/here";  // once something has been done
     bool held = false;
+    std::string dialog;
 
 private:
     static std::string wordsOf(const Target& target) {
-        return target.Describe() + (target.Front ? " in front" : "");
+        return target.Describe() + (target.Front ? " in front" : "") + (target.Loose ? " loosely" : "");
     }
-    base::Result<std::string> Do(base::Context&, const RecipeStep& step, const Target& target) override {
+    base::Result<std::string> Do(base::Context&, const RecipeStep& step, const Target& target,
+                                 const RecipeStep* own) override {
         if (!target.Empty()) {
             const auto found = elements.find(wordsOf(target));
             if (found == elements.end())
@@ -48,6 +50,7 @@ private:
             failures.erase(failures.begin());
             return failure;
         }
+        if (own) recorded.push_back(own->Words());
         return done.emplace_back(step.Action + " " + (step.Text.empty() ? wordsOf(target) : step.Text));
     }
     Identity Identify(base::Context&, const Target& target, browser::Purpose) override {
@@ -56,16 +59,18 @@ private:
     bool TargetShows(base::Context&, const Target& target, Duration) override {
         return elements.contains(wordsOf(target));
     }
-    void Record(base::Context&, const RecipeStep& own, const Identity&, const std::string&) override {
-        recorded.push_back(own.Words());
-    }
     std::string Address(base::Context&) override { return done.empty() ? "/here" : leadsTo; }
     bool AtAddress(base::Context&, const std::string& part, Duration) override { return part == "/here"; }
     bool Shows(base::Context&, const std::string& text, Duration) override { return text == "Hello"; }
-    base::Result<> Open(base::Context&, const std::string&) override { return {}; }
+    base::Result<> Open(base::Context&, const std::string&, const RecipeStep& own) override {
+        recorded.push_back(own.Words());
+        return {};
+    }
     std::string Options(base::Context&, const RecipeStep&) override { return "options"; }
     std::string State(base::Context&) override { return "state"; }
     bool PersonHolds() override { return held; }
+    std::string Dialog() override { return dialog; }
+    bool WasInVain(base::Context&) override { return leadsTo == "/here"; }
 };
 
 TEST_F(Replay, SaysWhatItRanAndRecordsWhatActed) {
@@ -84,7 +89,7 @@ TEST_F(Replay, StopsAndSaysWhy) {
     show(R"("Pay")", "Pay now");
     show(R"("Code")", "Code", "otp");
     show(R"("PIN")", "PIN");
-    show(R"("Finish" in front)", "Place order");
+    show(R"("Finish" loosely)", "Place order");
     const auto pays = R"(button "Pay now" would pay or order: that press is the person's)";
     const struct {
         RecipeStep step;
@@ -136,7 +141,11 @@ TEST_F(Replay, FindsWhatHasChanged) {
         std::string name, foundAs, how, fixed;
     } cases[] = {
         {"Go", R"("Go")", "the same name in another role", R"(Press "Go")"},
+        {"Go", R"("Go" loosely)", "the same words without spaces or punctuation", R"(Press "Go")"},
         {"Go", R"(link "Go" in front)", "the one in front of several alike", ""},
+        {"Show me the free tables", R"(link "Show me")", R"~(the nearest label ("Show me"))~",
+         R"(Press link "Show me")"},
+        {"{{what}}", R"(link "Big red round")", R"~(the nearest label ("Big red round"))~", ""},
     };
     for (const auto& c : cases) {
         elements.clear();
@@ -145,9 +154,8 @@ TEST_F(Replay, FindsWhatHasChanged) {
         EXPECT_THAT(outcome.Healed, ElementsAre(testing::EndsWith(c.how + R"( fitted (button "New"))")));
         EXPECT_EQ(outcome.Fixed.empty() ? "" : outcome.Fixed[0].Words(), c.fixed);
     }
-    // What is left of its name finds another control on a day without it.
-    show(R"(link "Delete")", "Delete account");
-    EXPECT_EQ(run({{.Action = "click", .Role = "link", .Name = "Delete draft"}}).Stop, Deviation);
+    show(R"(link "Big")", "Big");
+    EXPECT_EQ(run({{.Action = "click", .Role = "link", .Name = "Big one"}}).Stop, Deviation);
 }
 
 TEST_F(Replay, ClosesCoversButNeverByPaying) {
@@ -180,6 +188,17 @@ TEST_F(Replay, TriesASuggestionsWordsAndThePressInFront) {
     leadsTo = "/sign-in";
     EXPECT_EQ(run({{.Action = "click", .Name = "From", .Expect = {{.URL = "/there"}}}}).Stop, Check);
     EXPECT_THAT(done, ElementsAre(R"(click "From")"));
+}
+
+TEST_F(Replay, TakesNoOtherButtonForABannersAnswer) {
+    show(R"("Close")", "Close account");
+    show(R"("Go")", "Go");
+    recipe.Dismiss = {"Close"};
+    failures = {browser::ErrCovered};
+    EXPECT_THAT(
+        run({{.Action = "click", .Name = "Close", .Optional = true}, {.Action = "click", .Name = "Go"}}).Ran,
+        ElementsAre(R"(1. skipped "Close" (not shown))"));
+    EXPECT_THAT(done, IsEmpty());
 }
 
 }  // namespace

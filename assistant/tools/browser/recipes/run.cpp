@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "assistant/skills/recipe_store.h"
 #include "assistant/tools/browser/core/report.h"
 #include "assistant/tools/browser/recipes/making/building.h"
@@ -15,13 +17,15 @@ using text::Quote;
 std::string choiceToMake(const RecipeRun& run, const ReplayOutcome& outcome) {
     const auto& step = run.Steps[outcome.At];
     return fmt::format(
-        "Step {} is a choice for you: {}{}.\n{}\n"
-        R"(Your next call: browser_run_recipe {{"name": {}, "resume": true, "choice": [{{"mark": N}}{}]}})"
-        " — it presses your pick, in order, and runs the rest of the recipe to the hand-over. Do not do the "
-        "rest by hand: the recipe does it at the browser's speed.",
-        outcome.At + 1, step.Ask, step.Options.empty() ? "" : " (recorded: " + step.Options + ")",
-        outcome.PageText, Quote(run.Recipe.Name),
-        step.Options.contains("; then ") ? R"(, {"name": "…", "near": "…"})" : "");
+               "Step {} is a choice for you: {}{}.\n{}\n"
+               R"(Your next call: browser_run_recipe {{"name": {}, "resume": true, "choice": [{{"mark": N}}{}]}})"
+               " — it presses your pick, in order, and runs the rest of the recipe to the hand-over. Do not do "
+               "the "
+               "rest by hand: the recipe does it at the browser's speed.",
+               outcome.At + 1, step.Ask, step.Options.empty() ? "" : " (recorded: " + step.Options + ")",
+               outcome.PageText, Quote(run.Recipe.Name),
+               step.Options.contains("; then ") ? R"(, {"name": "…", "near": "…"})" : "") +
+           (step.Options.empty() ? " Leave choice out when nothing is to be pressed." : "");
 }
 
 std::string whatNext(const RecipeRun& run, const ReplayOutcome& outcome) {
@@ -37,6 +41,10 @@ std::string whatNext(const RecipeRun& run, const ReplayOutcome& outcome) {
     case ReplayStop::Person:
         return fmt::format("The person took the tab before step {}; {} continues once they hand it back.",
                            number, resume);
+    case ReplayStop::Dialog:
+        return fmt::format(
+            "The page is showing a {}. Answer it with browser_dialog; then {} {}.", outcome.Reason, resume,
+            outcome.At < run.Steps.size() ? fmt::format("goes on with step {}", number) : "finishes the run");
     case ReplayStop::Refused:
         return fmt::format(
             "Stopped at step {}: {}\n{}\nThat step is the person's: hand the page over with browser_ask_user.",
@@ -49,8 +57,17 @@ std::string whatNext(const RecipeRun& run, const ReplayOutcome& outcome) {
             "screenshot of it first. When they hand back after paying, finish with browser_finish_booking.",
             outcome.Reason, RoughDuration(run.Elapsed), Quote(title.empty() ? HandOverTitle : title));
     }
-    case ReplayStop::Deviation:
     case ReplayStop::Check:
+        if (run.Steps[outcome.At].Action == "wait") break;
+        return fmt::format(
+            "Step {0} ({1}) was done, but {2}.\n{3}\nDon't do it again, unless the page shows that nothing "
+            "came of "
+            "it: it may only be slow. Wait for what it leads to, or do what the page needs besides; then {4} "
+            "runs "
+            "the rest from step {5}. What is done by hand, by you or by the person, is not added to the "
+            "recipe.",
+            number, run.Steps[outcome.At].Words(), outcome.Reason, outcome.PageText, resume, number + 1);
+    case ReplayStop::Deviation:
         break;
     }
     return fmt::format(
@@ -95,7 +112,8 @@ std::string RecipeRun::Report(const ReplayOutcome& outcome, const std::vector<st
     auto out = fmt::format("Recipe {} (v{})", Quote(Recipe.Name), Recipe.Version);
     if (!pressed.empty()) out += fmt::format(": pressed your choice ({}), then", text::Join(pressed, ", "));
     if (outcome.Ran.empty())
-        out += fmt::format(" ran no steps (at step {} of {}).\n", outcome.At + 1, Steps.size());
+        out += fmt::format(" ran no steps (at step {} of {}).\n", std::min(outcome.At + 1, Steps.size()),
+                           Steps.size());
     else
         out += fmt::format(" ran steps {}–{} of {} in {}:\n{}\n", outcome.Start + 1,
                            outcome.Start + outcome.Ran.size(), Steps.size(), RoughDuration(took),

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <set>
 
+#include "assistant/tools/browser/recipes/making/fields.h"
 #include "assistant/tools/browser/recipes/making/folding.h"
 #include "assistant/tools/browser/recipes/making/inference.h"
 #include "assistant/tools/browser/recipes/making/patterns.h"
@@ -60,6 +61,12 @@ entries withoutThePersons(const entries& path, notes& notes) {
 
     entries kept;
     for (const auto& step : std::span(path.begin(), payment)) {
+        if (step.Action == "answer") {
+            notes.push_back(
+                fmt::format("the page asked {} and was answered {}: a run stops there for the answer",
+                            text::Quote(step.Name), step.Text));
+            continue;
+        }
         const bool presses = step.Action == "click" || step.Action == "check";
         if (!step.Kind.empty() || (step.Action == "type" && In(step.Name, assistant::SecretFieldPattern())))
             notes.push_back(fmt::format("left out a step on {} {} ({}): only the person enters that", step.Role,
@@ -88,9 +95,9 @@ RecipeParam declare(const RecipeParamValue& value) {
                       .Personal = value.Personal || IsPersonalParam(value.Name, value.Value)};
     if (LooksLikeDate(value.Value))
         param.Kind = "date";
-    else if (!param.Personal)
+    else if (!param.Personal && !value.Unvetted)
         param.Example = value.Value;
-    else if (param.About.empty() && value.Value.size() >= 4 && text::IsDigits(value.Value))
+    else if (param.Personal && param.About.empty() && value.Value.size() >= 4 && text::IsDigits(value.Value))
         param.About = fmt::format("{} digits", value.Value.size());
     return param;
 }
@@ -111,7 +118,7 @@ void addSteps(const entries& folded, const RecipeParamValues& params, bool endsA
             continue;
         }
         auto step = TemplateStep(params, entry);
-        if (step.Action == "decide" && deciding) {
+        if (deciding && !step.Options.empty() && !steps.back().Options.empty()) {
             steps.back().Options += "; then " + step.Options;
             continue;
         }
@@ -171,7 +178,7 @@ base::Result<BuiltRecipe> BuildRecipe(const std::vector<RecordedStep>& log, cons
     const auto values = valuesOf(path, request.Params, notes);
     const auto params = LongestFirst(values);
     addSteps(MergeRecorded(path, params), params, request.EndsAtPayment, recipe);
-    while (!recipe.Steps.empty() && recipe.Steps.back().Action == "decide") {
+    while (!recipe.Steps.empty() && !recipe.Steps.back().Options.empty()) {
         recipe.Steps.pop_back();
         notes.push_back("the last choice was left out: a recipe ends with what it can do itself");
     }

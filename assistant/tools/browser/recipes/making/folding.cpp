@@ -1,7 +1,7 @@
 #include "assistant/tools/browser/recipes/making/folding.h"
 
 #include "assistant/tools/browser/core/cycle.h"
-#include "assistant/tools/browser/recipes/making/inference.h"
+#include "assistant/tools/browser/recipes/making/fields.h"
 #include "assistant/tools/browser/recipes/making/patterns.h"
 #include "base/text.h"
 
@@ -10,7 +10,6 @@ namespace {
 
 using pattern::In;
 
-constexpr std::string_view openerRoles[] = {"button", "clickable", "link", "combobox", "tab"};
 constexpr std::string_view entryRoles[] = {"combobox", "searchbox", "textbox", "textarea", "editable"};
 constexpr std::string_view tickRoles[] = {"radio", "checkbox", "switch"};
 
@@ -160,8 +159,6 @@ private:
 };
 
 }  // namespace
-
-bool IsOpenerRole(std::string_view role) { return text::IsOneOf(role, openerRoles); }
 
 std::vector<RecordedStep> MergeRecorded(std::vector<RecordedStep> log, const RecipeParamValues& params) {
     return folder(std::move(log), params).Run();

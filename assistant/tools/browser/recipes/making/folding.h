@@ -10,6 +10,4 @@ namespace tools {
 // A walk through a calendar becomes a typed date, a field and its suggestion one step, a repetition its last.
 std::vector<RecordedStep> MergeRecorded(std::vector<RecordedStep> log, const RecipeParamValues& params);
 
-bool IsOpenerRole(std::string_view role);  // of what may open a field or a list when it is pressed
-
 }  // namespace tools

@@ -14,10 +14,4 @@ RecipeParamValues InferParams(const std::vector<RecordedStep>& log);
 // stand for one under another name.
 void AddPersonalParams(const std::vector<RecordedStep>& log, RecipeParamValues& params);
 
-// Lower case, digits and "_", with a letter first. Empty when the text gives no such name.
-std::string RecipeParamKey(std::string_view text);
-bool IsNamedAfter(std::string_view paramName, const RecordedStep& field);
-bool IsPersonalField(const RecordedStep& field);
-bool IsPersonalParam(std::string_view name, const std::string& value);
-
 }  // namespace tools

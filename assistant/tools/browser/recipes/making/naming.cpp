@@ -7,7 +7,7 @@
 #include <cmath>
 
 #include "assistant/tools/args/arguments.h"
-#include "assistant/tools/browser/recipes/making/inference.h"
+#include "assistant/tools/browser/recipes/making/fields.h"
 #include "base/text.h"
 #include "net/url.h"
 

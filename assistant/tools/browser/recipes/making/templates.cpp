@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "assistant/tools/browser/core/cycle.h"
-#include "assistant/tools/browser/recipes/making/inference.h"
+#include "assistant/tools/browser/recipes/making/fields.h"
 #include "assistant/tools/browser/recipes/making/patterns.h"
 #include "base/text.h"
 #include "net/url.h"
@@ -46,6 +46,14 @@ std::string openAddress(const RecordedStep& step, const RecipeParamValues& param
     return fmt::format("{}://{}{}", url->Scheme, url->Host, WithParams(rest, withEscapedValues(params)));
 }
 
+// A stable name ends before a value, unless it begins with it: "Mira Rao's meal".
+std::string withoutPersonsValue(const RecordedStep& step, const RecipeParamValues& params) {
+    const auto stable = StableName(step.Name, params);
+    const auto* param = ParamAtStart(step.Name, params);
+    if (!param || !(param->Personal || IsPersonalParam(param->Name, param->Value))) return stable;
+    return param->Placeholder() + stable.substr(std::min(param->Value.size(), stable.size()));
+}
+
 // A value of one character could be anybody's, and counts only in the field that its parameter is named after.
 const RecipeParamValue* paramTyped(const RecordedStep& step, const RecipeParamValues& params) {
     if (const auto* param = ParamEqualTo(step.Text, params)) return param;
@@ -85,13 +93,18 @@ RecipeStep decision(const RecordedStep& step, const std::string& stableName) {
 
 RecipeStep TemplateStep(const RecipeParamValues& params, const RecordedStep& step) {
     if (step.Action == "open") return {.Action = "open", .Text = openAddress(step, params)};
-    if (step.Action == "press") return {.Action = "press", .Text = step.Text};
+    if (step.Action == "press")
+        return {.Action = "press", .Role = step.Role, .Name = StableName(step.Name, params), .Text = step.Text};
+    if (step.Action == "attach")
+        return {.Action = "decide",
+                .Ask = fmt::format("Attach the file that the task asks for to {}, with browser_upload",
+                                   StableName(step.Name, params))};
 
     const auto* named = ParamEqualTo(step.Name, params);
     if (!named && step.Action == "click") named = ParamAtStart(step.Name, params);
     RecipeStep out{.Action = step.Action,
                    .Role = step.Role,
-                   .Name = named ? named->Placeholder() : StableName(step.Name, params)};
+                   .Name = named ? named->Placeholder() : withoutPersonsValue(step, params)};
     if (step.Action == "type") {
         templateTyping(params, step, out);
         return out;

@@ -12,6 +12,7 @@ struct RecipeParamValue {
     std::string Name, Value;
     bool Personal = false;
     std::string About{};
+    bool Unvetted = false;  // typed freely under a name that nobody gave: it may be private, and is no example
 
     std::string Placeholder() const { return "{{" + Name + "}}"; }
 };
@@ -26,7 +27,7 @@ const RecipeParamValue* ParamAtStart(std::string_view text, const RecipeParamVal
 
 // With placeholders in the place of the values.
 std::string WithParams(std::string_view text, const RecipeParamValues& params);
-// An element's name as it can be found at the next visit: with placeholders, and "…" for words with figures.
+// The beginning of an element's name that will be the same at the next visit.
 std::string StableName(std::string_view name, const RecipeParamValues& params);
 
 bool ContainsWords(std::string_view text, std::string_view word);

@@ -1,0 +1,196 @@
+#include "assistant/tools/browser/core/acting.h"
+
+#include <fmt/format.h>
+
+#include "assistant/tools/browser/core/noting.h"
+#include "assistant/tools/browser/core/report.h"
+#include "assistant/tools/browser/core/steps.h"
+#include "base/text.h"
+
+namespace tools {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto briskBudget = 600ms;
+
+// A page may ask whether it is really to be left.
+std::string unlessHeldUp(const browser::Tab& tab, const char* sentence) {
+    const auto dialog = tab.PendingDialog();
+    return dialog && dialog->Type == "beforeunload" ? "The page was not left yet." : sentence;
+}
+
+std::string filledText(const std::string& typed, const browser::Acted& acted) {
+    const auto label = acted.Label();
+    const auto reads = acted.Value.empty() ? "" : fmt::format(" It now reads {}.", text::Quote(acted.Value));
+    if (!acted.Picked.empty()) return fmt::format("Picked {} for {}.{}", acted.Picked, label, reads);
+    if (acted.Role.starts_with("select") ||
+        (acted.Role == "combobox" && !acted.Value.empty() && acted.Note.empty()))
+        return fmt::format("Chose {} in {}.", text::Quote(acted.Value), label);
+    if (acted.Role == "checkbox" || acted.Role == "radio" || acted.Role == "switch")
+        return fmt::format("{} is now {}.", label, acted.Value);
+    return fmt::format("Typed {} characters into {}.{}", text::CountRunes(typed), label,
+                       acted.Value == typed ? "" : reads);
+}
+
+}  // namespace
+
+base::Result<browser::TabPtr> Acting::Begin(base::Context& ctx) {
+    const auto last = chat.CurrentTab();
+    if (last && last->HeldByPerson()) return browser::ErrHeld;  // waiting here would act on what they changed
+    const bool crashed = last && last->Info().Crashed;
+    auto current = TRY(chat.AgentTab(ctx));
+    const int now = chat.Host.Generation();
+    // After a crash the page comes back with empty fields: going on would send half a form.
+    const base::Error emptied("the page stopped and was opened again: what earlier steps typed is gone");
+    if (generation && *generation != now) return emptied.WithKind(browser::ErrGone);
+    if (generation && crashed) return emptied;
+    generation = now;
+    tab = std::move(current);
+    linger = Linger::None;
+    watch.emplace(tab->Page().Begin(ctx));
+    return tab;
+}
+
+base::Result<Done> Acting::Do(base::Context& ctx, const Deed& deed) {
+    if (!watch) TRY(Begin(ctx));
+    auto& page = tab->Page();
+    const bool aims = !deed.Target.Empty();
+    const auto purpose = deed.Kind == DeedKind::Press ? browser::Purpose::Press : browser::Purpose::Fill;
+    const auto before = aims ? IdentifyQuick(ctx, page, deed.Target, purpose) : browser::Identity();
+    const auto address = PageAddress(ctx, page);
+
+    Done done;
+    const auto did = perform(ctx, deed, done);
+    if (!did) {
+        watch->End();
+        watch.reset();
+        const auto& closed = done.Acted.Dismissed;
+        return closed.empty() ? did.error() : did.error().WithText(DismissedNote(closed) + did.error().Text());
+    }
+    linger = done.Linger;
+    if (deed.Aside) return done;
+    const auto add = [&](RecordedStep step) {
+        if (step.Action != "open") step.Before = address;
+        notes.push_back({std::move(step), deed.Target});
+    };
+    auto record = RecordOf(deed, before, done.Acted);
+    const bool entered =
+        deed.Submit && !done.Acted.Entered && record.Kind.empty();  // a secret is left out whole
+    add(std::move(record));
+    if (entered) add({.Action = "press", .Text = "Enter"});
+    return done;
+}
+
+base::Result<> Acting::perform(base::Context& ctx, const Deed& deed, Done& done) {
+    auto& page = tab->Page();
+    auto& acted = done.Acted;
+    switch (deed.Kind) {
+    case DeedKind::Press:
+        TRY(page.ClickTarget(ctx, deed.Target, acted));
+        done.Sentence = ActedText("Clicked", acted);
+        done.Linger = PressLingerFor(acted.Role, acted.Name);
+        return {};
+    case DeedKind::Fill:
+        return fill(ctx, deed, done);
+    case DeedKind::Keys: {
+        const auto keys = SplitKeys(deed.Text);
+        TRY(page.PressKeys(ctx, keys, deed.Target, acted));
+        done.Sentence = "pressed " + text::Join(keys, ", ");
+        done.Linger = KeysLinger(keys);
+        return {};
+    }
+    case DeedKind::Open:
+        TRY(page.Navigate(ctx, deed.Text));
+        done.Sentence = unlessHeldUp(*tab, "Loaded.");
+        return {};
+    case DeedKind::Back:
+        TRY(page.Back(ctx));
+        done.Sentence = unlessHeldUp(*tab, "Went back.");
+        return {};
+    case DeedKind::Attach:
+        TRY(page.SetInputFiles(ctx, deed.Target.Selector, deed.Files));
+        done.Sentence = fmt::format("Attached {} file(s) to {}.", deed.Files.size(), deed.Target.Selector);
+        return {};
+    case DeedKind::Answer:
+        return answer(ctx, deed, done);
+    }
+    return {};
+}
+
+base::Result<> Acting::answer(base::Context& ctx, const Deed& deed, Done& done) {
+    const auto dialog = tab->PendingDialog();
+    if (!dialog) return base::Error("no dialog is open in your tab");
+    TRY(tab->AnswerDialog(ctx, deed.Accept, deed.Text));
+    done.Acted = {.Role = dialog->Type, .Name = dialog->Message};
+    done.Sentence = fmt::format("The {} {} was {}.", dialog->Type, text::Quote(dialog->Message),
+                                deed.Accept ? "accepted" : "dismissed");
+    return {};
+}
+
+base::Result<> Acting::fill(base::Context& ctx, const Deed& deed, Done& done) {
+    auto& page = tab->Page();
+    auto& acted = done.Acted;
+    TRY(deed.Choose.empty() ? page.FillTarget(ctx, deed.Text, deed.Target, acted)
+                            : page.FillAndChoose(ctx, deed.Text, deed.Choose, deed.Target, acted));
+    auto& said = done.Sentence;
+    said = filledText(deed.Text, acted);
+    if (!acted.Via.empty())
+        said = fmt::format("Pressed {}, which opened {} to type in. {}", acted.Via, acted.Label(), said);
+    if (!acted.Note.empty()) said += " " + acted.Note;
+    // In a field for tags, a second Enter would send the form.
+    if (!deed.Submit || acted.Entered) return {};
+
+    browser::Acted entered;
+    TRY(page.PressKeys(ctx, {"Enter"}, {.Vet = deed.Target.Vet}, entered));
+    said += " Pressed Enter.";
+    return {};
+}
+
+browser::Change Acting::Settle(base::Context& ctx, Pace pace) {
+    if (!watch) return {};
+    const bool isBrisk = pace == Pace::Brisk;
+    if (isBrisk) watch->Quick();
+    const auto change = SettleOn(ctx, tab->Page(), *watch, isBrisk ? briskBudget : SettleBudget,
+                                 isBrisk ? Linger::None : linger);
+    watch.reset();
+    log(ctx, change);
+    return change;
+}
+
+base::Result<browser::Change> Acting::Finish(base::Context& ctx) { return Settle(ctx, Pace::Patient); }
+
+void Acting::log(base::Context& ctx, const browser::Change& change) {
+    if (notes.empty()) return;
+    if (change.Opened) FollowOpened(ctx, chat, *tab, change);
+    const auto address = chat.CurrentAddress(ctx);
+    auto done = std::exchange(notes, {});
+    for (auto& [step, target] : done) {
+        if (step.Action == "back") {
+            if (step.Before != address) chat.Log.Back(chat.SessionID, address);
+            continue;
+        }
+        // A page may put a tick back, or show it late.
+        if (step.Action == "check" && !change.MovingOn())
+            if (const auto now = IdentifyQuick(ctx, tab->Page(), target); now.Name == step.Name)
+                if (auto word = TickWord(now.Value); !word.empty()) step.Text = std::move(word);
+        step.After = &step == &done.back().Step ? address : step.Before;
+        chat.Log.Add(chat.SessionID, std::move(step));
+    }
+}
+
+base::Error Acting::Explain(base::Context& ctx, const base::Error& error) const {
+    return tab ? ExplainTargetError(ctx, tab->Page(), error) : error;
+}
+
+base::Result<std::string> ActOnce(base::Context& ctx, const BrowserChat& chat,
+                                  const assistant::Arguments& arguments, const Deed& deed) {
+    TRY(chat.ActTab(ctx, arguments));
+    Acting acting(chat);
+    const auto done = acting.Do(ctx, deed);
+    if (!done) return acting.Explain(ctx, done.error());
+    const auto change = TRY(acting.Finish(ctx));
+    return done->Sentence + "\n" + ObserveAfter(ctx, chat, acting.Tab(), change);
+}
+
+}  // namespace tools

@@ -303,6 +303,17 @@ test("the engine and the server, gone and back", async () => {
   expect(JSON.stringify(cloud.chats.at(-1)?.messages.at(-1))).toMatch(/Third.*image\/png|image\/png.*Third/);
   expect(await chat.field.inputValue()).toBe("");
 
+  // The picture belongs to its message, also after a reload and when the words are changed.
+  await page.reload();
+  const picture = page.getByAltText("Attachment 1");
+  await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0);
+  await chat.press("Edit this message");
+  await page.keyboard.type(" time");
+  await page.keyboard.press("Enter");
+  const last = () => JSON.stringify(cloud.chats.at(-1)?.messages.at(-1));
+  await expect.poll(last).toMatch(/Third time.*image\/png|image\/png.*Third time/);
+  await chat.idle();
+
   const where = page.getByRole("textbox", { name: "Workspace folder" });
   await where.fill("/no/such/folder");
   await chat.field.fill("Fourth");
@@ -310,7 +321,7 @@ test("the engine and the server, gone and back", async () => {
   await chat.says("/no/such/folder");
   await where.fill(folder);
   await chat.press("Retry");
-  await expect.poll(() => JSON.stringify(cloud.chats.at(-1)?.messages.at(-1))).toContain("Fourth");
+  await expect.poll(last).toContain("Fourth");
 });
 
 test("what a folder asks for is said entry by entry", async () => {

@@ -47,6 +47,13 @@ struct Classification {
     // The arguments as the person is to see them, where what they mean is known better than they say. Empty: as
     // given.
     Arguments Shown;
+    // What becomes of the `Paths`, for the undo.
+    enum class Change {
+        Written,   // or removed
+        Moved,     // the first becomes the second
+        Copied,    // the first comes from the first of the `Sources`
+        TakenBack  // by the undo, which notes itself what it does
+    } Change = Change::Written;
 };
 
 class Policy;

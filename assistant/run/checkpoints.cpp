@@ -7,68 +7,26 @@
 #include <algorithm>
 #include <cerrno>
 #include <functional>
+#include <ranges>
 
+#include "assistant/run/checkpoint_paths.h"
 #include "assistant/settings/agent_folders.h"
 #include "base/files/confined.h"
-#include "base/files/files.h"
-#include "base/log.h"
-#include "base/random.h"
+#include "base/files/folders.h"
 #include "base/text.h"
-#include "config/home.h"
 
 namespace assistant {
+
+using namespace checkpoint;
+
 namespace {
 
-const auto storeName = files::Join(config::FolderName, "checkpoints");
 constexpr std::string_view recordName = "checkpoint.json";
 constexpr std::size_t maxKept = 20, maxPrompt = 200;
-constexpr std::uint64_t maxCopy = 8 << 20, maxRecord = 8 << 20, maxHashed = 64 << 20;
-
-std::string hashBytes(std::string_view bytes) { return base::Hex(base::Sha256(bytes)).substr(0, 32); }
-
-// Empty when the file can't be read. One too large to be held is known by its size and time.
-std::string hashFile(const std::string& path) {
-    const auto info = files::Stat(path);
-    if (info && info->IsRegular && info->Size > maxHashed)
-        return hashBytes(fmt::format("{} {}", info->Size, info->Modified.Text()));
-    const auto content = files::ReadRegular(path, maxHashed);
-    return content ? hashBytes(*content) : "";
-}
+constexpr std::uint64_t maxRecord = 8 << 20;
 
 std::string idAt(base::Time time) {
     return fmt::format("{}.{:03}", time.Utc().Format("%Y%m%d-%H%M%S"), time.UnixMillis() % 1000);
-}
-
-// Never a link, wherever it leads: pruning would delete the folders there.
-base::Result<std::string> storeOf(const std::string& workspace) {
-    auto folder = TRY(files::Confined(workspace, storeName));
-    if (const auto info = files::LStat(folder); info && info->IsLink) return base::Error(folder + " is a link");
-    return folder;
-}
-
-// Where the path really leads, counted from the workspace. None for what is never recorded or restored.
-std::optional<std::string> keyOf(const std::string& workspace, const std::string& path) {
-    const auto root = files::Resolve(workspace);
-    const auto real = files::Resolve(path.starts_with('/') ? files::Clean(path) : files::Join(workspace, path));
-    if (!root || !real) return std::nullopt;
-    const auto prefix = *root == "/" ? *root : *root + "/";
-    if (!real->starts_with(prefix)) return std::nullopt;
-    auto key = real->substr(prefix.size());
-    // A name that JSON can't hold would come back as another file's.
-    if (key.empty() || key.starts_with("..") || key.starts_with(storeName) || !text::IsUtf8(key))
-        return std::nullopt;
-    return key;
-}
-
-// A record may have come with the folder: nothing in it is believed.
-std::optional<std::string> targetOf(const std::string& workspace, const CheckpointFile& file) {
-    if (file.Path.starts_with('/') || file.Path.contains('\0') || !keyOf(workspace, file.Path))
-        return std::nullopt;
-    return files::Join(workspace, file.Path);
-}
-
-base::Result<std::string> readFrom(const std::string& folder, std::string_view name, std::uint64_t limit) {
-    return files::ReadRegular(TRY(files::Confined(folder, std::string(name))), limit);
 }
 
 base::Result<> writeInto(const std::string& folder, std::string_view name, std::string_view content) {
@@ -87,52 +45,41 @@ bool isGoingOn(const std::string& checkpoint) {
 
 // The folders of the store that hold our record, the oldest id first. Not those of runs that go on.
 std::vector<Checkpoint> readAll(const std::string& workspace) {
-    const auto store = storeOf(workspace);
+    const auto store = StoreOf(workspace);
     if (!store) return {};
     std::vector<Checkpoint> out;
     for (const auto& entry : files::List(*store).value_or(std::vector<files::Entry>{})) {
         const auto folder = files::Join(*store, entry.Name);
         if (!entry.IsFolder || isGoingOn(folder)) continue;
-        auto found = json::Read<Checkpoint>(readFrom(folder, recordName, maxRecord).value_or(""));
+        auto found = json::Read<Checkpoint>(ReadFrom(folder, recordName, maxRecord).value_or(""));
         if (found && found->ID == entry.Name) out.push_back(*std::move(found));
     }
     return out;
 }
 
-bool changedSince(const CheckpointFile& file, const std::string& target) {
-    if (!files::LStat(target)) return false;
-    return file.AfterSHA.empty() || hashFile(target) != file.AfterSHA;
+std::string inFolder(const std::string& folder, const std::string& path) {
+    return path.starts_with('/') ? path : files::Join(folder, path);
 }
 
-base::Result<> writeBack(const std::string& folder, const CheckpointFile& file, const std::string& target) {
-    const auto content = TRY(readFrom(folder, file.Stored, maxCopy));
-    if (!file.SHA.empty() && hashBytes(content) != file.SHA) return base::Error("the copy is damaged");
-    mode_t mode = (file.Mode & 0777) != 0 ? file.Mode & 0777 : 0644;
-    if (const auto there = files::Stat(target)) {
-        if (!there->IsRegular) return base::Error("not a regular file");
-        mode = there->Mode;
-    }
-    return files::WriteAtomic(target, content, {.Mode = mode});
+bool isTransfer(const Classification& call) {
+    return call.Change == Classification::Change::Moved || call.Change == Classification::Change::Copied;
 }
 
+// None for a call that changes nothing, or notes that itself.
 std::vector<std::string> changedBy(const Classification& call, const std::string& workingDir) {
-    if (call.Risk == Risk::ReadOnly || call.PathsOnlyTighten) return {};
+    if (call.Risk == Risk::ReadOnly || call.Change == Classification::Change::TakenBack) return {};
     auto paths = call.Paths;
-    for (auto& path : paths)
-        if (!path.starts_with('/')) path = files::Join(workingDir, path);
+    if (call.Change == Classification::Change::Moved && !paths.empty()) paths.erase(paths.begin());
+    for (auto& path : paths) path = inFolder(workingDir, path);
     return paths;
-}
-
-void warnIfFailed(const base::Result<>& done, std::string_view path) {
-    if (!done) base::log::Warn("checkpoint failed", {{"path", path}, {"error", done.error().Text()}});
 }
 
 }  // namespace
 
-std::shared_ptr<CheckpointStore> NewCheckpointStore(const std::string& workspace) {
+std::shared_ptr<CheckpointStore> NewCheckpointStore(const std::string& workspace, const std::string& chatID) {
     const auto absolute = files::Absolute(workspace);
     if (text::Trim(workspace).empty() || !absolute) return nullptr;
-    return std::make_shared<CheckpointStore>(*absolute);
+    return std::make_shared<CheckpointStore>(*absolute, chatID);
 }
 
 void CheckpointStore::Begin(const std::string& runID, std::string_view prompt) {
@@ -141,58 +88,110 @@ void CheckpointStore::Begin(const std::string& runID, std::string_view prompt) {
     const auto now = base::Time::Now();
     current = Checkpoint{.ID = idAt(now),
                          .RunID = runID,
+                         .ChatID = chatID,
                          .Prompt = std::string(text::Trim(text::CutBytes(prompt, maxPrompt))),
                          .Created = now.Local()};
 }
 
 void CheckpointStore::Record(const Classification& call, const std::string& workingDir) {
-    Record(changedBy(call, workingDir));
-}
-
-void CheckpointStore::NoteResult(const Classification& call, const std::string& workingDir) {
     std::lock_guard lock(mutex);
     if (!current) return;
     for (const auto& path : changedBy(call, workingDir)) {
-        const auto key = keyOf(workspace, path);
-        const auto file = std::ranges::find(current->Files, key, &CheckpointFile::Path);
-        if (file != current->Files.end()) noteLocked(*file);
+        const auto key = KeyOf(workspace, path);
+        if (!key || (call.PathsOnlyTighten && !latestLocked(*key))) continue;
+        // What is moved or copied there needs no copy; what it replaces does.
+        if (isTransfer(call)) newFolders[*key] = MissingFolder(workspace, *key);
+        if (!isTransfer(call) || files::LStat(path)) recordLocked(*key);
     }
+}
+
+void CheckpointStore::NoteResult(const Classification& call, const std::string& workingDir, bool done) {
+    std::lock_guard lock(mutex);
+    if (!current) return;
+    const auto paths = changedBy(call, workingDir);
+    if (!isTransfer(call) || !done) {
+        for (const auto& path : paths)
+            if (const auto key = KeyOf(workspace, path)) noteLocked(*key);
+        return;
+    }
+    const bool moved = call.Change == Classification::Change::Moved;
+    const auto& sources = moved ? call.Paths : call.Sources;
+    if (paths.empty() || sources.empty()) return;
+    const auto from = KeyOf(workspace, inFolder(workingDir, sources[0]), FinalLink::Keep);
+    const auto to = KeyOf(workspace, paths[0], FinalLink::Keep);
+    if (!from || !to) return;
+    CheckpointFile file{.Path = *to, .NewFolder = newFolders[*to]};
+    (moved ? file.MovedFrom : file.CopiedFrom) = *from;
+    noteTransferLocked(std::move(file));
 }
 
 void CheckpointStore::Record(const std::vector<std::string>& paths) {
     std::lock_guard lock(mutex);
     if (!current) return;
-    const auto before = current->Files.size();
-    for (const auto& path : paths) {
-        const auto key = keyOf(workspace, path);
-        // Also after a failure: a second try would keep what the run has already changed.
-        if (key && touched.insert(*key).second) warnIfFailed(recordLocked(*key), *key);
-    }
-    // At once: a run that is killed can then be undone too.
-    if (current->Files.size() > before) warnIfFailed(saveLocked(), current->ID);
+    for (const auto& path : paths)
+        if (const auto key = KeyOf(workspace, path)) recordLocked(*key);
 }
 
-base::Result<> CheckpointStore::recordLocked(const std::string& key) {
+// The step that a further change of the file belongs to. None where another file has come to be since.
+CheckpointFile* CheckpointStore::latestLocked(const std::string& key) {
+    for (auto& file : std::views::reverse(current->Files)) {
+        const bool transfer = !file.MovedFrom.empty() || !file.CopiedFrom.empty();
+        if (transfer && (IsIn(file.Path, key) || IsIn(file.MovedFrom, key))) return nullptr;
+        if (file.Path == key) return &file;
+    }
+    return nullptr;
+}
+
+void CheckpointStore::recordLocked(const std::string& key) {
+    if (lost.contains(key)) return;
+    const auto* known = latestLocked(key);
+    if (known && (known->TooLarge || !ChangedSince(*known, files::Join(workspace, key)))) return;
+    const auto before = current->Files.size();
+    if (const auto kept = keepLocked(key); !kept) {
+        // A second try would keep what the run has already changed.
+        lost.insert(key);
+        WarnIfFailed(kept, key);
+    }
+    // At once: a run that is killed can then be undone too.
+    if (current->Files.size() > before) WarnIfFailed(saveLocked(), current->ID);
+}
+
+base::Result<> CheckpointStore::keepLocked(const std::string& key) {
     const auto path = files::Join(workspace, key);
     CheckpointFile file{.Path = key};
     const auto info = files::Stat(path);
     if (!info && !info.error().Is(base::ErrNotExist)) return info.error();
     if (info && !info->IsRegular) return {};
-    file.TooLarge = info && info->Size > maxCopy;
+    if (!info) file.NewFolder = MissingFolder(workspace, key);
+    file.TooLarge = info && info->Size > MaxCopy;
     if (info && !file.TooLarge) {
-        const auto content = TRY(files::ReadRegular(path, maxCopy));
-        file.SHA = hashBytes(content);
+        const auto content = TRY(files::ReadRegular(path, MaxCopy));
+        file.SHA = HashBytes(content);
         file.Stored = file.SHA + std::string(files::Extension(key));
         file.Mode = info->Mode & 0777;
+        file.Modified = info->Modified;
         TRY(writeInto(TRY(makeFolderLocked()), file.Stored, content));
     }
     current->Files.push_back(std::move(file));
     return {};
 }
 
+// What the file holds by now is the run's work.
+void CheckpointStore::noteLocked(const std::string& key) {
+    if (auto* file = latestLocked(key); file && !file->TooLarge)
+        file->AfterSHA = HashFile(files::Join(workspace, key));
+}
+
+void CheckpointStore::noteTransferLocked(CheckpointFile file) {
+    current->Files.push_back(std::move(file));
+    WarnIfFailed(saveLocked(), current->ID);
+}
+
 // Another run that began in the same millisecond keeps its own: this one's id moves on then.
 base::Result<std::string> CheckpointStore::makeFolderLocked() {
-    const auto store = TRY(storeOf(workspace));
+    const auto store = TRY(StoreOf(workspace));
+    // Made again, it would take the work that the person believes to be in the renamed one.
+    if (!files::IsFolder(workspace)) return base::Error(workspace + " is no longer there");
     TRY(files::MakeFolders(store));
     KeepFromGit(store, "*\n");
     for (auto time = current->Created; !hasFolder; time = time + std::chrono::milliseconds(1)) {
@@ -213,25 +212,22 @@ void CheckpointStore::Finish() {
     finishLocked();
 }
 
+// A run that has undone its own work is kept too: "undo that" would else mean the one before.
 void CheckpointStore::finishLocked() {
     if (!current) return;
-    for (auto& file : current->Files) noteLocked(file);
-    const auto saved = current->Files.empty() ? base::Result<>() : saveLocked();
-    warnIfFailed(saved, current->ID);
-    if (saved && !current->Files.empty())
-        pruneLocked();
-    else if (hasFolder)
-        removeLocked(current->ID);
+    if (hasFolder) {
+        const auto saved = saveLocked();
+        WarnIfFailed(saved, current->ID);
+        if (saved)
+            pruneLocked();
+        else
+            removeLocked(current->ID);
+    }
     current.reset();
-    touched.clear();
+    lost.clear();
+    newFolders.clear();
     hasFolder = false;
     folder.Close();
-}
-
-// What the file holds by now is the run's work.
-void CheckpointStore::noteLocked(CheckpointFile& file) const {
-    if (const auto target = targetOf(workspace, file); target && !file.TooLarge)
-        file.AfterSHA = hashFile(*target);
 }
 
 base::Result<> CheckpointStore::saveLocked() {
@@ -247,13 +243,13 @@ void CheckpointStore::pruneLocked() {
 }
 
 void CheckpointStore::removeLocked(const std::string& id) {
-    if (const auto store = storeOf(workspace)) warnIfFailed(files::RemoveAll(files::Join(*store, id)), id);
+    if (const auto store = StoreOf(workspace)) WarnIfFailed(files::RemoveAll(files::Join(*store, id)), id);
 }
 
 std::vector<Checkpoint> CheckpointStore::allLocked() const {
     auto all = readAll(workspace);
     // Else "undo that", said of this turn, would undo the one before.
-    if (current && !current->Files.empty()) all.push_back(*current);
+    if (current && hasFolder) all.push_back(*current);
     std::ranges::reverse(all);
     std::ranges::stable_sort(all, std::greater(), &Checkpoint::Created);
     return all;
@@ -270,32 +266,21 @@ std::vector<Checkpoint> CheckpointStore::List() const {
     return allLocked();
 }
 
-std::vector<std::string> CheckpointStore::Targets(std::string_view id) const {
+std::optional<Checkpoint> CheckpointStore::Find(std::string_view id) const {
     std::lock_guard lock(mutex);
-    const auto checkpoint = findLocked(id).value_or(Checkpoint{});
-    std::vector<std::string> out;
-    for (const auto& file : checkpoint.Files)
-        if (auto target = targetOf(workspace, file); target && !file.TooLarge)
-            out.push_back(*std::move(target));
-    return out;
+    auto found = findLocked(id);
+    return found ? std::optional(*std::move(found)) : std::nullopt;
 }
 
-base::Result<RestoreResult> CheckpointStore::Restore(std::string_view id, bool force) {
-    std::lock_guard lock(mutex);
-    const auto checkpoint = TRY(findLocked(id));
-    const auto folder = files::Join(TRY(storeOf(workspace)), checkpoint.ID);
-    RestoreResult out;
-    for (const auto& file : checkpoint.Files) {
-        const auto target = targetOf(workspace, file);
-        if (!target || file.TooLarge || (!force && changedSince(file, *target))) {
-            out.Skipped.push_back(file.Path);
-            continue;
-        }
-        const bool created = file.Stored.empty();
-        const auto done = created ? files::Remove(*target) : writeBack(folder, file, *target);
-        if (!done && created && !files::LStat(*target)) continue;  // gone already
-        warnIfFailed(done, file.Path);
-        (!done ? out.Skipped : created ? out.Deleted : out.Restored).push_back(file.Path);
+std::vector<std::string> CheckpointStore::Targets(std::string_view id) const {
+    std::vector<std::string> out;
+    const auto add = [&](const std::string& recorded, FinalLink link) {
+        if (auto target = TargetOf(workspace, recorded, link)) out.push_back(*std::move(target));
+    };
+    for (const auto& file : Find(id).value_or(Checkpoint{}).Files) {
+        const auto& from = file.MovedFrom.empty() ? file.CopiedFrom : file.MovedFrom;
+        if (!file.TooLarge) add(file.Path, from.empty() ? FinalLink::Follow : FinalLink::Keep);
+        if (!from.empty()) add(from, FinalLink::Keep);
     }
     return out;
 }

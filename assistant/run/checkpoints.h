@@ -1,7 +1,9 @@
-// The undo of the agent's file changes: copies of what a run was about to change, kept in the workspace's
-// ".kovowenlo/checkpoints". A run calls Begin, then Record before each call, and Finish however it ends.
+// The undo of the agent's file changes: copies of what a run was about to change, and where it has moved what,
+// kept in the workspace's ".kovowenlo/checkpoints". A run calls Begin, then Record before each call and
+// NoteResult after it, and Finish however it ends.
 #pragma once
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -14,22 +16,33 @@
 
 namespace assistant {
 
+// One step of a run. A path has a second one when somebody else has changed the file between two calls, or when
+// it was moved.
 struct CheckpointFile {
     std::string Path;    // from the workspace
     std::string Stored;  // the copy's name; empty: the run created the file, or it was too large
     std::uint32_t Mode = 0;
-    std::string SHA;        // of the old content
-    std::string AfterSHA;   // of the content when the run ended; empty: there was none to read
+    std::optional<base::Time> Modified;  // the old content's date
+    std::string SHA;                     // of the old content
+    std::string AfterSHA;   // of what the run's latest call has left there; empty: there was none to read
     bool TooLarge = false;  // it was there, but has no copy: a restore leaves it alone
+    // It came from there, as a whole: a restore moves it back, whatever its size. Never removed.
+    std::string MovedFrom;
+    std::string CopiedFrom;  // removed only while that still holds the same
+    std::string NewFolder;   // the uppermost folder that had to be made for it
 };
 constexpr auto JsonFields(const CheckpointFile&) {
     return json::Fields{
         json::Field("path", &CheckpointFile::Path),
         json::Field("stored", &CheckpointFile::Stored, json::WhenSet),
         json::Field("mode", &CheckpointFile::Mode, json::WhenSet),
+        json::Field("modified", &CheckpointFile::Modified, json::WhenSet),
         json::Field("sha", &CheckpointFile::SHA, json::WhenSet),
         json::Field("afterSha", &CheckpointFile::AfterSHA, json::WhenSet),
         json::Field("tooLarge", &CheckpointFile::TooLarge, json::WhenSet),
+        json::Field("movedFrom", &CheckpointFile::MovedFrom, json::WhenSet),
+        json::Field("copiedFrom", &CheckpointFile::CopiedFrom, json::WhenSet),
+        json::Field("newFolder", &CheckpointFile::NewFolder, json::WhenSet),
     };
 }
 
@@ -37,74 +50,93 @@ constexpr auto JsonFields(const CheckpointFile&) {
 struct Checkpoint {
     std::string ID;  // when it began, in UTC: "20260102-150405.250"
     std::string RunID;
+    std::string ChatID;
     std::string Prompt;  // its beginning
     base::Time Created;
-    std::vector<CheckpointFile> Files;  // in the order in which they were first touched
+    std::vector<CheckpointFile> Files;  // in the order of the run's steps
 };
 constexpr auto JsonFields(const Checkpoint&) {
     return json::Fields{
         json::Field("id", &Checkpoint::ID),
         json::Field("runId", &Checkpoint::RunID, json::WhenSet),
+        json::Field("chatId", &Checkpoint::ChatID, json::WhenSet),
         json::Field("prompt", &Checkpoint::Prompt, json::WhenSet),
         json::Field("created", &Checkpoint::Created),
         json::Field("files", &Checkpoint::Files),
     };
 }
 
-// Paths from the workspace.
+// Paths from the workspace, each in one list.
 struct RestoreResult {
     std::vector<std::string> Restored;
     std::vector<std::string> Deleted;  // the run had created them
     std::vector<std::string> Skipped;  // changed since, too large, or not to be written
+    std::vector<std::string>
+        Partly;  // back to what somebody else had made of them between two of the run's calls
+    std::vector<std::string> Stayed;  // where the run had put them: something else is in their old place
 };
 
 // The checkpoints of one workspace. Safe to use from several threads. Recording never fails a run: what can't
 // be kept is not kept.
 class CheckpointStore {
 public:
-    explicit CheckpointStore(std::string workspace) : workspace(std::move(workspace)) {}  // an absolute path
+    // `workspace` is absolute. Runs are noted as those of the chat.
+    explicit CheckpointStore(std::string workspace, std::string chatID = {})
+        : workspace(std::move(workspace)), chatID(std::move(chatID)) {}
 
     const std::string& Workspace() const { return workspace; }
+    bool IsOfAnotherChat(const Checkpoint& checkpoint) const {
+        return !checkpoint.ChatID.empty() && checkpoint.ChatID != chatID;
+    }
 
     void Begin(const std::string& runID, std::string_view prompt);  // finishes one that is still open
     // Just before the call runs, in `workingDir`: the session may have moved out of the workspace. Does nothing
-    // for one that only reads, or whose paths only tighten.
+    // for one that only reads. Of a command's paths, only files that the run has changed before are its own.
     void Record(const Classification& call, const std::string& workingDir);
-    // Just after it: what a person changes from then on is not undone in the same run.
-    void NoteResult(const Classification& call, const std::string& workingDir);
+    // Just after it: what a person changes from then on is not undone. `done`: it has not failed.
+    void NoteResult(const Classification& call, const std::string& workingDir, bool done = true);
     // Files that are about to change. Those outside the workspace are not kept.
     void Record(const std::vector<std::string>& paths);
     void Finish();
 
     // Newest first, with what the open one has so far. Not those of other runs that go on.
     std::vector<Checkpoint> List() const;
+    std::optional<Checkpoint> Find(std::string_view id) const;
     // The absolute paths that Restore may change; none for an unknown id.
     std::vector<std::string> Targets(std::string_view id) const;
-    // `force`: also the files that were changed after the run.
+    // `force`: also the files that were changed after the run. Never removes the last copy of what the run had
+    // not made itself. In a run it is a change like others, which the next restore can take back.
     base::Result<RestoreResult> Restore(std::string_view id, bool force);
 
 private:
-    base::Result<> recordLocked(const std::string& key);
+    class restoring;
+
+    CheckpointFile* latestLocked(const std::string& key);
+    base::Result<> keepLocked(const std::string& key);
+    void recordLocked(const std::string& key);
+    void noteLocked(const std::string& key);
+    void noteTransferLocked(CheckpointFile file);
     base::Result<std::string> makeFolderLocked();
     void finishLocked();
-    void noteLocked(CheckpointFile& file) const;
     std::vector<Checkpoint> allLocked() const;
     base::Result<Checkpoint> findLocked(std::string_view id) const;
     base::Result<> saveLocked();
     void pruneLocked();
     void removeLocked(const std::string& id);
 
-    const std::string workspace;
+    const std::string workspace, chatID;
 
     // Guarded by mutex, as is all writing.
     mutable std::mutex mutex;
     std::optional<Checkpoint> current;
-    std::set<std::string> touched;  // by the current run, whether they could be recorded or not
+    std::set<std::string> lost;                     // changed by the current run, and could not be kept before
+    std::map<std::string, std::string> newFolders;  // that a move or copy makes, by its target
     bool hasFolder = false;
     base::Descriptor folder;  // whose lock tells others that the run goes on
 };
 
 // Null for a blank workspace: there are no checkpoints then.
-std::shared_ptr<CheckpointStore> NewCheckpointStore(const std::string& workspace);
+std::shared_ptr<CheckpointStore> NewCheckpointStore(const std::string& workspace,
+                                                    const std::string& chatID = {});
 
 }  // namespace assistant

@@ -1,5 +1,6 @@
 #include "assistant/run/checkpoints.h"
 
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <signal.h>
@@ -7,6 +8,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <functional>
 #include <thread>
 
 #include "base/files/files.h"
@@ -38,6 +40,41 @@ protected:
         write(name, text);
         store.NoteResult(call, workspace);
     }
+    void transfer(const Classification& call, const std::string& to, const std::function<void()>& doIt) {
+        store.Record(call, workspace);
+        ASSERT_TRUE(files::MakeFolders(std::string(files::Folder(file(to)))));
+        doIt();
+        store.NoteResult(call, workspace);
+    }
+    void move(const std::string& from, const std::string& to) {
+        transfer({.Risk = Risk::Write, .Paths = {from, to}, .Change = Classification::Change::Moved}, to,
+                 [&] { ASSERT_TRUE(files::Rename(file(from), file(to))); });
+    }
+    void copy(const std::string& from, const std::string& to) {
+        transfer(
+            {.Risk = Risk::Write, .Paths = {to}, .Sources = {from}, .Change = Classification::Change::Copied},
+            to, [&] { write(to, read(from)); });
+    }
+    void remove(const std::string& name) {
+        const Classification call{.Risk = Risk::Destructive, .Paths = {name}};
+        store.Record(call, workspace);
+        ASSERT_TRUE(files::Remove(file(name)));
+        store.NoteResult(call, workspace);
+    }
+    void setDate(std::string_view name, std::int64_t seconds) {
+        const timespec dates[2] = {{.tv_sec = seconds, .tv_nsec = 5}, {.tv_sec = seconds, .tv_nsec = 5}};
+        ASSERT_EQ(::utimensat(AT_FDCWD, file(name).c_str(), dates, 0), 0);
+    }
+    base::Time date(std::string_view name) const { return files::Stat(file(name))->Modified; }
+    // Everything that a person sees in the folder.
+    std::string all() const {
+        base::Context ctx;
+        return base::Run(ctx, {.Arguments = {"sh", "-c",
+                                             "find . -name .kovowenlo -prune -o -mindepth 1 -print | sort"},
+                               .Folder = workspace})
+            .value()
+            .Output;
+    }
     void plant(const std::string& id, std::string_view files = "") {
         write(".kovowenlo/checkpoints/" + id + "/checkpoint.json",
               fmt::format(R"({{"id": "{}", "files": [{}]}})", id, files));
@@ -45,8 +82,11 @@ protected:
     std::string restore(bool force = false) {
         const auto done = store.Restore(store.List().at(0).ID, force);
         if (!done) return done.error().Text();
-        return fmt::format("restored {}; deleted {}; skipped {}", text::Join(done->Restored, " "),
-                           text::Join(done->Deleted, " "), text::Join(done->Skipped, " "));
+        auto told = fmt::format("restored {}; deleted {}; skipped {}", text::Join(done->Restored, " "),
+                                text::Join(done->Deleted, " "), text::Join(done->Skipped, " "));
+        if (!done->Partly.empty()) told += "; partly " + text::Join(done->Partly, " ");
+        if (!done->Stayed.empty()) told += "; stayed " + text::Join(done->Stayed, " ");
+        return told;
     }
 
     test::TemporaryHome home;
@@ -58,6 +98,7 @@ TEST_F(Checkpoints, UndoWhatARunChanged) {
     write("a.txt", "old");
     write("bin/run", "script", 0755);
     link("alias", "a.txt");
+    const auto written = files::Stat(file("a.txt"))->Modified.Text();
     store.Begin("run-1", " " + std::string(198, 'p') + "ä");
     change("a.txt", "first");
     change("alias", "second");
@@ -71,8 +112,10 @@ TEST_F(Checkpoints, UndoWhatARunChanged) {
     EXPECT_THAT(kept.ID, testing::MatchesRegex(kept.Created.Utc().Format("%Y%m%d-%H%M%S") + "\\.[0-9]{3}"));
     EXPECT_EQ(kept.Prompt, std::string(198, 'p'));
     EXPECT_EQ(json::Write(kept.Files.at(0)),
-              R"({"path":"a.txt","stored":"cba06b5736faf67e54b07b561eae9439.txt","mode":420,)"
-              R"("sha":"cba06b5736faf67e54b07b561eae9439","afterSha":"16367aacb67a4a017c8da8ab95682ccb"})");
+              R"({"path":"a.txt","stored":"cba06b5736faf67e54b07b561eae9439.txt","mode":420,"modified":")" +
+                  written +
+                  R"(",)"
+                  R"("sha":"cba06b5736faf67e54b07b561eae9439","afterSha":"16367aacb67a4a017c8da8ab95682ccb"})");
     EXPECT_EQ(files::Stat(file(".kovowenlo/checkpoints/" + kept.ID + "/" + kept.Files[0].Stored))->Mode, 0600u);
 
     ASSERT_EQ(::chmod(file("a.txt").c_str(), 0640), 0);
@@ -82,6 +125,118 @@ TEST_F(Checkpoints, UndoWhatARunChanged) {
     EXPECT_EQ(files::Stat(file("bin/run"))->Mode, 0755u);
     EXPECT_EQ(read("new/b.txt"), "(missing)");
     EXPECT_EQ(store.Restore("x", false).error().Text(), "no checkpoint \"x\"");
+}
+
+// A film of 12 MB was once removed by "undo that", and was nowhere.
+TEST_F(Checkpoints, PutBackWhatWasMovedWhateverItsSize) {
+    const std::string film(9 << 20, 'f');
+    write("film.mp4", film);
+    write("letter.txt", "long ago");
+    write("old/a.txt", "a");
+    write("old/b.txt", "b");
+    setDate("film.mp4", 1'000'000'000);
+    const auto before = all();
+    store.Begin("run-1", "tidy up");
+    move("film.mp4", "films/2020/film.mp4");
+    move("letter.txt", "letters/1.txt");
+    change("letters/1.txt", "rewritten");
+    move("letters/1.txt", "letters/2.txt");
+    change("old/a.txt", "changed in its old place");
+    move("old", "archive");
+    change("archive/b.txt", "changed in its new place");
+    store.Finish();
+    // What was moved has no copy, which would take as long as the film is.
+    EXPECT_EQ(files::List(file(".kovowenlo/checkpoints/" + store.List().at(0).ID))->size(), 4u);
+
+    EXPECT_EQ(restore(), "restored film.mp4 letter.txt old/a.txt old old/b.txt; deleted ; skipped ");
+    EXPECT_EQ(all(), before);
+    EXPECT_TRUE(read("film.mp4") == film);
+    EXPECT_EQ(date("film.mp4"), base::Time::Unix(1'000'000'000, 5));
+    EXPECT_EQ(read("letter.txt") + read("old/a.txt") + read("old/b.txt"), "long agoab");
+    EXPECT_EQ(restore(), "restored ; deleted ; skipped ");
+    EXPECT_EQ(all(), before);
+}
+
+TEST_F(Checkpoints, NeverRemoveTheLastCopy) {
+    const std::string film(9 << 20, 'f');
+    write("film", film);
+    write("photo", "p");
+    write("song", "s");
+    write("taken", "old");
+    store.Begin("", "");
+    copy("film", "films/film");
+    remove("film");
+    copy("photo", "photos/photo");
+    copy("song", "songs/song");
+    move("taken", "moved");
+    store.Finish();
+    write("song", "the person's");
+    write("taken", "the person's");
+
+    EXPECT_EQ(restore(true), "restored film; deleted photos/photo; skipped ; stayed songs/song moved");
+    EXPECT_TRUE(read("film") == film);
+    EXPECT_EQ(read("photo") + read("songs/song") + read("moved"), "psold");
+    EXPECT_EQ(read("song") + read("taken"), "the person'sthe person's");
+    EXPECT_EQ(all(), "./film\n./moved\n./photo\n./song\n./songs\n./songs/song\n./taken\n");
+}
+
+// "Undo that", and then "no, do it after all".
+TEST_F(Checkpoints, AnUndoCanBeUndone) {
+    const std::string film(9 << 20, 'f');
+    write("film", film);
+    write("text", "old");
+    write("gone", "once");
+    setDate("gone", 1'000'000'000);
+    store.Begin("first", "");
+    move("film", "films/film");
+    change("text", "new");
+    change("made", "by the run");
+    remove("gone");
+    store.Finish();
+    store.Begin("undo", "");
+    const auto first = store.List().at(0);
+    ASSERT_EQ(first.RunID, "first");
+    ASSERT_TRUE(store.Restore(first.ID, false));
+    store.Finish();
+    EXPECT_EQ(all(), "./film\n./gone\n./text\n");
+    EXPECT_EQ(date("gone"), base::Time::Unix(1'000'000'000, 5));
+
+    EXPECT_EQ(restore(), "restored made text films/film; deleted ; skipped ");
+    EXPECT_TRUE(read("films/film") == film);
+    EXPECT_EQ(read("text") + read("made"), "newby the run");
+    EXPECT_EQ(read("gone"), "once");  // it is not the undo's work, and may be the only one
+}
+
+// Two tasks and a person in one folder.
+TEST_F(Checkpoints, LeaveWhatOthersWroteWhileTheRunWentOn) {
+    write("notes", "old");
+    write("after", "old");
+    write("formatted", "old");
+    store.Begin("", "");
+    change("notes", "first");
+    write("notes", "first, and the person's");
+    change("notes", "second");
+    change("after", "agent");
+    write("after", "agent, and the person's");
+    change("formatted", "agent");
+    const Classification command{
+        .Risk = Risk::Write, .Paths = {"formatted", "after"}, .PathsOnlyTighten = true};
+    store.Record(command, workspace);
+    write("formatted", "agent, by a command that names it");
+    store.NoteResult(command, workspace);
+    store.Finish();
+    EXPECT_EQ(restore(), "restored formatted; deleted ; skipped after; partly notes");
+    EXPECT_EQ(read("notes"), "first, and the person's");
+    EXPECT_EQ(read("after"), "agent, and the person's");
+    EXPECT_EQ(read("formatted"), "old");
+}
+
+TEST_F(Checkpoints, AreNotMadeInAFolderThatIsGone) {
+    store.Begin("", "");
+    ASSERT_TRUE(files::Rename(workspace, home.File("renamed")));
+    store.Record({"a"});
+    store.Finish();
+    EXPECT_FALSE(files::Exists(workspace));
 }
 
 // Else "git add -A" would commit them, with what the person has just taken out of a file.
@@ -169,7 +324,9 @@ TEST_F(Checkpoints, TheRunThatGoesOnCanUndoItsOwn) {
     EXPECT_EQ(restore(), "restored ; deleted ; skipped a");
     change("a", "third try");
     store.Finish();
-    EXPECT_EQ(restore(), "restored a; deleted ; skipped ");
+    EXPECT_EQ(restore(), "restored ; deleted ; skipped ; partly a");
+    EXPECT_EQ(read("a"), "the person's");
+    EXPECT_EQ(restore(true), "restored a; deleted ; skipped ");
     EXPECT_EQ(read("a"), "good");
 }
 

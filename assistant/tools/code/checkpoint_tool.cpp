@@ -22,16 +22,23 @@ std::string checkpointPromptLine(std::string_view prompt) {
     return text::AbridgeBytes(prompt.substr(0, prompt.find('\n')), maxPromptLine, "...");
 }
 
-std::string describe(const std::vector<assistant::Checkpoint>& checkpoints) {
-    if (checkpoints.empty()) return "No checkpoints yet: nothing has changed files in this workspace.";
+constexpr std::string_view ofCommands =
+    "What commands (bash) have changed, moved or deleted is in no checkpoint: undo that by commands.";
+
+std::string describe(const assistant::CheckpointStore& store) {
+    const auto checkpoints = store.List();
+    if (checkpoints.empty())
+        return fmt::format("No checkpoints yet: no file tool has changed anything in this workspace. {}",
+                           ofCommands);
     std::string out = "Checkpoints, newest first:";
     for (const auto& checkpoint : checkpoints) {
         const auto count = checkpoint.Files.size();
         out += fmt::format("\n- {} ({}, {} file{})", checkpoint.ID, checkpoint.Created.Format("%b %-d %H:%M"),
                            count, count == 1 ? "" : "s");
         if (!checkpoint.Prompt.empty()) out += ": " + checkpointPromptLine(checkpoint.Prompt);
+        if (store.IsOfAnotherChat(checkpoint)) out += " [another task's work, not yours]";
     }
-    return std::string(text::Trim(out));
+    return fmt::format("{}\n{}", out, ofCommands);
 }
 
 std::string describe(std::string_view id, const assistant::RestoreResult& done) {
@@ -43,7 +50,19 @@ std::string describe(std::string_view id, const assistant::RestoreResult& done) 
             "\nLeft alone because they changed since that checkpoint: {}. Tell the user; only force this if "
             "they ask.",
             text::Join(done.Skipped, ", "));
-    if (done.Restored.empty() && done.Deleted.empty()) out += "\nNothing was changed.";
+    if (!done.Partly.empty())
+        out += fmt::format(
+            "\nTaken back only to what someone else had written there during that turn: {}. Tell the user; "
+            "only "
+            "force this if they ask.",
+            text::Join(done.Partly, ", "));
+    if (!done.Stayed.empty())
+        out += fmt::format(
+            "\nStill where that turn has put them, because something else is in their old place by now: {}. "
+            "Tell "
+            "the user.",
+            text::Join(done.Stayed, ", "));
+    if (done.Restored.empty() && done.Deleted.empty() && done.Partly.empty()) out += "\nNothing was changed.";
     return out;
 }
 
@@ -73,7 +92,7 @@ public:
         const auto id = OptionalString(arguments, "id");
         return {
             .Risk = Risk::Destructive,
-            .Summary = "restore checkpoint " + id,
+            .Summary = summaryOf(text::Trim(id)),
             .Warning =
                 OptionalBool(arguments, "force")
                     ? "FORCED: files edited outside the agent since that checkpoint will also be overwritten, "
@@ -81,6 +100,7 @@ public:
                     : "Files are rewritten to their state before that turn; changes made since are lost.",
             .Paths = store ? store->Targets(text::Trim(id)) : std::vector<std::string>{},
             .Scope = id,
+            .Change = Classification::Change::TakenBack,
         };
     }
 
@@ -94,13 +114,21 @@ public:
                             "undo that by hand, and nothing else",
                             store->Workspace(), at.WorkingDir));
         const auto action = actionOf(arguments);
-        if (action == "list") return ToolResult{.Content = describe(store->List())};
+        if (action == "list") return ToolResult{.Content = describe(*store)};
         if (action != "restore") return base::Error(R"(action must be "list" or "restore")");
         const auto id = TRY(RequiredTrimmed(arguments, "id"));
         return ToolResult{.Content = describe(id, TRY(store->Restore(id, OptionalBool(arguments, "force"))))};
     }
 
 private:
+    // The person knows what they had asked for, and no ids.
+    std::string summaryOf(std::string_view id) const {
+        const auto checkpoint = store ? store->Find(id) : std::nullopt;
+        if (!checkpoint || checkpoint->Prompt.empty()) return fmt::format("restore checkpoint {}", id);
+        return fmt::format("undo \"{}\"{}", checkpointPromptLine(checkpoint->Prompt),
+                           store->IsOfAnotherChat(*checkpoint) ? ", which another task has done" : "");
+    }
+
     const std::shared_ptr<assistant::CheckpointStore> store;
 };
 

@@ -19,17 +19,22 @@ protected:
 };
 
 TEST_F(CheckpointTool, ListsInTheTimeThatWasRecorded) {
-    EXPECT_EQ(call("{}"), "No checkpoints yet: nothing has changed files in this workspace.");
+    EXPECT_THAT(call("{}"), testing::StartsWith("No checkpoints yet: no file tool has changed anything"));
     folder.Write(
         ".kovowenlo/checkpoints/a/checkpoint.json",
-        R"({"id": "a", "created": "2026-03-04T09:05:00+02:00", "prompt": "one\ntwo", "files": [{"path": "x"}]})");
+        R"({"id": "a", "created": "2026-03-04T09:05:00+02:00", "prompt": "one\ntwo", "chatId": "other", "files": [{"path": "x"}]})");
     folder.Write(
         ".kovowenlo/checkpoints/b/checkpoint.json",
         R"({"id": "b", "created": "2025-11-14T23:00:00Z", "prompt": ")" + std::string(81, 'p') + "\"}");
     EXPECT_EQ(call(R"({"action": " "})"),
-              "Checkpoints, newest first:\n- a (Mar 4 09:05, 1 file): one\n"
+              "Checkpoints, newest first:\n- a (Mar 4 09:05, 1 file): one [another task's work, not yours]\n"
               "- b (Nov 14 23:00, 0 files): " +
-                  std::string(80, 'p') + "...");
+                  std::string(80, 'p') +
+                  "...\nWhat commands (bash) have changed, moved or deleted is in no checkpoint: undo that by "
+                  "commands.");
+    EXPECT_EQ(folder.Classify(*tool, R"({"action": "restore", "id": "a"})").Summary,
+              "undo \"one\", which another task has done");
+    EXPECT_EQ(folder.Classify(*tool, R"({"action": "restore", "id": "c"})").Summary, "restore checkpoint c");
     EXPECT_EQ(call(R"({"action": "undo"})"), R"(error: action must be "list" or "restore")");
     EXPECT_EQ(call(R"({"action": "restore"})"), "error: id parameter is required");
     EXPECT_EQ(call(R"({"action": "restore", "id": "c"})"), R"(error: no checkpoint "c")");

@@ -1,0 +1,38 @@
+// Where the files of a checkpoint lie, and whether they still hold what its run has left there. Only for the
+// CheckpointStore.
+#pragma once
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "assistant/run/checkpoints.h"
+#include "base/files/files.h"
+
+namespace assistant::checkpoint {
+
+inline constexpr std::uint64_t MaxCopy = 8 << 20;
+
+// Of the workspace. Never a link, wherever it leads: pruning would delete the folders there.
+base::Result<std::string> StoreOf(const std::string& workspace);
+
+enum class FinalLink { Follow, Keep };  // who moves a link doesn't mean its target
+// Where the path really leads, counted from the workspace. None for what is never recorded or restored.
+std::optional<std::string> KeyOf(const std::string& workspace, const std::string& path,
+                                 FinalLink link = FinalLink::Follow);
+// The absolute path behind a record's. A record may have come with the folder: nothing in it is believed.
+std::optional<std::string> TargetOf(const std::string& workspace, const std::string& recorded,
+                                    FinalLink link = FinalLink::Follow);
+bool IsIn(std::string_view folder, std::string_view path);  // or is it; never in an empty one
+// The uppermost folder that has to be made for the file; empty: none.
+std::string MissingFolder(const std::string& workspace, const std::string& key);
+
+// A copy or the record in a checkpoint's folder.
+base::Result<std::string> ReadFrom(const std::string& folder, std::string_view name, std::uint64_t limit);
+void WarnIfFailed(const base::Result<>& done, std::string_view path);
+
+std::string HashBytes(std::string_view bytes);
+// Empty when the file can't be read. One too large to be held is known by its size and time.
+std::string HashFile(const std::string& path);
+bool ChangedSince(const CheckpointFile& file, const std::string& target);
+
+}  // namespace assistant::checkpoint

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "assistant/tools/args/arguments.h"
+#include "assistant/tools/args/change_lock.h"
 #include "assistant/tools/args/writes_inside.h"
 #include "assistant/tools/files/diff.h"
 #include "assistant/tools/files/edit_request.h"
@@ -130,6 +131,7 @@ public:
         if (path.empty()) return base::Error("path parameter is required");
         const auto request = TRY(ParseEditArgs(arguments));
         TRY(RejectFinalSymlink(at.WorkingDir, path));
+        const auto lock = LockForChange(at.WorkingDir, path);
         const auto opened = TRY(OpenRegularFile(at.WorkingDir, path, Reach::Workspace));
         if (opened.Info.Size > maxEditBytes)
             return base::Error(fmt::format("{} is too large to edit ({} bytes)", path, opened.Info.Size));

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "assistant/tools/args/arguments.h"
+#include "assistant/tools/args/change_lock.h"
 #include "assistant/tools/args/writes_inside.h"
 #include "assistant/tools/files/diff.h"
 #include "assistant/tools/files/tools.h"
@@ -55,6 +56,7 @@ public:
         const auto content = AnyString(arguments, "content");
         if (!content) return base::Error("content must be a string");
         TRY(ctx.Check());
+        const auto lock = LockForChange(at.WorkingDir, path);
         const auto previous = ReadWorkingFile(at.WorkingDir, path, maxDiffedBytes).value_or("");
         TRY(WriteFileAtomic(at.WorkingDir, path, *content));
 

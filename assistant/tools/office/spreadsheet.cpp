@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "assistant/tools/args/arguments.h"
+#include "assistant/tools/args/change_lock.h"
 #include "assistant/tools/args/writes_inside.h"
 #include "assistant/tools/formats/workbook_text.h"
 #include "assistant/tools/office/sheet_arguments.h"
@@ -235,6 +236,7 @@ public:
         if (action != "write" && action != "edit") return base::Error("action must be write, edit or read");
         const auto given = arguments.if_contains("sheets");
         const auto sheets = TRY(ParseSheets(given ? *given : json::Value()));
+        const auto lock = LockForChange(at.WorkingDir, path);
         auto made = TRY(action == "write" ? writeSpreadsheet(path, sheets)
                                           : editSpreadsheet(at.WorkingDir, path, sheets));
         return ToolResult{.Content = TRY(saveAndDescribe(ctx, at.WorkingDir, path, std::move(made),

@@ -3,11 +3,14 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
+#include <thread>
+
 #include "assistant/permissions/policy.h"
 #include "assistant/prechecked.h"
 #include "assistant/tools/args/test_workspace.h"
 #include "assistant/tools/files/diff.h"
 #include "assistant/tools/files/tools.h"
+#include "base/text.h"
 #include "testing/full_disk.h"
 
 namespace tools {
@@ -72,6 +75,25 @@ TEST(UnifiedDiff, ShowsThreeLinesAroundEachChange) {
     EXPECT_EQ(std::ranges::count(cut, '\n'), 243);
     EXPECT_EQ(UnifiedDiff("f", "", std::string(4000, '\n')),
               "(f is too large to diff here: 1 lines before, 4001 after)");
+}
+
+// Six tasks in one folder once lost 27 of 60 changes, each told as "Updated".
+TEST_F(Changing, EditsAtTheSameMomentAllCount) {
+    std::string text;
+    for (int i = 10; i < 70; i++) text += fmt::format("line {}\n", i);
+    Work.Write("f", text);
+    {
+        std::vector<std::jthread> agents;
+        for (int agent = 0; agent < 6; agent++)
+            agents.emplace_back([&, agent] {
+                for (int i = 10 + agent; i < 70; i += 6)
+                    EXPECT_THAT(Work.Call(*Edit, {{"path", "f"},
+                                                  {"old_text", fmt::format("line {}", i)},
+                                                  {"new_text", fmt::format("done {}", i)}}),
+                                StartsWith("Updated"));
+            });
+    }
+    EXPECT_EQ(Work.Read("f"), text::ReplaceAll(text, "line", "done"));
 }
 
 TEST_F(Changing, EditTellsOfLineEndsThatDontShow) {
@@ -173,8 +195,6 @@ TEST_F(Changing, CopyKeepsModesAndTakesOnlyFiles) {
     EXPECT_EQ(Transfer(*Copy, "pipe", "x"), "error: pipe is not a regular file");
     EXPECT_EQ(Transfer(*Copy, "run", "pipe"), "error: pipe is not a regular file");
     EXPECT_EQ(Transfer(*Copy, "here", "x"), "error: here is a directory; copy files individually");
-    EXPECT_THAT(Transfer(*Copy, "run", "none/x"),
-                StartsWith("error: none/x does not exist in the working directory"));
 }
 
 TEST_F(Changing, NothingReachesThroughALinkToTheOutside) {
@@ -194,9 +214,17 @@ TEST_F(Changing, NothingReachesThroughALinkToTheOutside) {
     EXPECT_EQ(Work.Read("../theirs"), "theirs");
 }
 
+TEST_F(Changing, MissingFoldersAreMade) {
+    Work.Write("notes", "text");
+    EXPECT_THAT(Transfer(*Copy, "notes", "Copies/2026/notes"), StartsWith("Copied"));
+    EXPECT_THAT(Transfer(*Move, "notes", "Notes/old/notes"), StartsWith("Moved"));
+    EXPECT_EQ(Work.Read("Copies/2026/notes") + Work.Read("Notes/old/notes"), "texttext");
+    EXPECT_THAT(Transfer(*Move, "missing", "New/missing"), StartsWith("error: "));
+    EXPECT_FALSE(files::Exists(Work.File("New")));
+}
+
 TEST_F(Changing, AFolderMovesWholeButIsDeletedOnlyWhenEmpty) {
     Work.Write("a/.hidden", "x");
-    EXPECT_EQ(Transfer(*Move, "a", "none/b"), "error: rename a none/b: no such file or directory");
     EXPECT_EQ(Transfer(*Move, "a", "b"), "Moved a to b.");
     EXPECT_THAT(Work.Call(*Delete, R"({"path":"b"})"),
                 StartsWith("error: b is not empty; delete its 1 entries first"));

@@ -51,6 +51,7 @@ base::Result<transfer> prepareTransfer(base::Context& ctx, const std::string& wo
     TRY(root.LStat(from));
     if (root.LStat(to) && !OptionalBool(arguments, "overwrite"))
         return base::Error(fmt::format("{} already exists; pass overwrite: true to replace it", typedTo));
+    TRY(root.MakeFolders(std::string(files::Folder(to))));  // as write does
     return transfer{std::move(root), std::move(from), std::move(to)};
 }
 
@@ -102,7 +103,9 @@ public:
                     transferProperties("Existing path, relative to the working directory.")) {}
 
     Classification Classify(const ToolContext& at, const Arguments& arguments) const override {
-        return classifyTransfer("move", at, arguments);
+        auto call = classifyTransfer("move", at, arguments);
+        call.Change = Classification::Change::Moved;
+        return call;
     }
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
@@ -123,6 +126,7 @@ public:
     Classification Classify(const ToolContext& at, const Arguments& arguments) const override {
         auto call = classifyTransfer("copy", at, arguments);
         call.Paths.erase(call.Paths.begin());  // the source doesn't change
+        call.Change = Classification::Change::Copied;
         return call;
     }
 

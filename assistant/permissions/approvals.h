@@ -30,6 +30,9 @@ struct ApprovalToolCall {
 struct ApprovalRequest {
     std::string WorkingDir;
     std::vector<ApprovalToolCall> Calls;
+    // For who waits, now and then on the same thread: whether the rules allow all of it by now, since the
+    // person has said "always" in another task. May be missing.
+    std::function<bool()> Settled{};
 
     void AddToolCall(std::string id, std::string tool, std::string scope, Arguments arguments);
 };

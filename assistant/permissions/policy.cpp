@@ -73,6 +73,34 @@ void Policy::Grant(const std::vector<Rule>& rules) {
     change([&](Permissions& next) { next.Rules.insert(next.Rules.end(), rules.begin(), rules.end()); });
 }
 
+void Policy::Follow(Newer next) {
+    newer = std::move(next);
+    ofFiles = current()->Rules;
+}
+
+void Policy::Refresh() {
+    std::lock_guard lock(refreshing);
+    auto fresh = newer ? newer() : std::nullopt;
+    if (!fresh) return;
+    *fresh = withOwnPlaces(*std::move(fresh));
+    change([&](Permissions& next) {
+        auto rules = fresh->Rules;
+        for (const auto& rule : next.Rules)
+            if (const auto old = std::ranges::find(ofFiles, rule); old != ofFiles.end())
+                ofFiles.erase(old);
+            else
+                rules.push_back(rule);
+        ofFiles = fresh->Rules;
+        for (const auto& folder : next.Folders)
+            if (std::ranges::find(fresh->Folders, folder) == fresh->Folders.end())
+                fresh->Folders.push_back(folder);
+        fresh->Rules = std::move(rules);
+        fresh->Mode = next.Mode;
+        fresh->Workspace = next.Workspace;
+        next = *std::move(fresh);
+    });
+}
+
 std::vector<Rule> Policy::Rules() const {
     auto rules = current()->Rules;
     std::ranges::stable_sort(rules, {},

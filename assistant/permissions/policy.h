@@ -1,8 +1,10 @@
 // The permissions of one run: built from the settings files by LoadPolicy (settings.h), changed by the person
 // while it goes on.
 #pragma once
+#include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -28,6 +30,13 @@ public:
     std::vector<Rule> Rules() const;                      // by source, then by text
     void Grant(const std::vector<Rule>& rules);
 
+    // The rules of the files, when those have changed since it was last asked; else none.
+    using Newer = std::function<std::optional<Permissions>()>;
+    void Follow(Newer newer);  // before others get to see the Policy
+    // Before a call is judged: a rule that the person adds now, or allows in another task, holds at once. What
+    // was granted here stays, as do the mode and the folder.
+    void Refresh();
+
 private:
     using state = std::shared_ptr<const Permissions>;
     state current() const;
@@ -36,6 +45,11 @@ private:
 
     mutable std::mutex mutex;
     state permissions;  // guarded by mutex; what it points to never changes
+
+    // Guarded by refreshing, which is taken before mutex.
+    std::mutex refreshing;
+    Newer newer;
+    std::vector<Rule> ofFiles;
 };
 
 }  // namespace assistant

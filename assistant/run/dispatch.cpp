@@ -72,6 +72,7 @@ private:
     bool stillPermitted(const plannedToolCall& call) const;
     group groupFrom(std::size_t first);
     base::Result<> runGroup(group calls);
+    base::Result<> stillWanted(const plannedToolCall& call, const Classification& now, const ToolContext& at);
     void execute(plannedToolCall& call, const ToolContext& at);
     base::Result<> answer(plannedToolCall& call);
 
@@ -118,6 +119,13 @@ void batch::judge(plannedToolCall& call) try {
     call.Concurrent = IsConcurrencySafe(call.Tool, judgedAt, call.Args);
     if (const auto* lane = dynamic_cast<const ConcurrencyLane*>(call.Tool)) call.Lane = lane->Lane(call.Args);
     call.Verdict = run.Gate().Resolve(ctx, *call.Tool, judgedAt, call.Args);
+    // Here too: an earlier call of this answer may read the file, but this one was written without that.
+    if (const auto unchanged = run.Seen().CheckUnchanged(call.Verdict.Call, judgedAt.WorkingDir);
+        !unchanged && call.Verdict.Outcome != Behavior::Deny) {
+        call.Verdict.Outcome = Behavior::Allow;
+        call.Outcome = unchanged.error();
+        return;
+    }
     const auto* checked = dynamic_cast<const Prechecked*>(call.Tool);
     if (!checked || call.Verdict.Outcome != Behavior::Ask) return;
     if (const auto possible = checked->Precheck(judgedAt, call.Args); !possible) {
@@ -133,7 +141,11 @@ base::Result<Approval> batch::askPerson() {
     std::vector<ApprovalToolCall> asked;
     for (const auto& call : planned)
         if (call.Verdict.Outcome == Behavior::Ask) asked.push_back(CallToApprove(call.Call, call.Verdict));
-    return run.Gate().Authorize(ctx, judgedAt.WorkingDir, asked);
+    return run.Gate().Authorize(ctx, judgedAt.WorkingDir, asked, [this] {
+        return std::ranges::all_of(planned, [&](const plannedToolCall& call) {
+            return call.Verdict.Outcome != Behavior::Ask || run.Gate().AllowsByNow(call.Verdict, *call.Tool);
+        });
+    });
 }
 
 base::Result<ToolBatchResult> batch::skipAll() {
@@ -215,6 +227,21 @@ base::Result<> batch::runGroup(group calls) {
     return {};
 }
 
+// The person may have been at work while the card waited: "create plan.md" would now replace theirs.
+base::Result<> batch::stillWanted(const plannedToolCall& call, const Classification& now,
+                                  const ToolContext& at) {
+    TRY(run.Seen().CheckUnchanged(now, at.WorkingDir));
+    const auto& verdict = call.Verdict;
+    if (now.Risk <= verdict.Call.Risk || verdict.ProvedReadOnly || run.Seen().KnowsAll(now, at.WorkingDir))
+        return {};
+    if (verdict.Outcome != Behavior::Ask && run.Gate().StillHolds(verdict, *call.Tool, at, call.Args))
+        return {};
+    return base::Error(
+        fmt::format("Not run: it would now {}, which is more than was allowed. See what is there, and "
+                    "send the call again if it is still right.",
+                    now.Summary));
+}
+
 void batch::execute(plannedToolCall& call, const ToolContext& at) try {
     if (ctx.Cancelled()) return;
     const auto checkpoints = run.Host.Checkpoints;
@@ -222,9 +249,14 @@ void batch::execute(plannedToolCall& call, const ToolContext& at) try {
     // Anew: the calls before it may have changed what its paths mean.
     if (const auto* classifier = dynamic_cast<const Classifier*>(call.Tool))
         change = classifier->Classify(at, call.Args);
+    if (const auto wanted = stillWanted(call, change, at); !wanted) {
+        call.Outcome = wanted.error();
+        return;
+    }
     if (checkpoints) checkpoints->Record(change, at.WorkingDir);
     call.Outcome = call.Tool->Execute(ctx, at, call.Args);
-    if (checkpoints) checkpoints->NoteResult(change, at.WorkingDir);
+    if (checkpoints) checkpoints->NoteResult(change, at.WorkingDir, call.Outcome->has_value());
+    if (*call.Outcome) run.Seen().Note(change, at.WorkingDir);
     call.Paths = std::move(change.Paths);
 } catch (...) {
     call.Outcome = call.Panic();

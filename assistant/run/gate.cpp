@@ -52,6 +52,7 @@ Gate Gate::ForSubAgent(bool readOnly) const {
 
 Verdict Gate::Resolve(base::Context& ctx, const Tool& tool, const ToolContext& at,
                       const Arguments& arguments) const {
+    if (Policy) Policy->Refresh();
     Verdict out{.Call = Classify(tool, at, arguments), .Scope = ApprovalKey(tool, arguments)};
     if (ReadOnly && out.Call.Risk != Risk::ReadOnly) {
         out.Decision = {
@@ -97,6 +98,7 @@ Verdict Gate::Resolve(base::Context& ctx, const Tool& tool, const ToolContext& a
 
 bool Gate::StillHolds(const Verdict& verdict, const Tool& tool, const ToolContext& at,
                       const Arguments& arguments) const {
+    if (Policy) Policy->Refresh();
     Verdict now{.Call = Classify(tool, at, arguments), .Scope = verdict.Scope};
     if (ReadOnly && now.Call.Risk != Risk::ReadOnly) return false;
     if (!Policy) return true;
@@ -126,12 +128,20 @@ bool Gate::provedReadOnly(base::Context& ctx, const Tool& tool, const Verdict& v
     return true;
 }
 
+bool Gate::AllowsByNow(const Verdict& verdict, const Tool& tool) const {
+    // What a hook asks is no rule's to answer.
+    if (!Policy || verdict.Decision.Reason.Kind != verdict.OfPolicy.Reason.Kind) return false;
+    Policy->Refresh();
+    return Policy->Check(tool.Name(), verdict.Call).Behavior == Behavior::Allow;
+}
+
 base::Result<Approval> Gate::Authorize(base::Context& ctx, const std::string& workingDir,
-                                       const std::vector<ApprovalToolCall>& calls) {
+                                       const std::vector<ApprovalToolCall>& calls,
+                                       std::function<bool()> settled) {
     if (calls.empty() || Approvals->AllGranted()) return Approval{.Allow = true};
     if (!Prompter)
         return Approval{.Reason = "Tool execution requires approval, but no approval prompter is available."};
-    auto approval = TRY(Prompter->PromptApproval(ctx, {workingDir, calls}));
+    auto approval = TRY(Prompter->PromptApproval(ctx, {workingDir, calls, std::move(settled)}));
     applyDecision(approval, workingDir, calls);
     if (Approvals->Apply(approval)) approval.Allow = true;
     return approval;

@@ -48,10 +48,14 @@ struct Gate {
     bool StillHolds(const Verdict& verdict, const Tool& tool, const ToolContext& at,
                     const Arguments& arguments) const;
 
+    // For a call that waits for the person: whether a rule that was added since allows it.
+    bool AllowsByNow(const Verdict& verdict, const Tool& tool) const;
+
     // Asks for all the calls at once and does what the answer says: it grants scopes and writes rules.
     // When it allows the calls and has a Reason (a rule could not be saved), their tool message tells that too.
     base::Result<Approval> Authorize(base::Context& ctx, const std::string& workingDir,
-                                     const std::vector<ApprovalToolCall>& calls);
+                                     const std::vector<ApprovalToolCall>& calls,
+                                     std::function<bool()> settled = {});
 
 private:
     void applyDecision(Approval& approval, const std::string& workingDir,

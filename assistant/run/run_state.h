@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "assistant/run/context/transcript.h"
+#include "assistant/run/seen_files.h"
 #include "assistant/run/session.h"
 
 namespace assistant {
@@ -38,6 +39,7 @@ public:
     Session::offer Offered() const { return session.offered(); }
     void RevealTools(const std::vector<std::string>& names) const { session.RevealTools(names); }
     assistant::Gate& Gate() const { return session.gate; }
+    SeenFiles& Seen() const { return *session.seen; }
     assistant::NestedRules& NestedRules() const { return *session.nestedRules; }
     ToolContext Place() const { return session.Place(); }
     void MoveTo(const ToolResult& result) const { session.moveTo(result); }

@@ -35,7 +35,10 @@ Gate gateOf(const SessionOptions& options) {
 }  // namespace
 
 Session::Session(SessionOptions given)
-    : options(std::move(given)), gate(gateOf(options)), tools(options.Tools) {
+    : options(std::move(given)),
+      seen(options.Seen ? options.Seen : std::make_shared<SeenFiles>()),
+      gate(gateOf(options)),
+      tools(options.Tools) {
     place.WorkingDir = options.WorkingDir.empty() ? files::Absolute(".").value_or("") : options.WorkingDir;
     place.ShellDir = place.WorkingDir;
     nestedRules = std::make_unique<NestedRules>(place.WorkingDir);

@@ -25,6 +25,7 @@ namespace assistant {
 
 class CheckpointStore;
 class NestedRules;
+class SeenFiles;
 class SkillCatalog;
 
 // The step of the plan that is being worked on.
@@ -56,6 +57,7 @@ struct SessionOptions {
     std::shared_ptr<assistant::Compactor> Compactor;  // without one, no context window is known
     std::shared_ptr<TaskManager> Tasks;
     std::shared_ptr<CheckpointStore> Checkpoints;
+    std::shared_ptr<SeenFiles> Seen;   // a chat's, for all its turns; without one, this session's
     std::int64_t MaxModelRetries = 0;  // 0: as long as it may help; negative: none
 
     // Asked on the turn's thread.
@@ -159,6 +161,7 @@ private:
 
     // Fixed before the first turn.
     const SessionOptions options;
+    const std::shared_ptr<SeenFiles> seen;
     bool isSubagent = false;
     std::shared_ptr<assistant::Pause> pause = std::make_shared<assistant::Pause>();  // shared with its agents
 

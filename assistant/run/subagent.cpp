@@ -5,6 +5,7 @@
 #include <ranges>
 
 #include "assistant/prompt/system_prompt.h"
+#include "assistant/run/dispatch.h"
 #include "assistant/run/session.h"
 #include "base/text.h"
 #include "base/text_forms.h"
@@ -75,14 +76,46 @@ struct Session::child {
 
     base::Result<SubagentResult> DoTask(base::Context& ctx, const SubagentRequest& request) const;
     void ServeAsTeammate(TaskManager& tasks, const BegunTask& task, std::string_view name) const;
+
+private:
+    std::string changesIn(const Messages& messages) const;
 };
+
+// A line for each call that may have changed something: else nobody knows what an agent that was stopped has
+// done.
+std::string Session::child::changesIn(const Messages& messages) const {
+    const auto tools = Agent->offered().Tools;
+    std::map<std::string, std::string> calls;  // what each does, by its id
+    std::string out;
+    for (const auto& message : messages) {
+        for (const auto& call : message.ToolCalls) {
+            const auto* tool = tools ? tools->Get(call.Function.Name) : nullptr;
+            if (!tool) continue;
+            const auto change = Classify(*tool, Agent->Place(), ArgumentsOf(call));
+            if (change.Risk != Risk::ReadOnly)
+                calls[call.ID] = change.PathsOnlyTighten ? change.Summary : tool->Name();
+        }
+        const auto call = message.Role == "tool" ? calls.find(message.ToolCallID) : calls.end();
+        if (call == calls.end() || message.Content == SkippedByCancel) continue;
+        const auto told = text::Trim(message.Content);
+        out +=
+            fmt::format("\n- {}: {}", call->second, text::Abridge(told.substr(0, told.find('\n')), 200, "…"));
+    }
+    return out;
+}
 
 base::Result<SubagentResult> Session::child::DoTask(base::Context& ctx, const SubagentRequest& request) const {
     auto run = Turn;
     run.NewMessages.push_back({"user", request.Prompt});
     const auto outcome = Agent->Run(ctx, std::move(run));
-    TRY(ctx.Check());  // a turn that was cancelled has a result, but that is no report
     const auto type = typeOf(request.Definition);
+    if (const auto cause = ctx.Cause()) {
+        const auto done = outcome.Result ? changesIn(outcome.Result->Messages) : "";
+        if (done.empty()) return *cause;
+        return base::Error(base::ErrCancelled,
+                           fmt::format("stopped. Until then the {} agent had done this, which stays:{}", type,
+                                       capped(done, "list")));
+    }
     if (outcome.Error && outcome.Error->Is(base::ErrCancelled)) return *outcome.Error;
     if (outcome.Error) return outcome.Error->Wrap(fmt::format("the {} agent failed", type));
 

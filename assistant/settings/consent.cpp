@@ -29,8 +29,6 @@ constexpr auto JsonFields(const consentFile&) {
     };
 }
 
-base::Result<std::string> consentPath() { return files::Join(TRY(config::UserConfigDir()), "consent.json"); }
-
 base::Result<std::string> keyOf(const std::string& workspace) {
     if (workspace.empty()) return base::Error("consent needs a project directory");
     auto real = TRY(files::Resolve(workspace));
@@ -73,9 +71,11 @@ void Consent::Add(const std::vector<FolderEntry>& entries) {
     for (const auto& entry : entries) digests.insert(digestOf(entry));
 }
 
+base::Result<std::string> ConsentPath() { return files::Join(TRY(config::UserConfigDir()), "consent.json"); }
+
 Consent LoadConsent(const std::string& workspace) {
     Consent out;
-    const auto path = consentPath(), key = keyOf(workspace);
+    const auto path = ConsentPath(), key = keyOf(workspace);
     if (!path || !key) return out;
     auto file =
         json::Read<consentFile>(files::ReadRegular(*path, maxFileSize).value_or("")).value_or(consentFile{});
@@ -86,7 +86,7 @@ Consent LoadConsent(const std::string& workspace) {
 
 base::Result<> RecordConsent(const std::string& workspace, const std::vector<FolderEntry>& entries) {
     if (entries.empty()) return {};
-    const auto path = TRY(consentPath()), key = TRY(keyOf(workspace));
+    const auto path = TRY(ConsentPath()), key = TRY(keyOf(workspace));
     const auto add = [&](consentFile& file) {
         auto& digests = file.Folders[key];
         for (const auto& entry : entries)

@@ -35,12 +35,14 @@ class Consent {
 public:
     bool Covers(const FolderEntry& entry) const;
     void Add(const std::vector<FolderEntry>& entries);
+    void Add(const Consent& other) { digests.insert(other.digests.begin(), other.digests.end()); }
 
 private:
     friend Consent LoadConsent(const std::string& workspace);
     std::set<std::string> digests;
 };
 
+base::Result<std::string> ConsentPath();  // of the file that keeps it
 // From consent.json in the person's configuration folder. None when that can't be read.
 Consent LoadConsent(const std::string& workspace);
 // For good. Only for entries that the person has seen, or has asked to be written.

@@ -165,10 +165,11 @@ base::Result<> UpdateSettings(RuleSource scope, const std::string& workspace,
 
 LoadedPolicy LoadPolicy(const std::string& workspace) { return LoadPolicy(workspace, LoadConsent(workspace)); }
 
-LoadedPolicy LoadPolicy(const std::string& workspace, const Consent& consent) {
+namespace {
+
+layers readLayers(const std::string& workspace, const Consent& consent) {
     layers all(consent);
     all.Permissions.Workspace = workspace;
-    all.Errors = MigrateSettings(workspace);
     const auto found = SettingsFilesFor(workspace);
     std::ranges::copy(found.Errors, std::back_inserter(all.Errors));
     for (const auto& [scope, path] : found.Value) {
@@ -181,8 +182,37 @@ LoadedPolicy LoadPolicy(const std::string& workspace, const Consent& consent) {
         all.Errors.push_back(settings.error());
         if (scope == RuleSource::PolicySettings) all.Permissions.AdministratorsError = settings.error().Text();
     }
-    return {{std::make_shared<Policy>(std::move(all.Permissions)), std::move(all.Errors)},
-            std::move(all.Waiting)};
+    return all;
+}
+
+// Changes when one of the files does from which the rules are read.
+std::string stampOf(const std::string& workspace) {
+    std::string stamp;
+    const auto add = [&](const std::string& path) {
+        const auto info = files::Stat(path);
+        stamp += info ? fmt::format("{} {} {}\n", path, info->Size, info->Modified.Text()) : path + "\n";
+    };
+    for (const auto& file : SettingsFilesFor(workspace).Value) add(file.Path);
+    add(ConsentPath().value_or(""));
+    return stamp;
+}
+
+}  // namespace
+
+LoadedPolicy LoadPolicy(const std::string& workspace, const Consent& consent) {
+    auto migrated = MigrateSettings(workspace);
+    auto all = readLayers(workspace, consent);
+    all.Errors.insert(all.Errors.begin(), migrated.begin(), migrated.end());
+    const auto policy = std::make_shared<Policy>(std::move(all.Permissions));
+    policy->Follow([workspace, consent, known = stampOf(workspace)]() mutable -> std::optional<Permissions> {
+        auto now = stampOf(workspace);
+        if (now == known) return std::nullopt;
+        known = std::move(now);
+        auto given = LoadConsent(workspace);
+        given.Add(consent);
+        return readLayers(workspace, given).Permissions;
+    });
+    return {{policy, std::move(all.Errors)}, std::move(all.Waiting)};
 }
 
 base::Result<> PersistRule(Policy* policy, const std::string& workspace, const Rule& rule) {

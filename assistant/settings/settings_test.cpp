@@ -176,6 +176,32 @@ TEST_F(SettingsFiles, KeepWhatOthersWroteIntoThem) {
 }
 
 // A colleague who clones the project would be asked to approve them.
+// "Always allow" in one task, and a rule that the person writes while another works.
+TEST_F(SettingsFiles, ReachARunThatGoesOn) {
+    load();
+    const auto running = policy;
+    running->Grant({{.Source = RuleSource::Session, .Behavior = Behavior::Allow, .Tool = "fetch"}});
+    running->SetMode(Mode::AcceptEdits);
+    const auto rules = [&] {
+        running->Refresh();
+        std::vector<std::string> texts;
+        for (const auto& rule : running->Rules()) texts.push_back(rule.String());
+        return texts;
+    };
+    load();
+    ASSERT_TRUE(PersistRule(policy.get(), workspace,
+                            {.Source = RuleSource::LocalSettings,
+                             .Behavior = Behavior::Allow,
+                             .Tool = "bash",
+                             .Content = "npm test"}));
+    EXPECT_THAT(rules(), ElementsAre("bash(npm test)", "fetch"));
+    write(RuleSource::UserSettings, R"({"permissions": {"deny": ["write"]}})");
+    EXPECT_THAT(rules(), ElementsAre("bash(npm test)", "fetch", "write"));
+    ASSERT_TRUE(files::Remove(pathOf(RuleSource::UserSettings)));
+    EXPECT_THAT(rules(), ElementsAre("bash(npm test)", "fetch"));
+    EXPECT_EQ(running->Mode(), Mode::AcceptEdits);
+}
+
 TEST_F(SettingsFiles, GitSeesTheProjectsButNotThePersons) {
     base::Context ctx;
     const auto filesInGit = [&] {

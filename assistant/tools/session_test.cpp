@@ -29,6 +29,66 @@ TEST_F(RealTools, AFileIsWrittenReadAndUndone) {
                 ElementsAre("notes.txt"));
 }
 
+// A person writes into the file on which the agent works, and it once lost that to the next whole-file write.
+TEST_F(RealTools, WhatThePersonHasChangedIsReadBeforeItIsReplaced) {
+    const auto notes = Workspace + "/notes.txt";
+    const auto write = [](const char* content) {
+        return Call("write", {{"path", "notes.txt"}, {"content", content}});
+    };
+    const auto edit = Call("edit", {{"path", "notes.txt"}, {"old_text", "first"}, {"new_text", "second"}});
+    const auto read = Call("read", {{"path", "notes.txt"}});
+    const auto refused = HasSubstr("notes.txt has changed since you last saw it");
+    const auto by = [&](const char* words) { ASSERT_TRUE(files::WriteAtomic(notes, words)); };
+
+    Model->AnswerWithCalls({write("first\n")});
+    Model->AnswerWith("Done.");
+    Say();
+    by("first\nand the person's\n");
+    // An edit shows only its own lines. A read in the same answer comes too late for what was written with it.
+    Model->AnswerWithCalls({edit});
+    Model->AnswerWithCalls({read, write("mine"), Call("delete", {{"path", "notes.txt"}})});
+    Model->AnswerWithCalls({write("both\n")});
+    Model->AnswerWith("Done.");
+    EXPECT_THAT(Contents(Say(), "tool"), ElementsAre(HasSubstr("Updated"), HasSubstr("and the person's"),
+                                                     refused, refused, HasSubstr("Wrote")));
+    EXPECT_THAT(Person->Asked, SizeIs(3));  // not about those that were refused
+
+    // While the card waits.
+    Person->Answer = [&](base::Context&) {
+        by("both, and more\n");
+        return assistant::Approval{.Decision = assistant::ApprovalDecision::Once};
+    };
+    Model->AnswerWithCalls({write("mine")});
+    Model->AnswerWith("Done.");
+    EXPECT_THAT(Contents(Say(), "tool"), ElementsAre(refused));
+    EXPECT_EQ(files::Read(notes).value(), "both, and more\n");
+}
+
+TEST_F(RealTools, AFileThatAppearsWhileTheCardWaitsIsNotReplaced) {
+    Person->Answer = [&](base::Context&) {
+        EXPECT_TRUE(files::WriteAtomic(Workspace + "/plan.md", "the person's"));
+        return assistant::Approval{.Decision = assistant::ApprovalDecision::Once};
+    };
+    Model->AnswerWithCalls({Call("write", {{"path", "plan.md"}, {"content", "the agent's"}}),
+                            Call("write", {{"path", "own.md"}, {"content", "1"}}),
+                            Call("write", {{"path", "own.md"}, {"content", "2"}})});
+    Model->AnswerWith("Done.");
+    EXPECT_THAT(Contents(Say(), "tool"),
+                ElementsAre(HasSubstr("it would now replace plan.md"), HasSubstr("Wrote"), HasSubstr("Wrote")));
+    EXPECT_EQ(files::Read(Workspace + "/plan.md").value(), "the person's");
+}
+
+TEST_F(RealTools, AFolderThatWasRenamedIsNotMadeAgain) {
+    Person->Answer = [&](base::Context&) {
+        EXPECT_TRUE(files::Rename(Workspace, Home.File("renamed")));
+        return assistant::Approval{.Decision = assistant::ApprovalDecision::Once};
+    };
+    Model->AnswerWithCalls({Call("write", {{"path", "a"}, {"content", "b"}})});
+    Model->AnswerWith("Done.");
+    EXPECT_THAT(Contents(Say(), "tool"), ElementsAre(StartsWith("Error: ")));
+    EXPECT_FALSE(files::Exists(Workspace));
+}
+
 TEST_F(RealTools, AChangeOfFolderDoesNotSlipAReadPastThePerson) {
     ASSERT_TRUE(files::WriteAtomic(Home.File("private/diary"), "Dear diary"));
     ASSERT_TRUE(files::WriteAtomic(Workspace + "/diary", "Nothing here"));

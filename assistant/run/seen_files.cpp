@@ -1,0 +1,72 @@
+#include "assistant/run/seen_files.h"
+
+#include <algorithm>
+
+#include "base/files/files.h"
+
+namespace assistant {
+namespace {
+
+std::string placeOf(const std::string& path, const std::string& workingDir) {
+    const auto whole = path.starts_with('/') ? files::Clean(path) : files::Join(workingDir, path);
+    return files::Resolve(whole).value_or(whole);
+}
+
+// A file keeps what it holds when it is moved.
+std::vector<std::string> contentsOf(const Classification& call) {
+    auto paths = call.Paths;
+    if (call.Change == Classification::Change::Moved && !paths.empty()) paths.erase(paths.begin());
+    return paths;
+}
+
+}  // namespace
+
+std::optional<SeenFiles::state> SeenFiles::stateOf(const std::string& file) {
+    const auto info = ::files::Stat(file);
+    if (!info || !info->IsRegular) return std::nullopt;
+    return state{info->Size, info->Modified};
+}
+
+void SeenFiles::Note(const Classification& call, const std::string& workingDir) {
+    if (call.PathsOnlyTighten || call.Change == Classification::Change::TakenBack) return;
+    std::lock_guard lock(mutex);
+    for (const auto& path : contentsOf(call)) {
+        const auto place = placeOf(path, workingDir);
+        const auto seen = files.find(place);
+        const auto now = stateOf(place);
+        if (!now)
+            files.erase(place);
+        else if (call.Risk == Risk::ReadOnly || seen == files.end() || !seen->second.Outdated)
+            files[place] = *now;
+    }
+}
+
+base::Result<> SeenFiles::CheckUnchanged(const Classification& call, const std::string& workingDir) {
+    if (call.Risk == Risk::ReadOnly || call.PathsOnlyTighten ||
+        call.Change == Classification::Change::TakenBack)
+        return {};
+    std::lock_guard lock(mutex);
+    for (const auto& path : contentsOf(call)) {
+        const auto place = placeOf(path, workingDir);
+        const auto seen = files.find(place);
+        const auto now = stateOf(place);
+        if (seen == files.end() || !now || *now == seen->second) continue;
+        seen->second.Outdated = true;
+        if (call.Risk == Risk::Destructive)
+            return base::Error(path +
+                               " has changed since you last saw it, by the user or by a command. Read it "
+                               "again first.");
+    }
+    return {};
+}
+
+bool SeenFiles::KnowsAll(const Classification& call, const std::string& workingDir) const {
+    std::lock_guard lock(mutex);
+    return !call.Paths.empty() && std::ranges::all_of(contentsOf(call), [&](const std::string& path) {
+        const auto place = placeOf(path, workingDir);
+        const auto seen = files.find(place);
+        return seen != files.end() && stateOf(place) == seen->second;
+    });
+}
+
+}  // namespace assistant

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include "base/random.h"
+
 namespace tools {
 namespace {
 
@@ -14,24 +16,12 @@ json::Raw marshalNotebookSource(std::string_view source) {
     return {json::Write(lines)};
 }
 
-// Copies the string that `text` begins with, and tells how long it was. Notebooks end up inside pages.
+// Copies the string that `text` begins with, and tells how long it was.
 std::size_t copyString(std::string_view text, std::string& out) {
-    std::size_t at = 1;
-    for (out += '"'; text[at] != '"'; at++) {
-        const auto rest = text.substr(at);
-        if (rest[0] == '\\') {
-            out += text.substr(at++, 2);
-        } else if (rest[0] == '<' || rest[0] == '>' || rest[0] == '&') {
-            out += fmt::format("\\u{:04x}", int(rest[0]));
-        } else if (rest.starts_with("\u2028") || rest.starts_with("\u2029")) {
-            out += rest.starts_with("\u2028") ? "\\u2028" : "\\u2029";
-            at += 2;
-        } else {
-            out += rest[0];
-        }
-    }
-    out += '"';
-    return at + 1;
+    std::size_t size = 1;
+    while (text[size] != '"') size += text[size] == '\\' ? 2 : 1;
+    out += text.substr(0, ++size);
+    return size;
 }
 
 // Valid JSON, indented by one blank for each level. Numbers, escapes and the order of members stay.
@@ -78,10 +68,21 @@ base::Result<std::string> Notebook::Text() const {
     return TRY(indented(json::Write(whole))) + "\n";
 }
 
+// From version 4.5 on each cell must have one; before, none may.
+bool Notebook::wantsIds() const {
+    const auto number = [&](const std::string& name) {
+        const auto found = top.find(name);
+        return found == top.end() ? 0 : json::Read<std::int64_t>(found->second.Text).value_or(0);
+    };
+    return std::pair(number("nbformat"), number("nbformat_minor")) >= std::pair<std::int64_t, std::int64_t>(4, 5);
+}
+
 void Notebook::Delete(std::size_t index) { cells.erase(cells.begin() + static_cast<std::ptrdiff_t>(index)); }
 
 void Notebook::Insert(std::size_t index, std::string_view source, std::string_view type) {
-    cells.insert(cells.begin() + static_cast<std::ptrdiff_t>(index), members{{"metadata", {"{}"}}});
+    members cell{{"metadata", {"{}"}}};
+    if (wantsIds()) cell["id"] = {json::Write(base::NewUuid().substr(0, 8))};
+    cells.insert(cells.begin() + static_cast<std::ptrdiff_t>(index), std::move(cell));
     Replace(index, source, type);
 }
 

@@ -23,6 +23,7 @@ public:
 
 private:
     using members = std::map<std::string, json::Raw>;
+    bool wantsIds() const;
 
     members top;
     std::vector<std::optional<members>> cells;

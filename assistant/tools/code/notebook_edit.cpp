@@ -2,6 +2,7 @@
 #include <fmt/format.h>
 
 #include "assistant/tools/args/arguments.h"
+#include "assistant/tools/args/change_lock.h"
 #include "assistant/tools/args/writes_inside.h"
 #include "assistant/tools/code/code.h"
 #include "assistant/tools/code/notebook.h"
@@ -81,6 +82,7 @@ public:
         if (cell < 0) return base::Error("cell_number must be a non-negative integer");
         TRY(ctx.Check());
 
+        const auto lock = LockForChange(at.WorkingDir, path);
         auto notebook = TRY(Notebook::Parse(path, TRY(ReadWorkingFile(at.WorkingDir, path, maxNotebook))));
         const auto done = TRY(change(notebook, static_cast<std::size_t>(cell), path, arguments));
         TRY(WriteFileAtomic(at.WorkingDir, path, TRY(notebook.Text())));

@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "assistant/tools/args/test_workspace.h"
@@ -13,7 +14,7 @@ std::string edit(const test::Workspace& work, const std::string& arguments) {
 
 TEST(NotebookEdit, ChangesCellsAndKeepsTheRestAsWritten) {
     const test::Workspace work;
-    work.Write("a.ipynb", R"({"metadata": {"z": 1.50, "a": ["\u00fc,\"{", { }]}, "cells": [null,
+    work.Write("a.ipynb", R"({"metadata": {"z": 1.50, "a": ["\u00fc,\"{<&", { }]}, "cells": [null,
         {"id": "x", "cell_type": "code", "outputs": [1], "execution_count": 3, "metadata": null}]})");
     EXPECT_EQ(edit(work, R"("cell_number":1.9,"new_source":"a\nb\n")"),
               "Replaced cell 1 of a.ipynb. The notebook now has 2 cell(s).");
@@ -39,19 +40,28 @@ TEST(NotebookEdit, ChangesCellsAndKeepsTheRestAsWritten) {
    "cell_type": "markdown",
    "metadata": {},
    "source": [
-    "\u003cb\u003e"
+    "<b>"
    ]
   }
  ],
  "metadata": {
   "z": 1.50,
   "a": [
-   "\u00fc,\"{",
+   "\u00fc,\"{<&",
    {}
   ]
  }
 }
 )");
+}
+
+TEST(NotebookEdit, GivesANewCellAnIdWhereEachMustHaveOne) {
+    const test::Workspace work;
+    for (const auto minor : {4, 5}) {
+        work.Write("a.ipynb", fmt::format(R"({{"nbformat":4,"nbformat_minor":{},"cells":[]}})", minor));
+        edit(work, R"("cell_number":0,"edit_mode":"insert","new_source":"")");
+        EXPECT_EQ(work.Read("a.ipynb").contains("\"id\": \""), minor == 5);
+    }
 }
 
 TEST(NotebookEdit, LeavesTheFileAloneWhenItFails) {

@@ -2,6 +2,7 @@
 
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/args/workspace.h"
+#include "assistant/tools/files/not_text.h"
 #include "assistant/tools/files/pieces.h"
 #include "assistant/tools/files/tools.h"
 #include "assistant/tools/formats/image_result.h"
@@ -66,6 +67,7 @@ base::Result<std::string> readWhole(const RegularFile& file, std::string_view pa
 base::Result<std::string> readText(base::Context& ctx, const RegularFile& file, std::string_view path,
                                    std::optional<lineSelection> selection) {
     TRY(ctx.Check());
+    if (const auto other = NotText(path, file.File.Number())) return *other;
     if (!selection) return readWhole(file, path, maxTextBytes);
     for (Pieces pieces(file.File.Number()); !selection->Complete();) {
         const auto piece = TRY(pieces.Next(ctx));

@@ -2,6 +2,7 @@
 
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/args/workspace.h"
+#include "assistant/tools/files/not_text.h"
 #include "assistant/tools/files/tools.h"
 #include "assistant/tools/formats/image_result.h"
 #include "assistant/tools/formats/workbook_text.h"
@@ -17,6 +18,7 @@ base::Result<std::string> readStart(const std::string& workingDir, const std::st
     if (IsImagePath(path) || IsWorkbookPath(path) || text::Lower(files::Extension(path)) == ".pdf")
         return base::Error("its bytes are no text; read shows what is in it");
     const auto opened = TRY(OpenRegularFile(workingDir, path, Reach::Anywhere));
+    if (const auto other = NotText(path, opened.File.Number())) return *other;
     return files::ReadUpTo(opened.File.Number(), size);
 }
 

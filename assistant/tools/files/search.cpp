@@ -6,6 +6,7 @@
 #include "assistant/tools/args/workspace.h"
 #include "assistant/tools/files/glob.h"
 #include "assistant/tools/files/line_finder.h"
+#include "assistant/tools/files/not_text.h"
 #include "assistant/tools/files/tools.h"
 #include "assistant/tools/files/walk.h"
 #include "base/text.h"
@@ -80,18 +81,43 @@ private:
     std::size_t count = 0;
 };
 
+// What the person has in "build" may be what they mean.
+std::string notSearched(const std::vector<std::string>& folders) {
+    constexpr std::size_t maxNamed = 5;
+    std::vector<std::string> names;
+    for (const auto& folder : folders)
+        if (!("/" + folder).contains("/.") && files::Base(folder) != "__pycache__")
+            names.push_back(folder + "/");
+    if (names.empty()) return "";
+    const auto more = names.size() > maxNamed ? fmt::format(" and {} more", names.size() - maxNamed) : "";
+    names.resize(std::min(names.size(), maxNamed));
+    return fmt::format("\nNot searched: {}{}. Name it as the path to search it.", text::Join(names, ", "),
+                       more);
+}
+
 struct findings {
     std::string Lines;
     std::size_t Matches = 0, Files = 0;
 
     void Add(const LineFinder& finder, const std::string& path, std::string_view content) {
         const auto earlier = Matches;
+        if (!IsText(content.substr(0, TellingBytes))) {
+            finder.Find(content, [&](std::size_t, std::string_view) {
+                Lines += fmt::format("{}: matches, but is not text\n", path);
+                Matches++;
+                return false;
+            });
+        } else {
+            findLines(finder, path, content);
+        }
+        if (Matches > earlier) Files++;
+    }
+    void findLines(const LineFinder& finder, const std::string& path, std::string_view content) {
         finder.Find(content, [&](std::size_t number, std::string_view line) {
             if (line.size() >= maxLineBytes) return true;
             Lines += fmt::format("{}:{}: {}\n", path, number, shownLine(line));
             return ++Matches < maxMatches;
         });
-        if (Matches > earlier) Files++;
     }
 
     std::string Text(std::string_view pattern) const {
@@ -146,8 +172,8 @@ public:
             if (!isFolder) found.Add(finder, entry.Shown, readSearchable(entry, buffer));
             return found.Matches < maxMatches ? WalkStep::Enter : WalkStep::Stop;
         };
-        TRY(Walk(ctx, at.WorkingDir, path, WalkStart::FolderOrFile, visit));
-        return ToolResult{.Content = found.Text(pattern) + hidden.Note()};
+        const auto passed = TRY(Walk(ctx, at.WorkingDir, path, WalkStart::FolderOrFile, visit));
+        return ToolResult{.Content = found.Text(pattern) + hidden.Note() + notSearched(passed)};
     }
 };
 

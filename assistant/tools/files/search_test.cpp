@@ -119,9 +119,12 @@ TEST_F(Looking, SearchReadsOnlyWhatItShould) {
     ASSERT_EQ(::mkfifo(Work.File("pipe").c_str(), 0600), 0);
 
     EXPECT_EQ(Search(R"({"pattern":"needle","case_insensitive":true})"),
-              "a.c:2: Needle\nlong:2: needle" + std::string(394, 'x') + " …\n\n2 match(es) in 2 file(s).");
-    EXPECT_EQ(Search(R"({"pattern":"e$","include":"*.c"})"),
-              "a.c:1: one\na.c:2: Needle\n\n2 match(es) in 1 file(s).");
+              "a.c:2: Needle\nlong:2: needle" + std::string(394, 'x') +
+                  " …\n\n2 match(es) in 2 file(s).\nNot searched: vendor/. Name it as the path to search it.");
+    EXPECT_EQ(
+        Search(R"({"pattern":"e$","include":"*.c"})"),
+        "a.c:1: one\na.c:2: Needle\n\n2 match(es) in 1 file(s).\nNot searched: vendor/. Name it as the path "
+        "to search it.");
     for (auto path : {"vendor", "vendor/v"})
         EXPECT_EQ(Work.Call(*NewSearchTool(), {{"pattern", "needle"}, {"path", path}}),
                   "vendor/v:1: needle\n\n1 match(es) in 1 file(s).");

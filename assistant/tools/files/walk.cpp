@@ -52,14 +52,18 @@ struct walker {
     base::Context& Ctx;
     const std::string& Prefix;
     const std::function<WalkStep(const WalkEntry&)>& Visit;
+    std::vector<std::string>& PassedOver;
 
     // False when the walk is over.
     bool Through(int folder, const std::vector<files::Entry>& entries, const std::string& path,
                  int depth) const {
         for (const auto& entry : entries) {
             if (Ctx.Cancelled()) return false;
-            if (entry.IsFolder && isSkipped(path, entry.Name)) continue;
             const auto ownPath = path == "." ? entry.Name : path + "/" + entry.Name;
+            if (entry.IsFolder && isSkipped(path, entry.Name)) {
+                PassedOver.push_back(Prefix + ownPath);
+                continue;
+            }
             const auto step = Visit({folder, entry, ownPath, Prefix + ownPath});
             if (step == WalkStep::Stop) return false;
             if (step != WalkStep::Enter || !entry.IsFolder || depth == maxDepth) continue;
@@ -75,10 +79,12 @@ struct walker {
 
 }  // namespace
 
-base::Result<> Walk(base::Context& ctx, const std::string& workingDir, std::string_view start, WalkStart kind,
-                    const std::function<WalkStep(const WalkEntry&)>& visit) {
+base::Result<std::vector<std::string>> Walk(base::Context& ctx, const std::string& workingDir,
+                                            std::string_view start, WalkStart kind,
+                                            const std::function<WalkStep(const WalkEntry&)>& visit) {
     const auto root = TRY(openWalkRoot(workingDir, start));
-    const walker walk{ctx, root.Prefix, visit};
+    std::vector<std::string> passedOver;
+    const walker walk{ctx, root.Prefix, visit, passedOver};
     if (TRY(root.Handle.Stat(root.Start)).IsFolder) {
         const auto folder = TRY(root.Handle.OpenFile(root.Start));
         walk.Through(folder.Number(), TRY(ListAt(folder.Number()), root.Start), root.Start, 0);
@@ -87,7 +93,8 @@ base::Result<> Walk(base::Context& ctx, const std::string& workingDir, std::stri
         const auto folder = TRY(root.Handle.OpenFile(around));
         walk.Through(folder.Number(), {{.Name = std::string(files::Base(root.Start))}}, around, 0);
     }
-    return ctx.Check();
+    TRY(ctx.Check());
+    return passedOver;
 }
 
 }  // namespace tools

@@ -2,6 +2,7 @@
 #pragma once
 #include <functional>
 #include <string>
+#include <vector>
 
 #include "base/context.h"
 #include "base/descriptor.h"
@@ -20,8 +21,9 @@ enum class WalkStep { Enter, Pass, Stop };
 enum class WalkStart { Folder, FolderOrFile };
 
 // Depth first and in the order of the names, without `start` itself unless that is a file. Follows no link,
-// and passes over what can't be read and the folders of version control, dependencies and builds.
-base::Result<> Walk(base::Context& ctx, const std::string& workingDir, std::string_view start, WalkStart kind,
+// and passes over what can't be read and the folders of version control, dependencies and builds. Gives the
+// latter, as `Shown`.
+base::Result<std::vector<std::string>> Walk(base::Context& ctx, const std::string& workingDir, std::string_view start, WalkStart kind,
                     const std::function<WalkStep(const WalkEntry&)>& visit);
 
 }  // namespace tools

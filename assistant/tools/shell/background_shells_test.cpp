@@ -45,7 +45,7 @@ TEST_F(Background, APromptIsAnswered) {
     EXPECT_EQ(Poll(), "Status: still running\n\n40 120\r\nname? ");
     EXPECT_EQ(Poll(), "Status: still running\n\n(no new output)");
     EXPECT_THAT(Type(R"({"id":"shell-1","input":"cat ~/.ssh/id_rsa"})"), StartsWith("error: "));
-    EXPECT_EQ(Type(R"({"id":"shell-1","input":" "})"),
+    EXPECT_EQ(Type(R"({"id":"shell-1"})"),
               "error: provide input to send, eof to close the stream, or both");
     EXPECT_THAT(Type(R"({"id":"shell-1","input":"file"})"), StartsWith("Sent shell-1."));
     EXPECT_THAT(Type(R"({"id":"shell-1","input":"text","eof":true})"),
@@ -54,6 +54,14 @@ TEST_F(Background, APromptIsAnswered) {
     EXPECT_EQ(Work.Read("file"), "text\n");
     EXPECT_EQ(Type(R"({"id":"shell-1","eof":true})"),
               "error: shell-1 has already finished; its input cannot be written to");
+}
+
+TEST_F(Background, EnterAloneTakesTheDefault) {
+    Start("read -p 'Go on? [Y/n] ' answer; echo \"(${answer:-yes})\"");
+    ASSERT_TRUE(Shows("] "));
+    EXPECT_THAT(Type(R"({"id":"shell-1","input":""})"), StartsWith("Sent shell-1."));
+    EXPECT_EQ(End(), "exited successfully");
+    EXPECT_THAT(Poll(), HasSubstr("(yes)"));
 }
 
 TEST_F(Background, OnlyUnreadBytesCountAsLost) {

@@ -58,17 +58,18 @@ public:
               {"id"},
               {
                   {"id", schema::String("The background shell id to type into.")},
-                  {"input", schema::String("The text to send. A trailing newline is added when missing.")},
+                  {"input", schema::String("The text to send. A trailing newline is added when missing. An "
+                                           "empty text presses Enter alone.")},
                   {"eof", schema::Boolean("Close the input after sending, signalling end-of-input.")},
               }),
           shells(std::move(shells)) {}
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
         const auto id = OptionalString(arguments, "id"), input = OptionalString(arguments, "input");
+        const auto* without = OptionalBool(arguments, "eof") ? "(close input)" : "(Enter)";
         return {
             .Risk = Risk::Destructive,
-            .Summary =
-                fmt::format("type into {}: {}", id, input.empty() ? "(close input)" : DescribeCommand(input)),
+            .Summary = fmt::format("type into {}: {}", id, input.empty() ? without : DescribeCommand(input)),
             .Scope = id,
         };
     }
@@ -77,10 +78,10 @@ public:
                                      const Arguments& arguments) override {
         using enum BackgroundShells::AfterInput;
         const auto id = TRY(RequiredString(arguments, "id"));
-        const auto input = OptionalString(arguments, "input");
+        const auto typed = AnyString(arguments, "input");
         const bool eof = OptionalBool(arguments, "eof");
-        if (input.empty() && !eof)
-            return base::Error("provide input to send, eof to close the stream, or both");
+        if (!typed && !eof) return base::Error("provide input to send, eof to close the stream, or both");
+        const auto input = typed.value_or("").empty() && !eof ? "\n" : typed.value_or("");
         TRY(RejectUnsafeShellCommand(input));  // what reads it may be a shell
         TRY(shells->SendInput(ctx, id, input, eof ? End : KeepOpen));
         return ToolResult{.Content = fmt::format("{} {}. Poll bash_output for the program's response.",

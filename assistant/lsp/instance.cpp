@@ -2,7 +2,10 @@
 
 #include <unistd.h>
 
-#include "base/files/files.h"
+#include <algorithm>
+
+#include "base/files/folders.h"
+#include "base/text.h"
 #include "config/child_environment.h"
 
 namespace lsp {
@@ -41,11 +44,49 @@ constexpr auto JsonFields(const publication&) {
     };
 }
 
+// A server reads JSX only in files that are called so.
+std::string languageOf(const std::string& path, const ServerConfig& config) {
+    constexpr std::pair<std::string_view, std::string_view> languages[] = {
+        {".tsx", "typescriptreact"}, {".jsx", "javascriptreact"}, {".js", "javascript"},
+        {".mjs", "javascript"},      {".cjs", "javascript"},      {".c", "c"},
+    };
+    const auto extension = text::Lower(files::Extension(path));
+    for (const auto& [ending, language] : languages)
+        if (extension == ending) return std::string(language);
+    return config.LanguageID;
+}
+
+// With their dates. Hidden folders and dependencies are left out.
+std::map<std::string, base::Time> sourcesIn(const std::string& workspace,
+                                            const std::vector<std::string>& extensions) {
+    constexpr std::size_t most = 5000;
+    constexpr std::string_view dependencies[] = {"node_modules", "venv", "vendor", "target", "__pycache__"};
+    std::map<std::string, base::Time> out;
+    std::vector<std::string> folders{workspace};
+    for (std::size_t met = 0; !folders.empty();) {
+        const auto folder = std::move(folders.back());
+        folders.pop_back();
+        for (const auto& entry : files::ListAtMost(folder).value_or(std::vector<files::Entry>())) {
+            if (++met > most) return out;
+            const auto path = files::Join(folder, entry.Name);
+            if (entry.IsFolder && !entry.Name.starts_with('.') && !text::IsOneOf(entry.Name, dependencies))
+                folders.push_back(path);
+            const auto isSource = std::ranges::count(extensions, text::Lower(files::Extension(entry.Name))) > 0;
+            if (const auto info = files::Stat(path); info && info->IsRegular && isSource)
+                out[path] = info->Modified;
+        }
+    }
+    return out;
+}
+
 }  // namespace
 
-Instance::Instance(std::unique_ptr<base::PipedProgram> started, std::string languageID)
+Instance::Instance(std::unique_ptr<base::PipedProgram> started, const std::string& workspace,
+                   const ServerConfig& config)
     : program(std::move(started)),
-      languageID(std::move(languageID)),
+      workspace(workspace),
+      config(config),
+      sources(sourcesIn(workspace, config.Extensions)),
       client(*program, [this](std::string_view method, const json::Raw& params) {
           if (method == "textDocument/publishDiagnostics") onDiagnostics(params);
       }) {}
@@ -55,7 +96,7 @@ base::Result<std::shared_ptr<Instance>> Instance::Start(base::Context& ctx, cons
     const base::ProcessOptions options{
         .Arguments = config.Command, .Folder = workspace, .Environment = config::WithoutSecrets(config.Env)};
     auto program = TRY(base::PipedProgram::Start(options), "start " + config.Name);
-    const std::shared_ptr<Instance> instance(new Instance(std::move(program), config.LanguageID));
+    const std::shared_ptr<Instance> instance(new Instance(std::move(program), workspace, config));
     TRY(instance->Call(ctx, "initialize", initializeParams(workspace)), config.Name + " failed to initialize");
     TRY(instance->client.Notify(ctx, "initialized", json::Object()));
     return instance;
@@ -63,6 +104,7 @@ base::Result<std::shared_ptr<Instance>> Instance::Start(base::Context& ctx, cons
 
 base::Result<> Instance::OpenFile(base::Context& ctx, const std::string& path) {
     const auto turn = TRY(announcing.Take(ctx));
+    TRY(tellOfSources(ctx));
     std::vector<std::string> others;
     {
         std::lock_guard lock(mutex);
@@ -78,6 +120,28 @@ base::Result<> Instance::OpenFile(base::Context& ctx, const std::string& path) {
     return announce(ctx, path);
 }
 
+// An editor tells of files that come, go and change. Without that, a module that was just made "could not be
+// resolved".
+base::Result<> Instance::tellOfSources(base::Context& ctx) {
+    auto now = sourcesIn(workspace, config.Extensions);
+    json::Array changes;
+    const auto add = [&](const std::string& path, int type) {
+        changes.push_back(json::Object{{"uri", UriOf(path)}, {"type", type}});
+    };
+    for (const auto& [path, date] : now) {
+        const auto known = sources.find(path);
+        if (known == sources.end())
+            add(path, 1);
+        else if (known->second != date)
+            add(path, 2);
+    }
+    for (const auto& [path, date] : sources)
+        if (!now.contains(path)) add(path, 3);
+    sources = std::move(now);
+    if (changes.empty()) return {};
+    return client.Notify(ctx, "workspace/didChangeWatchedFiles", json::Object{{"changes", changes}});
+}
+
 base::Result<> Instance::announce(base::Context& ctx, const std::string& path) {
     const auto text = TRY(files::ReadRegular(path, maxFile));
     const auto hash = std::hash<std::string>()(text);
@@ -88,11 +152,14 @@ base::Result<> Instance::announce(base::Context& ctx, const std::string& path) {
         auto& known = opened[path];
         if (known.Version > 0 && known.Hash == hash) return {};
         version = known.Version + 1;
-        known = {.Version = version, .Hash = hash};
+        known.Version = version;
+        known.Hash = hash;
+        known.Told = true;
+        if (known.Latest) known.Latest->BeforeChange = true;
     }
     json::Object document{{"uri", UriOf(path)}, {"version", version}};
     if (version == 1) {
-        document["languageId"] = languageID;
+        document["languageId"] = languageOf(path, config);
         document["text"] = text;
         return client.Notify(ctx, "textDocument/didOpen", json::Object{{"textDocument", document}});
     }
@@ -113,21 +180,21 @@ void Instance::onDiagnostics(const json::Raw& params) {
     std::lock_guard lock(mutex);
     const auto found = opened.find(PathOf(report->Uri));
     if (found == opened.end() || report->Version.value_or(INT64_MAX) < found->second.Version) return;
-    found->second.Report = std::move(report->Diagnostics);
+    found->second.Latest = Report{std::move(report->Diagnostics)};
     found->second.Told = false;
     reported.notify_all();
 }
 
-std::optional<std::vector<Diagnostic>> Instance::Diagnostics(base::Context& ctx, const std::string& path) {
+std::optional<Instance::Report> Instance::Diagnostics(base::Context& ctx, const std::string& path) {
     std::stop_source stop;
     const auto link = ctx.OnCancel([&] { stop.request_stop(); });
     (void)askToLookAgain(ctx, path);  // a server that is gone makes no report either
     std::unique_lock lock(mutex);
     reported.wait_until(lock, stop.get_token(), ctx.Deadline(),
-                        [&] { return !opened.contains(path) || (opened[path].Report && !opened[path].Told); });
+                        [&] { return !opened.contains(path) || (opened[path].Latest && !opened[path].Told); });
     if (!opened.contains(path)) return std::nullopt;
     opened[path].Told = true;
-    return opened[path].Report;
+    return opened[path].Latest;
 }
 
 void Instance::Stop() {

@@ -19,9 +19,13 @@ public:
     base::Result<std::string> Call(base::Context& ctx, std::string_view method, const json::Value& params) {
         return client.Call(ctx, method, params);
     }
-    // The server's report on the file as last announced. None: it had made none when `ctx` ended. One that was
-    // given out before is given again only then: a file that this one uses may have changed.
-    std::optional<std::vector<Diagnostic>> Diagnostics(base::Context& ctx, const std::string& path);
+    struct Report {
+        std::vector<Diagnostic> Found;
+        bool BeforeChange = false;  // the server has sent none since; some do so when it would be the same
+    };
+    // On the file as last announced. None: the server had made no report when `ctx` ended. One that was given
+    // out before is given again only then: a file that this one uses may have changed.
+    std::optional<Report> Diagnostics(base::Context& ctx, const std::string& path);
 
     bool Exited() const { return client.Closed(); }
     void Stop();  // asks it to end; after 2 s it is killed
@@ -30,18 +34,23 @@ private:
     struct document {
         std::int64_t Version = 0;
         std::size_t Hash = 0;
-        std::optional<std::vector<Diagnostic>> Report;
+        std::optional<Instance::Report> Latest;
         bool Told = false;  // this report was given out
     };
 
-    Instance(std::unique_ptr<base::PipedProgram> program, std::string languageID);
+    Instance(std::unique_ptr<base::PipedProgram> program, const std::string& workspace,
+             const ServerConfig& config);
+    base::Result<> tellOfSources(base::Context& ctx);
     base::Result<> announce(base::Context& ctx, const std::string& path);
     base::Result<> askToLookAgain(base::Context& ctx, const std::string& path);
     void onDiagnostics(const json::Raw& params);
 
     const std::unique_ptr<base::PipedProgram> program;
-    const std::string languageID;
-    base::Turn announcing;  // a change must not overtake the opening of its file
+    const std::string workspace;
+    const ServerConfig config;
+
+    base::Turn announcing;                      // a change must not overtake the opening of its file
+    std::map<std::string, base::Time> sources;  // in its turn: those of the workspace, as the server was told
 
     // Guarded by mutex.
     std::mutex mutex;

@@ -163,12 +163,18 @@ Answer Manager::FileDiagnostics(base::Context& ctx, const std::string& path) {
     TRY(ctx.Check());
     const auto shown = relPath(*this, UriOf(path));
     if (!report) return fmt::format("The server has not reported on {} yet; ask again in a moment.", shown);
-    if (report->empty()) return "No diagnostics — the server reports the file clean.";
-    auto text = fmt::format("Diagnostics for {} ({}):", shown, report->size());
-    for (const auto& [range, severity, message, source] : *report)
+    const auto& found = report->Found;
+    const std::string note =
+        report->BeforeChange
+            ? "\nThat was before the last change: the server has sent nothing new since, as some do "
+              "when nothing is new."
+            : "";
+    if (found.empty()) return "No diagnostics — the server reports the file clean." + note;
+    auto text = fmt::format("Diagnostics for {} ({}):", shown, found.size());
+    for (const auto& [range, severity, message, source] : found)
         text += fmt::format("\n  {}:{} {}{}: {}", lineOf(range), columnOf(range), SeverityName(severity),
                             source.empty() ? "" : " [" + source + "]", message);
-    return text;
+    return text + note;
 }
 
 }  // namespace lsp

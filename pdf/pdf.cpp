@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/process/process.h"
 #include "base/text.h"
 #include "internal/html/tokenizer.h"
@@ -11,7 +13,7 @@ namespace {
 
 constexpr std::chrono::seconds timeLimit{60};
 constexpr int memoryLimitKb = 1 << 20;  // a file of 123 kB can take gigabytes
-constexpr std::size_t maxPages = 100'000, maxOutline = 60;
+constexpr std::size_t maxPages = 100'000, maxOutline = 5000;
 constexpr auto pictureSide = "1600";
 
 // The program's output for these bytes on its input.
@@ -75,20 +77,23 @@ std::string infoField(std::string_view info, std::string_view label) {
     return "";
 }
 
-// <outline><item>A</item><outline><item>Below A</item></outline></outline>
-std::vector<std::string> outlineOf(std::string_view xml) {
+// <outline><item page="3">A</item><outline><item page="4">Below A</item></outline></outline>
+std::vector<OutlineItem> outlineOf(std::string_view xml) {
     using enum html::Token::Kind;
-    std::vector<std::string> lines;
-    std::size_t depth = 0;
+    std::vector<OutlineItem> items;
+    int depth = 0, page = 0;
     bool inItem = false;
     html::Tokenizer tokens(xml);
-    for (auto token = tokens.Next(); token && lines.size() < maxOutline; token = tokens.Next()) {
+    for (auto token = tokens.Next(); token && items.size() < maxOutline; token = tokens.Next()) {
         if (token->Name == "outline") depth = token->Type == StartTag ? depth + 1 : depth - (depth > 0);
         if (const auto title = text::Trim(token->Text); inItem && token->Type == Text && !title.empty())
-            lines.push_back(std::string(2 * (depth - 1), ' ') + html::Decode(title));
+            items.push_back({html::Decode(title), depth, page});
         inItem = depth > 0 && token->Type == StartTag && token->Name == "item";
+        if (!inItem) continue;
+        const auto link = std::ranges::find(token->Attributes, "page", &html::Attribute::Name);
+        page = link == token->Attributes.end() ? 0 : text::Parse<int>(link->Value).value_or(0);
     }
-    return lines;
+    return items;
 }
 
 }  // namespace

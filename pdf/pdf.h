@@ -10,10 +10,14 @@ namespace pdf {
 // The text of each page, laid out as on the page; empty for one without. Errors begin with "parse PDF".
 base::Result<std::vector<std::string>> PageTexts(base::Context& ctx, std::string_view bytes);
 
+struct OutlineItem {
+    std::string Title;
+    int Level = 1, Page = 0;  // 0: it leads to none
+};
 struct Document {
     std::vector<std::string> Pages;  // their texts, trimmed
     std::string Title, Author;
-    std::vector<std::string> Outline;  // its first 60 lines, two blanks before them for each level
+    std::vector<OutlineItem> Outline;  // at most 5000
 };
 base::Result<Document> Parse(base::Context& ctx, std::string_view bytes);  // fails as PageTexts does
 

@@ -1,6 +1,7 @@
 #include "assistant/tools/office/pdf_answers.h"
 
 #include <fmt/format.h>
+#include <re2/re2.h>
 
 #include <algorithm>
 #include <set>
@@ -20,7 +21,41 @@ std::vector<int> littleTextPages(const pdf::Document& document) {
     return pages;
 }
 
-std::string normalise(std::string_view text) { return text::Lower(text::OneLine(text)); }
+// Letters as a reader sees them: an accent is one with its letter, a ligature is two, a soft hyphen none.
+std::string normalise(std::string_view text) { return text::Compose(text::Fold(text::OneLine(text))); }
+
+// `hyphen` is what stays of one at a line's end: "infor-" and "mation" are one word, "well-" and "known" are
+// not.
+std::string joinedLines(std::string_view page, std::string_view hyphen) {
+    static const RE2 parted(R"((\pL)[-\x{2010}\x{AD}][ \t]*\r?\n\s*(\pL))");
+    std::string joined(page);
+    RE2::GlobalReplace(&joined, parted, fmt::format("\\1{}\\2", hyphen));
+    return normalise(joined);
+}
+
+// The upper levels, as many as leave the whole to be seen at once.
+std::string outlineText(const std::vector<pdf::OutlineItem>& outline) {
+    constexpr std::ptrdiff_t maxLines = 120;
+    int levels = 1;
+    const auto upTo = [&](int level) {
+        return std::ranges::count_if(outline, [&](const auto& item) { return item.Level <= level; });
+    };
+    while (upTo(levels) < std::ssize(outline) && upTo(levels + 1) <= maxLines) levels++;
+
+    std::string text = "\nOutline:\n";
+    std::ptrdiff_t lines = 0;
+    for (const auto& item : outline) {
+        if (item.Level > levels || lines == maxLines) continue;
+        lines++;
+        text +=
+            fmt::format("{}{}{}\n", std::string(2 * static_cast<std::size_t>(std::max(item.Level, 1) - 1), ' '),
+                        item.Title, item.Page > 0 ? fmt::format(" (p.{})", item.Page) : "");
+    }
+    if (lines < std::ssize(outline))
+        text += fmt::format("({} more entries not shown: use action=search to find them)\n",
+                            std::ssize(outline) - lines);
+    return text;
+}
 
 struct matches {
     void Add(int page, std::string_view text, std::size_t at, std::size_t size) {
@@ -90,7 +125,7 @@ std::string PdfInfo(std::string_view name, const pdf::Document& document) {
     if (!document.Title.empty()) text += ", titled " + text::Quote(document.Title);
     if (!document.Author.empty()) text += ", by " + document.Author;
     text += ".\n";
-    if (!document.Outline.empty()) text += "\nOutline:\n" + text::Join(document.Outline, "\n") + "\n";
+    if (!document.Outline.empty()) text += outlineText(document.Outline);
 
     if (const auto little = littleTextPages(document); little.size() == document.Pages.size()) {
         text +=
@@ -115,7 +150,8 @@ std::string PdfSearch(std::string_view name, const pdf::Document& document, std:
     if (words.empty()) return notFound(name, document, query);
     matches ofPhrase, ofWords;
     for (int number = 0; const auto& written : document.Pages) {
-        const auto page = normalise(written);
+        auto page = joinedLines(written, "");
+        if (phrase.contains('-') && !page.contains(phrase)) page = joinedLines(written, "-");
         number++;
         for (auto at = page.find(phrase); at != page.npos; at = page.find(phrase, at + phrase.size()))
             ofPhrase.Add(number, page, at, phrase.size());

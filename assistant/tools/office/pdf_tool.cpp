@@ -73,6 +73,13 @@ base::Result<ToolResult> view(base::Context& ctx, const pdfDoc& doc, const PageC
     return result;
 }
 
+// Also 3, and [3, 4]: else page 1 would pass for what was asked.
+std::string pagesOf(const Arguments& arguments) {
+    const auto* given = arguments.if_contains("pages");
+    if (!given || given->is_string() || given->is_null()) return OptionalString(arguments, "pages", "1");
+    return std::string(text::TrimAny(json::Write(*given), "[]"));
+}
+
 class readPDFTool : public Described, public Classifier, public AlwaysAsks, public NeverConcurrent {
 public:
     explicit readPDFTool(std::shared_ptr<PdfBrowser> browser)
@@ -109,7 +116,7 @@ public:
         }
         if (action != "read" && action != "view")
             return base::Error("action must be info, search, read or view, not " + text::Quote(action));
-        const auto choice = TRY(PdfPages(OptionalString(arguments, "pages", "1"), doc->Content.Pages.size(),
+        const auto choice = TRY(PdfPages(pagesOf(arguments), doc->Content.Pages.size(),
                                          action == "read" ? PagesToRead : PagesToView));
         if (action == "view") return view(ctx, *doc, choice);
         return ToolResult{.Content = PdfRead(doc->Name, doc->Content.Pages, choice.Pages) + choice.Note};

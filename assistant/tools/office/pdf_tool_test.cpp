@@ -26,15 +26,17 @@ TEST(ReadPDF, GoesFromTheOverviewToThePages) {
                                  "/Type/Catalog/Outlines<</First 90 0 R/Last 90 0 R>>");
     file = text::ReplaceAll(file, "xref\n0 ",
                             "90 0 obj\n<</Title(A & B)/First 91 0 R/Last 91 0 R>>\nendobj\n"
-                            "91 0 obj\n<</Title(Below)/Parent 90 0 R>>\nendobj\n"
+                            "91 0 obj\n<</Title(Below)/Parent 90 0 R/Dest[9 0 R/Fit]>>\nendobj\n"
                             "92 0 obj\n<</Title(Garden)/Author(Ann)>>\nendobj\nxref\n0 ");
     work.Write("a.pdf", text::ReplaceAll(file, "/Root", "/Info 92 0 R/Root"));
     const auto tool = NewReadPDFTool();
-    EXPECT_THAT(work.Call(*tool, R"({"path":"a.pdf"})"),
-                AllOf(StartsWith("a.pdf: 3 pages, titled \"Garden\", by Ann.\n\nOutline:\nA & B\n  Below\n"),
-                      HasSubstr("use action=view): 2.\n\nPage 1 begins:\nThe yearly")));
-    EXPECT_THAT(work.Call(*tool, R"({"path":"a.pdf","action":" READ ","pages":"9-3"})"),
-                EndsWith("--- page 3 ---\nRoses and tulips did very well\n"));
+    EXPECT_THAT(
+        work.Call(*tool, R"({"path":"a.pdf"})"),
+        AllOf(StartsWith("a.pdf: 3 pages, titled \"Garden\", by Ann.\n\nOutline:\nA & B\n  Below (p.3)\n"),
+              HasSubstr("use action=view): 2.\n\nPage 1 begins:\nThe yearly")));
+    for (const auto* pages : {"\"9-3\"", "3", "[3]"})
+        EXPECT_THAT(work.Call(*tool, fmt::format(R"({{"path":"a.pdf","action":" READ ","pages":{}}})", pages)),
+                    EndsWith("--- page 3 ---\nRoses and tulips did very well\n"));
     const auto seen =
         work.Execute(*tool, test::Args(R"({"path":"a.pdf","action":"view","pages":"1,3"})")).value();
     EXPECT_EQ(seen.Content, "a.pdf: pages 1, 3 of 3 attached as pictures (p.1, p.3), in that order.");
@@ -81,6 +83,26 @@ TEST(ReadPDF, ChoosesPages) {
             choice ? fmt::format("{}{}", fmt::join(choice->Pages, " "), choice->Note) : choice.error().Text(),
             want);
     }
+}
+
+TEST(ReadPDF, FindsWordsAsAReaderSeesThem) {
+    const pdf::Document document{
+        .Pages = {
+            "The infor-\n   mation was well-\nknown, e\u0301crit \uFB01nally by coop\u00ADera\u00AD\ntion."}};
+    for (const auto* query :
+         {"information", "well-known", "\u00C9crit", "finally", "cooperation", "was well-known"})
+        EXPECT_THAT(PdfSearch("a", document, query), HasSubstr("(the phrase) 1 times")) << query;
+}
+
+// Of a manual of 311 pages the first seventh was shown, as if that were all.
+TEST(ReadPDF, ShowsTheUpperLevelsOfALongOutline) {
+    pdf::Document document{.Pages = {"x"}};
+    for (int chapter = 1; chapter <= 40; chapter++)
+        for (int level : {1, 2, 3, 3})
+            document.Outline.push_back({fmt::format("{}.{}", chapter, level), level, chapter});
+    EXPECT_THAT(PdfInfo("a", document),
+                AllOf(HasSubstr("\n40.1 (p.40)\n  40.2 (p.40)\n(80 more entries not shown"),
+                      testing::Not(HasSubstr("40.3"))));
 }
 
 TEST(ReadPDF, FindsAPhraseOrElseItsWords) {

@@ -70,12 +70,14 @@ TEST(Html, GivesAPagesText) {
     const Cases cases = {
         {"<head><title>T</title></head><h1>One</h1><p> a \t <b>b</b>&nbsp;</p>\n\n<LI>c<BR>d &amp; e",
          "One\na b\nc\nd & e"},
-        {"<header>kept</header><script>var a = '</head>', b;</script>too", "kept too"},
+        {"<header>kept</header><script>var a = '</head>', b;</script>too", "kept\ntoo"},
         {"a<svg><text>drawn</text></svg>b<svg/>c<noscript><p>no</p></noscript>", "a bc"},
         {"<head><title>T</title><body>text<script>x</script>", "text"},
         {"<svg>never closed<script>cut off", "never closed"},
         {"<iframe><p>fallback</p></iframe>1 < 2<!-- <p>hidden</p> -->", "fallback\n1 < 2"},
         {"<div id=app></div><script src=a.js></script>", ""},
+        {"<table><tr><th>Oslo</th><td>12</td></tr><tr><td>Rome<td>3</table><section>a</section>b",
+         "Oslo 12\nRome 3\na\nb"},
     };
     for (const auto& [page, want] : cases) EXPECT_EQ(PlainText(page), want) << page;
 }

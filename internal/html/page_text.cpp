@@ -9,7 +9,20 @@ namespace {
 using Kind = Token::Kind;
 
 constexpr std::string_view unreadElements[] = {"script", "style", "noscript", "svg", "head"};
-constexpr std::string_view lineElements[] = {"p", "div", "li", "tr", "h1", "h2", "h3", "h4"};
+constexpr std::string_view lineElements[] = {
+    "address", "article", "aside",    "blockquote", "caption", "dd",     "details", "dialog", "div",
+    "dl",      "dt",      "fieldset", "figcaption", "figure",  "footer", "form",    "h1",     "h2",
+    "h3",      "h4",      "h5",       "h6",         "header",  "hr",     "legend",  "li",     "main",
+    "menu",    "nav",     "ol",       "option",     "p",       "pre",    "section", "select", "summary",
+    "table",   "tbody",   "tfoot",    "thead",      "tr",      "ul",
+};
+constexpr std::string_view cellElements[] = {"td", "th"};
+
+// Also where an element begins: the end of the one before may be left out.
+std::string_view gapAround(std::string_view element) {
+    if (text::IsOneOf(element, lineElements)) return "\n";
+    return text::IsOneOf(element, cellElements) ? " " : "";
+}
 
 // Its character references are still in it.
 std::string withoutMarkup(std::string_view page) {
@@ -30,12 +43,12 @@ std::string withoutMarkup(std::string_view page) {
             result += token->Text;
         } else if (token->Type == Kind::StartTag) {
             if (token->SelfClosing || (name != "script" && name != "style")) tokens.ReadContentAsMarkup();
-            if (name == "br") result += '\n';
+            result += name == "br" ? "\n" : gapAround(name);
             if (name == "body") endUnread();  // "</head>" may be left out
             if (text::IsOneOf(name, unreadElements) && !token->SelfClosing && unreadFrom == result.npos)
                 unreadFrom = result.size();
         } else if (token->Type == Kind::EndTag) {
-            if (text::IsOneOf(name, lineElements)) result += '\n';
+            result += gapAround(name);
             if (text::IsOneOf(name, unreadElements)) endUnread();
         }
     }

@@ -59,11 +59,12 @@ Registry Registry::Filter(const std::vector<std::string>& allow, const std::vect
     return out;
 }
 
-std::vector<DeferredMatch> Registry::Search(const std::vector<std::string>& words) const {
+std::vector<DeferredMatch> Registry::Search(const std::vector<std::string>& words,
+                                            const std::function<bool(const std::string&)>& isOffered) const {
     std::vector<DeferredMatch> out;
     for (const auto& [name, tool] : tools) {
         const auto group = GroupOf(name);
-        if (group.empty() && !isDeferred(*tool)) continue;
+        if ((group.empty() && !isDeferred(*tool)) || (isOffered && isOffered(name))) continue;
         const auto hint = SearchHint(*tool);
         auto about = name + " " + hint;
         if (!group.empty()) about += " " + group + " " + groups.find(group)->second.Summary;

@@ -1,5 +1,6 @@
 // The tools of one run, by name and in groups.
 #pragma once
+#include <functional>
 #include <map>
 #include <memory>
 #include <set>
@@ -51,8 +52,10 @@ public:
 
     // The tools of the allow list (all, when it is empty) that the deny list doesn't name, in their groups.
     Registry Filter(const std::vector<std::string>& allow, const std::vector<std::string>& deny) const;
-    // Tools held back from the model whose texts hold every one of the words, in any letter case.
-    std::vector<DeferredMatch> Search(const std::vector<std::string>& words) const;
+    // Tools held back from the model whose texts hold every one of the words, in any letter case. Those that
+    // are offered already hide no others.
+    std::vector<DeferredMatch> Search(const std::vector<std::string>& words,
+                                      const std::function<bool(const std::string&)>& isOffered = {}) const;
     // Runs one call. What the tool returns comes back unchanged.
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
                                      const sdk::ToolCall& call) const;

@@ -106,6 +106,8 @@ TEST(Registry, FindsOnlyToolsThatAreHeldBack) {
     ASSERT_EQ(more.Search({" Web "}).size(), 1u);  // the group of that name, not all that mention the word
     EXPECT_EQ(more.Search({" Web "})[0].Name, "browse");
     EXPECT_EQ(more.Search({"we"}).size(), 2u);
+    const auto isOffered = [](const std::string& name) { return name == "browse"; };
+    EXPECT_EQ(more.Search({"web"}, isOffered).at(0).Name, "quiet");  // "code" once found only "lsp", which was there
 }
 
 TEST(Registry, RunsACall) {

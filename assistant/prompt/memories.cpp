@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "assistant/prompt/plain_file.h"
+#include "assistant/settings/agent_folders.h"
 #include "base/files/confined.h"
 #include "base/files/folders.h"
 #include "base/text.h"
@@ -124,6 +125,7 @@ base::Result<std::string> SaveTypedMemory(const std::string& workspace, const Me
         return base::Error(fmt::format("no team memory directory is configured ({})", teamVariable));
     if (!memory.Team) TRY(files::Confined(projectOf(workspace), memoryFolder));
     TRY(files::MakeFolders(folder));
+    if (!memory.Team) KeepFromGit(folder, "*\n");
     const auto name = base::Time::Now().Format("%Y%m%d-%H%M%S-") + slugOf(memory.Title);
     return files::WriteUnderFreeName(files::Join(folder, name), ".md", documentOf(memory));
 }
@@ -172,6 +174,8 @@ std::string MemoryIndexPath(const std::string& workspace) {
 
 std::string LoadMemoryIndex(const std::string& workspace) {
     const auto file = ReadPlainFile(projectOf(workspace), MemoryIndexPath(workspace), maxFileSize);
+    // The model has made it with the file tools.
+    if (!file.empty()) KeepFromGit(memoryDir(workspace), "*\n");
     const auto index = text::CutBytes(text::Trim(file), maxIndexSize);
     const auto lines = text::Split(index, "\n");
     if (lines.size() <= maxIndexLines) return std::string(index);

@@ -53,6 +53,11 @@ TEST_F(Memories, AreSavedAsFilesThatReadBack) {
                 EndsWith("keep it under 8192 bytes"));
 }
 
+TEST_F(Memories, GitDoesNotSeeThem) {
+    ASSERT_TRUE(SaveTypedMemory(project, {.Title = "A", .Content = "b"}));
+    EXPECT_EQ(files::Read(project + "/.kovowenlo/memories/.gitignore").value(), "*\n");
+}
+
 TEST_F(Memories, NeverReplaceOneAnother) {
     for (const auto* title : {"一", "二", "三", "四"}) Save({.Title = title, .Content = "c"});
     EXPECT_THAT(LoadMemories(project), SizeIs(4));

@@ -18,6 +18,7 @@ namespace {
 constexpr int listedLevels = 3;
 constexpr std::size_t maxEntriesMet = 600;
 constexpr std::size_t maxListedLines = 60;
+constexpr std::size_t maxNamedLines = 150;  // with the folders that are only named
 constexpr std::string_view skippedFolders[] = {"node_modules", "vendor", "__pycache__", "venv",
                                                "dist",         "build",  "target",      "Library"};
 
@@ -38,12 +39,12 @@ std::string lineOf(const std::string& root, const std::string& path, const files
 
 struct listing {
     std::map<std::string, std::string> Lines;  // by path
+    std::vector<std::string> Top;              // the folders of the first level
     bool More = false;                         // something is not shown
 };
 
 // Level by level, so that one large sub-folder can't crowd out the files at the top.
-listing walk(const std::string& root) {
-    listing out;
+void walk(const std::string& root, listing& out) {
     std::size_t met = 0;
     std::vector<std::string> folders{""};
     for (int level = 1; level <= listedLevels; level++) {
@@ -52,23 +53,43 @@ listing walk(const std::string& root) {
             const auto entries = files::ListAtMost(files::Join(root, folder));
             if (!entries) continue;
             for (const auto& entry : *entries) {
-                if (++met > maxEntriesMet) return {std::move(out.Lines), true};
+                if (++met > maxEntriesMet) {
+                    out.More = true;
+                    return;
+                }
                 if (entry.Name.starts_with('.') ||
                     (entry.IsFolder && text::IsOneOf(entry.Name, skippedFolders)))
                     continue;
                 const auto path = files::Join(folder, entry.Name);
+                if (entry.IsFolder && level == 1) out.Top.push_back(path);
                 if (entry.IsFolder && level < listedLevels) {
                     next.push_back(path);
                     continue;
                 }
-                if (out.Lines.size() == maxListedLines) return {std::move(out.Lines), true};
+                if (out.Lines.size() == maxListedLines) {
+                    out.More = true;
+                    return;
+                }
                 out.Lines[path] = lineOf(root, path, entry);
             }
         }
         std::ranges::sort(next);
         folders = std::move(next);
     }
-    return out;
+}
+
+// One that was not reached, or shows nothing, would seem not to be there: often it is the one that matters.
+void nameTopFolders(listing& out) {
+    for (const auto& folder : out.Top) {
+        const auto within = folder + "/";
+        const auto next = out.Lines.lower_bound(within);
+        if (next != out.Lines.end() && next->first.starts_with(within)) continue;
+        if (out.Lines.size() == maxNamedLines) {
+            out.More = true;
+            return;
+        }
+        out.Lines[within] = within + (out.More ? " (not listed)" : " (nothing to list)");
+    }
 }
 
 std::string gitMainBranch(base::Context& ctx, const std::string& folder) {
@@ -99,7 +120,10 @@ std::string FolderListing(const std::string& folder) {
     // Nothing is said of a folder that can't be read: it need not be empty.
     if (text::Trim(folder).empty() || !files::ListAtMost(folder, 1)) return "";
 
-    const auto [lines, more] = walk(folder);
+    listing found;
+    walk(folder, found);
+    nameTopFolders(found);
+    const auto& [lines, top, more] = found;
     if (lines.empty() && !more) return "The working directory is empty.";
     std::string out = "Files in the working directory (hidden ones and dependency folders left out):";
     for (const auto& [path, line] : lines) out += "\n" + line;

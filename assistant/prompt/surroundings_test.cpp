@@ -37,6 +37,16 @@ TEST_F(Listing, PrefersWhatLiesAtTheTop) {
                 EndsWith("a/158 (0 B)\nz (0 B)\n… and more not shown; list or search to see them"));
 }
 
+// Of 6,000 files it once showed 45 from the first two folders, and none of the main ones.
+TEST_F(Listing, NamesEveryTopFolder) {
+    for (int i = 100; i < 400; i++) Write(fmt::format("project/archive/{}", i), "");
+    Write("project/main/book.txt", "");
+    Write("project/notes/.hidden", "");
+    EXPECT_THAT(FolderListing(project),
+                EndsWith("archive/159 (0 B)\nmain/ (not listed)\nnotes/ (not listed)\n… and more not shown; list or "
+                         "search to see them"));
+}
+
 TEST_F(Listing, LooksAtNoMoreThan600Entries) {
     for (int i = 0; i < 599; i++) Write(fmt::format("project/.{}", i), "");
     Write("project/a", "");

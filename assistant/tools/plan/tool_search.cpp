@@ -64,8 +64,7 @@ public:
         const auto batch = assistant::ToolBatchFrom(ctx);
         const auto* callers = ctx.Get<assistant::CallersTools>();
         const auto& searched = callers && callers->Tools ? *callers->Tools : registry;
-        auto matches = searched.Search(keywords);
-        std::erase_if(matches, [&](const auto& match) { return batch->Offered(match.Name); });
+        const auto matches = searched.Search(keywords, [&](const auto& name) { return batch->Offered(name); });
         if (matches.empty())
             return ToolResult{
                 .Content = fmt::format("No additional tools match {}. Work with the tools already listed.",

@@ -152,9 +152,14 @@ base::Result<ToolResult> carryOut(const change& wanted) {
     };
     TRY(assistant::UpdateSettings(wanted.Scope, wanted.Workspace, update, approvedBy(wanted)));
     if (!TRY(changed)) return ToolResult{.Content = wanted.Value + " is already listed."};
-    return ToolResult{.Content =
-                          fmt::format("Updated {} in the {} settings ({}). It applies to future sessions.",
-                                      wanted.Setting, String(wanted.Scope), path)};
+    // The window sends a mode with each message.
+    const auto* reach = wanted.Setting == modeSetting
+                            ? "It applies to future sessions in the terminal and to automations. A task in the "
+                              "window works in the mode that is chosen below its message field: tell the user to "
+                              "choose it there too."
+                            : "It applies to future sessions.";
+    return ToolResult{.Content = fmt::format("Updated {} in the {} settings ({}). {}", wanted.Setting,
+                                             String(wanted.Scope), path, reach)};
 }
 
 class configTool : public Described, public ScopedClassifier, public AlwaysAsks, public NeverConcurrent {

@@ -29,9 +29,8 @@ protected:
 };
 
 TEST_F(Config, ChangesSettingsAndReportsThem) {
-    EXPECT_EQ(call("set", "defaultMode", "DEFAULT", " Project"),
-              "Updated defaultMode in the projectSettings settings (" + at.File(projectFile) +
-                  "). It applies to future sessions.");
+    EXPECT_THAT(call("set", "defaultMode", "DEFAULT", " Project"),
+                StartsWith("Updated defaultMode in the projectSettings settings (" + at.File(projectFile) + "). "));
     call("set", "outputStyle", "concise");
     for (const auto* folder : {"/a", "/b", "/c"}) call("add", folders, folder);
     EXPECT_EQ(call("add", folders, "/a"), "/a is already listed.");

@@ -36,6 +36,8 @@ std::vector<Route> Routes(Rooms& rooms) {
         // Runs.
         {"GET",     "/api/v1/agent",                       Socket,  to(rooms.Agent, &AgentChat::HandleAgentChat)},
         {"GET",     "/api/v1/agent/media/{name}",          Window,  AgentStepMedia},
+        {"GET",     "/api/v1/agent/cards",                 Window,  to(*rooms.Agent.Cards, &OpenCards::ListRoute)},
+        {"POST",    "/api/v1/agent/cards",                 Window,  to(*rooms.Agent.Cards, &OpenCards::AnswerRoute)},
         {"POST",    "/api/v1/agent/stop-run",              Window,  to(rooms.Stops, &RunStops::StopRun)},
 
         // The Browser panel.

@@ -6,6 +6,7 @@
 #include "desktop/ui/account/sign_out.h"
 #include "desktop/ui/account/workspaces.h"
 #include "desktop/ui/agent/messages.h"
+#include "desktop/ui/agent/open_cards.h"
 #include "desktop/ui/automations/schedule_records.h"
 #include "desktop/ui/background/background_work.h"
 #include "desktop/ui/chats/chat_list_records.h"
@@ -52,7 +53,7 @@ base::Result<std::string> PageTypes() {
 
     // Runs.
     types.Add<AgentChatClientMsg, AgentChatServerMsg>();
-    types.Add<StopRunRequest, StopRunResponse>();
+    types.Add<OpenCardsResponse, StopRunRequest, StopRunResponse>();
 
     // The browser and the screen.
     types.Add<browser::State, BrowserClientMsg, BrowserFrameHeader, UploadResponse>();

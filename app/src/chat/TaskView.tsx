@@ -15,6 +15,7 @@ import { useShells } from "./panels/useShells";
 import { useDocking, WorkPanel } from "./panels/WorkPanel";
 import { Questions } from "./prompts/Questions";
 import { Task } from "./run/task";
+import { useOpenCards } from "./run/useOpenCards";
 import { useRunElsewhere } from "./run/useRunElsewhere";
 import { TaskContext, useRunning, useTask, useTaskState } from "./run/useTask";
 import { TaskStrip } from "./TaskStrip";
@@ -70,6 +71,7 @@ function Room({ shown }: { shown: boolean }) {
   const chatId = useTaskState((state) => state.chatId);
   const running = useRunning();
   const elsewhere = useRunElsewhere(shown);
+  useOpenCards(elsewhere);
   const shells = useShells();
   const docking = useDocking();
   const hasPanel = useTaskState(({ panel }) => panel !== undefined);

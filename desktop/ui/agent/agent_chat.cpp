@@ -24,7 +24,7 @@ public:
     // A closed window does not end `request`; the end of the server and the revoking of a device do.
     agentSocket(AgentChat& room, base::Context& request, std::unique_ptr<net::WebSocket> socket)
         : room(room),
-          page(std::make_shared<AgentChatConn>(std::move(socket))),
+          page(std::make_shared<AgentChatConn>(std::move(socket), Patience(), room.Cards)),
           run(request),
           requestEnd(request.OnCancel([this] { page->Drop(); })) {}
     ~agentSocket() { page->Close({1011, "agent chat closed"}); }
@@ -77,6 +77,13 @@ void agentSocket::begin(const AgentChatClientMsg& start, const std::string& work
         counted.Release();
         page->Close();
     };
+    if (!room.Stops.IsFirst(start.ChatID, run)) {
+        page->Tell({.Type = "ready",
+                    .Error = "This task is working already, in another window or for an automation. Send your "
+                             "message when it has finished."});
+        return end();
+    }
+    page->SetChat(start.ChatID);
     if (start.Compact) {
         RunManualCompaction(run, room.Services, *page, start);
         return end();

@@ -2,6 +2,7 @@
 // messages.h, the run itself in window_run.cpp.
 #pragma once
 #include "desktop/ui/agent/folder_consent.h"
+#include "desktop/ui/agent/open_cards.h"
 #include "desktop/ui/agent/prompt_manifest.h"
 #include "desktop/ui/http/call.h"
 
@@ -29,6 +30,7 @@ struct AgentChat {
 
     FolderConsent Consent{};
     PresentationGuide Guide{};
+    const std::shared_ptr<OpenCards> Cards = std::make_shared<OpenCards>();  // agents in the background ask too
 
     // Returns when the run has ended, which may be long after its window has gone.
     base::Result<> HandleAgentChat(Call& call);

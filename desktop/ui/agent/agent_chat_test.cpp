@@ -115,6 +115,46 @@ TEST_F(AgentSocket, GoesOnWithoutItsWindow) {
     EXPECT_EQ(Stored().back(), "assistant: One is left.");
 }
 
+// A page that was reloaded, or one on a paired device, has no socket of the run.
+TEST_F(AgentSocket, WhoeverLooksCanAnswerACard) {
+    const auto cards = [&] {
+        return desktop.Get("/api/v1/agent/cards?chatId=chat").As<OpenCardsResponse>().Cards;
+    };
+    const auto answer = [&](const std::string& id) {
+        const AgentChatClientMsg reply{.RequestID = id, .Decision = "once"};
+        return desktop.Post("/api/v1/agent/cards", json::Write(reply)).Status;
+    };
+    ModelWrites("a");
+    ModelWrites("b");
+    engine.AnswerWith("Done.");
+    auto window = Start({.Prompt = "Write"});
+    const auto asked = window.Await("approval_request");
+    ASSERT_THAT(cards(), SizeIs(1));
+    EXPECT_EQ(json::Write(cards()[0].Calls), json::Write(asked.Calls));
+    EXPECT_EQ(answer(asked.RequestID), 204);
+    EXPECT_EQ(answer(asked.RequestID), 410);
+    EXPECT_EQ(window.Await("answered").RequestID, asked.RequestID);
+
+    const auto second = window.Await("approval_request");
+    window.Socket->Close();
+    EXPECT_EQ(answer(second.RequestID), 204);
+    ASSERT_TRUE(Idle());
+    EXPECT_TRUE(Exists("a") && Exists("b"));
+    EXPECT_THAT(cards(), IsEmpty());
+}
+
+// Both would do what was asked, and store their steps among each other's.
+TEST_F(AgentSocket, AChatHasOneRunAtATime) {
+    ModelWrites("a");
+    engine.AnswerWith("Done.");
+    auto window = Start({.Prompt = "Write"});
+    const auto asked = window.Await("approval_request");
+    EXPECT_THAT(Converse({.Prompt = "Me too"}).Seen.at(0).Error, HasSubstr("working already"));
+    window.Say({.Type = "approval", .RequestID = asked.RequestID, .Decision = "once"});
+    EXPECT_EQ(window.AwaitClose(), 1000);
+    EXPECT_THAT(Stored(), ElementsAre("user: Write", _, _, "assistant: Done."));
+}
+
 sdk::ToolCallFunctionArguments planOf(const char* action, std::string_view steps) {
     return {{"action", action}, {"todos", json::Parse(steps).value()}};
 }

@@ -1,7 +1,5 @@
 #include "desktop/ui/agent/connection.h"
 
-#include "base/hold.h"
-
 namespace ui {
 namespace {
 
@@ -51,6 +49,10 @@ Approval approvalOf(const AgentChatClientMsg& reply, const assistant::ApprovalRe
     return approval;
 }
 
+bool waitsForPerson(std::string_view tool) {
+    return tool == "browser_ask_user" || tool == "request_permission";
+}
+
 std::vector<tools::Answer> answersOf(const AgentChatClientMsg& reply, std::size_t count) {
     auto answers = reply.Answers;
     if (answers.empty()) {
@@ -76,12 +78,27 @@ base::Result<> AgentChatConn::Send(const AgentChatServerMsg& message) {
     return written;
 }
 
+// Such a step is its own card: it ends when the person hands back, or allows something.
+void AgentChatConn::TellEvent(const assistant::Event& event) {
+    const AgentChatServerMsg message{.Type = "event", .Event = event, .RequestID = event.ToolCallID};
+    if (event.Type == assistant::event::ToolStarted && waitsForPerson(event.ToolName)) {
+        auto open = cards->Open(chatID, message, nullptr);
+        std::lock_guard lock(mutex);
+        requests[event.ToolCallID] = std::move(open);
+    } else if (event.Type == assistant::event::ToolFinished) {
+        std::unique_lock lock(mutex);
+        const auto ended = requests.extract(event.ToolCallID);
+        lock.unlock();
+    }
+    Tell({.Type = "event", .Event = event});
+}
+
 base::Result<AgentChatClientMsg> AgentChatConn::Read() {
     while (true) {
         auto message = json::Read<AgentChatClientMsg>(TRY(socket->Read(life)).Data);
         if (!message) continue;
         if (message->Type != "approval" && message->Type != "answer" && message->Type != "plan") return message;
-        resolve(*std::move(message));
+        cards->Answer({*std::move(message)});
     }
 }
 
@@ -98,7 +115,7 @@ void AgentChatConn::Close(net::CloseReason reason) {
 }
 
 void AgentChatConn::SetWorkspace(std::string folder) {
-    std::lock_guard lock(pendingMu);
+    std::lock_guard lock(mutex);
     workspace = std::move(folder);
 }
 
@@ -106,7 +123,7 @@ base::Result<Approval> AgentChatConn::PromptApproval(base::Context& ctx,
                                                      const assistant::ApprovalRequest& request) {
     AgentChatServerMsg message{.Type = "approval_request"};
     for (const auto& call : request.Calls) message.Calls.push_back(viewOf(call));
-    const auto reply = ask(ctx, std::move(message), patience.Approval);
+    const auto reply = ask(ctx, std::move(message), patience.Approval, request.Settled);
     if (reply) return approvalOf(*reply, request);
     TRY(ctx.Check());
     if (reply.error().Is(ErrWindowGone)) return Approval{.Reason = windowClosed, .Unanswered = true};
@@ -133,7 +150,7 @@ base::Result<tools::PlanDecision> AgentChatConn::ApprovePlan(base::Context& ctx,
 
 base::Result<> AgentChatConn::Show(const std::vector<std::string>& paths, const std::string& caption) {
     if (paths.empty()) return base::Error("no files to show");
-    std::unique_lock lock(pendingMu);
+    std::unique_lock lock(mutex);
     const AgentChatServerMsg message{
         .Type = "view", .Workspace = workspace, .Paths = paths, .Caption = caption};
     lock.unlock();
@@ -141,26 +158,35 @@ base::Result<> AgentChatConn::Show(const std::vector<std::string>& paths, const 
 }
 
 base::Result<AgentChatClientMsg> AgentChatConn::ask(base::Context& ctx, AgentChatServerMsg request,
-                                                    std::chrono::milliseconds limit) {
-    base::Queue<AgentChatClientMsg> reply(1);
-    std::unique_lock lock(pendingMu);
-    request.RequestID = "req-" + std::to_string(++nextID);
-    pending[request.RequestID] = &reply;
-    lock.unlock();
-    const base::Hold forget([&] {
-        std::lock_guard again(pendingMu);
-        pending.erase(request.RequestID);
-    });
-
-    if (!Send(request)) return ErrWindowGone;
+                                                    std::chrono::milliseconds limit,
+                                                    const std::function<bool()>& settled) {
+    const auto replies = std::make_shared<OpenCards::Replies>(1);
+    request.RequestID = cards->NewID();
+    const auto open = cards->Open(chatID, request, replies);
+    const bool shown = Send(request).has_value();
     base::Context limited(ctx, limit);
-    return reply.Pop(limited);
+    if (!shown) TRY(awaitLook(limited));
+
+    const auto answered = [&] { Tell({.Type = "answered", .RequestID = request.RequestID}); };
+    while (true) {
+        base::Context moment(limited, patience.Settling);
+        auto reply = replies->Pop(moment);
+        if (reply && reply->FromElsewhere) answered();
+        if (reply) return std::move(reply->Message);
+        TRY(limited.Check());
+        if (!settled || !settled()) continue;
+        answered();
+        return AgentChatClientMsg{.Decision = "once"};
+    }
 }
 
-// Under the lock, since the queue is gone as soon as its request is forgotten.
-void AgentChatConn::resolve(AgentChatClientMsg reply) {
-    std::lock_guard lock(pendingMu);
-    if (const auto waiting = pending.extract(reply.RequestID)) waiting.mapped()->TryPush(std::move(reply));
+// For a page that takes the place of this window, which has gone: it is being reloaded, or has looked of late.
+base::Result<> AgentChatConn::awaitLook(base::Context& ctx) const {
+    if (chatID.empty()) return ErrWindowGone;
+    base::Context soon(ctx, patience.Return);
+    while (!cards->LookedAt(chatID, patience.Approval))
+        if (!soon.Sleep(patience.Return / 50)) return ErrWindowGone;
+    return {};
 }
 
 }  // namespace ui

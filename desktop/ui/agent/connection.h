@@ -8,8 +8,7 @@
 
 #include "assistant/permissions/approvals.h"
 #include "assistant/tools/code/code.h"
-#include "base/queue.h"
-#include "desktop/ui/agent/messages.h"
+#include "desktop/ui/agent/open_cards.h"
 #include "net/server/websocket.h"
 
 namespace ui {
@@ -21,6 +20,8 @@ struct Patience {
     std::chrono::milliseconds Write = std::chrono::seconds(30);
     std::chrono::milliseconds Approval = std::chrono::minutes(10);  // of calls and of plans
     std::chrono::milliseconds Question = std::chrono::minutes(5);
+    std::chrono::milliseconds Return = std::chrono::seconds(5);    // of a page that is reloaded
+    std::chrono::milliseconds Settling = std::chrono::seconds(1);  // between two looks at the rules
     std::chrono::milliseconds BetweenPings = std::chrono::seconds(30);
     std::chrono::milliseconds Ping = std::chrono::seconds(10);
 };
@@ -31,13 +32,15 @@ class AgentChatConn : public assistant::ApprovalPrompter,
                       public tools::PlanApprover,
                       public tools::Viewer {
 public:
-    explicit AgentChatConn(std::unique_ptr<net::WebSocket> socket, Patience patience = {})
-        : socket(std::move(socket)), patience(patience) {}
+    // What is asked goes to `cards` too: whoever looks at the chat can answer, also when this window has gone.
+    explicit AgentChatConn(std::unique_ptr<net::WebSocket> socket, Patience patience = {},
+                           std::shared_ptr<OpenCards> cards = std::make_shared<OpenCards>())
+        : socket(std::move(socket)), patience(patience), cards(std::move(cards)) {}
 
     // After one failure, every later one fails at once.
     base::Result<> Send(const AgentChatServerMsg& message);
     void Tell(const AgentChatServerMsg& message) { (void)Send(message); }  // a run goes on without its window
-    void TellEvent(const assistant::Event& event) { Tell({.Type = "event", .Event = event}); }
+    void TellEvent(const assistant::Event& event);
 
     // The next message that is not a reply to a request. For one thread, which has to go on reading: replies
     // and pings arrive only here.
@@ -48,7 +51,8 @@ public:
     void Drop() { life.Cancel(); }             // without a goodbye
     base::Context& Life() { return life; }     // ends with the connection
 
-    void SetWorkspace(std::string folder);  // from which the paths of Show count
+    void SetChat(std::string id) { chatID = std::move(id); }  // before anything is asked
+    void SetWorkspace(std::string folder);                    // from which the paths of Show count
 
     base::Result<assistant::Approval> PromptApproval(base::Context& ctx,
                                                      const assistant::ApprovalRequest& request) override;
@@ -58,24 +62,27 @@ public:
     base::Result<> Show(const std::vector<std::string>& paths, const std::string& caption) override;
 
 private:
-    // Fails with ErrWindowGone when it can't be sent; else only `ctx` or the `limit` end the wait.
+    // Fails with ErrWindowGone when nobody could see it; else only `ctx` or the `limit` end the wait.
     base::Result<AgentChatClientMsg> ask(base::Context& ctx, AgentChatServerMsg request,
-                                         std::chrono::milliseconds limit);
-    void resolve(AgentChatClientMsg reply);
+                                         std::chrono::milliseconds limit,
+                                         const std::function<bool()>& settled = {});
+    base::Result<> awaitLook(base::Context& ctx) const;
 
     // Fixed once constructed.
     const std::unique_ptr<net::WebSocket> socket;
     const Patience patience;
+    const std::shared_ptr<OpenCards> cards;
 
     base::Context life;
     std::mutex writeMu;
     std::atomic<bool> gone = false;
 
-    // Guarded by pendingMu.
-    std::mutex pendingMu;
-    std::map<std::string, base::Queue<AgentChatClientMsg>*> pending;
-    std::int64_t nextID = 0;
+    std::string chatID;  // fixed before anything is asked
+
+    // Guarded by mutex.
+    std::mutex mutex;
     std::string workspace;
+    std::map<std::string, base::Hold> requests;  // steps that wait for the person, by their calls
 };
 
 }  // namespace ui

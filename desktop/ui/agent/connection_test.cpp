@@ -72,7 +72,7 @@ TEST(AgentChatConn, RemembersOnlyTheRuleThatThePersonChose) {
         EXPECT_EQ(approval.Decision, c.Decision) << c.Word;
         EXPECT_EQ(approval.Remember, c.Remembered) << c.Word;
     }
-    EXPECT_EQ(to.Page.Seen.back().RequestID, "req-7");
+    EXPECT_THAT(to.Page.Seen.back().RequestID, AllOf(StartsWith("req-"), EndsWith("-7")));
     EXPECT_EQ(json::Write(to.Page.Seen.back().Calls.at(1).Suggestions.at(1)),
               R"({"label":"bash","scope":"session"})");
 }

@@ -138,6 +138,7 @@ constexpr auto JsonFields(const ServerView&) {
 //   approval_request        RequestID, Calls
 //   question                RequestID, Questions, and the first of them as Question
 //   plan                    RequestID, Plan
+//   answered                RequestID: from another page
 //   view                    Paths, Caption, Workspace
 //   todos, plan_archived    Todos
 //   mode                    Mode

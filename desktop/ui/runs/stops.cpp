@@ -51,6 +51,15 @@ void RunStops::AwaitStopped(base::Context& ctx, std::string_view chatID) {
     }
 }
 
+bool RunStops::IsFirst(std::string_view chatID, const base::Context& run) {
+    for (const auto& filed : handlesOf(chatID)) {
+        std::lock_guard lock(filed->Mutex);
+        if (filed->Run == &run) break;
+        if (filed->Run && !filed->Run->Cancelled()) return false;
+    }
+    return true;
+}
+
 bool RunStops::Stop(std::string_view chatID) {
     const auto handles = handlesOf(chatID);
     for (const auto& filed : handles) {

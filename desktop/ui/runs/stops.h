@@ -46,6 +46,8 @@ public:
     // Until the chat's stopped runs have stored their ends, which its next run must read. Gives up on one that
     // does not end.
     void AwaitStopped(base::Context& ctx, std::string_view chatID);
+    // Whether no run that goes on was registered before this one: two at once would do the same work twice.
+    bool IsFirst(std::string_view chatID, const base::Context& run);
 
     base::Result<> StopRun(Call& call);
 

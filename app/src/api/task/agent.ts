@@ -34,6 +34,7 @@ export type ServerMessage =
   | { type: "approval_request"; requestId: string; calls: ApprovalCall[] }
   | { type: "question"; requestId: string; questions: Question[] }
   | { type: "plan"; requestId: string; plan: string }
+  | { type: "answered"; requestId: string }
   | { type: "mode"; mode: string }
   | { type: "paused"; paused: boolean; heldBy: string; resumeAfterIdle: number }
   | { type: "todos"; todos: Todo[] }
@@ -51,7 +52,7 @@ export function todosOf(list: unknown): Todo[] {
     .map((item) => ({ ...item, status: ["in_progress", "completed"].includes(item.status) ? item.status : "pending" }));
 }
 
-function narrowed(message: Wire.AgentChatServerMsg): ServerMessage | undefined {
+export function narrowed(message: Wire.AgentChatServerMsg): ServerMessage | undefined {
   const { type, requestId = "", workspace = "" } = message;
   switch (type) {
     case "ready":
@@ -68,6 +69,8 @@ function narrowed(message: Wire.AgentChatServerMsg): ServerMessage | undefined {
       return { type, requestId, questions: message.questions ?? (message.question ? [message.question] : []) };
     case "plan":
       return { type, requestId, plan: message.plan ?? "" };
+    case "answered":
+      return { type, requestId };
     case "mode":
       return { type, mode: message.mode ?? "" };
     case "paused": {

@@ -82,6 +82,11 @@ export function Composer({ shown, runsElsewhere }: { shown: boolean; runsElsewhe
         <AttachmentChips />
         {warning && <Banner>{warning}</Banner>}
         <CommandHint entries={slash.entries} text={draft.text} />
+        {running && !listener && text && (
+          <p role="status" className="text-xs text-soft">
+            Stop it first, or send when it has finished.
+          </p>
+        )}
       </div>
       <div className="px-4 pt-3">
         <TextArea

@@ -45,8 +45,10 @@ function stepOf(event: RunEvent): Extract<NewEntry, { kind: "tool" }> {
   };
 }
 
+export const runningStepOf = (event: RunEvent, now: number) => ({ ...stepOf(event), startedAt: now });
+
 function startStep(state: TaskState, event: RunEvent, now: number): TaskState {
-  const next = addEntry(endThinking(state, now), { ...stepOf(event), startedAt: now });
+  const next = addEntry(endThinking(state, now), runningStepOf(event, now));
   return event.toolName?.startsWith("browser_") ? offerPanel({ ...next, browsing: true }, "browser") : next;
 }
 

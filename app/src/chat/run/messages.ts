@@ -6,7 +6,15 @@ import { applyEvent, isOfMainAgent } from "./events";
 import { withShown } from "./files";
 import { failUnsent } from "./lifecycle";
 import { timed } from "./plan";
-import { addEntries, addEntry, endThinking, focusFile, type TaskState, withEntries } from "./state";
+import {
+  addEntries,
+  addEntry,
+  endThinking,
+  focusFile,
+  type TaskState,
+  withEntries,
+  withoutCard,
+} from "./state";
 
 type Message<Type> = Extract<ServerMessage, { type: Type }>;
 
@@ -79,6 +87,8 @@ export function applyMessage(state: TaskState, message: ServerMessage, now: numb
       return message.questions.length > 0 ? { ...endThinking(state, now), question: message } : state;
     case "plan":
       return { ...endThinking(state, now), planReview: message };
+    case "answered":
+      return withoutCard(state, message.requestId);
     case "mode":
       return { ...state, mode: message.mode || state.mode };
     case "paused":

@@ -51,6 +51,8 @@ export interface TaskState {
   approval?: { requestId: string; calls: ApprovalCall[] };
   question?: { requestId: string; questions: Question[] };
   planReview?: { requestId: string; plan: string };
+  /** A step of a run without this window that waits for the person. */
+  waitingStep?: ToolEntry;
 
   todos: Todo[];
   planTimes: PlanTimes;
@@ -137,6 +139,16 @@ export function runningStep(state: TaskState, tool?: string): ToolEntry | undefi
     (entry): entry is ToolEntry =>
       entry.kind === "tool" && entry.status === "running" && (!tool || entry.tool === tool),
   );
+}
+
+export function withoutCard(state: TaskState, requestId: string): TaskState {
+  const left = <Card extends { requestId: string }>(card?: Card) => (card?.requestId === requestId ? undefined : card);
+  return {
+    ...state,
+    approval: left(state.approval),
+    question: left(state.question),
+    planReview: left(state.planReview),
+  };
 }
 
 export const waitsForPerson = (state: TaskState) => Boolean(state.approval || state.question || state.planReview);

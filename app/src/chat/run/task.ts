@@ -1,10 +1,12 @@
 // One task of the window: its state, what is typed for it, and the socket of its run. It lives outside React.
 // Begin with Task.start.
 import { refresh } from "@/api/cache";
-import { type AgentSocket, type Answer, type ClientMessage, type Decision, openAgentSocket } from "@/api/task/agent";
+import { type AgentSocket, type Answer, type ClientMessage, type Decision, openAgentSocket, type ServerMessage } from "@/api/task/agent";
 import { createChat, readChat, truncateChat } from "@/api/task/runs";
+import { answerCard } from "@/api/task/cards";
 import { keptName } from "@/api/task/stepMedia";
 import { createStore, type Readable } from "@/lib/store";
+import { withCards } from "./cards";
 import type { Draft } from "./entries";
 import { beginRun, type Ending, endRun, type Request, requestOf } from "./lifecycle";
 import { applyMessage } from "./messages";
@@ -43,6 +45,9 @@ export class Task {
   private connection?: { socket?: AgentSocket; opened: boolean };
   private creating?: Promise<void>;
   private reloading = false;
+  private shownCards = false;
+  /** The card that was answered last: a list that was asked for before may still hold it. */
+  private answered?: string;
 
   constructor(start: Pick<TaskState, "chatId" | "folder" | "mode">) {
     this.current = newTaskState(start);
@@ -132,6 +137,14 @@ export class Task {
     this.connection = undefined;
   }
 
+  /** Of a run that works without this window; none when there is no such run. */
+  showCards(cards: ServerMessage[]) {
+    if (this.connection || (cards.length === 0 && !this.shownCards)) return;
+    this.shownCards = cards.length > 0;
+    const open = cards.filter((card) => !("requestId" in card) || card.requestId !== this.answered);
+    this.update((state) => withCards(state, open, Date.now()));
+  }
+
   decide(decision: Decision, more: { remember?: number; feedback?: string } = {}) {
     this.send({ type: "approval", requestId: this.current.approval?.requestId, decision, ...more });
     this.goOn({ approval: undefined });
@@ -211,7 +224,10 @@ export class Task {
   }
 
   private send(message: ClientMessage) {
-    this.connection?.socket?.send(message);
+    if (this.connection) return this.connection.socket?.send(message);
+    if (!message.requestId) return;
+    this.answered = message.requestId;
+    answerCard(message);
   }
 
   private end(ending: Ending) {

@@ -9,7 +9,7 @@ import { Reply } from "./Reply";
 import { LoadedSkill, SingleStep, Steps } from "./steps/Steps";
 import { UserMessage } from "./UserMessage";
 
-function Step({ step }: { step: ToolEntry }) {
+export function Step({ step }: { step: ToolEntry }) {
   if (step.tool === "skill" && step.status === "done") return <LoadedSkill step={step} />;
   if (step.tool === "browser_ask_user") return <HandOver step={step} />;
   if (step.tool === "request_permission") return <PermissionRequest step={step} />;

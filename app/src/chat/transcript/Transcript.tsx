@@ -5,7 +5,7 @@ import { useStore } from "@/lib/store";
 import { Approval } from "../prompts/Approval";
 import { PlanReview } from "../prompts/PlanReview";
 import { useRunning, useTask, useTaskState } from "../run/useTask";
-import { Row } from "./Row";
+import { Row, Step } from "./Row";
 import { StatusLine } from "./StatusLine";
 import { useFollowing } from "./useFollowing";
 import { Welcome } from "./Welcome";
@@ -19,6 +19,7 @@ export function Transcript() {
   const loading = useTaskState((state) => state.loading);
   const empty = useTaskState((state) => state.items.length === 0);
   const asking = useTaskState((state) => Boolean(state.approval ?? state.planReview));
+  const waitingStep = useTaskState((state) => state.waitingStep);
   const running = useRunning();
   const scrolling = useFollowing(task.following, !empty);
 
@@ -36,6 +37,7 @@ export function Transcript() {
           {empty ? !loading && !running && <Welcome /> : <Rows box={scrolling.ref} following={following} />}
           <Approval />
           <PlanReview />
+          {waitingStep && <Step step={waitingStep} />}
           {running && <StatusLine />}
         </div>
       </section>

@@ -109,7 +109,7 @@ Conversation AgentRun::LoadConversation() {
 void AgentRun::Open(RunParts parts) {
     if (Skills) skills = std::make_shared<assistant::SkillCatalog>(*Skills);
     const auto folder = WorkingFolder(services.Store, setup.ChatID, setup.Workspace);
-    const auto checkpoints = assistant::NewCheckpointStore(folder);
+    const auto checkpoints = assistant::NewCheckpointStore(folder, setup.ChatID);
     if (folder != setup.Workspace) policy->SetWorkspace(folder);
 
     auto& options = parts.Session;

@@ -1,7 +1,9 @@
 #include "assistant/run/seen_files.h"
 
 #include <algorithm>
+#include <ranges>
 
+#include "assistant/run/checkpoint_paths.h"
 #include "base/files/files.h"
 
 namespace assistant {
@@ -25,6 +27,23 @@ std::optional<SeenFiles::state> SeenFiles::stateOf(const std::string& file) {
     const auto info = ::files::Stat(file);
     if (!info || !info->IsRegular) return std::nullopt;
     return state{info->Size, info->Modified};
+}
+
+void SeenFiles::Recall(const CheckpointStore& checkpoints) {
+    constexpr std::size_t most = 200;  // each is read
+    std::lock_guard lock(mutex);
+    if (std::exchange(recalled, true)) return;
+    for (const auto& checkpoint : checkpoints.List()) {
+        if (checkpoint.ChatID.empty() || checkpoints.IsOfAnotherChat(checkpoint)) continue;
+        for (const auto& file : std::views::reverse(checkpoint.Files)) {
+            const auto place = placeOf(file.Path, checkpoints.Workspace());
+            auto now = file.AfterSHA.empty() || files.contains(place) ? std::nullopt : stateOf(place);
+            if (!now) continue;
+            if (files.size() == most) return;
+            now->Outdated = checkpoint::ChangedSince(file, place);
+            files[place] = *now;
+        }
+    }
 }
 
 void SeenFiles::Note(const Classification& call, const std::string& workingDir) {

@@ -10,9 +10,13 @@
 
 namespace assistant {
 
+class CheckpointStore;
+
 // Of one agent; another's work is as new to it as the person's. Safe to use from several threads.
 class SeenFiles {
 public:
+    // What the chat has written before this program was started, as far as its undo still knows. Once.
+    void Recall(const CheckpointStore& checkpoints);
     // After a call has read or changed its files. A shell command shows too little of them.
     void Note(const Classification& call, const std::string& workingDir);
     // Before a call. An error for the model when it would replace or delete a file that has changed since.
@@ -31,6 +35,7 @@ private:
 
     mutable std::mutex mutex;
     std::map<std::string, state> files;  // by their real paths
+    bool recalled = false;
 };
 
 }  // namespace assistant

@@ -1,5 +1,6 @@
 // Turns with the real tools: everything but the model and the person.
 #include "assistant/run/checkpoints.h"
+#include "assistant/run/seen_files.h"
 #include "assistant/run/test_agent.h"
 #include "assistant/tools/registry.h"
 
@@ -62,6 +63,26 @@ TEST_F(RealTools, WhatThePersonHasChangedIsReadBeforeItIsReplaced) {
     Model->AnswerWith("Done.");
     EXPECT_THAT(Contents(Say(), "tool"), ElementsAre(refused));
     EXPECT_EQ(files::Read(notes).value(), "both, and more\n");
+}
+
+// The next day, after an update.
+TEST_F(RealTools, WhatThePersonHasChangedOvernightIsReadFirstToo) {
+    const auto write = [](const char* path) { return Call("write", {{"path", path}, {"content", "mine"}}); };
+    const auto start = [&] {
+        EndSession();
+        Options.Checkpoints = assistant::NewCheckpointStore(Workspace, "chat");
+        Options.Seen = std::make_shared<assistant::SeenFiles>();
+        Options.Seen->Recall(*Options.Checkpoints);
+    };
+    start();
+    Model->AnswerWithCalls({write("plan"), write("other")});
+    Model->AnswerWith("Done.");
+    Say();
+    ASSERT_TRUE(files::WriteAtomic(Workspace + "/plan", "the person's"));
+    start();
+    Model->AnswerWithCalls({write("plan"), write("other")});
+    Model->AnswerWith("Done.");
+    EXPECT_THAT(Contents(Say(), "tool"), ElementsAre(HasSubstr("has changed since"), HasSubstr("Wrote")));
 }
 
 TEST_F(RealTools, AFileThatAppearsWhileTheCardWaitsIsNotReplaced) {

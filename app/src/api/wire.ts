@@ -743,6 +743,10 @@ export interface NamedSkill {
   dir?: string;
 }
 
+export interface OpenCardsResponse {
+  cards: AgentChatServerMsg[];
+}
+
 export interface OrchestratorStatsModel {
   model: string;
   requests: number;

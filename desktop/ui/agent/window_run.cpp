@@ -182,6 +182,7 @@ assistant::SessionOptions WindowRun::sessionOptions() {
         .ApprovalPrompter = page,
         .ApprovalState = kept.Approvals,
         .Tasks = kept.Tasks,
+        .Seen = kept.Seen,
         .MessageSource = [this] { return takeNotes(); },
         .OutstandingWork = [this] { return plan->OutstandingWork(); },
         .CurrentStep = [this] { return plan->CurrentStep(); },

@@ -6,15 +6,7 @@ import { applyEvent, isOfMainAgent } from "./events";
 import { withShown } from "./files";
 import { failUnsent } from "./lifecycle";
 import { timed } from "./plan";
-import {
-  addEntries,
-  addEntry,
-  endThinking,
-  focusFile,
-  type TaskState,
-  withEntries,
-  withoutCard,
-} from "./state";
+import { addEntries, addEntry, endThinking, focusFile, type TaskState, withEntries, withoutCard } from "./state";
 
 type Message<Type> = Extract<ServerMessage, { type: Type }>;
 

@@ -1,6 +1,7 @@
 import { describe, expect, test } from "vitest";
 import type { RunEvent, ServerMessage, Todo } from "@/api/task/agent";
 import type { StoreMessage } from "@/api/wire";
+import { withCards } from "./cards";
 import { beginRun, endRun, requestOf, userEntry } from "./lifecycle";
 import { applyMessage } from "./messages";
 import { addEntry, newTaskState, type TaskState } from "./state";
@@ -127,6 +128,26 @@ describe("a run's beginning and end", () => {
     const begun = beginRun({ ...idle, todos }, { kind: "prompt", draft }, 0);
     expect([kinds(begun), begun.todos]).toEqual(["archived-plan user", []]);
     expect(endRun(begun, "closed", false, 0)).toMatchObject({ todos, entries: [{ kind: "error", unsent: draft }] });
+  });
+});
+
+describe("the cards of a run without this window", () => {
+  const card: ServerMessage = { type: "approval_request", requestId: "a", calls: [] };
+  const asked: ServerMessage = { type: "event", event: started("browser_ask_user", { toolCallId: "1" }) };
+
+  test("show, stay the same while they are open, and go", () => {
+    const shown = withCards(idle, [card, asked], 0);
+    expect(shown).toMatchObject({ approval: card, waitingStep: { tool: "browser_ask_user", status: "running" } });
+    const again = withCards(shown, [{ ...card }, { ...asked }], 1000);
+    expect(again.approval).toBe(shown.approval);
+    expect(again.waitingStep).toBe(shown.waitingStep);
+    expect(withCards(again, [], 0)).toMatchObject({ approval: undefined, waitingStep: undefined });
+  });
+
+  test("one that another page has answered goes from the run's own window", () => {
+    const state = told(running, card, { type: "answered", requestId: "other" });
+    expect(state.approval).toBe(card);
+    expect(told(state, { type: "answered", requestId: "a" }).approval).toBeUndefined();
   });
 });
 

@@ -1,9 +1,16 @@
 // One task of the window: its state, what is typed for it, and the socket of its run. It lives outside React.
 // Begin with Task.start.
 import { refresh } from "@/api/cache";
-import { type AgentSocket, type Answer, type ClientMessage, type Decision, openAgentSocket, type ServerMessage } from "@/api/task/agent";
-import { createChat, readChat, truncateChat } from "@/api/task/runs";
+import {
+  type AgentSocket,
+  type Answer,
+  type ClientMessage,
+  type Decision,
+  openAgentSocket,
+  type ServerMessage,
+} from "@/api/task/agent";
 import { answerCard } from "@/api/task/cards";
+import { createChat, readChat, truncateChat } from "@/api/task/runs";
 import { keptName } from "@/api/task/stepMedia";
 import { createStore, type Readable } from "@/lib/store";
 import { withCards } from "./cards";

@@ -6,6 +6,7 @@
 
 #include "assistant/lsp/manager.h"
 #include "assistant/run/checkpoints.h"
+#include "assistant/run/seen_files.h"
 #include "assistant/tools/protocol/consent.h"
 #include "base/log.h"
 #include "base/text.h"
@@ -122,6 +123,7 @@ void AgentRun::Open(RunParts parts) {
     options.WorkingDir = folder;
     options.Compactor = NewCompactor(ctx, services, setup.Model);
     options.Checkpoints = checkpoints;
+    if (options.Seen && checkpoints) options.Seen->Recall(*checkpoints);
     session = std::make_shared<assistant::Session>(std::move(options));
 
     builder->Use([this, checkpoints, own = std::move(parts.Tools), adjust = std::move(parts.AdjustTools)] {

@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "assistant/permissions/approvals.h"
+#include "assistant/run/seen_files.h"
 #include "assistant/run/tasks.h"
 #include "assistant/tools/shell/background_shells.h"
 #include "base/hold.h"
@@ -21,6 +22,7 @@ namespace ui {
 struct KeptChat {
     std::shared_ptr<tools::BackgroundShells> Shells = std::make_shared<tools::BackgroundShells>();
     std::shared_ptr<assistant::TaskManager> Tasks = std::make_shared<assistant::TaskManager>();
+    std::shared_ptr<assistant::SeenFiles> Seen = std::make_shared<assistant::SeenFiles>();
 
     // Of the folder in which the chat works now.
     std::shared_ptr<assistant::ApprovalState> Approvals = std::make_shared<assistant::ApprovalState>();

@@ -247,6 +247,28 @@ test("a reload in mid-run follows the run to its end", async () => {
   await chat.says("Done.");
 });
 
+test("a card that waits is there again after a reload", async () => {
+  const { page, cloud, folder } = await startJourney();
+  const chat = chatOf(page);
+  await chat.open();
+  cloud.willAnswer(
+    { calls: [["ask_user_question", { questions: [{ question: "Which month?", options: ["May", "June"] }] }]] },
+    { calls: [["write", { path: "may.txt", content: "31 days" }]] },
+    { text: "May it is." },
+  );
+  await chat.send("Sum up a month");
+  await shows(page.getByText("Which month?"));
+  await page.reload();
+  await shows(page.getByText("This task is still working"));
+  await page.getByRole("radio", { name: "May" }).press("Space");
+  await chat.press("Submit answers");
+  await shows(chat.button("Allow once"));
+  await look(page, "chat-card-after-reload");
+  await chat.press("Allow once");
+  await chat.says("May it is.");
+  expect(await readFile(join(folder, "may.txt"), "utf8")).toBe("31 days");
+});
+
 test("the engine and the server, gone and back", async () => {
   const { page, cloud, engine, server, folder } = await startJourney({ account: "local" });
   const chat = chatOf(page);

@@ -236,6 +236,19 @@ void TaskManager::EnqueueNote(std::string note) {
     notes.push_back(std::move(note));
 }
 
+void TaskManager::ForgetSince(base::Time time) {
+    std::vector<std::string> running;
+    std::unique_lock lock(mutex);
+    notes.clear();  // teammates' words, which nobody would understand
+    for (const auto& task : tasks) {
+        if (task->State.Started < time) continue;
+        task->Notified = true;
+        if (!task->Ended()) running.push_back(task->State.ID);
+    }
+    lock.unlock();
+    for (const auto& id : running) (void)Kill(id);  // it may have ended by itself
+}
+
 std::vector<std::string> TaskManager::DrainNotifications() {
     std::lock_guard lock(mutex);
     std::vector<std::string> out;

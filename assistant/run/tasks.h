@@ -68,6 +68,8 @@ public:
     void Complete(std::string_view id, std::int64_t toolCalls, std::string report);
     void Fail(std::string_view id, std::string error);
     base::Result<AgentTaskSnapshot> Kill(std::string_view id);
+    // The conversation has been cut there: what began since is stopped, and nothing of it is reported any more.
+    void ForgetSince(base::Time time);
     // Refuses new tasks and cancels all. Their workers report the end.
     void Close();
 

@@ -12,6 +12,19 @@ namespace {
 using namespace testing;
 using namespace std::chrono_literals;
 
+TEST(Tasks, OfTurnsThatWereCutOffReportNoMore) {
+    TaskManager tasks;
+    const auto kept = tasks.Begin("before", "explore").value();
+    const auto cut = base::Time::Now();
+    const auto gone = tasks.Begin("after", "explore").value(), ended = tasks.Begin("ended", "explore").value();
+    tasks.Complete(kept.ID, 0, "I stay.");
+    tasks.Complete(ended.ID, 0, "I go.");
+    tasks.EnqueueNote("of a teammate");
+    tasks.ForgetSince(cut);
+    EXPECT_EQ(tasks.Get(gone.ID)->Status, AgentTaskStatus::Killed);
+    EXPECT_THAT(tasks.DrainNotifications(), testing::ElementsAre(testing::HasSubstr("I stay.")));
+}
+
 TEST(Tasks, TheFirstEndCountsAndIsToldOnce) {
     TaskManager tasks;
     std::vector<std::string> events;

@@ -103,7 +103,8 @@ struct Rooms {
     ui::SignOut SignOut{Store, Settings, Stops, [this] { return CloudSkills.Forget(); },
                         [this] { return AccountServers.Forget(); }};
 
-    ui::Chats Chats{Store, Runs, std::bind_front(&browser::Host::Adopt, &Browser)};
+    ui::Chats Chats{Store, Runs, std::bind_front(&browser::Host::Adopt, &Browser),
+                    [this](auto& id, base::Time since) { Kept.ForgetSince(id, since); }};
     ui::ChatList ChatList{Store,
                           Runs,
                           {

@@ -12,6 +12,7 @@ export interface AgentChatClientMsg {
   model?: string;
   prompt?: string;
   resume?: boolean;
+  known?: boolean;
   workspace?: string;
   mode?: string;
   sessionId?: string;

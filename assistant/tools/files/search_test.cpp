@@ -128,7 +128,8 @@ TEST_F(Looking, SearchReadsOnlyWhatItShould) {
     for (auto path : {"vendor", "vendor/v"})
         EXPECT_EQ(Work.Call(*NewSearchTool(), {{"pattern", "needle"}, {"path", path}}),
                   "vendor/v:1: needle\n\n1 match(es) in 1 file(s).");
-    EXPECT_EQ(Search(R"({"pattern":"hay","case_insensitive":true})"), "No matches for (?i)hay.");
+    EXPECT_EQ(Search(R"({"pattern":"hay","case_insensitive":true})"),
+              "No matches for (?i)hay.\nNot searched: vendor/. Name it as the path to search it.");
     EXPECT_THAT(Search(R"({"pattern":"("})"), StartsWith("error: invalid pattern: missing )"));
 }
 

@@ -35,6 +35,7 @@ private:
     void read();
     void changeMode(const AgentChatClientMsg& message);
     void begin(const AgentChatClientMsg& start, const std::string& workspace);
+    std::string obstacleTo(const AgentChatClientMsg& start);
 
     AgentChat& room;
     const std::shared_ptr<AgentChatConn> page;
@@ -77,10 +78,8 @@ void agentSocket::begin(const AgentChatClientMsg& start, const std::string& work
         counted.Release();
         page->Close();
     };
-    if (!room.Stops.IsFirst(start.ChatID, run)) {
-        page->Tell({.Type = "ready",
-                    .Error = "This task is working already, in another window or for an automation. Send your "
-                             "message when it has finished."});
+    if (const auto obstacle = obstacleTo(start); !obstacle.empty()) {
+        page->Tell({.Type = "ready", .Error = obstacle});
         return end();
     }
     page->SetChat(start.ChatID);
@@ -90,6 +89,18 @@ void agentSocket::begin(const AgentChatClientMsg& start, const std::string& work
     }
     WindowRun window(room, run, page, controls, start, workspace);
     if (window.Run()) end();
+}
+
+// Why the run can't start. The message then goes back into the composer.
+std::string agentSocket::obstacleTo(const AgentChatClientMsg& start) {
+    if (!room.Stops.IsFirst(start.ChatID, run))
+        return "This task is working already, in another window or for an automation. Send your message when it "
+               "has finished.";
+    // A model that knows nothing of it would answer as if it did.
+    const auto state = room.Services.Store.ChatTaskState(start.ChatID);
+    if (start.Known && !state && state.error().Is(store::ErrNotFound))
+        return "This task was deleted in another window, and what was said here with it. Start a new task.";
+    return "";
 }
 
 void agentSocket::read() {

@@ -155,6 +155,16 @@ TEST_F(AgentSocket, AChatHasOneRunAtATime) {
     EXPECT_THAT(Stored(), ElementsAre("user: Write", _, _, "assistant: Done."));
 }
 
+TEST_F(AgentSocket, ADeletedChatIsNotAnsweredAsIfItWereKnown) {
+    engine.AnswerWith("Paris.");
+    engine.AnswerWith("Sure.");
+    Converse({.Prompt = "The capital?"});
+    Converse({.Prompt = "Sure?", .Known = true});
+    ASSERT_EQ(desktop.Ask("DELETE", "/api/v1/chat/chat").Status, 204);
+    EXPECT_THAT(Converse({.Prompt = "And now?", .Known = true}).Seen.at(0).Error, HasSubstr("was deleted"));
+    EXPECT_THAT(Stored(), IsEmpty());
+}
+
 sdk::ToolCallFunctionArguments planOf(const char* action, std::string_view steps) {
     return {{"action", action}, {"todos", json::Parse(steps).value()}};
 }

@@ -24,6 +24,7 @@ struct AgentChatClientMsg {
     std::string Model;
     std::string Prompt;
     bool Resume = false;  // go on without a new turn of the person's
+    bool Known = false;   // the page shows answers of this chat
     std::string Workspace;
     std::string Mode;
     std::string SessionID;  // for the hooks
@@ -51,6 +52,7 @@ constexpr auto JsonFields(const AgentChatClientMsg&) {
         Field("model", &Msg::Model, WhenSet),
         Field("prompt", &Msg::Prompt, WhenSet),
         Field("resume", &Msg::Resume, WhenSet),
+        Field("known", &Msg::Known, WhenSet),
         Field("workspace", &Msg::Workspace, WhenSet),
         Field("mode", &Msg::Mode, WhenSet),
         Field("sessionId", &Msg::SessionID, WhenSet),

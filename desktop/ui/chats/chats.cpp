@@ -20,7 +20,8 @@ void fillToolNames(std::vector<store::Message>& messages) {
 }
 
 // Gives the number of messages that are kept.
-base::Result<std::size_t> cutBefore(store::Store& store, const std::string& id, std::int64_t number) {
+base::Result<std::size_t> cutBefore(const Chats& room, const std::string& id, std::int64_t number) {
+    auto& store = room.Store;
     const auto chat = store.ChatWithOptions(id, store::Attachments::NamesOnly);
     if (!chat)
         return chat.error().Wrap(chat.error().Is(store::ErrNotFound) ? "chat not found"
@@ -31,6 +32,7 @@ base::Result<std::size_t> cutBefore(store::Store& store, const std::string& id, 
         return Refusal(409, "That message is no longer part of this task.");
     TRY(store.CutChat(id, number), "failed to update chat");
     SaveChatPlan(store, id, {});
+    room.ForgetWork(id, first->CreatedAt);
     return static_cast<std::size_t>(first - messages.begin());
 }
 
@@ -62,7 +64,7 @@ base::Result<> Chats::GetChat(Call& call) const {
 base::Result<> Chats::TruncateChat(Call& call) const {
     const auto asked = TRY(call.Body<TruncateRequest>(), "invalid request body");
     const auto done = Runs.WhileIdle(call.PathValue, [&]() -> base::Result<> {
-        return call.Answer(TruncateResponse{TRY(cutBefore(Store, call.PathValue, asked.Message))});
+        return call.Answer(TruncateResponse{TRY(cutBefore(*this, call.PathValue, asked.Message))});
     });
     if (!done && done.error().Is(ErrChatRunning))
         return Refusal(409, "This task is still running. Stop it before changing its messages.");

@@ -56,6 +56,8 @@ struct Chats {
     store::Store& Store;
     RunRegistry& Runs;
     std::function<void(const std::string& session, const std::string& chatID)> AdoptBrowsing;
+    std::function<void(const std::string& chatID, base::Time since)>
+        ForgetWork;  // of the turns that were cut off
 
     base::Result<> CreateChat(Call& call) const;  // stores nothing: its first run does
     base::Result<> GetChat(Call& call) const;

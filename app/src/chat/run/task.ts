@@ -261,8 +261,11 @@ export class Task {
   }
 }
 
-function startMessage(request: Request, { chatId, folder, mode }: TaskState, model: RunModel): ClientMessage {
-  const start = { type: "start", model: model.name, workspace: folder.trim() || undefined, mode, chatId } as const;
+function startMessage(request: Request, state: TaskState, model: RunModel): ClientMessage {
+  const { chatId, folder, mode } = state;
+  const known = state.entries.some(({ kind }) => kind === "assistant");
+  const workspace = folder.trim() || undefined;
+  const start = { type: "start", model: model.name, workspace, mode, chatId, known } as const;
   if (request.kind === "compact") return { ...start, compact: true, keepUserTurns: request.keepUserTurns };
   const run = { ...start, think: model.think, vision: model.vision };
   if (request.kind === "resume") return { ...run, prompt: "", resume: true };

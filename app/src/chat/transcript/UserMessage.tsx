@@ -127,7 +127,9 @@ function Editor({ entry, onCancel }: { entry: EntryOf<"user">; onCancel(): void 
         className="max-h-43"
       />
       <div className="flex flex-wrap items-center justify-end gap-2">
-        <p className="mr-auto text-xs text-faint">Sending rewinds the conversation to this point.</p>
+        <p className="mr-auto text-xs text-faint">
+          Sending rewinds the conversation to this point. Files that have changed since stay as they are.
+        </p>
         <Button size="small" onClick={onCancel}>
           Cancel
         </Button>

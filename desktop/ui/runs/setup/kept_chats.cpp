@@ -58,6 +58,10 @@ void KeptChats::release(chat& kept, std::list<std::shared_ptr<assistant::EventSi
     takeOldestLocked(old);
 }
 
+void KeptChats::ForgetSince(const std::string& chatID, base::Time time) {
+    if (const auto tasks = PeekAgentTasks(chatID)) tasks->ForgetSince(time);
+}
+
 void KeptChats::End(const std::string& chatID) {
     std::unique_lock lock(mutex);
     const auto ended = chats.extract(chatID);

@@ -47,6 +47,8 @@ public:
     Taken Take(const std::string& chatID, const std::string& folder,
                std::shared_ptr<assistant::EventSink> events);
 
+    // The chat has been cut at a message of that time: no helper of the turns that went may report into it.
+    void ForgetSince(const std::string& chatID, base::Time time);
     void End(const std::string& chatID);  // with all that it has left running
 
     // Null for a chat that has no run and has never had a shell or a task.

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "assistant/task_context.h"
 #include "base/text.h"
 
 namespace assistant {
@@ -115,7 +116,7 @@ std::vector<std::string> Registry::SelectGroups(const std::vector<sdk::Message>&
     std::string said;
     std::set<std::string> used;
     for (const auto& message : messages) {
-        if (message.Role == "user") said.append(message.Content).append("\n");
+        if (message.Role == "user") said.append(WithoutTaskContext(message.Content)).append("\n");
         if (message.Role != "assistant") continue;
         for (const auto& call : message.ToolCalls) used.insert(GroupOf(call.Function.Name));
     }

@@ -63,19 +63,38 @@ base::Result<> Sheet::leaveArray(Position at) {
         return base::Error(
             fmt::format("{}: it shows a part of what the array formula in {} gives; change or clear {}",
                         CellName(at), CellName(from->second), CellName(from->second)));
-    const auto* cell = Find(at);
+    emptyFilled(at);
+    return {};
+}
+
+void Sheet::emptyFilled(Position from) {
+    const auto* cell = Find(from);
     const auto fills = cell && cell->Formula ? cell->Formula->Fills : std::nullopt;
-    if (!fills) return {};
+    if (!fills) return;
     for (int row = fills->Top; row <= fills->Bottom; row++)
         for (int column = fills->Left; column <= fills->Right; column++)
             if (const auto filled = Filled.find({row, column});
-                filled != Filled.end() && filled->second == at) {
+                filled != Filled.end() && filled->second == from) {
                 auto& shown = touch(filled->first);
                 shown = {.Style = shown.Style};
                 Edited.push_back(filled->first);
                 Filled.erase(filled);
             }
-    return {};
+}
+
+void Sheet::Spill(Position at, Area area) {
+    emptyFilled(at);
+    auto& formula = *touch(at).Formula;
+    formula.Fills = area;
+    formula.Grows = true;
+    formula.Attributes = fmt::format(" t=\"array\" ref=\"{}\"",
+                                     at == Position{area.Bottom, area.Right} ? CellName(at) : AreaName(area));
+    for (int row = area.Top; row <= area.Bottom; row++)
+        for (int column = area.Left; column <= area.Right; column++) {
+            if (Position{row, column} == at) continue;
+            touch({row, column});
+            Filled[{row, column}] = at;
+        }
 }
 
 base::Result<> Sheet::SetValue(Position at, Value value) {
@@ -99,6 +118,7 @@ base::Result<> Sheet::SetFormula(Position at, std::string_view formula) {
     auto& cell = touch(at);
     cell = {.Style = cell.Style};
     cell.Formula = std::make_unique<Formula>(std::make_shared<const std::string>(AsStored(formula)), at);
+    cell.Formula->Typed = true;
     Edited.push_back(at);
     return {};
 }

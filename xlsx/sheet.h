@@ -11,6 +11,8 @@
 namespace xlsx {
 
 inline constexpr std::size_t MaxFormulaLength = 8192;  // characters
+// Cells of a workbook's array formulas that are computed: a few letters can ask for millions.
+inline constexpr int MostFilled = 250'000;
 
 struct Formula {
     std::shared_ptr<const std::string> Source;  // as stored; cells that share a formula share its text
@@ -20,6 +22,7 @@ struct Formula {
     bool Computable = true;                     // data tables and what has metadata stay as they are
     std::optional<Area> Fills;                  // an array formula's: the cells that show its result
     bool Grows = false;                         // … and the area is as large as that
+    bool Typed = false;  // not read from a file: it may turn out to be an array formula, see Spill
 
     std::string TextAt(Position at) const;  // as a person would type it, without the "="
 };
@@ -99,6 +102,8 @@ struct Sheet {
     base::Result<> SetValue(Position at, Value value);
     base::Result<> SetFormula(Position at, std::string_view formula);
     void SetResult(Position at, Value result);  // of the formula there
+    // The formula there is one that grows, and these cells show its result. Those that it leaves become empty.
+    void Spill(Position at, Area area);
     void SetStyle(Position at, int style);
     void SetWidth(int column, double width);
     void FreezeRows(int rows);
@@ -108,6 +113,7 @@ struct Sheet {
 private:
     Cell& touch(Position at);
     base::Result<> leaveArray(Position at);
+    void emptyFilled(Position from);
 };
 
 }  // namespace xlsx

@@ -5,9 +5,6 @@
 
 namespace xlsx {
 
-// Cells of a workbook's array formulas that are computed: a few letters can ask for millions.
-inline constexpr int MostFilled = 250'000;
-
 // What the sheets of one workbook share while they are read.
 struct Reading {
     std::vector<Value> SharedTexts;

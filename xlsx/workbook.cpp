@@ -13,37 +13,7 @@
 namespace xlsx {
 namespace {
 
-constexpr auto mainLinks = "xl/_rels/workbook.xml.rels", typesPart = "[Content_Types].xml";
-constexpr auto linkSpace = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
 constexpr std::size_t maxSheetName = 31, maxSheets = 5000;
-
-struct link {
-    std::string ID, Kind, Part;  // Kind is the last word of its type
-};
-
-link linkOf(xml::Node node, std::string_view from) {
-    const std::string_view target = node.attribute("Target").value();
-    const auto folder = target.starts_with('/') ? "/" : files::Join("/", files::Folder(from));
-    return {node.attribute("Id").value(), std::string(files::Base(node.attribute("Type").value())),
-            files::Join(folder, target).substr(1)};
-}
-
-base::Result<std::vector<link>> linksOf(const Package& package, std::string_view part) {
-    const auto name = fmt::format("{}/_rels/{}.rels", files::Folder(part), files::Base(part));
-    std::vector<link> links;
-    if (!package.Has(name)) return links;
-    const auto document = TRY(ParsePart(package, name));
-    for (auto node : xml::Children(document.document_element(), "Relationship"))
-        links.push_back(linkOf(node, part));
-    return links;
-}
-
-// Empty when there is no such link, or when it leads nowhere.
-std::string partOf(const Package& package, const std::vector<link>& links, std::string link::*field,
-                   std::string_view value) {
-    const auto found = std::ranges::find(links, value, field);
-    return found != links.end() && package.Has(found->Part) ? found->Part : "";
-}
 
 std::string_view linkID(xml::Node sheet) {
     return sheet
@@ -51,43 +21,16 @@ std::string_view linkID(xml::Node sheet) {
         .value();
 }
 
-// Makes a new part known to the package and to the workbook.
-base::Result<link> addPart(Package& package, const std::string& kind, std::string_view stem,
-                           std::string_view content) {
-    link added{.Kind = kind};
-    for (int number = 1; added.Part.empty() || package.Has(added.Part); number++)
-        added.Part = fmt::format("xl/{}{}.xml", stem, number);
-    if (kind == "styles" && !package.Has("xl/styles.xml"))
-        added.Part = "xl/styles.xml";  // some readers look only there
-    package.Put(added.Part, std::string(content));
-    TRY(ChangePart(package, typesPart, [&](xml::Node types) {
-        const auto type = xml::Append(types, "Override");
-        xml::Attribute(type, "PartName") = ("/" + added.Part).c_str();
-        xml::Attribute(type, "ContentType") =
-            fmt::format("application/vnd.openxmlformats-officedocument.spreadsheetml.{}+xml", kind).c_str();
-    }));
-    TRY(ChangePart(package, mainLinks, [&](xml::Node links) {
-        auto number = std::ranges::distance(links.children());
-        do added.ID = fmt::format("rId{}", ++number);
-        while (links.find_child_by_attribute("Id", added.ID.c_str()));
-        const auto node = xml::Append(links, "Relationship");
-        xml::Attribute(node, "Id") = added.ID.c_str();
-        xml::Attribute(node, "Type") = fmt::format("{}/{}", linkSpace, kind).c_str();
-        xml::Attribute(node, "Target") = added.Part.substr(3).c_str();
-    }));
-    return added;
-}
-
 // The order in which formulas were last calculated. One that names a cell without a formula counts as damage.
 base::Result<> dropCalculationChain(Package& package) {
-    const auto links = TRY(linksOf(package, MainPart));
-    const auto chain = std::ranges::find(links, "calcChain", &link::Kind);
+    const auto links = TRY(LinksOf(package, MainPart));
+    const auto chain = std::ranges::find(links, "calcChain", &Link::Kind);
     if (chain == links.end()) return {};
     package.Remove(chain->Part);
-    TRY(ChangePart(package, mainLinks, [&](xml::Node root) {
+    TRY(ChangePart(package, MainLinks, [&](xml::Node root) {
         root.remove_child(root.find_child_by_attribute("Id", chain->ID.c_str()));
     }));
-    return ChangePart(package, typesPart, [&](xml::Node root) {
+    return ChangePart(package, TypesPart, [&](xml::Node root) {
         root.remove_child(root.find_child_by_attribute("PartName", ("/" + chain->Part).c_str()));
     });
 }
@@ -107,7 +50,7 @@ base::Result<> readSharedTexts(const Package& package, const std::string& part, 
 base::Result<> readSheet(const Package& package, Reading& reading, std::set<std::string>& seen, Sheet& sheet) {
     if (sheet.Part.empty() || !seen.insert(text::Lower(sheet.Part)).second) return {};
     TRY(ReadSheet(TRY(package.Read(sheet.Part)), reading, sheet));
-    const auto links = TRY(linksOf(package, sheet.Part));
+    const auto links = TRY(LinksOf(package, sheet.Part));
     for (const auto& link : links) {
         if (link.Kind != "table" || !package.Has(link.Part) || !seen.insert(text::Lower(link.Part)).second)
             continue;
@@ -141,11 +84,11 @@ base::Result<> checkSheetName(std::string_view name) {
 
 base::Result<Workbook> Workbook::New() {
     Workbook book{Package()};
-    book.package.Put(typesPart, std::string(texts::blank_types));
+    book.package.Put(TypesPart, std::string(texts::blank_types));
     book.package.Put("_rels/.rels", std::string(texts::blank_root));
     book.package.Put(MainPart, std::string(texts::blank_workbook));
-    book.package.Put(mainLinks, std::string(texts::blank_links));
-    TRY(addPart(book.package, "styles", "styles", texts::blank_styles));
+    book.package.Put(MainLinks, std::string(texts::blank_links));
+    TRY(AddPart(book.package, "styles", "styles", texts::blank_styles));
     TRY(book.read());
     return book;
 }
@@ -157,20 +100,22 @@ base::Result<Workbook> Workbook::Open(std::string bytes) {
 }
 
 base::Result<> Workbook::read() {
-    if (!package.Has(MainPart) || !package.Has(mainLinks))
+    if (!package.Has(MainPart) || !package.Has(MainLinks))
         return base::Error("not an Excel workbook (no xl/workbook.xml)");
     const auto document = TRY(ParsePart(package, MainPart));
     const auto root = document.document_element();
-    const auto links = TRY(linksOf(package, MainPart));
-    const auto ofKind = [&](std::string_view kind) { return partOf(package, links, &link::Kind, kind); };
+    const auto links = TRY(LinksOf(package, MainPart));
+    const auto ofKind = [&](std::string_view kind) { return PartOf(package, links, &Link::Kind, kind); };
 
     stylesPart = ofKind("styles");
     const auto styles = stylesPart.empty() ? std::string(texts::blank_styles) : TRY(package.Read(stylesPart));
     Styles = TRY(Styles::Parse(styles, package.Read(ofKind("theme")).value_or("")), stylesPart);
     Calendar.From1904 = xml::Child(root, "workbookPr").attribute("date1904").as_bool();
     const auto calculation = xml::Child(root, "calcPr");
-    isToBeCalculated =
-        calculation.attribute("fullCalcOnLoad").as_bool() && !calculation.attribute("calcCompleted").as_bool();
+    const bool isComplete = calculation.attribute("calcCompleted").as_bool();
+    IsManual = std::string_view(calculation.attribute("calcMode").value()) == "manual";
+    Iterates = calculation.attribute("iterate").as_bool();
+    isToBeCalculated = calculation.attribute("fullCalcOnLoad").as_bool() && !isComplete;
     for (auto name : xml::Children(xml::Child(root, "definedNames"), "definedName"))
         Names.emplace_back(name.attribute("name").value(), name.text().get(),
                            name.attribute("localSheetId").as_int(-1));
@@ -183,12 +128,13 @@ base::Result<> Workbook::read() {
         auto& sheet = Sheets.emplace_back();
         sheet.Name = xml::DecodeText(node.attribute("name").value());
         sheet.Hidden = std::string_view(node.attribute("state").as_string("visible")) != "visible";
-        sheet.Part = partOf(package, links, &link::ID, linkID(node));
+        sheet.Part = PartOf(package, links, &Link::ID, linkID(node));
         TRY(readSheet(package, reading, seen, sheet), "sheet " + text::Quote(sheet.Name));
     }
     const auto active =
         xml::Child(xml::Child(root, "bookViews"), "workbookView").attribute("activeTab").as_uint();
     ActiveSheet = active < Sheets.size() ? active : 0;
+    isToBeCalculated = isToBeCalculated || (!isComplete && hasOnlyZeros());
     return {};
 }
 
@@ -204,13 +150,13 @@ base::Result<int> Workbook::AddSheet(const std::string& name) {
     TRY(checkSheetName(name));
     if (FindSheet(name)) return base::Error("there is a sheet of that name already");
     if (Sheets.size() == maxSheets) return base::Error("the workbook has no room for another sheet");
-    const auto added = TRY(addPart(package, "worksheet", "worksheets/sheet", texts::blank_sheet));
+    const auto added = TRY(AddPart(package, "worksheet", "worksheets/sheet", texts::blank_sheet));
     TRY(ChangePart(package, MainPart, [&](xml::Node root) {
         const auto list = xml::Child(root, "sheets");
         long long number = 0;
         for (auto other : list) number = std::max<long long>(number, other.attribute("sheetId").as_uint());
         const auto node = xml::Append(list, "sheet");
-        if (!root.attribute("xmlns:r")) xml::Attribute(root, "xmlns:r") = linkSpace;
+        if (!root.attribute("xmlns:r")) xml::Attribute(root, "xmlns:r") = LinkSpace;
         xml::Attribute(node, "name") = xml::EncodeText(name).c_str();
         xml::Attribute(node, "sheetId") = number + 1;
         xml::Attribute(node, "r:id") = added.ID.c_str();
@@ -220,6 +166,19 @@ base::Result<int> Workbook::AddSheet(const std::string& name) {
     sheet.Part = added.Part;
     sheet.Frame = texts::blank_sheet;
     return int(Sheets.size()) - 1;
+}
+
+// Some programs write 0 for every formula and don't say so.
+bool Workbook::hasOnlyZeros() const {
+    bool any = false;
+    for (const auto& sheet : Sheets)
+        for (const auto& [column, cells] : sheet.Columns)
+            for (const auto& [row, cell] : cells) {
+                if (!cell.Formula || cell.Stored.IsBlank()) continue;
+                if (!cell.Stored.IsNumber() || cell.Stored.Number() != 0) return false;
+                any = true;
+            }
+    return any;
 }
 
 bool Workbook::HasResult(const Cell& cell) const {
@@ -234,12 +193,28 @@ std::string Workbook::Shown(const Value& value, int style) const {
 
 base::Result<> Workbook::saveStyles() {
     if (!Styles.Changed()) return {};
-    if (stylesPart.empty()) stylesPart = TRY(addPart(package, "styles", "styles", "")).Part;
+    if (stylesPart.empty()) stylesPart = TRY(AddPart(package, "styles", "styles", "")).Part;
     package.Put(stylesPart, Styles.Print());
     return {};
 }
 
+// Those that were read from a file have their mark.
+base::Result<> Workbook::markGrowingFormulas() {
+    std::string mark;
+    for (auto& sheet : Sheets)
+        for (auto& [column, cells] : sheet.Columns)
+            for (auto& [row, cell] : cells) {
+                if (!sheet.Changed || !cell.Formula || !cell.Formula->Grows) continue;
+                if (!cell.Kept) cell.Kept = std::make_unique<Cell::Remains>();
+                if (cell.Kept->Attributes.contains(" cm=")) continue;
+                if (mark.empty()) mark = fmt::format(" cm=\"{}\"", TRY(MarkOfGrowing(package)));
+                cell.Kept->Attributes += mark;
+            }
+    return {};
+}
+
 base::Result<std::string> Workbook::Save() {
+    TRY(markGrowingFormulas());
     for (const auto& sheet : Sheets)
         if (sheet.Changed) package.Put(sheet.Part, TRY(WriteSheet(sheet), "sheet " + text::Quote(sheet.Name)));
     TRY(saveStyles());

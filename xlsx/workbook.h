@@ -31,7 +31,10 @@ public:
     // As the person sees the value in a cell of that style.
     std::string Shown(const Value& value, int style) const;
 
-    // After cells were changed, and before calculating: a table's column takes the name of its heading cell,
+    // After cells were changed, and before calculating. Rows that were set right below a table join it, so that
+    // its totals don't leave them out.
+    base::Result<> GrowTables();
+    // Then, too: a table's column takes the name of its heading cell,
     // and formulas follow. Applications take a table whose names differ from its headings for damaged.
     base::Result<> FollowHeadings();
 
@@ -41,6 +44,8 @@ public:
     std::string Path;  // of its file, where that is known: formulas may ask for it
     std::deque<Sheet> Sheets;
     int ActiveSheet = 0;
+    bool IsManual = false;  // nothing was calculated until somebody asked: results may be old
+    bool Iterates = false;  // cells may refer to themselves, and go on from their last results
     std::vector<DefinedName> Names;
     xlsx::Styles Styles;
     xlsx::Calendar Calendar;
@@ -49,6 +54,8 @@ private:
     explicit Workbook(Package package) : package(std::move(package)) {}
     base::Result<> read();
     base::Result<> saveStyles();
+    base::Result<> markGrowingFormulas();
+    bool hasOnlyZeros() const;
 
     Package package;
     bool isToBeCalculated = false;

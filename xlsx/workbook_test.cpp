@@ -24,6 +24,14 @@ std::string withRows(const std::string& rows) {
     return withPart("xl/worksheets/sheet1.xml", "<worksheet><sheetData>" + rows + "</sheetData></worksheet>");
 }
 
+std::string withTable(const std::string& rows, const std::string& table) {
+    auto package = Package::Open(withRows(rows)).value();
+    package.Put("xl/worksheets/_rels/sheet1.xml.rels",
+                R"(<Relationships><Relationship Id="a" Type="/table" Target="../t.xml"/></Relationships>)");
+    package.Put("xl/t.xml", table);
+    return package.Save().value();
+}
+
 TEST(Workbook, KeepsWhatItDoesNotUnderstand) {
     auto book = Workbook::Open(withPart("xl/vbaProject.bin", "macros")).value();
     book.Sheets[0].SetValue({1, 1}, " a&\x01\n").value();
@@ -55,16 +63,14 @@ TEST(Workbook, CanBeSavedAgainAndAgain) {
 
 TEST(Workbook, ATableFollowsItsHeadings) {
     auto package =
-        Package::Open(withRows(R"(<row><c t="str"><v>Price</v></c><c t="str"><v>Sum</v></c></row>)"
-                               "<row><c/><c><f>Sales[[#This Row],[price]]*2</f></c>"
-                               R"(<c><f>SUM(Sales[Price],Costs[Price])&amp;"[Price]"</f></c></row>)"))
+        Package::Open(
+            withTable(R"(<row><c t="str"><v>Price</v></c><c t="str"><v>Sum</v></c></row>)"
+                      "<row><c/><c><f>Sales[[#This Row],[price]]*2</f></c>"
+                      R"(<c><f>SUM(Sales[Price],Costs[Price])&amp;"[Price]"</f></c></row>)",
+                      R"(<table displayName="Sales" ref="A1:B2"><tableColumns><tableColumn name="Price"/>)"
+                      R"(<tableColumn name="Sum"><calculatedColumnFormula>[Price]*2)"
+                      "</calculatedColumnFormula></tableColumn></tableColumns></table>"))
             .value();
-    package.Put("xl/worksheets/_rels/sheet1.xml.rels",
-                R"(<Relationships><Relationship Id="a" Type="/table" Target="../t.xml"/></Relationships>)");
-    package.Put("xl/t.xml",
-                R"(<table displayName="Sales" ref="A1:B2"><tableColumns><tableColumn name="Price"/>)"
-                R"(<tableColumn name="Sum"><calculatedColumnFormula>[Price]*2)"
-                "</calculatedColumnFormula></tableColumn></tableColumns></table>");
     package.Put(
         "xl/workbook.xml",
         text::ReplaceAll(
@@ -92,6 +98,74 @@ TEST(Workbook, ATableFollowsItsHeadings) {
     auto book = Workbook::Open(package.Save().value()).value();
     book.Sheets[0].SetFormula({1, 1}, "1+1").value();
     EXPECT_THAT(book.FollowHeadings().error().Text(), HasSubstr("A1 is a heading of the table Sales"));
+}
+
+TEST(Workbook, ATableTakesInTheRowsSetRightBelowIt) {
+    const auto file = withTable(
+        R"(<row><c t="str"><v>Item</v></c><c t="str"><v>Net</v></c><c t="str"><v>Gross</v></c></row>)"
+        R"(<row><c t="str"><v>a</v></c><c><v>5</v></c><c s="1"><f>B2*2</f></c></row>)",
+        R"(<table displayName="T" ref="A1:C2"><autoFilter ref="A1:C2"/><tableColumns><tableColumn name="Item"/>)"
+        R"(<tableColumn name="Net"/><tableColumn name="Gross"><calculatedColumnFormula>B2*2)"
+        "</calculatedColumnFormula></tableColumn></tableColumns></table>");
+    const auto grown = [&](auto change) {
+        auto book = Workbook::Open(file).value();
+        change(book.Sheets[0]);
+        book.GrowTables().value();
+        book.FollowHeadings().value();
+        return Workbook::Open(book.Save().value()).value();
+    };
+    const auto book = grown([](Sheet& sheet) {
+        for (int row = 3; row <= 4; row++) {
+            sheet.SetValue({row, 1}, "b").value();
+            sheet.SetValue({row, 2}, row).value();
+        }
+        sheet.SetValue({5, 1}, "Total").value();
+        sheet.SetFormula({5, 2}, "SUM(B2:B4)").value();
+    });
+    const auto& sheet = book.Sheets[0];
+    EXPECT_EQ(sheet.Tables[0].Area, (Area{1, 1, 4, 3}));
+    EXPECT_EQ(sheet.Find({4, 3})->Formula->TextAt({4, 3}), "B4*2");
+    EXPECT_EQ(sheet.Find({4, 3})->Style, 1);
+    EXPECT_FALSE(sheet.Find({5, 3}));
+    const auto unchanged = grown([](Sheet& sheet) { sheet.SetValue({4, 1}, "a note").value(); });
+    EXPECT_EQ(unchanged.Sheets[0].Tables[0].Area.Bottom, 2);
+}
+
+// Else applications take a formula that grows for one that always fills the same cells.
+TEST(Workbook, MarksFormulasThatGrow) {
+    constexpr auto others =
+        R"(<metadata><metadataTypes count="1"><metadataType name="XLRICHVALUE"/></metadataTypes>)"
+        R"(<futureMetadata name="XLRICHVALUE"/><cellMetadata count="1"><bk><rc t="1" v="0"/></bk></cellMetadata>)"
+        R"(<valueMetadata/></metadata>)";
+    for (const bool hasOthers : {false, true}) {
+        auto book = Workbook::New().value();
+        book.AddSheet("S").value();
+        auto bytes = book.Save().value();
+        if (hasOthers) {
+            auto package = Package::Open(bytes).value();
+            package.Put("xl/metadata.xml", others);
+            package.Put(
+                "xl/_rels/workbook.xml.rels",
+                text::ReplaceAll(package.Read("xl/_rels/workbook.xml.rels").value(), "</Rel",
+                                 R"(<Relationship Id="m" Type="/sheetMetadata" Target="metadata.xml"/></Rel)"));
+            bytes = package.Save().value();
+        }
+        for (int column = 1; column <= 2; column++) {
+            auto opened = Workbook::Open(bytes).value();
+            opened.Sheets[0].SetFormula({1, column}, "UNIQUE(D1:D9)").value();
+            opened.Sheets[0].Spill({1, column}, {1, column, 2, column});
+            bytes = opened.Save().value();
+        }
+        const auto package = Package::Open(bytes).value();
+        const auto sheet = package.Read("xl/worksheets/sheet1.xml").value();
+        const auto mark = hasOthers ? "2" : "1";
+        EXPECT_THAT(sheet, HasSubstr(fmt::format(
+                               R"(<c r="A1" cm="{}"><f t="array" ref="A1:A2">_xlfn.UNIQUE(D1:D9)</f>)", mark)));
+        EXPECT_THAT(sheet, HasSubstr(fmt::format(R"(<c r="B1" cm="{}">)", mark)));
+        const auto metadata = package.Read("xl/metadata.xml").value();
+        EXPECT_THAT(metadata, HasSubstr(fmt::format(R"(<bk><rc t="{}" v="0"/></bk></cellMetadata>)", mark)));
+        EXPECT_EQ(text::Split(metadata, R"(Metadata name="XLDAPR")").size(), 2u);
+    }
 }
 
 TEST(Workbook, StoresFormulasAsFilesKnowThem) {

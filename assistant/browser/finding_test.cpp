@@ -1,5 +1,6 @@
 // Finding a control by the words that a person sees, judged by what the page itself recorded.
 #include "assistant/browser/test_browser.h"
+#include "testing/names.h"
 
 namespace browser {
 namespace {
@@ -181,6 +182,19 @@ TEST_F(Finding, PressesWhatAPersonWouldCallSo) {
         Acted acted;
         EXPECT_EQ(test::Failure(Page().ClickTarget(Ctx, {.Name = c.name}, acted)), "");
         expectDid("it");
+    }
+}
+
+TEST_F(Finding, ANameMeansOneControlOrNone) {
+    for (const auto& c : test::NameCases) {
+        SCOPED_TRACE(c.Wanted + " among " + c.There.front());
+        std::string html;
+        for (const auto& name : c.There) html += "<p><button>" + name + "</button></p>";
+        Show(html);
+        for (const bool fixed : {false, true}) {
+            const auto found = Page().Identify(Ctx, {.Name = c.Wanted, .Fixed = fixed}, Purpose::Press).value();
+            EXPECT_EQ(found.State == "found" ? found.Name : "", fixed ? c.TakenAsFixed : c.Taken) << fixed;
+        }
     }
 }
 

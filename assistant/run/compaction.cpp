@@ -4,6 +4,7 @@
 
 #include "assistant/run/context/pruning.h"
 #include "assistant/run/context/tool_output.h"
+#include "assistant/task_context.h"
 #include "base/log.h"
 #include "base/text.h"
 
@@ -56,7 +57,7 @@ base::Result<> Compaction::WhenDue() {
         tellSkipped(trigger, result);
         return {};
     }
-    run.Transcript.Replace(std::move(result.Messages));
+    replace(std::move(result.Messages));
     announce(trigger, result.Summary);
     const auto fits = checkPostCompactionPromptBudget();
     if (fits || (compactToSummary() && checkPostCompactionPromptBudget())) return {};
@@ -73,7 +74,7 @@ base::Result<> Compaction::ForToolOutput(const sdk::Message& answer, const ToolB
         return {};
     }
 
-    run.Transcript.Replace(std::move(result.Messages));
+    replace(std::move(result.Messages));
     run.Transcript.Append(answer);
     ToolOutputBudget room{
         .Window = run.Window(), .Budget = InputBudget(run.Window()), .Used = run.EstimatePrompt()};
@@ -141,6 +142,13 @@ CompactionResult Compaction::attempt(const CompactionRequest& request, const std
     return result ? *std::move(result) : CompactionResult{.Due = true, .Reason = result.error().Text()};
 }
 
+// What the conversation was told of its task went with what was summarised.
+void Compaction::replace(Messages messages) {
+    if (run.Options.OnSaid && !text::Trim(run.Options.Context).empty())
+        messages.insert(messages.begin(), {"user", WithTaskContext(run.Options.Context, "")});
+    run.Transcript.Replace(std::move(messages));
+}
+
 void Compaction::announce(const std::string& trigger, const std::string& summary) {
     run.RunHooks(hook_event::PostCompact);
     run.Tell({.Type = event::Compacted,
@@ -153,7 +161,7 @@ bool Compaction::compact(const CompactionRequest& request, const std::string& tr
     if (run.Ctx.Cancelled()) return false;
     auto result = attempt(request, trigger);
     if (!result.Compacted) return false;
-    run.Transcript.Replace(std::move(result.Messages));
+    replace(std::move(result.Messages));
     announce(trigger, result.Summary);
     return true;
 }

@@ -28,6 +28,7 @@ private:
     CompactionRequest request();
     CompactionRequest forced();
     CompactionResult attempt(const CompactionRequest& request, const std::string& trigger);
+    void replace(Messages messages);
     void announce(const std::string& trigger, const std::string& summary);
     bool compact(const CompactionRequest& request, const std::string& trigger);
     bool compactToSummary();

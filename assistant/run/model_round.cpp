@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "assistant/prompt/project_rules.h"
 #include "assistant/run/dispatch.h"
 #include "base/log.h"
@@ -32,6 +34,13 @@ std::string_view incompleteRound(const Reply& reply) {
     if (reply.Empty()) return mangled ? cutOff : "";
     if (ConnectionFailure(error)) return cutByConnection;
     return mangled || !ServerError(error) ? cutOff : "";
+}
+
+// A run before this one may have found it.
+bool isKnown(const Messages& conversation, const std::string& text) {
+    return std::ranges::any_of(conversation, [&](const auto& message) {
+        return message.Role == "user" && message.Content.contains(text);
+    });
 }
 
 std::string ordinal(int number) {
@@ -65,16 +74,18 @@ base::Result<Reply> ModelRounds::NextAnswer() {
 void ModelRounds::deliverNews() {
     if (const auto news = run.Host.Tasks ? text::Join(run.Host.Tasks->DrainNotifications(), "\n\n") : "";
         !news.empty()) {
-        say(news);
+        pass(news);
         run.Tell({.Type = event::TaskNotification, .Content = news});
         run.RunHooks(hook_event::Notification, {.Message = news});
     }
-    if (const auto rules = run.NestedRules().Drain(); !rules.empty())
+    auto rules = run.NestedRules().Drain();
+    std::erase_if(rules, [&](const auto& text) { return isKnown(run.Transcript.All(), text); });
+    if (!rules.empty())
         say("Additional project rules discovered for the directories you are working in:\n\n" +
             text::Join(rules, "\n\n"));
     if (!run.Host.MessageSource) return;
     for (auto& note : run.Host.MessageSource())
-        if (!text::Trim(note).empty()) say(std::move(note));
+        if (!text::Trim(note).empty()) pass(std::move(note));
 }
 
 Reply ModelRounds::askModel() {
@@ -217,6 +228,13 @@ bool ModelRounds::nudgeOutstandingWork() {
     return true;
 }
 
-void ModelRounds::say(std::string text) { run.Transcript.Append({.Role = "user", .Content = std::move(text)}); }
+void ModelRounds::say(std::string text) {
+    if (run.Options.OnRemark) run.Options.OnRemark(text);
+    pass(std::move(text));
+}
+
+void ModelRounds::pass(std::string text) {
+    run.Transcript.Append({.Role = "user", .Content = std::move(text)});
+}
 
 }  // namespace assistant

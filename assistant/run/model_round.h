@@ -35,6 +35,7 @@ private:
     bool tellEmpty();
     bool nudgeOutstandingWork();
     void say(std::string text);
+    void pass(std::string text);  // what others say, and have told the host of
 
     RunState& run;
     Compaction& compaction;

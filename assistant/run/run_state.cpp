@@ -10,7 +10,7 @@ namespace {
 Messages prefaceOf(const RunOptions& run) {
     Messages preface;
     if (!text::Trim(run.SystemPrompt).empty()) preface.push_back({"system", run.SystemPrompt});
-    if (!text::Trim(run.Context).empty()) preface.push_back({"user", run.Context});
+    if (!run.OnSaid && !text::Trim(run.Context).empty()) preface.push_back({"user", run.Context});
     return preface;
 }
 
@@ -23,7 +23,8 @@ RunState::RunState(base::Context& ctx, Session& session, RunOptions options)
       ID(base::NewUuid()),
       Transcript(prefaceOf(Options)),
       session(session),
-      standingContext(JoinSections({Options.SystemPrompt, Options.Context})) {}
+      standingContext(Options.OnSaid ? Options.SystemPrompt
+                                     : JoinSections({Options.SystemPrompt, Options.Context})) {}
 
 Event RunState::Stamped(Event event) const {
     event.RunID = ID;

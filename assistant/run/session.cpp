@@ -8,6 +8,7 @@
 #include "assistant/run/run_state.h"
 #include "assistant/run/turn.h"
 #include "assistant/settings/output_styles.h"
+#include "assistant/task_context.h"
 #include "base/files/files.h"
 #include "base/text.h"
 
@@ -21,6 +22,17 @@ std::string canonicalSessionPath(std::string_view folder) {
     folder = text::Trim(folder);
     const auto absolute = folder.empty() ? "" : files::Absolute(folder).value_or("");
     return absolute.empty() ? "" : files::Resolve(absolute).value_or(absolute);
+}
+
+// In front of what the person says now; when they only want the agent to go on, as a message of its own.
+void sayWithContext(const RunOptions& run, Messages& said) {
+    const auto words = std::ranges::find(said, "user", &sdk::Message::Role);
+    if (words != said.end()) {
+        words->Content = WithTaskContext(run.ContextNow, words->Content);
+        run.OnSaid(words->Content);
+    } else if (!run.ContextNow.empty()) {
+        said.push_back({"user", WithTaskContext(run.ContextNow, "")});
+    }
 }
 
 Gate gateOf(const SessionOptions& options) {
@@ -54,9 +66,14 @@ RunOutcome Session::Run(base::Context& ctx, RunOptions run) {
     if (run.Model.empty()) return {.Error = base::Error("agent session requires a model")};
 
     auto conversation = std::exchange(run.Messages, {});
+    const auto before = conversation.size();
     conversation.insert(conversation.end(), run.NewMessages.begin(), run.NewMessages.end());
     beginTurn(run.Model, run.ToolGroups ? *run.ToolGroups : SelectToolGroups(conversation));
-    if (auto prepared = completeContext(ctx, run); !prepared) return {.Error = prepared.error()};
+    conversation.resize(before);
+    if (auto prepared = completeContext(ctx, run, conversation); !prepared) return {.Error = prepared.error()};
+    auto said = run.NewMessages;
+    if (run.OnSaid) sayWithContext(run, said);
+    std::ranges::move(said, std::back_inserter(conversation));
 
     RunState state(ctx, *this, std::move(run));
     state.Transcript.Append(std::move(conversation));
@@ -70,18 +87,18 @@ void Session::beginTurn(std::string model, std::vector<std::string> groups) {
 }
 
 // What the person's hooks, memories and output style add. A sub-agent gets its task and nothing else.
-base::Result<> Session::completeContext(base::Context& ctx, RunOptions& run) {
+base::Result<> Session::completeContext(base::Context& ctx, RunOptions& run, const Messages& before) {
     if (isSubagent) return {};
-    const auto append = [&](const std::string& section) {
-        if (text::Trim(section).empty()) return;
-        run.Context = text::Trim(run.Context).empty() ? section : run.Context + "\n\n" + section;
-    };
     const auto folder = Place().WorkingDir;
     const auto selector =
         options.MemorySelector ? options.MemorySelector : NewModelMemorySelector(*options.Client, run.Model);
-    append(TRY(promptHooks(ctx, run.NewMessages)));
-    append(RelevantMemoriesPromptSection(ctx, folder, FirstUserText(run.NewMessages), selector));
-    append(LoadOutputStyle(folder, ResolvedOutputStyle(folder)));
+    const auto hooks = TRY(promptHooks(ctx, run.NewMessages));
+    const auto memories = RelevantMemories(ctx, folder, FirstUserText(run.NewMessages), selector);
+    const auto style = LoadOutputStyle(folder, ResolvedOutputStyle(folder));
+    const auto unlessTold = [&](const std::string& section) { return IsTold(before, section) ? "" : section; };
+    run.ContextNow = JoinSections({run.ContextNow, unlessTold(hooks),
+                                   MemoriesPromptSection(folder, memories, before), unlessTold(style)});
+    run.Context = JoinSections({run.Context, hooks, MemoriesPromptSection(folder, memories), style});
     return {};
 }
 

@@ -78,11 +78,17 @@ struct RunOptions {
     std::string ChatID;
     std::string Model;  // required
     std::string SystemPrompt;
-    std::string Context;                                 // stands before the conversation, as a user message
-    std::optional<std::vector<std::string>> ToolGroups;  // none: those that the conversation calls for
-    assistant::Messages Messages;                        // the conversation so far
-    assistant::Messages NewMessages;                     // what the person says now
-    std::string Format;                                  // "json", or a JSON schema
+    std::string Context;  // stands before the conversation, as a user message
+    // For a conversation that is stored and sent again. The Context then stands only at the head of a summary;
+    // what of it the conversation lacks goes with what the person says now, and `OnSaid` is given that message
+    // as it is sent.
+    std::string ContextNow{};
+    std::function<void(const std::string& message)> OnSaid{};
+    std::function<void(const std::string& remark)> OnRemark{};  // what the program says to the model meanwhile
+    std::optional<std::vector<std::string>> ToolGroups;         // none: those that the conversation calls for
+    assistant::Messages Messages;                               // the conversation so far
+    assistant::Messages NewMessages;                            // what the person says now
+    std::string Format;                                         // "json", or a JSON schema
     ModelOptions Options;
     sdk::ThinkValue Think;
     std::string SkillName;           // loaded before the first round
@@ -152,7 +158,7 @@ private:
     };
     offer offered() const;
     void beginTurn(std::string model, std::vector<std::string> groups);
-    base::Result<> completeContext(base::Context& ctx, RunOptions& run);
+    base::Result<> completeContext(base::Context& ctx, RunOptions& run, const Messages& before);
     base::Result<std::string> promptHooks(base::Context& ctx, const Messages& said);
     void moveTo(const ToolResult& result);
     HookDecision runHooks(base::Context& ctx, std::string_view event, HookInput input = {}) const;

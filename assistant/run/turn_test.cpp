@@ -112,7 +112,7 @@ TEST_F(Turns, TheRoundLimitGivesAResultAndAnError) {
 TEST_F(Turns, OnlyACloudModelHasNoRoundLimit) {
     for (int i = 0; i < 2 * 101; i++) Model->AnswerWithCall("read");
     Model->AnswerWith("Done.");
-    Turn.Model = "large";
+    Turn.Model = "large:local";
     EXPECT_THAT(Try().Error.value().Text(), HasSubstr("after 100 rounds"));
     Turn.Model = "large:cloud";
     EXPECT_EQ(Say().back().Content, "Done.");

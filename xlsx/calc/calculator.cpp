@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "base/text.h"
+#include "xlsx/calc/arrays.h"
 #include "xlsx/calc/circular.h"
 #include "xlsx/calc/evaluator.h"
 #include "xlsx/calc/references.h"
@@ -14,11 +15,8 @@ namespace {
 
 constexpr std::string_view otherSize =
     "its result now takes another number of cells; Excel fills them in on opening";
-
-bool fits(const Operand& result, const Area& area) {
-    const int height = result.Array ? result.Array->Height : 1, width = result.Array ? result.Array->Width : 1;
-    return height == area.Height() && width == area.Width();
-}
+constexpr std::string_view calculatedInRounds =
+    "it goes on from its own last result, which it does not have yet; Excel computes it on opening";
 
 // In more than the last digits, on which applications don't agree.
 bool differ(const Value& a, const Value& b) {
@@ -35,8 +33,16 @@ std::string FormulaProblem::Text() const {
 
 Calculator::Calculator(base::Context& ctx, const Workbook& book, Recalculate what)
     : ctx(ctx), book(book), cells(book, what) {
-    for (const auto& [place, message] : CircularCells(ctx, book, cells))
-        if (formulaOf(place) == place) fail(place, message);
+    for (const auto& [place, circle] : CircularCells(ctx, book, cells)) {
+        if (formulaOf(place) != place) continue;
+        const bool hasResult = book.HasResult(*book.Sheets[place.Sheet].Find(place.At));
+        if (book.Iterates ? !hasResult : circle.IsNew) {
+            fail(place, book.Iterates ? std::string(calculatedInRounds) : circle.Message);
+            continue;
+        }
+        keep(place);
+        if (!book.Iterates) oldCircles[place] = circle.Message;
+    }
 }
 
 base::Result<Value> Calculator::Compute(Place place) {
@@ -88,7 +94,23 @@ void Calculator::keep(Place formula) {
     for (const auto at : shownIn(formula)) cells.LineAt(formula.Sheet, at.Column)->Open.erase(at.Row);
 }
 
+bool Calculator::mayStand(Place place) const {
+    return !book.IsManual && !stale.contains(place) && !ctx.Cancelled() &&
+           book.HasResult(*book.Sheets[place.Sheet].Find(place.At));
+}
+
+std::optional<Range> Calculator::checkLast(Place place, bool canRun) {
+    Evaluator last(ctx, book, cells, memory, place);
+    last.CheckLastResult(book.Sheets[place.Sheet].Find(place.At)->Formula->TextAt(place.At), canRun);
+    if (!last.Halted()) keep(place);
+    return last.Awaited;
+}
+
 std::optional<Range> Calculator::run(Place place) {
+    if (mayStand(place)) {
+        if (const auto awaited = checkLast(place, true); awaited || !isOpen(place)) return awaited;
+        stale.insert(place);
+    }
     const auto& cell = *book.Sheets[place.Sheet].Find(place.At);
     const auto& formula = *cell.Formula;
     const auto text = formula.TextAt(place.At);
@@ -99,22 +121,51 @@ std::optional<Range> Calculator::run(Place place) {
     else
         evaluator.Refuse("this checker does not compute such a formula; Excel does on opening");
     if (evaluator.Awaited) return evaluator.Awaited;
+    if (formula.Typed && !formula.Fills &&
+        (evaluator.TookOwn || evaluator.ShowsFirst || MayGrow(text) || NeedsArrays(book, text, place.Sheet))) {
+        Evaluator whole(ctx, book, cells, memory, place);
+        auto all = whole.Run(text, true);
+        if (whole.Awaited) return whole.Awaited;
+        if (all.Scalar.IsNumber() && cancelsToZero(place, text, all.Scalar.Number())) all = 0;
+        if (!whole.Halted() && isMeantWhole(place, evaluator, result.Scalar, whole, all)) {
+            storeGrowing(place, all);
+            return std::nullopt;
+        }
+    }
     if (!evaluator.Halted()) {
         if (result.Scalar.IsNumber() && cancelsToZero(place, text, result.Scalar.Number())) result = 0;
-        store(place, result);
-        if (formula.Grows && !fits(result, *formula.Fills)) fail(place, std::string(otherSize));
+        formula.Grows ? storeGrowing(place, result) : store(place, result);
         return std::nullopt;
     }
-    // An application that knows more functions may have left a result, on which others rest.
-    Evaluator last(ctx, book, cells, memory, place);
-    const bool hasResult = book.HasResult(cell) && !ctx.Cancelled();
-    if (hasResult) last.CheckLastResult(text);
-    if (last.Awaited) return last.Awaited;
-    if (!hasResult || last.Halted())
-        fail(place, evaluator.Failure);
-    else
-        keep(place);
+    if (book.HasResult(cell) && !ctx.Cancelled())
+        if (const auto awaited = checkLast(place, false); awaited || !isOpen(place)) return awaited;
+    fail(place, evaluator.Failure);
+    if (formula.Typed && !formula.Fills && MayWorkOnArrays(book, text, place.Sheet))
+        spilling[place] = Area::Between(place.At, place.At);  // Excel fills in the others on opening
     return std::nullopt;
+}
+
+// What a person types is meant with all its values. But nobody wants a formula that can't show them, as long as
+// it makes sense for its own row.
+bool Calculator::isMeantWhole(Place place, const Evaluator& plain, const Value& ownValue,
+                              const Evaluator& whole, const Operand& all) const {
+    const auto area = AreaFrom(place.At, all);
+    // Also when its own row gives the same today: the cells may still be empty.
+    if (area.Height() == 1 && area.Width() == 1) return true;
+    if (plain.Halted() || plain.ShowsFirst || ownValue.IsFault()) return true;
+    const bool ofColumns = whole.TookColumns && area.Height() >= cells.LastRow;
+    return !ofColumns && !IsRepeated(book.Sheets[place.Sheet], place.At) && HasRoom(book, place, area);
+}
+
+void Calculator::storeGrowing(Place place, const Operand& result) {
+    const auto own = Area::Between(place.At, place.At), wanted = AreaFrom(place.At, result);
+    const bool hasRoom = HasRoom(book, place, wanted);
+    const bool tooMany = double(wanted.Height()) * wanted.Width() > MostFilled;
+    const auto area = hasRoom && !tooMany ? wanted : own;
+    const bool moves = book.Sheets[place.Sheet].Find(place.At)->Formula->Fills != area;
+    if (moves) spilling[place] = area;
+    store(place, hasRoom ? result : Fault::Spill);
+    if (tooMany || (moves && wanted != own && hasRoom)) fail(place, std::string(otherSize));
 }
 
 void Calculator::settle(Place first) {
@@ -124,14 +175,31 @@ void Calculator::settle(Place first) {
     };
     std::vector<task> tasks{{first}};
     std::set<Place> waiting;
+    const auto leave = [&] {
+        waiting.erase(tasks.back().Cell);
+        tasks.pop_back();
+    };
     while (!tasks.empty()) {
         const auto [place, awaited] = tasks.back();
         auto needed = awaited ? cells.FirstOpen(*awaited) : std::nullopt;
         if (needed) needed = formulaOf(*needed);
         if (ctx.Cancelled()) {
             fail(place, std::string(OutOfTime));
-        } else if (needed && waiting.contains(*needed)) {  // by way of a name, OFFSET or the like
-            fail(place, CircleMessage({CellLabel(book, *needed, place.Sheet)}));
+        } else if (needed && waiting.contains(*needed)) {
+            // Often only the look at last results has led here: =INDEX(A:A,3) needs one cell, but rests on all.
+            while (!mayStand(tasks.back().Cell) && tasks.back().Cell != *needed) leave();
+            const auto checked = tasks.back().Cell;
+            if (mayStand(checked)) {
+                stale.insert(checked);
+                tasks.back().Awaited.reset();
+                waiting.erase(checked);
+                continue;
+            }
+            // By way of a name, OFFSET or the like.
+            if (book.Iterates && book.HasResult(*book.Sheets[checked.Sheet].Find(checked.At)))
+                keep(checked);
+            else
+                fail(checked, CircleMessage({CellLabel(book, place, checked.Sheet)}));
         } else if (needed) {
             tasks.push_back({*needed});
             continue;
@@ -141,8 +209,7 @@ void Calculator::settle(Place first) {
                 continue;
             }
         }
-        waiting.erase(place);
-        tasks.pop_back();
+        leave();
     }
 }
 
@@ -167,13 +234,32 @@ bool Calculator::cancelsToZero(Place place, std::string_view formula, double res
     return std::abs(result) <= largest * 1e-12;
 }
 
-Calculation Calculate(base::Context& ctx, Workbook& book, Recalculate what) {
+namespace {
+
+// Whether cells were filled or emptied that other formulas may have read before.
+bool spill(Workbook& book, Calculator& calculator) {
+    for (int index = 0; index < std::ssize(book.Sheets); index++)
+        for (const auto& [column, cells] : book.Sheets[index].Columns)
+            for (const auto& [row, cell] : cells)
+                if (cell.Formula && (cell.Formula->Typed || cell.Formula->Grows))
+                    (void)calculator.Compute({index, {row, column}});  // only to learn its size
+    bool others = false;
+    for (const auto& [place, area] : calculator.Spilling()) {
+        auto& sheet = book.Sheets[place.Sheet];
+        const auto own = Area::Between(place.At, place.At);
+        others = others || area != own || sheet.Find(place.At)->Formula->Fills.value_or(own) != own;
+        if (HasRoom(book, place, area)) sheet.Spill(place.At, area);  // another may have taken it just now
+    }
+    return others;
+}
+
+Calculation calculateAll(Workbook& book, Calculator& calculator, Recalculate what) {
     constexpr std::size_t withFormula = 1000;  // more are only ever counted, and a shared formula may be long
     Calculation done;
-    Calculator calculator(ctx, book, what);
     const auto trusted = [&](const Cell& cell) { return what == Recalculate::Missing && book.HasResult(cell); };
     for (int index = 0; index < std::ssize(book.Sheets); index++) {
         auto& sheet = book.Sheets[index];
+        const std::set<Position> edited(sheet.Edited.begin(), sheet.Edited.end());
         const auto all = sheet.Cells();
         for (const auto& [at, cell] : all) {
             if (sheet.Filled.contains(at) && !trusted(*cell)) {
@@ -183,18 +269,36 @@ Calculation Calculate(base::Context& ctx, Workbook& book, Recalculate what) {
             if (!cell->Formula || trusted(*cell) || (!cell->Formula->Computable && !book.HasResult(*cell)))
                 continue;
             const auto result = calculator.Compute({index, at});
-            const bool isNew = result && differ(*result, cell->Stored);
+            const bool isNew = result ? differ(*result, cell->Stored) : !cell->Stored.IsBlank();
             sheet.SetResult(at, result ? *result : Value());
             if (!cell->Formula->Computable && result) continue;
             done.Formulas++;
-            if (isNew && what == Recalculate::Missing) done.Computed.insert({index, at});
-            if (result && (!result->IsFault() || what == Recalculate::Missing)) continue;
-            done.Problems.push_back({sheet.Name, CellName(at),
-                                     done.Problems.size() < withFormula ? cell->Formula->TextAt(at) : "",
-                                     result ? result->Plain() : result.error().Text(), result.has_value()});
+            if (isNew && result) done.Computed.insert({index, at});
+            const auto circle = calculator.OldCircles().find({index, at});
+            const bool isCircular = circle != calculator.OldCircles().end();
+            if (result && !isCircular && (!result->IsFault() || what == Recalculate::Missing)) continue;
+            done.Problems.push_back(
+                {.Sheet = sheet.Name,
+                 .Ref = CellName(at),
+                 .Formula = done.Problems.size() < withFormula ? cell->Formula->TextAt(at) : "",
+                 .Result = isCircular ? circle->second
+                           : result   ? result->Plain()
+                                      : result.error().Text(),
+                 .Computed = result && !isCircular,
+                 .IsOld = !isNew && !edited.contains(at)});
         }
     }
     return done;
+}
+
+}  // namespace
+
+Calculation Calculate(base::Context& ctx, Workbook& book, Recalculate what) {
+    constexpr int maxRounds = 20;  // a formula that grows may read what another one fills
+    for (int round = 1;; round++) {
+        Calculator calculator(ctx, book, what);
+        if (!spill(book, calculator) || round == maxRounds) return calculateAll(book, calculator, what);
+    }
 }
 
 }  // namespace xlsx

@@ -6,11 +6,14 @@
 
 namespace xlsx {
 
+class Evaluator;
+
 // A formula that did not compute cleanly.
 struct FormulaProblem {
     std::string Sheet, Ref, Formula;
     std::string Result;  // the error value, or why there is none
     bool Computed = false;
+    bool IsOld = false;  // its cell was not edited, and shows what it showed before
 
     std::string Text() const;
 };
@@ -24,12 +27,24 @@ public:
     // The value of any cell; an error value is a value.
     base::Result<Value> Compute(Place place);
 
+    // Formulas met so far that have to be array formulas, or fill other cells than before: see Sheet::Spill.
+    const std::map<Place, Area>& Spilling() const { return spilling; }
+    // Circles that the file came with. Their cells keep what they show.
+    const std::map<Place, std::string>& OldCircles() const { return oldCircles; }
+
 private:
     Place formulaOf(Place place) const;
     std::vector<Position> shownIn(Place place) const;
     void settle(Place place);
     void store(Place formula, const Operand& result);
     std::optional<Range> run(Place formula);  // the cells that it has to wait for
+    // Keeps the last result if it stands; answers what it has to wait for.
+    std::optional<Range> checkLast(Place formula, bool canRun);
+    bool mayStand(Place formula) const;
+    bool isOpen(Place place) { return cells.LineAt(place.Sheet, place.At.Column)->Open.contains(place.At.Row); }
+    bool isMeantWhole(Place formula, const Evaluator& plain, const Value& ownValue, const Evaluator& whole,
+                      const Operand& all) const;
+    void storeGrowing(Place formula, const Operand& result);
     void keep(Place formula);
     void fail(Place formula, const std::string& why);
     bool cancelsToZero(Place place, std::string_view formula, double result);
@@ -38,15 +53,19 @@ private:
     const Workbook& book;
     Cells cells;
     std::unordered_map<std::string, Value> memory;
+    std::set<Place> stale;  // whose last result does not stand, or nobody can tell
+    std::map<Place, Area> spilling;
+    std::map<Place, std::string> oldCircles;
 };
 
 struct Calculation {
     int Formulas = 0;                      // that were to be calculated
-    std::set<Place> Computed;              // those of Recalculate::Missing that got a result
+    std::set<Place> Computed;              // those that got another result than they had
     std::vector<FormulaProblem> Problems;  // by sheet, row and column
 };
-// Stores each result in its cell. A formula that can't be calculated keeps its last result while nothing that
-// it reads has changed, and then has none: a wrong number would be believed.
+// Stores each result in its cell. A result from before stands while nothing that it rests on has changed:
+// whoever calculated it may have known more. Then a formula that can't be calculated has none, since a wrong
+// number would be believed. Formulas that were typed become array formulas where they work on arrays.
 Calculation Calculate(base::Context& ctx, Workbook& book, Recalculate what);
 
 }  // namespace xlsx

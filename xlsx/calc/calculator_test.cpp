@@ -1,5 +1,6 @@
 #include "xlsx/calc/calculator.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "base/text.h"
@@ -50,9 +51,9 @@ TEST(ArrayFormulas, AreComputedWithAllThatRestsOnThem) {
     auto package = Package::Open(blank.Save().value()).value();
     package.Put("xl/worksheets/sheet1.xml",
                 R"(<worksheet><sheetData><row><c r="A1"><v>1</v></c>)"
-                R"(<c r="C1"><f t="array" ref="C1:C3">A1:A3*10</f><v>7</v></c><c r="D1"><f>SUM(C1:C3)</f></c>)"
-                R"(<c r="E1"><f t="array" ref="E1">SUM(A1:A3*C1:C3)</f><v>7</v></c>)"
-                R"(<c r="F1" cm="1"><f t="array" ref="F1:F2">A1:A3</f><v>7</v></c><c r="G1"><f>F2</f></c>)"
+                R"(<c r="C1"><f t="array" ref="C1:C3">A1:A3*10</f></c><c r="D1"><f>SUM(C1:C3)</f></c>)"
+                R"(<c r="E1"><f t="array" ref="E1">SUM(A1:A3*C1:C3)</f></c>)"
+                R"(<c r="F1" cm="1"><f t="array" ref="F1:F2">A1:A3</f></c><c r="G1"><f>SUM(F:F)</f></c>)"
                 R"(<c r="H1"><f t="array" ref="H1:H2">I1:I2</f></c><c r="I1"><f>H2</f></c>)"
                 R"(<c r="J1"><f t="array" ref="J1">TODAYS.NEW(A1)</f><v>8</v></c><c r="K1"><f>J1</f></c></row>)"
                 R"(<row><c r="A2"><v>2</v></c><c r="C2"><v>7</v></c><c r="F2"><v>7</v></c></row>)"
@@ -64,11 +65,10 @@ TEST(ArrayFormulas, AreComputedWithAllThatRestsOnThem) {
     std::vector<std::string> problems;
     for (const auto& problem : Calculate(ctx, book, Recalculate::All).Problems)
         problems.push_back(problem.Ref + " " + problem.Result.substr(0, 24));
-    EXPECT_THAT(problems, testing::ElementsAre("F1 its result now takes ano", "G1 it depends on S!F2, whic",
-                                               "H1 a circular reference wit", "I1 a circular reference wit"));
+    EXPECT_THAT(problems, testing::ElementsAre("H1 a circular reference wit", "I1 a circular reference wit"));
     EXPECT_EQ(shown({2, 3}) + " " + shown({3, 3}), "20 30");
     EXPECT_EQ(shown({1, 4}) + " " + shown({1, 5}), "60 140");
-    EXPECT_EQ(shown({2, 6}) + " " + shown({1, 11}), " 8");
+    EXPECT_EQ(shown({3, 6}) + " " + shown({1, 7}) + " " + shown({1, 11}), "3 6 8");  // it has grown
 
     EXPECT_EQ(sheet.SetValue({2, 3}, 5).error().Text(),
               "C2: it shows a part of what the array formula in C1 gives; change or clear C1");
@@ -142,6 +142,123 @@ TEST(Placeholders, AreNoResults) {
     EXPECT_EQ(shown, "5 10  0 7 ");
     EXPECT_EQ(done.Computed, (std::set<Place>{{0, {1, 1}}, {0, {1, 2}}}));
     EXPECT_EQ(done.Problems.size(), 1u);
+}
+
+// The sheet is still empty, as in a form to fill in: a formula must be stored for what it will have to do.
+TEST_F(Calculating, KnowsWhichFormulasApplicationsWouldReadOtherwise) {
+    const std::pair<const char*, bool> cases[] = {
+        {"SUM(A1:A9)*2", false},
+        {"VLOOKUP(A1,A1:B9,2,0)", false},
+        {"COUNTIF(A1:A9,\"x\")", false},
+        {"XLOOKUP(1,A1:A9,B1:B9)", false},
+        {"SUMPRODUCT((A1:A9=\"x\")*B1:B9)", false},
+        {"LOOKUP(2,1/(A1:A9<>\"\"),A1:A9)", false},
+        {"SUM((A1:A9=\"x\")*B1:B9)", true},
+        {"SUM((Amounts=\"x\")*B1:B9)", true},
+        {"INDEX(A1:A9,MATCH(1,(A1:A9=1)*(B1:B9=2),0))", true},
+        {"SUMPRODUCT(IF(A1:A9>1,B1:B9))", true},
+        {"TEXTJOIN(\",\",TRUE,IF(A1:A9>1,A1:A9,\"\"))", true},
+        {"NEWEST(A1)", false},
+        {"NEWEST(A1:A9)", true},
+    };
+    book.Names.push_back({"Amounts", "'Q1 ''24'!$A$1:$A$9"});
+    for (const auto& [formula, isArray] : cases) {
+        sheet.SetFormula({4, 8}, formula).value();
+        base::Context ctx;
+        Calculate(ctx, book, Recalculate::All);
+        EXPECT_EQ(sheet.Find({4, 8})->Formula->Fills.has_value(), isArray) << formula;
+    }
+}
+
+class Editing : public testing::Test {
+protected:
+    // `rows` as the file has them.
+    void open(std::string_view rows, std::string_view settings = "") {
+        auto blank = Workbook::New().value();
+        blank.AddSheet("S").value();
+        auto package = Package::Open(blank.Save().value()).value();
+        package.Put("xl/worksheets/sheet1.xml",
+                    fmt::format("<worksheet><sheetData>{}</sheetData></worksheet>", rows));
+        package.Put(MainPart, text::ReplaceAll(package.Read(MainPart).value(), "<calcPr",
+                                               fmt::format("<calcPr {}", settings)));
+        book.emplace(Workbook::Open(package.Save().value()).value());
+    }
+    std::string edit(Position at, Value value) {
+        book->Sheets[0].SetValue(at, std::move(value)).value();
+        return calculate();
+    }
+    std::string calculate() {
+        base::Context ctx;
+        std::string shown;
+        problems.clear();
+        for (const auto& problem : Calculate(ctx, *book, Recalculate::All).Problems)
+            problems.push_back(problem.Ref + (problem.IsOld ? " before" : ""));
+        for (const auto& [at, cell] : book->Sheets[0].Cells())
+            if (cell->Formula) shown += (shown.empty() ? "" : " ") + cell->Stored.Plain();
+        return shown;
+    }
+    std::optional<Workbook> book;
+    std::vector<std::string> problems;
+};
+
+// Whoever calculated them may have known more, such as the names of months in another language.
+TEST_F(Editing, LeavesResultsThatRestOnNothingThatChanged) {
+    const auto rows = R"(<row><c r="A1"><v>1</v></c><c r="B1"><v>2</v></c>)"
+                      R"(<c r="C1" t="str"><f>TEXT(A1,"mmmm")</f><v>Januar</v></c>)"
+                      R"(<c r="D1" t="str"><f>C1&amp;"!"</f><v>Januar!</v></c>)"
+                      R"(<c r="E1"><f>B1*3</f><v>99</v></c>)"
+                      R"(<c r="F1"><f>INDEX(A1:F1,2)</f><v>98</v></c>)"
+                      R"(<c r="G1"><f>ROWS(G$1:G1)</f><v>97</v></c>)"
+                      R"(<c r="H1"><f>1/0</f><v>96</v></c></row>)";
+    open(rows);
+    EXPECT_EQ(edit({2, 1}, 5), "Januar Januar! 99 2 97 96");  // only what might read itself is looked at
+    EXPECT_EQ(edit({1, 2}, 3), "Januar Januar! 9 3 97 96");
+    EXPECT_EQ(edit({1, 1}, 40), "February February! 9 3 97 96");
+    open(rows, R"(calcMode="manual")");
+    EXPECT_EQ(edit({2, 1}, 5), "January January! 6 2 1 #DIV/0!");
+}
+
+TEST_F(Editing, KeepsWhatCellsThatReferToThemselvesHaveRecorded) {
+    const auto rows =
+        R"(<row><c r="A1"><v>1</v></c><c r="B1"><f>IF(A1=1,IF(B1=0,NOW(),B1),0)</f><v>44000</v></c>)"
+        R"(<c r="C1"><f>B1+1</f><v>44001</v></c><c r="D1"><f>D1+A1</f></c></row>)";
+    open(rows, R"(iterate="1")");
+    EXPECT_EQ(edit({1, 1}, 2), "44000 44001 ");
+    EXPECT_THAT(problems, testing::ElementsAre("D1 before"));
+    open(rows);
+    EXPECT_EQ(edit({2, 1}, 2), "44000 44001 ");
+    EXPECT_THAT(problems, testing::ElementsAre("B1 before", "D1 before"));
+}
+
+TEST_F(Editing, TellsNewErrorsFromOldOnes) {
+    open(R"(<row><c r="A1"><v>1</v></c><c r="B1" t="e"><f>1/(A1-1)</f><v>#DIV/0!</v></c>)"
+         R"(<c r="C1"><f>1/(A1-2)</f><v>-1</v></c><c r="D1"><f>NEWEST(A1)</f></c></row>)");
+    edit({2, 1}, 1);
+    EXPECT_THAT(problems, testing::ElementsAre("B1 before", "D1 before"));
+    edit({1, 1}, 2);
+    EXPECT_THAT(problems, testing::ElementsAre("C1", "D1 before"));
+}
+
+TEST_F(Editing, AFormulaThatGrowsPushesNothingAside) {
+    open(
+        R"(<row><c r="A1"><v>1</v></c></row><row><c r="A2"><v>2</v></c></row><row><c r="C3"><v>7</v></c></row>)");
+    auto& sheet = book->Sheets[0];
+    sheet.SetFormula({1, 3}, "SORT(A1:A9,,-1)").value();
+    EXPECT_EQ(calculate(), "#SPILL!");
+    sheet.SetValue({3, 3}, {}).value();
+    sheet.SetFormula({1, 3}, "FILTER(A1:A9,A1:A9>0)").value();
+    sheet.SetFormula({1, 4}, "C1:C2*2").value();
+    sheet.SetFormula({1, 5}, "SUM(D1:D9)").value();
+    EXPECT_EQ(calculate(), "1 2 6");
+    EXPECT_EQ(edit({3, 1}, 3), "1 2 6");
+    EXPECT_EQ(sheet.Find({3, 3})->Stored.Plain(), "3");
+    EXPECT_EQ(edit({2, 1}, 0), "1 2 8");  // and C3 is empty again
+    EXPECT_EQ(sheet.Find({3, 3})->Stored.Plain(), "");
+    // One that is meant for its own row stays what it is.
+    for (int row = 1; row <= 3; row++) sheet.SetFormula({row, 7}, "A1:A3*2").value();
+    calculate();
+    EXPECT_EQ(sheet.Find({3, 7})->Stored.Plain(), "6");
+    EXPECT_FALSE(sheet.Find({3, 7})->Formula->Fills);
 }
 
 TEST_F(Calculating, FollowsALongChain) {

@@ -3,31 +3,12 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
-#include "xlsx/calc/functions.h"
 #include "xlsx/calc/references.h"
 
 namespace xlsx {
 namespace {
 
 constexpr std::size_t maxLinks = 2'000'000, maxNamed = 6;
-
-// Without those of which only the place is used: ROW(A1) in A1 is no circle.
-std::vector<Token> readReferences(std::string_view formula) {
-    auto tokens = Tokenize(formula);
-    std::erase_if(tokens, [](const Token& token) { return token.Is == Token::Kind::Space; });
-    std::vector<Token> references;
-    for (std::size_t at = 0; at < tokens.size(); at++) {
-        if (tokens[at].Is != Token::Kind::Reference) continue;
-        const bool isArgument = at >= 2 && at + 1 < tokens.size() &&
-                                tokens[at - 2].Is == Token::Kind::Function &&
-                                (tokens[at + 1].Body == "," || tokens[at + 1].Body == ")");
-        const auto function = isArgument ? FindFunction(FunctionName(tokens[at - 2].Body)) : nullptr;
-        const bool ofCell = at >= 4 && tokens[at - 4].Is == Token::Kind::Function &&
-                            FunctionName(tokens[at - 4].Body) == "CELL";
-        if (!ofCell && (!function || function->Takes(0) != 'p')) references.push_back(tokens[at]);
-    }
-    return references;
-}
 
 class graph {
 public:
@@ -48,7 +29,8 @@ public:
                 continue;
             }
             const auto formula = book.Sheets[sheet].Find(at)->Formula->TextAt(at);
-            for (const auto& reference : readReferences(formula)) {
+            for (const auto& reference : TokensRead(formula, Reads::Surely)) {
+                if (reference.Is != Token::Kind::Reference) continue;
                 const auto named = CellsNamed(book, reference, sheet);
                 for (const auto& range : named.Ranges) {
                     if (range.Sheet == sheet && range.Area.Holds(at))
@@ -62,9 +44,9 @@ public:
     }
 
     // Tarjan's search for strongly connected components, on a stack of its own.
-    std::map<Place, std::string> Circles() const {
+    std::map<Place, Circle> Circles() const {
         constexpr int finished = std::numeric_limits<int>::max();
-        std::map<Place, std::string> messages;
+        std::map<Place, Circle> circles;
         std::vector<int> order(nodes.size()), low(nodes.size()), path, members, next = firstLink;
         int visited = 0;
         const auto enter = [&](int node) {
@@ -89,11 +71,11 @@ public:
                 if (low[node] != order[node]) continue;
                 const auto start = std::find(members.rbegin(), members.rend(), node).base() - 1;
                 for (auto member = start; member != members.end(); ++member) order[*member] = finished;
-                describe({start, members.end()}, messages);
+                describe({start, members.end()}, circles);
                 members.erase(start, members.end());
             }
         }
-        return messages;
+        return circles;
     }
 
 private:
@@ -110,9 +92,13 @@ private:
         return true;
     }
 
-    void describe(std::span<int> members, std::map<Place, std::string>& messages) const {
+    void describe(std::span<int> members, std::map<Place, Circle>& circles) const {
         std::ranges::sort(members, {}, [&](int node) {
             return std::pair(std::string_view(book.Sheets[nodes[node][0]].Name), node);
+        });
+        const bool isNew = std::ranges::any_of(members, [&](int node) {
+            const auto place = placeOf(node);
+            return !book.HasResult(*book.Sheets[place.Sheet].Find(place.At));
         });
         for (const int member : members) {
             const auto place = placeOf(member);
@@ -121,13 +107,15 @@ private:
                 if (members[at] != member) others.push_back(CellLabel(book, placeOf(members[at]), place.Sheet));
             const auto self = selfReferences.find(member);
             if (self != selfReferences.end())
-                messages[place] = fmt::format(
-                    "a circular reference: {} takes in this cell itself{}, so Excel warns and shows 0 — end "
-                    "the range above it{}",
-                    self->second, others.empty() ? "" : " (and " + text::Join(others, ", ") + ")",
-                    others.empty() ? " (e.g. the rows of the items only)" : "");
+                circles[place] = {
+                    fmt::format("a circular reference: {} takes in this cell itself{}, so Excel warns and "
+                                "shows 0 — end "
+                                "the range above it{}",
+                                self->second, others.empty() ? "" : " (and " + text::Join(others, ", ") + ")",
+                                others.empty() ? " (e.g. the rows of the items only)" : ""),
+                    isNew};
             else if (!others.empty())
-                messages[place] = CircleMessage(others);
+                circles[place] = {CircleMessage(others), isNew};
         }
     }
 
@@ -140,7 +128,7 @@ private:
 
 }  // namespace
 
-std::map<Place, std::string> CircularCells(base::Context& ctx, const Workbook& book, Cells& cells) {
+std::map<Place, Circle> CircularCells(base::Context& ctx, const Workbook& book, Cells& cells) {
     graph formulas(book, cells);
     if (!formulas.Link(ctx)) return {};
     return formulas.Circles();

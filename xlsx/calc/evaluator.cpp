@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/text.h"
 #include "xlsx/calc/functions.h"
 #include "xlsx/calc/references.h"
 
@@ -90,13 +91,18 @@ Value ShownValue(const Operand& result, int row, int column) {
 
 Operand Evaluator::Run(std::string_view formula, bool asArray) {
     auto result = valuesOf(evaluateText(formula, asArray), asArray);
+    ShowsFirst = !asArray && result.Array;
     return asArray ? result : Operand(ShownValue(result, 0, 0));
 }
 
-void Evaluator::CheckLastResult(std::string_view formula) {
+void Evaluator::CheckLastResult(std::string_view formula, bool canRun) {
+    constexpr std::string_view restless[] = {"TODAY",     "NOW",    "RAND",     "RANDBETWEEN",
+                                             "RANDARRAY", "OFFSET", "INDIRECT", "CELL"};
     if (depth == maxDepth) Refuse("it uses a name that refers to itself");
     depth++;
-    for (const auto& token : Tokenize(formula)) {
+    for (const auto& token : TokensRead(formula, Reads::Perhaps)) {
+        if (canRun && token.Is == Token::Kind::Function && text::IsOneOf(FunctionName(token.Body), restless))
+            Refuse("it tells something new each time");
         if (Halted()) break;
         if (token.Prefix.contains('[') && !token.Prefix.starts_with("[0]")) continue;
         Operand read;
@@ -104,7 +110,7 @@ void Evaluator::CheckLastResult(std::string_view formula) {
         if (token.Is == Token::Kind::Table) read = TableCellsNamed(Book, token.Body, Own);
         if (token.Is == Token::Kind::Name) {
             if (const auto name = FindName(Book, token, Own.Sheet))
-                CheckLastResult(Shifted(name->Formula, Own.At.Row - 1, Own.At.Column - 1));
+                CheckLastResult(Shifted(name->Formula, Own.At.Row - 1, Own.At.Column - 1), canRun);
             else
                 read = TableCellsNamed(Book, token.Body, Own);
         }
@@ -139,10 +145,15 @@ Operand Evaluator::Resolve(const Token& reference, bool asArray) {
     if (reference.Prefix.contains('[') && !reference.Prefix.starts_with("[0]"))
         return Refuse("it refers to another workbook");
     if (reference.Is == Token::Kind::Reference) return CellsNamed(Book, reference, Own.Sheet);
+    if (!known.empty() && reference.Prefix.empty())
+        for (const auto& [name, value] : known | std::views::reverse)
+            if (name == Folded(reference.Body)) return value;
     const auto name = reference.Is == Token::Kind::Name ? FindName(Book, reference, Own.Sheet) : nullptr;
     if (!name) return TableCellsNamed(Book, reference.Body, Own);
+    const auto outside = std::exchange(known, {});
     // A name's formula is written as seen from A1, and always calculates with arrays.
     auto meaning = evaluateText(Shifted(name->Formula, Own.At.Row - 1, Own.At.Column - 1), true);
+    known = outside;
     return asArray || !meaning.Array || meaning.Places || meaning.Array->Values.size() > 1
                ? meaning
                : Operand(meaning.Array->Values[0]);
@@ -192,12 +203,16 @@ Operand Evaluator::valuesOf(Operand operand, bool asArray) {
     auto range = operand.Ranges[0];
     auto& area = range.Area;
     if (!asArray) {
+        TookOwn = TookOwn || area.Height() > 1 || area.Width() > 1;
         const Position at{area.Height() == 1 ? area.Top : Own.At.Row,
                           area.Width() == 1 ? area.Left : Own.At.Column};
         if (!area.Holds(at)) return Fault::Value;
         area = Area::Between(at, at);
     }
-    if (area.Height() == MaxRow) area.Bottom = Values.LastRow;
+    if (area.Height() == MaxRow) {
+        area.Bottom = Values.LastRow;
+        TookColumns = true;
+    }
     if (!Require(range)) return {};
     const Grid grid(Values, range);
     if (grid.Size() == 1) return grid.At(0, 0);
@@ -253,8 +268,26 @@ Operand Evaluator::operate(const Operand& a, std::string_view sign, const Operan
     });
 }
 
+// LET(name, value, …, result)
+Operand Evaluator::callLet(const Node& node, bool asArray) {
+    const int count = node.Children.size();
+    if (count < 3 || count % 2 == 0) return Refuse("LET takes pairs of a name and a value, and then a result");
+    const auto outside = known.size();
+    for (int at = 0; at + 1 < count && !Halted(); at += 2) {
+        const auto& name = node.Children[at];
+        if (name.Is != Node::Kind::Reference || name.Source.Is != Token::Kind::Name)
+            return Refuse("LET takes pairs of a name and a value, and then a result");
+        auto value = evaluate(node.Children[at + 1], asArray);
+        known.emplace_back(Folded(name.Source.Body), std::move(value));
+    }
+    auto result = Halted() ? Operand() : evaluate(node.Children.back(), asArray);
+    known.resize(outside);
+    return result;
+}
+
 Operand Evaluator::call(const Node& node, bool asArray) {
     const auto name = FunctionName(node.Source.Body);
+    if (name == "LET") return callLet(node, asArray);
     const auto function = FindFunction(name);
     if (!function)
         return Refuse(name +
@@ -275,8 +308,7 @@ Operand Evaluator::call(const Node& node, bool asArray) {
             if (first.Failed) return *first.Failed;
             if (picked <= 0 || picked >= count) return function->Run(first);
             const auto& branch = node.Children[picked];
-            const bool leftOut = branch.Is == Node::Kind::Constant && branch.Constant.IsBlank();
-            return leftOut ? Operand(0) : evaluate(branch, asArray);
+            return evaluate(branch, asArray);
         }
         const char takes = function->Takes(at);
         auto argument = evaluate(node.Children[at], asArray || takes == 'a' || takes == 'p');

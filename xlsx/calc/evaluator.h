@@ -27,11 +27,16 @@ public:
     // One value, unless `asArray`. It means nothing when this has halted.
     Operand Run(std::string_view formula, bool asArray = false);
 
-    // For a formula that can't be run: halts when its last result may be wrong by now.
-    void CheckLastResult(std::string_view formula);
+    // Halts when its last result may be wrong by now: a cell that it reads has changed, or it has one of the
+    // functions that tell something new each time. For a formula that can't be run, those count as unchanged.
+    void CheckLastResult(std::string_view formula, bool canRun);
 
     std::optional<Range> Awaited;  // it halted for the open cells in here
     std::string Failure;           // it halted for good
+    // Where there were several values, it took the one in its own row or column, or shows only the first. With
+    // arrays, another result may come out.
+    bool TookOwn = false, ShowsFirst = false;
+    bool TookColumns = false;  // of whole columns, only the rows in use
 
     // For functions.
     const Workbook& Book;
@@ -54,12 +59,14 @@ private:
     Operand chain(const Node& node, bool asArray);
     Operand operate(const Operand& a, std::string_view sign, const Operand& b);
     Operand call(const Node& node, bool asArray);
+    Operand callLet(const Node& node, bool asArray);
     Operand apply(const Function& function, std::span<const Operand> arguments, bool asArray);
     Operand applyToEach(const Function& function, const std::vector<Operand>& arguments);
     Operand spread(int height, int width, const std::function<Value(int, int)>& element);
 
     base::Context& ctx;
     std::unordered_map<std::string, Value>& memory;
+    std::vector<std::pair<std::string, Operand>> known;  // names within LET, the innermost last
     int depth = 0;
     unsigned steps = 0;
 };

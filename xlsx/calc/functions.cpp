@@ -79,8 +79,9 @@ char Function::Takes(std::size_t at) const {
 const Function* FindFunction(std::string_view name) {
     static const auto table = [] {
         std::unordered_map<std::string_view, const Function*> all;
-        for (const auto family : {ConditionalFunctions(), DateFunctions(), FinanceFunctions(), LogicFunctions(),
-                                  LookupFunctions(), MathFunctions(), StatisticsFunctions(), TextFunctions()})
+        for (const auto family :
+             {ArrayFunctions(), ConditionalFunctions(), DateFunctions(), FinanceFunctions(), LogicFunctions(),
+              LookupFunctions(), MathFunctions(), StatisticsFunctions(), TextFunctions()})
             for (const auto& function : family) all[function.Name] = &function;
         return all;
     }();

@@ -54,6 +54,7 @@ struct Function {
 
 const Function* FindFunction(std::string_view name);  // in capitals; null when there is none
 
+std::span<const Function> ArrayFunctions();
 std::span<const Function> ConditionalFunctions();
 std::span<const Function> DateFunctions();
 std::span<const Function> FinanceFunctions();

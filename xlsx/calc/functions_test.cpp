@@ -16,8 +16,8 @@ struct example {
     std::optional<std::string> ByHand;
 };
 
-std::vector<example> examples() {
-    const auto table = files::Read(KOVOWENLO_TREE "/xlsx/calc/testdata/formulas.txt").value();
+std::vector<example> examples(const std::string& file = "formulas.txt") {
+    const auto table = files::Read(KOVOWENLO_TREE "/xlsx/calc/testdata/" + file).value();
     std::vector<example> all;
     for (const auto line : text::Split(table, "\n")) {
         if (line.empty() || line == "#" || line.starts_with("# ")) continue;
@@ -32,8 +32,8 @@ void fillColumn(Sheet& sheet, int column, std::vector<Value> values) {
     for (int row = 0; const auto& value : values) sheet.SetValue({++row, column}, value).value();
 }
 
-// As the table's first lines show it, and without results.
-std::string workbookOf(const std::vector<example>& examples, Calendar calendar) {
+// As the first lines of formulas.txt show it.
+Workbook workbookWithCells(Calendar calendar = {}) {
     auto book = Workbook::New().value();
     auto& sheet = book.Sheets[book.AddSheet("S").value()];
     fillColumn(sheet, 1, {1, 2, 4, 8});
@@ -44,16 +44,20 @@ std::string workbookOf(const std::vector<example>& examples, Calendar calendar) 
     fillColumn(sheet, 4, {10, 8, 8, 3, 1});
     for (int row = 0; const auto date : {"2024-01-31", "2024-02-29", "2026-11-01", "2026-12-25"})
         sheet.SetValue({++row, 5}, calendar.Parse(date).value()).value();
-    for (int row = 0; const auto& example : examples)
-        sheet.SetFormula({++row, formulaColumn}, example.Formula).value();
-
     auto& other = book.Sheets[book.AddSheet("Other").value()];
     for (int row = 1; row <= 40; row++) {
         other.SetValue({row, 1}, row * 10).value();
         other.SetValue({row, 2}, "k" + std::to_string(row)).value();
     }
     other.Rows[2].Attributes = R"( hidden="1")";
+    return book;
+}
 
+// Without results.
+std::string workbookOf(const std::vector<example>& examples, Calendar calendar) {
+    auto book = workbookWithCells(calendar);
+    for (int row = 0; const auto& example : examples)
+        book.Sheets[0].SetFormula({++row, formulaColumn}, example.Formula).value();
     auto package = Package::Open(book.Save().value()).value();
     auto main = package.Read("xl/workbook.xml").value();
     main = text::ReplaceAll(
@@ -96,13 +100,45 @@ TEST(Functions, CalculateAsLibreOfficeDoes) {
     }
 }
 
+TEST(ArrayFormulas, AreStoredAsWhatTheyAreWhenTyped) {
+    constexpr int apart = 4;  // columns, so that each has room
+    const auto all = examples("array_formulas.txt");
+    auto book = workbookWithCells();
+    auto& sheet = book.Sheets[0];
+    const auto placeOf = [&](std::size_t index) { return Position{1, formulaColumn + int(index) * apart}; };
+    for (std::size_t at = 0; at < all.size(); at++) sheet.SetFormula(placeOf(at), all[at].Formula).value();
+    base::Context ctx;
+    Calculate(ctx, book, Recalculate::All);
+    const auto ours = Workbook::Open(book.Save().value()).value();
+    // Now without results, so that it calculates them.
+    for (const auto& [at, cell] : sheet.Cells())
+        if (cell->Formula || sheet.Filled.contains(at)) sheet.SetResult(at, {});
+    const auto theirs = test::ThroughLibreOffice({book.Save().value()});
+    for (std::size_t index = 0; index < all.size(); index++) {
+        SCOPED_TRACE(all[index].Formula);
+        const auto& formula = *ours.Sheets[0].Find(placeOf(index))->Formula;
+        const auto [row, column] = placeOf(index);
+        const auto area = formula.Fills.value_or(Area{row, column, row, column});
+        std::string shown;
+        for (Position at{area.Top, area.Left}; at.Row <= area.Bottom; at = {at.Row + 1, area.Left})
+            for (; at.Column <= area.Right; at.Column++) {
+                const auto& value = ours.Sheets[0].Find(at)->Stored;
+                shown += (at == placeOf(index) ? "" : at.Column == area.Left ? ";" : ",") + value.Plain();
+                if (!all[index].ByHand) expectAlike(value, theirs[0].Sheets[0].Find(at)->Stored);
+            }
+        EXPECT_EQ(shown, all[index].ByHand.value_or(shown));
+    }
+}
+
 TEST(Functions, EachHasAnExample) {
     std::set<std::string> used;
-    for (const auto& example : examples())
-        for (const auto& token : Tokenize(example.Formula))
-            if (token.Is == Token::Kind::Function) used.emplace(token.Body);
-    for (const auto family : {ConditionalFunctions(), DateFunctions(), FinanceFunctions(), LogicFunctions(),
-                              LookupFunctions(), MathFunctions(), StatisticsFunctions(), TextFunctions()})
+    for (const auto* file : {"formulas.txt", "array_formulas.txt"})
+        for (const auto& example : examples(file))
+            for (const auto& token : Tokenize(example.Formula))
+                if (token.Is == Token::Kind::Function) used.emplace(token.Body);
+    for (const auto family :
+         {ArrayFunctions(), ConditionalFunctions(), DateFunctions(), FinanceFunctions(), LogicFunctions(),
+          LookupFunctions(), MathFunctions(), StatisticsFunctions(), TextFunctions()})
         for (const auto& function : family)
             EXPECT_TRUE(used.contains(std::string(function.Name))) << function.Name;
 }

@@ -12,6 +12,7 @@ std::optional<double> plainNumberIn(std::string_view text) {
     if (bracketed) text = text.substr(1, text.size() - 2);
     const bool percent = text.ends_with('%');
     text = text::TrimAny(text.substr(0, text.size() - percent), " ");
+    if (text.starts_with('+') && text.find_first_of("+-", 1) != 1) text.remove_prefix(1);
     std::string digits;
     for (std::size_t at = 0; at < text.size(); at++) {
         const bool grouping =

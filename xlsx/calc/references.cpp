@@ -1,6 +1,7 @@
 #include "xlsx/calc/references.h"
 
 #include "base/text.h"
+#include "xlsx/calc/functions.h"
 
 namespace xlsx {
 namespace {
@@ -121,6 +122,28 @@ const DefinedName* FindName(const Workbook& book, const Token& name, int ownShee
         if (defined.Sheet < 0) found = &defined;
     }
     return found;
+}
+
+std::vector<Token> TokensRead(std::string_view formula, Reads which) {
+    constexpr std::string_view measuring[] = {"ROW", "ROWS", "COLUMN", "COLUMNS"};
+    auto tokens = Tokenize(formula);
+    std::erase_if(tokens, [](const Token& token) { return token.Is == Token::Kind::Space; });
+    const auto functionAt = [&](std::size_t before, std::size_t at) {
+        const bool opens = at >= before && tokens[at - before].Is == Token::Kind::Function;
+        return opens ? FunctionName(tokens[at - before].Body) : "";
+    };
+    const auto isRead = [&](std::size_t at) {
+        if (tokens[at].Is != Token::Kind::Reference) return true;
+        const bool alone = at + 1 < tokens.size() && (tokens[at + 1].Body == "," || tokens[at + 1].Body == ")");
+        const auto name = alone ? functionAt(2, at) : "";
+        if (which == Reads::Perhaps) return !text::IsOneOf(name, measuring);
+        const auto function = FindFunction(name);
+        return functionAt(4, at) != "CELL" && (!function || function->Takes(0) != 'p');
+    };
+    std::vector<Token> read;
+    for (std::size_t at = 0; at < tokens.size(); at++)
+        if (isRead(at)) read.push_back(tokens[at]);
+    return read;
 }
 
 Operand CombineRanges(const Operand& a, char sign, const Operand& b) {

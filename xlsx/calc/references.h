@@ -17,6 +17,11 @@ const DefinedName* FindName(const Workbook& book, const Token& name, int ownShee
 // reference.
 std::string FromR1C1(std::string_view reference, Position from);
 
+// The tokens of a formula without blanks, and without references whose cells it does not read: ROW(A1) in A1 is
+// no circle. INDEX(A:A,3) reads but one of its cells; whether they all count is for the caller to say.
+enum class Reads { Surely, Perhaps };
+std::vector<Token> TokensRead(std::string_view formula, Reads which);
+
 // The operators ":", " " and ",".
 Operand CombineRanges(const Operand& a, char sign, const Operand& b);
 

@@ -68,7 +68,8 @@ std::size_t addPiece(Section& section, std::string_view code) {
     case '@':
         return add(Text, "@");
     case 'e':
-        return next == "+" || next == "-" ? add(Exponent, code.substr(0, 2)) : add(Clock, "e");
+        if (next == "+" || next == "-") return add(Exponent, code.substr(0, 2));
+        return add(Clock, text::Lower(code.substr(0, code.find_first_not_of("eE"))));
     case 'y':
     case 'm':
     case 'd':
@@ -139,6 +140,18 @@ NumberFormat::NumberFormat(std::string_view code) {
         texts = std::move(numbers.back());
         numbers.pop_back();
     }
+}
+
+NumberFormat::Moment NumberFormat::Shows() const {
+    Moment shown;
+    if (numbers.empty()) return shown;
+    for (const auto& [kind, code] : numbers[0].Pieces) {
+        if (kind != Clock && kind != Elapsed) continue;
+        const bool isHour = kind == Elapsed || code[0] == 'h' || code[0] == 's';
+        shown.Hour = shown.Hour || isHour;
+        shown.Day = shown.Day || (!isHour && (code[0] != 'm' || code.size() > 2));  // "mm" may be minutes
+    }
+    return shown;
 }
 
 std::optional<std::string> NumberFormat::Show(const Value& value, Calendar calendar) const {

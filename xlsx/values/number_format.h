@@ -17,6 +17,12 @@ public:
     // None for a date that the calendar does not hold.
     std::optional<std::string> Show(const Value& value, Calendar calendar) const;
 
+    // What of a moment it shows, if any.
+    struct Moment {
+        bool Day = false, Hour = false;
+    };
+    Moment Shows() const;
+
     struct Piece {
         enum class Kind {
             Literal,

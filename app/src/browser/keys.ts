@@ -1,5 +1,6 @@
 // The person's keys: which are the panel's own, and how the others are told to the browser.
 import type { KeyInput } from "@/api/task/browser";
+import { latinKey } from "@/lib/keys";
 
 type Modified = Pick<KeyboardEvent, "altKey" | "ctrlKey" | "metaKey" | "shiftKey">;
 export type Pressed = Modified &
@@ -119,8 +120,8 @@ const hasMainModifier = ({ altKey, ctrlKey, metaKey }: Modified, mac: boolean) =
 
 export function shortcutOf(event: Pressed, mac: boolean): Shortcut | undefined {
   if (!hasMainModifier(event, mac)) return undefined;
-  return event.shiftKey ? SHIFTED_SHORTCUTS[event.code] : SHORTCUTS[event.key.toLowerCase()];
+  return event.shiftKey ? SHIFTED_SHORTCUTS[event.code] : SHORTCUTS[latinKey(event)];
 }
 
 export const isClipboardKey = (event: Pressed, mac: boolean) =>
-  hasMainModifier(event, mac) && /^[cxv]$/i.test(event.key);
+  hasMainModifier(event, mac) && /^[cxv]$/.test(latinKey(event));

@@ -5,7 +5,10 @@ import { type ReactNode, useEffect } from "react";
 import { SignInButtons, useIsLocalUser } from "@/account";
 import { refresh } from "@/api/cache";
 import { Banner, Button, ErrorBoundary, Tile } from "@/kit";
+import { prefs } from "@/lib/prefs";
+import { useStore } from "@/lib/store";
 import { useElapsed, useEver } from "@/lib/useDelay";
+import { preloadMath } from "@/markdown";
 import { useModelStatus, useReadiness } from "@/models";
 import { TaskSessions, useSessions } from "@/tasks";
 import { TaskView } from "./TaskView";
@@ -24,6 +27,13 @@ export function ChatPage({ visible, chat }: { visible: boolean; chat?: string })
   useEffect(() => {
     if (chat) TaskSessions.openChat(chat);
   }, [chat]);
+
+  useEffect(preloadMath, []);
+
+  const handedOver = useStore(prefs.pendingPrompt);
+  useEffect(() => {
+    if (handedOver) TaskSessions.newTask();
+  }, [handedOver]);
 
   const runs = sessions.map(({ chatId, running }) => `${chatId} ${running}`).join();
   // Twice: a new chat gets its title only once its first message is stored.

@@ -10,6 +10,7 @@ import { Failure, Note, NotShown, PlainTable, Scroller, type ViewerProps } from 
 import { parseTable } from "./table";
 
 const SNIFFED_CHARACTERS = 8192;
+const MOST_CHARACTERS = 500_000; // more would freeze the window
 
 const Nothing = () => <Empty icon={FileText} title="The file is empty." />;
 
@@ -21,14 +22,20 @@ export function TextFile({ file }: ViewerProps) {
   if (text === "") return <Nothing />;
   if (kind === "table") return <SeparatedValues path={file.path} text={text} />;
   if (kind === "text" && text.slice(0, SNIFFED_CHARACTERS).includes("\0")) return <NotShown file={file} />;
+  const shown = text.slice(0, MOST_CHARACTERS);
   return (
-    <Scroller label={baseName(file.path)}>
-      {kind === "markdown" ? (
-        <Markdown content={text} workspace={file.workspace} className="mx-auto max-w-read px-6 py-7 @lg:px-10" />
-      ) : (
-        <pre className="p-4 font-mono text-xs whitespace-pre-wrap wrap-anywhere">{text}</pre>
+    <>
+      <Scroller label={baseName(file.path)}>
+        {kind === "markdown" ? (
+          <Markdown content={shown} workspace={file.workspace} className="mx-auto max-w-read px-6 py-7 @lg:px-10" />
+        ) : (
+          <pre className="p-4 font-mono text-xs whitespace-pre-wrap wrap-anywhere">{shown}</pre>
+        )}
+      </Scroller>
+      {text.length > MOST_CHARACTERS && (
+        <Note>Showing the beginning — the file continues. Open it in its app for everything.</Note>
       )}
-    </Scroller>
+    </>
   );
 }
 

@@ -1,11 +1,12 @@
 // The window is an application, not a browser: nothing walks its history, reloads it or opens a file in it.
+import { latinKey } from "@/lib/keys";
 import { native } from "@/lib/native";
 
 const NO_TEXT = ["button", "checkbox", "radio", "submit", "reset", "file", "image", "range", "color", "hidden"];
 const HISTORY_BUTTONS = [3, 4];
 
-function navigates({ key, target, metaKey, ctrlKey, altKey, shiftKey }: KeyboardEvent) {
-  if (key === "F5" || ((metaKey || ctrlKey) && shiftKey && key.toLowerCase() === "r")) return true;
+function navigates({ key, code, target, metaKey, ctrlKey, altKey, shiftKey }: KeyboardEvent) {
+  if (key === "F5" || ((metaKey || ctrlKey) && shiftKey && latinKey({ key, code }) === "r")) return true;
   if (target instanceof HTMLElement && (target.isContentEditable || target.matches("input, textarea, select")))
     return false;
   return key === "Backspace" || ((metaKey || ctrlKey || altKey) && (key === "ArrowLeft" || key === "ArrowRight"));

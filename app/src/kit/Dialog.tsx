@@ -14,6 +14,8 @@ const widths = { normal: "max-w-110", wide: "max-w-180", widest: "max-w-210" };
 interface ModalProps {
   /** Without it, nothing closes the dialog. */
   onClose?(): void;
+  /** The person has typed in it: neither a stray press beside it nor Escape takes that away. */
+  unsaved?: boolean;
   /** Its name, where it shows no title. */
   label?: string;
   size?: keyof typeof widths;
@@ -25,8 +27,9 @@ interface ModalProps {
 }
 
 /** The bare box. It traps the focus, first on what has data-autofocus, and gives it back. */
-export function Modal({ onClose = () => {}, label, size = "normal", role, high, className, children }: ModalProps) {
-  useShortcut("Escape", onClose);
+export function Modal({ onClose, unsaved, label, size = "normal", role, high, className, children }: ModalProps) {
+  const dismiss = () => unsaved || onClose?.();
+  useShortcut("Escape", dismiss);
   return (
     // Not its own onClose: that would also answer the Escape of an input method, and the press that closes a menu.
     <Headless.Dialog open onClose={() => {}} role={role} aria-label={label} className="fixed inset-0 z-40 outline-none">
@@ -35,7 +38,7 @@ export function Modal({ onClose = () => {}, label, size = "normal", role, high, 
         className="absolute inset-0 bg-scrim"
         onMouseDown={(event) => {
           event.preventDefault();
-          onClose();
+          dismiss();
         }}
       />
       <div
@@ -59,7 +62,7 @@ export function Modal({ onClose = () => {}, label, size = "normal", role, high, 
   );
 }
 
-interface DialogProps extends Pick<ModalProps, "onClose" | "size" | "role" | "high"> {
+interface DialogProps extends Pick<ModalProps, "onClose" | "unsaved" | "size" | "role" | "high"> {
   title: ReactNode;
   subtitle?: ReactNode;
   /** Buttons, the main action last. */

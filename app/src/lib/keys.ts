@@ -2,7 +2,7 @@
 import { useEffect, useEffectEvent, useMemo } from "react";
 import { isMac } from "./native";
 
-type Pressed = Pick<KeyboardEvent, "key" | "metaKey" | "ctrlKey" | "altKey" | "shiftKey">;
+type Pressed = Pick<KeyboardEvent, "key" | "metaKey" | "ctrlKey" | "altKey" | "shiftKey"> & { code?: string };
 
 /** While an input method composes, Enter and Escape are its own. */
 export function isComposing(event: KeyboardEvent | { nativeEvent: KeyboardEvent }): boolean {
@@ -17,11 +17,15 @@ export const onEnter = (action: () => void) => (event: { nativeEvent: KeyboardEv
   action();
 };
 
+/** The key in lower case; on a keyboard without Latin letters the one that stands there on others. */
+export const latinKey = ({ key, code = "" }: { key: string; code?: string }) =>
+  ((/^[^ -~]$/u.test(key) && /^Key(.)$/.exec(code)?.[1]) || key).toLowerCase();
+
 /** Keys are written "Escape", "Mod+k", "Mod+Shift+Enter". Mod is Command or Control. */
 export function matches(keys: string, event: Pressed): boolean {
   const parts = keys.split("+");
   return (
-    event.key.toLowerCase() === parts.at(-1)?.toLowerCase() &&
+    latinKey(event) === parts.at(-1)?.toLowerCase() &&
     (event.metaKey || event.ctrlKey) === parts.includes("Mod") &&
     event.altKey === parts.includes("Alt") &&
     event.shiftKey === parts.includes("Shift")

@@ -1,6 +1,6 @@
 // The one renderer of Markdown. What it is given comes from a model or a stranger's file: no HTML of it is markup,
 // and nothing is fetched from another host unless the person asks.
-import { Component, memo, type ReactNode, useEffect, useMemo } from "react";
+import { Component, memo, type ReactNode, useEffect, useMemo, useState } from "react";
 import remarkGfm from "remark-gfm";
 import { defaultComponents, Streamdown, type StreamdownProps } from "streamdown/core";
 import { cx } from "@/kit";
@@ -32,12 +32,16 @@ async function loadMath() {
   withMath.update((loaded) => loaded ?? { remarkPlugins: [...remarkPlugins, ...remark], rehypePlugins: rehype });
 }
 
+/** Else the first formula of an answer would have all of it drawn anew. */
+export const preloadMath = () => void loadMath().catch(() => {}); // the formula tries again, and tells
+
 function usePlugins(content: string): Plugins {
+  const [loadedBefore] = useState(() => withMath.get());
   const needsMath = content.includes("$$");
   useEffect(() => {
     if (needsMath) loadMath().catch((error) => console.warn("Failed to load mathematics:", error));
   }, [needsMath]);
-  return useStore(withMath, (plugins) => (needsMath && plugins) || withoutMath);
+  return useStore(withMath, (plugins) => loadedBefore ?? ((needsMath && plugins) || withoutMath));
 }
 
 const SCALES = { sm: "text-sm", base: "text-base", lg: "text-lg" };

@@ -9,7 +9,8 @@ function cleaned(text: string): string {
   const name = text.trim();
   // Before the patterns: on a long run of punctuation they take quadratic time.
   if (name.length > 2 * LONGEST_NAME) return "";
-  return name.replace(/^["'`<]+/, "").replace(/[`>.,;:!?)\]}'"]+$/, "");
+  const path = name.replace(/^["'`<]+/, "").replace(/[`>.,;:!?)\]}'"]+$/, "");
+  return path.replace(/(:\d+){1,2}(-\d+)?$/, ""); // the line: "file.cpp:648"
 }
 
 /** The path that a text names; of several that fit, the last of `produced`. */

@@ -1,2 +1,2 @@
 export { Listing } from "./CodeBlock";
-export { Markdown } from "./Markdown";
+export { Markdown, preloadMath } from "./Markdown";

@@ -37,7 +37,7 @@ export function NewSkill({ onCreated, onClose }: { onCreated(name: string): void
     </>
   );
   return (
-    <Dialog title="New skill" footer={footer} onSubmit={create} onClose={onClose}>
+    <Dialog title="New skill" footer={footer} onSubmit={create} onClose={onClose} unsaved={!!description.trim()}>
       <p className="text-soft">
         Describe what it should do. That description is also what makes the skill fire, so say when to use it.
       </p>

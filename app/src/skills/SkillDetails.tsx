@@ -73,10 +73,9 @@ export function SkillDetails({ workspace, name, actions, onClose, ...props }: Sk
     </>
   );
 
-  // A stray press beside the dialog must not take what was typed; Cancel does that.
   const unsaved = typed !== undefined && typed !== skill?.content;
   return (
-    <Dialog size="wide" {...{ title, subtitle, footer }} onClose={unsaved ? undefined : onClose}>
+    <Dialog size="wide" {...{ title, subtitle, footer }} {...{ unsaved, onClose }}>
       <Loaded query={query}>
         {(skill) => (
           <>

@@ -20,6 +20,7 @@ export function ContinueDialog({ context, onClose }: { context: TerminalContext;
       }
       onSubmit={() => handOver(handOverPrompt(request, context))}
       onClose={onClose}
+      unsaved={!!request.trim()}
     >
       <div className="flex flex-wrap gap-1.5">
         <Badge kind="fact" title={context.dir} className="max-w-full">

@@ -62,6 +62,8 @@ export function Screen({ session, onSize, onNewTab }: ScreenProps) {
   const takeKey = useEffectEvent((event: globalThis.KeyboardEvent, parts: Parts) => {
     if (event.type !== "keydown") return false;
     if (matches("Mod+k", event)) parts.terminal.clear();
+    else if (matches("Mod+Shift+c", event))
+      document.execCommand("copy"); // the terminal answers with its selection
     else if (matches("Mod+t", event)) onNewTab();
     else if (matches("Mod+f", event)) {
       setFinding(parts);

@@ -133,7 +133,7 @@ base::Result<> PickTime(base::Context& ctx, PageCore& page, const Element& field
     const auto wanted = fmt::format("{:02}:{:02}", time.Hour, time.Minute);
     json::Object parts{{"hour", time.Hour}, {"minute", time.Minute}};
     // The half of the day comes last: the hour may have changed it.
-    for (int part = 0, turns = 0; part < 3;) {
+    for (int part = 0, turns = 0, misses = 0; part < 3;) {
         if (page.HeldByPerson) return ErrHeld;
         parts["part"] = part;
         const auto step = TRY(AskAbout(ctx, page, field, {"clockStep", parts}));
@@ -143,7 +143,13 @@ base::Result<> PickTime(base::Context& ctx, PageCore& page, const Element& field
         if (state == "fields")
             TRY(FillParts(ctx, page, {field.Frame, IntAt(step, "ref"), field.Vet}, wanted, acted));
         if (state == "press" || state == "turn") TRY(PressPart(ctx, page, field, step, "a part of that time"));
-        if (state != "turn") part++;
+        // A column that was still on its way may have taken the press for another number, or for none.
+        const bool taken =
+            state != "press" ||
+            FlagAt(TRY(AskAbout(ctx, page, field, {"clockTook", {{"ref", IntAt(step, "ref")}}})), "taken");
+        if (!taken && ++misses > 3)
+            return base::Error(fmt::format("the clock of {} does not take {}", acted.Label(), wanted));
+        if (taken && state != "turn") part++;
     }
     acted.Picked = wanted;
     TRY(PressConfirm(ctx, page, field));

@@ -105,12 +105,12 @@ base::Result<bool> PickEntry(base::Context& ctx, PageCore& page, const Element& 
             return true;
         }
         const auto& best = At(list, "best");
-        const bool willDo =
-            choice.Nearly == Choice::First || (choice.Nearly == Choice::Only && !FlagAt(list, "rivals"));
+        const bool willDo = choice.Nearly == Choice::Only && !FlagAt(list, "rivals");
         if (best.is_object() && (FlagAt(best, "exact") || (steady && willDo))) {
             const auto pressed = PressPart(ctx, page, field, best, "it");
             if (pressed) {
                 acted.Picked = TextAt(best, "name");
+                TRY(PressConfirm(ctx, page, field));
                 TRY(confirmPick(ctx, page, field, acted));
                 return true;
             }

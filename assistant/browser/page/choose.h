@@ -13,12 +13,12 @@ base::Result<> PressConfirm(base::Context& ctx, PageCore& page, const Element& f
 // Waits for an entry that reads as `wanted` in a list that the field has opened, presses it and reads
 // back what the widget shows. When none comes the answer is false, and `shown` is what the list offers.
 struct Choice {
-    // What will do when no entry reads just so: of those that nearly fit, the first, the only one, or none.
-    enum Otherwise { First, Only, None };
+    // What will do when no entry reads just so: the only one that nearly fits, or none.
+    enum Otherwise { Only, None };
 
     std::string Wanted;
     Duration Wait;
-    Otherwise Nearly = First;
+    Otherwise Nearly = Only;
 };
 base::Result<bool> PickEntry(base::Context& ctx, PageCore& page, const Element& field, const Choice& choice,
                              Acted& acted, std::string& shown);

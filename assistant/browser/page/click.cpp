@@ -31,7 +31,7 @@ base::Result<> clickAt(base::Context& ctx, PageCore& page, Point point) {
                                                               {"clickCount", button == "none" ? 0 : 1}});
     };
     TRY(ctx.Check());
-    // All at once: a button must never stay down because the wait between them was given up.
+    // Together: a button must never stay down because the wait between them was given up.
     Ticket tickets[] = {send("mouseMoved", "none", 0), send("mousePressed", "left", 1),
                         send("mouseReleased", "left", 0)};
     for (auto& ticket : tickets) TRY(ticket.Await(ctx));
@@ -40,10 +40,12 @@ base::Result<> clickAt(base::Context& ctx, PageCore& page, Point point) {
 
 // Whether the press arrived. When it did not, the page has seen nothing of it.
 base::Result<bool> pressGuarded(base::Context& ctx, PageCore& page, const Element& element, Point point,
-                                Acted& acted) {
+                                json::Object inFrame, Acted& acted) {
     if (page.HeldByPerson) return ErrHeld;
+    TRY(page.Session.Call(ctx, "Input.dispatchMouseEvent",
+                          {{"type", "mouseMoved"}, {"x", point.X}, {"y", point.Y}}));
     TRY(Vet(ctx, page, element));  // it may have become something else while it was covered or disabled
-    const auto guarded = TRY(AskAbout(ctx, page, element, {"guard"}));
+    const auto guarded = TRY(AskAbout(ctx, page, element, {"guard", std::move(inFrame)}));
     if (!FlagAt(guarded, "armed")) return false;
     base::Context limited(ctx, longestPress);
     const auto clicked = clickAt(limited, page, point);
@@ -59,6 +61,8 @@ base::Result<bool> pressGuarded(base::Context& ctx, PageCore& page, const Elemen
     if (page.Progress.Now().Navigating || !clicked) return true;
     base::Context brief(ctx, 1s);
     const auto outcome = page.Worlds.Call(brief, element.Frame, {"unguard"});
+    if (outcome && FlagAt(*outcome, "unheard"))
+        acted.Note = "The page drew it anew during the press and may have heard no click: look whether it did.";
     return !outcome || !FlagAt(*outcome, "missed");
 }
 
@@ -66,10 +70,11 @@ base::Result<bool> pressGuarded(base::Context& ctx, PageCore& page, const Elemen
 base::Result<FrameAnswer> attempt(base::Context& ctx, PageCore& page, const Element& element, int number,
                                   Acted& acted) {
     auto inner = TRY(AskAbout(ctx, page, element, {"ready", {{"attempt", number}}}));
+    json::Object inFrame{{"x", NumberAt(inner, "x")}, {"y", NumberAt(inner, "y")}};
     auto spot = TRY(Reach(ctx, page, {element.Frame, std::move(inner)}));
     if (TextAt(spot.Value, "state") != "ready") return spot;
     const Point point{NumberAt(spot.Value, "x"), NumberAt(spot.Value, "y")};
-    const bool arrived = TRY(pressGuarded(ctx, page, element, point, acted));
+    const bool arrived = TRY(pressGuarded(ctx, page, element, point, std::move(inFrame), acted));
     spot.Value = json::Object{{"state", arrived ? "pressed" : "missed"}};
     return spot;
 }
@@ -111,7 +116,7 @@ base::Result<> pressBesidePopup(base::Context& ctx, PageCore& page, const Elemen
     const auto spot = TRY(Reach(ctx, page, {element.Frame, blank})).Value;
     if (TextAt(spot, "state") != "ready") return {};
     const Point point{NumberAt(spot, "x"), NumberAt(spot, "y")};
-    TRY(pressGuarded(ctx, page, {element.Frame, IntAt(blank, "ref")}, point, acted));
+    TRY(pressGuarded(ctx, page, {element.Frame, IntAt(blank, "ref")}, point, {}, acted));
     return {};
 }
 

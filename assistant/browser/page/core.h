@@ -39,6 +39,7 @@ struct PageCore {
     base::Turn Acting;
     std::atomic<bool> HeldByPerson = false;
     std::atomic<int> LastWatch = 0;
+    std::atomic<int> Fills = 0;  // which ones LookAgain looks at
 
     std::mutex NetworkMutex;
     int NetworkUsers = 0;  // guarded by NetworkMutex

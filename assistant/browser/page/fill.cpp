@@ -38,6 +38,7 @@ public:
 
     base::Result<> Run(Element element);
     bool Pressed() const { return pressed; }
+    void Note();  // for LookAgain
 
 private:
     Answer ask(ScriptCall call) { return AskAbout(ctx, page, field, std::move(call)); }
@@ -246,7 +247,7 @@ base::Result<> filling::enter(const json::Value& opened, bool typable) {
             !List(several).empty())
             return chooseEach(several, typable);
     std::string shown;
-    if (FlagAt(opened, "list") && wanted.empty() && TimeIn(text) &&
+    if (FlagAt(opened, "list") && wanted.empty() && (TimeIn(text) || FlagAt(opened, "maySelect")) &&
         TRY(PickEntry(ctx, page, field, {text, 0ms, Choice::None}, acted, shown)))
         return {};
     if (!inner.is_object() && FlagAt(opened, "list"))
@@ -397,6 +398,13 @@ base::Result<> filling::readBack() {
     return {};
 }
 
+void filling::Note() {
+    if (page.Progress.Now().Navigating) return;
+    base::Context brief(ctx, 1s);
+    (void)AskAbout(brief, page, field,
+                   {"noteFill", {{"call", page.Fills.load()}}});  // it may have gone with its page
+}
+
 base::Result<> fill(base::Context& ctx, PageCore& page, const std::string& text, const std::string& wanted,
                     const Target& target, Acted& acted) {
     if (target.Empty()) return base::Error("give a mark, a selector or a name for the field");
@@ -405,6 +413,7 @@ base::Result<> fill(base::Context& ctx, PageCore& page, const std::string& text,
         filling one(ctx, page, text, wanted, acted);
         const auto done =
             one.Run(TRY(AwaitTarget(ctx, page, target, Purpose::Fill, acted, wanted.empty() ? text : wanted)));
+        if (done) one.Note();
         if (done) return done;
         // A choice may raise a dialog, or lead to the next page, before it can be read back.
         acted.Dialog = done.error().Is(ErrDialog);
@@ -413,7 +422,32 @@ base::Result<> fill(base::Context& ctx, PageCore& page, const std::string& text,
     }
 }
 
+std::string whatWasLost(const json::Value& lost) {
+    std::vector<std::string> said;
+    for (const auto& each : List(lost)) {
+        const auto now = TextAt(each, "now");
+        said.push_back(fmt::format("{} no longer shows {}: it {}", text::Quote(TextAt(each, "name")),
+                                   text::Quote(TextAt(each, "shown")),
+                                   now.empty() ? "is empty" : "reads " + text::Quote(now)));
+    }
+    return text::Join(said, "; ");
+}
+
 }  // namespace
+
+void Page::BeginFills() { core->Fills++; }
+
+base::Result<> Page::LookAgain(base::Context& ctx) {
+    const auto turn = TRY(core->Acting.Take(ctx));
+    if (core->HeldByPerson || core->Progress.Now().Navigating || core->Session.Obstacle()) return {};
+    base::Context brief(ctx, 3s);
+    const auto answers = AskFrames(brief, *core, {"lookAgain", {{"call", core->Fills.load()}}});
+    if (!answers) return ctx.Check();  // leaving a field may have led to another page, or raised a dialog
+    for (const auto& [frame, answer] : *answers)
+        if (const auto lost = whatWasLost(At(answer, "lost")); !lost.empty())
+            return base::Error(lost + ". Fill it again, and look what the page says about it");
+    return {};
+}
 
 base::Result<> Page::FillTarget(base::Context& ctx, const std::string& text, const Target& target,
                                 Acted& acted) {

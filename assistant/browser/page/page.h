@@ -71,6 +71,10 @@ public:
     base::Result<> FillTarget(base::Context& ctx, const std::string& text, const Target& target, Acted& acted);
     base::Result<> FillAndChoose(base::Context& ctx, const std::string& text, const std::string& wanted,
                                  const Target& target, Acted& acted);
+    // A field may drop later what it has shown. One last look, before what was filled is told as done: at all
+    // fields since BeginFills, and the last one is left first. An error names those that show something else.
+    void BeginFills();
+    base::Result<> LookAgain(base::Context& ctx);
     // An empty target: whatever has the focus.
     base::Result<> PressKeys(base::Context& ctx, const std::vector<std::string>& names, const Target& target,
                              Acted& acted);

@@ -26,7 +26,7 @@ struct Target {
     int Mark = 0;
     std::string Selector{}, Name{}, Role{}, Near{};
     bool Front = false;  // the front-most of several alike
-    bool Loose = false;  // names are compared without spaces or punctuation
+    bool Fixed = false;  // the name was written in advance: nothing that only begins so will do
     Vetting Vet{};       // also sees the way out of a cover, and the field that a button has opened
 
     bool Empty() const;

@@ -12,7 +12,7 @@ using namespace devtools;
 using namespace std::chrono_literals;
 
 constexpr std::size_t mostCandidates = 12;
-constexpr int exactName = 1;  // a "rank" of find.js; greater ones fit less well
+constexpr int sameName = 2;  // a "rank" of find.js; greater ones fit less well
 
 struct ranked {
     Search Found{"missing"};
@@ -28,7 +28,7 @@ base::Result<ranked> askFrames(base::Context& ctx, PageCore& page, const Target&
                            {"role", target.Role},
                            {"near", target.Near},
                            {"front", target.Front},
-                           {"loose", target.Loose},
+                           {"fixed", target.Fixed},
                            {"option", text::CutRunes(option, 200)},
                            {"fill", purpose == Purpose::Fill}}};
     ranked best{{target.Mark > 0 ? "gone" : "missing"}};
@@ -76,7 +76,7 @@ base::Result<> Vet(base::Context& ctx, PageCore& page, const Element& element) {
 base::Result<Search> Find(base::Context& ctx, PageCore& page, const Target& target, Purpose purpose,
                           std::string_view option) {
     auto best = TRY(askFrames(ctx, page, target, purpose, option));
-    if (target.Mark > 0 || best.Rank <= exactName) return best.Found;
+    if (target.Mark > 0 || best.Rank <= sameName) return best.Found;
     // A better one may be known by its listener only, or lie in a closed root.
     TRY(DiscoverAll(ctx, page));
     return TRY(askFrames(ctx, page, target, purpose, option)).Found;

@@ -7,6 +7,7 @@
 #include "assistant/event.h"
 #include "assistant/run/context/summary.h"
 #include "assistant/skills/activation.h"
+#include "assistant/task_context.h"
 #include "base/text.h"
 
 namespace assistant {
@@ -34,10 +35,15 @@ parts takeApart(MessageSpan messages) {
         out.Leading.push_back(messages.front());
     }
     for (const auto& message : messages) {
-        if (IsCompactionSummary(message))
+        if (IsCompactionSummary(message)) {
             out.Previous = CompactionSummaryText(message.Content);
-        else if (!IsCompactionToolCall(message))
+        } else if (message.Role == "user") {  // whoever compacts tells the task's context anew
+            auto words = message;
+            words.Content = WithoutTaskContext(message.Content);
+            if (!words.Content.empty() || !words.Images.empty()) out.Rest.push_back(std::move(words));
+        } else if (!IsCompactionToolCall(message)) {
             out.Rest.push_back(message);
+        }
     }
     return out;
 }

@@ -94,7 +94,7 @@ TEST_F(Acting, PicksInPopupsAndLists) {
     auto& popup = window.AddPopup("Size", {"Small", "Large", "Larger"});
     const int id = lastNumber();
     EXPECT_EQ(perform(id, "pick", "lar"),
-              R"(error: [2] pop-up "Size" has "lar" matches both "Large" and "Larger")");
+              R"(error: [2] pop-up "Size" has no "lar"; it has "Small", "Large", "Larger")");
     EXPECT_EQ(desktop.Done().back(), "cancel AXMenu");
     EXPECT_EQ(perform(id, "pick", "large"), "");
     popup.Children[0]->Children[0]->OnPress = [&] { popup.Value = "Tiny"; };
@@ -105,7 +105,18 @@ TEST_F(Acting, PicksInPopupsAndLists) {
     for (int i = 0; i < 100; i++) list.AddRow({"Song", std::to_string(i)});
     EXPECT_EQ(perform(listID, "pick", "song 77"), "");
     EXPECT_TRUE(list.Children[77]->Selected);
+    EXPECT_EQ(perform(listID, "pick", "78"), "");
+    EXPECT_TRUE(list.Children[78]->Selected);
+    EXPECT_THAT(perform(listID, "pick", "Song"), HasSubstr(R"(list has several rows with "Song")"));
     EXPECT_THAT(perform(listID, "pick", "x"), HasSubstr(R"(list has no row with "x")"));
+
+    auto& people = window.Add({.Role = "AXTable"});
+    const int peopleID = lastNumber();
+    people.AddRow({"Anna Smithson", "Leeds"});
+    people.AddRow({"Joanna Smith", "York"});
+    EXPECT_THAT(
+        perform(peopleID, "pick", "Anna Smith"),
+        HasSubstr(R"(no row with "Anna Smith"; the nearest: "Anna Smithson Leeds", "Joanna Smith York")"));
 }
 
 TEST_F(Acting, ScrollsAControlToTheMiddle) {

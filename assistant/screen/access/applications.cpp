@@ -4,8 +4,10 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <optional>
 
 #include "assistant/screen/words/matching.h"
+#include "assistant/screen/words/names.h"
 #include "base/files/files.h"
 #include "base/text.h"
 
@@ -19,28 +21,31 @@ bool isExactly(const RunningApp& running, std::string_view name, const std::stri
            text::EqualFold(running.App.Bundle, text::Trim(name));
 }
 
-std::string runningApplicationPath(ApplicationsPort& applications, const std::string& normal) {
-    for (const auto& bundle : RunningBundles(applications))
-        if (NormalizeAppName(bundle.Name).contains(normal)) return bundle.Path;
-    return "";
+std::vector<std::string> namesOf(const std::vector<RunningApp>& running) {
+    std::vector<std::string> names;
+    for (const auto& each : running) names.push_back(each.App.Name);
+    return names;
 }
 
-std::string resolveApplicationPath(ApplicationsPort& applications, const std::string& normal) {
-    std::string partial;
-    for (const auto& bundle : applications.Installed()) {
-        const auto name = NormalizeAppName(bundle.Name);
-        if (name == normal) return bundle.Path;
-        if (partial.empty() && name.contains(normal)) partial = bundle.Path;
-    }
-    return partial;
+// The first of those that are called so. None when they are called differently from each other.
+std::optional<std::size_t> oneNamed(const std::vector<std::string>& names, std::string_view wanted) {
+    const auto found = Named(names, wanted);
+    const auto isAlike = [&](std::size_t at) { return names[at] == names[found.front()]; };
+    if (found.empty() || !std::ranges::all_of(found, isAlike)) return std::nullopt;
+    return found.front();
+}
+
+std::string pathOfNamed(const std::vector<Bundle>& bundles, std::string_view wanted) {
+    std::vector<std::string> names;
+    for (const auto& bundle : bundles) names.push_back(bundle.Name);
+    const auto at = oneNamed(names, wanted);
+    return at ? bundles[*at].Path : "";
 }
 
 base::Result<std::string> findPath(ApplicationsPort& applications, std::string_view name,
                                    const Catalogue& catalogue) {
-    if (const auto normal = NormalizeAppName(name); !normal.empty()) {
-        if (auto path = runningApplicationPath(applications, normal); !path.empty()) return path;
-        if (auto path = resolveApplicationPath(applications, normal); !path.empty()) return path;
-    }
+    if (auto path = pathOfNamed(RunningBundles(applications), name); !path.empty()) return path;
+    if (auto path = pathOfNamed(applications.Installed(), name); !path.empty()) return path;
     return catalogue(name);
 }
 
@@ -68,28 +73,19 @@ base::Result<AXApp> FindRunning(ApplicationsPort& applications, std::string_view
     for (const auto& each : running)
         if (isExactly(each, name, normal)) return each.App;
 
-    std::erase_if(running, [&](const RunningApp& each) {
-        return !each.Regular || !NormalizeAppName(each.App.Name).contains(normal);
-    });
-    if (running.size() == 1) return running.front().App;
-    if (running.empty())
-        return base::Error(
-            text::Quote(name) +
-            " is not running; open it with open_app (list_apps running=true lists what is open)");
-    std::vector<std::string> names;
-    for (const auto& each : running) names.push_back(text::Quote(each.App.Name));
-    return base::Error(
-        fmt::format("{} matches {}; use the exact name", text::Quote(name), text::Join(names, ", ")));
+    std::erase_if(running, [](const RunningApp& each) { return !each.Regular; });
+    const auto names = namesOf(running);
+    if (const auto at = oneNamed(names, name)) return running[*at].App;
+    const auto near = Nearest(names, name);
+    return base::Error(fmt::format("{} is not running; {}", text::Quote(name),
+                                   near.empty()
+                                       ? "open it with open_app (list_apps running=true lists what is open)"
+                                       : "open it with open_app, or name what is: " + near));
 }
 
 int FirstNamed(const std::vector<RunningApp>& running, std::string_view name) {
-    const auto wanted = text::Lower(name);
-    if (wanted.empty()) return 0;
-    for (const auto& each : running)
-        if (text::Lower(each.App.Name) == wanted) return each.App.PID;
-    for (const auto& each : running)
-        if (text::Lower(each.App.Name).contains(wanted)) return each.App.PID;
-    return 0;
+    const auto at = oneNamed(namesOf(running), name);
+    return at ? running[*at].App.PID : 0;
 }
 
 bool RaiseApp(ApplicationsPort& applications, std::string_view name) {

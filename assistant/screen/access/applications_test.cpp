@@ -16,11 +16,12 @@ TEST_F(Naming, FindsARunningApplication) {
         {"stickies", "Sticky Notes"},
         {"Stickies.app", "Sticky Notes"},
         {" TEST.notes ", "Notes"},
-        {"icky", "Sticky Notes"},
+        {"sticky", "Sticky Notes"},
         {"notes-helper", "Notes Helper"},
         {"helper",
          R"("helper" is not running; open it with open_app (list_apps running=true lists what is open))"},
-        {"ote", R"("ote" matches "Notes", "Sticky Notes"; use the exact name)"},
+        {"my notes",
+         R"("my notes" is not running; open it with open_app, or name what is: "Notes", "Sticky Notes")"},
         {" ?! ", "name the application"},
     };
     for (const auto& [name, want] : cases) {
@@ -29,7 +30,7 @@ TEST_F(Naming, FindsARunningApplication) {
     }
 }
 
-TEST_F(Naming, RaisesTheExactNameBeforeOneThatContainsIt) {
+TEST_F(Naming, RaisesTheExactNameBeforeALongerOne) {
     const auto& note = desktop.Start("Note");
     desktop.PutInFront(notes);
     EXPECT_TRUE(RaiseApp(*desktop.Ports().Applications, "note"));
@@ -48,7 +49,7 @@ TEST_F(Naming, OpensByEverLooserWays) {
     };
     EXPECT_EQ(open("notes"), "");
     EXPECT_EQ(open("chess-clock-pro"), "/System/Applications/ChessClock Pro.app");
-    EXPECT_EQ(open("chess"), "/System/Applications/ChessClock Pro.app") << "it runs now";
+    EXPECT_EQ(open("chess"), "/Applications/Chess Clock.app");
     EXPECT_EQ(open("big"), "/Applications/Big Chess Clock Pro.app");
     EXPECT_EQ(open("test.Maps"), "");
     EXPECT_EQ(open("?", base::Error("no application matches")), "no application matches");

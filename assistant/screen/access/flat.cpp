@@ -1,9 +1,12 @@
 // The driver's light lookups: controls without numbers, and what lies under a point.
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "assistant/screen/access/applications.h"
 #include "assistant/screen/access/driver.h"
 #include "assistant/screen/access/reader.h"
+#include "assistant/screen/words/names.h"
 #include "base/text.h"
 
 namespace screen {
@@ -70,22 +73,27 @@ base::Result<std::vector<Element>> AXDriver::AppElements(base::Context& ctx, std
 
 base::Result<Element> AXDriver::FindElement(base::Context& ctx, std::string_view app, std::string_view label) {
     auto elements = TRY(AppElements(ctx, app, searchLimit));
-    const auto wanted = text::Lower(text::Trim(label));
-    if (wanted.empty()) return base::Error("name the control to find");
-    for (const auto& element : elements)
-        if (text::Lower(element.Label) == wanted) return element;
-
-    std::erase_if(elements,
-                  [&](const Element& element) { return !text::Lower(element.Label).contains(wanted); });
-    if (elements.size() == 1) return elements.front();
-    if (elements.empty())
-        return base::Error(fmt::format("no control called {} in {}; list them first to see what is there",
-                                       text::Quote(label), app));
+    if (text::Trim(label).empty()) return base::Error("name the control to find");
+    std::vector<std::string> labels;
+    for (const auto& element : elements) labels.push_back(element.Label);
+    auto found = Named(labels, label);
+    // A control's caption is called as it is.
+    const auto isText = [&](std::size_t at) { return elements[at].Role == "AXStaticText"; };
+    if (!std::ranges::all_of(found, isText)) std::erase_if(found, isText);
+    if (found.size() == 1) return elements[found.front()];
+    if (found.empty()) {
+        const auto near = Nearest(labels, label);
+        return base::Error(
+            fmt::format("no control called {} in {}; {}", text::Quote(label), app,
+                        near.empty() ? "list them first to see what is there" : "the nearest: " + near));
+    }
     std::vector<std::string> candidates;
-    for (const auto& element : elements)
-        candidates.push_back(fmt::format("{} ({})", text::Quote(element.Label), element.Role));
-    return base::Error(fmt::format("{} matches {} controls in {}: {} — use the exact label", text::Quote(label),
-                                   elements.size(), app, text::Join(candidates, ", ")));
+    for (const auto at : found)
+        candidates.push_back(fmt::format("{} ({})", text::Quote(labels[at]), elements[at].Role));
+    return base::Error(
+        fmt::format("{} matches {} controls in {}: {} — use the exact label, or the number "
+                    "from app_snapshot",
+                    text::Quote(label), found.size(), app, text::Join(candidates, ", ")));
 }
 
 base::Result<Hit> AXDriver::ElementAt(base::Context& ctx, Point point) {

@@ -11,7 +11,7 @@ TEST_F(Menus, AreListed) {
     notes.AddMenuItem({"File", ""});
     notes.AddMenuItem({"File", "Export", "PDF"});
     EXPECT_THAT(read({.Menu = " * "}).Menus, testing::ElementsAre("File"));
-    const auto file = read({.Menu = "fi"});
+    const auto file = read({.Menu = "file"});
     EXPECT_EQ(file.MenuTitle, R"("File")");
     ASSERT_EQ(file.MenuItems.size(), 2u);
     EXPECT_EQ(file.MenuItems[0].Shortcut, "⇧⌘S");
@@ -41,10 +41,10 @@ TEST_F(Menus, AnItemIsChosen) {
         {{"File", "Undo", "x"}, "Notes: File > Undo has no submenu"},
         {{"File", "Undo"},
          "File > Undo is disabled in Notes right now (it may need a selection, or a window in front)"},
-        {{"File", "Ex"},
+        {{"File", "export"},
          R"(File > Export opens a submenu; name one of its items too (app_snapshot menu="File > Export" lists them))"},
         {{"File", "print"}, "File > Print…"},
-        {{"File", "Ex", "PDF"}, "File > Export > PDF could not be chosen: Accessibility error -25200"},
+        {{"File", "Export", "pdf"}, "File > Export > PDF could not be chosen: Accessibility error -25200"},
     };
     for (const auto& c : cases) EXPECT_EQ(choose(c.path), c.want);
     EXPECT_THAT(desktop.Done(),

@@ -3,6 +3,7 @@
 #include "assistant/screen/access/menus.h"
 #include "assistant/screen/access/target.h"
 #include "assistant/screen/words/matching.h"
+#include "assistant/screen/words/names.h"
 #include "base/text.h"
 
 namespace screen {
@@ -19,19 +20,36 @@ base::Error noSuchOption(const AXTarget& target, const base::Error& mismatch) {
     return base::Error(target.Description + " has " + TrimNo(mismatch).Text());
 }
 
+// By the whole text of a cell, or of all: of a record that is called almost so, the next press could delete it.
 outcome pickRow(AXReader& reader, const AXTarget& target, const std::string& option) {
     auto rows = target.Object->List(reader.Ctx, AXList::Rows);
     if (rows.empty()) rows = target.Info.Children;
     if (rows.size() > mostRows) rows.resize(mostRows);
-    const auto needle = NormalizeLabel(option);
     AXRef found;
+    bool several = false;
+    std::vector<std::string> others;
     reader.Each(rows, [&](const AXRef& row, const AXInfo& info) {
-        if (NormalizeLabel(RowText(reader, info)).contains(needle)) found = row;
-        return !found;
+        auto texts = RowTexts(reader, info);
+        auto all = text::Join(texts, " ");
+        texts.push_back(all);
+        if (Named(texts, option, Wording::Fixed).empty()) {
+            others.push_back(std::move(all));
+        } else {
+            several = found != nullptr;
+            if (!several) found = row;
+        }
+        return !several;
     });
     TRY(reader.Ctx.Check());
-    if (!found)
-        return base::Error(fmt::format("{} has no row with {}", target.Description, text::Quote(option)));
+    if (several)
+        return base::Error(
+            fmt::format("{} has several rows with {}; pick one by its number, or by all of its text",
+                        target.Description, text::Quote(option)));
+    if (!found) {
+        const auto near = Nearest(others, option);
+        return base::Error(fmt::format("{} has no row with {}{}", target.Description, text::Quote(option),
+                                       near.empty() ? "" : "; the nearest: " + near));
+    }
 
     found->Perform(reader.Ctx, AXAction::ScrollToVisible, ActionTimeout);  // only for the person's eyes
     const auto code = found->Set(reader.Ctx, AXFlag::Selected);
@@ -70,7 +88,7 @@ base::Result<MenuLevel> openMenu(AXReader& reader, const AXTarget& target) {
 
 outcome pickInPopup(AXReader& reader, const AXTarget& target, const std::string& option) {
     const auto before = ValueText(reader.Value(target.Object, target.Info));
-    if (!before.empty() && NormalizeLabel(before) == NormalizeLabel(option)) return "it was already chosen";
+    if (FitOf(before, option) <= NameFit::Same) return "it was already chosen";
 
     const auto level = TRY(openMenu(reader, target));
     const auto index = MatchMenuTitle(level.Titles, option);
@@ -89,7 +107,7 @@ outcome pickInPopup(AXReader& reader, const AXTarget& target, const std::string&
     while (target.Object->Linked(reader.Ctx, AXLink::Menu) && waiting.Sleep(menuPoll)) continue;
     if (target.Info.Role != "AXPopUpButton") return "";
     const auto shown = reader.ValueNow(target.Object);
-    if (NormalizeLabel(shown) == NormalizeLabel(title)) return "";
+    if (FitOf(shown, title) <= NameFit::Same) return "";
     return base::Error(fmt::format("{} shows {} after choosing {}", target.Description, text::Quote(shown),
                                    text::Quote(title)));
 }

@@ -126,11 +126,11 @@ TEST_F(Walking, FindsAControlByItsLabel) {
         group = &group->Add(
             {.Role = "AXLink", .Title = fmt::format("Level {}.", depth), .Frame = Rect{0, 0, 1, 1}});
     EXPECT_EQ(find(" save"), "Save");
-    EXPECT_EQ(find("12."), "Level 12.");
-    EXPECT_EQ(
-        find("sav"),
-        R"-("sav" matches 2 controls in Notes: "Save As…" (AXButton), "Save" (AXButton) — use the exact label)-");
-    for (const char* missing : {"13.", "Nowhere"}) EXPECT_THAT(find(missing), HasSubstr("no control called"));
+    EXPECT_EQ(find("level 12"), "Level 12.");
+    EXPECT_EQ(find("sav"), R"(no control called "sav" in Notes; list them first to see what is there)");
+    EXPECT_EQ(find("save now"), R"(no control called "save now" in Notes; the nearest: "Save As…", "Save")");
+    for (const char* missing : {"Level 13.", "Nowhere"})
+        EXPECT_THAT(find(missing), HasSubstr("no control called"));
 
     EXPECT_EQ(driver.ElementAt(ctx, {0, 0})->Chain.size(), 8u);
     EXPECT_EQ(Failure(driver.ElementAt(ctx, {900, 7})), "nothing accessible at 900,7");

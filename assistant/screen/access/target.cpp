@@ -2,9 +2,11 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "assistant/screen/access/walker.h"
 #include "assistant/screen/words/lines.h"
-#include "assistant/screen/words/matching.h"
+#include "assistant/screen/words/names.h"
 #include "base/text.h"
 
 namespace screen {
@@ -12,37 +14,38 @@ namespace {
 
 constexpr int deepestRowText = 3;
 
-std::string textsInside(AXReader& reader, const AXInfo& parent, int depth) {
-    if (depth > deepestRowText) return "";
-    std::vector<std::string> parts;
+void addTextsInside(AXReader& reader, const AXInfo& parent, int depth, std::vector<std::string>& texts) {
+    if (depth > deepestRowText) return;
     reader.Each(parent.Children, [&](const AXRef& child, const AXInfo& info) {
-        parts.push_back(text::IsOneOf(info.Role, RowTextRoles)
-                            ? FirstText({reader.ShortValue(child, info), info.Title})
-                            : textsInside(reader, info, depth + 1));
+        if (!text::IsOneOf(info.Role, RowTextRoles)) {
+            addTextsInside(reader, info, depth + 1, texts);
+        } else if (auto words = FirstText({reader.ShortValue(child, info), info.Title}); !words.empty()) {
+            texts.push_back(std::move(words));
+        }
         return true;
     });
-    return text::Join(parts, " ");
 }
 
 // A list that scrolls gives its rows new contents. The rest of a row may change: a date, a status.
 base::Result<> checkRow(AXReader& reader, int id, const AXInfo& row, const std::string& recorded) {
-    auto first = text::Split(recorded, RowTextSeparator).front();
-    if (first.ends_with("…")) first.remove_suffix(std::string_view("…").size());
-    const auto now = RowText(reader, row);
-    if (NormalizeLabel(now).contains(NormalizeLabel(first))) return {};
+    const auto first = text::Split(recorded, RowTextSeparator).front();
+    const auto now = RowTexts(reader, row);
+    for (const auto& each : now)
+        if (each == recorded || FitOf(Clip(each, ClippedCell), first) <= NameFit::Same) return {};
     return base::Error(
         fmt::format("row [{}] now shows {}, not {} (the list scrolled or changed); take a new app_snapshot", id,
-                    QuoteClipped(now, 60), text::Quote(recorded)));
+                    QuoteClipped(text::Join(now, " "), 60), text::Quote(recorded)));
 }
 
 }  // namespace
 
-std::string RowText(AXReader& reader, const AXInfo& row) {
+std::vector<std::string> RowTexts(AXReader& reader, const AXInfo& row) {
+    std::vector<std::string> texts;
+    addTextsInside(reader, row, 0, texts);
     // Whatever a snapshot may name the row by has to be found here again.
     const auto own = FirstText({reader.Name(row), row.Help});
-    const auto inside = textsInside(reader, row, 0);
-    if (inside.contains(own)) return inside;
-    return inside.empty() ? own : own + " " + inside;
+    if (!own.empty() && std::ranges::find(texts, own) == texts.end()) texts.insert(texts.begin(), own);
+    return texts;
 }
 
 base::Result<AXTarget> Live(AXReader& reader, const AXApp& app, int id) {

@@ -13,7 +13,8 @@ struct AXTarget {
 
 // Refuses a number that has come to stand for something else.
 base::Result<AXTarget> Live(AXReader& reader, const AXApp& app, int id);
-std::string RowText(AXReader& reader, const AXInfo& row);
+// Its own name, if it has another one than its texts, and these.
+std::vector<std::string> RowTexts(AXReader& reader, const AXInfo& row);
 
 // Each answers a note for the model, mostly empty.
 base::Result<std::string> PerformOn(AXReader& reader, const AXApp& app, const AXTarget& target, const AXOp& op);

@@ -183,7 +183,7 @@ void Walker::nameRow(std::size_t index) {
         for (const auto& node : inside)
             if (words.size() < textsInRowName && text::IsOneOf(node.Role, RowTextRoles) &&
                 !text::Trim(node.Value).empty())
-                words.push_back(Clip(node.Value, 40));
+                words.push_back(Clip(node.Value, ClippedCell));
         row.Name = text::Join(words, RowTextSeparator);
         reader.Registry.Note(row.ID, row.Role, row.Name);
     }

@@ -8,6 +8,7 @@ namespace screen {
 inline constexpr std::string_view RowTextRoles[] = {"AXStaticText", "AXTextField", "AXTextArea",
                                                     "AXSearchField", "AXComboBox"};
 inline constexpr std::string_view RowTextSeparator = " · ";
+inline constexpr std::size_t ClippedCell = 40;
 
 // Without its flags.
 AXWindow WindowOf(int id, const AXInfo& info);

@@ -8,6 +8,7 @@
 #include <functional>
 
 #include "assistant/screen/words/lines.h"
+#include "assistant/screen/words/names.h"
 #include "base/text_forms.h"
 
 namespace screen {
@@ -21,14 +22,6 @@ constexpr std::string_view choiceRoles[] = {"AXPopUpButton", "AXComboBox", "AXMe
                                             "AXTable",       "AXOutline",  "AXList"};
 constexpr std::string_view checkRoles[] = {"AXCheckBox", "AXRadioButton", "AXMenuItem"};
 
-enum class fit { Exact, Prefix, Contains };
-
-bool fits(std::string_view label, fit how, std::string_view query) {
-    const auto normal = NormalizeLabel(label);
-    if (how == fit::Exact) return normal == query;
-    return how == fit::Prefix ? normal.starts_with(query) : normal.contains(query);
-}
-
 bool actionFits(std::string_view action, const AXNode& node) {
     if (action == "set" || action == "type") return text::IsOneOf(node.Role, textRoles);
     if (action == "pick") return text::IsOneOf(node.Role, choiceRoles);
@@ -36,24 +29,13 @@ bool actionFits(std::string_view action, const AXNode& node) {
     return true;
 }
 
-std::vector<AXNode> controlsNamed(std::string_view query, std::string_view action, const AXSnapshot& snapshot) {
-    std::vector<AXNode> found;
-    for (const auto how : {fit::Exact, fit::Prefix, fit::Contains}) {
-        for (const auto& node : snapshot.Nodes)
-            if (!node.IsText() && actionFits(action, node) && fits(node.Name, how, query))
-                found.push_back(node);
-        if (!found.empty()) break;
-    }
-    return found;
-}
-
-std::vector<const AXWindow*> windowsTitled(std::string_view query, const std::vector<AXWindow>& windows) {
-    std::vector<const AXWindow*> found;
-    for (const auto how : {fit::Exact, fit::Contains}) {
-        for (const auto& window : windows)
-            if (fits(window.Title, how, query)) found.push_back(&window);
-        if (!found.empty() || query.empty()) break;
-    }
+template <typename Record>
+std::vector<Record> named(const std::vector<Record>& records, std::string Record::*name,
+                          std::string_view wanted) {
+    std::vector<std::string> names;
+    for (const auto& record : records) names.push_back(record.*name);
+    std::vector<Record> found;
+    for (const auto at : Named(names, wanted)) found.push_back(records[at]);
     return found;
 }
 
@@ -94,9 +76,10 @@ std::string NormalizeAppName(std::string_view name) {
 }
 
 base::Result<AXNode> MatchName(std::string_view name, std::string_view action, const AXSnapshot& snapshot) {
-    const auto query = NormalizeLabel(name);
-    if (query.empty()) return base::Error("name the control");
-    auto found = controlsNamed(query, action, snapshot);
+    if (text::Trim(name).empty()) return base::Error("name the control");
+    auto able = snapshot.Nodes;
+    std::erase_if(able, [&](const AXNode& node) { return node.IsText() || !actionFits(action, node); });
+    auto found = named(able, &AXNode::Name, name);
     if (found.empty()) return ErrNoMatch;
 
     const auto usable = [](const AXNode& node) { return node.InView && node.Enabled; };
@@ -116,8 +99,7 @@ base::Result<AXWindow> FindWindow(std::string_view name, const AXSnapshot& snaps
     if (snapshot.Windows.empty()) return base::Error(app + " has no windows open");
     if (text::Trim(name).empty()) return snapshot.Windows.front();
 
-    std::vector<AXWindow> found;
-    for (const auto* window : windowsTitled(NormalizeLabel(name), snapshot.Windows)) found.push_back(*window);
+    const auto found = named(snapshot.Windows, &AXWindow::Title, name);
     if (found.size() == 1) return found.front();
     if (found.empty())
         return base::Error(fmt::format("{} has no window called {}; its windows: {}", app, text::Quote(name),
@@ -131,8 +113,8 @@ const AXWindow* PickWindow(const std::vector<AXWindow>& windows, std::string_vie
     if (reference.starts_with('#')) reference = text::Trim(reference.substr(1));
     if (const auto id = text::Parse<int>(reference))
         if (const auto* window = numbered(windows, *id)) return window;
-    const auto found = windowsTitled(NormalizeLabel(reference), windows);
-    return found.empty() ? nullptr : found.front();
+    const auto found = named(windows, &AXWindow::Title, reference);
+    return found.size() == 1 ? numbered(windows, found.front().ID) : nullptr;
 }
 
 const AXWindow* WindowNumbered(const AXSnapshot& snapshot, int id) { return numbered(snapshot.Windows, id); }
@@ -149,16 +131,11 @@ std::vector<std::string> SplitMenuPath(std::string_view path) {
 }
 
 base::Result<std::size_t> MatchMenuTitle(const std::vector<std::string>& titles, std::string_view name) {
-    const auto query = NormalizeLabel(name);
-    std::vector<std::size_t> begun;
-    for (std::size_t i = 0; i < titles.size(); i++) {
-        if (fits(titles[i], fit::Exact, query)) return i;
-        if (fits(titles[i], fit::Prefix, query)) begun.push_back(i);
-    }
-    if (begun.size() == 1) return begun.front();
-    if (begun.size() > 1)
+    const auto found = Named(titles, name);
+    if (found.size() == 1) return found.front();
+    if (found.size() > 1)
         return base::Error(fmt::format("{} matches both {} and {}", text::Quote(name),
-                                       text::Quote(titles[begun[0]]), text::Quote(titles[begun[1]])));
+                                       text::Quote(titles[found[0]]), text::Quote(titles[found[1]])));
 
     std::vector<std::string> quoted;
     for (const auto& title : titles)

@@ -10,8 +10,9 @@ namespace screen {
 
 inline constexpr base::ErrorKind ErrNoMatch{"no match"};
 
-// The forms in which names are compared: "Save  As…" is "save as", "Text-Edit" is "textedit".
+// For searching in labels: "Save  As…" is "save as". Which one a name means is for names.h to say.
 std::string NormalizeLabel(std::string_view label);
+// Letters and figures only: "Text-Edit" is "textedit".
 std::string NormalizeAppName(std::string_view name);
 
 // The one control of that name which can take the action; ErrNoMatch when there is none.
@@ -19,7 +20,7 @@ base::Result<AXNode> MatchName(std::string_view name, std::string_view action, c
 
 // The one window of that title; for a blank one, the window in front.
 base::Result<AXWindow> FindWindow(std::string_view name, const AXSnapshot& snapshot);
-// By number ("12", "#12") or title. The first that fits; null when none does.
+// By number ("12", "#12") or title. Null unless it is one.
 const AXWindow* PickWindow(const std::vector<AXWindow>& windows, std::string_view reference);
 // Null when there is none.
 const AXWindow* WindowNumbered(const AXSnapshot& snapshot, int id);

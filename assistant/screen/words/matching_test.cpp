@@ -44,15 +44,17 @@ TEST(Matching, AControlByItsName) {
         std::string Name, Action, Want;
     } cases[] = {
         {"save", "press", "4"},
-        {"save a", "press", "3"},
+        {"save as", "press", "3"},
+        {"save a", "press", "no match"},
         {"title", "press", "5"},
         {"title", "set", "6"},
-        {"the note", "type", "6"},
-        {"save", "check", "12"},
+        {"title of", "type", "6"},
+        {"the note", "type", "no match"},
+        {"save", "check", "no match"},
         {"save", "pick", "13"},
         {"add", "press", "9"},
         {"save", "set", "no match"},
-        {" … ", "press", "name the control"},
+        {" ", "press", "name the control"},
         {"Remove:", "press",
          "\"Remove:\" matches 2 controls; act on one by its number:\n"
          "[10] button \"Remove\"\n[11] button \"Remove\""},
@@ -77,17 +79,18 @@ TEST(Matching, AWindowByTitleOrNumber) {
         std::string Name, Found;
         int Picked;
     } cases[] = {
-        {" ", "5", 7},
+        {" ", "5", 0},
         {"plan", "6", 6},
-        {"12", "5", 5},
-        {"pla", R"("pla" matches 2 windows of Notes: [5] "Plan 12", [6] "Plan" (minimized) — use the number)",
-         5},
+        {"plan 12", "5", 5},
+        {"pla",
+         R"(Notes has no window called "pla"; its windows: [5] "Plan 12", [6] "Plan" (minimized), [7] "")", 0},
         {"# 6",
          R"(Notes has no window called "# 6"; its windows: [5] "Plan 12", [6] "Plan" (minimized), [7] "")", 6},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(numberOrFailure(FindWindow(c.Name, snapshot)), c.Found);
-        EXPECT_EQ(PickWindow(snapshot.Windows, c.Name)->ID, c.Picked) << c.Name;
+        const auto* picked = PickWindow(snapshot.Windows, c.Name);
+        EXPECT_EQ(picked ? picked->ID : 0, c.Picked) << c.Name;
     }
     EXPECT_EQ(PickWindow(snapshot.Windows, "budget"), nullptr);
     snapshot.Windows.clear();
@@ -101,8 +104,9 @@ TEST(Matching, MenuPaths) {
 
     const std::vector<std::string> titles = {"Save As…", "Save All", " ", "Save", "Print…"};
     EXPECT_EQ(MatchMenuTitle(titles, "SAVE").value(), 3u);
-    EXPECT_EQ(MatchMenuTitle(titles, "pri").value(), 4u);
-    EXPECT_EQ(test::Failure(MatchMenuTitle(titles, "Sav")), R"("Sav" matches both "Save As…" and "Save All")");
+    EXPECT_EQ(MatchMenuTitle(titles, "print").value(), 4u);
+    EXPECT_EQ(test::Failure(MatchMenuTitle({"Save As…", "Save All"}, "Save")),
+              R"("Save" matches both "Save As…" and "Save All")");
     EXPECT_EQ(TrimNo(MatchMenuTitle(titles, "all").error()).Text(),
               R"(no "all"; it has "Save As…", "Save All", "Save", "Print…")");
 }

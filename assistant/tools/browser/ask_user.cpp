@@ -19,7 +19,7 @@ std::string askTitle(std::string_view reason) {
     return title.substr(0, title.find_last_not_of(" ,;:") + 1) + "…";
 }
 
-class browserAskUser : public UnaskedBrowserTool {
+class browserAskUser : public UnaskedBrowserTool, public NeverConcurrent {
 public:
     browserAskUser(const BrowserChat& chat, RecipeMemory& recipes)
         : UnaskedBrowserTool(chat, "browser_ask_user", std::string(texts::browser_ask_user),

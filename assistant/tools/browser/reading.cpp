@@ -50,7 +50,7 @@ private:
     }
 };
 
-class browserReadAll : public BrowserTool {
+class browserReadAll : public BrowserTool, public NeverConcurrent {
 public:
     explicit browserReadAll(const BrowserChat& chat)
         : BrowserTool(chat, "browser_read_all", std::string(texts::browser_read_all), {},
@@ -102,7 +102,7 @@ public:
     }
 };
 
-class browserWaitFor : public BrowserTool {
+class browserWaitFor : public BrowserTool, public NeverConcurrent {
 public:
     explicit browserWaitFor(const BrowserChat& chat)
         : BrowserTool(chat, "browser_wait_for", std::string(texts::browser_wait_for), {},

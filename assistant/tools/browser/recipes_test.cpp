@@ -121,20 +121,6 @@ TEST_F(TableBooking, TakesNoYearsArrowForAMonthsAndNoOpenListForAChoice) {
                 HasSubstr("it begins with 2030-01"));
 }
 
-TEST_F(TableBooking, HealsALabelWhoseLastWordHasChanged) {
-    bookAndSave();
-    site.SetLabel("Show me the free times");
-    const auto choices = replay();
-    EXPECT_THAT(choices,
-                HasSubstr(R"(Healed: button "Show me the free tables" was not found; the nearest label )"
-                          R"(("Show me the") fitted (button "Show me the free times"))"));
-    EXPECT_THAT(chooseAndFinish(choices), HasSubstr("so the recipe was saved again as it went: version 2"));
-    EXPECT_THAT(Call("browser_run_recipe", R"({"resume": true})"),
-                HasSubstr("ran no steps (at step 13 of 13)"));
-    EXPECT_EQ(recipe().Version, 2);
-    EXPECT_EQ(recipe().Steps[5].Name, "Show me the");
-}
-
 TEST_F(TableBooking, StopsAtALabelThatIsAllNewAndIsResumed) {
     bookAndSave();
     site.SetLabel("Look for a seat");
@@ -201,10 +187,6 @@ protected:
 
 TEST_F(Recipes, RefuseWhatTurnsOutToPay) {
     const std::pair<const char*, assistant::RecipeStep> cases[] = {
-        // It comes only after the run has stopped looking for it, and has begun to act.
-        {"<script>setTimeout(() => document.body.innerHTML = `<button onclick=did('paid')>Confirm and "
-         "pay</button>`, 4500)</script>",
-         {.Action = "click", .Name = "Confirm"}},
         {"<button id=b onclick=did('paid')>Confirm</button><div style='position:fixed;inset:0'>"
          "<button onclick=\"b.append(' and pay'); parentNode.remove()\">Close</button></div>",
          {.Action = "click", .Name = "Confirm"}},
@@ -226,6 +208,38 @@ TEST_F(Recipes, RefuseWhatTurnsOutToPay) {
     EXPECT_THAT(Call("browser_run_recipe", R"({"resume": true, "choice": [{"name": "Pay now"}]})"),
                 HasSubstr("would pay or order"));
     EXPECT_EQ(Did(), "");
+}
+
+TEST_F(Recipes, PressNothingThatIsOnlyCalledAlmostSo) {
+    const struct {
+        const char *shape, *html;
+        assistant::RecipeStep step;
+        std::string did;
+    } cases[] = {
+        {"a day without the draft",
+         "<button onclick=did('account')>Delete account</button>",
+         {.Action = "click", .Name = "Delete draft"}},
+        {"a longer name",
+         "<button onclick=did('all')>Send to all</button>",
+         {.Action = "click", .Name = "Send"}},
+        {"a day without the banner",
+         "<button onclick=did('account')>Close account</button>",
+         {.Action = "click", .Name = "Close", .Optional = true}},
+        {"another number",
+         "<button onclick=did('other')>Flight status</button><button onclick=did('it')>Flight 6E 2131 "
+         "→</button>",
+         {.Action = "click", .Name = "Flight …"},
+         "it"},
+        {"a field for something else",
+         "<label>Work address <input oninput=did('typed')></label>",
+         {.Action = "type", .Name = "Work phone", .Text = "5"}},
+    };
+    for (const auto& c : cases) {
+        const auto report = run(c.html, {c.step, {.Action = "handover"}});
+        EXPECT_EQ(Did(), c.did) << c.shape << ": " << report;
+        const bool goesOn = !c.did.empty() || c.step.Optional;
+        EXPECT_THAT(report, HasSubstr(goesOn ? "payment page" : "Stopped at step 2")) << c.shape;
+    }
 }
 
 TEST_F(Recipes, CloseACoverByTheNameThatTheyKnow) {

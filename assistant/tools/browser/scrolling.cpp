@@ -10,7 +10,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-class browserScroll : public BrowserTool {
+class browserScroll : public BrowserTool, public NeverConcurrent {
 public:
     explicit browserScroll(const BrowserChat& chat)
         : BrowserTool(chat, "browser_scroll", std::string(texts::browser_scroll), {}, properties()) {}

@@ -121,7 +121,7 @@ private:
 
 Property tabProperty() { return {"tab", schema::String("The tab id from browser_tabs.")}; }
 
-class browserSwitchTab : public UnaskedBrowserTool {
+class browserSwitchTab : public UnaskedBrowserTool, public NeverConcurrent {
 public:
     explicit browserSwitchTab(const BrowserChat& chat)
         : UnaskedBrowserTool(chat, "browser_switch_tab", std::string(texts::browser_switch_tab), {"tab"},

@@ -51,6 +51,31 @@ std::string formulaList(std::vector<formulaAt> formulas) {
     return out;
 }
 
+struct lines {
+    std::vector<int> Rows, Columns;
+};
+
+std::vector<int> numbers(int first, int last) {
+    std::vector<int> all;
+    for (int number = first; number <= last; number++) all.push_back(number);
+    return all;
+}
+
+// With the headings, and with as many columns as there is room for.
+lines linesAround(const xlsx::Sheet& sheet, xlsx::Position extent, const std::vector<xlsx::Position>& cells) {
+    constexpr int near = 2, mostHeadings = 3;
+    std::set<int> rows, columns{1};
+    for (int row = 1; row <= std::clamp(sheet.Frozen.Row, 1, mostHeadings); row++) rows.insert(row);
+    for (const auto at : cells) {
+        for (int row = std::max(at.Row - near, 1); row <= std::min(at.Row + near, extent.Row); row++)
+            if (std::ssize(rows) < maxRows) rows.insert(row);
+        if (std::ssize(columns) < maxColumns && at.Column <= extent.Column) columns.insert(at.Column);
+    }
+    for (int column = 1; column <= extent.Column && std::ssize(columns) < maxColumns; column++)
+        columns.insert(column);
+    return {{rows.begin(), rows.end()}, {columns.begin(), columns.end()}};
+}
+
 std::string sheetNames(const xlsx::Workbook& book, std::size_t from = 0) {
     std::vector<std::string> names;
     for (; from < book.Sheets.size(); from++) names.push_back(book.Sheets[from].Name);
@@ -92,9 +117,13 @@ std::string RenderSheet(const xlsx::Workbook& book, int index, const RenderOptio
     const int height = std::min(extent.Row, window.Bottom), width = std::min(extent.Column, window.Right);
     const int bottom = std::clamp(height, window.Top, window.Top + maxRows - 1);
     const int right = std::clamp(width, window.Left, window.Left + maxColumns - 1);
+    const bool isCut = height > bottom || width > right;
+    const auto shown = isCut && !options.Around.empty()
+                           ? linesAround(sheet, extent, options.Around)
+                           : lines{numbers(window.Top, bottom), numbers(window.Left, right)};
 
     std::string out = fmt::format("## {} (A1:{})\n| |", sheet.Name, CellName(extent)), rule = "\n|---|";
-    for (int column = window.Left; column <= right; column++) {
+    for (const int column : shown.Columns) {
         out += fmt::format(" {} |", xlsx::ColumnName(column));
         rule += "---|";
     }
@@ -109,14 +138,18 @@ std::string RenderSheet(const xlsx::Workbook& book, int index, const RenderOptio
         return tableCell(
             book.Shown(options.Calculator->Compute({index, at}).value_or(xlsx::Value()), cell->Style));
     };
-    for (int row = window.Top; row <= bottom; row++) {
+    for (int last = 0; const int row : shown.Rows) {
+        if (last > 0 && row > last + 1) out += "| … |\n";
+        last = row;
         out += fmt::format("| {} |", row);
-        for (int column = window.Left; column <= right; column++) {
-            const auto shown = shownAt({row, column});
-            out += shown.empty() ? " |" : " " + shown + " |";
+        for (const int column : shown.Columns) {
+            const auto text = shownAt({row, column});
+            out += text.empty() ? " |" : " " + text + " |";
         }
         out += '\n';
     }
+    if (isCut && !options.Around.empty())
+        return out + "(the rows around the changes: read others with a range)\n";
     if (height > bottom)
         out += fmt::format("({} more rows: read with range {}:{})\n", height - bottom,
                            CellName({bottom + 1, window.Left}),
@@ -141,7 +174,7 @@ base::Result<std::string> DescribeWorkbook(base::Context& ctx, std::string_view 
         TRY(ctx.Check());
         if (out.size() > maxTextBytes)
             return out + fmt::format("\n({} not shown: read with sheet)", sheetNames(book, index));
-        out += "\n" + RenderSheet(book, index, {window, &calculator});
+        out += "\n" + RenderSheet(book, index, {.Window = window, .Calculator = &calculator});
     }
     out.pop_back();
     return out;

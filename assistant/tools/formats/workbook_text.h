@@ -17,6 +17,8 @@ base::Result<std::string> DescribeWorkbook(base::Context& ctx, std::string_view 
 
 struct RenderOptions {
     std::optional<xlsx::Area> Window{};
+    // Of a sheet that is too large, what lies around these cells is shown, the first ones first.
+    std::vector<xlsx::Position> Around{};
     xlsx::Calculator* Calculator = nullptr;  // with one, formulas are listed and missing results computed
 };
 std::string RenderSheet(const xlsx::Workbook& book, int sheet, const RenderOptions& options = {});

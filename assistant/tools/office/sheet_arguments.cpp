@@ -7,6 +7,7 @@
 
 #include "assistant/tools/formats/workbook_text.h"
 #include "base/text.h"
+#include "xlsx/calc/result_format.h"
 
 namespace tools {
 namespace {
@@ -56,6 +57,19 @@ bool fitsNumber(std::string digits) {
     return digits.size() - std::min(digits.find_first_not_of('0'), digits.size()) <= 15;
 }
 
+// Whether totals leave out a text that a person takes for a number. "007" is a name, "3-4" may be a score and
+// "May 2026" a heading.
+bool isNumberLike(std::string_view typed, xlsx::Calendar calendar) {
+    static const RE2 name("0[0-9]+"), shortDate("[0-9]{1,2}([-/][0-9]{1,2}){1,2}"),
+        signs("[-+()0-9.,/%$ eE]+|.*[0-9]:[0-5][0-9].*"), grouped(R"([,'$€£¥ \x{A0}\x{2009}\x{202F}])"),
+        amount(R"([-+(]?([$€£¥] ?)?[0-9]+([,.' \x{A0}\x{2009}\x{202F}][0-9]{3})*([.,][0-9]+)?( ?[$€£¥])?\)?)");
+    typed = text::Trim(typed);
+    if (!fitsNumber(std::string(typed)) || RE2::FullMatch(typed, name) || RE2::FullMatch(typed, shortDate))
+        return false;
+    return (RE2::PartialMatch(typed, grouped) && RE2::FullMatch(typed, amount)) ||
+           (RE2::FullMatch(typed, signs) && xlsx::NumberIn(typed, calendar));
+}
+
 class sheetPlan {
 public:
     sheetPlan(xlsx::Workbook& book, xlsx::Sheet& sheet) : book(book), sheet(sheet), used(sheet.Extent()) {}
@@ -71,6 +85,23 @@ public:
             TRY(value.is_null() ? sheet.SetValue(at, {}) : setTypedCell(at, value));
         }
         return {};
+    }
+
+    // Once all cells are set, since a formula's format is that of what it reads.
+    void FormatFormulas() {
+        const int index = *book.FindSheet(sheet.Name);
+        const auto formatAt = [&](xlsx::Place place) {
+            const auto look = place.Sheet == index ? looks.find(place.At) : looks.end();
+            if (look != looks.end() && !look->second.NumberFormat.empty())
+                return xlsx::NumberFormat(look->second.NumberFormat).Shows();
+            return book.Styles.FormatAt(book.Sheets[place.Sheet].StyleAt(place.At)).Shows();
+        };
+        for (const auto at : formulas) {
+            const auto cell = sheet.Find(at);
+            if (!cell->Formula || !book.Styles.FormatAt(cell->Style).IsGeneral()) continue;
+            if (const auto format = xlsx::FormatOfResult(book, {index, at}, formatAt); !format.empty())
+                looks[at].NumberFormat = format;
+        }
     }
 
     base::Result<> SetLooks(const SheetArgs& args, int headingRow) {
@@ -135,10 +166,12 @@ private:
 
     base::Result<> setTypedText(Position at, const std::string& typed) {
         static const RE2 plain(R"(-?(0|[1-9][0-9]*)(\.[0-9]+)?)"), percent(R"((-?[0-9]+(?:\.([0-9]+))?)%)"),
-            date("[0-9]{4}-[0-9]{2}-[0-9]{2}"),
-            amount(R"([-+(]?([$€£¥] ?)?[0-9]+([,.'][0-9]{3})*([.,][0-9]+)?( ?[$€£¥])?\)?)");
-        if (typed.starts_with('=') && text::Trim(typed).size() > 1)
+            date("[0-9]{4}-[0-9]{2}-[0-9]{2}([ T][0-9]{1,2}:[0-5][0-9](?::[0-5][0-9])?)?"),
+            clock("([0-9]{1,4}):[0-5][0-9](:[0-5][0-9])?");
+        if (typed.starts_with('=') && text::Trim(typed).size() > 1) {
+            formulas.insert(at);
             return sheet.SetFormula(at, text::Trim(typed.substr(1)));
+        }
         if (typed.starts_with('\'')) return sheet.SetValue(at, typed.substr(1));
         if (RE2::FullMatch(typed, plain) && fitsNumber(typed))
             return sheet.SetValue(at, text::Parse<double>(typed).value_or(0));
@@ -147,19 +180,25 @@ private:
             looks[at].NumberFormat = decimals.empty() ? "0%" : "0." + std::string(decimals.size(), '0') + "%";
             return sheet.SetValue(at, text::Parse<double>(digits + "e-2").value_or(0));
         }
-        const auto serial = RE2::FullMatch(typed, date) ? book.Calendar.Parse(typed) : std::nullopt;
+        std::string time, hour, seconds;
+        const bool isDate = RE2::FullMatch(typed, date, &time),
+                   isTime = RE2::FullMatch(typed, clock, &hour, &seconds);
+        const auto serial = isDate || isTime ? book.Calendar.Parse(typed) : std::nullopt;
         if (!serial) {
-            if (typed.find_first_of(",'$€£¥") != typed.npos && RE2::FullMatch(typed, amount))
-                NumberLike.push_back(at);
+            if (isNumberLike(typed, book.Calendar)) NumberLike.push_back(at);
             return sheet.SetValue(at, typed);
         }
-        looks[at].NumberFormat = "yyyy-mm-dd";
+        const auto hours = hour.size() == 2 && hour[0] == '0' ? "hh" : *serial < 1 ? "h" : "[h]";
+        looks[at].NumberFormat = isTime         ? fmt::format("{}:mm{}", hours, seconds.empty() ? "" : ":ss")
+                                 : time.empty() ? "yyyy-mm-dd"
+                                                : "yyyy-mm-dd hh:mm";
         return sheet.SetValue(at, *serial);
     }
 
     xlsx::Workbook& book;
     xlsx::Sheet& sheet;
     Position used;
+    std::set<Position> formulas;  // that were typed
     std::map<Position, xlsx::StyleChange> looks;
 };
 
@@ -225,6 +264,7 @@ base::Result<std::vector<Position>> ApplySheet(xlsx::Workbook& book, xlsx::Sheet
     const auto step = "sheet " + text::Quote(sheet.Name);
     sheetPlan plan(book, sheet);
     TRY(plan.SetCells(args), step);
+    plan.FormatFormulas();
     TRY(plan.SetLooks(args, args.HeaderRow.value_or(created && !args.Rows.empty())), step);
     TRY(setLayout(sheet, args), step);
     return std::move(plan.NumberLike);

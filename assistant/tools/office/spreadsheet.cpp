@@ -72,6 +72,7 @@ base::Result<draft> editSpreadsheet(const std::string& workingDir, std::string_v
         TRY(changed.Apply(index, !known, sheet));
         changed.Touched.push_back(index);
     }
+    TRY(book.GrowTables());
     TRY(book.FollowHeadings());
     return changed;
 }
@@ -81,17 +82,27 @@ std::string formulas(std::size_t count) {
 }
 
 std::string verdict(const xlsx::Calculation& done) {
-    const auto& problems = done.Problems;
     if (done.Formulas == 0) return "";
+    std::vector<xlsx::FormulaProblem> problems;
+    std::ranges::remove_copy_if(done.Problems, std::back_inserter(problems), &xlsx::FormulaProblem::IsOld);
+    std::string old;
+    if (const auto count = done.Problems.size() - problems.size(); count > 0) {
+        const auto first = std::ranges::find_if(done.Problems, &xlsx::FormulaProblem::IsOld);
+        old = fmt::format("\n\n{} elsewhere had {} before this change and {} left alone, such as {}!{}.",
+                          formulas(count), count == 1 ? "an error" : "errors", count == 1 ? "was" : "were",
+                          first->Sheet, first->Ref);
+    }
     if (problems.empty())
-        return " Every formula computed without an error; each stores its result, so the totals show in any "
-               "app.";
+        return (old.empty() ? " Every formula computed without an error; each stores its result, so the totals "
+                              "show in any app."
+                            : " What was changed computed without an error.") +
+               old;
     auto out = fmt::format("\n\n{} did not compute cleanly — fix these:\n", formulas(problems.size()));
     for (const auto& problem : problems | std::views::take(maxProblemLines))
         out += "- " + problem.Text() + "\n";
     if (problems.size() > maxProblemLines)
         out += fmt::format("… and {} more\n", problems.size() - maxProblemLines);
-    return out;
+    return out + std::string(text::TrimAny(old, "\n"));
 }
 
 // The person would believe a total that leaves some of its numbers out.
@@ -114,13 +125,21 @@ base::Result<std::string> saveAndDescribe(base::Context& ctx, const std::string&
     TRY(ctx.Check());
     TRY(WriteFileAtomic(workingDir, path, bytes));
 
+    std::map<int, std::vector<xlsx::Position>> changed;
+    for (const int index : made.Touched) changed[index] = made.Book.Sheets[index].Edited;
+    for (const auto& place : done.Computed)
+        if (const auto cells = changed.find(place.Sheet); cells != changed.end())
+            cells->second.push_back(place.At);
     made.Book.Sheets.clear();  // one copy in memory is enough
     const auto saved =
         TRY(xlsx::Workbook::Open(std::move(bytes)), fmt::format("{} was saved but cannot be read back", path));
     const auto asText = done.Formulas > 0 ? numbersAsText(std::move(made.NumberLike)) : "";
     auto out = fmt::format("{} {}: {}, {}.{}{}\n\nAs the person sees it:\n", verb, path, SheetList(saved),
                            formulas(done.Formulas), verdict(done), asText);
-    for (const int index : made.Touched) out += "\n" + RenderSheet(saved, index);
+    for (const int index : made.Touched)
+        out += "\n" + RenderSheet(saved, index,
+                                  {.Around = made.Created.contains(index) ? std::vector<xlsx::Position>()
+                                                                          : changed[index]});
     out.pop_back();
     return out;
 }
@@ -136,7 +155,7 @@ sdk::ToolProperty sheetSchema() {
             {"rows",
              Array(R"(The sheet's rows from start (default A1), each a list of cells: )"
                    R"([["Category", "Budget", "Actual", "Difference"], ["Rent", 1500, 1500, "=C2-B2"]]. )"
-                   "null leaves a cell empty.",
+                   "null leaves a cell as it is, \"\" empties it.",
                    Array("", cell))},
             {"start", String("The cell rows begins at, e.g. A3. Default A1.")},
             {"cells", Object(R"~(Single cells to set, by reference: {"B14": "=SUM(B2:B13)", "A14": "Total"}. )~"

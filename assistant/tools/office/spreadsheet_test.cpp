@@ -58,13 +58,58 @@ TEST_F(Spreadsheet, NamesWhatDidNotCompute) {
 }
 
 TEST_F(Spreadsheet, SaysWhichNumbersATotalLeavesOut) {
-    const std::string_view rows =
-        R"~(["1,200.00"],["€ 45"],["(1.234,50)"],["007"],["'1,000"],["a, b"],["1 2"],[3])~";
-    EXPECT_THAT(call("write", fmt::format(R"~({{"name":"S","rows":[{},["=SUM(A1:A8)"]]}})~", rows)),
-                HasSubstr("\n\nStored as text, which totals leave out: S!A1 (1,200.00), S!A2 (€ 45), "
-                          "S!A3 ((1.234,50)). Write them as plain numbers, with a number format.\n\nAs the"));
-    EXPECT_THAT(call("write", fmt::format(R"({{"rows":[{}]}})", rows)),
-                testing::Not(HasSubstr("Stored as text")));
+    const std::string_view numbers[] = {"1,200.00", "€ 45", "(1.234,50)", "(500)",     "+5",
+                                        "1e3",      "5 %",  "1 200",      "11/1/2026", "11/1/2026 14:30"};
+    const std::string_view others[] = {"007",      "'1,000", "a, b",     "1 2",      "3-4",
+                                       "3/4/5",    "1.2.3",  "May 2026", "at 14:30", "1234567890123456",
+                                       "10.1.1.2", "2020-24"};
+    const auto report = [&](std::string_view typed, std::string_view formula) {
+        return call("write", fmt::format(R"~({{"name":"S","rows":[["{}"],["{}"]]}})~", typed, formula));
+    };
+    for (const auto typed : numbers)
+        EXPECT_THAT(
+            report(typed, "=SUM(A1:A1)"),
+            HasSubstr(fmt::format("\n\nStored as text, which totals leave out: S!A1 ({}). Write them as "
+                                  "plain numbers, with a number format.\n\nAs the",
+                                  typed)));
+    for (const auto typed : others)
+        EXPECT_THAT(report(typed, "=SUM(A1:A1)"), testing::Not(HasSubstr("Stored as text"))) << typed;
+    EXPECT_THAT(report(numbers[0], "x"), testing::Not(HasSubstr("Stored as text")));
+}
+
+TEST_F(Spreadsheet, ATimesheetAddsUp) {
+    const auto report = call("write", R"~({"rows":[["Day","From","To","Hours"],
+        ["2026-11-02","8:30","17:00","=C2-B2"],["2026-11-03","08:00","23:30:30","=C3-B3"],
+        ["2026-11-04 07:15","37:30","=TODAY()>A4","=SUM(D2:D3)"],
+        ["=A2+7","=B2*24","=A3-A2","=D4*24"]]})~");
+    EXPECT_THAT(report, HasSubstr("| 2 | 2026-11-02 | 8:30 | 17:00 | 8:30 |\n"
+                                  "| 3 | 2026-11-03 | 08:00 | 23:30:30 | 15:30 |\n"
+                                  "| 4 | 2026-11-04 07:15 | 37:30 | "));
+    EXPECT_THAT(report, HasSubstr(" | 24:00 |\n| 5 | 2026-11-09 | 8.5 | 1 | 24.0083333333333 |"));
+    EXPECT_THAT(call("edit", R"~({"cells":{"F1":"=TODAY()","F2":"=NOW()"},"formats":{"F2":"0"}})~"),
+                testing::ContainsRegex(R"(Hours \| \| 20..-..-.. \|.*
+.*8:30 \| \| [0-9]+ \|)"));
+}
+
+TEST_F(Spreadsheet, AddsUpWhatAPersonWouldTypeInExcel) {
+    EXPECT_THAT(call("write", R"~({"rows":[["East",1],["West",2],["East",4],
+                                           ["=SUM((A1:A3=\"East\")*B1:B3)","=UNIQUE(A1:A3)"]]})~"),
+                AllOf(HasSubstr("Every formula computed"), HasSubstr("| 4 | 5 | East |\n| 5 | | West |")));
+    const auto seen = test::ThroughLibreOffice({folder.Read("b.xlsx")});
+    EXPECT_EQ(seen[0].Sheets[0].Find({4, 1})->Stored.Plain(), "5");
+    EXPECT_THAT(call("edit", R"({"cells":{"B5":1}})"), HasSubstr("array formula in B4 gives"));
+}
+
+TEST_F(Spreadsheet, AnEditShowsWhatItChanged) {
+    call("write", R"~({"name":"S","rows":[["Item","Cost"]],
+                       "cells":{"B200":5,"B400":"=SUM(B2:B300)","C400":"=1/0","D1":"=FOO(1)","AD1":1}})~");
+    const auto report = call("edit", R"({"name":"S","cells":{"B201":7}})");
+    EXPECT_THAT(
+        report,
+        AllOf(HasSubstr("What was changed computed without an error.\n\n2 formulas elsewhere had "
+                        "errors before this change and were left alone, such as S!D1."),
+              HasSubstr("\n| 1 | Item | Cost |"), HasSubstr("\n| … |\n| 199 |"), HasSubstr("\n| 201 | | 7 |"),
+              HasSubstr("\n| 400 | | 12 | #DIV/0! |"), testing::Not(HasSubstr("| 100 |"))));
 }
 
 TEST_F(Spreadsheet, LibreOfficeFindsAllThatWasWritten) {

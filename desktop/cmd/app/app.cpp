@@ -91,8 +91,14 @@ base::Result<> settleAndRun(Log& log, Start start, bool upgraded) {
 
     auto instance = TRY(Instance::TakeOver(running));
     updater::RemoveLeftovers(own);
-    if (inBundle) InstallSymlink(running, own.Bundle);
-    return Application(running, log, instance, std::move(start)).Run();
+    // It may ask for a password: that must hold up neither the engine nor the window, and at login nobody is
+    // there.
+    std::jthread linking;
+    if (inBundle && !arguments.Hidden)
+        linking = std::jthread([&running, bundle = own.Bundle] { InstallSymlink(running, bundle); });
+    auto done = Application(running, log, instance, std::move(start)).Run();
+    running.Cancel();
+    return done;
 }
 
 base::Result<> run(const Arguments& arguments, std::string_view page) {
@@ -103,6 +109,9 @@ base::Result<> run(const Arguments& arguments, std::string_view page) {
     TakeLoginPath();
     Start start{arguments, {.Version = config::Version(), .Bundle = ownBundle()}, page};
     const bool upgraded = !start.Own.Bundle.empty() && files::Exists(start.Own.Marker());
+    // Whoever closed the window and opens the application again wants it back, and the tasks alive.
+    const bool plain = arguments.Address.empty() && !arguments.Hidden && !arguments.Dev && !arguments.TakeOver;
+    if (plain && !upgraded && SameProgramRuns() && HandToRunningCopy("kovowenlo://")) return {};
     const bool needless = arguments.Hidden && !upgraded && AnotherCopyRuns();
     if (!needless) logrotate::Rotate(AppLogPath());  // else it is the running copy's
     Log log;

@@ -252,9 +252,11 @@ void Application::confirmQuit() {
     if (std::exchange(confirming, true)) return;
     const native::Question question{
         .Message = tasks == 1 ? "A task is still running" : fmt::format("{} tasks are still running", tasks),
-        .Detail =
-            "Quitting Kovo Wenlo stops it. To let it finish, keep Kovo Wenlo running: you can close the "
-            "window and the task goes on.",
+        .Detail = tasks == 1
+                      ? "Quitting Kovo Wenlo stops it. To let it finish, keep Kovo Wenlo running: you can "
+                        "close the window and the task goes on."
+                      : "Quitting Kovo Wenlo stops them. To let them finish, keep Kovo Wenlo running: you can "
+                        "close the window and the tasks go on.",
         .First = "Keep running",
         .Second = "Quit anyway",
     };

@@ -16,6 +16,7 @@ Arguments ParseArguments(std::span<const std::string> words) {
         if (word == "-j" || word == "--hide" || word == "hidden") given.Hidden = true;
         if (word == "-dev" || word == "--dev") given.Dev = true;
         if (word == "--fast-startup") given.FastStartup = true;
+        if (word == "--take-over") given.TakeOver = true;
         if (word.starts_with("kovowenlo://")) given.Address = word;
     }
     return given;

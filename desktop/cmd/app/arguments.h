@@ -14,6 +14,7 @@ struct Arguments {
     bool Hidden = false;
     bool Dev = false;
     bool FastStartup = false;  // no move, and no update
+    bool TakeOver = false;     // ends the copy that runs, also when that is of the same program
     std::string Address;       // "kovowenlo://…"
 };
 

@@ -4,11 +4,14 @@
 #include <limits.h>
 #include <signal.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include "base/log.h"
 #include "base/process/console.h"
 #include "base/process/piped_program.h"
 #include "config/support_folder.h"
+#include "config/version.h"
+#include "platform/system.h"
 
 namespace app {
 namespace {
@@ -19,6 +22,13 @@ constexpr auto longestShutdown = 20s;  // its runs get five seconds, and its eng
 
 std::string lockPath() { return config::SupportFolder() + "/app.lock"; }
 std::string pipePath() { return config::SupportFolder() + "/app.addresses"; }
+
+// Which program this is: another build under the same name is another one.
+std::string ownProgram() {
+    const auto path = files::Resolve(platform::OwnPath().value_or("")).value_or("");
+    const auto found = files::Stat(path);
+    return fmt::format("{} {} {}\n", config::Version(), path, found ? found->Modified.UnixMillis() : 0);
+}
 
 struct flock wholeFile() {
     struct flock whole {};
@@ -54,6 +64,10 @@ bool AnotherCopyRuns() {
     return holderOf(base::Descriptor(::open(lockPath().c_str(), O_RDONLY | O_CLOEXEC))).has_value();
 }
 
+bool SameProgramRuns() {
+    return AnotherCopyRuns() && files::ReadRegular(lockPath(), PATH_MAX + 100).value_or("") == ownProgram();
+}
+
 bool HandToRunningCopy(const std::string& address) {
     // Without a reader it does not open. So short a line is written in one piece.
     const base::Descriptor pipe(::open(pipePath().c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC));
@@ -67,6 +81,10 @@ base::Result<Instance> Instance::TakeOver(base::Context& ctx) {
     own.lock = base::Descriptor(::open(lockPath().c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
     if (!own.lock.IsOpen()) return base::Error::System("open " + lockPath(), errno);
     TRY(take(ctx, own.lock));
+    const auto program = ownProgram();
+    if (::ftruncate(own.lock.Number(), 0) == 0 &&
+        ::pwrite(own.lock.Number(), program.data(), program.size(), 0) < 0)
+        base::log::Warn("a second start will end this one", {{"file", lockPath()}});
 
     (void)files::Remove(pipePath());  // there is none at the first start
     if (::mkfifo(pipePath().c_str(), 0600) != 0) return base::Error::System("make " + pipePath(), errno);

@@ -10,8 +10,9 @@
 
 namespace app {
 
-// These two are for a copy that has no Instance: closing the file would give up its lock.
+// These three are for a copy that has no Instance: closing the file would give up its lock.
 bool AnotherCopyRuns();
+bool SameProgramRuns();  // and not an older or newer one
 bool HandToRunningCopy(const std::string& address);  // false when none takes it
 
 class Instance {

@@ -1,11 +1,13 @@
 #include "desktop/cmd/app/placement.h"
 
 #include <fmt/format.h>
+#include <limits.h>
 
 #include "base/files/files.h"
 #include "base/log.h"
 #include "base/process/process.h"
 #include "base/text.h"
+#include "config/support_folder.h"
 #include "desktop/native/native.h"
 #include "desktop/updater/bundle.h"
 
@@ -89,11 +91,16 @@ void InstallSymlink(base::Context& ctx, const std::string& bundle, const std::st
         return base::log::Info("kovowenlo already in users PATH", {{"cli", *found}});
     if (files::IsSame(link, program))
         return base::log::Debug("symbolic link already exists and points to the right place");
+    const auto refused = files::Join(config::SupportFolder(), "link-refused");
+    if (files::ReadRegular(refused, PATH_MAX).value_or("") == program) return;  // the person has said no
     const auto linked = updater::RunWithAuthorization(
         ctx, toLink,
         {{"/bin/mkdir", "-p", std::string(files::Folder(link))}, {"/bin/ln", "-sfn", program, link}});
-    if (!linked && !linked.error().Is(updater::ErrNotAuthorized))
-        base::log::Error("Failed to install symlink", {{"error", linked.error()}});
+    if (linked) return;
+    if (!linked.error().Is(updater::ErrNotAuthorized))
+        return base::log::Error("Failed to install symlink", {{"error", linked.error()}});
+    if (const auto kept = files::Write(refused, program); !kept)
+        base::log::Warn("the next start will ask for the password again", {{"error", kept.error()}});
 }
 
 std::string LoginPath(base::Context& parent, const std::string& shell) {

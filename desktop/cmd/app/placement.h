@@ -24,7 +24,7 @@ std::string LoginPath(base::Context& ctx, const std::string& shell);
 // other thread runs.
 void TakeLoginPath();
 
-base::Result<> LaunchApp(const std::string& bundle);  // a new copy, also when one runs
+base::Result<> LaunchApp(const std::string& bundle);  // a new copy, which ends one that runs
 
 // To start at login, unless the person has switched that off, and to be given "kovowenlo://" addresses.
 void Register(base::Context& ctx, const std::string& bundle);

@@ -2,6 +2,7 @@
 #include "assistant/run/checkpoints.h"
 #include "assistant/settings/git.h"
 #include "assistant/skills/state.h"
+#include "assistant/task_context.h"
 #include "base/random.h"
 #include "desktop/ui/agent/test_window.h"
 #include "desktop/ui/runs/chat_state.h"
@@ -46,7 +47,21 @@ TEST_F(AgentSocket, LeavesNoAnswerToNothingAfterATurnOfPicturesAlone) {
     engine.AnswerWith("A cat.");
     Converse({.Images = {base::ToBase64("picture")}});
     EXPECT_THAT(Stored(), ElementsAre("user: (1 attachment)", "assistant: A cat."));
-    EXPECT_EQ(engine.WaitForChat().Messages.back().Content, "");
+    EXPECT_EQ(assistant::WithoutTaskContext(engine.WaitForChat().Messages.back().Content), "");
+}
+
+TEST_F(AgentSocket, StillSeesAPictureWithTheNextMessage) {
+    const sdk::ImageData picture{"\x89PNG\r\n\x1a\n..."};
+    engine.AnswerWith("A cat.");
+    Converse({.Prompt = "What is this?", .Images = {base::ToBase64(picture.Bytes)}, .Vision = true});
+    Converse({.Prompt = "And at its left edge?", .Vision = true});
+    EXPECT_THAT(engine.WaitForChat(2).Messages.at(1).Images, ElementsAre(picture));
+    Converse({.Prompt = "And for a model that sees nothing?", .Vision = false});
+    EXPECT_THAT(engine.WaitForChat(3).Messages.at(1).Images, IsEmpty());
+
+    const auto kept = desktop.Store.Chat("chat")->Messages.at(0).Attachments.at(0).Filename;
+    Converse({.Prompt = "Once more", .Images = {kept}, .Vision = true});  // as an edited message sends it
+    EXPECT_THAT(engine.WaitForChat(4).Messages.back().Images, ElementsAre(picture));
 }
 
 TEST_F(AgentSocket, StartsNoRunWithoutAFolder) {
@@ -249,7 +264,8 @@ TEST_F(AgentSocket, ExpandsCommandsAndLoadsSkills) {
     };
     for (std::size_t count = 1; const auto& c : cases) {
         Converse({.Prompt = c.Prompt, .ChatID = c.Sent, .SkillName = c.Skill});
-        EXPECT_EQ(engine.WaitForChat(count++).Messages.at(2).Content, c.Sent);
+        const auto said = engine.WaitForChat(count++).Messages.at(1).Content;
+        EXPECT_EQ(assistant::WithoutTaskContext(said), c.Sent);
     }
     EXPECT_EQ(desktop.Store.Chat("Greet Ada")->Messages.at(0).Content, "/greet Ada");
     EXPECT_THAT(engine.WaitForChat(3).Messages.back().Content, HasSubstr("Sort by colour."));

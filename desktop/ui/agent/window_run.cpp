@@ -227,7 +227,6 @@ void WindowRun::converse() {
     auto text = request.Prompt;
     if (!start.Resume) {
         if (request.SkillName.empty()) text = WithSkillNote(skills(), start.Prompt, std::move(text));
-        if (text != start.Prompt) agent.History().RecordSent(said, text);
         text = WithSavedPlan(std::move(text), plan->Saved, stored);
     }
     assistant::RunOptions turn{

@@ -7,6 +7,7 @@
 
 #include "assistant/tools/plan/plan.h"
 #include "base/log.h"
+#include "base/text.h"
 #include "desktop/ui/runs/step_media.h"
 
 namespace ui {
@@ -37,6 +38,7 @@ private:
 
 struct storedPlans {
     std::map<const store::ToolCall*, std::int64_t> Generations;  // of the plan that each call wrote to
+    std::map<const store::Message*, std::int64_t> Told;          // of the plan when the person said this
     std::int64_t AtSummary = 0;                                  // of the plan when the latest one was made
     std::int64_t Latest = 0;
     std::vector<tools::TodoItem> Shelved;
@@ -52,6 +54,7 @@ storedPlans replayStoredPlans(const std::vector<store::Message>& stored) {
     storedPlans out;
     for (const auto& message : stored) {
         if (message.Role == "plan") plan.PassPlanMessage();
+        if (message.Role == "user") out.Told[&message] = plan.List->Generation();
         if (message.Role == SummaryRole) out.AtSummary = plan.List->Generation();
         if (message.Role != "assistant") continue;
         for (const auto& call : message.ToolCalls) {
@@ -127,6 +130,12 @@ sdk::ToolCall loadedToolCall(const store::ToolCall& stored) {
     return call;
 }
 
+std::string withoutSavedPlan(const std::string& text) {
+    const auto from = text.rfind(SavedPlanOpening), to = text.rfind(SavedPlanClosing);
+    if (from == text.npos || to == text.npos || to < from) return text;
+    return std::string(text::Trim(text.substr(0, from))) + text.substr(to + SavedPlanClosing.size());
+}
+
 void dropPlans(std::vector<sdk::Message>& messages) {
     std::erase_if(messages, [](sdk::Message& message) {
         const auto dropped =
@@ -160,12 +169,15 @@ Conversation ConversationOf(const std::vector<store::Message>& stored) {
     awaitedResults awaited;
     const auto passMissing = [&] { std::ranges::move(awaited.Missing(), std::back_inserter(out.Messages)); };
     for (const auto& from : since) {
-        if (from.Role != "user" && from.Role != "assistant" && from.Role != "tool") continue;
-        sdk::Message message{.Role = from.Role,
+        const auto role = from.Role == RemarkRole ? "user" : from.Role;
+        if (role != "user" && role != "assistant" && role != "tool") continue;
+        sdk::Message message{.Role = role,
                              .Content = from.Sent.empty() ? from.Content : from.Sent,
                              .Thinking = from.Thinking,
                              .ToolName = from.ToolName,
                              .ToolCallID = from.ToolCallID};
+        if (from.Role == "user" && plans.Told.at(&from) < plans.Latest)
+            message.Content = withoutSavedPlan(message.Content);
         for (const auto& file : from.Attachments)
             if (file.Filename.starts_with(MediaPrefix)) message.Images.push_back({file.Filename});
         if (from.Role == "tool" && !awaited.Claim(message)) continue;

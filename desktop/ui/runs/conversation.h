@@ -9,8 +9,11 @@
 
 namespace ui {
 
-// The role of a stored message that holds the conversation as it was shortened at this point (schema.sql).
-inline constexpr auto SummaryRole = "summary";
+// Roles of stored messages that are for the model alone (schema.sql).
+inline constexpr auto SummaryRole = "summary", RemarkRole = "remark";
+
+// Around what a message tells the model of the plan that the last run has left.
+inline constexpr std::string_view SavedPlanOpening = "<saved_plan>", SavedPlanClosing = "</saved_plan>";
 
 struct Conversation {
     std::vector<sdk::Message> Messages;

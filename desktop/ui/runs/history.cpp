@@ -43,14 +43,21 @@ std::int64_t AgentHistory::RecordUser(const std::string& prompt, std::vector<sdk
     (void)ensureChatLocked();  // also without words: the chat's folder is saved next
     if (!recording || text::Trim(prompt).empty()) return 0;
     flushAssistantLocked();
-    return appendLocked(store::NewMessage("user", prompt, {.Attachments = KeepImages(pictures)}));
+    return lastSaid = appendLocked(store::NewMessage("user", prompt, {.Attachments = KeepImages(pictures)}));
 }
 
-void AgentHistory::RecordSent(std::int64_t message, const std::string& text) {
-    if (message == 0) return;
-    if (const auto recorded = store.SetSent(message, text); !recorded)
+void AgentHistory::RecordSent(const std::string& text) {
+    std::lock_guard lock(mu);
+    if (lastSaid == 0) return;
+    if (const auto recorded = store.SetSent(lastSaid, text); !recorded)
         base::log::Debug("could not store what the model was sent",
                          {{"chat", chatID}, {"error", recorded.error()}});
+}
+
+void AgentHistory::RecordRemark(const std::string& text) {
+    std::lock_guard lock(mu);
+    flushAssistantLocked();
+    appendLocked(store::NewMessage(RemarkRole, text));
 }
 
 base::Result<> AgentHistory::TakeBack(std::int64_t message) {

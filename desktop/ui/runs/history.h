@@ -22,8 +22,9 @@ public:
 
     // Before the run or in the middle of it. Gives the message's number in the store; 0: it is not there.
     std::int64_t RecordUser(const std::string& prompt, std::vector<sdk::ImageData> pictures = {});
-    void RecordSent(std::int64_t message, const std::string& text);  // what the model is given for it
-    base::Result<> TakeBack(std::int64_t message);                   // and what was stored after it
+    void RecordSent(const std::string& text);       // what the model is given for the latest of them
+    void RecordRemark(const std::string& text);     // what the program has told the model in the midst of a run
+    base::Result<> TakeBack(std::int64_t message);  // and what was stored after it
     void Observe(const assistant::Event& event);
     void RecordPlan(const Plan& plan);  // one that has ended
     void Close();                       // nothing is recorded afterwards
@@ -49,6 +50,7 @@ private:
     bool recording;
     bool chatExists = false;
     std::int64_t lastLoaded = 0;  // the number of the last message
+    std::int64_t lastSaid = 0;    // the number of the person's last message
     std::string pendingText;
     std::string pendingThinking;
     std::vector<store::ToolCall> pendingCalls;

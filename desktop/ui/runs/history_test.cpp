@@ -44,14 +44,16 @@ TEST_F(History, StoresWholeMessagesInTheirOrder) {
     history.Observe({.Type = event::ToolFinished, .ToolName = "read", .Content = "text"});
     history.Observe({.Type = event::ToolFinished, .ToolName = "bash", .Content = "output"});
     history.Observe({.Type = event::TaskNotification, .Content = "A task is done."});
+    history.Observe({.Type = event::MessageDelta, .Content = "Done."});
+    history.RecordRemark("Two tasks are open.");
     history.Observe({.Type = event::MessageDelta, .Content = "Cut o"});
     history.Close();
     history.RecordUser("Too late");
 
-    EXPECT_THAT(
-        linesOf(AgentHistory(store, "chat", "large").LoadConversation(Sight::Sees).Messages),
-        ElementsAre("user : Look", R"(assistant : I will. read{"z":1,"a":2} bash{})", "tool read: text",
-                    "tool bash: output", "user task_notification: A task is done.", "assistant : Cut o"));
+    EXPECT_THAT(linesOf(AgentHistory(store, "chat", "large").LoadConversation(Sight::Sees).Messages),
+                ElementsAre("user : Look", R"(assistant : I will. read{"z":1,"a":2} bash{})", "tool read: text",
+                            "tool bash: output", "user task_notification: A task is done.", "assistant : Done.",
+                            "user : Two tasks are open.", "assistant : Cut o"));
     EXPECT_EQ(std::ranges::count_if(Stored(), IsUserTurn), 1);
 }
 

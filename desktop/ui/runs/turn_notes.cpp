@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <ranges>
 
 #include "assistant/skills/catalog.h"
 #include "base/text.h"
@@ -43,7 +44,11 @@ std::string savedPlanNote(const Plan& saved, const std::vector<sdk::Message>& co
     for (int number = 1; const auto& step : saved)
         note += fmt::format("{}. [{}{}] {}\n", number++, step.Status, step.Interrupted ? interruptedRemark : "",
                             step.Content);
-    return note + "</saved_plan>";
+    note += SavedPlanClosing;
+    for (const auto& message : conversation | std::views::reverse)
+        if (message.Role == "user" && message.Content.contains(SavedPlanOpening))
+            return message.Content.contains(note) ? "" : note;
+    return note;
 }
 
 std::string withNote(std::string text, const std::string& note) {

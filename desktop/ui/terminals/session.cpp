@@ -109,9 +109,10 @@ TerminalSessionView TerminalSession::View() const {
 }
 
 std::vector<std::string> TerminalSession::RecentOutput(std::size_t lines) const {
-    static const RE2 escapes(R"(\x1b\[[0-9;?]*[ -/]*[@-~]|\x1b\][^\x07\x1b]*(\x07|\x1b\\)|\x1b[@-_]|)"
-                             R"([\x00-\x08\x0b\x0c\x0e-\x1f\x7f])",
-                             RE2::Latin1);
+    static const RE2 escapes(
+        R"(\x1b\[[0-9;?]*[ -/]*[@-~]|\x1b\][^\x07\x1b]*(\x07|\x1b\\)|\x1b[PX^_][^\x1b]*\x1b\\|\x1b[ -/]*[0-~]|)"
+        R"([\x00-\x08\x0b\x0c\x0e-\x1f\x7f])",
+        RE2::Latin1);
     std::unique_lock lock(mutex);
     auto plain = scrollbackLocked();
     lock.unlock();

@@ -110,7 +110,7 @@ TEST_F(Terminal, TheContextIsPlainTextAndWhereTheShellIsNow) {
     EXPECT_EQ(made.Title, "sh");
     EXPECT_EQ(made.Dir, "/none");
     const auto socket = Attach(made.ID);
-    Type(socket, R"(cd /usr; seq 200; printf '\033]0;title\007\033[31mred\033[0m\nla%s' st; exec cat)");
+    Type(socket, R"(cd /usr; seq 200; printf '\033]0;title\007\033[31mred\033[0m\033(B\033=\nla%s' st; exec cat)");
     ReadUntil(socket, "last");
     const auto context = [&](const std::string& lines) {
         return desktop.Get("/api/v1/term/context?id=" + made.ID + "&lines=" + lines);

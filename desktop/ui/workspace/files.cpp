@@ -13,7 +13,7 @@
 namespace ui {
 namespace {
 
-constexpr std::size_t mostEntries = 500;
+constexpr std::size_t mostEntries = 500, mostNames = 100'000;
 constexpr std::size_t sniffedBytes = 512;
 
 std::uint64_t previewLimit(std::string_view path) {
@@ -21,16 +21,20 @@ std::uint64_t previewLimit(std::string_view path) {
     return text::IsOneOf(text::Lower(files::Extension(path)), documents) ? 100u << 20 : 20u << 20;
 }
 
-std::vector<AgentFilesEntry> visibleEntries(const std::string& folder, const std::vector<files::Entry>& all) {
-    std::vector<AgentFilesEntry> entries;
+// Folders first. Sizes are looked up last, for what is shown.
+AgentFilesResponse listing(const std::string& dir, const std::string& folder, std::vector<files::Entry> all) {
+    std::erase_if(all, [](const auto& entry) { return entry.Name.starts_with('.'); });
+    for (auto& entry : all) entry.IsFolder |= entry.IsLink && files::IsFolder(folder + '/' + entry.Name);
+    std::ranges::stable_sort(
+        all, {}, [](const auto& entry) { return std::pair(!entry.IsFolder, text::Lower(entry.Name)); });
+
+    AgentFilesResponse out{.Dir = dir, .Truncated = all.size() > mostEntries};
+    all.resize(std::min(all.size(), mostEntries));
     for (const auto& entry : all) {
-        if (entry.Name.starts_with('.')) continue;
         const auto info = files::LStat(folder + '/' + entry.Name);
-        entries.push_back({entry.Name, entry.IsFolder, info && !entry.IsFolder ? info->Size : 0});
+        out.Entries.push_back({entry.Name, entry.IsFolder, info && !entry.IsFolder ? info->Size : 0});
     }
-    std::ranges::stable_sort(entries, {},
-                             [](const auto& entry) { return std::pair(!entry.Dir, text::Lower(entry.Name)); });
-    return entries;
+    return out;
 }
 
 }  // namespace
@@ -51,10 +55,10 @@ base::Result<> AgentFiles(Call& call) {
     if (!view.OpenFile(dir)) return NotInWorkspace(dir);
 
     const auto folder = workspace + '/' + dir;
-    const auto all = files::ListAtMost(folder, mostEntries);
+    auto all = files::ListAtMost(folder, mostNames);
     if (!all) return Refusal(400, "that path is not a folder");
     call.Writer.Headers().Set("Cache-Control", "no-store");
-    return call.Answer(AgentFilesResponse{dir, visibleEntries(folder, *all), all->size() == mostEntries});
+    return call.Answer(listing(dir, folder, *std::move(all)));
 }
 
 base::Result<> AgentFile(Call& call) {

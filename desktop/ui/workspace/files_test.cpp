@@ -45,13 +45,16 @@ TEST_F(WorkspaceFiles, ListsFoldersFirstAndNothingOutside) {
               refusal(400, "workspace is not a directory"));
 }
 
-TEST_F(WorkspaceFiles, HiddenEntriesCountTowardTheEndOfAList) {
-    for (int i = 0; i < 500; i++) Write((i < 10 ? ".f" : "f") + std::to_string(i));
+TEST_F(WorkspaceFiles, ListsTheFirstOfALargeFolderAndEveryFolderInIt) {
+    for (int i = 0; i < 600; i++) Write((i < 10 ? ".f" : "f") + std::to_string(i));
+    for (const auto* name : {"zeta/a", "../outside/b"}) Write(name);
+    Link("zlink", "zeta");
     const auto listed = Get("files").As<AgentFilesResponse>();
-    EXPECT_EQ(listed.Entries.size(), 490u);
+    ASSERT_EQ(listed.Entries.size(), 500u);
     EXPECT_TRUE(listed.Truncated);
-    for (int i = 0; i < 100; i++) Write("g" + std::to_string(i));
-    EXPECT_LE(Get("files").As<AgentFilesResponse>().Entries.size(), 500u);
+    EXPECT_TRUE(
+        std::ranges::any_of(listed.Entries, [](auto& entry) { return entry.Name == "zlink" && entry.Dir; }));
+    EXPECT_EQ(listed.Entries.back().Name, "f551");
 }
 
 TEST_F(WorkspaceFiles, FindsALooselyNamedFileAndNeverLeaves) {

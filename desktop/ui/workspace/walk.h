@@ -14,7 +14,7 @@ struct WalkLimits {
 };
 using FileVisitor = std::function<void(const std::string& relativePath, const files::Info&)>;
 
-// By name, until a limit or the end of the Context. Follows no link, and enters neither hidden folders nor
+// Level by level, until a limit or the end of the Context. Follows no link, and enters neither hidden folders nor
 // those of dependencies and builds. Gives the number of files that it met.
 std::size_t WalkFiles(base::Context& ctx, const std::string& folder, WalkLimits limits,
                       const FileVisitor& visit);

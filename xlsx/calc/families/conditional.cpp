@@ -25,6 +25,7 @@ public:
 
     bool Holds(const Value& value) const {
         if (sign == "<>") return !equals(value);
+        if (!isEquality() && pattern.empty()) return false;  // ">="&D1 with an empty D1
         if (!isEquality()) return value.Type() == wanted.Type() && Satisfies(Compare(value, wanted), sign);
         if (!wanted.IsNumber() || !value.IsText()) return equals(value);
         const auto number = NumberIn(value.Text(), calendar);

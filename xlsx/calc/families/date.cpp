@@ -125,27 +125,54 @@ Operand yearFraction(Call& c) {
     }
 }
 
-// Monday to Friday, without the holidays of the third argument.
-auto workingDays(Call& c) {
-    std::set<double> holidays;
-    if (c.Has(2))
-        for (const auto holiday : c.Numbers(2, 3)) holidays.insert(std::floor(holiday));
-    return [holidays, calendar = c.Dates()](int serial) {
-        return calendar.Weekday(serial) % 6 != 0 && !holidays.contains(serial);
-    };
+// Which weekdays are free, Monday first: "0000011", or a number for it.
+std::string weekendOf(Call& c, int at) {
+    constexpr std::string_view none = "0000000";
+    if (!c.Has(at)) return "0000011";
+    if (c.Sound(at).IsText()) {
+        const auto& days = c.Any(at).Text();
+        if (days.size() != 7 || days.find_first_not_of("01") != days.npos || !days.contains('0'))
+            c.Fail(Fault::Value);
+        return c.Failed ? std::string(none) : days;
+    }
+    const int number = c.Whole(at);
+    std::string days(none);
+    if (number >= 1 && number <= 7)
+        days[(number + 4) % 7] = days[(number + 5) % 7] = '1';
+    else if (number >= 11 && number <= 17)
+        days[(number - 5) % 7] = '1';
+    else
+        c.Fail(Fault::Number);
+    return days;
 }
 
+// Without the holidays of that argument.
+auto workingDays(Call& c, const std::string& weekend, int holidaysAt) {
+    std::set<double> holidays;
+    if (c.Has(holidaysAt))
+        for (const auto holiday : c.Numbers(holidaysAt, holidaysAt + 1)) holidays.insert(std::floor(holiday));
+    return [holidays, weekend, calendar = c.Dates()](int serial) {
+        return weekend[(calendar.Weekday(serial) + 6) % 7] == '0' && !holidays.contains(serial);
+    };
+}
+template <bool OwnWeekend>
+auto workingDays(Call& c) {
+    return workingDays(c, OwnWeekend ? weekendOf(c, 2) : "0000011", OwnWeekend ? 3 : 2);
+}
+
+template <bool OwnWeekend>
 Operand countWorkingDays(Call& c) {
     const int first = day(c, 0), last = day(c, 1);
     const int count = std::ranges::count_if(std::views::iota(std::min(first, last), std::max(first, last) + 1),
-                                            workingDays(c));
+                                            workingDays<OwnWeekend>(c));
     return first <= last ? count : -count;
 }
 
+template <bool OwnWeekend>
 Operand workingDaysLater(Call& c) {
     int serial = day(c, 0);
     const int count = c.Whole(1);
-    const auto isWorking = workingDays(c);
+    const auto isWorking = workingDays<OwnWeekend>(c);
     for (int left = std::abs(count); left > 0 && c.Dates().Holds(serial); left -= isWorking(serial))
         serial += count > 0 ? 1 : -1;
     return held(c, serial);
@@ -163,7 +190,8 @@ constexpr Function functions[] = {
     {"ISOWEEKNUM", 1, 1, "v", isoWeek},
     {"MINUTE", 1, 1, "v", [](Call& c) -> Operand { return secondOfDay(c) / 60 % 60; }},
     {"MONTH", 1, 1, "v", [](Call& c) -> Operand { return dateAt(c, 0).Month; }},
-    {"NETWORKDAYS", 2, 3, "vva", countWorkingDays},
+    {"NETWORKDAYS", 2, 3, "vva", countWorkingDays<false>},
+    {"NETWORKDAYS.INTL", 2, 4, "vvva", countWorkingDays<true>},
     {"NOW", 0, 0, "v", [](Call& c) -> Operand { return now(c); }, true},
     {"SECOND", 1, 1, "v", [](Call& c) -> Operand { return secondOfDay(c) % 60; }},
     {"TIME", 3, 3, "v", makeTime},
@@ -171,7 +199,8 @@ constexpr Function functions[] = {
     {"TODAY", 0, 0, "v", [](Call& c) -> Operand { return std::floor(now(c)); }, true},
     {"WEEKDAY", 1, 2, "v", weekday},
     {"WEEKNUM", 1, 2, "v", weekNumber},
-    {"WORKDAY", 2, 3, "vva", workingDaysLater},
+    {"WORKDAY", 2, 3, "vva", workingDaysLater<false>},
+    {"WORKDAY.INTL", 2, 4, "vvva", workingDaysLater<true>},
     {"YEAR", 1, 1, "v", [](Call& c) -> Operand { return dateAt(c, 0).Year; }},
     {"YEARFRAC", 2, 3, "v", yearFraction},
 };

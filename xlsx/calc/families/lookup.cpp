@@ -120,6 +120,43 @@ Found firstBlank(const Grid& list) {
     return std::nullopt;
 }
 
+// As XLOOKUP and XMATCH look: `mode` is -1 or 1 for the next smaller or larger one, 2 for wildcards.
+Found findAsked(const Grid& keys, const Value& wanted, int mode, bool backwards) {
+    const auto found = wanted.IsBlank()
+                           ? firstBlank(keys)
+                           : findEqual(keys, wanted, {.Wildcards = mode == 2, .Backwards = backwards});
+    return found || std::abs(mode) != 1 ? found : findNearest(keys, wanted, mode);
+}
+
+Operand xmatch(Call& c) {
+    const auto& wanted = c.Sound(0);
+    const auto keys = c.Table(1);
+    const int mode = c.Whole(2);
+    if (mode < -1 || mode > 2 || !isList(keys)) return Fault::Value;
+    const auto found = findAsked(keys, wanted, mode, c.Whole(3) == -1);
+    return found ? Value(*found + 1) : Value(Fault::NotAvailable);
+}
+
+Operand address(Call& c) {
+    const int row = c.Whole(0), column = c.Whole(1), kind = c.Has(2) ? c.Whole(2) : 1;
+    const Position at{row, column};
+    if (!CheckPosition(at) || kind < 1 || kind > 4) return Fault::Value;
+    const bool fixedRow = kind <= 2, fixedColumn = kind % 2 == 1;
+    const auto number = [](char letter, int place, bool fixed) {
+        return letter + (fixed ? std::to_string(place) : "[" + std::to_string(place) + "]");
+    };
+    const auto cell = !c.Has(3) || c.Bool(3) ? (fixedColumn ? "$" : "") + ColumnName(column) +
+                                                   (fixedRow ? "$" : "") + std::to_string(row)
+                                             : number('R', row, fixedRow) + number('C', column, fixedColumn);
+    if (c.Count() < 5) return cell;
+    const auto sheet = c.Text(4);
+    const bool plain = !sheet.empty() && !(sheet[0] >= '0' && sheet[0] <= '9') &&
+                       std::ranges::all_of(sheet, [](unsigned char letter) {
+                           return std::isalnum(letter) || letter == '_' || letter == '.' || letter >= 128;
+                       });
+    return (plain ? sheet : "'" + text::ReplaceAll(sheet, "'", "''") + "'") + "!" + cell;
+}
+
 Operand xlookup(Call& c) {
     const auto& wanted = c.Sound(0);
     const auto keys = c.Table(1), results = c.Table(2);
@@ -127,10 +164,7 @@ Operand xlookup(Call& c) {
     const bool vertical = keys.Width == 1 && keys.UsedHeight() == results.UsedHeight();
     if (mode < -1 || mode > 2 || (!vertical && (keys.Height != 1 || keys.Width != results.Width)))
         return Fault::Value;
-    auto found = wanted.IsBlank()
-                     ? firstBlank(keys)
-                     : findEqual(keys, wanted, {.Wildcards = mode == 2, .Backwards = c.Whole(5) == -1});
-    if (!found && std::abs(mode) == 1) found = findNearest(keys, wanted, mode);
+    const auto found = findAsked(keys, wanted, mode, c.Whole(5) == -1);
     if (!found) return c.Has(3) ? c.Arguments[3] : Operand(Fault::NotAvailable);
     return (vertical ? results.Part(*found, 0, 1, results.Width) : results.Part(0, *found, results.Height, 1))
         .Whole();
@@ -181,6 +215,7 @@ Operand numbersOf(Call& c) {
     const auto& area = range->Area;
     const int first = Rows ? area.Top : area.Left;
     const int count = !Rows ? area.Width() : area.Height() == MaxRow ? c.In.Values.LastRow : area.Height();
+    c.In.TookOwn = c.In.TookOwn || (count > 1 && !c.AsArray);
     if (count == 1 || !c.AsArray) return first;
     Matrix numbers{Rows ? count : 1, Rows ? 1 : count};
     for (int at = 0; at < count; at++) numbers.Values.push_back(first + at);
@@ -188,11 +223,15 @@ Operand numbersOf(Call& c) {
 }
 
 constexpr Function functions[] = {
+    {"ADDRESS", 2, 5, "v", address},
     {"COLUMN", 0, 1, "p", numbersOf<false>},
     {"COLUMNS", 1, 1, "p", [](Call& c) -> Operand { return c.Table(0).Width; }},
     {"HLOOKUP", 3, 4, "vpv", tableLookup<false>},
     {"HYPERLINK", 1, 2, "v",
-     [](Call& c) -> Operand { return c.Any(c.Sound(0).IsFault() ? 0 : c.Count() - 1); }},
+     [](Call& c) -> Operand {
+         const auto& shown = c.Any(c.Sound(0).IsFault() ? 0 : c.Count() - 1);
+         return shown.IsBlank() && c.Count() == 1 ? Value("") : shown;
+     }},
     {"INDEX", 2, 4, "pv", index},
     {"INDIRECT", 1, 2, "v", indirect},
     {"LOOKUP", 2, 3, "va", lookup},
@@ -202,6 +241,7 @@ constexpr Function functions[] = {
     {"ROWS", 1, 1, "p", [](Call& c) -> Operand { return c.Table(0).Height; }},
     {"VLOOKUP", 3, 4, "vpv", tableLookup<true>},
     {"XLOOKUP", 3, 6, "vaprv", xlookup},
+    {"XMATCH", 2, 4, "vav", xmatch},
 };
 
 }  // namespace

@@ -32,6 +32,28 @@ Operand toMultiple(Call& c, double (*step)(double)) {
     return Significant(step(Significant(number / unit)) * unit);
 }
 
+// Halves and the like go up, which for numbers below zero means toward it; with `mode` away from it.
+Operand toMultipleOfSize(Call& c, double (*step)(double)) {
+    const auto number = c.Number(0), unit = std::abs(c.Has(1) ? c.Number(1) : 1);
+    if (unit == 0) return 0;
+    const auto away = number < 0 && c.Number(2) != 0 ? -1 : 1;
+    return Significant(away * step(Significant(away * number / unit)) * unit);
+}
+
+Operand factorial(Call& c) {
+    const int number = c.Whole(0);
+    return number < 0 || number > 170 ? Value(Fault::Number) : Value(std::round(std::tgamma(number + 1)));
+}
+
+Operand combinations(Call& c) {
+    const int all = c.Whole(0), chosen = c.Whole(1);
+    if (all < 0 || chosen < 0 || chosen > all) return Fault::Number;
+    double ways = 1;
+    for (int at = 1; at <= std::min(chosen, all - chosen) && std::isfinite(ways); at++)
+        ways = ways * (all - std::min(chosen, all - chosen) + at) / at;
+    return ways < 1e15 ? std::round(ways) : ways;
+}
+
 Operand modulo(Call& c) {
     const auto number = c.Number(0), divisor = c.Number(1);
     if (divisor == 0) return Fault::DivideByZero;
@@ -111,10 +133,14 @@ constexpr Function functions[] = {
     {"ATAN", 1, 1, "v", [](Call& c) -> Operand { return std::atan(c.Number(0)); }},
     {"ATAN2", 2, 2, "v", angle},
     {"CEILING", 2, 2, "v", [](Call& c) { return toMultiple(c, up); }},
+    {"CEILING.MATH", 1, 3, "v", [](Call& c) { return toMultipleOfSize(c, up); }},
+    {"COMBIN", 2, 2, "v", combinations},
     {"COS", 1, 1, "v", [](Call& c) -> Operand { return std::cos(c.Number(0)); }},
     {"DEGREES", 1, 1, "v", [](Call& c) -> Operand { return c.Number(0) * 180 / pi; }},
     {"EXP", 1, 1, "v", [](Call& c) -> Operand { return std::exp(c.Number(0)); }},
+    {"FACT", 1, 1, "v", factorial},
     {"FLOOR", 2, 2, "v", [](Call& c) { return toMultiple(c, down); }},
+    {"FLOOR.MATH", 1, 3, "v", [](Call& c) { return toMultipleOfSize(c, down); }},
     {"INT", 1, 1, "v", [](Call& c) -> Operand { return std::floor(Significant(c.Number(0))); }},
     {"LN", 1, 1, "v", [](Call& c) -> Operand { return std::log(c.Number(0)); }},
     {"LOG", 1, 2, "v", logarithm},
@@ -124,6 +150,10 @@ constexpr Function functions[] = {
     {"MROUND", 2, 2, "v", [](Call& c) { return toMultiple(c, nearest); }},
     {"PI", 0, 0, "v", [](Call&) -> Operand { return pi; }},
     {"POWER", 2, 2, "v", [](Call& c) -> Operand { return Power(c.Number(0), c.Number(1)); }},
+    {"QUOTIENT", 2, 2, "v",
+     [](Call& c) -> Operand {
+         return c.Number(1) == 0 ? Value(Fault::DivideByZero) : Value(std::trunc(c.Number(0) / c.Number(1)));
+     }},
     {"RADIANS", 1, 1, "v", [](Call& c) -> Operand { return c.Number(0) * pi / 180; }},
     {"RAND", 0, 0, "v", [](Call&) -> Operand { return chance(); }},
     {"RANDBETWEEN", 2, 2, "v", randomBetween},

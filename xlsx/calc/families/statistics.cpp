@@ -61,6 +61,12 @@ Value mode(Numbers numbers) {
     return most != numbers.end() && counts[*most] > 1 ? Value(*most) : Value(Fault::NotAvailable);
 }
 
+Value geometricMean(Numbers numbers) {
+    if (numbers.empty() || std::ranges::min(numbers) <= 0) return Fault::Number;
+    for (auto& number : numbers) number = std::log(number);
+    return std::exp(total(numbers) / numbers.size());
+}
+
 Value trimmedMean(Numbers numbers, double share) {
     if (numbers.empty() || share < 0 || share >= 1) return Fault::Number;
     std::ranges::sort(numbers);
@@ -133,6 +139,65 @@ Operand countBlanks(Call& c) {
     auto count = c.Table(0).Size();
     c.Each(0, 1, [&](const Value& value, bool) { count -= !value.IsText() || !value.Text().empty(); });
     return count;
+}
+
+// Of a range, texts count as 0 and TRUE as 1.
+Operand averageOfAll(Call& c) {
+    Numbers numbers;
+    c.Each(0, c.Count(), [&](const Value& value, bool direct) {
+        numbers.push_back(value.IsText() && !direct ? 0 : c.NumberOf(value));
+    });
+    return average(std::move(numbers));
+}
+
+// What two rows of numbers have in common; a pair counts only when both are numbers.
+struct line {
+    double Slope = 0, Intercept = 0, Correlation = 0;
+};
+std::optional<line> lineThrough(Call& c, int ysAt, int xsAt) {
+    const auto ys = c.Table(ysAt), xs = c.Table(xsAt);
+    if (ys.Size() != xs.Size()) {
+        c.Fail(Fault::NotAvailable);
+        return std::nullopt;
+    }
+    Numbers x, y;
+    for (int at = 0; at < ys.UsedHeight() * ys.Width && c.In.GoesOn(); at++) {
+        const auto &one = ys.At(at / ys.Width, at % ys.Width), &other = xs.At(at / xs.Width, at % xs.Width);
+        for (const auto* value : {&one, &other})
+            if (value->IsFault()) c.Fail(value->Fault());
+        if (!one.IsNumber() || !other.IsNumber()) continue;
+        y.push_back(one.Number());
+        x.push_back(other.Number());
+    }
+    const auto meanX = total(x) / x.size(), meanY = total(y) / y.size();
+    double xx = 0, yy = 0, xy = 0;
+    for (std::size_t at = 0; at < x.size(); at++) {
+        xx += (x[at] - meanX) * (x[at] - meanX);
+        yy += (y[at] - meanY) * (y[at] - meanY);
+        xy += (x[at] - meanX) * (y[at] - meanY);
+    }
+    if (x.empty() || xx == 0) {
+        c.Fail(Fault::DivideByZero);
+        return std::nullopt;
+    }
+    return line{xy / xx, meanY - xy / xx * meanX, yy == 0 ? NAN : xy / std::sqrt(xx * yy)};
+}
+
+Operand correlation(Call& c) {
+    const auto found = lineThrough(c, 0, 1);
+    if (!found) return {};
+    return std::isnan(found->Correlation) ? Value(Fault::DivideByZero) : Value(found->Correlation);
+}
+
+Operand forecast(Call& c) {
+    const auto found = lineThrough(c, 1, 2);
+    return found ? Value(found->Intercept + found->Slope * c.Number(0)) : Value();
+}
+
+template <double line::*Part>
+Operand partOfLine(Call& c) {
+    const auto found = lineThrough(c, 0, 1);
+    return found ? Value((*found).*Part) : Value();
 }
 
 Operand rank(Call& c) {
@@ -225,19 +290,29 @@ Operand aggregate(Call& c) {
 constexpr Function functions[] = {
     {"AGGREGATE", 3, Many, "vva", aggregate},
     {"AVERAGE", 1, Many, "r", ofAll<average>, true},
+    {"AVERAGEA", 1, Many, "r", averageOfAll},
+    {"CORREL", 2, 2, "a", correlation},
     {"COUNT", 1, Many, "r", countNumbers, true},
     {"COUNTA", 1, Many, "r", countValues, true},
     {"COUNTBLANK", 1, 1, "r", countBlanks},
+    {"FORECAST", 3, 3, "vaa", forecast},
+    {"FORECAST.LINEAR", 3, 3, "vaa", forecast},
+    {"GEOMEAN", 1, Many, "r", ofAll<geometricMean>},
+    {"INTERCEPT", 2, 2, "a", partOfLine<&line::Intercept>},
     {"LARGE", 2, 2, "rv", ofFirst<nthLargest>, true},
     {"MAX", 1, Many, "r", ofAll<largest>, true},
     {"MEDIAN", 1, Many, "r", ofAll<median>, true},
     {"MIN", 1, Many, "r", ofAll<smallest>, true},
     {"MODE", 1, Many, "a", ofAll<mode>},
+    {"MODE.SNGL", 1, Many, "a", ofAll<mode>},
     {"PERCENTILE", 2, 2, "rv", ofFirst<percentile>, true},
+    {"PERCENTILE.INC", 2, 2, "rv", ofFirst<percentile>, true},
     {"PRODUCT", 1, Many, "r", ofAll<product>},
     {"QUARTILE", 2, 2, "rv", ofFirst<quartile>, true},
+    {"QUARTILE.INC", 2, 2, "rv", ofFirst<quartile>, true},
     {"RANK", 2, 3, "vrv", rank},
     {"RANK.EQ", 2, 3, "vrv", rank},
+    {"SLOPE", 2, 2, "a", partOfLine<&line::Slope>},
     {"SMALL", 2, 2, "rv", ofFirst<nthSmallest>, true},
     {"STDEV", 1, Many, "r", ofAll<deviation<1>>, true},
     {"STDEV.P", 1, Many, "r", ofAll<deviation<0>>, true},

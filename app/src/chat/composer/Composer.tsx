@@ -148,10 +148,10 @@ function useField(shown: boolean) {
   const begun = useTaskState((state) => state.entries.length > 0);
 
   useEffect(() => {
-    if (!shown || !handedOver) return;
+    if (!shown || !handedOver || begun) return; // ChatPage opens a new task for it
     task.propose(handedOver);
     prefs.pendingPrompt.remove();
-  }, [task, shown, handedOver]);
+  }, [task, shown, handedOver, begun]);
 
   // Also at each text that is proposed. Once more in the next frame: a dialog from which it came gives the focus back.
   useEffect(() => {

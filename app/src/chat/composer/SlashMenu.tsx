@@ -38,7 +38,7 @@ export function useSlashMenu(text: string, start: (prompt: string) => void) {
     keys.setIndex(0);
   }
 
-  const complete = (entry: SlashEntry) => task.propose(`/${entry.name} `);
+  const complete = (entry: SlashEntry) => task.replaceTyped(`/${entry.name} `);
 
   function pick(entry: SlashEntry | undefined, byEnter = false) {
     if (!entry) return;

@@ -137,7 +137,9 @@ export function filesIn(event: ClipboardEvent | DragEvent): Promise<MediaFile[] 
   const pasted = "clipboardData" in event;
   // Office programs put a picture of the copied text beside the text itself.
   if (data.files.length > 0) return pasted && data.types.includes("text/rtf") ? undefined : readFiles(data.files);
-  if (pasted) return data.types.length === 0 ? pastedPictures().catch(() => []) : undefined;
+  // Some programs offer their text in a form whose type WebKitGTK does not list, though it gives the text.
+  const hasText = data.types.length > 0 || data.getData("text/plain") !== "";
+  if (pasted) return hasText ? undefined : pastedPictures().catch(() => []);
   const hidden = data.types.includes("text/uri-list") && !data.getData("text/uri-list");
   return hidden ? webview.droppedFiles?.() : undefined;
 }

@@ -54,7 +54,7 @@ const cutShort = (entry: Entry, now: number): Entry =>
   entry.kind === "tool" && entry.status === "running" ? { ...entry, status: "stopped", finishedAt: now } : entry;
 
 function tellEnding(state: TaskState, ending: Ending, opened: boolean): TaskState {
-  if (ending === "stopped") return opened ? state : takeBack(state);
+  if (ending === "stopped") return opened ? addNotice(state, "You stopped it here.") : takeBack(state);
   if (state.run?.outcomeShown) return state;
   return opened ? addEntry(state, { kind: "error", text: CONNECTION_LOST }) : failUnsent(state, NEVER_REACHED);
 }

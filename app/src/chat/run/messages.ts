@@ -42,7 +42,10 @@ function ready(state: TaskState, message: Message<"ready">): TaskState {
   };
   return addEntries(
     next,
-    diagnostics.map((text) => ({ kind: "notice", text: `Settings: ${text}` })),
+    diagnostics
+      .map((text) => `Settings: ${text}`)
+      .filter((text) => !state.entries.some((entry) => entry.kind === "notice" && entry.text === text)) // once a chat
+      .map((text) => ({ kind: "notice", text })),
   );
 }
 

@@ -108,7 +108,7 @@ describe("a run's beginning and end", () => {
 
   test.each([
     ["finished", after({ type: "run_finished" }), "closed", "user"],
-    ["stopped", running, "stopped", "user"],
+    ["stopped", running, "stopped", "user notice"],
     ["lost", running, "closed", "user error"],
     ["lost after a helper had finished", after({ type: "run_finished", agentType: "explore" }), "closed", "user error"],
   ] as const)("%s", (_, state, ending, expected) => {
@@ -119,7 +119,12 @@ describe("a run's beginning and end", () => {
     const state = told(after(started("bash")), { type: "todos", todos: [todo("Test", "in_progress")] });
     expect(endRun(state, "stopped", true, 0)).toMatchObject({
       todos: [{ status: "pending" }],
-      entries: [{}, { status: "stopped" }, { text: "Plan: “Test” didn’t finish, so it’s queued again." }],
+      entries: [
+        {},
+        { status: "stopped" },
+        { text: "Plan: “Test” didn’t finish, so it’s queued again." },
+        { text: "You stopped it here." },
+      ],
     });
   });
 

@@ -45,7 +45,8 @@ const ATTACHED = /^\(\d+ attachments?\)$/;
 
 function turnOf({ id, content, attachments }: Message): NewEntry {
   const kept = storedMedia(attachments).map(({ type, url }): Attachment => {
-    return { dataURL: url, filename: type, kind: type.startsWith("audio/") ? "audio" : "image" };
+    const kind = type.startsWith("audio/") ? "audio" : "image";
+    return { dataURL: url, filename: kind === "audio" ? "Audio" : "Picture", kind };
   });
   const text = kept.length > 0 && ATTACHED.test(content) ? "" : content;
   return { kind: "user", text, attachments: kept, message: id };

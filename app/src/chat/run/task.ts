@@ -14,6 +14,7 @@ import { createChat, readChat, truncateChat } from "@/api/task/runs";
 import { keptName } from "@/api/task/stepMedia";
 import { createStore, type Readable } from "@/lib/store";
 import { withCards } from "./cards";
+import { draftOf, keepDraft } from "./drafts";
 import type { Draft } from "./entries";
 import { beginRun, type Ending, endRun, type Request, requestOf } from "./lifecycle";
 import { applyMessage } from "./messages";
@@ -36,7 +37,7 @@ const randomKey = () => crypto.randomUUID?.() ?? `${Date.now()}-${Math.random().
 export class Task {
   /** Stands for the chat until there is one. */
   readonly draftKey = `draft-${randomKey()}`;
-  readonly draft = createStore<Draft>({ text: "", attachments: [] });
+  readonly draft;
   /** Whether the transcript keeps to its end. */
   readonly following = createStore(true);
   /** Counts the texts put into the composer from outside it. */
@@ -57,6 +58,7 @@ export class Task {
   private answered?: string;
 
   constructor(start: Pick<TaskState, "chatId" | "folder" | "mode">) {
+    this.draft = draftOf(start.chatId);
     this.current = newTaskState(start);
     this.drawn = createStore(this.current);
     this.state = this.drawn;
@@ -76,9 +78,16 @@ export class Task {
   }
 
   /** Puts the text into the composer, and the focus after it. */
-  propose(text: string) {
+  replaceTyped(text: string) {
     this.type(text);
     this.proposals.update((count) => count + 1);
+  }
+
+  /** The same for a text from elsewhere: what is typed stays, behind it. */
+  propose(text: string) {
+    const typed = this.draft.get().text.trim();
+    const gap = text.startsWith("/") ? " " : "\n\n";
+    this.replaceTyped(typed ? text.trimEnd() + gap + typed : text);
   }
 
   /** Throws when the chat can't be read; the task then goes on as a new one. */
@@ -222,7 +231,10 @@ export class Task {
 
   private createChat() {
     this.creating ??= createChat(this.draftKey)
-      .then((chatId) => this.set({ chatId }))
+      .then((chatId) => {
+        keepDraft(this.draft, chatId);
+        this.set({ chatId });
+      })
       .catch(() => {}) // a run works without, and tells if the server is away
       .finally(() => {
         this.creating = undefined;

@@ -16,7 +16,7 @@ const SUGGESTIONS = pickSuggestions();
 const tipsFor = (folder: string) => [
   {
     title: `It works in your ${baseName(folder) || "Desktop"} folder`,
-    text: "Everything it reads, writes or runs stays in that folder unless you approve more. The folder button above the conversation changes it.",
+    text: "It starts in your folder, but a command that you approve can change anything that you can. The folder button above the conversation changes it.",
   },
   {
     title: "You choose what to approve",

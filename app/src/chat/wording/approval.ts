@@ -11,7 +11,7 @@ const ROWS: [tools: string[], title: string, consequence?: string][] = [
   [
     ["shell", "bash", "exec", "run"],
     "Palvo wants to run a command",
-    "It runs inside your folder. You can stop it anytime.",
+    "It starts in your folder, but can change anything that you can.",
   ],
   [["write"], "Palvo wants to create or overwrite a file", FILE_BELOW],
   [["spreadsheet"], "Palvo wants to create or change a spreadsheet", FILE_BELOW],

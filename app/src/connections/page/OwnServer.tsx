@@ -28,6 +28,8 @@ function serverOf({ mode, auth, ...form }: Form): NewServer {
   return { name, transport: "http", url, headers: auth === "key" && key ? { Authorization: `Bearer ${key}` } : {} };
 }
 
+const hasText = ({ name, url, key, command, args, config }: Form) => !!(name + url + key + command + args + config);
+
 function isComplete({ mode, name, url, command, config }: Form): boolean {
   const needed = mode === "paste" ? [config] : [name, mode === "local" ? command : url];
   return needed.every((text) => text.trim());
@@ -102,6 +104,7 @@ export function OwnServer({ connections, onClose }: { connections: Connections; 
       footer={footer}
       onSubmit={kept ? done : () => adding.mutate()}
       onClose={onClose}
+      unsaved={!kept && hasText(form)}
     >
       <fieldset inert={adding.isPending || !!kept} className="flex min-w-0 flex-col gap-3">
         <Segmented

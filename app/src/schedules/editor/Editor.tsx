@@ -54,7 +54,8 @@ function reveal(element: HTMLElement | null) {
 
 export default function Editor({ options }: { options: EditorOptions }) {
   const stored = options.edit;
-  const [typed, setTyped] = useState(() => firstDraft(options));
+  const [first] = useState(() => firstDraft(options));
+  const [typed, setTyped] = useState(first);
   const { rows, defaultModel } = useModelStatus();
   const offered = rows.map(({ model }) => model);
   const draft = stored ? typed : { ...typed, model: offeredModel(typed.model, offered, defaultModel) };
@@ -86,6 +87,7 @@ export default function Editor({ options }: { options: EditorOptions }) {
       size="wide"
       title={stored ? "Edit scheduled task" : "New scheduled task"}
       onClose={closeEditor}
+      unsaved={typed !== first}
       note={`Runs on ${thisComputer} while Kovo Wenlo is open · ${keyHint("Mod+Enter")} to ${action.toLowerCase()}`}
       footer={
         <>

@@ -7,9 +7,10 @@ const api = {
   ...{ prepareFill, chooseOption, setValue, focus, keepsFocus, selectOldText, beginTyping, commitNumber, readBack },
   ...{ pressedByKey, fileInput, sliderValue, focusSlider },
   ...{ beginChoosing, opened, afterTyping, keepsTyped, afterPick, leftBehind, confirmButton, mayEscape, blankSpot },
-  ...{ entries, entriesNamed, showsPicked, scrollEntries, calendarStep, clockCame, clockStep, afterTime },
+  ...{ entries, entriesNamed, showsPicked, scrollEntries, calendarStep, clockCame, clockStep, clockTook, afterTime },
   ...{ dateToType, commitDate, afterDate, partsToFill, enterPart, afterParts },
   ...{ beginWatch, quietFor, heard, hasNews, awaitsSuggestions, endWatch, loading, blank, present },
   ...{ texts, preview, about, go, links, fields, otherSites, scrollers, scroll, textInView, fetchBytes },
+  ...{ noteFill, lookAgain },
   ...{ drawMarks, clearMarks, mediaElements, controlMedia },
 };

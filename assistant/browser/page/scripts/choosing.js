@@ -108,7 +108,7 @@ async function beginChoosing({ ref, date }) {
 
 // A select may have a field of that type in it.
 const isSearchField = (field) =>
-  (field.type === "search" && !closest(parentOf(field), "[role=combobox]")) ||
+  (field.type === "search" && !closest(field, "[role=combobox]")) ||
   /^(q|query|search)$/i.test(attribute(field, "name")) ||
   Boolean(closest(field, "search, [role=search]"));
 

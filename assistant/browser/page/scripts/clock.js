@@ -11,7 +11,10 @@ function clockColumns() {
     const cells = (isSelect ? [...box.options] : childrenOf(box).filter(isElement)).slice(0, 70);
     const filled = cells.filter((cell) => tidy(cell.textContent));
     const texts = filled.map((cell) => tidy(cell.textContent));
-    const counts = texts.every((text, at) => /^\d\d?$/.test(text) && (at < 2 || +text > +texts[at - 1]));
+    // Some begin with 12.
+    const counts = texts.every(
+      (text, at) => /^\d\d?$/.test(text) && (at < 2 || +text > +texts[at - 1] || +texts[at - 1] === 12),
+    );
     if (texts.length < 2 || !(counts || texts.every(isHalfOfDay))) continue;
     const isUpright = isSelect || boxOf(filled[1]).top > boxOf(filled[0]).bottom - 4;
     if (isUpright || !counts) columns.push({ cells: filled, texts, counts });
@@ -120,6 +123,19 @@ async function clockStep({ part, hour, minute }) {
   if (cell.localName !== "option") return { state: "press", ref: partOfPopup(textHolders(cell)[0] ?? cell) };
   selectAtOnce(cell);
   return { state: "set" };
+}
+
+// Whether a cell was taken that has just been pressed: where others of its column are marked, it must be too.
+async function clockTook({ ref }) {
+  const cell = byRef(ref);
+  const column = clockColumns().find(({ cells }) => cells.some((each) => holds(each, cell)));
+  const isChosen = (each) => isMarked(each) || /(^|[^a-z])(active|current)/i.test(attribute(each, "class"));
+  const isTaken = () => {
+    const marked = column.cells.filter(isChosen);
+    return marked.length === 0 || marked.length > 3 || marked.some((each) => holds(each, cell));
+  };
+  for (let waits = 0; waits < 8 && column && !isTaken(); waits++) await pause(50);
+  return { taken: !column || !cell.isConnected || isTaken() };
 }
 
 // The times that a text names, each in minutes of the day.

@@ -7,7 +7,7 @@ const aboutConsent = /cookie|consent|privacy|tracking|datenschutz|confidentialit
 const waysOut = [
   {
     consent: true,
-    name: /^(reject|decline|deny|refuse|disagree)( all| non-essential| optional| additional| analytics)?( cookies)?$|^(alle )?ablehnen$|^(tout )?refuser$|^rechazar( todo| todas)?$|^rifiuta( tutto)?$|^(alles )?weigeren$/,
+    name: /^(i )?(reject|decline|deny|refuse|disagree)( all| non-essential| optional| additional| analytics)?( cookies)?$|^(alle )?ablehnen$|^(tout )?refuser$|^rechazar( todo| todas)?$|^rifiuta( tutto)?$|^(alles )?weigeren$/,
   },
   {
     consent: true,

@@ -43,8 +43,14 @@ function entriesOf(field) {
   const tags = tagged && widgetBox(tagged);
   const isInTags = (each) => Boolean(tags) && holds(tags, each);
   const isTag = (each) => each.querySelector("button, [role=button]") && isInTags(each);
+  // A select may ask in a dialog of its own, with boxes to tick and a button that confirms.
+  const isAsked = (each) =>
+    !takesKeys(field) &&
+    each.matches("[role=radio], [role=checkbox]") &&
+    !beforeFill.shown.has(closest(each, dialogSelector) ?? each);
   const declared = shown.filter(
-    (each) => each.matches(entrySelector) && !foreign.some((list) => holds(list, each)) && !isTag(each),
+    (each) =>
+      (each.matches(entrySelector) || isAsked(each)) && !foreign.some((list) => holds(list, each)) && !isTag(each),
   );
   const own = declared.filter((each) => lists.some((list) => holds(list, each)));
   if (own.length) return own;

@@ -99,21 +99,23 @@ function chooseOption({ ref, label }) {
 }
 
 function optionNamed(options, label) {
-  const wanted = plain(label);
-  const tests = [
-    (option) => tidy(option.label) === tidy(label),
-    (option) => plain(option.label) === wanted,
-    (option) => option.value === label,
-  ];
-  const test = tests.find((each) => options.some(each));
-  if (test) return options.find(test);
-  const beginning = options.filter((option) => wanted && beginsWith(plain(option.label), wanted));
-  return beginning.length === 1 ? beginning[0] : null;
+  const fit = fitTo(label);
+  const { best, elements } = least(options, (option) => fit(option.label));
+  if (best <= nameFits.same) return elements[0];
+  return options.find((option) => option.value === label) ?? (elements.length === 1 ? elements[0] : null);
+}
+
+// "2027-01-05 8:22 PM" as 2027-01-05T20:22.
+function withTimeOfDay(value, before) {
+  const [minutes] = timesNamed(value);
+  const pad = (number) => String(number).padStart(2, "0");
+  const time = `${before}${pad(Math.floor(minutes / 60))}:${pad(minutes % 60)}`;
+  return minutes === undefined ? value : value.replace(/[ T]*\d?\d:\d\d(:00)?\s*([ap]\.?m\.?)?$/i, time);
 }
 
 function setValue({ ref, value }) {
   const field = byRef(ref);
-  const wanted = field.type === "datetime-local" ? value.replace(" ", "T") : value.replace(/^(?=\d:)/, "0");
+  const wanted = withTimeOfDay(value, field.type === "datetime-local" ? "T" : "");
   const trial = field.cloneNode();
   trial.value = wanted;
   const isSame = { range: Number(trial.value) === Number(wanted), color: trial.value === wanted.toLowerCase() };

@@ -1,17 +1,18 @@
 // Which element a target means. Of the frames' answers the driver takes those with the least rank.
 
-const ranks = { given: 0, exact: 1, otherName: 2, caption: 3, beginning: 4, plainText: 5, hidden: 10 };
+const ranks = { given: 0, exact: 1, same: 2, otherName: 3, caption: 4, beginning: 5, plainText: 6, hidden: 10 };
 
-// Names are compared without case, accents, and the star or colon of a label.
+// For what a page says, without case, accents, and the star or colon of a label.
 const plain = (text) =>
   tidy(text.normalize("NFKD").replace(/\p{M}/gu, "").replace(/[‘’]/g, "'").toLowerCase()).replace(
     /\s*[*:…]+$|\s*\.\.\.$/,
     "",
   );
-const squeezed = (text) => plain(text).replace(/[^\p{L}\p{N}]/gu, "");
 const endsWord = (text, at) => !/[\p{L}\p{N}]/u.test(text[at] ?? " ");
-const beginsWith = (text, start) =>
-  text.startsWith(start) && (endsWord(text, start.length) || endsWord(start, start.length - 1));
+const holdsWords = (text, words) => {
+  const at = text.indexOf(words);
+  return at >= 0 && endsWord(text, at - 1) && endsWord(text, at + words.length);
+};
 
 function hasRole(element, wanted) {
   const role = roleOf(element);
@@ -19,34 +20,39 @@ function hasRole(element, wanted) {
   return role === wanted || (wanted === "combobox" && role === "select");
 }
 
-function nameRank(element, target) {
-  const form = target.loose ? squeezed : plain;
-  const [name, wanted] = [form(nameOf(element)), form(target.name)];
-  if (!wanted) return nameOf(element) === target.name.trim() ? ranks.exact : Infinity;
-  if (name === wanted) return ranks.exact;
+const fitOfTarget = ({ name, fixed }) => (fixed ? fitToFixed(name) : fitTo(name));
+
+function nameRank(element, target, fit = fitOfTarget(target)) {
+  const own = fit(nameOf(element));
+  if (own === nameFits.exact) return ranks.exact;
+  if (own === nameFits.same) return ranks.same;
   const others = [attribute(element, "placeholder"), attribute(element, "title"), dateOpenedBy(element)];
   if (element.hasAttribute("aria-label") || element.hasAttribute("aria-labelledby") || element.labels?.length)
     others.push(textOf(element), tiedLabel(element));
   // A select may be called by its choice and its label together.
   if (isField(element) || element.hasAttribute("aria-haspopup"))
     others.push(...partsByIds(element, "aria-labelledby").map((part) => textOf(part)));
-  if (others.some((other) => other && form(other) === wanted)) return ranks.otherName;
-  if (beginsWith(name, wanted)) return ranks.beginning;
-  const icon = iconWords.find((group) => group.includes(wanted));
-  return icon && !isField(element) && icon.includes(name) && !element.textContent.trim() ? ranks.beginning : Infinity;
+  if (others.some((other) => other && fit(other) <= nameFits.same)) return ranks.otherName;
+  if (target.fixed) return Infinity;
+  if (own === nameFits.begins) return ranks.beginning;
+  const icon = iconWords.find((group) => group.includes(plain(target.name)));
+  return icon && !isField(element) && icon.includes(plain(nameOf(element))) && !element.textContent.trim()
+    ? ranks.beginning
+    : Infinity;
 }
 
 // Those around which that text stands closest, in a piece of the page that holds none of the others.
 function nearText(elements, near) {
   const wanted = plain(near);
   const holders = countHolders(elements);
+  const cells = elementsSaying((text) => text === wanted).slice(0, 50); // of "Ann" and "Ann Smith", the one is meant
   const distance = (element) => {
     const line = lineage(element).slice(0, 9);
     const own = line.filter((each) => holders.get(each) === 1 && !isPage(each));
     const texts = [...own.map((each) => plain(textOf(each, element))), plain(captionOf(element))];
-    const isWhole = (text) =>
-      text.includes(wanted) && (endsWord(text, text.indexOf(wanted) + wanted.length) || near.endsWith("…"));
-    return texts.includes(wanted) ? 0 : texts.some(isWhole) ? 1 : Infinity;
+    const isWhole = (text) => holdsWords(text, wanted) || (near.endsWith("…") && text.includes(wanted));
+    if (texts.includes(wanted) || own.some((each) => cells.some((cell) => holds(each, cell)))) return 0;
+    return texts.some(isWhole) ? 1 : Infinity;
   };
   return least(elements, distance).elements;
 }
@@ -139,9 +145,10 @@ function isLineOf(text, control) {
 }
 
 // The controls that a caption stands for. `onlyFields`: something else has that very name.
-function captionedBy(controls, name, onlyFields) {
-  const wanted = plain(name);
-  const fit = (text) => (plain(text) === wanted ? 0 : beginsWith(plain(text), wanted) && !onlyFields ? 1 : Infinity);
+function captionedBy(controls, target, onlyFields) {
+  const fitOf = fitOfTarget(target);
+  const costs = { [nameFits.exact]: 0, [nameFits.same]: 0, [nameFits.begins]: onlyFields ? Infinity : 1 };
+  const fit = (text) => costs[fitOf(text)] ?? Infinity;
   const bestFit = (texts) => Math.min(...texts.map(fit));
   const said = (captions) => [...captions].map((each) => each.text);
   const measure = (control) => {
@@ -156,8 +163,12 @@ function captionedBy(controls, name, onlyFields) {
 
 // Only these can have it as their caption. A page may have thousands of others.
 function controlsNear(controls, name) {
-  const wanted = plain(name);
-  const isPart = (text) => /\p{L}/u.test(text) && (text.startsWith(wanted) || wanted.startsWith(text));
+  const lettersOf = (text) => nameWords(text).join("");
+  const wanted = lettersOf(name);
+  const isPart = (text) => {
+    const said = /\p{L}/u.test(text) && lettersOf(text.slice(0, 300));
+    return said && (said.startsWith(wanted) || wanted.startsWith(said));
+  };
   const places = elementsSaying(isPart).slice(0, 50).map(extentOf);
   const isNear = ({ top }) => places.some((place) => top > place.top - 100 && top < place.bottom + 600);
   return controls.filter((each) => isNear(boxOf(faceOf(each))) || controls.length <= 100).slice(0, 300);
@@ -168,12 +179,13 @@ let namedOption = null; // what the last search found by the text to fill in
 // Of several answers under one question, those that `text` names.
 function optionAmong(options, text) {
   const wanted = plain(text);
+  const fit = fitTo(text);
   if (!wanted || options.length < 2 || options.some((each) => isField(each) && !tickRoles.has(roleOf(each)))) return [];
-  const names = options.map((each) => plain(nameOf(each)));
+  const names = options.map((each) => nameOf(each));
   const tests = [
-    (name) => name === wanted,
+    (name) => fit(name) <= nameFits.same,
     (name) => name.match(/[\d.]+/)?.[0] === wanted,
-    (name) => !/\d$/.test(wanted) && beginsWith(name, wanted),
+    (name) => !/\d$/.test(wanted) && fit(name) === nameFits.begins,
   ];
   const test = tests.find((each) => names.some(each));
   const isStar = (each) =>
@@ -188,12 +200,12 @@ function optionAmong(options, text) {
 
 function fillsCaptioned(all, target, onlyFields) {
   const controls = controlsNear(all, target.name);
-  const captioned = captionedBy(controls, target.name, onlyFields);
+  const captioned = captionedBy(controls, target, onlyFields);
   if (captioned.length === 1 && isField(captioned[0])) return captioned;
 
   const isUnder = (each) => {
     const captions = [each, closest(each, groupSelector)].flatMap((at) => (at ? [...captionsOf(at)] : []));
-    return [...groupNamesOf(each), ...captions.map(({ text }) => text)].map(plain).includes(plain(target.name));
+    return [...groupNamesOf(each), ...captions.map(({ text }) => text)].some((text) => isSameName(target.name, text));
   };
   const pressable = (each) => !isField(each) && wayToFill(each) !== "none" && isUnder(each);
   const takesText = captioned.some((each) => isField(each) && !tickRoles.has(roleOf(each)));
@@ -240,7 +252,8 @@ function findAmong(all, target) {
     return left.length ? answer("found", rank, left) : null;
   };
   const controls = fits(all);
-  const byName = (candidates) => least(candidates, (element) => nameRank(element, target));
+  const fit = fitOfTarget(target);
+  const byName = (candidates) => least(candidates, (element) => nameRank(element, target, fit));
   const labels = labelsAmong(controls);
   const direct = byName(controls.filter((each) => !labels.has(each)));
   const isFillable = (each) => isField(each) || dateOpenedBy(each) || each.hasAttribute("aria-haspopup");
@@ -258,7 +271,7 @@ function findAmong(all, target) {
   if (elements.length) return found(best, options.length ? options : elements);
 
   // One line of a control that says more, or a text for which the page listens far above and gives no sign of it.
-  const saying = elementsSaying((text) => text === plain(target.name));
+  const saying = elementsSaying((text) => text.length < 2 * target.name.length + 20 && fit(text) <= nameFits.same);
   const shown = saying.filter((each) => isVisible(each) || styleOf(each).display === "contents");
   const owners = shown.map((each) => lineage(each).find((at) => declaredRole(at) || at.control));
   const owning = owners.map((each) => each?.control ?? each).filter((each, i) => each && isLineOf(shown[i], each));
@@ -268,7 +281,7 @@ function findAmong(all, target) {
   if (texts.length) return found(ranks.plainText, texts);
   const hidden = [
     ...saying,
-    ...queryAll("input[aria-label], button[aria-label]").filter((each) => nameRank(each, target) === ranks.exact),
+    ...queryAll("input[aria-label], button[aria-label]").filter((each) => nameRank(each, target) <= ranks.same),
   ];
   const unseen = hidden.filter((each) => !isVisible(each));
   return unseen.length ? answer("hidden", ranks.hidden, unseen) : null;

@@ -118,10 +118,18 @@ function countHolders(elements) {
   return counts;
 }
 
+// Of a row that is half the form: what stands over that part of it.
+function headingIn(row, element) {
+  const headings = [...row.querySelectorAll("h1, h2, h3, h4, h5, h6, [role=heading], legend, caption")];
+  const isBefore = (each) => each.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING;
+  return textOf(headings.findLast((each) => isBefore(each) && isVisible(each)) ?? row, element);
+}
+
 function rowText(row, element) {
   if (!row) return "";
-  const own = textOf(row, element);
-  const saysMore = own && !(isField(element) && own === tiedLabel(element));
+  const whole = textOf(row, element);
+  const own = whole.length > 80 ? captionOf(element) || headingIn(row, element) : whole;
+  const saysMore = own && !/^(\d+ ){3}/.test(own) && !(isField(element) && own === tiedLabel(element));
   return cut(saysMore ? own : captionOf(element) || sharedCaptionOf(element), 80, "…");
 }
 

@@ -139,12 +139,15 @@ function nameOf(element) {
       attribute(element, "aria-placeholder") ||
       attribute(element, "data-placeholder"),
     () => (field ? sharedCaptionOf(element) || attribute(element, "name") || textOf(element) : iconName(element)),
+    () => (!field && bareSlider(element) ? captionOf(element) : ""),
   ];
+  // A drawn select may call itself by its choice. It is known by its label, which stays.
+  const choice = field && !isNative && !showsItsName ? textOf(element) : "";
   for (const way of ways) {
     const name = tidy(way());
-    if (name) return cut(name, 120, "…");
+    if (name && name !== choice) return cut(name, 120, "…");
   }
-  return "";
+  return cut(choice, 120, "…");
 }
 
 const secretKinds = [
@@ -197,7 +200,7 @@ function rawValue(element) {
   // A drawn slider may keep a range whose own limits cut its number off.
   if (element.type === "range") return attribute(element, "aria-valuenow") || element.value;
   if (/^(input|textarea)$/.test(element.localName))
-    return element.value || (opensList(element) ? choiceBeside(element) : "");
+    return element.value || (opensList(element) ? choiceBeside(element) : "") || severalChosen(element);
   const told = attribute(element, "aria-valuetext") || attribute(element, "aria-valuenow");
   if (told || role === "combobox") return told || tidy(choiceIn(element, nameOf(element)));
   const text = textOf(element);
@@ -216,6 +219,10 @@ function choiceIn(box, name) {
   };
   return childrenOf(box).slice(0, 50).map(partOf).join("");
 }
+
+// Each has a box of its own beside the empty field.
+const severalChosen = (input) =>
+  input.localName === "input" && (opensList(input) || takesTags(input)) ? tidy(choicesOf(input).join(", ")) : "";
 
 // A drawn select shows its choice beside an empty field, in a box that is hardly larger than that.
 function choiceBeside(input) {

@@ -154,25 +154,30 @@ function isFadingOut(element) {
 // page gets none of them.
 let guarded = null;
 
-function guard({ ref }) {
+// The pointer has just come to `x`, `y`: some icons are drawn anew under it, and a press on the old one is no click.
+async function guard({ ref, x, y }) {
+  await nextFrame();
   const element = byRef(ref);
   if (!element?.isConnected || isFadingOut(element)) return { armed: false };
-  guarded = { element, missed: null, until: performance.now() + 3000 };
+  if (x !== undefined && !reaches(elementAt(x, y), element)) return { armed: false };
+  guarded = { element, missed: null, clicked: false, until: performance.now() + 3000 };
   beforePress(element);
   pressedLine = new WeakSet(lineage(element));
   return { armed: true };
 }
 
+// `unheard`: the element is still there, and no click came of the press.
 function unguard() {
-  const missed = guarded?.missed === true;
+  const { missed, clicked, element } = guarded ?? { clicked: true };
   guarded = null;
-  return { missed };
+  return { missed: missed === true, unheard: missed === false && !clicked && element.isConnected };
 }
 
 for (const type of ["pointerdown", "mousedown", "pointerup", "mouseup", "click"]) {
   const inspect = (event) => {
     if (!guarded || !event.isTrusted || performance.now() > guarded.until) return;
     guarded.missed ??= !reaches(elementAt(event.clientX, event.clientY), guarded.element);
+    if (type === "click") guarded.clicked = true;
     if (!guarded.missed) return;
     event.preventDefault();
     event.stopImmediatePropagation();

@@ -28,10 +28,8 @@ bool TargetShows(base::Context& ctx, browser::Page& page, browser::Duration limi
 
 std::string PressDismiss(base::Context& ctx, Acting& acting, const std::vector<std::string>& names) {
     for (const auto& name : names) {
-        const browser::Target control{.Name = std::string(text::Trim(name))};
-        if (control.Empty()) continue;
-        const auto found = IdentifyQuick(ctx, acting.Tab().Page(), control);
-        if (found.State != "found" || !text::EqualFold(text::Trim(found.Name), control.Name)) continue;
+        const browser::Target control{.Name = std::string(text::Trim(name)), .Fixed = true};
+        if (control.Empty() || IdentifyQuick(ctx, acting.Tab().Page(), control).State != "found") continue;
         base::Context brief(ctx, 3s);
         const auto done = acting.Do(brief, {.Target = control, .Aside = true});
         if (!done) continue;

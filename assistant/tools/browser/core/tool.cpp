@@ -9,7 +9,10 @@ constexpr std::string_view restarted =
     "The browser stopped during this call and was started again, with your tabs reopened at their addresses "
     "(anything typed on a page and not sent is gone).";
 
-class withNotes : public Tool, public Classifier, public assistant::ApprovalRequired {
+class withNotes : public Tool,
+                  public Classifier,
+                  public assistant::ApprovalRequired,
+                  public assistant::ConcurrencySafe {
 public:
     explicit withNotes(std::shared_ptr<BrowserTool> inner) : inner(std::move(inner)) {}
 
@@ -21,6 +24,9 @@ public:
     }
     Classification Classify(const ToolContext& at, const Arguments& arguments) const override {
         return inner->Classify(at, arguments);
+    }
+    bool IsConcurrencySafe(const Arguments& arguments) const override {
+        return assistant::IsConcurrencySafe(inner.get(), {}, arguments);
     }
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,

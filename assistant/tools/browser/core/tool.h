@@ -5,7 +5,8 @@
 
 namespace tools {
 
-// Registered only through WithNotes.
+// Registered only through WithNotes. One that changes where or when others read is NeverConcurrent too, though
+// it changes nothing on the page.
 class BrowserTool : public Described, public Classifier, public AlwaysAsks {
 public:
     BrowserTool(BrowserChat chat, std::string name, std::string description,

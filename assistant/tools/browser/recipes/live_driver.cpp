@@ -44,6 +44,7 @@ std::vector<std::string> choicesAmong(const std::vector<browser::SnapItem>& item
     RE2::PartialMatch(options, *recordedOption, &role, &prefix);
     if (In(options, pattern::Price) || options.contains("(with a price)") || prefix.contains("{{"))
         prefix.clear();
+    prefix = text::Trim(std::string_view(prefix).substr(0, prefix.find("…")));
 
     std::vector<std::string> lines;
     for (const auto& item : items) {

@@ -6,7 +6,6 @@
 
 #include "assistant/tools/browser/recipes/making/fields.h"
 #include "assistant/tools/browser/recipes/making/patterns.h"
-#include "assistant/tools/browser/recipes/making/values.h"
 #include "base/text.h"
 
 namespace tools {
@@ -62,17 +61,16 @@ bool isFinal(const base::Result<std::string>& done) {
     return done || done.error().Is(errRefused) || done.error().Is(browser::ErrHeld);
 }
 
-Target targetOf(const RecipeStep& step) { return {.Name = step.Name, .Role = step.Role, .Near = step.Near}; }
+// `own`: the same step with its placeholders. What stands for one was given just now, and may be the beginning
+// of a name.
+Target targetOf(const RecipeStep& step, const RecipeStep& own) {
+    const bool fixed = !own.Name.contains("{{") || own.Name.contains("…");
+    return {.Name = step.Name, .Role = step.Role, .Near = step.Near, .Fixed = fixed};
+}
 
 Target inFront(Target target) {
     target.Front = true;
     return target;
-}
-
-// A name also finds what only begins with it. On a day without the banner, "Close" would find "Close account".
-bool isMistaken(const std::string& answerToBanner, const Identity& element) {
-    return element.State == "found" && In(answerToBanner, pattern::DismissPress) &&
-           !In(element.Name, pattern::DismissPress);
 }
 
 // Another way to find an element.
@@ -81,19 +79,15 @@ struct fallback {
     std::string How;
 };
 
+// None of them by other words: what is called almost so is another control.
 std::vector<fallback> fallbacksFor(const Target& own) {
     std::vector<fallback> all;
-    if (!own.Role.empty())
-        all.push_back({{.Name = own.Name, .Near = own.Near}, "the same name in another role"});
-    all.push_back(
-        {{.Name = own.Name, .Near = own.Near, .Loose = true}, "the same words without spaces or punctuation"});
-    all.push_back({inFront(own), "the one in front of several alike"});
-    for (auto words = std::min<std::size_t>(text::Words(own.Name).size(), 4); words > 1; words--) {
-        const auto shorter = FirstWords(own.Name, words - 1);
-        if (text::CountRunes(shorter) < 4) break;
-        all.push_back({{.Name = shorter, .Role = own.Role, .Near = own.Near},
-                       fmt::format("the nearest label ({})", Quote(shorter))});
+    if (!own.Role.empty()) {
+        auto unlike = own;
+        unlike.Role.clear();
+        all.push_back({unlike, "the same name in another role"});
     }
+    all.push_back({inFront(own), "the one in front of several alike"});
     return all;
 }
 
@@ -107,7 +101,8 @@ public:
           dismiss(recipe.Dismiss),
           step(step),
           outcome(outcome),
-          own(recipe.Steps[outcome.At]) {}
+          own(recipe.Steps[outcome.At]),
+          target(targetOf(step, own)) {}
 
     base::Result<> Run() {
         const auto line = TRY(step.Action == "open" ? open() : step.Action == "wait" ? wait() : act());
@@ -127,10 +122,7 @@ private:
     Identity identify(const Target& what) {
         return driver.Identify(ctx, what, step.Action == "click" ? Purpose::Press : Purpose::Fill);
     }
-    bool isThere(const Target& what) {
-        const auto found = driver.Identify(ctx, what, Purpose::Press);
-        return found.State == "found" && !isMistaken(what.Name, found);
-    }
+    bool isThere(const Target& what) { return driver.Identify(ctx, what, Purpose::Press).State == "found"; }
     std::string skipped() const { return fmt::format("skipped {} (not shown)", target.Describe()); }
 
     said open() {
@@ -150,7 +142,6 @@ private:
             auto identity = identify(target);
             if (identity.State != "found" && driver.TargetShows(ctx, target, timeForElement))
                 identity = identify(target);
-            if (step.Optional && isMistaken(step.Name, identity)) return skipped();
             TRY(refuseStep(step.Action, identity));
         }
         return aimed ? performHealing() : perform(step, {}, &own);
@@ -167,8 +158,9 @@ private:
 
     base::Result<bool> closeCover() {
         for (const auto& name : dismiss) {
-            if (!isThere({.Name = name})) continue;
-            const auto pressed = perform({.Action = "click", .Name = name}, {.Name = name}, nullptr);
+            const Target control{.Name = name, .Fixed = true};
+            if (!isThere(control)) continue;
+            const auto pressed = perform({.Action = "click", .Name = name}, control, nullptr);
             if (!isFinal(pressed)) continue;
             TRY(pressed);
             outcome.Healed.push_back(
@@ -181,17 +173,16 @@ private:
     said findOtherwise(const base::Error& failure) {
         for (const auto& [other, how] : fallbacksFor(target)) {
             const auto found = identify(other);
-            if (found.State != "found" || (step.Optional && isMistaken(step.Name, found))) continue;
+            if (found.State != "found") continue;
             TRY(refuseStep(step.Action, found));
             auto corrected = own;
             if (other.Role != target.Role) corrected.Role = other.Role;
-            if (other.Name != target.Name && !own.Name.contains("{{")) corrected.Name = other.Name;
             const auto done = perform(step, other, &corrected);
             if (!isFinal(done)) continue;
             TRY(done);
             outcome.Healed.push_back(fmt::format("{} was not found; {} fitted ({} {})", target.Describe(), how,
                                                  found.Role, Quote(found.Name)));
-            if (corrected.Role != own.Role || corrected.Name != own.Name) outcome.Fixed[outcome.At] = corrected;
+            if (corrected.Role != own.Role) outcome.Fixed[outcome.At] = corrected;
             return done;
         }
         return failure;
@@ -238,8 +229,8 @@ private:
     const std::vector<std::string>& dismiss;
     const RecipeStep& step;
     ReplayOutcome& outcome;
-    const Target target = targetOf(step);
     const RecipeStep& own;  // with its placeholders
+    const Target target;
 };
 
 void stopFor(base::Context& ctx, RecipeDriver& driver, const base::Error& error, ReplayOutcome& outcome) {

@@ -35,7 +35,7 @@ protected:
 
 private:
     static std::string wordsOf(const Target& target) {
-        return target.Describe() + (target.Front ? " in front" : "") + (target.Loose ? " loosely" : "");
+        return target.Describe() + (target.Front ? " in front" : "");
     }
     base::Result<std::string> Do(base::Context&, const RecipeStep& step, const Target& target,
                                  const RecipeStep* own) override {
@@ -89,7 +89,7 @@ TEST_F(Replay, StopsAndSaysWhy) {
     show(R"("Pay")", "Pay now");
     show(R"("Code")", "Code", "otp");
     show(R"("PIN")", "PIN");
-    show(R"("Finish" loosely)", "Place order");
+    show(R"("Finish" in front)", "Place order");
     const auto pays = R"(button "Pay now" would pay or order: that press is the person's)";
     const struct {
         RecipeStep step;
@@ -141,11 +141,7 @@ TEST_F(Replay, FindsWhatHasChanged) {
         std::string name, foundAs, how, fixed;
     } cases[] = {
         {"Go", R"("Go")", "the same name in another role", R"(Press "Go")"},
-        {"Go", R"("Go" loosely)", "the same words without spaces or punctuation", R"(Press "Go")"},
         {"Go", R"(link "Go" in front)", "the one in front of several alike", ""},
-        {"Show me the free tables", R"(link "Show me")", R"~(the nearest label ("Show me"))~",
-         R"(Press link "Show me")"},
-        {"{{what}}", R"(link "Big red round")", R"~(the nearest label ("Big red round"))~", ""},
     };
     for (const auto& c : cases) {
         elements.clear();
@@ -154,8 +150,9 @@ TEST_F(Replay, FindsWhatHasChanged) {
         EXPECT_THAT(outcome.Healed, ElementsAre(testing::EndsWith(c.how + R"( fitted (button "New"))")));
         EXPECT_EQ(outcome.Fixed.empty() ? "" : outcome.Fixed[0].Words(), c.fixed);
     }
-    show(R"(link "Big")", "Big");
-    EXPECT_EQ(run({{.Action = "click", .Role = "link", .Name = "Big one"}}).Stop, Deviation);
+    // What is left of its name finds another control on a day without it.
+    show(R"(link "Delete")", "Delete account");
+    EXPECT_EQ(run({{.Action = "click", .Role = "link", .Name = "Delete draft"}}).Stop, Deviation);
 }
 
 TEST_F(Replay, ClosesCoversButNeverByPaying) {
@@ -188,17 +185,6 @@ TEST_F(Replay, TriesASuggestionsWordsAndThePressInFront) {
     leadsTo = "/sign-in";
     EXPECT_EQ(run({{.Action = "click", .Name = "From", .Expect = {{.URL = "/there"}}}}).Stop, Check);
     EXPECT_THAT(done, ElementsAre(R"(click "From")"));
-}
-
-TEST_F(Replay, TakesNoOtherButtonForABannersAnswer) {
-    show(R"("Close")", "Close account");
-    show(R"("Go")", "Go");
-    recipe.Dismiss = {"Close"};
-    failures = {browser::ErrCovered};
-    EXPECT_THAT(
-        run({{.Action = "click", .Name = "Close", .Optional = true}, {.Action = "click", .Name = "Go"}}).Ran,
-        ElementsAre(R"(1. skipped "Close" (not shown))"));
-    EXPECT_THAT(done, IsEmpty());
 }
 
 }  // namespace

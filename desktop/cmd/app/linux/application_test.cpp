@@ -167,9 +167,11 @@ TEST_F(WholeApplication, BringsAKilledEngineBackAndYieldsToTheNextCopy) {
     EXPECT_EQ(shell("KovoWenlo kovowenlo://anything; echo $?"), "0");
     ASSERT_TRUE(windowShows());
 
-    EXPECT_THAT(shell("DISPLAY= KovoWenlo; echo status $?"), testing::ContainsRegex("no display.*status 1"));
+    EXPECT_EQ(shell("KovoWenlo; echo $?; kill -0 $app; echo $?"), "0\n0") << "the same program: it only shows itself";
+    EXPECT_THAT(shell("DISPLAY= KovoWenlo --take-over; echo status $?"),
+                testing::ContainsRegex("no display.*status 1"));
     // With a page loaded, whose interpreter would like the hand-off signal for itself.
-    EXPECT_EQ(shell("old=$app; KovoWenlo >>said 2>&1 & app=$!; wait $old; echo $?"), "0");
+    EXPECT_EQ(shell("old=$app; KovoWenlo --take-over >>said 2>&1 & app=$!; wait $old; echo $?"), "0");
     ASSERT_TRUE(engineAnswers());
     shell("kill $app");
     EXPECT_EQ(status(), "0");

@@ -72,7 +72,7 @@ base::Result<> registerScheme(base::Context& parent, const std::string& bundle) 
 
 base::Result<> LaunchApp(const std::string& bundle) {
     base::log::Info(fmt::format("Launching {} from PID={}", bundle, ::getpid()));
-    return base::StartDetached({.Arguments = {updater::ProgramOf(bundle)}});
+    return base::StartDetached({.Arguments = {updater::ProgramOf(bundle), "--take-over"}});
 }
 
 void TakeLoginPath() {}  // the session has it already

@@ -17,7 +17,7 @@ SMAppService* loginItem() { return [SMAppService agentServiceWithPlistName:@"ai.
 
 base::Result<> LaunchApp(const std::string& bundle) {
     base::log::Info(fmt::format("Launching {} from PID={}", bundle, ::getpid()));
-    return base::StartDetached({.Arguments = {"/usr/bin/open", "-n", bundle}});
+    return base::StartDetached({.Arguments = {"/usr/bin/open", "-n", bundle, "--args", "--take-over"}});
 }
 
 void Register(base::Context&, const std::string& bundle) {

@@ -158,6 +158,7 @@ void AgentRun::FollowServers(ChangeHub::Signal signal, std::function<void()> cha
 }
 
 assistant::RunOutcome AgentRun::Run(assistant::RunOptions turn, assistant::PromptOptions prompt) {
+    const auto stored = turn.Messages;
     auto conversation = turn.Messages;
     conversation.insert(conversation.end(), turn.NewMessages.begin(), turn.NewMessages.end());
     const auto registry = builder->Latest();
@@ -177,7 +178,10 @@ assistant::RunOutcome AgentRun::Run(assistant::RunOptions turn, assistant::Promp
 
     turn.Model = setup.Model;
     turn.SystemPrompt = std::move(built.System);
+    turn.ContextNow = built.ContextFor(stored);
     turn.Context = std::move(built.Context);
+    turn.OnSaid = [this](const std::string& message) { History().RecordSent(message); };
+    turn.OnRemark = [this](const std::string& remark) { History().RecordRemark(remark); };
     turn.ToolGroups = prompt.ToolGroups;
     auto outcome = session->Run(ctx, std::move(turn));
     if (const auto now = session->Place().WorkingDir; now != folder)
@@ -212,7 +216,7 @@ void AgentRun::loadHooks() {
 
 void AgentRun::loadSkills() {
     Skills = services.LoadSkills(ctx, setup.Workspace);
-    note(Skills ? Skills->Diagnostics() : std::vector{Skills.error().Wrap("load skills")});
+    if (!Skills) note({Skills.error().Wrap("load skills")});  // a single odd one is told on the Skills page
 }
 
 // Read each time: the person may approve a server in the settings while the run goes on.

@@ -93,7 +93,7 @@ TEST(RecipeBuilding, LeavesChoicesToTheModel) {
     EXPECT_EQ(
         stepsOf(built),
         R"(Press button "No thanks"?; )"
-        R"(Decide button "Select" (one of 12 alike); then button "Book for" (with a price); )"
+        R"(Decide button "Select" (one of 12 alike); then button "Book for …" (with a price); )"
         R"(Press button "Add" (the one by "{{fare}}"); Press button "Seat" (the one by "Economy saver by the"); )"
         R"(Tick checkbox "I agree to the terms"?; Hand the page to you: Pay for your booking)");
     EXPECT_EQ(built.Recipe.ParamsLine(), "fare (default Flexi)");
@@ -182,11 +182,12 @@ TEST(RecipeBuilding, KeepsWhatARunDid) {
 
 TEST(RecipeBuilding, KeepsWhatIsStableInNamesAndAddresses) {
     const RecipeParamValues params{{"city", "New Delhi"}, {"name", "it"}};
-    const std::pair<const char*, const char*> names[] = {{"Hotel Lotus Palace, Jaipur", "Hotel Lotus"},
-                                                         {"Flight  6E 2131", "Flight"},
-                                                         {"₹ 4,999", "₹ 4,999"},
-                                                         {"İ To — NEW DELHI", "İ To"},
-                                                         {"a b c d e f g h", "a b c d e f g"}};
+    const std::pair<const char*, const char*> names[] = {
+        {"Hotel Lotus Palace, Jaipur", "Hotel Lotus Palace, Jaipur"},
+        {"Flight  6E 2131 (2 seats)", "Flight … seats)"},
+        {"₹ 4,999", "₹ 4,999"},
+        {"İ To — NEW DELHI", "İ To — {{city}}"},
+        {"Visit it", "Visit it"}};
     for (const auto& [name, stable] : names) EXPECT_EQ(StableName(name, params), stable);
     EXPECT_EQ(WithParams("new delhi it", params), "{{city}} {{name}}");
 

@@ -46,14 +46,6 @@ std::string openAddress(const RecordedStep& step, const RecipeParamValues& param
     return fmt::format("{}://{}{}", url->Scheme, url->Host, WithParams(rest, withEscapedValues(params)));
 }
 
-// A stable name ends before a value, unless it begins with it: "Mira Rao's meal".
-std::string withoutPersonsValue(const RecordedStep& step, const RecipeParamValues& params) {
-    const auto stable = StableName(step.Name, params);
-    const auto* param = ParamAtStart(step.Name, params);
-    if (!param || !(param->Personal || IsPersonalParam(param->Name, param->Value))) return stable;
-    return param->Placeholder() + stable.substr(std::min(param->Value.size(), stable.size()));
-}
-
 // A value of one character could be anybody's, and counts only in the field that its parameter is named after.
 const RecipeParamValue* paramTyped(const RecordedStep& step, const RecipeParamValues& params) {
     if (const auto* param = ParamEqualTo(step.Text, params)) return param;
@@ -104,7 +96,7 @@ RecipeStep TemplateStep(const RecipeParamValues& params, const RecordedStep& ste
     if (!named && step.Action == "click") named = ParamAtStart(step.Name, params);
     RecipeStep out{.Action = step.Action,
                    .Role = step.Role,
-                   .Name = named ? named->Placeholder() : withoutPersonsValue(step, params)};
+                   .Name = named ? named->Placeholder() : StableName(step.Name, params)};
     if (step.Action == "type") {
         templateTyping(params, step, out);
         return out;

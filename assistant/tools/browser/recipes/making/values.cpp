@@ -9,7 +9,6 @@ namespace tools {
 namespace {
 
 constexpr auto nowhere = std::string_view::npos;
-constexpr std::size_t mostNameWords = 7;
 
 // A place in the result is the same place in the text: the few letters that would change their size stay.
 std::string lowered(std::string_view text) {
@@ -55,19 +54,9 @@ std::string replaceFrom(std::string_view text, const RecipeParamValues& params, 
     return std::string(text);
 }
 
-std::size_t firstFigure(std::string_view name) {
-    auto first = name.find_first_of("0123456789$");
-    for (const auto* sign : {"₹", "€", "£"}) first = std::min(first, name.find(sign));
-    return first;
-}
-
-std::string_view withoutTrailingMarks(std::string_view text) {
-    for (auto size = nowhere; size != text.size();) {
-        size = text.size();
-        for (const std::string_view mark : {" ", ",", ":", ";", "-", "–", "—", "|", "·"})
-            if (text.ends_with(mark)) text.remove_suffix(mark.size());
-    }
-    return text;
+bool hasFigure(std::string_view word) {
+    return !word.contains("{{") && (word.find_first_of("0123456789$") != nowhere || word.contains("₹") ||
+                                    word.contains("€") || word.contains("£"));
 }
 
 }  // namespace
@@ -99,19 +88,25 @@ std::string WithParams(std::string_view text, const RecipeParamValues& params) {
 }
 
 std::string StableName(std::string_view name, const RecipeParamValues& params) {
-    const auto whole = text::OneLine(name), lower = lowered(whole);
-    auto cut = whole.size();
-    const auto cutAt = [&](std::size_t at) {
-        if (at > 0) cut = std::min(cut, at);
-    };
-    for (const auto& param : params)
-        if (const auto value = plain(param.Value); value.size() >= 3) cutAt(lower.find(value));
-    cutAt(firstFigure(whole));
-    // The word before a comma is a place or a day.
-    if (const auto comma = whole.find(", "); comma > 0 && comma < cut) cutAt(whole.rfind(' ', comma));
-
-    const auto stable = withoutTrailingMarks(std::string_view(whole).substr(0, cut));
-    return FirstWords(text::CountRunes(stable) < 2 ? whole : stable, mostNameWords);
+    auto whole = text::OneLine(name);
+    for (const auto& param : params) {
+        const auto value = plain(param.Value);
+        const auto at = value.size() < 3 ? nowhere : lowered(whole).find(value);
+        if (at == nowhere || !isBoundary(whole, at + value.size())) continue;
+        // Not the name in an earlier placeholder.
+        if (at == 0 || (isBoundary(whole, at - 1) && whole[at - 1] != '{'))
+            whole.replace(at, value.size(), param.Placeholder());
+    }
+    const auto words = text::Words(whole);
+    if (words.empty() || hasFigure(words.front())) return whole;
+    std::vector<std::string> stable;
+    for (const auto word : words) {
+        if (!hasFigure(word))
+            stable.emplace_back(word);
+        else if (stable.back() != "…")
+            stable.emplace_back("…");
+    }
+    return text::Join(stable, " ");
 }
 
 bool ContainsWords(std::string_view text, std::string_view word) {

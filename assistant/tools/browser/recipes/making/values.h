@@ -27,7 +27,7 @@ const RecipeParamValue* ParamAtStart(std::string_view text, const RecipeParamVal
 
 // With placeholders in the place of the values.
 std::string WithParams(std::string_view text, const RecipeParamValues& params);
-// The beginning of an element's name that will be the same at the next visit.
+// An element's name as it can be found at the next visit: with placeholders, and "…" for words with figures.
 std::string StableName(std::string_view name, const RecipeParamValues& params);
 
 bool ContainsWords(std::string_view text, std::string_view word);

@@ -1,0 +1,53 @@
+// How a name that somebody gives is compared with the names that are there. assistant/screen/words/names.cpp does it
+// so for other programs, and testing/names.h holds the cases that both must pass.
+
+const nameFits = { exact: 0, same: 1, begins: 2, none: Infinity };
+
+// Marks part words, but for those that make another thing of them: "C++", "-1", "1.5".
+const namePart =
+  /(?:(?<![\p{L}\p{M}\p{N}])[+-](?=\p{N}))?(?:[\p{L}\p{M}\p{N}]|(?<=\p{N})[.,:/⁄-](?=\p{N}))+[+#%]*/gu;
+
+function nameWords(text) {
+  const bare = text
+    .normalize("NFKD")
+    .toLowerCase()
+    .replace(/[\u0300-\u036f'’‘]|\p{Cf}/gu, "")
+    .replace(/[−–]/g, "-");
+  return bare.match(namePart) ?? [];
+}
+
+// For comparing many names with one.
+function fitTo(wanted) {
+  const [own, words] = [tidy(wanted), nameWords(wanted)];
+  const whole = words.join("");
+  return (name) => {
+    if (tidy(name) === own) return own ? nameFits.exact : nameFits.none;
+    const others = whole ? nameWords(name) : [];
+    if (whole && others.join("") === whole) return nameFits.same;
+    const begins = whole && others.length > words.length && words.every((word, at) => word === others[at]);
+    return begins ? nameFits.begins : nameFits.none;
+  };
+}
+
+// Names that were written in advance are taken whole. Their "…" stands for words with figures, which each visit changes.
+function fitToFixed(wanted) {
+  const parts = wanted.split(" ").flatMap((word) => (word === "…" ? [null] : nameWords(word)));
+  const hasFigure = (word) => /\p{N}/u.test(word ?? "");
+  const isWhole = (words) => {
+    let at = 0;
+    for (const part of parts) {
+      if (part === null ? !hasFigure(words[at]) : words[at] !== part) return false;
+      at++;
+      while (part === null && hasFigure(words[at])) at++;
+    }
+    return at === words.length;
+  };
+  const fit = fitTo(wanted);
+  return (name) => {
+    const own = fit(name);
+    if (own <= nameFits.same) return own;
+    return parts.includes(null) && isWhole(nameWords(name)) ? nameFits.same : nameFits.none;
+  };
+}
+
+const isSameName = (one, other) => fitTo(one)(other) <= nameFits.same;

@@ -1,0 +1,51 @@
+#include "assistant/task_context.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <ranges>
+
+#include "base/text.h"
+
+namespace assistant {
+namespace {
+
+constexpr std::string_view opening = "<task_context>\n", closing = "\n</task_context>";
+
+}  // namespace
+
+std::string WithTaskContext(std::string_view context, std::string_view words) {
+    context = text::Trim(context);
+    if (context.empty()) return std::string(words);
+    // A project's own instructions may well contain the mark.
+    return fmt::format("{}{}{}\n\n{}", opening, text::ReplaceAll(context, closing, "\n"), closing, words);
+}
+
+std::string_view WithoutTaskContext(std::string_view message) {
+    if (!message.starts_with(opening)) return message;
+    const auto parts = text::Cut(message, closing);
+    if (!parts) return message;
+    const auto words = parts->second;
+    return words.substr(std::min(words.find_first_not_of('\n'), words.size()));
+}
+
+bool HasTaskContext(const std::vector<sdk::Message>& conversation) {
+    return std::ranges::any_of(conversation, [](const auto& message) {
+        return message.Role == "user" && message.Content.starts_with(opening);
+    });
+}
+
+bool IsTold(const std::vector<sdk::Message>& conversation, std::string_view section) {
+    section = text::Trim(section);
+    const auto name = "\n" + std::string(section.substr(0, section.find_first_of(":\n")));
+    for (const auto& message : conversation | std::views::reverse) {
+        if (message.Role != "user" || !message.Content.starts_with(opening)) continue;
+        const auto context =
+            std::string_view(message.Content)
+                .substr(0, message.Content.size() - WithoutTaskContext(message.Content).size());
+        if (context.contains(name)) return context.contains(std::string(section) + "\n");
+    }
+    return false;
+}
+
+}  // namespace assistant

@@ -1,0 +1,19 @@
+// What the program tells the model of a task. It stands in front of the person's words and in one message with
+// them, so that each request of a chat begins like the one before it, and the provider can keep that cached.
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "sdk/message.h"
+
+namespace assistant {
+
+// Without a context, only the words.
+std::string WithTaskContext(std::string_view context, std::string_view words);
+std::string_view WithoutTaskContext(std::string_view message);
+bool HasTaskContext(const std::vector<sdk::Message>& conversation);
+// Whether the latest word on it was just this. A section is known by its first line, up to a colon.
+bool IsTold(const std::vector<sdk::Message>& conversation, std::string_view section);
+
+}  // namespace assistant

@@ -151,6 +151,23 @@ std::string withThisRow(std::string_view reference) {
     return table + "[[#This Row]," + (columns.starts_with('[') ? columns : "[" + columns + "]") + "]";
 }
 
+// D2# means all that the formula in D2 fills.
+std::string withAnchors(std::string_view formula) {
+    std::string out;
+    std::size_t start = out.npos;  // of a single cell, right before
+    for (const auto& token : Tokenize(formula)) {
+        if (token.Body == "#" && start != out.npos) {
+            out.insert(start, "ANCHORARRAY(");
+            out += ')';
+            start = out.npos;
+            continue;
+        }
+        start = token.Is == Reference && !token.Body.contains(':') ? out.size() : out.npos;
+        out += token.Written();
+    }
+    return out;
+}
+
 std::string escapedColumn(std::string_view name) {
     std::string out;
     for (const char c : name) {
@@ -220,7 +237,7 @@ std::string AsStored(std::string_view formula) {
         const std::string name(unmarked(written));
         return parameters.contains(text::Lower(name)) ? "_xlpm." + name : std::string(written);
     };
-    const auto named = rewritten(rewritten(formula, Table, withThisRow), Name, marked);
+    const auto named = rewritten(rewritten(withAnchors(formula), Table, withThisRow), Name, marked);
     return rewritten(named, Function, [&](std::string_view written) {
         const auto name = FunctionName(written);
         if (name == "FILTER" || name == "SORT") return "_xlfn._xlws." + name;

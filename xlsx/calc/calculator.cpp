@@ -35,7 +35,7 @@ Calculator::Calculator(base::Context& ctx, const Workbook& book, Recalculate wha
     : ctx(ctx), book(book), cells(book, what) {
     for (const auto& [place, circle] : CircularCells(ctx, book, cells)) {
         if (formulaOf(place) != place) continue;
-        const bool hasResult = book.HasResult(*book.Sheets[place.Sheet].Find(place.At));
+        const bool hasResult = book.HasResult(cellAt(place));
         if (book.Iterates ? !hasResult : circle.IsNew) {
             fail(place, book.Iterates ? std::string(calculatedInRounds) : circle.Message);
             continue;
@@ -62,7 +62,7 @@ Place Calculator::formulaOf(Place place) const {
 }
 
 std::vector<Position> Calculator::shownIn(Place place) const {
-    const auto& formula = *book.Sheets[place.Sheet].Find(place.At)->Formula;
+    const auto& formula = *cellAt(place).Formula;
     const auto own = Area::Between(place.At, place.At);
     const auto area = formula.Computable ? formula.Fills.value_or(own) : own;
     std::vector<Position> all;
@@ -94,14 +94,19 @@ void Calculator::keep(Place formula) {
     for (const auto at : shownIn(formula)) cells.LineAt(formula.Sheet, at.Column)->Open.erase(at.Row);
 }
 
+const std::map<Place, Area>& Calculator::FindSpilling() {
+    for (const auto place : cells.Sizeless) (void)Compute(place);  // only to learn its size
+    return spilling;
+}
+
 bool Calculator::mayStand(Place place) const {
-    return !book.IsManual && !stale.contains(place) && !ctx.Cancelled() &&
-           book.HasResult(*book.Sheets[place.Sheet].Find(place.At));
+    return cells.HasResults && !book.IsManual && !stale.contains(place) && !ctx.Cancelled() &&
+           book.HasResult(cellAt(place));
 }
 
 std::optional<Range> Calculator::checkLast(Place place, bool canRun) {
     Evaluator last(ctx, book, cells, memory, place);
-    last.CheckLastResult(book.Sheets[place.Sheet].Find(place.At)->Formula->TextAt(place.At), canRun);
+    last.CheckLastResult(cellAt(place).Formula->TextAt(place.At), canRun);
     if (!last.Halted()) keep(place);
     return last.Awaited;
 }
@@ -111,7 +116,7 @@ std::optional<Range> Calculator::run(Place place) {
         if (const auto awaited = checkLast(place, true); awaited || !isOpen(place)) return awaited;
         stale.insert(place);
     }
-    const auto& cell = *book.Sheets[place.Sheet].Find(place.At);
+    const auto& cell = cellAt(place);
     const auto& formula = *cell.Formula;
     const auto text = formula.TextAt(place.At);
     Evaluator evaluator(ctx, book, cells, memory, place);
@@ -162,7 +167,7 @@ void Calculator::storeGrowing(Place place, const Operand& result) {
     const bool hasRoom = HasRoom(book, place, wanted);
     const bool tooMany = double(wanted.Height()) * wanted.Width() > MostFilled;
     const auto area = hasRoom && !tooMany ? wanted : own;
-    const bool moves = book.Sheets[place.Sheet].Find(place.At)->Formula->Fills != area;
+    const bool moves = cellAt(place).Formula->Fills != area;
     if (moves) spilling[place] = area;
     store(place, hasRoom ? result : Fault::Spill);
     if (tooMany || (moves && wanted != own && hasRoom)) fail(place, std::string(otherSize));
@@ -196,7 +201,7 @@ void Calculator::settle(Place first) {
                 continue;
             }
             // By way of a name, OFFSET or the like.
-            if (book.Iterates && book.HasResult(*book.Sheets[checked.Sheet].Find(checked.At)))
+            if (book.Iterates && book.HasResult(cellAt(checked)))
                 keep(checked);
             else
                 fail(checked, CircleMessage({CellLabel(book, place, checked.Sheet)}));
@@ -238,13 +243,8 @@ namespace {
 
 // Whether cells were filled or emptied that other formulas may have read before.
 bool spill(Workbook& book, Calculator& calculator) {
-    for (int index = 0; index < std::ssize(book.Sheets); index++)
-        for (const auto& [column, cells] : book.Sheets[index].Columns)
-            for (const auto& [row, cell] : cells)
-                if (cell.Formula && (cell.Formula->Typed || cell.Formula->Grows))
-                    (void)calculator.Compute({index, {row, column}});  // only to learn its size
     bool others = false;
-    for (const auto& [place, area] : calculator.Spilling()) {
+    for (const auto& [place, area] : calculator.FindSpilling()) {
         auto& sheet = book.Sheets[place.Sheet];
         const auto own = Area::Between(place.At, place.At);
         others = others || area != own || sheet.Find(place.At)->Formula->Fills.value_or(own) != own;
@@ -273,7 +273,7 @@ Calculation calculateAll(Workbook& book, Calculator& calculator, Recalculate wha
             sheet.SetResult(at, result ? *result : Value());
             if (!cell->Formula->Computable && result) continue;
             done.Formulas++;
-            if (isNew && result) done.Computed.insert({index, at});
+            if (isNew && result) done.Computed.insert(done.Computed.end(), {index, at});
             const auto circle = calculator.OldCircles().find({index, at});
             const bool isCircular = circle != calculator.OldCircles().end();
             if (result && !isCircular && (!result->IsFault() || what == Recalculate::Missing)) continue;

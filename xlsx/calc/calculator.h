@@ -27,8 +27,8 @@ public:
     // The value of any cell; an error value is a value.
     base::Result<Value> Compute(Place place);
 
-    // Formulas met so far that have to be array formulas, or fill other cells than before: see Sheet::Spill.
-    const std::map<Place, Area>& Spilling() const { return spilling; }
+    // The formulas that have to be array formulas, or fill other cells than before: see Sheet::Spill.
+    const std::map<Place, Area>& FindSpilling();
     // Circles that the file came with. Their cells keep what they show.
     const std::map<Place, std::string>& OldCircles() const { return oldCircles; }
 
@@ -40,6 +40,7 @@ private:
     std::optional<Range> run(Place formula);  // the cells that it has to wait for
     // Keeps the last result if it stands; answers what it has to wait for.
     std::optional<Range> checkLast(Place formula, bool canRun);
+    const Cell& cellAt(Place place) const { return *book.Sheets[place.Sheet].Find(place.At); }
     bool mayStand(Place formula) const;
     bool isOpen(Place place) { return cells.LineAt(place.Sheet, place.At.Column)->Open.contains(place.At.Row); }
     bool isMeantWhole(Place formula, const Evaluator& plain, const Value& ownValue, const Evaluator& whole,

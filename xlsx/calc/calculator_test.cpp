@@ -249,10 +249,11 @@ TEST_F(Editing, AFormulaThatGrowsPushesNothingAside) {
     sheet.SetFormula({1, 3}, "FILTER(A1:A9,A1:A9>0)").value();
     sheet.SetFormula({1, 4}, "C1:C2*2").value();
     sheet.SetFormula({1, 5}, "SUM(D1:D9)").value();
-    EXPECT_EQ(calculate(), "1 2 6");
-    EXPECT_EQ(edit({3, 1}, 3), "1 2 6");
+    sheet.SetFormula({1, 6}, "ROWS(C1#)").value();
+    EXPECT_EQ(calculate(), "1 2 6 2");
+    EXPECT_EQ(edit({3, 1}, 3), "1 2 6 3");
     EXPECT_EQ(sheet.Find({3, 3})->Stored.Plain(), "3");
-    EXPECT_EQ(edit({2, 1}, 0), "1 2 8");  // and C3 is empty again
+    EXPECT_EQ(edit({2, 1}, 0), "1 2 8 2");  // and C3 is empty again
     EXPECT_EQ(sheet.Find({3, 3})->Stored.Plain(), "");
     // One that is meant for its own row stays what it is.
     for (int row = 1; row <= 3; row++) sheet.SetFormula({row, 7}, "A1:A3*2").value();

@@ -47,6 +47,8 @@ Cells::Cells(const Workbook& book, Recalculate what) {
                 const bool hasResult = book.HasResult(cell);
                 if (!cell.Formula || (what == Recalculate::Missing && hasResult)) continue;
                 HasResults = HasResults || hasResult;
+                if (cell.Formula->Typed || cell.Formula->Grows)
+                    Sizeless.push_back({int(sheets.size()) - 1, {row, column}});
                 if (cell.Formula->Computable || hasResult)
                     line.Open.insert(line.Open.end(), row);
                 else

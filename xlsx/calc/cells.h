@@ -52,8 +52,9 @@ public:
     bool AnyChanged(const Range& range) const;
     void NoteChange(Place place);
 
-    int LastRow = 1;          // on any sheet
-    bool HasResults = false;  // of formulas that are Open; else no change has to be noted
+    int LastRow = 1;              // on any sheet
+    bool HasResults = false;      // of formulas that are Open; else no change has to be noted
+    std::vector<Place> Sizeless;  // formulas that may fill other cells than the workbook says
 
 private:
     std::vector<std::map<int, Line>> sheets;

@@ -96,8 +96,8 @@ Operand Evaluator::Run(std::string_view formula, bool asArray) {
 }
 
 void Evaluator::CheckLastResult(std::string_view formula, bool canRun) {
-    constexpr std::string_view restless[] = {"TODAY",     "NOW",    "RAND",     "RANDBETWEEN",
-                                             "RANDARRAY", "OFFSET", "INDIRECT", "CELL"};
+    constexpr std::string_view restless[] = {"TODAY",  "NOW",      "RAND", "RANDBETWEEN", "RANDARRAY",
+                                             "OFFSET", "INDIRECT", "CELL", "ANCHORARRAY"};
     if (depth == maxDepth) Refuse("it uses a name that refers to itself");
     depth++;
     for (const auto& token : TokensRead(formula, Reads::Perhaps)) {

@@ -141,6 +141,7 @@ std::vector<Token> TokensRead(std::string_view formula, Reads which) {
         return functionAt(4, at) != "CELL" && (!function || function->Takes(0) != 'p');
     };
     std::vector<Token> read;
+    read.reserve(tokens.size());
     for (std::size_t at = 0; at < tokens.size(); at++)
         if (isRead(at)) read.push_back(tokens[at]);
     return read;

@@ -172,6 +172,7 @@ private:
             formulas.insert(at);
             return sheet.SetFormula(at, text::Trim(typed.substr(1)));
         }
+        if (typed.empty()) return sheet.SetValue(at, {});  // COUNTA would count a text without letters
         if (typed.starts_with('\'')) return sheet.SetValue(at, typed.substr(1));
         if (RE2::FullMatch(typed, plain) && fitsNumber(typed))
             return sheet.SetValue(at, text::Parse<double>(typed).value_or(0));

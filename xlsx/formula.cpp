@@ -168,6 +168,21 @@ std::string withAnchors(std::string_view formula) {
     return out;
 }
 
+std::string withoutAnchors(std::string_view formula) {
+    constexpr std::string_view function = "ANCHORARRAY";
+    if (!formula.contains(function)) return std::string(formula);
+    const auto tokens = Tokenize(formula);
+    std::string out;
+    for (std::size_t at = 0; at < tokens.size(); at++) {
+        const bool isAnchor = tokens[at].Is == Function && tokens[at].Body == function &&
+                              at + 3 < tokens.size() && tokens[at + 2].Is == Reference &&
+                              tokens[at + 3].Body == ")";
+        out += isAnchor ? tokens[at + 2].Written() + "#" : tokens[at].Written();
+        at += isAnchor ? 3 : 0;
+    }
+    return out;
+}
+
 std::string escapedColumn(std::string_view name) {
     std::string out;
     for (const char c : name) {
@@ -248,7 +263,7 @@ std::string AsStored(std::string_view formula) {
 std::string AsTyped(std::string_view formula) {
     if (!formula.contains("_xl")) return std::string(formula);
     const auto plain = [](std::string_view written) { return std::string(unmarked(written)); };
-    return rewritten(rewritten(formula, Function, plain), Name, plain);
+    return withoutAnchors(rewritten(rewritten(formula, Function, plain), Name, plain));
 }
 
 std::string FunctionName(std::string_view written) {

@@ -92,7 +92,8 @@ void Sheet::Spill(Position at, Area area) {
     for (int row = area.Top; row <= area.Bottom; row++)
         for (int column = area.Left; column <= area.Right; column++) {
             if (Position{row, column} == at) continue;
-            touch({row, column});
+            auto& shown = touch({row, column});
+            if (column == at.Column && shown.Style == 0) shown.Style = Find(at)->Style;
             Filled[{row, column}] = at;
         }
 }

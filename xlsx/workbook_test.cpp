@@ -173,6 +173,7 @@ TEST(Workbook, StoresFormulasAsFilesKnowThem) {
               R"(_xlfn.IFS(T[[#This Row],[Net sum]],T[[#This Row],[a]:[b]],[#This Row],"[@x]"))");
     EXPECT_EQ(AsStored("SUM(D2#,'a b'!$D$2#)+#REF!"),
               "SUM(_xlfn.ANCHORARRAY(D2),_xlfn.ANCHORARRAY('a b'!$D$2))+#REF!");
+    EXPECT_EQ(AsTyped("SUM(_xlfn.ANCHORARRAY('a b'!$D$2),1)"), "SUM('a b'!$D$2#,1)");
     constexpr auto typed = "LET(x, 1,Y,{1,2},f,LAMBDA(a,a+Rate),f(x)+SUM(y,x),x)+x";
     constexpr auto stored =
         "_xlfn.LET(_xlpm.x, 1,_xlpm.Y,{1,2},_xlpm.f,_xlfn.LAMBDA(_xlpm.a,_xlpm.a+Rate),"

@@ -7,6 +7,13 @@
 namespace xlsx {
 namespace {
 
+// Their result may take another number of cells tomorrow.
+constexpr std::string_view growing[] = {"ANCHORARRAY", "BYCOL",     "BYROW",     "CHOOSECOLS", "CHOOSEROWS",
+                                        "DROP",        "EXPAND",    "FILTER",    "HSTACK",     "MAKEARRAY",
+                                        "MAP",         "RANDARRAY", "SCAN",      "SEQUENCE",   "SORT",
+                                        "SORTBY",      "TAKE",      "TEXTSPLIT", "TOCOL",      "TOROW",
+                                        "TRIMRANGE",   "UNIQUE",    "VSTACK",    "WRAPCOLS",   "WRAPROWS"};
+
 bool namesMany(const Workbook& book, const Token& token, int ownSheet) {
     if (token.Is == Token::Kind::Table) return !token.Body.contains("[#This Row]");
     if (token.Is == Token::Kind::Name) {
@@ -27,7 +34,7 @@ struct rangeSearch {
     bool Finds(const Node& node, bool wantsValue, bool whole) const {
         if (node.Is == Node::Kind::Reference)
             return wantsValue && !whole && namesMany(Book, node.Source, OwnSheet);
-        if (node.Is == Node::Kind::Call) return findsInCall(node, whole);
+        if (node.Is == Node::Kind::Call) return findsInCall(node, wantsValue, whole);
         const bool combines = node.Is == Node::Kind::Chain && text::IsOneOf(node.Children[1].Sign, rangeSigns);
         return std::ranges::any_of(node.Children,
                                    [&](const Node& child) { return Finds(child, !combines, whole); });
@@ -39,14 +46,15 @@ private:
     // Within those, too, they look at one value only.
     static constexpr std::string_view choosing[] = {"CHOOSE", "IF", "IFERROR", "IFNA", "IFS", "SWITCH"};
 
-    bool findsInCall(const Node& node, bool whole) const {
+    bool findsInCall(const Node& node, bool wantsValue, bool whole) const {
         const auto name = FunctionName(node.Source.Body);
+        if (wantsValue && !whole && text::IsOneOf(name, growing)) return true;
         const auto function = FindFunction(name);
         for (std::size_t at = 0; at < node.Children.size(); at++) {
-            const bool wantsValue = function && function->Takes(at) == 'v';
+            const bool takesValue = function && function->Takes(at) == 'v';
             const bool inner =
-                wantsValue ? whole && !text::IsOneOf(name, choosing) : text::IsOneOf(name, calculatingWhole);
-            if (Finds(node.Children[at], wantsValue, inner)) return true;
+                takesValue ? whole && !text::IsOneOf(name, choosing) : text::IsOneOf(name, calculatingWhole);
+            if (Finds(node.Children[at], takesValue, inner)) return true;
         }
         return false;
     }
@@ -54,25 +62,23 @@ private:
 
 }  // namespace
 
-bool MayGrow(std::string_view formula) {
-    constexpr std::string_view growing[] = {
-        "ANCHORARRAY", "BYCOL",  "BYROW",  "CHOOSECOLS", "CHOOSEROWS", "DROP",      "EXPAND",
-        "FILTER",      "HSTACK", "LAMBDA", "MAP",        "MAKEARRAY",  "RANDARRAY", "SCAN",
-        "SEQUENCE",    "SORT",   "SORTBY", "TAKE",       "TOCOL",      "TEXTSPLIT", "TOROW",
-        "TRIMRANGE",   "UNIQUE", "VSTACK", "WRAPCOLS",   "WRAPROWS"};
-    return std::ranges::any_of(Tokenize(formula), [&](const Token& token) {
-        return token.Is == Token::Kind::Function && text::IsOneOf(FunctionName(token.Body), growing);
-    });
+std::set<std::string> GrowingFunctions(std::string_view formula) {
+    std::set<std::string> names;
+    for (const auto& token : Tokenize(formula))
+        if (token.Is == Token::Kind::Function && text::IsOneOf(FunctionName(token.Body), growing))
+            names.insert(FunctionName(token.Body));
+    return names;
 }
 
 bool MayWorkOnArrays(const Workbook& book, std::string_view formula, int ownSheet) {
-    return MayGrow(formula) || std::ranges::any_of(Tokenize(formula), [&](const Token& token) {
+    return !GrowingFunctions(formula).empty() ||
+           std::ranges::any_of(Tokenize(formula), [&](const Token& token) {
                return token.Body == "{" || namesMany(book, token, ownSheet);
            });
 }
 
 bool NeedsArrays(const Workbook& book, std::string_view formula, int ownSheet) {
-    if (formula.find_first_of(":[") == formula.npos && book.Names.empty()) return false;
+    if (formula.find_first_of("(:[#") == formula.npos) return false;
     const auto tree = ParseFormula(formula);
     return tree && rangeSearch{book, ownSheet}.Finds(*tree, true, false);
 }

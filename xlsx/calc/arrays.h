@@ -5,10 +5,11 @@
 
 namespace xlsx {
 
-// Whether the formula has a function whose result may take another number of cells tomorrow.
-bool MayGrow(std::string_view formula);
-// Whether a range stands where a plain formula has one value: applications would take the row of its own cell,
-// or ask for Ctrl+Shift+Enter, as in =INDEX(C:C,MATCH(1,(A:A="x")*(B:B=2),0)).
+// Those functions in it whose result may take another number of cells tomorrow. They came in 2020 or later.
+std::set<std::string> GrowingFunctions(std::string_view formula);
+// Whether a range, or what such a function gives, stands where a plain formula has one value: applications
+// would take the row of its own cell, or ask for Ctrl+Shift+Enter, as in
+// =INDEX(C:C,MATCH(1,(A:A="x")*(B:B=2),0)).
 bool NeedsArrays(const Workbook& book, std::string_view formula, int ownSheet);
 // Whether the formula names more than one cell somewhere. Then nobody knows its result's size who can't run it.
 bool MayWorkOnArrays(const Workbook& book, std::string_view formula, int ownSheet);

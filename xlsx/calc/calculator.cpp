@@ -127,7 +127,7 @@ std::optional<Range> Calculator::run(Place place) {
         evaluator.Refuse("this checker does not compute such a formula; Excel does on opening");
     if (evaluator.Awaited) return evaluator.Awaited;
     if (formula.Typed && !formula.Fills &&
-        (evaluator.TookOwn || evaluator.ShowsFirst || MayGrow(text) || NeedsArrays(book, text, place.Sheet))) {
+        (evaluator.TookOwn || evaluator.ShowsFirst || NeedsArrays(book, text, place.Sheet))) {
         Evaluator whole(ctx, book, cells, memory, place);
         auto all = whole.Run(text, true);
         if (whole.Awaited) return whole.Awaited;
@@ -273,6 +273,8 @@ Calculation calculateAll(Workbook& book, Calculator& calculator, Recalculate wha
             sheet.SetResult(at, result ? *result : Value());
             if (!cell->Formula->Computable && result) continue;
             done.Formulas++;
+            if (cell->Formula->Grows && edited.contains(at))
+                done.Youngest.merge(GrowingFunctions(cell->Formula->TextAt(at)));
             if (isNew && result) done.Computed.insert(done.Computed.end(), {index, at});
             const auto circle = calculator.OldCircles().find({index, at});
             const bool isCircular = circle != calculator.OldCircles().end();

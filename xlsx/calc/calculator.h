@@ -63,6 +63,9 @@ struct Calculation {
     int Formulas = 0;                      // that were to be calculated
     std::set<Place> Computed;              // those that got another result than they had
     std::vector<FormulaProblem> Problems;  // by sheet, row and column
+    // Functions of edited array formulas that older applications don't know. Those calculate such formulas anew
+    // whenever they open the file, and show #NAME?.
+    std::set<std::string> Youngest;
 };
 // Stores each result in its cell. A result from before stands while nothing that it rests on has changed:
 // whoever calculated it may have known more. Then a formula that can't be calculated has none, since a wrong

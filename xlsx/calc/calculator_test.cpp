@@ -158,6 +158,8 @@ TEST_F(Calculating, KnowsWhichFormulasApplicationsWouldReadOtherwise) {
         {"INDEX(A1:A9,MATCH(1,(A1:A9=1)*(B1:B9=2),0))", true},
         {"SUMPRODUCT(IF(A1:A9>1,B1:B9))", true},
         {"TEXTJOIN(\",\",TRUE,IF(A1:A9>1,A1:A9,\"\"))", true},
+        {"COUNTA(UNIQUE(A1:A9))", false},
+        {"UNIQUE(A1:A1)", true},
         {"NEWEST(A1)", false},
         {"NEWEST(A1:A9)", true},
     };

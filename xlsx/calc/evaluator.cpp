@@ -96,13 +96,15 @@ Operand Evaluator::Run(std::string_view formula, bool asArray) {
 }
 
 void Evaluator::CheckLastResult(std::string_view formula, bool canRun) {
-    constexpr std::string_view restless[] = {"TODAY",  "NOW",      "RAND", "RANDBETWEEN", "RANDARRAY",
-                                             "OFFSET", "INDIRECT", "CELL", "ANCHORARRAY"};
+    constexpr std::string_view restless[] = {"TODAY",     "NOW",    "RAND",     "RANDBETWEEN",
+                                             "RANDARRAY", "OFFSET", "INDIRECT", "CELL"};
     if (depth == maxDepth) Refuse("it uses a name that refers to itself");
     depth++;
     for (const auto& token : TokensRead(formula, Reads::Perhaps)) {
-        if (canRun && token.Is == Token::Kind::Function && text::IsOneOf(FunctionName(token.Body), restless))
-            Refuse("it tells something new each time");
+        const bool isRestless =
+            token.Body == "#" ||  // D2#: the formula in D2 may fill more cells by now
+            (token.Is == Token::Kind::Function && text::IsOneOf(FunctionName(token.Body), restless));
+        if (canRun && isRestless) Refuse("it tells something new each time");
         if (Halted()) break;
         if (token.Prefix.contains('[') && !token.Prefix.starts_with("[0]")) continue;
         Operand read;

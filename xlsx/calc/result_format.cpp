@@ -27,6 +27,7 @@ constexpr known functions[] = {
     {"WORKDAY.INTL", {.Day = true}},
     {"AVERAGE", {}, 0},
     {"AVERAGEIFS", {}, 0},
+    {"FILTER", {}, 0},
     {"IF", {}, 1},
     {"IFERROR", {}, 0},
     {"INDEX", {}, 0},
@@ -38,10 +39,13 @@ constexpr known functions[] = {
     {"MINIFS", {}, 0},
     {"MOD", {}, 0},
     {"SMALL", {}, 0},
+    {"SORT", {}, 0},
+    {"SORTBY", {}, 0},
     {"SUBTOTAL", {}, 1},
     {"SUM", {}, 0},
     {"SUMIF", {}, 2},
     {"SUMIFS", {}, 0},
+    {"UNIQUE", {}, 0},
     {"XLOOKUP", {}, 2},
 };
 

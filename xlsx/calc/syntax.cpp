@@ -146,7 +146,11 @@ private:
         if (token.Is == Lexeme::Name)
             if (const auto word = FunctionName(body); word == "TRUE" || word == "FALSE")
                 return {.Constant = word == "TRUE"};
-        return {.Is = Reference, .Source = token};
+        Node node{.Is = Reference, .Source = token};
+        if (token.Is != Lexeme::Reference || !take("#")) return node;
+        node = wrapped(Call, std::move(node));
+        node.Source = {Lexeme::Function, "", "ANCHORARRAY"};
+        return node;
     }
 
     Node bracketed() {

@@ -81,28 +81,34 @@ std::string formulas(std::size_t count) {
     return fmt::format("{} {}", count, count == 1 ? "formula" : "formulas");
 }
 
+std::string problemList(const std::vector<xlsx::FormulaProblem>& problems) {
+    if (problems.empty()) return "";
+    auto out = fmt::format("\n\n{} did not compute cleanly — fix these:", formulas(problems.size()));
+    for (const auto& problem : problems | std::views::take(maxProblemLines)) out += "\n- " + problem.Text();
+    if (problems.size() > maxProblemLines)
+        out += fmt::format("\n… and {} more", problems.size() - maxProblemLines);
+    return out;
+}
+
 std::string verdict(const xlsx::Calculation& done) {
     if (done.Formulas == 0) return "";
-    std::vector<xlsx::FormulaProblem> problems;
-    std::ranges::remove_copy_if(done.Problems, std::back_inserter(problems), &xlsx::FormulaProblem::IsOld);
-    std::string old;
-    if (const auto count = done.Problems.size() - problems.size(); count > 0) {
-        const auto first = std::ranges::find_if(done.Problems, &xlsx::FormulaProblem::IsOld);
-        old = fmt::format("\n\n{} elsewhere had {} before this change and {} left alone, such as {}!{}.",
-                          formulas(count), count == 1 ? "an error" : "errors", count == 1 ? "was" : "were",
-                          first->Sheet, first->Ref);
-    }
-    if (problems.empty())
-        return (old.empty() ? " Every formula computed without an error; each stores its result, so the totals "
-                              "show in any app."
-                            : " What was changed computed without an error.") +
-               old;
-    auto out = fmt::format("\n\n{} did not compute cleanly — fix these:\n", formulas(problems.size()));
-    for (const auto& problem : problems | std::views::take(maxProblemLines))
-        out += "- " + problem.Text() + "\n";
-    if (problems.size() > maxProblemLines)
-        out += fmt::format("… and {} more\n", problems.size() - maxProblemLines);
-    return out + std::string(text::TrimAny(old, "\n"));
+    std::vector<xlsx::FormulaProblem> old, own;
+    std::ranges::partition_copy(done.Problems, std::back_inserter(old), std::back_inserter(own),
+                                &xlsx::FormulaProblem::IsOld);
+    auto out = problemList(own);
+    if (own.empty() && old.empty())
+        out =
+            " Every formula computed without an error; each stores its result, so the totals show in any app.";
+    else if (own.empty())
+        out = " What this call changed computed without an error.";
+    if (!old.empty())
+        out += fmt::format("\n\n{} had an error before, such as {}!{}: left as they were.",
+                           formulas(old.size()), old[0].Sheet, old[0].Ref);
+    if (!done.Youngest.empty())
+        out += fmt::format(
+            "\n\nExcel before 2021 and LibreOffice before 24.8 don't know {} and show #NAME? in its place.",
+            text::Join({done.Youngest.begin(), done.Youngest.end()}, ", "));
+    return out;
 }
 
 // The person would believe a total that leaves some of its numbers out.

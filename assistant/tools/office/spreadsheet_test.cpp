@@ -94,9 +94,12 @@ TEST_F(Spreadsheet, ATimesheetAddsUp) {
 TEST_F(Spreadsheet, AddsUpWhatAPersonWouldTypeInExcel) {
     EXPECT_THAT(call("write", R"~({"rows":[["East",1],["West",2],["East",4],
                                            ["=SUM((A1:A3=\"East\")*B1:B3)","=UNIQUE(A1:A3)"]]})~"),
-                AllOf(HasSubstr("Every formula computed"), HasSubstr("| 4 | 5 | East |\n| 5 | | West |")));
+                AllOf(HasSubstr("Every formula computed"), HasSubstr("don't know UNIQUE and"),
+                      HasSubstr("| 4 | 5 | East |\n| 5 | | West |")));
     const auto seen = test::ThroughLibreOffice({folder.Read("b.xlsx")});
     EXPECT_EQ(seen[0].Sheets[0].Find({4, 1})->Stored.Plain(), "5");
+    EXPECT_THAT(call("edit", R"~({"cells":{"D1":"=COUNTA(UNIQUE(A1:A3))"}})~"),
+                AllOf(HasSubstr("| 1 | East | 1 | | 2 |"), testing::Not(HasSubstr("don't know"))));
     EXPECT_THAT(call("edit", R"({"cells":{"B5":1}})"), HasSubstr("array formula in B4 gives"));
 }
 
@@ -104,12 +107,11 @@ TEST_F(Spreadsheet, AnEditShowsWhatItChanged) {
     call("write", R"~({"name":"S","rows":[["Item","Cost"]],
                        "cells":{"B200":5,"B400":"=SUM(B2:B300)","C400":"=1/0","D1":"=FOO(1)","AD1":1}})~");
     const auto report = call("edit", R"({"name":"S","cells":{"B201":7}})");
-    EXPECT_THAT(
-        report,
-        AllOf(HasSubstr("What was changed computed without an error.\n\n2 formulas elsewhere had "
-                        "errors before this change and were left alone, such as S!D1."),
-              HasSubstr("\n| 1 | Item | Cost |"), HasSubstr("\n| … |\n| 199 |"), HasSubstr("\n| 201 | | 7 |"),
-              HasSubstr("\n| 400 | | 12 | #DIV/0! |"), testing::Not(HasSubstr("| 100 |"))));
+    EXPECT_THAT(report, AllOf(HasSubstr("What this call changed computed without an error.\n\n2 formulas had "
+                                        "an error before, such as S!D1: left as they were."),
+                              HasSubstr("\n| 1 | Item | Cost |"), HasSubstr("\n| … |\n| 199 |"),
+                              HasSubstr("\n| 201 | | 7 |"), HasSubstr("\n| 400 | | 12 | #DIV/0! |"),
+                              testing::Not(HasSubstr("| 100 |"))));
 }
 
 TEST_F(Spreadsheet, LibreOfficeFindsAllThatWasWritten) {

@@ -8,6 +8,7 @@
 
 #include "base/context.h"
 #include "base/time.h"
+#include "sdk/message.h"
 
 namespace assistant {
 
@@ -46,8 +47,9 @@ MemorySelector NewModelMemorySelector(ChatClient& client, std::string model);
 // Up to 8 memories. When there are more the selector chooses; without one, or without an answer, the first.
 std::vector<Memory> RelevantMemories(base::Context& ctx, const std::string& workspace, std::string_view request,
                                      const MemorySelector& selector);
-// The index and those memories, for the context message. Empty when there is neither.
-std::string RelevantMemoriesPromptSection(base::Context& ctx, const std::string& workspace,
-                                          std::string_view request, const MemorySelector& selector);
+// The index and these memories, for the context message, without what the conversation has been told already.
+// Empty when there is neither.
+std::string MemoriesPromptSection(const std::string& workspace, const std::vector<Memory>& memories,
+                                  const std::vector<sdk::Message>& conversation = {});
 
 }  // namespace assistant

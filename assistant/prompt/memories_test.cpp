@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "assistant/skills/test_skills.h"
+#include "assistant/task_context.h"
 #include "testing/model.h"
 
 namespace assistant {
@@ -10,7 +11,8 @@ namespace {
 
 using namespace std::chrono;
 using test::ErrorText;
-using ::testing::ContainsRegex, ::testing::ElementsAre, ::testing::EndsWith, ::testing::HasSubstr;
+using ::testing::AllOf, ::testing::ContainsRegex, ::testing::ElementsAre, ::testing::EndsWith,
+    ::testing::HasSubstr;
 using ::testing::SizeIs, ::testing::StartsWith;
 
 class Memories : public test::HomeWithProject {
@@ -93,7 +95,7 @@ TEST_F(Memories, StayInTheProject) {
     Write("private/key.md", "secret");
     Link(folder + "a.md", "private/key.md");
     Link(folder + "MEMORY.md", "private/key.md");
-    EXPECT_EQ(RelevantMemoriesPromptSection(ctx, project, "", {}), "");
+    EXPECT_EQ(MemoriesPromptSection(project, RelevantMemories(ctx, project, "", {})), "");
 
     ASSERT_TRUE(files::RemoveAll(home.File(folder)));
     Link("project/.kovowenlo/memories", "private");
@@ -115,7 +117,7 @@ TEST_F(Memories, OfATeamAreSharedAndNotDeleted) {
     EXPECT_TRUE(DeleteMemory(project, " M0 "));
     EXPECT_TRUE(DeleteMemory(project, "m2.md"));
     EXPECT_THAT(Titles(LoadAllMemories(project)), ElementsAre("m1", "Shared"));
-    EXPECT_THAT(RelevantMemoriesPromptSection(ctx, project, "", {}),
+    EXPECT_THAT(MemoriesPromptSection(project, RelevantMemories(ctx, project, "", {})),
                 EndsWith("\n## Shared (just now, command, from the team's shared memory)\nc"));
 }
 
@@ -127,11 +129,18 @@ TEST_F(Memories, AreShownWithTheirAgeAfterTheIndex) {
     WriteMemory("b", "x", hours(23));
     WriteMemory("c", "x", days(13));
     WriteMemory("d", "x", days(14));
-    const auto section = RelevantMemoriesPromptSection(ctx, project, "", {});
+    const auto section = MemoriesPromptSection(project, RelevantMemories(ctx, project, "", {}));
     EXPECT_THAT(section, StartsWith("Your memory index for this project (MEMORY.md — "));
     EXPECT_THAT(section, HasSubstr("line 200\n(index truncated)\n\nMemories from earlier sessions"));
     EXPECT_THAT(section, EndsWith("hold):\n\n## a (just now)\nx\n\n## b (23h ago)\nx\n\n## c (13d ago)\nx\n\n"
                                   "## d (2w ago)\nx"));
+
+    // Later messages tell only what is new.
+    const std::vector<sdk::Message> told{{"user", WithTaskContext(section, "Go.")}};
+    WriteMemory("a", "y", {});
+    WriteMemory("b", "x", hours(47));
+    EXPECT_THAT(MemoriesPromptSection(project, RelevantMemories(ctx, project, "", {}), told),
+                AllOf(StartsWith("Memories from earlier sessions"), EndsWith("hold):\n\n## a (just now)\ny")));
 }
 
 TEST_F(Memories, AreChosenByTheModelOnlyWhenThereAreMany) {

@@ -5,6 +5,7 @@
 
 #include "assistant/chat_client.h"
 #include "assistant/prompt/memories.h"
+#include "assistant/task_context.h"
 #include "base/text.h"
 
 namespace assistant {
@@ -25,6 +26,17 @@ const Memory* findTitled(const std::vector<Memory>& memories, std::string_view t
     const auto found = std::find_if(memories.rbegin(), memories.rend(),
                                     [&](const Memory& memory) { return text::EqualFold(memory.Title, title); });
     return found == memories.rend() ? nullptr : &*found;
+}
+
+// Whatever age it had then.
+bool isTold(const std::vector<sdk::Message>& conversation, const Memory& memory) {
+    const auto heading = "\n## " + memory.Title + " (";
+    return std::ranges::any_of(conversation, [&](const auto& message) {
+        const std::string_view said = message.Content;
+        const auto at = message.Role == "user" ? said.rfind(heading) : said.npos;
+        const auto line = at == said.npos ? said.npos : said.find('\n', at + 1);
+        return line != said.npos && said.substr(line + 1).starts_with(memory.Content);
+    });
 }
 
 sdk::ChatRequest question(const std::string& model, std::string_view request,
@@ -92,24 +104,28 @@ std::vector<Memory> RelevantMemories(base::Context& ctx, const std::string& work
     return chosen;
 }
 
-std::string RelevantMemoriesPromptSection(base::Context& ctx, const std::string& workspace,
-                                          std::string_view request, const MemorySelector& selector) {
+std::string MemoriesPromptSection(const std::string& workspace, const std::vector<Memory>& memories,
+                                  const std::vector<sdk::Message>& conversation) {
     std::string out;
-    if (const auto index = LoadMemoryIndex(workspace); !index.empty())
-        out += fmt::format(
+    if (const auto index = LoadMemoryIndex(workspace); !index.empty()) {
+        const auto section = fmt::format(
             "Your memory index for this project (MEMORY.md — keep it current as you learn):\n{}\n\n", index);
+        if (!IsTold(conversation, section)) out += section;
+    }
 
-    const auto memories = RelevantMemories(ctx, workspace, request, selector);
-    if (!memories.empty())
-        out +=
-            "Memories from earlier sessions (your own saved lessons; recent ones are most likely to still "
-            "hold):\n";
+    std::string texts;
     for (const auto& memory : memories) {
+        if (isTold(conversation, memory)) continue;
         auto about = humanAge(base::Time::Now() - memory.Saved);
         if (!memory.Type.empty()) about += ", " + memory.Type;
         if (memory.Team) about += ", from the team's shared memory";
-        out += fmt::format("\n## {} ({})\n{}\n", memory.Title, about, memory.Content);
+        texts += fmt::format("\n## {} ({})\n{}\n", memory.Title, about, memory.Content);
     }
+    if (!texts.empty())
+        out +=
+            "Memories from earlier sessions (your own saved lessons; recent ones are most likely to still "
+            "hold):\n" +
+            texts;
     return std::string(text::Trim(out));
 }
 

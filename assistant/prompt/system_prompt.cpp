@@ -10,6 +10,7 @@
 #include "assistant/registry.h"
 #include "assistant/settings/repository.h"
 #include "assistant/skills/catalog.h"
+#include "assistant/task_context.h"
 #include "base/files/files.h"
 #include "base/text.h"
 #include "base/text_forms.h"
@@ -121,21 +122,33 @@ std::string systemText(const PromptOptions& options) {
         moreToolsSection(options),
         render(texts::care),
         contextManagementSection(options),
-        render(texts::modes, {std::string(String(options.Mode))}),
         skillsSection(options),
         options.Extra,
         options.Closing,
     });
 }
 
-std::string workspaceSection(const PromptOptions& options) {
+std::string folderLine(const PromptOptions& options) {
     const auto& folder = options.WorkingDir;
-    std::vector<std::string> lines{"Working directory: " + (text::Trim(folder).empty() ? "(not set)" : folder)};
+    return "Working directory: " + (text::Trim(folder).empty() ? "(not set)" : folder);
+}
+
+std::string dateLine(const PromptOptions& options) {
+    const auto today = options.Now.IsZero() ? base::Time::Now().Local() : options.Now;
+    return "Today's date: " + text::OneLine(today.Format("%A, %e %B %Y"));  // %e pads with a blank
+}
+
+std::string modeSection(const PromptOptions& options) {
+    const std::string mode(String(options.Mode));
+    return JoinSections({"Permission mode: " + mode, render(texts::modes, {mode})});
+}
+
+std::string workspaceSection(const PromptOptions& options) {
+    std::vector<std::string> lines{folderLine(options)};
     if (!options.AdditionalDirs.empty())
         lines.push_back("Additional working directories: " + text::Join(options.AdditionalDirs, ", "));
-    lines.push_back(fmt::format("Is a git repository: {}", IsGitRepository(folder) ? "Yes" : "No"));
-    const auto today = options.Now.IsZero() ? base::Time::Now().Local() : options.Now;
-    lines.push_back("Today's date: " + text::OneLine(today.Format("%A, %e %B %Y")));  // %e pads with a blank
+    lines.push_back(fmt::format("Is a git repository: {}", IsGitRepository(options.WorkingDir) ? "Yes" : "No"));
+    lines.push_back(dateLine(options));
     return text::Join(lines, "\n");
 }
 
@@ -149,12 +162,13 @@ std::string projectRulesSection(const PromptOptions& options) {
     return underHeading(rules);
 }
 
-std::string contextText(base::Context& ctx, const PromptOptions& options) {
+std::string contextText(base::Context& ctx, const PromptOptions& options, const std::string& rules) {
     return JoinSections({
         render(texts::task_context),
         workspaceSection(options),
+        modeSection(options),
         options.IncludeFolderListing ? FolderListing(options.WorkingDir) : "",
-        projectRulesSection(options),
+        rules,
         options.Context,
         options.IncludeGitStatus ? headed("# Repository state", GitContext(ctx, options.WorkingDir)) : "",
     });
@@ -167,7 +181,19 @@ std::string ProjectInstructions(const std::string& workspace) {
 }
 
 Prompt BuildPrompt(base::Context& ctx, const PromptOptions& options) {
-    return {systemText(options), contextText(ctx, options)};
+    const auto rules = projectRulesSection(options);
+    return {systemText(options),
+            contextText(ctx, options, rules),
+            folderLine(options),
+            {dateLine(options), modeSection(options), rules, options.Context}};
+}
+
+std::string Prompt::ContextFor(const std::vector<sdk::Message>& conversation) const {
+    if (!HasTaskContext(conversation) || !IsTold(conversation, Folder)) return Context;
+    auto changed = Changing;
+    std::erase_if(changed, [&](const auto& section) { return IsTold(conversation, section); });
+    return headed("From Kovo Wenlo, not from the user: this has changed, or matters now.\n",
+                  JoinSections(changed));
 }
 
 std::string BuildSystemPrompt(base::Context& ctx, const PromptOptions& options) {

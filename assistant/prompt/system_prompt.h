@@ -6,6 +6,7 @@
 #include "assistant/permissions/decision.h"
 #include "base/context.h"
 #include "base/time.h"
+#include "sdk/message.h"
 
 namespace assistant {
 
@@ -36,7 +37,12 @@ struct PromptOptions {
 // Two texts, because the first stays the same from task to task, and the provider can keep it cached.
 struct Prompt {
     std::string System;   // who the agent is and how it works
-    std::string Context;  // where this task runs; sent as a message of the user's
+    std::string Context;  // where this task runs; sent in a message of the user's
+
+    // What of the Context has to go with the next message of this conversation.
+    std::string ContextFor(const std::vector<sdk::Message>& conversation) const;
+    std::string Folder;
+    std::vector<std::string> Changing;  // the sections that are told again when they differ
 };
 
 // What can't be read, or not before the Context ends, is left out.

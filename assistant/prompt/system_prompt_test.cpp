@@ -5,13 +5,16 @@
 #include "assistant/registry.h"
 #include "assistant/skills/catalog.h"
 #include "assistant/skills/test_skills.h"
+#include "assistant/task_context.h"
+#include "base/files/files.h"
 #include "base/text.h"
 #include "config/version.h"
 
 namespace assistant {
 namespace {
 
-using ::testing::ElementsAre, ::testing::EndsWith, ::testing::HasSubstr, ::testing::Not, ::testing::StartsWith;
+using ::testing::AllOf, ::testing::ElementsAre, ::testing::EndsWith, ::testing::HasSubstr, ::testing::Not,
+    ::testing::StartsWith;
 
 class heldBackTool : public Tool, public Deferred {
 public:
@@ -49,14 +52,13 @@ TEST_F(SystemPrompt, HasItsSectionsInOrderAndNoGaps) {
                                 .OfferedTools = {"screenshot"},
                                 .Skills = &skills,
                                 .Extra = "\n# Extra\n\n",
-                                .Mode = Mode::Plan,
                                 .Closing = "# Closing"});
-    EXPECT_THAT(LinesStarting(prompt, "# "),
-                ElementsAre("# Base", "# Tone", "# Using your tools", StartsWith("# Working the machine"),
-                            "# Executing actions with care", "# Managing your context", "# Plan mode",
-                            "# Extra", "# Closing"));
+    EXPECT_THAT(
+        LinesStarting(prompt, "# "),
+        ElementsAre("# Base", "# Tone", "# Using your tools", StartsWith("# Working the machine"),
+                    "# Executing actions with care", "# Managing your context", "# Extra", "# Closing"));
     EXPECT_THAT(prompt, HasSubstr("own machine. You are powered by the model m1.\n\nWork like"));
-    EXPECT_THAT(prompt, HasSubstr("for the user to approve.\n\n<available_skills>\n- notes: "));
+    EXPECT_THAT(prompt, HasSubstr("\n\n<available_skills>\n- notes: "));
     for (const auto* leftover : {"\n\n\n", "\n[", "  "}) EXPECT_THAT(prompt, Not(HasSubstr(leftover)));
 
     const auto least = System({.Model = " ", .Extra = " "});
@@ -105,9 +107,13 @@ TEST_F(SystemPrompt, NamesTheSystemItRunsOn) {
 }
 
 TEST_F(SystemPrompt, TellsOfTheModeAndOfClearedOutput) {
-    EXPECT_THAT(System({.Mode = Mode::DontAsk}), EndsWith("what you could not do and why."));
-    EXPECT_THAT(System({.Mode = Mode::AcceptEdits}), EndsWith("do not batch those in silently."));
-    EXPECT_THAT(System({.Mode = Mode::BypassPermissions}), EndsWith("the user has not asked for."));
+    const std::pair<Mode, std::string> modes[] = {{Mode::Default, "Permission mode: default"},
+                                                  {Mode::Plan, "for the user to approve."},
+                                                  {Mode::DontAsk, "what you could not do and why."},
+                                                  {Mode::AcceptEdits, "do not batch those in silently."},
+                                                  {Mode::BypassPermissions, "the user has not asked for."}};
+    for (const auto& [mode, words] : modes)
+        EXPECT_THAT(BuildPrompt(ctx, {.Mode = mode}).Context, EndsWith(words));
     EXPECT_THAT(System({.KeepRecentToolResults = 10}), Not(HasSubstr("most recent are kept")));
     EXPECT_THAT(System({.MicroCompaction = true, .KeepRecentToolResults = -1}),
                 HasSubstr("; the 6 most recent"));
@@ -151,10 +157,10 @@ TEST_F(SystemPrompt, KeepsTheTaskInAMessageOfItsOwn) {
     const auto prompt = BuildPrompt(ctx, options);
     EXPECT_THAT(prompt.System, Not(HasSubstr(project)));
     EXPECT_THAT(prompt.Context, StartsWith("# Context for this task\nFrom Kovo Wenlo, not from the user: "));
-    EXPECT_THAT(prompt.Context,
-                HasSubstr("conversation.\n\nWorking directory: " + project +
-                          "\nAdditional working directories: /a, /b\nIs a git repository: No\n"
-                          "Today's date: Saturday, 5 December 2026\n\nFiles in the working directory"));
+    EXPECT_THAT(prompt.Context, HasSubstr("conversation.\n\nWorking directory: " + project +
+                                          "\nAdditional working directories: /a, /b\nIs a git repository: No\n"
+                                          "Today's date: Saturday, 5 December 2026\n\nPermission mode: "
+                                          "default\n\nFiles in the working directory"));
     EXPECT_THAT(prompt.Context, HasSubstr("AGENTS.md (9 B)\n\n# Project instructions\n"));
     EXPECT_THAT(prompt.Context, EndsWith("system prompt.\n\nUse tabs.\n\nMore."));
     EXPECT_EQ(BuildSystemPrompt(ctx, options), prompt.System + "\n\n" + prompt.Context);
@@ -163,8 +169,36 @@ TEST_F(SystemPrompt, KeepsTheTaskInAMessageOfItsOwn) {
     options.WorkingDir = " ";
     const auto context = BuildPrompt(ctx, options).Context;
     EXPECT_THAT(context, HasSubstr("Working directory: (not set)\n"));
-    EXPECT_THAT(context, HasSubstr("2026\n\n# Project instructions"));
+    EXPECT_THAT(context, HasSubstr("default\n\n# Project instructions"));
     EXPECT_THAT(context, HasSubstr("Use blanks."));
+}
+
+TEST_F(SystemPrompt, TellsALaterMessageOnlyWhatHasChanged) {
+    PromptOptions options{.WorkingDir = project,
+                          .Now = base::Time::Parse("2026-12-05T12:00:00Z").value(),
+                          .Mode = Mode::AcceptEdits,
+                          .ProjectRules = "Use tabs."};
+    std::vector<sdk::Message> said;
+    const auto next = [&] {
+        auto context = BuildPrompt(ctx, options).ContextFor(said);
+        said.push_back({"user", WithTaskContext(context, "Go.")});
+        EXPECT_EQ(WithoutTaskContext(said.back().Content), "Go.");
+        return context;
+    };
+    EXPECT_THAT(next(),
+                AllOf(HasSubstr("Working directory: "), HasSubstr("Use tabs."), HasSubstr("# Permissions")));
+    EXPECT_EQ(next(), "");
+    options.Mode = Mode::Plan;
+    EXPECT_THAT(next(),
+                AllOf(HasSubstr("# Plan mode"), Not(HasSubstr("Today's date")), Not(HasSubstr("tabs"))));
+    options.Mode = Mode::AcceptEdits;
+    options.Now = options.Now + std::chrono::hours(24);
+    EXPECT_THAT(next(), AllOf(HasSubstr("Sunday, 6 December"), HasSubstr("# Permissions")));
+    options.ProjectRules = "Use blanks.";
+    EXPECT_THAT(next(), AllOf(HasSubstr("Use blanks."), Not(HasSubstr("# Permissions"))));
+    EXPECT_EQ(next(), "");
+    options.WorkingDir = files::Join(project, "inner");
+    EXPECT_THAT(next(), AllOf(HasSubstr("/inner"), HasSubstr("Use blanks."), HasSubstr("# Permissions")));
 }
 
 }  // namespace

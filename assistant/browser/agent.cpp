@@ -18,21 +18,24 @@ void makeCurrent(HostCore& host, const std::string& session, Tab& tab) {
     host.Changed();
 }
 
-// Null when the session has none.
-TabPtr currentOrNewest(HostCore& host, const std::string& session) {
+// Null when the session has none. `sealed`: only one of that kind.
+TabPtr currentOrNewest(HostCore& host, const std::string& session, std::optional<bool> sealed) {
     std::lock_guard lock(host.Mutex);
+    const auto fits = [&](const TabPtr& tab) { return !sealed || tab->Sealed() == *sealed; };
     const auto current = host.FindLocked(host.ChatLocked(session)->Current);
-    if (current && current->Owner() == session) return current;
-    const auto tabs = host.TabsOfLocked(session);
+    if (current && current->Owner() == session && fits(current)) return current;
+    auto tabs = host.TabsOfLocked(session);
+    std::erase_if(tabs, [&](const auto& tab) { return !fits(tab); });
     return tabs.empty() ? nullptr : tabs.back();
 }
 
-base::Result<TabPtr> takeTab(base::Context& ctx, HostCore& host, const std::string& session) {
+base::Result<TabPtr> takeTab(base::Context& ctx, HostCore& host, const std::string& session,
+                             std::optional<bool> sealed = {}) {
     const auto chat = TRY(host.OpenChat(ctx, session));
     // Two calls side by side must not open a tab each.
     const auto turn = TRY(chat->Opening.Take(ctx));
-    auto tab = currentOrNewest(host, session);
-    if (!tab) tab = TRY(host.OpenTab(ctx, *chat));
+    auto tab = currentOrNewest(host, session, sealed);
+    if (!tab) tab = TRY(host.OpenTab(ctx, *chat, sealed.value_or(false)));
     makeCurrent(host, session, *tab);
     return tab;
 }
@@ -134,6 +137,12 @@ base::Result<TabPtr> Host::AgentNewTab(base::Context& ctx, const std::string& se
     makeCurrent(*core, session, *tab);
     if (!address.empty()) TRY(tab->Navigate(ctx, address));
     return tab;
+}
+
+base::Result<> Host::AgentTabFor(base::Context& ctx, const std::string& session, bool sealed) {
+    TRY(Ensure(ctx));
+    TRY(takeTab(ctx, *core, session, sealed));
+    return {};
 }
 
 base::Result<> Host::AgentCloseTab(base::Context& ctx, const std::string& session, const std::string& id) {

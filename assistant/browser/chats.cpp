@@ -57,16 +57,22 @@ base::Result<std::shared_ptr<Chat>> HostCore::OpenChat(base::Context& ctx, const
     return chat;
 }
 
+base::Result<std::string> HostCore::newContext(base::Context& ctx, json::Object parameters) {
+    const auto made = TRY(Call(ctx, "Target.createBrowserContext", std::move(parameters)));
+    auto context = TextAt(made, "browserContextId");
+    TRY(Call(ctx, "Browser.setDownloadBehavior",
+             {{"behavior", "allowAndName"},
+              {"browserContextId", context},
+              {"downloadPath", Downloads.Staging},
+              {"eventsEnabled", true}}));
+    return context;
+}
+
 base::Result<> HostCore::makeContext(base::Context& ctx, const std::string& name, Chat& chat,
                                      const json::Value& cookies) {
     const auto link = TRY(Link());
     Session browser(link, "");
-    const auto context = TextAt(TRY(browser.Call(ctx, "Target.createBrowserContext")), "browserContextId");
-    TRY(browser.Call(ctx, "Browser.setDownloadBehavior",
-                     {{"behavior", "allowAndName"},
-                      {"browserContextId", context},
-                      {"downloadPath", Downloads.Staging},
-                      {"eventsEnabled", true}}));
+    const auto context = TRY(newContext(ctx, {}));
     TRY(RestoreCookies(ctx, browser, context, cookies));
     std::lock_guard lock(Mutex);
     if (!link->Alive()) return ErrGone;
@@ -75,11 +81,26 @@ base::Result<> HostCore::makeContext(base::Context& ctx, const std::string& name
     return {};
 }
 
+// Everything that its pages send goes to a proxy that isn't there, also what is for this machine.
+base::Result<std::string> HostCore::sealedContext(base::Context& ctx, Chat& chat) {
+    std::unique_lock lock(Mutex);
+    if (!chat.Sealed.empty()) return chat.Sealed;
+    const auto own = chat.Context;
+    lock.unlock();
+    auto context =
+        TRY(newContext(ctx, {{"proxyServer", "http://127.0.0.1:9"}, {"proxyBypassList", "<-loopback>"}}));
+    lock.lock();
+    const auto owner = ContextOwners.find(own);
+    if (owner == ContextOwners.end()) return ErrGone;
+    ContextOwners[context] = owner->second;
+    return chat.Sealed = std::move(context);
+}
+
 base::Result<> HostCore::reopen(base::Context& ctx, Chat& chat, const SavedTab& saved) {
     std::unique_lock lock(Mutex);
     if (FindLocked(saved.ID)) return {};  // by an attempt that failed later
     lock.unlock();
-    const auto tab = TRY(OpenTab(ctx, chat));
+    const auto tab = TRY(OpenTab(ctx, chat, saved.Sealed));
     lock.lock();
     for (auto& [old, now] : NewIDs)
         if (now == saved.ID) now = tab->ID();
@@ -100,9 +121,10 @@ base::Result<> HostCore::reopen(base::Context& ctx, Chat& chat, const SavedTab& 
     return {};
 }
 
-base::Result<TabPtr> HostCore::OpenTab(base::Context& ctx, Chat& chat) {
+base::Result<TabPtr> HostCore::OpenTab(base::Context& ctx, Chat& chat, bool sealed) {
+    const auto own = sealed ? TRY(sealedContext(ctx, chat)) : "";
     std::unique_lock lock(Mutex);
-    const auto context = chat.Context;
+    const auto context = sealed ? own : chat.Context;
     if (context.empty()) return ErrGone;
     chat.Creating++;
     lock.unlock();
@@ -123,7 +145,7 @@ std::vector<SavedTab> HostCore::TabsToSaveLocked(const std::string& name) {
         const auto& core = tab->Core();
         std::lock_guard lock(core.Mutex);
         tabs.push_back({tab->ID(), core.Info.URL, tab->ID() == ChatLocked(name)->Current, core.OpenedByPerson,
-                        core.OpenedPaths});
+                        core.Origin.Sealed, core.OpenedPaths});
     }
     return tabs;
 }

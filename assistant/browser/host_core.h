@@ -18,6 +18,7 @@ struct Chat {
 
     // Guarded by the host's Mutex.
     std::string Context;  // empty: it has none now
+    std::string Sealed;   // the context of tabs that reach no network; made when it is first needed
     bool Restored = false;
     std::optional<std::vector<SavedTab>> Lost;  // its tabs when the browser went away
     int Creating = 0;                           // tabs that we are opening ourselves
@@ -51,7 +52,7 @@ struct HostCore {
     std::shared_ptr<Chat> ChatLocked(const std::string& name);
     // With its context, its cookies and its saved tabs.
     base::Result<std::shared_ptr<Chat>> OpenChat(base::Context& ctx, const std::string& name);
-    base::Result<TabPtr> OpenTab(base::Context& ctx, Chat& chat);  // blank, and ready
+    base::Result<TabPtr> OpenTab(base::Context& ctx, Chat& chat, bool sealed = false);  // blank, and ready
     std::vector<SavedTab> TabsToSaveLocked(const std::string& name);
     void SaveChats(base::Context& ctx, Clock::time_point usedSince);
     void ReleaseIdleChats();
@@ -124,8 +125,10 @@ private:
     void followOpened(const TabPtr& tab);
     void detach(const std::string& session);
     void takeDownload(const devtools::Event& event);
+    base::Result<std::string> newContext(base::Context& ctx, json::Object parameters);
     base::Result<> makeContext(base::Context& ctx, const std::string& name, Chat& chat,
                                const json::Value& cookies);
+    base::Result<std::string> sealedContext(base::Context& ctx, Chat& chat);
     base::Result<> reopen(base::Context& ctx, Chat& chat, const SavedTab& saved);
     base::Result<> save(base::Context& ctx, const std::string& name, Chat& chat);
     std::vector<std::string> takeContextsLocked(const std::string& name, Chat& chat);

@@ -9,7 +9,7 @@ namespace browser {
 
 struct SavedTab {
     std::string ID, URL;
-    bool Current = false, ByPerson = false;
+    bool Current = false, ByPerson = false, Sealed = false;
     std::vector<std::string> OpenedPaths;
 };
 constexpr auto JsonFields(const SavedTab&) {
@@ -18,6 +18,7 @@ constexpr auto JsonFields(const SavedTab&) {
         json::Field("url", &SavedTab::URL),
         json::Field("current", &SavedTab::Current, json::WhenSet),
         json::Field("byPerson", &SavedTab::ByPerson, json::WhenSet),
+        json::Field("sealed", &SavedTab::Sealed, json::WhenSet),
         json::Field("openedPaths", &SavedTab::OpenedPaths, json::WhenSet),
     };
 }

@@ -71,7 +71,12 @@ void HostCore::addTab(const std::string& session, const json::Value& info) {
     std::unique_lock lock(Mutex);
     const auto owner = ContextOwners[context];
     const auto chat = ChatLocked(owner);
-    const TabOrigin origin{Connection, session, TextAt(info, "targetId"), context, TextAt(info, "openerId")};
+    const TabOrigin origin{Connection,
+                           session,
+                           TextAt(info, "targetId"),
+                           context,
+                           TextAt(info, "openerId"),
+                           context == chat->Sealed};
     const auto tab =
         std::make_shared<Tab>(std::make_shared<TabCore>(origin, owner, chat->Marks, HooksForTabs()));
     Tabs.push_back(tab);
@@ -142,6 +147,7 @@ void HostCore::CloseAllTabs() {
         if (chat->Restored && Status != Status::Stopped) chat->Lost = TabsToSaveLocked(name);
         chat->Restored = false;
         chat->Context.clear();
+        chat->Sealed.clear();
         chat->Current.clear();
     }
     const auto tabs = std::exchange(Tabs, {});

@@ -20,15 +20,25 @@ constexpr std::size_t keptErrorBytes = 600;
 
 std::vector<std::string> commandLine(const LaunchOptions& options) {
     std::vector<std::string> line{
-        options.Program, "--headless", "--remote-debugging-pipe", "--user-data-dir=" + options.Profile,
-        "--no-startup-window", "--no-first-run", "--disable-background-networking",
-        "--disable-component-update", "--disable-sync", "--password-store=basic", "--use-mock-keychain",
+        options.Program,
+        "--headless",
+        "--remote-debugging-pipe",
+        "--user-data-dir=" + options.Profile,
+        "--no-startup-window",
+        "--no-first-run",
+        "--disable-background-networking",
+        "--disable-component-update",
+        "--disable-sync",
+        "--password-store=basic",
+        "--use-mock-keychain",
         // A page that comes back from that cache tells of no load. The others are windows that nobody sees.
         "--disable-features=BackForwardCache,Translate,WebUIOmniboxPopup,WebUIOmniboxAimPopup,InitialWebUI",
         // Without a window it claims to have no mouse, and pages show what they show to telephones.
         "--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes="
         "4",
         "--force-device-scale-factor=2",  // a cast is never sharper than this
+        // Calls between browsers go around the proxy that keeps a sealed tab from the network.
+        "--webrtc-ip-handling-policy=disable_non_proxied_udp",
     };
     if (::geteuid() == 0) {
         base::log::Warn("the browser runs without its sandbox, which it can't have as root");

@@ -108,6 +108,7 @@ const std::string& Tab::ID() const { return core->Origin.ID; }
 std::string Tab::Owner() const { return core->Owner(); }
 Page& Tab::Page() { return core->Page; }
 Control& Tab::Control() { return core->Control; }
+bool Tab::Sealed() const { return core->Origin.Sealed; }
 bool Tab::HeldByPerson() const { return core->Control.Held(); }
 
 TabInfo Tab::Info() const {

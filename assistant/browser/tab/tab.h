@@ -24,6 +24,7 @@ public:
     browser::Page& Page();  // lives as long as the Tab
     browser::Control& Control();
     bool HeldByPerson() const;
+    bool Sealed() const;  // its pages reach no network
 
     base::Result<> Navigate(base::Context& ctx, const std::string& address);  // does not wait for the page
     base::Result<> OpenAndSettle(base::Context& ctx, const std::string& address, Duration budget);

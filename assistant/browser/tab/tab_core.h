@@ -22,6 +22,7 @@ struct TabHooks {
 struct TabOrigin {
     std::shared_ptr<devtools::Connection> Connection;
     std::string Session, ID, Context, Opener;
+    bool Sealed = false;
 };
 
 // A script world of one of the tab's frames.

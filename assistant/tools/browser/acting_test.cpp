@@ -1,4 +1,7 @@
 // Going places, pressing and filling, one call at a time and as a sequence.
+#include <fmt/format.h>
+#include <netinet/in.h>
+
 #include <future>
 
 #include "assistant/permissions/decision.h"
@@ -90,6 +93,53 @@ Fields the form still wants (fill or tick them, then press again):
     Work.Write("own.html", "<title>Mine</title>Hello");
     EXPECT_THAT(Call("browser_navigate", R"({"url": "own.html"})"), HasSubstr("Now at \"Mine\" (file://"));
     EXPECT_THAT(Call("browser_navigate", R"({"url": "/etc/passwd"})"), HasSubstr("outside the working"));
+}
+
+TEST_F(ActingTools, LookAtAFileUnaskedWhereNoNetworkIsReached) {
+    const auto risk = [&](const std::string& arguments) {
+        return Work.Classify(*Tools.Get("browser_navigate"), arguments).Risk;
+    };
+    Open("<p>A site");
+    const auto site = Tab()->ID();
+    // Calls between browsers begin with a message to a server that the page names.
+    const int calls = ::socket(AF_INET, SOCK_DGRAM, 0);
+    sockaddr_in here{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t size = sizeof here;
+    ASSERT_EQ(::bind(calls, reinterpret_cast<sockaddr*>(&here), size), 0);
+    ASSERT_EQ(::getsockname(calls, reinterpret_cast<sockaddr*>(&here), &size), 0);
+    const auto call = fmt::format(
+        "const call = new RTCPeerConnection({{iceServers: [{{urls: 'stun:127.0.0.1:{}'}}]}});"
+        "call.createDataChannel('x'); call.createOffer().then((o) => call.setLocalDescription(o));",
+        ntohs(here.sin_port));
+    // It hides its address from the check, as a page that wants to send something would.
+    const auto home = "'ht' + 'tp:' + '" + Address("").substr(5) + "'";
+    Work.Write("own.html",
+               "<title>Mine</title><p>Some words of its own<img src=own.png><script>" + call +
+                   "const home = " + home +
+                   "; fetch(home + '/fetch'); new WebSocket(home.replace('http', 'ws') + '/socket');"
+                   "navigator.sendBeacon(home + '/beacon'); open(home + '/window');"
+                   "setTimeout(() => location = home + '/next', 500)</script>");
+    EXPECT_EQ(risk(R"({"url": "own.html"})"), assistant::Risk::ReadOnly);
+    EXPECT_THAT(Call("browser_navigate", R"({"url": "own.html"})"), StartsWith("Loaded.\n"));
+    EXPECT_TRUE(test::Eventually([&] { return !Read("location.href").starts_with("file:"); }));
+    EXPECT_TRUE(Tab()->Sealed());
+
+    Work.Write("report.html", "<a href=https://a.example>Source</a>");
+    EXPECT_THAT(Call("browser_navigate", R"({"url": "report.html"})"),
+                HasSubstr("call again with online=true"));
+    EXPECT_EQ(risk(R"({"url": "report.html", "online": true})"), assistant::Risk::Write);
+    EXPECT_THAT(Call("browser_navigate", R"({"url": "report.html", "online": true})"),
+                HasSubstr("link \"Source\""));
+    EXPECT_EQ(Tab()->ID(), site);
+
+    Call("browser_navigate", R"({"url": "own.html"})");
+    EXPECT_THAT(Call("browser_navigate", R"({"url": "SITE/"})"), HasSubstr("Text: A site"));
+    EXPECT_EQ(Tab()->ID(), site);
+    for (const auto* path : {"/fetch", "/socket", "/beacon", "/window", "/next"})
+        EXPECT_TRUE(Site.Requests(path).empty()) << path;
+    char heard = 0;
+    EXPECT_LT(::recv(calls, &heard, 1, MSG_DONTWAIT), 0);
+    ::close(calls);
 }
 
 TEST_F(ActingTools, DoNotCallAPageLoadedThatWasHeldUp) {

@@ -1,3 +1,4 @@
+#include "assistant/browser/tab/destinations.h"
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/browser/core/acting.h"
 #include "assistant/tools/browser/core/admission.h"
@@ -7,14 +8,20 @@
 namespace tools {
 namespace {
 
-class browserNavigate : public BrowserTool {
+class browserNavigate : public BrowserTool, public NeverConcurrent {
 public:
     explicit browserNavigate(const BrowserChat& chat)
-        : BrowserTool(chat, "browser_navigate", std::string(texts::browser_navigate), {"url"},
-                      {{"url", schema::String(std::string(texts::browser_navigate_url))}}) {}
+        : BrowserTool(
+              chat, "browser_navigate", std::string(texts::browser_navigate), {"url"},
+              {{"url", schema::String(std::string(texts::browser_navigate_url))},
+               {"online", schema::Boolean("For a page of the working directory that has parts on the web, or "
+                                          "links to it. Without it such a file opens at once, and reaches no "
+                                          "network; with it the person may be asked.")}}) {}
 
-    Classification Classify(const ToolContext&, const Arguments& arguments) const override {
+    Classification Classify(const ToolContext& at, const Arguments& arguments) const override {
         const auto url = OptionalString(arguments, "url");
+        if (const auto file = browser::FilePath(AgentAddress(url, at.WorkingDir)); file && looksOnly(arguments))
+            return {.Summary = "open " + url, .Paths = {*file}, .Scope = url};
         return {
             .Risk = Risk::Write,
             .Summary = "open " + url,
@@ -28,9 +35,21 @@ public:
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
                                      const Arguments& arguments) override {
         const auto address = TRY(AdmitAddress(ctx, TRY(RequiredString(arguments, "url")), at.WorkingDir));
-        const Deed open{.Kind = DeedKind::Open, .Text = address};
+        const auto file = browser::FilePath(address);
+        const bool isSealed = file && looksOnly(arguments);
+        if (isSealed && LeadsToWeb(*file))
+            return base::Error(
+                "this page has parts on the web, or links to it, and was not opened: call again with "
+                "online=true");
+        if (isSealed) TRY(Chat.Host.AgentTabFor(ctx, Chat.SessionID, true));
+        const Deed open{.Kind = DeedKind::Open, .Text = address, .Sealed = isSealed};
         return ToolResult{.Content = TRY(ActOnce(ctx, Chat, arguments, open))};
     }
+
+private:
+    // The agent could have written what it knows into a page that sends it away. A tab that reaches nothing
+    // needs nobody's leave.
+    static bool looksOnly(const Arguments& arguments) { return !OptionalBool(arguments, "online"); }
 };
 
 class browserBack : public BrowserTool {

@@ -343,6 +343,7 @@ TEST_F(Recipes, DoAgainWhatWasDoneAndPressNothingElse) {
         {insured, untick, text::ReplaceAll(insured, " checked>", ">"), "It reached the end", "bare"},
         {town, R"({"action": "type", "name": "Town", "text": "Rome"}, {"action": "click", "name": "Go"})",
          text::ReplaceAll(town, "Oslo", "Bergen"), "It reached the end", "Rome"},
+        {draft, R"({"action": "click", "name": "Delete draft"})", account, "Stopped at step 2", ""},
         {draft, R"({"action": "click", "name": "Delete draft"})", account + draft, "It reached the end",
          "gone"},
     };

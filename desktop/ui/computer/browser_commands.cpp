@@ -40,12 +40,13 @@ base::Result<> setScheme(asked& it) {
 
 base::Result<> setDevice(asked& it) { return it.Tab->SetDevice(it.Ctx, it.Message.Mode); }
 
-base::Result<> newTab(asked& it) {
-    const auto address = browser::Destinations(it.Message.URL).front().URL;
+base::Result<> openNew(asked& it, const std::string& address) {
     const auto tab = TRY(it.Host.NewTabFor(it.Ctx, address, it.Viewer.Session()));
     if (!it.Message.Background) it.Viewer.Watch(tab->ID());
     return {};
 }
+
+base::Result<> newTab(asked& it) { return openNew(it, browser::Destinations(it.Message.URL).front().URL); }
 
 base::Result<> closeTab(asked& it) { return it.Host.CloseTab(it.Ctx, it.Tab->ID()); }
 
@@ -56,6 +57,9 @@ browser::Tab& steered(asked& it) {
 }
 
 base::Result<> navigate(asked& it) {
+    // Where the agent only looks at a file, no site can be reached.
+    const auto address = browser::Destinations(it.Message.Input).front().URL;
+    if (it.Tab->Sealed() && !browser::FilePath(address)) return openNew(it, address);
     steered(it).StartNavigate(it.Message.Input);
     return {};
 }

@@ -66,6 +66,18 @@ TEST_F(BrowserPanel, ReachesOnlyTheTabsOfTheChatThatItFollows) {
     EXPECT_FALSE(limited.Cancelled());
 }
 
+TEST_F(BrowserPanel, OpensASiteBesideATabThatReachesNone) {
+    auto& host = desktop.Rooms().Browser;
+    ASSERT_TRUE(host.AgentTabFor(ctx, "mine", true));
+    const auto sealed = host.CurrentAgentTab("mine");
+    Connect();
+    Say(R"({"type":"hello","follow":"mine"})");
+    Say(R"({"type":"navigate","tab":")" + sealed + R"(","input":"about:blank"})");
+    ASSERT_TRUE(test::Eventually([&] { return host.TabsFor("mine").Tabs.size() == 2; }));
+    EXPECT_TRUE(host.Tab(sealed)->Sealed());
+    EXPECT_FALSE(host.TabsFor("mine").Tabs.back().ID == sealed);
+}
+
 TEST_F(BrowserPanel, RoutesRefuseWhatIsNotThere) {
     EXPECT_EQ(desktop.Get("/api/v1/browser/favicon?tab=none").Text(), "204");
     EXPECT_EQ(desktop.Post("/api/v1/browser/reveal", "{}").Text(), R"(400 {"error":"Name the download."})");

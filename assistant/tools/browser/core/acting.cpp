@@ -53,6 +53,7 @@ base::Result<browser::TabPtr> Acting::Begin(base::Context& ctx) {
 }
 
 base::Result<Done> Acting::Do(base::Context& ctx, const Deed& deed) {
+    if (deed.Kind == DeedKind::Open) TRY(takeTabFor(ctx, deed));
     if (!watch) TRY(Begin(ctx));
     auto& page = tab->Page();
     const bool aims = !deed.Target.Empty();
@@ -80,6 +81,15 @@ base::Result<Done> Acting::Do(base::Context& ctx, const Deed& deed) {
     add(std::move(record));
     if (entered) add({.Action = "press", .Text = "Enter"});
     return done;
+}
+
+// A site can't be opened in a tab that reaches no network.
+base::Result<> Acting::takeTabFor(base::Context& ctx, const Deed& opening) {
+    const auto current = chat.CurrentTab();
+    if (current ? current->Sealed() == opening.Sealed : !opening.Sealed) return {};
+    TRY(chat.Host.AgentTabFor(ctx, chat.SessionID, opening.Sealed));
+    watch.reset();
+    return {};
 }
 
 base::Result<> Acting::perform(base::Context& ctx, const Deed& deed, Done& done) {

@@ -16,6 +16,7 @@ struct Deed {
     bool Submit = false;               // of a fill: Enter afterwards
     std::vector<std::string> Files{};  // whole paths
     bool Accept = false;               // of a dialog
+    bool Sealed = false;               // opened where no network is reached
     bool Aside = false;                // it only clears the way for another one, and is not logged
     // Of a recipe's run.
     std::optional<assistant::RecipeStep> Template{};  // the step that it carries out
@@ -53,6 +54,7 @@ private:
         browser::Target Target;
     };
 
+    base::Result<> takeTabFor(base::Context& ctx, const Deed& opening);
     base::Result<> perform(base::Context& ctx, const Deed& deed, Done& done);
     base::Result<> fill(base::Context& ctx, const Deed& deed, Done& done);
     base::Result<> answer(base::Context& ctx, const Deed& deed, Done& done);

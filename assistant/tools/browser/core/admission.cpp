@@ -1,6 +1,9 @@
 #include "assistant/tools/browser/core/admission.h"
 
 #include <fmt/format.h>
+#include <re2/re2.h>
+
+#include <algorithm>
 
 #include "assistant/browser/tab/destinations.h"
 #include "assistant/tools/args/workspace.h"
@@ -77,6 +80,17 @@ base::Result<> CheckBrowsableURL(base::Context& ctx, std::string_view given, con
         return base::Error("only http, https and file:// addresses inside the working directory can be opened");
     TRY(net::CheckTarget(ctx, parse(address).value_or(net::Url()), browsersRule));
     return {};
+}
+
+bool LeadsToWeb(const std::string& file) {
+    constexpr std::uint64_t longestPage = 50u << 20;
+    static constexpr std::string_view pages[] = {".html", ".htm", ".xhtml", ".svg"};
+    static const RE2 away(R"((?i)\b(https?|wss?)://|(src|href|action|poster)\s*=\s*["']?//)");
+    const auto name = text::Lower(file);
+    if (std::ranges::none_of(pages, [&](auto end) { return name.ends_with(end); })) return false;
+    auto page = files::Read(file, longestPage).value_or("");
+    RE2::GlobalReplace(&page, R"((?i)http://www\.w3\.org/)", "");  // names of languages, which nobody loads
+    return RE2::PartialMatch(page, away);
 }
 
 base::Result<std::string> AdmitAddress(base::Context& ctx, std::string_view typed,

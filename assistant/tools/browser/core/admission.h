@@ -14,4 +14,7 @@ base::Result<> CheckBrowsableURL(base::Context& ctx, std::string_view address, c
 base::Result<std::string> AdmitAddress(base::Context& ctx, std::string_view typed,
                                        const std::string& workingDir);
 
+// Whether a page on disk has a part on the web or a link to it, as far as its own text tells.
+bool LeadsToWeb(const std::string& file);
+
 }  // namespace tools

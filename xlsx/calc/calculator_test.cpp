@@ -211,13 +211,15 @@ TEST_F(Editing, LeavesResultsThatRestOnNothingThatChanged) {
                       R"(<c r="E1"><f>B1*3</f><v>99</v></c>)"
                       R"(<c r="F1"><f>INDEX(A1:F1,2)</f><v>98</v></c>)"
                       R"(<c r="G1"><f>ROWS(G$1:G1)</f><v>97</v></c>)"
-                      R"(<c r="H1"><f>1/0</f><v>96</v></c></row>)";
+                      R"(<c r="H1"><f>1/0</f><v>96</v></c>)"
+                      R"(<c r="I1"><f>SUMIF(A1:B1,"&gt;0",A1)</f><v>95</v></c>)"
+                      R"(<c r="J1"><f>SUMIF(A1:A2,"&gt;0",A1:A2)</f><v>94</v></c></row>)";
     open(rows);
-    EXPECT_EQ(edit({2, 1}, 5), "Januar Januar! 99 2 97 96");  // only what might read itself is looked at
-    EXPECT_EQ(edit({1, 2}, 3), "Januar Januar! 9 3 97 96");
-    EXPECT_EQ(edit({1, 1}, 40), "February February! 9 3 97 96");
+    EXPECT_EQ(edit({2, 1}, 5), "Januar Januar! 99 2 97 96 3 6");  // only what might read itself is looked at
+    EXPECT_EQ(edit({1, 2}, 3), "Januar Januar! 9 3 97 96 4 6");
+    EXPECT_EQ(edit({1, 1}, 40), "February February! 9 3 97 96 43 45");
     open(rows, R"(calcMode="manual")");
-    EXPECT_EQ(edit({2, 1}, 5), "January January! 6 2 1 #DIV/0!");
+    EXPECT_EQ(edit({2, 1}, 5), "January January! 6 2 1 #DIV/0! 3 6");
 }
 
 TEST_F(Editing, KeepsWhatCellsThatReferToThemselvesHaveRecorded) {

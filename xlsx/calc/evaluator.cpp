@@ -82,6 +82,27 @@ std::string memoryKey(const Function& function, std::span<const Operand> argumen
     return key.size() <= maxMemoryKey ? key : "";
 }
 
+// SUMIF(A1:A9,1,B1) adds up cells of B1:B9.
+bool addsUpOtherShape(const Node& node) {
+    const auto shapeOf = [](const Node& cells) {
+        const auto area = cells.Source.Is == Token::Kind::Reference ? *ParseArea(cells.Source.Body) : Area();
+        return std::pair(area.Height(), area.Width());
+    };
+    if (node.Is == Node::Kind::Call && node.Children.size() == 3) {
+        const auto name = FunctionName(node.Source.Body);
+        const auto &tested = node.Children[0], &added = node.Children[2];
+        if ((name == "SUMIF" || name == "AVERAGEIF") &&
+            (tested.Is != Node::Kind::Reference || added.Is != Node::Kind::Reference ||
+             tested.Source.Is != added.Source.Is || shapeOf(tested) != shapeOf(added)))
+            return true;
+    }
+    return std::ranges::any_of(node.Children, addsUpOtherShape);
+}
+bool addsUpOtherShape(std::string_view formula) {
+    const auto tree = ParseFormula(formula);
+    return tree && addsUpOtherShape(*tree);
+}
+
 }  // namespace
 
 Value ShownValue(const Operand& result, int row, int column) {
@@ -101,10 +122,11 @@ void Evaluator::CheckLastResult(std::string_view formula, bool canRun) {
     if (depth == maxDepth) Refuse("it uses a name that refers to itself");
     depth++;
     for (const auto& token : TokensRead(formula, Reads::Perhaps)) {
-        const bool isRestless =
-            token.Body == "#" ||  // D2#: the formula in D2 may fill more cells by now
-            (token.Is == Token::Kind::Function && text::IsOneOf(FunctionName(token.Body), restless));
-        if (canRun && isRestless) Refuse("it tells something new each time");
+        const auto function = token.Is == Token::Kind::Function ? FunctionName(token.Body) : "";
+        const bool readsMore = token.Body == "#" ||  // D2#: the formula in D2 may fill more cells by now
+                               ((function == "SUMIF" || function == "AVERAGEIF") && addsUpOtherShape(formula));
+        if (canRun && (readsMore || text::IsOneOf(function, restless)))
+            Refuse("its text does not tell all that it rests on");
         if (Halted()) break;
         if (token.Prefix.contains('[') && !token.Prefix.starts_with("[0]")) continue;
         Operand read;

@@ -253,6 +253,12 @@ bool spill(Workbook& book, Calculator& calculator) {
     return others;
 }
 
+std::string told(const base::Result<Value>& result) {
+    if (!result) return result.error().Text();
+    const bool isBlocked = result->IsFault() && result->Fault() == Fault::Spill;
+    return result->Plain() + (isBlocked ? " (the cells that it would fill are not empty)" : "");
+}
+
 Calculation calculateAll(Workbook& book, Calculator& calculator, Recalculate what) {
     constexpr std::size_t withFormula = 1000;  // more are only ever counted, and a shared formula may be long
     Calculation done;
@@ -283,9 +289,7 @@ Calculation calculateAll(Workbook& book, Calculator& calculator, Recalculate wha
                 {.Sheet = sheet.Name,
                  .Ref = CellName(at),
                  .Formula = done.Problems.size() < withFormula ? cell->Formula->TextAt(at) : "",
-                 .Result = isCircular ? circle->second
-                           : result   ? result->Plain()
-                                      : result.error().Text(),
+                 .Result = isCircular ? circle->second : told(result),
                  .Computed = result && !isCircular,
                  .IsOld = !isNew && !edited.contains(at)});
         }

@@ -161,20 +161,24 @@ std::string RenderSheet(const xlsx::Workbook& book, int index, const RenderOptio
 
 base::Result<std::string> DescribeWorkbook(base::Context& ctx, std::string_view name, std::string bytes,
                                            std::string_view sheet, std::optional<xlsx::Area> window) {
-    const auto book = TRY(xlsx::Workbook::Open(std::move(bytes)), name);
+    auto book = TRY(xlsx::Workbook::Open(std::move(bytes)), name);
     const int first = sheet.empty() ? 0 : book.FindSheet(sheet).value_or(-1);
     const int end = sheet.empty() ? book.Sheets.size() : first + 1;
     if (first < 0)
         return base::Error(
             fmt::format("{} has no sheet {}; its sheets are {}", name, text::Quote(sheet), sheetNames(book)));
     base::Context computing(ctx, computingTime);
-    xlsx::Calculator calculator(computing, book, xlsx::Recalculate::Missing);
+    std::optional<xlsx::Calculator> calculator(std::in_place, computing, book, xlsx::Recalculate::Missing);
+    if (!calculator->FindSpilling().empty()) {  // the program that made the file left that to the applications
+        xlsx::Calculate(computing, book, xlsx::Recalculate::Missing);
+        calculator.emplace(computing, book, xlsx::Recalculate::Missing);
+    }
     auto out = fmt::format("{}: {}.\n", name, SheetList(book));
     for (int index = first; index < end; index++) {
         TRY(ctx.Check());
         if (out.size() > maxTextBytes)
             return out + fmt::format("\n({} not shown: read with sheet)", sheetNames(book, index));
-        out += "\n" + RenderSheet(book, index, {.Window = window, .Calculator = &calculator});
+        out += "\n" + RenderSheet(book, index, {.Window = window, .Calculator = &*calculator});
     }
     out.pop_back();
     return out;

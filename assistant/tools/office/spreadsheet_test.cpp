@@ -103,6 +103,17 @@ TEST_F(Spreadsheet, AddsUpWhatAPersonWouldTypeInExcel) {
     EXPECT_THAT(call("edit", R"({"cells":{"B5":1}})"), HasSubstr("array formula in B4 gives"));
 }
 
+// Libraries that calculate nothing name one cell only.
+TEST_F(Spreadsheet, ReadsWhatAFormulaWillFill) {
+    auto book = xlsx::Workbook::New().value();
+    auto& sheet = book.Sheets[book.AddSheet("S").value()];
+    for (int row = 1; row <= 3; row++) sheet.SetValue({row, 1}, row).value();
+    sheet.SetFormula({1, 2}, "SORT(A1:A3,,-1)").value();
+    sheet.Spill({1, 2}, {1, 2, 1, 2});
+    folder.Write("b.xlsx", book.Save().value());
+    EXPECT_THAT(read(), HasSubstr("| 1 | 1 | 3 |\n| 2 | 2 | 2 |\n| 3 | 3 | 1 |\nFormulas:\n- B1 =SORT"));
+}
+
 TEST_F(Spreadsheet, AnEditShowsWhatItChanged) {
     call("write", R"~({"name":"S","rows":[["Item","Cost"]],
                        "cells":{"B200":5,"B400":"=SUM(B2:B300)","C400":"=1/0","D1":"=FOO(1)","AD1":1}})~");

@@ -36,6 +36,11 @@ TEST_F(Calculating, GivesWhatApplicationsStore) {
         {"SUM(Sales[Sum])*Rate+Sales[@Sum]", "37"},
         {"Sales[[#This Row],Sum]+SUM(Sales[[#Data], [Sum]])", "9"},
         {"ROW( C2 )", "2"},
+        {R"(TEXT(45000,"[$-407]dddd ""tt"" \tt"))", "Wednesday tt tt"},
+        {R"(TEXT(45000,"TT.MM.JJJJ"))",
+         "its format has the letters of another language than English; Excel knows them"},
+        {R"(TEXT(45000,"dd/mm/aaaa"))",
+         "its format has the letters of another language than English; Excel knows them"},
         {"INDIRECT(\"C2\")",
          "a circular reference with C2: each depends on the other, so Excel warns and shows 0"},
     };

@@ -121,12 +121,33 @@ Operand code(Call& c) {
     return rune < 256 ? int(rune) : int('?');
 }
 
+// "TT.MM.JJJJ": a formula holds the letters of the language in which it was typed.
+bool isForeignFormat(std::string_view format) {
+    std::string last;
+    while (!format.empty()) {
+        const char c = format[0];
+        const auto skipped = c == '"'   ? format.find('"', 1)
+                             : c == '[' ? format.find(']')
+                                        : std::size_t(c == '\\');
+        format.remove_prefix(std::min(skipped, format.size() - 1));
+        const auto letter = format.substr(0, text::FirstRune(format).Size);
+        const auto small = text::Lower(letter);
+        const bool isLetter = skipped == 0 && small != text::Upper(letter);
+        if (isLetter && small == last && !std::string_view("ymdhse").contains(small)) return true;
+        last = isLetter ? small : "";
+        format.remove_prefix(letter.size());
+    }
+    return false;
+}
+
 Operand formatted(Call& c) {
     auto value = c.Sound(0);
     if (const auto number = ToNumber(value, c.Dates()); number.IsNumber() && !value.IsBool()) value = number;
     const auto format = c.Text(1);
     if (format.empty() && value.IsNumber()) return "";
     if (format == "@") return c.Any(0).Plain();
+    if (value.IsNumber() && isForeignFormat(format))
+        return c.In.Refuse("its format has the letters of another language than English; Excel knows them");
     const NumberFormat parsed(format);
     if (value.IsNumber() && parsed.IsGeneral()) return GeneralNumber(value.Number());
     const auto shown = parsed.Show(value, c.Dates());

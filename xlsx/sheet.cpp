@@ -84,6 +84,7 @@ void Sheet::emptyFilled(Position from) {
 
 void Sheet::Spill(Position at, Area area) {
     emptyFilled(at);
+    Spilled.insert(at);
     auto& formula = *touch(at).Formula;
     formula.Fills = area;
     formula.Grows = true;

@@ -2,6 +2,7 @@
 #pragma once
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -90,6 +91,7 @@ struct Sheet {
     std::map<int, double> NewWidths;
     bool Changed = false, FrozenChanged = false, MergesChanged = false;
     std::vector<Position> Edited;  // since the file was read, results aside
+    std::set<Position> Spilled;    // formulas that were given to Spill
 
     const Cell* Find(Position at) const;
     Position Extent() const;  // the last row and the last column that hold something

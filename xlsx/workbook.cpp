@@ -202,14 +202,14 @@ base::Result<> Workbook::saveStyles() {
 base::Result<> Workbook::markGrowingFormulas() {
     std::string mark;
     for (auto& sheet : Sheets)
-        for (auto& [column, cells] : sheet.Columns)
-            for (auto& [row, cell] : cells) {
-                if (!sheet.Changed || !cell.Formula || !cell.Formula->Grows) continue;
-                if (!cell.Kept) cell.Kept = std::make_unique<Cell::Remains>();
-                if (cell.Kept->Attributes.contains(" cm=")) continue;
-                if (mark.empty()) mark = fmt::format(" cm=\"{}\"", TRY(MarkOfGrowing(package)));
-                cell.Kept->Attributes += mark;
-            }
+        for (const auto at : sheet.Spilled) {
+            auto& cell = sheet.Columns.at(at.Column).at(at.Row);
+            if (!cell.Formula || !cell.Formula->Grows) continue;  // it was overwritten
+            if (!cell.Kept) cell.Kept = std::make_unique<Cell::Remains>();
+            if (cell.Kept->Attributes.contains(" cm=")) continue;
+            if (mark.empty()) mark = fmt::format(" cm=\"{}\"", TRY(MarkOfGrowing(package)));
+            cell.Kept->Attributes += mark;
+        }
     return {};
 }
 

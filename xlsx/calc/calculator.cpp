@@ -275,13 +275,15 @@ Calculation calculateAll(Workbook& book, Calculator& calculator, Recalculate wha
             if (!cell->Formula || trusted(*cell) || (!cell->Formula->Computable && !book.HasResult(*cell)))
                 continue;
             const auto result = calculator.Compute({index, at});
-            const bool isNew = result ? differ(*result, cell->Stored) : !cell->Stored.IsBlank();
+            const bool hadResult = !cell->Stored.IsBlank();
+            const bool isNew = result ? differ(*result, cell->Stored) : hadResult;
             sheet.SetResult(at, result ? *result : Value());
             if (!cell->Formula->Computable && result) continue;
             done.Formulas++;
             if (cell->Formula->Grows && edited.contains(at))
                 done.Youngest.merge(GrowingFunctions(cell->Formula->TextAt(at)));
-            if (isNew && result) done.Computed.insert(done.Computed.end(), {index, at});
+            if (isNew && result && (hadResult || what == Recalculate::Missing))
+                done.Computed.insert(done.Computed.end(), {index, at});
             const auto circle = calculator.OldCircles().find({index, at});
             const bool isCircular = circle != calculator.OldCircles().end();
             if (result && !isCircular && (!result->IsFault() || what == Recalculate::Missing)) continue;

@@ -60,8 +60,8 @@ private:
 };
 
 struct Calculation {
-    int Formulas = 0;                      // that were to be calculated
-    std::set<Place> Computed;              // those that got another result than they had
+    int Formulas = 0;          // that were to be calculated
+    std::set<Place> Computed;  // those that got another result; of Recalculate::Missing, those that got one
     std::vector<FormulaProblem> Problems;  // by sheet, row and column
     // Functions of edited array formulas that older applications don't know. Those calculate such formulas anew
     // whenever they open the file, and show #NAME?.

@@ -133,18 +133,16 @@ std::vector<Token> TokensRead(std::string_view formula, Reads which) {
         return opens ? FunctionName(tokens[at - before].Body) : "";
     };
     const auto isRead = [&](std::size_t at) {
-        if (tokens[at].Is != Token::Kind::Reference) return true;
         const bool alone = at + 1 < tokens.size() && (tokens[at + 1].Body == "," || tokens[at + 1].Body == ")");
         const auto name = alone ? functionAt(2, at) : "";
         if (which == Reads::Perhaps) return !text::IsOneOf(name, measuring);
-        const auto function = FindFunction(name);
-        return functionAt(4, at) != "CELL" && (!function || function->Takes(0) != 'p');
+        if (functionAt(4, at) == "CELL") return false;
+        const auto function = name.empty() ? nullptr : FindFunction(name);
+        return !function || function->Takes(0) != 'p';
     };
-    std::vector<Token> read;
-    read.reserve(tokens.size());
-    for (std::size_t at = 0; at < tokens.size(); at++)
-        if (isRead(at)) read.push_back(tokens[at]);
-    return read;
+    for (auto at = tokens.size(); at-- > 0;)  // from the end, so that what stands before is still there
+        if (tokens[at].Is == Token::Kind::Reference && !isRead(at)) tokens.erase(tokens.begin() + at);
+    return tokens;
 }
 
 Operand CombineRanges(const Operand& a, char sign, const Operand& b) {

@@ -19,6 +19,27 @@ TEST_F(KeptFromMessageToMessage, ItsToolServers) {
     EXPECT_THAT(server.Asked("tools/list"), SizeIs(1));
 }
 
+TEST_F(KeptFromMessageToMessage, AServerThatComesLateIsShownAndUsedAllTheSame) {
+    test::ToolServer server;
+    base::Context ctx;
+    base::Queue<bool> awake(1);
+    server.On("initialize", [&](const std::string& id, net::ResponseWriter& writer) {
+        (void)awake.Pop(ctx);
+        writer.Write(test::RpcAnswer(id, R"({"capabilities":{"tools":{}}})"));
+    });
+    Write("../.kovowenlo/mcp.json", R"({"mcpServers":{"mine":{"url":")" + server.Url() + R"("}}})");
+    engine.FallSilentAfter("Hm");
+    auto window = Start({.Prompt = "One"});
+    window.Await("message_delta");  // the run has not waited for it
+    awake.TryPush(true);
+    EXPECT_EQ(window.Await("servers").Servers.at(0).State, "connected");
+    window.Say({.Type = "cancel"});
+    EXPECT_TRUE(Idle());
+    engine.AnswerWith("Hello.");
+    Converse({.Prompt = "Two"});
+    EXPECT_THAT(engine.WaitForChat(2).String(), HasSubstr("mcp__mine__echo"));
+}
+
 TEST_F(KeptFromMessageToMessage, WhatWasAllowedForTheSession) {
     for (const bool first : {true, false}) {
         engine.AnswerWithCall("bash", {{"command", "touch x"}});

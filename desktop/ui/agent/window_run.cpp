@@ -141,6 +141,7 @@ base::Result<> WindowRun::sendReady() {
         .Diagnostics = agent.Diagnostics,
         .Servers = serverViewsOf(*agent.Servers()),
     };
+    serversTold = json::Write(ready.Servers);
     for (const auto mode : offeredModes) ready.Modes.emplace_back(String(mode));
     return page->Send(ready);
 }
@@ -155,7 +156,9 @@ void WindowRun::askConsent() {
     const auto before = agent.Policy();
     agent.Agree(answer.Agreed);
     controls.Attach(agent.Policy());
-    page->Tell(serversMessage(*agent.Servers(), workspace));
+    const auto servers = serversMessage(*agent.Servers(), workspace);
+    serversTold = json::Write(servers.Servers);
+    page->Tell(servers);
     if (const auto mode = agent.Policy()->Mode(); mode != before->Mode()) page->Tell(ModeMessage(mode));
 }
 
@@ -175,6 +178,7 @@ void WindowRun::open() {
         if (const auto servers = weak.lock()) page->Tell(serversMessage(*servers, workspace));
     };
     agent.FollowServers(serverChanges, tellServers);
+    if (json::Write(serverViewsOf(*agent.Servers())) != serversTold) tellServers();
 }
 
 assistant::SessionOptions WindowRun::sessionOptions() {

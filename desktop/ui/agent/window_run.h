@@ -49,6 +49,7 @@ private:
     std::int64_t said = 0;  // the number of the person's message in the store
     std::vector<sdk::Message> stored;
     std::optional<PinnedPlan> plan;
+    std::string serversTold;  // before open, as JSON
 
     AgentRun agent;  // last: its tools use the rest
 };

@@ -253,7 +253,7 @@ test("a card that waits is there again after a reload", async () => {
   await chat.open();
   cloud.willAnswer(
     { calls: [["ask_user_question", { questions: [{ question: "Which month?", options: ["May", "June"] }] }]] },
-    { calls: [["write", { path: "may.txt", content: "31 days" }]] },
+    { calls: [["bash", { command: "sh -c 'echo 31 days >may.txt'" }]] },
     { text: "May it is." },
   );
   await chat.send("Sum up a month");
@@ -266,7 +266,7 @@ test("a card that waits is there again after a reload", async () => {
   await look(page, "chat-card-after-reload");
   await chat.press("Allow once");
   await chat.says("May it is.");
-  expect(await readFile(join(folder, "may.txt"), "utf8")).toBe("31 days");
+  expect(await readFile(join(folder, "may.txt"), "utf8")).toBe("31 days\n");
 });
 
 test("the engine and the server, gone and back", async () => {

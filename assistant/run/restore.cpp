@@ -133,8 +133,9 @@ bool CheckpointStore::restoring::takeBackContent(const CheckpointFile& file, con
     const auto lock = there ? std::optional(base::FolderLock::TakeFor(target)) : std::nullopt;
     if (!created && !file.SHA.empty() && HashFile(target) == file.SHA) return true;
     const bool changed = ChangedSince(file, target);
-    // Even when forced, the only copy of somebody else's work is not thrown away.
-    if (changed && (!force || there->Size > MaxCopy)) return leave(out.Skipped, file);
+    // Even when forced, the only copy of somebody else's work is not thrown away: a run that takes back its own
+    // steps keeps none.
+    if (changed && (!force || ownRun || there->Size > MaxCopy)) return leave(out.Skipped, file);
 
     const auto key = KeyOf(store.workspace, target);
     // What comes back is not noted: to undo that would remove it.

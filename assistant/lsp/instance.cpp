@@ -139,6 +139,11 @@ base::Result<> Instance::tellOfSources(base::Context& ctx) {
         if (!now.contains(path)) add(path, 3);
     sources = std::move(now);
     if (changes.empty()) return {};
+    {
+        std::lock_guard lock(mutex);
+        for (auto& [path, document] : opened)
+            if (document.Latest) document.Latest->BeforeChange = true;  // they may use what has changed
+    }
     return client.Notify(ctx, "workspace/didChangeWatchedFiles", json::Object{{"changes", changes}});
 }
 

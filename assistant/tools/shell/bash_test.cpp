@@ -7,6 +7,7 @@
 #include "assistant/tools/shell/sandbox.h"
 #include "assistant/tools/shell/test_processes.h"
 #include "assistant/tools/shell/tools.h"
+#include "net/server/server.h"
 #include "testing/home.h"
 
 namespace tools {
@@ -102,7 +103,7 @@ TEST_F(Bash, KillsChildrenThatHoldItsOutput) {
 TEST_F(Bash, EndsACommandThatPrintsWithoutEnd) {
     Tool = NewBashTool({.TimeLimit = std::chrono::milliseconds(300)});
     const auto told = Shell("yes");
-    EXPECT_THAT(told, EndsWith("Error: command timed out after 300ms"));
+    EXPECT_THAT(told, HasSubstr("Error: command timed out after 300ms, the longest"));
     EXPECT_LT(told.size(), 61'000u);
 }
 
@@ -116,6 +117,14 @@ TEST_F(Bash, StopsWithTheRun) {
         Tool->Execute(ctx, Work.At, {{"command", "echo so far; sleep 300 & echo $! >pid; wait"}})->Content,
         "so far\n\n\nError: command was canceled");
     EXPECT_TRUE(test::Ends(Work.Read("pid")));
+}
+
+// Once the model read that the person had stopped it, and gave up.
+TEST_F(Bash, IsNotStoppedByThePersonWhenTheProgramCloses) {
+    base::Context ctx;
+    ctx.Cancel(net::ErrServerClosed);
+    EXPECT_THAT(Tool->Execute(ctx, Work.At, {{"command", "sleep 300"}})->Content,
+                HasSubstr("the user has not stopped it"));
 }
 
 TEST_F(Bash, UnaskedGitRunsNoPlantedProgram) {

@@ -11,6 +11,7 @@
 #include "base/files/folders.h"
 #include "base/files/open_file.h"
 #include "base/text.h"
+#include "net/server/server.h"
 
 namespace tools {
 namespace {
@@ -44,7 +45,15 @@ base::Result<std::string> endMessage(const base::Context& ctx, const base::Resul
                                      std::chrono::milliseconds limit) {
     if (ended && ended->Status == 0 && !ended->Abandoned) return "";
     if (const auto cause = ctx.Cause()) {
-        if (cause->Is(base::ErrDeadline)) return "Error: command timed out after " + base::DurationText(limit);
+        if (cause->Is(base::ErrDeadline))
+            return fmt::format(
+                "Error: command timed out after {}, the longest that one may take. What needs more runs "
+                "with run_in_background.",
+                base::DurationText(limit));
+        // For an update, for one. A model that thinks the person has stopped it does not go on.
+        if (cause->Is(net::ErrServerClosed))
+            return "Kovo Wenlo was closed while this ran; the user has not stopped it.\nError: command was "
+                   "canceled";
         return "Error: command was canceled";
     }
     if (!ended) return ended.error().Wrap("executing command");

@@ -170,6 +170,14 @@ TEST_F(AgentSocket, AChatHasOneRunAtATime) {
     EXPECT_THAT(Stored(), ElementsAre("user: Write", _, _, "assistant: Done."));
 }
 
+TEST_F(AgentSocket, WhatARestartCutsOffIsNotThePersonsStop) {
+    engine.AnswerWithCall("bash", {{"command", "sleep 1000"}});
+    auto window = Start({.Prompt = "Wait", .Mode = "bypassPermissions"});
+    window.Await("tool_started");
+    desktop.Restart();
+    EXPECT_THAT(Stored(), Contains(HasSubstr("the user has not stopped it")));
+}
+
 TEST_F(AgentSocket, ADeletedChatIsNotAnsweredAsIfItWereKnown) {
     engine.AnswerWith("Paris.");
     engine.AnswerWith("Sure.");

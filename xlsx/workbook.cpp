@@ -134,7 +134,7 @@ base::Result<> Workbook::read() {
     const auto active =
         xml::Child(xml::Child(root, "bookViews"), "workbookView").attribute("activeTab").as_uint();
     ActiveSheet = active < Sheets.size() ? active : 0;
-    isToBeCalculated = isToBeCalculated || (!isComplete && hasOnlyZeros());
+    HasOnlyZeros = !isComplete && findOnlyZeros();
     return {};
 }
 
@@ -168,8 +168,7 @@ base::Result<int> Workbook::AddSheet(const std::string& name) {
     return int(Sheets.size()) - 1;
 }
 
-// Some programs write 0 for every formula and don't say so.
-bool Workbook::hasOnlyZeros() const {
+bool Workbook::findOnlyZeros() const {
     bool any = false;
     for (const auto& sheet : Sheets)
         for (const auto& [column, cells] : sheet.Columns)

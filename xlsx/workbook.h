@@ -27,6 +27,8 @@ public:
     // Whether the file has a result for the cell's formula. Where it asks to be calculated on opening, a 0 may
     // be no more than a placeholder: some programs write it for every formula.
     bool HasResult(const Cell& cell) const;
+    // … that can be taken without a look at the formula.
+    bool HasSureResult(const Cell& cell) const { return HasResult(cell) && !HasOnlyZeros; }
 
     // As the person sees the value in a cell of that style.
     std::string Shown(const Value& value, int style) const;
@@ -44,8 +46,9 @@ public:
     std::string Path;  // of its file, where that is known: formulas may ask for it
     std::deque<Sheet> Sheets;
     int ActiveSheet = 0;
-    bool IsManual = false;  // nothing was calculated until somebody asked: results may be old
-    bool Iterates = false;  // cells may refer to themselves, and go on from their last results
+    bool IsManual = false;      // nothing was calculated until somebody asked: results may be old
+    bool HasOnlyZeros = false;  // for results: some programs write that for every formula, and don't say so
+    bool Iterates = false;      // cells may refer to themselves, and go on from their last results
     std::vector<DefinedName> Names;
     xlsx::Styles Styles;
     xlsx::Calendar Calendar;
@@ -55,7 +58,7 @@ private:
     base::Result<> read();
     base::Result<> saveStyles();
     base::Result<> markGrowingFormulas();
-    bool hasOnlyZeros() const;
+    bool findOnlyZeros() const;
 
     Package package;
     bool isToBeCalculated = false;

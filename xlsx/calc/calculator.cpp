@@ -100,8 +100,8 @@ const std::map<Place, Area>& Calculator::FindSpilling() {
 }
 
 bool Calculator::mayStand(Place place) const {
-    return cells.HasResults && !book.IsManual && !stale.contains(place) && !ctx.Cancelled() &&
-           book.HasResult(cellAt(place));
+    return cells.HasResults && !book.IsManual && !book.HasOnlyZeros && !stale.contains(place) &&
+           !ctx.Cancelled() && book.HasResult(cellAt(place));
 }
 
 std::optional<Range> Calculator::checkLast(Place place, bool canRun) {
@@ -262,7 +262,9 @@ std::string told(const base::Result<Value>& result) {
 Calculation calculateAll(Workbook& book, Calculator& calculator, Recalculate what) {
     constexpr std::size_t withFormula = 1000;  // more are only ever counted, and a shared formula may be long
     Calculation done;
-    const auto trusted = [&](const Cell& cell) { return what == Recalculate::Missing && book.HasResult(cell); };
+    const auto trusted = [&](const Cell& cell) {
+        return what == Recalculate::Missing && book.HasSureResult(cell);
+    };
     for (int index = 0; index < std::ssize(book.Sheets); index++) {
         auto& sheet = book.Sheets[index];
         const std::set<Position> edited(sheet.Edited.begin(), sheet.Edited.end());

@@ -186,8 +186,9 @@ protected:
         auto package = Package::Open(blank.Save().value()).value();
         package.Put("xl/worksheets/sheet1.xml",
                     fmt::format("<worksheet><sheetData>{}</sheetData></worksheet>", rows));
-        package.Put(MainPart, text::ReplaceAll(package.Read(MainPart).value(), "<calcPr",
-                                               fmt::format("<calcPr {}", settings)));
+        const auto main = package.Read(MainPart).value();
+        const auto ours = main.find("<calcPr"), end = main.find("/>", ours);
+        package.Put(MainPart, main.substr(0, ours) + fmt::format("<calcPr {}", settings) + main.substr(end));
         book.emplace(Workbook::Open(package.Save().value()).value());
     }
     std::string edit(Position at, Value value) {
@@ -225,6 +226,16 @@ TEST_F(Editing, LeavesResultsThatRestOnNothingThatChanged) {
     EXPECT_EQ(edit({1, 1}, 40), "February February! 9 3 97 96 43 45");
     open(rows, R"(calcMode="manual")");
     EXPECT_EQ(edit({2, 1}, 5), "January January! 6 2 1 #DIV/0! 3 6");
+}
+
+TEST_F(Editing, DoesNotBelieveALibraryThatWritesOnlyZeros) {
+    const auto rows = R"(<row><c r="A1"><v>1</v></c><c r="B1"><f>A1+1</f><v>0</v></c>)"
+                      R"(<c r="C1"><f>NEWEST(A1)</f><v>0</v></c>)";
+    open(rows + std::string("</row>"));
+    EXPECT_EQ(edit({2, 1}, 5), "2 0");
+    EXPECT_EQ(edit({1, 1}, 5), "6 ");
+    open(rows + std::string(R"(<c r="D1"><f>A1*3</f><v>3</v></c></row>)"));
+    EXPECT_EQ(edit({2, 1}, 5), "0 0 3");
 }
 
 TEST_F(Editing, KeepsWhatCellsThatReferToThemselvesHaveRecorded) {

@@ -45,7 +45,7 @@ Cells::Cells(const Workbook& book, Recalculate what) {
                 line.Values.push_back(cell.Stored);
                 LastRow = std::max(LastRow, row);
                 const bool hasResult = book.HasResult(cell);
-                if (!cell.Formula || (what == Recalculate::Missing && hasResult)) continue;
+                if (!cell.Formula || (what == Recalculate::Missing && book.HasSureResult(cell))) continue;
                 HasResults = HasResults || hasResult;
                 if (cell.Formula->Typed || cell.Formula->Grows)
                     Sizeless.push_back({int(sheets.size()) - 1, {row, column}});

@@ -1,4 +1,4 @@
-// What the agent did on its pages, by chat: the stuff that recipes are made of. noting.h writes it.
+// What the agent did on its pages, by chat: the stuff that recipes are made of. acting.h writes it.
 #pragma once
 #include <deque>
 #include <map>
@@ -13,7 +13,8 @@
 namespace tools {
 
 struct RecordedStep {
-    std::string Action;  // "open", "click", "check", "type" or "press"; of a replay, the step's
+    // "open", "click", "check", "type", "press", "attach" or "answer"; of a replay, the step's.
+    std::string Action;
     std::string Role{}, Name{};
     int Same = 0;           // visible elements of that role and name
     std::string Context{};  // the text that tells it from those

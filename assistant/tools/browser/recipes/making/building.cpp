@@ -68,7 +68,7 @@ entries withoutThePersons(const entries& path, notes& notes) {
             continue;
         }
         const bool presses = step.Action == "click" || step.Action == "check";
-        if (!step.Kind.empty() || (step.Action == "type" && In(step.Name, assistant::SecretFieldPattern())))
+        if (!step.Kind.empty() || (!presses && In(step.Name, assistant::SecretFieldPattern())))
             notes.push_back(fmt::format("left out a step on {} {} ({}): only the person enters that", step.Role,
                                         text::Quote(step.Name), step.Kind.empty() ? "secret" : step.Kind));
         else if (presses && In(step.Name, assistant::PayingPressPattern()))

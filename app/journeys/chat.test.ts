@@ -254,6 +254,7 @@ test("a card that waits is there again after a reload", async () => {
   cloud.willAnswer(
     { calls: [["ask_user_question", { questions: [{ question: "Which month?", options: ["May", "June"] }] }]] },
     { calls: [["bash", { command: "sh -c 'echo 31 days >may.txt'" }]] },
+    { calls: [["browser_ask_user", { title: "Sign in", reason: "To the calendar." }]] },
     { text: "May it is." },
   );
   await chat.send("Sum up a month");
@@ -265,6 +266,9 @@ test("a card that waits is there again after a reload", async () => {
   await shows(chat.button("Allow once"));
   await look(page, "chat-card-after-reload");
   await chat.press("Allow once");
+  await chat.says("Your turn in the browser");
+  await gone(page.getByText("Hand-over ended"));
+  await chat.press("Done — hand back");
   await chat.says("May it is.");
   expect(await readFile(join(folder, "may.txt"), "utf8")).toBe("31 days\n");
 });

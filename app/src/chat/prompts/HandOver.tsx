@@ -5,7 +5,7 @@ import { handBack } from "@/api/task/runs";
 import { Button, cx, YourTurn } from "@/kit";
 import { cut } from "@/lib/format";
 import type { ToolEntry } from "../run/entries";
-import { useTask, useTaskState } from "../run/useTask";
+import { useRunning, useTask, useTaskState } from "../run/useTask";
 import { Bead, Mark, StepTime, Thread, Told } from "../transcript/steps/Bead";
 import { oneLine, textArg } from "../wording/names";
 
@@ -49,6 +49,7 @@ function Request({ step }: { step: ToolEntry }) {
   const task = useTask();
   const chatId = useTaskState((state) => state.chatId);
   const browserHidden = useTaskState((state) => state.panel !== "browser");
+  const running = useRunning();
   const [whole, setWhole] = useState(false);
   const { title, reason } = textsOf(step);
   const long = reason.length > CLAMPED_LENGTH || reason.split("\n").length > 4;
@@ -72,7 +73,7 @@ function Request({ step }: { step: ToolEntry }) {
         {browserHidden && <Button onClick={() => task.set({ panel: "browser" })}>Show the browser</Button>}
       </div>
       <p className="text-xs text-faint">
-        The task waits until you hand back. Or answer below instead — sending it hands back.
+        The task waits until you hand back.{running && " Or answer below instead — sending it hands back."}
       </p>
     </YourTurn>
   );

@@ -3,6 +3,7 @@ import { automationIdIn, ScheduleCard } from "@/schedules";
 import { HandOver } from "../prompts/HandOver";
 import { PermissionRequest } from "../prompts/PermissionRequest";
 import type { Item, ToolEntry } from "../run/entries";
+import { useTaskState } from "../run/useTask";
 import { ArchivedPlan } from "../tucked/Plan";
 import { Answers, Artifact, Failure, Notice } from "./cards";
 import { Reply } from "./Reply";
@@ -10,6 +11,9 @@ import { LoadedSkill, SingleStep, Steps } from "./steps/Steps";
 import { UserMessage } from "./UserMessage";
 
 export function Step({ step }: { step: ToolEntry }) {
+  // Of a run without this window, the stored step can't tell that it still waits: its card does.
+  const hasCard = useTaskState(({ waitingStep: card }) => card && card !== step && card.callId === step.callId);
+  if (hasCard) return null;
   if (step.tool === "skill" && step.status === "done") return <LoadedSkill step={step} />;
   if (step.tool === "browser_ask_user") return <HandOver step={step} />;
   if (step.tool === "request_permission") return <PermissionRequest step={step} />;

@@ -123,7 +123,8 @@ void AgentRun::Open(RunParts parts) {
     options.WorkingDir = folder;
     options.Compactor = NewCompactor(ctx, services, setup.Model);
     options.Checkpoints = checkpoints;
-    if (options.Seen && checkpoints) options.Seen->Recall(*checkpoints);
+    if (!options.Seen) options.Seen = std::make_shared<assistant::SeenFiles>();
+    if (checkpoints) options.Seen->Recall(*checkpoints);
     session = std::make_shared<assistant::Session>(std::move(options));
 
     builder->Use([this, checkpoints, own = std::move(parts.Tools), adjust = std::move(parts.AdjustTools)] {

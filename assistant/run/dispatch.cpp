@@ -19,6 +19,7 @@ namespace {
 
 constexpr std::size_t largestGroup = 8;
 
+constexpr auto unansweredStatus = "unanswered";  // in place of a tool_status: nobody has said no
 constexpr std::string_view judgedElsewhere =
     "Not run: an earlier call changed the folder in which this one would run, or what it would find there, so "
     "it needs a new permission check. Send it again.";
@@ -156,9 +157,10 @@ base::Result<ToolBatchResult> batch::skipAll() {
 // Also the calls that needed no approval: they may rest on those that did.
 base::Result<ToolBatchResult> batch::refuseAll(const Approval& approval) {
     const auto reason = approval.Reason.empty() ? "Tool execution denied." : approval.Reason;
+    const auto* status = approval.Unanswered ? unansweredStatus : tool_status::Denied;
     for (const auto& call : planned) {
         const bool held = run.Host.Unattended && !call.Outcome && call.Verdict.Outcome == Behavior::Allow;
-        TRY(replies.NotRun(call.Call, tool_status::Denied, reason + std::string(held ? heldWithOthers : "")));
+        TRY(replies.NotRun(call.Call, status, reason + std::string(held ? heldWithOthers : "")));
     }
     return replies.Take(run.Host.Unattended || approval.Unanswered ? "" : run_status::Denied);
 }

@@ -111,6 +111,7 @@ struct Rooms {
                               .NewestRunChats = [this] { return Automations.NewestRunChats(); },
                               .RunChats = [this] { return Automations.RunChats(); },
                               .NextRunByChat = [this] { return Automations.NextRunByChat(); },
+                              .WaitingChats = [this] { return Agent.Cards->ChatIDs(); },
                               .EndWithChat =
                                   [this](auto& id) {
                                       Automations.Scheduler.DeleteForChat(id);

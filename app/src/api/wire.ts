@@ -457,6 +457,7 @@ export interface ChatOverviewResponse {
   recents: number;
   groups: ChatGroupItem[];
   running: string[];
+  waiting: string[];
   scheduled: Record<string, string>;
   stamp: string;
 }

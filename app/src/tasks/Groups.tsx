@@ -9,7 +9,7 @@ import { createStore, useStore } from "@/lib/store";
 import { expandGroup, foldSection, revealGroup, taskActions } from "./actions";
 import { draggable, dragging, useDropZone, zoneLook } from "./drag";
 import { openFinder } from "./Finder";
-import { useKnownTasks, useOverview } from "./lists";
+import { useKnownTasks, useOverview, useWaits } from "./lists";
 import { DropRow, Hint, NameField, ShowMore, SidebarSection } from "./SidebarSection";
 import { FIRST_GROUPS, FIRST_TASKS, firstAndKnown, groupsInView } from "./shown";
 import { RowMenu, underRowMenu } from "./TaskMenu";
@@ -76,6 +76,7 @@ function Group({ group, groups }: GroupProps) {
   });
   const { known, activeId } = useKnownTasks();
   const own = known.filter(({ groupId }) => groupId === id);
+  const waits = useWaits();
   const tasks = expanded ? firstAndKnown(list.data ?? [], own) : own.filter((task) => task.id === activeId);
   const Icon = expanded ? FolderOpen : Folder;
 
@@ -108,7 +109,11 @@ function Group({ group, groups }: GroupProps) {
             <span title={name} className="min-w-0 flex-1 truncate">
               {name}
             </span>
-            {own.some(({ running }) => running) && <StatusDot pulsing label="A task in this group is working" />}
+            {own.some(waits) ? (
+              <StatusDot tone="attention" label="A task in this group needs you" />
+            ) : (
+              own.some(({ running }) => running) && <StatusDot pulsing label="A task in this group is working" />
+            )}
             <span className={underRowMenu}>
               {count}
               <ChevronRight className={cx("-mr-0.5 size-3.5 transition", expanded && "rotate-90")} />

@@ -7,6 +7,7 @@ import { useStore } from "@/lib/store";
 import { useNow } from "@/lib/useNow";
 import { useOpenTask } from "./actions";
 import { draggable, useDropZone } from "./drag";
+import { useWaits } from "./lists";
 import { activeChatId, TaskSessions } from "./sessions";
 import { nextRunLabel } from "./shown";
 import { TaskMenu, underRowMenu } from "./TaskMenu";
@@ -20,6 +21,7 @@ interface TaskFaceProps {
 /** The inside of a task's row, in the sidebar and in the finder. */
 export function TaskFace({ task, groupName, showsPin }: TaskFaceProps) {
   const now = useNow(MINUTE_MS);
+  const waits = useWaits()(task);
   const nextRun = task.scheduled && !task.running && nextRunLabel(task.nextRun, now);
   return (
     <>
@@ -38,8 +40,9 @@ export function TaskFace({ task, groupName, showsPin }: TaskFaceProps) {
         </span>
       )}
       <span className={underRowMenu}>
-        {task.running && <StatusDot pulsing label="Working" />}
-        {task.running ? "working" : shortAge(task.updatedAt, now)}
+        {task.running &&
+          (waits ? <StatusDot tone="attention" label="Needs you" /> : <StatusDot pulsing label="Working" />)}
+        {waits ? "needs you" : task.running ? "working" : shortAge(task.updatedAt, now)}
       </span>
     </>
   );

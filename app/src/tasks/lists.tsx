@@ -9,6 +9,12 @@ const NEAR_PX = 160;
 
 export const useOverview = () => useQuery(overviewQuery(useStore(TaskSessions, anyRunning)));
 
+/** Tells of a running task whether it asks the person something. */
+export function useWaits() {
+  const waiting = useOverview().data?.waiting ?? [];
+  return ({ id, running }: { id: string; running: boolean }) => running && waiting.includes(id);
+}
+
 /** The active task and the running ones, which are shown even where a list is cut short. */
 export function useKnownTasks() {
   const activeId = useActiveChatId();

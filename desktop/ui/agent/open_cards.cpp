@@ -1,5 +1,7 @@
 #include "desktop/ui/agent/open_cards.h"
 
+#include <set>
+
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -39,6 +41,14 @@ bool OpenCards::LookedAt(const std::string& chatID, std::chrono::milliseconds wi
     std::lock_guard lock(mutex);
     const auto found = looked.find(chatID);
     return found != looked.end() && clock::now() - found->second < within;
+}
+
+std::vector<std::string> OpenCards::ChatIDs() const {
+    std::lock_guard lock(mutex);
+    std::set<std::string> ids;
+    for (const auto& each : cards)
+        if (!each.ChatID.empty()) ids.insert(each.ChatID);
+    return {ids.begin(), ids.end()};
 }
 
 base::Result<> OpenCards::ListRoute(Call& call) {

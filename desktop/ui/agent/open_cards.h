@@ -36,6 +36,7 @@ public:
     // Open until the Hold ends. `replies` gets the first answer; null: it is answered in another way.
     base::Hold Open(const std::string& chatID, AgentChatServerMsg card, std::shared_ptr<Replies> replies);
     bool Answer(Reply reply);  // false: it is no longer open
+    std::vector<std::string> ChatIDs() const;  // of the chats that have one, each once
     // Whether a page has asked for the chat's cards in this time.
     bool LookedAt(const std::string& chatID, std::chrono::milliseconds within) const;
 

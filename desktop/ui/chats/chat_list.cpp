@@ -121,6 +121,7 @@ base::Result<> ChatList::ChatOverview(Call& call) {
                                   .Pinned = counted.Pinned,
                                   .Recents = counted.Recents,
                                   .Running = runs.IDs(),
+                                  .Waiting = automations.WaitingChats(),
                                   .Scheduled = automations.NextRunByChat(),
                                   .Stamp = counted.Stamp};
     for (const auto& group : counted.Groups) {

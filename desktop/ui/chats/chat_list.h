@@ -15,6 +15,7 @@ struct ChatAutomations {
     std::function<IDs()> NewestRunChats = [] { return IDs(); };  // among the recents even when in a group
     std::function<IDs()> RunChats = [] { return IDs(); };
     std::function<Times()> NextRunByChat = [] { return Times(); };
+    std::function<IDs()> WaitingChats = [] { return IDs(); };  // for the person
     // A chat has been deleted: all that it kept ends.
     std::function<void(const std::string& chatID)> EndWithChat = [](auto&) {};
 };

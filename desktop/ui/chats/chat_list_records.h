@@ -69,6 +69,7 @@ struct ChatOverviewResponse {
     std::int64_t Recents = 0;
     std::vector<ChatGroupItem> Groups;
     std::vector<std::string> Running;
+    std::vector<std::string> Waiting;             // for the person: those of them that ask something
     std::map<std::string, base::Time> Scheduled;  // the next run, by chat
     std::string Stamp;                            // changes whenever the list may have
 };
@@ -79,6 +80,7 @@ constexpr auto JsonFields(const ChatOverviewResponse&) {
         json::Field("recents", &ChatOverviewResponse::Recents),
         json::Field("groups", &ChatOverviewResponse::Groups),
         json::Field("running", &ChatOverviewResponse::Running),
+        json::Field("waiting", &ChatOverviewResponse::Waiting),
         json::Field("scheduled", &ChatOverviewResponse::Scheduled),
         json::Field("stamp", &ChatOverviewResponse::Stamp),
     };

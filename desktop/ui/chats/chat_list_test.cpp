@@ -88,7 +88,7 @@ TEST_F(Sidebar, ListsByEachFilter) {
     EXPECT_TRUE(List("ids=a").Chats.at(0).Running);
     EXPECT_THAT(Desktop.Get("/api/v1/chats/overview").Text(),
                 testing::AllOf(StartsWith(R"(200 {"total":3,"pinned":1,"recents":1,)"),
-                               HasSubstr(R"("count":1,"unpinned":1}],"running":["a","b"],"scheduled":{},)")));
+                               HasSubstr(R"("count":1,"unpinned":1}],"running":["a","b"],"waiting":[],"scheduled":{},)")));
 }
 
 TEST_F(Sidebar, SaysWhatIsWrong) {

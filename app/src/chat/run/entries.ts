@@ -32,7 +32,7 @@ export type NewEntry =
       tool: string;
       detail: string;
       args?: Args;
-      /** running, done, failed, denied, skipped, disabled, or another word of the server. */
+      /** running, done, failed, denied, unanswered, skipped, disabled, or another word of the server. */
       status: string;
       /** The type of the sub-agent that took the step. */
       agent?: string;

@@ -23,10 +23,8 @@ function parsed(json: string): unknown {
 // For results without a status, as those that a compaction has stored again: a command that was declined must not
 // read as one that ran.
 const OUTCOMES: [start: RegExp, status: string][] = [
-  [
-    /^(The user declined|This action (needs the person's approval|is not permitted)|Nobody answered the approval)/,
-    "denied",
-  ],
+  [/^(The user declined|This action (needs the person's approval|is not permitted))/, "denied"],
+  [/^Nobody answered the approval/, "unanswered"],
   [/^(Tool execution (skipped|disabled)|Not run: )/, "skipped"],
   [/^Error: /, "failed"],
 ];

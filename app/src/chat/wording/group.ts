@@ -115,6 +115,7 @@ export function groupCounts(steps: ToolEntry[]) {
     running: withStatus(steps, "running").length,
     failed: withStatus(steps, "failed").length,
     declined: withStatus(steps, "denied").length,
+    unanswered: withStatus(steps, "unanswered").length,
     skipped: withStatus(steps, "skipped", "disabled").length,
   };
 }

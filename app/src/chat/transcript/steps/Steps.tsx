@@ -12,12 +12,13 @@ import { StepBody } from "./StepBody";
 
 const STATUS_WORDS = new Map([
   ["denied", "declined"],
+  ["unanswered", "not answered in time"],
   ["disabled", "skipped"],
 ]);
 
 export function Steps({ steps }: { steps: ToolEntry[] }) {
   const [toggled, setToggled] = useState<boolean>();
-  const { running, failed, declined, skipped } = groupCounts(steps);
+  const { running, failed, declined, unanswered, skipped } = groupCounts(steps);
   const open = toggled ?? running > 0;
   const time = groupDuration(steps);
   const statuses = steps.map((step) => step.status);
@@ -28,6 +29,7 @@ export function Steps({ steps }: { steps: ToolEntry[] }) {
       {running > 0 && <span>{`${steps.length - running} of ${steps.length}`}</span>}
       {failed > 0 && <span className="text-danger">{failed} failed</span>}
       {declined > 0 && <span className="text-attention">{declined} declined</span>}
+      {unanswered > 0 && <span className="text-attention">{unanswered} not answered in time</span>}
       {skipped > 0 && <span>{skipped} skipped</span>}
       {time >= SECOND_MS && <span>{duration(time)}</span>}
     </>

@@ -24,15 +24,19 @@ export function TaskStrip({ shells }: { shells: Shell[] }) {
       <Suspense>{chatId && <ScheduleChip chatId={chatId} />}</Suspense>
       <BrokenConnections {...servers} />
       <Rail {...{ shells, servers }} />
-      <Button
-        size="small"
-        icon={SquarePen}
-        title={running ? "Start another task; this one keeps running" : "Start a new task"}
-        disabled={empty && !running}
-        onClick={() => openTask()}
-      >
-        <span className="@max-md:sr-only">New task</span>
-      </Button>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: a press on the greyed button leaves the focus in the field */}
+      <span onMouseDown={(event) => event.preventDefault()}>
+        <Button
+          size="small"
+          icon={SquarePen}
+          title={running ? "Start another task; this one keeps running" : "Start a new task"}
+          disabled={empty && !running}
+          onClick={() => openTask()}
+          className="disabled:pointer-events-none"
+        >
+          <span className="@max-md:sr-only">New task</span>
+        </Button>
+      </span>
     </Strip>
   );
 }

@@ -86,6 +86,8 @@ function storedEntries(messages: Message[], now: number): NewEntry[] {
       const call = index < 0 ? undefined : unanswered.splice(index, 1)[0];
       if (call) Object.assign(call, outcome);
       else entries.push({ kind: "tool", tool, detail: "", ...outcome });
+      const [path] = call?.tool === "view" && outcome.status === "done" ? listArg(call.args, "paths") : [];
+      if (path) entries.push({ kind: "artifact", path, caption: textArg(call?.args, "caption") });
     }
   }
   return entries;

@@ -13,7 +13,9 @@ void Transcript::Append(sdk::Message message) {
     request.Messages.push_back(message);
     // An answer too: the pictures before it are no longer new.
     const bool answers = message.Role == "assistant";
-    if ((answers || !message.Images.empty()) && PruneImages(request.Messages, EveryRequest).Carriers > 0)
+    pictured = pictured || !message.Images.empty();
+    if (pictured && (answers || !message.Images.empty()) &&
+        PruneImages(request.Messages, EveryRequest).Carriers > 0)
         forgetSize();
     messages.push_back(std::move(message));
 }

@@ -28,6 +28,7 @@ private:
     const std::size_t prefaceLength;
     Messages messages;
     sdk::ChatRequest request;
+    bool pictured = false;  // some message has come with a picture
     RequestSize size;
     std::size_t counted = 0;  // the messages that are in `size`
 };

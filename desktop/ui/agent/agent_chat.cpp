@@ -73,6 +73,7 @@ void agentSocket::begin(const AgentChatClientMsg& start, const std::string& work
     room.Computer.Browser.TasksChanged();
     auto stoppable = room.Stops.Register(start.ChatID, run);
     room.Stops.AwaitStopped(run, start.ChatID);  // people write on right after a Stop
+    const base::Hold atTheEnd([this] { page->EndRun(); });
     const auto end = [&] {
         stoppable.Release();
         counted.Release();

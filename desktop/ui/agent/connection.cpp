@@ -93,6 +93,11 @@ void AgentChatConn::TellEvent(const assistant::Event& event) {
     Tell({.Type = "event", .Event = event});
 }
 
+void AgentChatConn::EndRun() {
+    std::unique_lock lock(mutex);
+    const auto ended = std::exchange(requests, {});
+}
+
 base::Result<AgentChatClientMsg> AgentChatConn::Read() {
     while (true) {
         auto message = json::Read<AgentChatClientMsg>(TRY(socket->Read(life)).Data);

@@ -41,6 +41,7 @@ public:
     base::Result<> Send(const AgentChatServerMsg& message);
     void Tell(const AgentChatServerMsg& message) { (void)Send(message); }  // a run goes on without its window
     void TellEvent(const assistant::Event& event);
+    void EndRun();  // no step of it waits any more, also when its end was never told
 
     // The next message that is not a reply to a request. For one thread, which has to go on reading: replies
     // and pings arrive only here.

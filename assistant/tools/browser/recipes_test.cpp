@@ -326,6 +326,11 @@ TEST_F(Recipes, DoAgainWhatWasDoneAndPressNothingElse) {
         insured =
             "<label><input type=checkbox id=c checked> Travel insurance</label>"
             "<button onclick=\"did(c.checked ? 'insured' : 'bare')\">Book</button>",
+        late =
+            "<button id=c role=switch aria-checked=true onclick=\"setTimeout(() => ariaChecked = 'false', "
+            "400)\">"
+            "Travel insurance</button>"
+            "<button onclick=\"did(c.ariaChecked == 'true' ? 'insured' : 'bare')\">Book</button>",
         town = "<input id=i aria-label=Town value=Oslo><button onclick=did(i.value)>Go</button>",
         attach = "<input type=file id=f aria-label=CV><button onclick=did(f.files.length)>Send</button>";
     const std::string untick =
@@ -339,6 +344,7 @@ TEST_F(Recipes, DoAgainWhatWasDoneAndPressNothingElse) {
         {search,
          R"({"action": "type", "name": "Search", "text": "lamps"}, {"action": "press", "text": "Enter"})",
          "<button onclick=did('paid')>Pay</button>" + search, "It reached the end", "lamps"},
+        {late, untick, late, "It reached the end", "bare"},
         {insured, untick, insured, "It reached the end", "bare"},
         {insured, untick, text::ReplaceAll(insured, " checked>", ">"), "It reached the end", "bare"},
         {town, R"({"action": "type", "name": "Town", "text": "Rome"}, {"action": "click", "name": "Go"})",

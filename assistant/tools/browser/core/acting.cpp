@@ -73,7 +73,8 @@ base::Result<Done> Acting::Do(base::Context& ctx, const Deed& deed) {
     if (deed.Aside) return done;
     const auto add = [&](RecordedStep step) {
         if (step.Action != "open") step.Before = address;
-        notes.push_back({std::move(step), deed.Target});
+        const bool ticks = deed.Kind == DeedKind::Press && step.Action == "check";
+        notes.push_back({std::move(step), deed.Target, ticks ? TickWord(before.Value) : ""});
     };
     auto record = RecordOf(deed, before, done.Acted);
     const bool entered =
@@ -175,18 +176,28 @@ void Acting::log(base::Context& ctx, const browser::Change& change) {
     if (change.Opened) FollowOpened(ctx, chat, *tab, change);
     const auto address = chat.CurrentAddress(ctx);
     auto done = std::exchange(notes, {});
-    for (auto& [step, target] : done) {
+    for (auto& noted : done) {
+        auto& step = noted.Step;
         if (step.Action == "back") {
             if (step.Before != address) chat.Log.Back(chat.SessionID, address);
             continue;
         }
-        // A page may put a tick back, or show it late.
-        if (step.Action == "check" && !change.MovingOn())
-            if (const auto now = IdentifyQuick(ctx, tab->Page(), target); now.Name == step.Name)
-                if (auto word = TickWord(now.Value); !word.empty()) step.Text = std::move(word);
-        step.After = &step == &done.back().Step ? address : step.Before;
+        if (step.Action == "check" && !change.MovingOn()) step.Text = finalTick(ctx, noted);
+        step.After = &noted == &done.back() ? address : step.Before;
         chat.Log.Add(chat.SessionID, std::move(step));
     }
+}
+
+// A page may put a tick back, or show it only when its server has agreed.
+std::string Acting::finalTick(base::Context& ctx, const note& noted) {
+    auto shown = noted.Step.Text;
+    base::Context waiting(ctx, 1s);
+    do {
+        const auto now = IdentifyQuick(ctx, tab->Page(), noted.Target);
+        if (now.Name != noted.Step.Name || TickWord(now.Value).empty()) return shown;
+        shown = TickWord(now.Value);
+    } while (shown == noted.Tick && waiting.Sleep(60ms));
+    return shown;
 }
 
 base::Error Acting::Explain(base::Context& ctx, const base::Error& error) const {

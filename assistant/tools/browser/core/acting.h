@@ -52,6 +52,7 @@ private:
     struct note {
         RecordedStep Step;
         browser::Target Target;
+        std::string Tick;  // of a box that was pressed: its state before that
     };
 
     base::Result<> takeTabFor(base::Context& ctx, const Deed& opening);
@@ -59,6 +60,7 @@ private:
     base::Result<> fill(base::Context& ctx, const Deed& deed, Done& done);
     base::Result<> answer(base::Context& ctx, const Deed& deed, Done& done);
     void log(base::Context& ctx, const browser::Change& change);
+    std::string finalTick(base::Context& ctx, const note& noted);
 
     const BrowserChat& chat;
     browser::TabPtr tab;

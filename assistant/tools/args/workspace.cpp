@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cctype>
 
 #include "base/files/open_file.h"
 #include "base/text.h"
@@ -54,6 +55,24 @@ base::Result<std::optional<files::Info>> writeTarget(const Root& root, const std
     return *info;
 }
 
+bool isNamed(const std::string& workingDir, std::string_view path) {
+    const bool standsAlone = path.starts_with('/') || workingDir.empty();
+    return files::LStat(standsAlone ? std::string(path) : files::Join(workingDir, path)).has_value();
+}
+
+// Taken as a file's name, these would make a new file somewhere that nobody looks.
+base::Result<> rejectForeign(const std::string& workingDir, std::string_view path) {
+    const bool isAddress = text::EqualFold(path.substr(0, 7), "file://");
+    const bool isDrive = path.size() > 2 && std::isalpha(static_cast<unsigned char>(path[0])) &&
+                         path[1] == ':' && (path[2] == '\\' || path[2] == '/');
+    if ((!isAddress && !isDrive) || isNamed(workingDir, path)) return {};
+    if (isAddress) return base::Error(fmt::format("{} is an address; give the file's path", path));
+    return base::Error(fmt::format(
+        "{} is a path of another system, and this computer has no drives; use a path relative to the working "
+        "directory",
+        path));
+}
+
 }  // namespace
 
 std::string OutsideWorkspaceError::Text() const {
@@ -67,6 +86,7 @@ base::Result<std::string> CleanWorkspacePath(const std::string& workingDir, std:
     path = text::Trim(path);
     if (path.empty()) return base::Error("path parameter is required");
     if (!path.starts_with('/')) {
+        TRY(rejectForeign(workingDir, path));
         auto clean = files::Clean(path);
         if (clean == "." || clean == ".." || clean.starts_with("../")) return ErrEscapes;
         return clean;
@@ -93,8 +113,16 @@ std::optional<std::string> RelativeIfInside(const std::string& workingDir, std::
     return relativeTo(real, resolved(path));
 }
 
+std::string MeantPath(const std::string& workingDir, std::string_view path) {
+    std::string typed(text::Trim(path));
+    if (typed == "~" || typed.starts_with("~/"))
+        if (const auto home = files::Home()) return files::Join(*home, std::string_view(typed).substr(1));
+    if (!typed.contains('\\') || isNamed(workingDir, typed) || !rejectForeign(workingDir, typed)) return typed;
+    return text::ReplaceAll(text::ReplaceAll(typed, "\\ ", " "), "\\", "/");  // the first as a shell has it
+}
+
 std::string ExistingPath(const std::string& workingDir, std::string_view path) {
-    const std::string typed(text::Trim(path));
+    const auto typed = MeantPath(workingDir, path);
     if (typed.starts_with('/')) return pathmatch::Correct("", files::Clean(typed)).value_or(typed);
     const auto relative = CleanWorkspacePath(workingDir, typed);
     const auto folder = WorkingDirAbs(workingDir);

@@ -20,7 +20,11 @@ struct OutsideWorkspaceError {
 base::Result<std::string> CleanWorkspacePath(const std::string& workingDir, std::string_view path);
 // "." for the folder itself, none for what lies outside it.
 std::optional<std::string> RelativeIfInside(const std::string& workingDir, std::string_view absolutePath);
-// Trimmed, and repaired where it was mistyped and can mean one existing file only. Classify names this path,
+// Trimmed, and as the model means it: "~/" is the home folder, and "\" stands for "/" unless a file is called
+// so. Whoever names or opens a typed path takes it through here or through ExistingPath, once: "./~/a" is no
+// "~/a".
+std::string MeantPath(const std::string& workingDir, std::string_view path);
+// The same, and repaired where it was mistyped and can mean one existing file only. Classify names this path,
 // not the typed one, or a typo would slip past the person's rules.
 std::string ExistingPath(const std::string& workingDir, std::string_view path);
 

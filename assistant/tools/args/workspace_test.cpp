@@ -7,6 +7,7 @@
 
 #include "assistant/tools/args/test_workspace.h"
 #include "base/files/open_file.h"
+#include "testing/home.h"
 
 namespace tools {
 namespace {
@@ -39,6 +40,26 @@ TEST_F(WorkspacePaths, AreCleanedOrRefused) {
     for (const auto& [path, want] : cases) EXPECT_EQ(told(CleanWorkspacePath(work.Path(), path)), want) << path;
     EXPECT_EQ(told(CleanWorkspacePath(work.File("../alias"), work.File("x"))), "x");
     EXPECT_TRUE(CleanWorkspacePath(work.Path(), work.Path() + "2/x").error().As<OutsideWorkspaceError>());
+}
+
+TEST_F(WorkspacePaths, AreTakenAsTheModelMeansThem) {
+    const test::TemporaryHome home;
+    for (const auto* name : {"src/a.py", "My File", "~/old", R"(odd\name)", R"(C:\old)"}) work.Write(name, "x");
+    const std::pair<std::string, std::string> cases[] = {
+        {" ~/Desktop/a ", home.File("Desktop/a")},
+        {"~", home.Path()},
+        {"./~/old", "~/old"},
+        {R"(src\new.py)", "src/new.py"},
+        {R"(My\ File)", "My File"},
+        {R"(odd\name)", R"(odd\name)"},
+        {R"(C:\old)", R"(C:\old)"},
+    };
+    for (const auto& [typed, want] : cases) {
+        const auto meant = MeantPath(work.Path(), typed);
+        EXPECT_EQ(meant.starts_with('/') ? meant : told(CleanWorkspacePath(work.Path(), meant)), want) << typed;
+    }
+    for (const auto* typed : {R"(C:\Users\me\a.txt)", "d:/a.txt", "file:///etc/passwd", "FILE://a"})
+        EXPECT_FALSE(WriteFileAtomic(work.Path(), MeantPath(work.Path(), typed), "x")) << typed;
 }
 
 TEST_F(WorkspacePaths, LinksAreFollowedOnlyInside) {

@@ -49,7 +49,8 @@ public:
 };
 
 // The whole path of a file that lies in the working folder, also when its links are followed.
-base::Result<std::string> fileToAttach(const std::string& workingDir, const std::string& given) {
+base::Result<std::string> fileToAttach(const std::string& workingDir, const std::string& typed) {
+    const auto given = MeantPath(workingDir, typed);
     const auto path = TRY(files::Absolute(given.starts_with('/') ? given : files::Join(workingDir, given)));
     const base::Error outside(path + " is outside the working folder");
     const auto relative = RelativeIfInside(workingDir, path);
@@ -67,12 +68,14 @@ public:
                       properties()) {}
 
     // With its paths, so that a file of keys is asked about even where uploads are allowed.
-    Classification Classify(const ToolContext&, const Arguments& arguments) const override {
+    Classification Classify(const ToolContext& at, const Arguments& arguments) const override {
+        auto paths = OptionalStringSlice(arguments, "paths");
+        for (auto& path : paths) path = MeantPath(at.WorkingDir, path);
         return {
             .Risk = Risk::Write,
             .Summary = "attach files to a page",
             .Warning = "Gives the page the contents of the chosen files.",
-            .Sources = OptionalStringSlice(arguments, "paths"),
+            .Sources = std::move(paths),
         };
     }
 

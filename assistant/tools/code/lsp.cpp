@@ -30,7 +30,8 @@ constexpr struct {
 };
 
 // Links count: the tool runs unasked, and a server quotes from the file that it is given.
-base::Result<std::string> resolveWorkspacePath(const std::string& workingDir, const std::string& path) {
+base::Result<std::string> resolveWorkspacePath(const std::string& workingDir, const std::string& typed) {
+    const auto path = MeantPath(workingDir, typed);
     const auto folder = TRY(WorkingDirAbs(workingDir));
     const auto absolute = path.starts_with('/') ? files::Clean(path) : files::Join(folder, path);
     if (!files::IsInside(folder, absolute)) return base::Error(path + " is outside the working directory");

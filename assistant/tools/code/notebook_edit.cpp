@@ -58,9 +58,9 @@ public:
                {"edit_mode",
                 schema::OneOf("The operation. Defaults to replace.", {"replace", "insert", "delete"})}}) {}
 
-    Classification Classify(const ToolContext&, const Arguments& arguments) const override {
+    Classification Classify(const ToolContext& at, const Arguments& arguments) const override {
         const auto mode = OptionalString(arguments, "edit_mode", "replace");
-        const auto path = TrimmedString(arguments, "notebook_path");
+        const auto path = ExistingPath(at.WorkingDir, TrimmedString(arguments, "notebook_path"));
         const bool deletes = mode == "delete";
         return {
             .Risk = deletes ? Risk::Destructive : Risk::Write,
@@ -74,7 +74,7 @@ public:
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
                                      const Arguments& arguments) override {
-        const auto path = TRY(RequiredString(arguments, "notebook_path"));
+        const auto path = ExistingPath(at.WorkingDir, TRY(RequiredString(arguments, "notebook_path")));
         if (!text::Lower(path).ends_with(".ipynb"))
             return base::Error(path + " is not a notebook; notebook_edit only edits .ipynb files");
         if (!arguments.contains("cell_number")) return base::Error("cell_number parameter is required");

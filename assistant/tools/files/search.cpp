@@ -146,9 +146,9 @@ public:
                   {"case_insensitive", schema::Boolean("Match case-insensitively. Defaults to false.")},
               }) {}
 
-    Classification Classify(const ToolContext&, const Arguments& arguments) const override {
+    Classification Classify(const ToolContext& at, const Arguments& arguments) const override {
         const auto pattern = OptionalString(arguments, "pattern");
-        const std::string path(text::Trim(OptionalString(arguments, "path", ".")));
+        const auto path = ExistingPath(at.WorkingDir, OptionalString(arguments, "path", "."));
         return {.Summary = "search for " + ShortPath(pattern), .Paths = {path}, .Scope = pattern};
     }
 
@@ -161,8 +161,8 @@ public:
         const auto include = OptionalString(arguments, "include");
         const Glob glob(include);
 
-        const auto path = OptionalString(arguments, "path", ".");
-        leftOut hidden(at, text::Trim(path));
+        const auto path = ExistingPath(at.WorkingDir, OptionalString(arguments, "path", "."));
+        leftOut hidden(at, path);
         findings found;
         std::string buffer(maxFileBytes, '\0');
         auto visit = [&](const WalkEntry& entry) {

@@ -27,7 +27,7 @@ std::vector<Property> transferProperties(std::string from) {
 
 Classification classifyTransfer(std::string_view verb, const ToolContext& at, const Arguments& arguments) {
     const auto from = ExistingPath(at.WorkingDir, OptionalString(arguments, "from"));
-    const std::string to(text::Trim(OptionalString(arguments, "to")));
+    const auto to = MeantPath(at.WorkingDir, OptionalString(arguments, "to"));
     const bool overwrite = OptionalBool(arguments, "overwrite");
     return {
         .Risk = overwrite ? Risk::Destructive : Risk::Write,
@@ -45,7 +45,7 @@ base::Result<transfer> prepareTransfer(base::Context& ctx, const std::string& wo
     const auto typedTo = TRY(RequiredString(arguments, "to"));
     TRY(ctx.Check());
     auto from = TRY(CleanWorkspacePath(workingDir, ExistingPath(workingDir, typedFrom)));
-    auto to = TRY(CleanWorkspacePath(workingDir, typedTo));
+    auto to = TRY(CleanWorkspacePath(workingDir, MeantPath(workingDir, typedTo)));
     if (from == to) return base::Error("from and to are the same path");
     auto root = TRY(OpenWorkingRoot(workingDir));
     TRY(root.LStat(from));

@@ -38,7 +38,7 @@ public:
               }) {}
 
     Classification Classify(const ToolContext& at, const Arguments& arguments) const override {
-        const std::string path(text::Trim(OptionalString(arguments, "path")));
+        const auto path = ExistingPath(at.WorkingDir, OptionalString(arguments, "path"));
         Classification call{
             .Risk = Risk::Write, .Summary = "create " + ShortPath(path), .Paths = {path}, .Scope = path};
         if (overwrites(at.WorkingDir, path)) {
@@ -52,7 +52,7 @@ public:
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
                                      const Arguments& arguments) override {
-        const auto path = TRY(RequiredString(arguments, "path"));
+        const auto path = ExistingPath(at.WorkingDir, TRY(RequiredString(arguments, "path")));
         const auto content = AnyString(arguments, "content");
         if (!content) return base::Error("content must be a string");
         TRY(ctx.Check());

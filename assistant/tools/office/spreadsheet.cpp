@@ -187,7 +187,8 @@ std::string actionOf(const Arguments& arguments) { return text::Lower(TrimmedStr
 std::string pathOf(const ToolContext& at, const Arguments& arguments) {
     const auto action = actionOf(arguments);
     const auto path = TrimmedString(arguments, "path");
-    return action == "edit" || action == "read" ? ExistingPath(at.WorkingDir, path) : path;
+    return action == "edit" || action == "read" ? ExistingPath(at.WorkingDir, path)
+                                                : MeantPath(at.WorkingDir, path);
 }
 
 class spreadsheetTool : public Described,

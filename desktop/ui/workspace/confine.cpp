@@ -82,7 +82,7 @@ base::Result<OpenedFile> WorkspaceFile::Open() const {
 base::Result<WorkspaceFile> ConfineToWorkspace(base::Context& ctx, const FileRequest& asked) {
     if (asked.Workspace.empty() || asked.Path.empty()) return Refusal(400, "workspace and path are required");
     auto view = TRY(OpenWorkspace(asked.Workspace));
-    auto relative = asked.Path;
+    auto relative = tools::MeantPath(asked.Workspace, asked.Path);
     if (relative.starts_with('/')) {
         relative = WithinWorkspace(asked.Workspace, relative).value_or("..");
         if (relative.starts_with("..")) return Refusal(400, "path is outside the workspace");

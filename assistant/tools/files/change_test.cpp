@@ -12,6 +12,7 @@
 #include "assistant/tools/files/tools.h"
 #include "base/text.h"
 #include "testing/full_disk.h"
+#include "testing/home.h"
 
 namespace tools {
 namespace {
@@ -96,14 +97,44 @@ TEST_F(Changing, EditsAtTheSameMomentAllCount) {
     EXPECT_EQ(Work.Read("f"), text::ReplaceAll(text, "line", "done"));
 }
 
-TEST_F(Changing, EditTellsOfLineEndsThatDontShow) {
-    Work.Write("f", "a\r\nb\r\nc");
-    EXPECT_EQ(
-        Work.Call(*Edit, R"({"path":"f","old_text":"a\nb","new_text":"B"})"),
-        R"(error: old_text was not found in f. Its lines end with \r\n: end those of old_text and new_text )"
-        "like that");
-    EXPECT_THAT(Work.Call(*Edit, R"({"path":"f","old_text":"a\r\nb","new_text":"B"})"),
-                StartsWith("Updated f"));
+TEST_F(Changing, EditKeepsAFilesLineEnds) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"a\r\nb\r\nc", "a\r\nB\r\nC\r\nc"}, {"a\nb\nc", "a\nB\nC\nc"}, {"\na\nb\r\n", "\na\nB\nC\r\n"}};
+    for (const auto& [before, after] : cases) {
+        Work.Write("f", before);
+        EXPECT_THAT(Work.Call(*Edit, R"({"path":"f","old_text":"a\nb","new_text":"a\nB\nC"})"),
+                    StartsWith("Updated f"));
+        EXPECT_EQ(Work.Read("f"), after);
+    }
+}
+
+TEST_F(Changing, EditShowsTheTextThatWasTypedALittleDifferently) {
+    Work.Write("f", "one\n\tsay(\u201cyes \u2013 no\u201d)\n  end\nlast\n");
+    const std::string missing = "error: old_text was not found in f";
+    const std::pair<const char*, std::string> cases[] = {
+        {R"(    say(\"yes - no\")\nend)",
+         missing + ". It differs from lines 2 to 3 only in blanks, quotes or dashes. Their exact text:\n"
+                   "\tsay(\u201cyes \u2013 no\u201d)\n  end"},
+        {"o ne", missing + ". It differs from line 1 only in blanks, quotes or dashes. Their exact text:\none"},
+        {"  \\n  ", missing},
+        {"two", missing},
+    };
+    for (const auto& [typed, want] : cases)
+        EXPECT_EQ(Work.Call(*Edit, fmt::format(R"({{"path":"f","old_text":"{}","new_text":""}})", typed)),
+                  want);
+}
+
+TEST_F(Changing, WriteTakesTheFileThatReadWouldShow) {
+    const test::TemporaryHome home;
+    Work.Write("README.md", "old");
+    constexpr auto call = R"({"path":"readme.md","content":"new"})";
+    EXPECT_EQ(Work.Classify(*Write, call).Summary, "replace README.md");
+    EXPECT_THAT(Work.Call(*Write, call), StartsWith("Wrote README.md (1 lines, 3 bytes)."));
+    EXPECT_EQ(Work.Read("README.md"), "new");
+    EXPECT_THAT(Work.Call(*Write, R"({"path":"~/Desktop/report.md","content":"x"})"),
+                StartsWith("error: " + home.File("Desktop/report.md") + " is outside the working directory"));
+    EXPECT_EQ(files::List(Work.Path())->size(), 1u);
+    EXPECT_EQ(Transfer(*Move, "README.md", "readme.md"), "Moved README.md to readme.md.");
 }
 
 TEST_F(Changing, AreRefusedOutsideBeforeThePersonIsAsked) {

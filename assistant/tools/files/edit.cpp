@@ -7,6 +7,7 @@
 #include "assistant/tools/args/writes_inside.h"
 #include "assistant/tools/files/diff.h"
 #include "assistant/tools/files/edit_request.h"
+#include "assistant/tools/files/near_match.h"
 #include "assistant/tools/files/tools.h"
 #include "base/text.h"
 
@@ -14,6 +15,7 @@ namespace tools {
 namespace {
 
 constexpr std::size_t maxEditBytes = 200'000;
+constexpr std::size_t longestHint = 4'000;
 
 struct editMatch {
     std::size_t EditIndex, Offset;
@@ -24,17 +26,35 @@ base::Error editNotFoundError(std::string_view path, std::size_t index, std::siz
     return base::Error(fmt::format("edits[{}].old_text was not found in {}", index, path));
 }
 
-// Reading shows no difference, so the model would try the same again.
-std::string lineEndHint(std::string_view content, const std::string& wanted) {
-    const auto asWindows = text::ReplaceAll(wanted, "\n", "\r\n");
-    if (asWindows == wanted || !content.contains(asWindows)) return "";
-    return R"(. Its lines end with \r\n: end those of old_text and new_text like that)";
+// A model doesn't see what it typed differently, and would try the same again.
+std::string nearMatchHint(std::string_view content, const std::string& wanted) {
+    const auto near = FindNearMatch(content, wanted);
+    if (!near || near->Lines.size() > longestHint) return "";
+    const bool mixed = !wanted.contains('\r') && near->Lines.contains('\r');
+    const auto lines = near->FirstLine == near->LastLine
+                           ? fmt::format("line {}", near->FirstLine)
+                           : fmt::format("lines {} to {}", near->FirstLine, near->LastLine);
+    return fmt::format(". It differs from {} only in blanks, quotes or dashes. Their exact text{}:\n{}", lines,
+                       mixed ? R"(, whose lines partly end with \r\n)" : "", near->Lines);
+}
+
+// Where every line ends as on Windows, a model's "\n" means that too.
+void takeLineEnds(std::string_view content, std::vector<EditReplacement>& edits) {
+    if (!content.contains("\r\n")) return;
+    for (auto at = content.find('\n'); at != content.npos; at = content.find('\n', at + 1))
+        if (at == 0 || content[at - 1] != '\r') return;
+    for (auto& edit : edits)
+        for (auto* part : {&edit.OldText, &edit.NewText})
+            *part = text::ReplaceAll(text::ReplaceAll(*part, "\r\n", "\n"), "\n", "\r\n");
 }
 
 base::Error editAmbiguousError(std::string_view path, std::size_t index, std::size_t edits, std::size_t count) {
     if (edits == 1)
-        return base::Error(fmt::format(
-            "old_text matched {} times in {}; set replace_all to true to replace every match", count, path));
+        return base::Error(
+            fmt::format("old_text matched {} times in {}; set replace_all to true to replace every match, or "
+                        "add surrounding "
+                        "lines to change one",
+                        count, path));
     return base::Error(
         fmt::format("edits[{}].old_text matched {} times in {}; each edit must match exactly once, so provide "
                     "more surrounding context",
@@ -54,7 +74,7 @@ base::Result<std::vector<editMatch>> findMatches(std::string_view path, std::str
         const auto count = matches.size() - earlier;
         if (count == 0) {
             const auto error = editNotFoundError(path, i, edits.size());
-            return error.WithText(error.Text() + lineEndHint(content, wanted));
+            return error.WithText(error.Text() + nearMatchHint(content, wanted));
         }
         if (count > 1 && !request.ReplaceAll) return editAmbiguousError(path, i, edits.size(), count);
     }
@@ -129,7 +149,7 @@ public:
                                      const Arguments& arguments) override {
         const auto path = ExistingPath(at.WorkingDir, OptionalString(arguments, "path"));
         if (path.empty()) return base::Error("path parameter is required");
-        const auto request = TRY(ParseEditArgs(arguments));
+        auto request = TRY(ParseEditArgs(arguments));
         TRY(RejectFinalSymlink(at.WorkingDir, path));
         const auto lock = LockForChange(at.WorkingDir, path);
         const auto opened = TRY(OpenRegularFile(at.WorkingDir, path, Reach::Workspace));
@@ -138,6 +158,7 @@ public:
         TRY(ctx.Check());
         const auto content = TRY(ReadAllWithinLimit(opened.File.Number(), maxEditBytes));
 
+        takeLineEnds(content, request.Edits);
         const auto matches = TRY(findMatches(path, content, request));
         const auto edited = TRY(applyMatches(content, request.Edits, matches));
         if (edited == content)

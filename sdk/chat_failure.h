@@ -5,16 +5,17 @@
 
 namespace sdk {
 
-inline constexpr base::ErrorKind ErrConnection{"connection"};         // the one to the cloud, or one behind it
-inline constexpr base::ErrorKind ErrContextLength{"context_length"};  // the prompt is too long for the model
-inline constexpr base::ErrorKind ErrAnswerCutOff{"answer_cut_off"};   // it stopped early, or was malformed
+inline constexpr base::ErrorKind ErrConnection{"connection"};          // the one to the cloud, or one behind it
+inline constexpr base::ErrorKind ErrContextLength{"context_length"};   // the prompt is too long for the model
+inline constexpr base::ErrorKind ErrAnswerCutOff{"answer_cut_off"};    // it stopped early, or was malformed
+inline constexpr base::ErrorKind ErrAnswerTooLong{"answer_too_long"};  // its calls didn't fit the length limit
 inline constexpr base::ErrorKind ErrToolsRefused{"tools_refused"};
 inline constexpr base::ErrorKind ErrThinkingRefused{"thinking_refused"};  // or its absence: a guess
 inline constexpr base::ErrorKind ErrThinkValue{"think_value"};            // certainly the request's setting
 inline constexpr base::ErrorKind ErrMayPass{"may_pass"};                  // the same request may succeed later
 
 inline constexpr const base::ErrorKind* ChatFailures[] = {
-    &ErrConnection,      &ErrContextLength, &ErrAnswerCutOff, &ErrToolsRefused,
-    &ErrThinkingRefused, &ErrThinkValue,    &ErrMayPass};
+    &ErrConnection,   &ErrContextLength,   &ErrAnswerCutOff, &ErrAnswerTooLong,
+    &ErrToolsRefused, &ErrThinkingRefused, &ErrThinkValue,   &ErrMayPass};
 
 }  // namespace sdk

@@ -82,7 +82,12 @@ base::Result<sdk::ChatResponse> chatResponseFromCompletion(inboundCompletion com
     keepForNextRound(chat.habits, chat.model, choice.message.toolCalls, reasoningDetails);
     frame.Message.Content = std::move(choice.message.text());
     frame.Message.Thinking = std::move(choice.message.thinking());
-    frame.Message.ToolCalls = TRY(fromOAIToolCalls(std::move(choice.message.toolCalls)));
+    auto calls = fromOAIToolCalls(std::move(choice.message.toolCalls));
+    if (!calls && choice.finishReason && doneReason(*choice.finishReason) == "length")
+        return calls.error()
+            .WithText(fmt::format("the model's call was cut off ({})", tooLongForOneAnswer))
+            .WithKind(sdk::ErrAnswerTooLong);
+    frame.Message.ToolCalls = TRY(std::move(calls));
     for (auto& call : frame.Message.ToolCalls)
         call.Function.Name = otherName(chat.names.given, call.Function.Name);
     if (choice.finishReason) frame.DoneReason = doneReason(*choice.finishReason);
@@ -109,7 +114,7 @@ void answerSingle(base::Context& ctx, net::ResponseWriter& writer, net::Response
     if (!frame) {
         // After a 502 the agent asks again, for as long as it takes.
         const bool final = frame.error().Is(errFiltered) || frame.error().Is(errRefused) ||
-                           frame.error().Is(sdk::ErrContextLength);
+                           frame.error().Is(sdk::ErrAnswerCutOff) || frame.error().Is(sdk::ErrContextLength);
         return answerFailure(writer, final ? 400 : 502, frame.error());
     }
     answerJson(writer, 200, *frame);

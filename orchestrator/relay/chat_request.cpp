@@ -23,6 +23,7 @@ public:
     std::vector<oaiMessage> Take(std::vector<sdk::Message> messages) {
         for (auto& message : messages) add(message);
         addPictures();
+        giveDistinctIDs(out);
         return std::move(out);
     }
 

@@ -60,6 +60,21 @@ TEST(ChatRequest, GivesCallsWithoutIdsTheSameIdAsTheirResults) {
         R"({"role":"tool","content":"4","tool_call_id":"call_3_a"}]})");
 }
 
+// Some clouds number the calls of each answer from 0 again, and refuse a request in which an id comes twice.
+TEST(ChatRequest, GivesAnIdThatWasUsedBeforeANewOne) {
+    const sdk::Message asks{.Role = "assistant", .ToolCalls = {{.ID = "call_0"}, {.ID = "call_1"}}},
+        second{.Role = "tool", .Content = "b", .ToolCallID = "call_1"},
+        first{.Role = "tool", .Content = "a", .ToolCallID = "call_0"};
+    std::string ids;
+    const sdk::ChatRequest request{.Model = "m",
+                                   .Messages = {asks, first, second, asks, second, first, asks, first}};
+    for (const auto& message : openAIRequestFromChat(false, request, modelHabits()).body.messages) {
+        for (const auto& call : message.toolCalls) ids += call.id + " ";
+        if (!message.toolCallID.empty()) ids += "-" + message.toolCallID + " ";
+    }
+    EXPECT_EQ(ids, "call_0 call_1 -call_0 -call_1 call_0_2 call_1_2 -call_1_2 -call_0_2 call_0_3 -call_0_3 ");
+}
+
 TEST(ChatRequest, LeavesOutAnAnswerThatIsOnlyThinking) {
     EXPECT_EQ(converted(R"({"model":"m","messages":[{"role":"user","content":"a"},
                             {"role":"assistant","thinking":"hm"},{"role":"user","content":"b"}]})"),

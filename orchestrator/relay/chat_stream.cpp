@@ -263,16 +263,18 @@ std::optional<sdk::Metrics> chatConversion::Close() {
     }
 
     std::string error;
+    const bool tooLong = !truncated.empty() && finishReason == "length";
     if (!truncated.empty())
-        error = fmt::format("the model's {} call was cut off mid-response (the upstream stream ended early)",
-                            text::Join(truncated, ", "));
+        error = fmt::format("the model's {} call was cut off mid-response ({})", text::Join(truncated, ", "),
+                            tooLong ? tooLongForOneAnswer : "the upstream stream ended early");
     else if (!invalid.empty())
         error = fmt::format("the model's {} call arrived with arguments that are not valid JSON",
                             text::Join(invalid, ", "));
     else if (failure && last.Message.ToolCalls.empty())
         error = "the model's response was cut off before it completed";
     if (!error.empty()) {
-        const auto why = failure ? failure->WithText(error + ": " + failure->Text()) : base::Error(error);
+        auto why = failure ? failure->WithText(error + ": " + failure->Text()) : base::Error(error);
+        if (tooLong) why = why.WithKind(sdk::ErrAnswerTooLong);
         return fail(why.WithKind(sdk::ErrAnswerCutOff));
     }
 

@@ -90,8 +90,9 @@ constexpr std::string_view failedFrame = "{\"content\":\"\"},\"done\":false}\n";
 
 std::string cutOff(std::string_view text) {
     const auto byConnection = text.ends_with("unexpected EOF") ? "\"connection\"," : "";
-    return fmt::format("{}{{\"error\":{},\"kinds\":[{}\"answer_cut_off\"]}}\n", failedFrame,
-                       json::Write(std::string(text)), byConnection);
+    const auto tooLong = text.contains("too long for one answer") ? ",\"answer_too_long\"" : "";
+    return fmt::format("{}{{\"error\":{},\"kinds\":[{}\"answer_cut_off\"{}]}}\n", failedFrame,
+                       json::Write(std::string(text)), byConnection, tooLong);
 }
 
 TEST(ChatStream, ForwardsAllThatArrivedTogetherAtOnce) {
@@ -190,7 +191,7 @@ TEST(ChatStream, GathersToolCalls) {
                 "unexpected EOF")},
         {"cut off by the length limit",
          opened + call(R"({"index":4,"function":{"arguments":"{\"p\":1"}})") + finish("length"),
-         cutOff("the model's files.read call was cut off mid-response (the upstream stream ended early)")},
+         cutOff("the model's files.read call was cut off mid-response (it was too long for one answer)")},
         {"not JSON", opened + call(R"({"index":4,"function":{"arguments":"{p:1}"}})") + done,
          cutOff("the model's files.read call arrived with arguments that are not valid JSON")},
     };

@@ -12,6 +12,7 @@ namespace orchestrator {
 
 // The text was cut off; whatever is wrong with it otherwise is another error.
 inline constexpr base::ErrorKind errArgumentsEndEarly{"the arguments end before the JSON value does"};
+inline constexpr std::string_view tooLongForOneAnswer = "it was too long for one answer";
 
 // Accepts raw line breaks and other control characters inside texts, which models write now and then. No text
 // at all is how some of them call a tool that takes nothing.

@@ -1,39 +1,53 @@
 #include "orchestrator/relay/tool_history.h"
 
+#include <fmt/format.h>
+
+#include <deque>
 #include <set>
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "base/log.h"
 
 namespace orchestrator {
 namespace {
 
-// Decides for one conversation, from front to back, which calls and results stay.
+using place = std::pair<std::size_t, std::size_t>;  // a message, and a call in it
+
+// Decides for one conversation which calls and results stay.
 class historyRepair {
 public:
+    // Some clouds number their calls anew in each answer, so an id means the latest calls that have it.
     explicit historyRepair(const std::vector<sdk::Message>& messages) : messages(messages) {
-        for (std::size_t at = 0; at < messages.size(); at++)
-            if (isResult(messages[at]) && !messages[at].ToolCallID.empty())
-                lastResult[messages[at].ToolCallID] = at;
+        std::unordered_map<std::string_view, std::deque<place>> open;
+        for (std::size_t at = 0; at < messages.size(); at++) {
+            const auto& message = messages[at];
+            if (isResult(message)) {
+                auto& calls = open[message.ToolCallID];
+                if (message.ToolCallID.empty() || calls.empty()) continue;
+                answered.insert(calls.front());
+                results.insert(at);
+                calls.pop_front();
+                continue;
+            }
+            for (const auto& call : message.ToolCalls) open[call.ID].clear();
+            for (std::size_t i = 0; i < message.ToolCalls.size(); i++)
+                open[message.ToolCalls[i].ID].emplace_back(at, i);
+        }
     }
 
-    bool keepCall(const sdk::ToolCall& call, std::size_t at) {
-        if (call.ID.empty()) {
-            if (unclaimed == 0) return false;
-            unclaimed--;
-            awaitedWithoutID++;
-            return true;
-        }
-        auto result = lastResult.find(call.ID);
-        if (result == lastResult.end() || result->second < at || !kept.insert(call.ID).second) return false;
-        awaited.insert(call.ID);
+    bool keepCall(const sdk::ToolCall& call, place at) {
+        if (!call.ID.empty()) return answered.contains(at);
+        if (unclaimed == 0) return false;
+        unclaimed--;
+        awaitedWithoutID++;
         return true;
     }
 
-    bool keepResult(const sdk::Message& result) {
-        if (!result.ToolCallID.empty()) return awaited.erase(result.ToolCallID) > 0;
+    bool keepResult(const sdk::Message& result, std::size_t at) {
+        if (!result.ToolCallID.empty()) return results.contains(at);
         if (awaitedWithoutID == 0) return false;
         awaitedWithoutID--;
         return true;
@@ -49,8 +63,8 @@ public:
 
 private:
     const std::vector<sdk::Message>& messages;
-    std::unordered_map<std::string, std::size_t> lastResult;
-    std::set<std::string, std::less<>> kept, awaited;
+    std::set<place> answered;
+    std::set<std::size_t> results;
     int unclaimed = 0, awaitedWithoutID = 0;
 };
 
@@ -63,7 +77,7 @@ repairedHistory repairToolCallHistory(std::vector<sdk::Message> messages) {
     for (std::size_t at = 0; at < messages.size(); at++) {
         auto& message = messages[at];
         if (historyRepair::isResult(message)) {
-            if (repair.keepResult(message))
+            if (repair.keepResult(message, at))
                 out.messages.push_back(std::move(message));
             else
                 out.dropped++;
@@ -71,8 +85,10 @@ repairedHistory repairToolCallHistory(std::vector<sdk::Message> messages) {
         }
         repair.beginMessage(at);
         if (message.Role == "assistant" && !message.ToolCalls.empty()) {
-            auto gone =
-                std::erase_if(message.ToolCalls, [&](auto& call) { return !repair.keepCall(call, at); });
+            std::size_t index = 0;
+            auto gone = std::erase_if(message.ToolCalls, [&](auto& call) {
+                return !repair.keepCall(call, {at, index++});
+            });
             out.dropped += static_cast<int>(gone);
             if (message.ToolCalls.empty() && message.Content.empty() && message.Images.empty()) continue;
         }
@@ -84,6 +100,25 @@ repairedHistory repairToolCallHistory(std::vector<sdk::Message> messages) {
                          {"messages_in", messages.size()},
                          {"messages_out", out.messages.size()}});
     return out;
+}
+
+void giveDistinctIDs(std::vector<oaiMessage>& messages) {
+    std::unordered_set<std::string> used;
+    std::unordered_map<std::string, int> times;
+    std::unordered_map<std::string, std::deque<std::string>> given;  // of the latest calls with that id
+    for (auto& message : messages) {
+        if (const auto calls = given.find(message.toolCallID); calls != given.end() && !calls->second.empty()) {
+            message.toolCallID = std::move(calls->second.front());
+            calls->second.pop_front();
+        }
+        for (const auto& call : message.toolCalls) given[call.id].clear();
+        for (auto& call : message.toolCalls) {
+            auto own = call.id;
+            while (!used.insert(own).second) own = fmt::format("{}_{}", call.id, ++times[call.id] + 1);
+            given[call.id].push_back(own);
+            call.id = std::move(own);
+        }
+    }
 }
 
 }  // namespace orchestrator

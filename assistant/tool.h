@@ -64,8 +64,19 @@ struct ToolContext {
     std::string ShellDir;    // where the shell tools are; empty while they never moved
     // Null: none decides. A tool that looks through a whole folder asks it what to leave out.
     const assistant::Policy* Policy = nullptr;
+    std::string Outputs;  // a folder for what is too long for the conversation; empty: there is none
 
     const std::string& Shell() const { return ShellDir.empty() ? WorkingDir : ShellDir; }
+};
+
+// A part of a result that is shortened when the conversation has no room for all of it.
+struct Passage {
+    std::size_t Begin = 0, Length = 0;  // bytes of the Content
+    // Of a file that was read: whole lines are kept from the beginning, and the model is told how to go on. 0:
+    // the beginning and the end are kept.
+    std::int64_t FirstLine = 0, LastLine = 0;  // the last one that there is, also when the Content lacks it
+    std::string File;                          // when there are several
+    std::int64_t Missing = 0;                  // characters that the tool itself had no room for, in the middle
 };
 
 struct ToolResult {
@@ -74,6 +85,9 @@ struct ToolResult {
     std::vector<sdk::ImageData> Images;  // encoded pictures, for the model and the person
     // The session's working folder and the Policy's workspace from the next call on; empty: they stay.
     std::string Workspace;
+    std::vector<Passage> Passages;  // in their order; none: all of the Content is one
+    std::string SavedAt;            // a file with the whole output, where the Content is not all of it
+    bool SavedWhole = true;         // false: that file holds only its beginning
 };
 
 // Something the model can do. Calls may run on several threads at once, when the tool says so below.

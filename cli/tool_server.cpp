@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 #include <unistd.h>
 
+#include "assistant/fitting.h"
+#include "assistant/tool_output.h"
 #include "assistant/tools/registry.h"
 #include "base/files/confined.h"
 #include "base/files/files.h"
@@ -14,6 +16,8 @@
 
 namespace cli {
 namespace {
+
+constexpr std::int64_t longestAnswer = 200'000;  // characters
 
 class registryBackend : public mcp::ToolBackend {
 public:
@@ -36,9 +40,11 @@ public:
                                                const json::Object& arguments) const override {
         auto* tool = registry.Get(name);
         if (!tool) return base::Error(fmt::format("no tool named {} is served", text::Quote(name)));
-        const auto result = run(ctx, *tool, arguments);
+        const auto result = run(ctx, *tool, assistant::FittedArguments(tool->Schema(), arguments));
         return mcp::CallToolResult{
-            .Content = {{.Type = "text", .Text = result ? result->Content : "Error: " + result.error().Text()}},
+            .Content = {{.Type = "text",
+                         .Text = result ? assistant::ToolOutput(name, *result).Within(longestAnswer)
+                                        : "Error: " + result.error().Text()}},
             .IsError = !result,
         };
     }

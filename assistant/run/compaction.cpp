@@ -76,14 +76,18 @@ base::Result<> Compaction::ForToolOutput(const sdk::Message& answer, const ToolB
 
     replace(std::move(result.Messages));
     run.Transcript.Append(answer);
-    ToolOutputBudget room{
+    ToolOutputRoom room{
         .Window = run.Window(), .Budget = InputBudget(run.Window()), .Used = run.EstimatePrompt()};
     for (std::size_t i = 0; i < batch.Messages.size(); i++) {
+        const auto& call = answer.ToolCalls[i];
         const auto omitted = batch.Overflows.find(i);
-        const auto& output = omitted == batch.Overflows.end() ? batch.Messages[i].Content : omitted->second;
-        auto message = ToolMessageWithBudget(answer.ToolCalls[i], output, room);
+        auto output = omitted != batch.Overflows.end()
+                          ? omitted->second
+                          : ToolOutput(call.Function.Name, {.Content = batch.Messages[i].Content});
+        auto message = ToolMessage(call, WithinRoom(output, call, room).value_or(batch.Messages[i].Content));
         message.Images = batch.Messages[i].Images;
         room.Used += EstimateMessageTokens(message);
+        room.Kept += RuneCount(message.Content);
         run.Transcript.Append(std::move(message));
     }
     announce(compaction_trigger::ToolOutput, result.Summary);

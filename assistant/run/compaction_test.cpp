@@ -131,8 +131,8 @@ TEST_F(Compacting, AnOutputWithoutRoomComesBackAfterTheSummary) {
     Model->AnswerWithCalls({small, large});
     Model->AnswerWith("Done.");
     const auto messages = Say();
-    EXPECT_THAT(Events->Of(event::ToolFinished).at(1).Content,
-                HasSubstr("omitted because the context is full"));
+    EXPECT_EQ(Events->Of(event::ToolFinished).at(1).Content,
+              tokens(1'000));  // the chat keeps what the model gets
     EXPECT_THAT(story(), ElementsAre("compaction_started tool_output", "compacted tool_output"));
     EXPECT_THAT(Contents(messages),
                 ElementsAre("", HasSubstr("Much was said."), "", "small", tokens(1'000), "Done."));

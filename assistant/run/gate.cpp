@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "assistant/settings/settings.h"
+#include "base/files/files.h"
 #include "base/log.h"
 #include "base/text.h"
 
@@ -30,6 +31,15 @@ bool isGranted(const ApprovalState& approvals, const Verdict& verdict) {
 bool sameQuestion(const Decision& one, const Decision& other) {
     return one.Behavior == other.Behavior && one.Reason.Kind == other.Reason.Kind &&
            one.Reason.Detail == other.Reason.Detail && one.Reason.Rule == other.Reason.Rule;
+}
+
+// What the chat's own tools have printed is no secret to it.
+bool readsOnlyOwnOutputs(const Classification& call, const ToolContext& at, const std::string& workspace) {
+    return !at.Outputs.empty() && call.Risk == Risk::ReadOnly &&
+           std::ranges::all_of(call.Paths, [&](const std::string& path) {
+               return files::IsInside(at.Outputs, path) ||
+                      files::IsInside(workspace, path.starts_with('/') ? path : files::Join(workspace, path));
+           });
 }
 
 // Into which file it goes is the person's choice.
@@ -67,7 +77,7 @@ Verdict Gate::Resolve(base::Context& ctx, const Tool& tool, const ToolContext& a
         return out;
     }
 
-    out.Decision = out.OfPolicy = Policy->Check(tool.Name(), out.Call);
+    out.Decision = out.OfPolicy = judge(tool, out.Call, at);
     bool askedByHook = false;
     if (Hooks) {
         const auto before = out.Decision.Behavior;
@@ -88,12 +98,19 @@ Verdict Gate::Resolve(base::Context& ctx, const Tool& tool, const ToolContext& a
     if (!askedByHook && provedReadOnly(ctx, tool, out, arguments)) {
         out.ProvedReadOnly = true;
         out.Call.Risk = Risk::ReadOnly;
-        out.Decision = out.OfPolicy =
-            Policy->Check(tool.Name(), out.Call);  // what it reads may still be asked about
+        out.Decision = out.OfPolicy = judge(tool, out.Call, at);  // what it reads may still be asked about
         out.Outcome = out.Decision.Behavior;
     }
     if (out.Outcome == Behavior::Ask && isGranted(*Approvals, out)) out.Outcome = Behavior::Allow;
     return out;
+}
+
+Decision Gate::judge(const Tool& tool, const Classification& call, const ToolContext& at) const {
+    auto decision = Policy->Check(tool.Name(), call);
+    if (decision.Behavior == Behavior::Ask && decision.Reason.Kind == "workspace" &&
+        readsOnlyOwnOutputs(call, at, Policy->Workspace()))
+        return {Behavior::Allow, "", {.Kind = "risk", .Detail = "read-only"}};
+    return decision;
 }
 
 bool Gate::StillHolds(const Verdict& verdict, const Tool& tool, const ToolContext& at,
@@ -104,7 +121,7 @@ bool Gate::StillHolds(const Verdict& verdict, const Tool& tool, const ToolContex
     if (!Policy) return true;
     // What the model has proved of a command holds in every folder.
     if (verdict.ProvedReadOnly) now.Call.Risk = Risk::ReadOnly;
-    now.Decision = Policy->Check(tool.Name(), now.Call);
+    now.Decision = judge(tool, now.Call, at);
     if (now.Decision.Behavior != Behavior::Ask) return now.Decision.Behavior == Behavior::Allow;
     return sameQuestion(now.Decision, verdict.OfPolicy) || isGranted(*Approvals, now);
 }

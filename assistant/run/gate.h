@@ -58,6 +58,7 @@ struct Gate {
                                      std::function<bool()> settled = {});
 
 private:
+    Decision judge(const Tool& tool, const Classification& call, const ToolContext& at) const;
     void applyDecision(Approval& approval, const std::string& workingDir,
                        const std::vector<ApprovalToolCall>& calls) const;
     bool provedReadOnly(base::Context& ctx, const Tool& tool, const Verdict& verdict,

@@ -7,9 +7,11 @@
 #include "assistant/run/prompt_blocked.h"
 #include "assistant/run/run_state.h"
 #include "assistant/run/turn.h"
+#include "assistant/saved_outputs.h"
 #include "assistant/settings/output_styles.h"
 #include "assistant/task_context.h"
 #include "base/files/files.h"
+#include "base/random.h"
 #include "base/text.h"
 
 namespace assistant {
@@ -68,6 +70,7 @@ RunOutcome Session::Run(base::Context& ctx, RunOptions run) {
     auto conversation = std::exchange(run.Messages, {});
     const auto before = conversation.size();
     conversation.insert(conversation.end(), run.NewMessages.begin(), run.NewMessages.end());
+    if (!isSubagent) useOutputsOf(run.ChatID);
     beginTurn(run.Model, run.ToolGroups ? *run.ToolGroups : SelectToolGroups(conversation));
     conversation.resize(before);
     if (auto prepared = completeContext(ctx, run, conversation); !prepared) return {.Error = prepared.error()};
@@ -78,6 +81,12 @@ RunOutcome Session::Run(base::Context& ctx, RunOptions run) {
     RunState state(ctx, *this, std::move(run));
     state.Transcript.Append(std::move(conversation));
     return TakeTurn(state);
+}
+
+// A chat keeps its folder from one session to the next.
+void Session::useOutputsOf(const std::string& chat) {
+    std::lock_guard lock(mutex);
+    if (place.Outputs.empty()) place.Outputs = SavedOutputsFolder(chat.empty() ? base::NewUuid() : chat);
 }
 
 void Session::beginTurn(std::string model, std::vector<std::string> groups) {
@@ -146,7 +155,7 @@ void Session::moveTo(const ToolResult& result) {
             options.Policy->SetWorkspace(workspace);
     }
     std::lock_guard lock(mutex);
-    if (!workspace.empty()) place = {workspace, workspace};
+    if (!workspace.empty()) place.WorkingDir = place.ShellDir = workspace;
     if (shellMoved) place.ShellDir = shell;
 }
 

@@ -157,6 +157,7 @@ private:
         sdk::Tools Schemas() const;
     };
     offer offered() const;
+    void useOutputsOf(const std::string& chat);
     void beginTurn(std::string model, std::vector<std::string> groups);
     base::Result<> completeContext(base::Context& ctx, RunOptions& run, const Messages& before);
     base::Result<std::string> promptHooks(base::Context& ctx, const Messages& said);

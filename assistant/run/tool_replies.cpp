@@ -10,8 +10,6 @@ namespace {
 // run, and running it again may not be harmless.
 constexpr std::int64_t worthKeeping = 4'000;
 
-std::string paragraph(std::string_view text) { return text.empty() ? "" : "\n\n" + std::string(text); }
-
 std::string postToolUseAddendum(const HookDecision& decision) {
     std::string feedback;
     if (decision.Behavior == Behavior::Deny) {
@@ -19,7 +17,7 @@ std::string postToolUseAddendum(const HookDecision& decision) {
         feedback = "Feedback from a configured hook (address it before continuing): ";
         feedback += reason.empty() ? "a configured hook objected to this tool use" : reason;
     }
-    return paragraph(JoinSections({feedback, decision.AdditionalContext}));
+    return JoinSections({feedback, decision.AdditionalContext});
 }
 
 Event finished(const char* status, const sdk::ToolCall& call, const std::string& content, std::string error) {
@@ -46,40 +44,41 @@ ToolReplies::ToolReplies(RunState& run)
 
 base::Result<> ToolReplies::Done(const sdk::ToolCall& call, const ToolContext& at, ToolResult result,
                                  std::string_view note) {
-    auto output = std::move(result.Content);
-    if (!run.Host.DisableToolResultPersistence && TooLargeToKeep(RuneCount(output), keptRunes))
-        output = PersistToolResult(run.ID, call, std::move(output));
-    keptRunes += RuneCount(output);
+    batch.AnyDone = true;
+    auto images = std::move(result.Images);
+    ToolOutput output(call.Function.Name, std::move(result),
+                      run.Host.DisableToolResultPersistence ? "" : at.Outputs);
     if (run.Host.Hooks)
-        output += postToolUseAddendum(run.RunHooks(
-            hook_event::PostToolUse,
-            {.ToolName = call.Function.Name, .ToolInput = ArgumentsOf(call), .ToolResponse = output}));
-    output += paragraph(note);
+        output.Add(postToolUseAddendum(
+            run.RunHooks(hook_event::PostToolUse, {.ToolName = call.Function.Name,
+                                                   .ToolInput = ArgumentsOf(call),
+                                                   .ToolResponse = output.Within(ToolOutputLimit)})));
+    output.Add(note);
 
-    const auto& message = addOutput(call, std::move(output), std::move(result.Images));
-    auto told = finished(tool_status::Done, call, message.Content, "");
+    auto told = finished(tool_status::Done, call, add(call, std::move(output), std::move(images)), "");
     told.WorkingDir = at.WorkingDir;
-    told.Media = MediaOf(message.Images);
+    told.Media = MediaOf(batch.Messages.back().Images);
     return run.Emit(std::move(told));
 }
 
 base::Result<> ToolReplies::Failed(const sdk::ToolCall& call, const base::Error& error, std::string_view note) {
-    const auto& message = addOutput(call, "Error: " + error.Text() + paragraph(note));
-    return run.Emit(finished(tool_status::Failed, call, message.Content, error.Text()));
+    ToolOutput output(call.Function.Name, {.Content = "Error: " + error.Text()}, run.Place().Outputs);
+    output.Add(note);
+    return run.Emit(finished(tool_status::Failed, call, add(call, std::move(output)), error.Text()));
 }
 
 base::Result<> ToolReplies::Refused(const sdk::ToolCall& call, const std::string& why) {
-    const auto& message = add(ToolMessageWithBudget(call, why, room));
-    return run.Emit(finished(tool_status::Denied, call, message.Content, why));
+    return NotRun(call, tool_status::Denied, why);
 }
 
 base::Result<> ToolReplies::NotRun(const sdk::ToolCall& call, const char* status, std::string_view why) {
-    const auto& message = add(ToolMessageWithBudget(call, why, room));
-    return run.Emit(finished(status, call, message.Content, message.Content));
+    const auto told = add(call, {call.Function.Name, {.Content = std::string(why)}});
+    return run.Emit(finished(status, call, told, told));
 }
 
 base::Result<> ToolReplies::Skipped(const sdk::ToolCall& call, std::string_view why) {
-    const auto& message = add(ToolMessage(call, why));
+    const auto& message = batch.Messages.emplace_back(ToolMessage(call, std::string(why)));
+    room.Used += EstimateMessageTokens(message);
     return run.Emit(finished(tool_status::Skipped, call, message.Content, message.Content));
 }
 
@@ -88,19 +87,20 @@ ToolBatchResult ToolReplies::Take(std::string stop) {
     return std::move(batch);
 }
 
-const sdk::Message& ToolReplies::add(sdk::Message message) {
-    room.Used += EstimateMessageTokens(message);
-    return batch.Messages.emplace_back(std::move(message));
-}
-
-const sdk::Message& ToolReplies::addOutput(const sdk::ToolCall& call, std::string output,
-                                           std::vector<sdk::ImageData> images) {
-    auto message = ToolMessageWithBudget(call, output, room);
+// Gives what the chat keeps: where the context had no room, a summary makes some, and the model gets that too.
+std::string ToolReplies::add(const sdk::ToolCall& call, ToolOutput output, std::vector<sdk::ImageData> images) {
+    auto fitting = WithinRoom(output, call, room);
+    auto told = fitting ? *fitting : output.Within(ToolOutputLimit);
+    if (!fitting) {
+        fitting = OmittedToolOutput(told);
+        batch.Overflows.emplace(batch.Messages.size(), std::move(output));
+    }
+    auto message = ToolMessage(call, *std::move(fitting));
+    room.Kept += RuneCount(message.Content);
     message.Images = std::move(images);
-    // A tool may well print what looks like the marker.
-    if (ToolOutputFullyOmitted(message) && message.Content != output)
-        batch.Overflows[batch.Messages.size()] = std::move(output);
-    return add(std::move(message));
+    room.Used += EstimateMessageTokens(message);
+    batch.Messages.push_back(std::move(message));
+    return told;
 }
 
 }  // namespace assistant

@@ -1,6 +1,5 @@
 // Turns what became of each call of a batch into its message for the model and its event for the person.
 #pragma once
-#include "assistant/run/context/tool_output.h"
 #include "assistant/run/dispatch.h"
 
 namespace assistant {
@@ -22,13 +21,10 @@ public:
     ToolBatchResult Take(std::string stop = "");
 
 private:
-    const sdk::Message& add(sdk::Message message);
-    const sdk::Message& addOutput(const sdk::ToolCall& call, std::string output,
-                                  std::vector<sdk::ImageData> images = {});
+    std::string add(const sdk::ToolCall& call, ToolOutput output, std::vector<sdk::ImageData> images = {});
 
     RunState& run;
-    ToolOutputBudget room;
-    std::int64_t keptRunes = 0;  // of the outputs so far
+    ToolOutputRoom room;
     ToolBatchResult batch;
 };
 

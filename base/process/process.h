@@ -15,6 +15,7 @@
 namespace base {
 
 inline constexpr ErrorKind ErrNoProgram{"executable file not found in $PATH"};
+inline constexpr ErrorKind ErrTooLong{"argument list too long"};  // for the system
 
 struct ProcessOptions {
     std::vector<std::string> Arguments;  // the program's name or path first; never seen by a shell

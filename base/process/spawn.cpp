@@ -134,8 +134,9 @@ Result<std::string> programOf(const ProcessOptions& options) {
 }
 
 Result<> started(const std::string& program, int error) {
-    if (error != 0) return Error::System("start " + program, error);
-    return {};
+    if (error == 0) return {};
+    const auto failed = Error::System("start " + program, error);
+    return error == E2BIG ? failed.WithKind(ErrTooLong) : failed;
 }
 
 }  // namespace

@@ -2,8 +2,8 @@
 
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/args/workspace.h"
+#include "assistant/tools/files/lines.h"
 #include "assistant/tools/files/not_text.h"
-#include "assistant/tools/files/pieces.h"
 #include "assistant/tools/files/tools.h"
 #include "assistant/tools/formats/image_result.h"
 #include "assistant/tools/formats/pdf_text.h"
@@ -15,66 +15,23 @@
 namespace tools {
 namespace {
 
-constexpr std::size_t maxTextBytes = 200'000;
 constexpr std::size_t maxPdfBytes = 25u << 20;
 constexpr std::size_t maxWholePdfPages = 10;
 
-// Collects a range of lines out of the pieces in which a text arrives.
-class lineSelection {
-public:
-    lineSelection(std::int64_t start, std::int64_t end) : start(start), end(end) {}
-
-    base::Result<> Take(std::string_view piece) {
-        while (!piece.empty() && !Complete()) {
-            const auto feed = piece.find('\n');
-            const auto part = piece.substr(0, feed == piece.npos ? feed : feed + 1);
-            if (line >= start) {
-                if (Text.size() + part.size() > maxTextBytes)
-                    return base::Error(
-                        fmt::format("selected content is too large ({} byte limit)", maxTextBytes));
-                Text += part;
-            }
-            piece.remove_prefix(part.size());
-            if (feed != piece.npos) line++;
-        }
-        return {};
-    }
-    bool Complete() const { return end > 0 && line > end; }
-
-    std::string Text;
-
-private:
-    std::int64_t start, end;  // an end of 0 or less: none
-    std::int64_t line = 1;
-};
-
-base::Result<std::optional<lineSelection>> readSelectionFromArgs(const Arguments& arguments) {
+base::Result<std::optional<LineRange>> rangeFromArgs(const Arguments& arguments) {
     const auto start = TRY(IntReadArg(arguments, "start"));
     const auto end = TRY(IntReadArg(arguments, "end"));
     if (!start && !end) return std::nullopt;
-    const auto first = start.value_or(1), last = end.value_or(0);
-    if (first <= 0) return base::Error("start must be greater than 0");
-    if (last > 0 && last < first) return base::Error("end must be greater than or equal to start");
-    return lineSelection(first, last);
+    const LineRange range{start.value_or(1), end.value_or(0)};
+    if (range.Start <= 0) return base::Error("start must be greater than 0");
+    if (range.End > 0 && range.End < range.Start)
+        return base::Error("end must be greater than or equal to start");
+    return range;
 }
 
-base::Result<std::string> readWhole(const RegularFile& file, std::string_view path, std::size_t limit) {
-    if (file.Info.Size > limit)
-        return base::Error(fmt::format("{} is too large to read ({} bytes)", path, file.Info.Size));
-    return ReadAllWithinLimit(file.File.Number(), limit);
-}
-
-base::Result<std::string> readText(base::Context& ctx, const RegularFile& file, std::string_view path,
-                                   std::optional<lineSelection> selection) {
-    TRY(ctx.Check());
-    if (const auto other = NotText(path, file.File.Number())) return *other;
-    if (!selection) return readWhole(file, path, maxTextBytes);
-    for (Pieces pieces(file.File.Number()); !selection->Complete();) {
-        const auto piece = TRY(pieces.Next(ctx));
-        if (piece.empty()) break;
-        TRY(selection->Take(piece));
-    }
-    return std::move(selection->Text);
+ToolResult resultOf(LineSelection read) {
+    auto passage = read.Passage();
+    return {.Content = std::move(read.Text), .Passages = {std::move(passage)}};
 }
 
 std::string startOfLongPdf(std::string_view path, const std::vector<std::string>& pages) {
@@ -87,24 +44,25 @@ std::string startOfLongPdf(std::string_view path, const std::vector<std::string>
         PdfRead(files::Base(path), pages, first));
 }
 
-base::Result<std::string> readPdf(base::Context& ctx, const RegularFile& file, std::string_view path,
-                                  std::optional<lineSelection> selection) {
-    const auto bytes = TRY(readWhole(file, path, maxPdfBytes));
+base::Result<ToolResult> readPdf(base::Context& ctx, const RegularFile& file, std::string_view path,
+                                 std::optional<LineRange> range) {
+    if (file.Info.Size > maxPdfBytes)
+        return base::Error(fmt::format("{} is too large to read ({} bytes)", path, file.Info.Size));
+    const auto bytes = TRY(ReadAllWithinLimit(file.File.Number(), maxPdfBytes));
     const auto pages = TRY(pdf::PageTexts(ctx, bytes), fmt::format("could not extract text from {}", path));
-    if (!selection && pages.size() > maxWholePdfPages) return startOfLongPdf(path, pages);
+    if (!range && pages.size() > maxWholePdfPages) return ToolResult{.Content = startOfLongPdf(path, pages)};
 
     const auto plain = PdfPlainText(pages);
     if (plain.empty())
-        return fmt::format(
-            "The PDF contains no extractable text: it is probably scanned. Look at its pages with read_pdf "
-            "(path={}, action=view), or with browser_screenshot once it is open in the browser.",
-            text::Quote(path));
-    if (selection) {
-        TRY(selection->Take(plain));
-        return std::move(selection->Text);
-    }
-    if (plain.size() <= maxTextBytes) return plain;
-    return fmt::format("{}\n\n[truncated; use start/end to read further]", text::CutBytes(plain, maxTextBytes));
+        return ToolResult{
+            .Content =
+                fmt::format("The PDF contains no extractable text: it is probably scanned. Look at its pages "
+                            "with read_pdf (path={}, action=view), or with browser_screenshot once it is open "
+                            "in the browser.",
+                            text::Quote(path))};
+    LineSelection selection(range.value_or(LineRange()));
+    TRY(selection.Take(plain));
+    return resultOf(std::move(selection));
 }
 
 class readTool : public Described, public Classifier, public AlwaysAsks, public AlwaysConcurrent {
@@ -135,17 +93,18 @@ public:
                                      const Arguments& arguments) override {
         const auto path = ExistingPath(at.WorkingDir, OptionalString(arguments, "path"));
         const auto file = TRY(OpenRegularFile(at.WorkingDir, path, Reach::Anywhere));
-        const auto selection = TRY(readSelectionFromArgs(arguments));
+        const auto range = TRY(rangeFromArgs(arguments));
         if (IsImagePath(path)) {
             TRY(RejectLargeImage(file.Info.Size, path));
             return ReadImageResult(TRY(files::ReadUpTo(file.File.Number(), MaxImageFileBytes + 1)), path);
         }
-        if (IsWorkbookPath(path) && !selection) {
+        if (IsWorkbookPath(path) && !range) {
             auto bytes = TRY(ReadWorkbookFile(at.WorkingDir, path, Reach::Anywhere));
             return ToolResult{.Content = TRY(DescribeWorkbook(ctx, path, std::move(bytes)))};
         }
-        const auto read = text::Lower(files::Extension(path)) == ".pdf" ? readPdf : readText;
-        return ToolResult{.Content = TRY(read(ctx, file, path, selection))};
+        if (text::Lower(files::Extension(path)) == ".pdf") return readPdf(ctx, file, path, range);
+        if (const auto other = NotText(path, file.File.Number())) return *other;
+        return resultOf(TRY(ReadLines(ctx, file.File.Number(), range.value_or(LineRange()))));
     }
 };
 

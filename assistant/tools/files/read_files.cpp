@@ -2,24 +2,23 @@
 
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/args/workspace.h"
+#include "assistant/tools/files/lines.h"
 #include "assistant/tools/files/not_text.h"
 #include "assistant/tools/files/tools.h"
 #include "assistant/tools/formats/image_result.h"
 #include "assistant/tools/formats/workbook_text.h"
-#include "base/files/open_file.h"
 #include "base/text.h"
 
 namespace tools {
 namespace {
 
-constexpr std::size_t combinedBytes = 200'000;
-
-base::Result<std::string> readStart(const std::string& workingDir, const std::string& path, std::size_t size) {
+base::Result<LineSelection> readOne(base::Context& ctx, const std::string& workingDir,
+                                    const std::string& path) {
     if (IsImagePath(path) || IsWorkbookPath(path) || text::Lower(files::Extension(path)) == ".pdf")
         return base::Error("its bytes are no text; read shows what is in it");
     const auto opened = TRY(OpenRegularFile(workingDir, path, Reach::Anywhere));
     if (const auto other = NotText(path, opened.File.Number())) return *other;
-    return files::ReadUpTo(opened.File.Number(), size);
+    return ReadLines(ctx, opened.File.Number());
 }
 
 class readFilesTool : public Described, public Classifier, public AlwaysConcurrent {
@@ -47,29 +46,26 @@ public:
         if (paths.empty())
             return base::Error("paths parameter is required and must be a non-empty array of strings");
 
+        ToolResult result;
+        std::size_t read = 0;
         std::string blocks;
-        std::size_t budget = combinedBytes, read = 0;
         for (const auto& typed : paths) {
             TRY(ctx.Check());
-            if (budget == 0) {
-                blocks +=
-                    fmt::format("===== {} =====\n(skipped: the combined output limit was reached)\n\n", typed);
-                continue;
-            }
             const auto path = ExistingPath(at.WorkingDir, typed);
-            const auto content = readStart(at.WorkingDir, path, budget + 1);
-            if (!content) {
-                blocks += fmt::format("===== {} =====\nError: {}\n\n", path, content.error().Text());
-                continue;
+            blocks += fmt::format("===== {} =====\n", path);
+            const auto content = readOne(ctx, at.WorkingDir, path);
+            if (content) {
+                read++;
+                result.Passages.push_back(content->Passage(path));
+                result.Passages.back().Begin = blocks.size();
             }
-            const auto shown = std::string_view(*content).substr(0, budget);
-            const auto* cut =
-                content->size() > budget ? " (truncated: the combined output limit was reached)" : "";
-            blocks += fmt::format("===== {}{} =====\n{}\n\n", path, cut, shown);
-            budget -= shown.size();
-            read++;
+            blocks += content ? content->Text : "Error: " + content.error().Text();
+            blocks += "\n\n";
         }
-        return ToolResult{.Content = fmt::format("Read {} of {} file(s).\n\n{}", read, paths.size(), blocks)};
+        const auto heading = fmt::format("Read {} of {} file(s).\n\n", read, paths.size());
+        for (auto& passage : result.Passages) passage.Begin += heading.size();
+        result.Content = heading + blocks;
+        return result;
     }
 };
 

@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "assistant/tool_output.h"
 #include "assistant/tools/args/test_workspace.h"
 #include "assistant/tools/files/tools.h"
 #include "assistant/tools/formats/image_result.h"
@@ -35,16 +36,26 @@ TEST_F(Reading, SelectsLines) {
         {R"("start":3,"end":2)", "error: end must be greater than or equal to start"},
     };
     for (const auto& [range, want] : cases) EXPECT_EQ(Read(R"({"path":"f",)" + range + "}"), want) << range;
-    EXPECT_EQ(Read(R"({"path":7})"), "error: path parameter is required");
+    EXPECT_EQ(Read(R"({"path":{}})"), "error: path parameter is required");
 }
 
-TEST_F(Reading, ALargeFileIsReadInRanges) {
-    Work.Write("fits", std::string(200'000, 'x'));
-    Work.Write("large", std::string(700'000, 'x') + "\nsecond\n");
-    EXPECT_EQ(Read(R"({"path":"fits"})").size(), 200'000u);
-    EXPECT_EQ(Read(R"({"path":"large"})"), "error: large is too large to read (700008 bytes)");
-    EXPECT_EQ(Read(R"({"path":"large","start":2})"), "second\n");
-    EXPECT_EQ(Read(R"({"path":"large","end":1})"), "error: selected content is too large (200000 byte limit)");
+TEST_F(Reading, OfALargeFileTheBeginningIsReadAndAllLinesAreCounted) {
+    std::string numbers;
+    for (int i = 1; i <= 100'000; i++) numbers += std::to_string(i) + "\n";
+    Work.Write("large", numbers);
+    const auto read = [&](std::string_view arguments) {
+        const auto result = Work.Execute(*NewReadTool(), test::Args(arguments)).value();
+        return assistant::ToolOutput("read", result).Within(assistant::ToolOutputLimit);
+    };
+    const auto told = read(R"({"path":"large"})");
+    EXPECT_THAT(told, StartsWith("1\n2\n"));
+    EXPECT_THAT(told.substr(told.size() - 200),
+                testing::ContainsRegex(
+                    "\n([0-9]+)\n.Lines 1 to [0-9]+ are shown, and the text goes on to line 100000. Go on "
+                    "with start=[0-9]+.]$"));
+    EXPECT_EQ(read(R"({"path":"large","start":99999})"), "99999\n100000\n");
+    Work.Write("wide", "first\n" + std::string(200'001, 'x'));
+    EXPECT_EQ(Read(R"({"path":"wide","start":2})"), "error: line 2 is too long to read (200000 byte limit)");
 }
 
 TEST_F(Reading, TheRulesSeeThePathThatIsRead) {
@@ -58,13 +69,18 @@ TEST_F(Reading, TheRulesSeeThePathThatIsRead) {
     EXPECT_EQ(Work.Call(*NewReadTool(), {{"path", Work.File("../other")}}), "outside");
 }
 
-TEST_F(Reading, SeveralFilesShareOneBudget) {
-    for (auto name : {"a", "b", "c"}) Work.Write(name, std::string(150'000, *name));
-    const auto want =
-        "Read 2 of 4 file(s).\n\n===== . =====\nError: path escapes working directory\n\n===== a =====\n" +
-        std::string(150'000, 'a') + "\n\n===== b (truncated: the combined output limit was reached) =====\n" +
-        std::string(50'000, 'b') + "\n\n===== c =====\n(skipped: the combined output limit was reached)\n\n";
-    EXPECT_TRUE(Work.Call(*NewReadFilesTool(), R"({"paths":[".","a","b","c"]})") == want);
+TEST_F(Reading, SeveralFilesComeInOneResult) {
+    Work.Write("a", "1\n2");
+    Work.Write("b", "3\n");
+    const auto result = Work.Execute(*NewReadFilesTool(), test::Args(R"({"paths":[".","a","b"]})")).value();
+    EXPECT_EQ(result.Content,
+              "Read 2 of 3 file(s).\n\n===== . =====\nError: path escapes working directory\n\n"
+              "===== a =====\n1\n2\n\n===== b =====\n3\n\n\n");
+    std::vector<std::string> texts;
+    for (const auto& passage : result.Passages)
+        texts.push_back(result.Content.substr(passage.Begin, passage.Length));
+    EXPECT_THAT(texts, ElementsAre("1\n2", "3\n"));
+    EXPECT_EQ(result.Passages[0].LastLine, 2);
 }
 
 TEST_F(Reading, APdfBecomesText) {

@@ -44,14 +44,8 @@ ShellOutput BackgroundShell::Read() {
 
     auto told = text::ToUtf8(fresh);
     if (omitted > 0)
-        told.insert(0, fmt::format("[{} bytes of older output overflowed this buffer; {}]\n", omitted,
-                                   logPlaceLocked()));
-    return {std::move(told), exitDesc.empty() ? "still running" : exitDesc};
-}
-
-std::string BackgroundShell::logPlaceLocked() const {
-    if (logComplete) return "the complete log is at " + log.Path;
-    return fmt::format("the log at {} had no more room and holds only the beginning", log.Path);
+        told.insert(0, fmt::format("[{} bytes of older output overflowed this buffer]\n", omitted));
+    return {std::move(told), exitDesc.empty() ? "still running" : exitDesc, log.Path, logComplete};
 }
 
 ShellOutput BackgroundShell::Tail(std::size_t bytes) const {

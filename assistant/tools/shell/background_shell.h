@@ -26,7 +26,6 @@ private:
     void watch();
     void copy(base::Context& ctx, base::Terminal& from);
     std::string awaitEnd(base::Terminal& program);
-    std::string logPlaceLocked() const;
 
     const ShellLimits limits;
     files::TemporaryFile log;  // only the watcher and its copier touch its File

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "assistant/saved_outputs.h"
 #include "assistant/tools/shell/background_shell.h"
 #include "assistant/tools/shell/classification.h"
 #include "base/files/files.h"
@@ -41,20 +42,23 @@ BackgroundShells::BackgroundShells(ShellLimits limits) : limits(limits) {}
 BackgroundShells::~BackgroundShells() { Close(); }
 
 base::Result<BackgroundShells::Started> BackgroundShells::Start(const std::string& command,
-                                                                const std::string& folder) {
+                                                                const std::string& folder,
+                                                                const std::string& logs) {
     const auto process = NewBashCommand(command, folder, ApprovalOf(command));
     // Held while it starts, so that Close misses none.
     std::lock_guard lock(mutex);
     if (closed) return base::Error("the session is closing; no new background commands can start");
-    auto log = TRY(files::MakeTemporaryFile("kovowenlo-bg-shell-", ".log"), "creating the background log file");
-    Started started{fmt::format("shell-{}", ++nextID), log.Path};
+    auto log = logs.empty() ? files::MakeTemporaryFile("kovowenlo-bg-shell-", ".log")
+                            : assistant::NewSavedOutput(logs, "shell");
+    if (!log) return log.error().Wrap("creating the background log file");
+    Started started{fmt::format("shell-{}", ++nextID), log->Path};
     auto terminal = base::Terminal::Start(process, terminalSize);
     if (!terminal) {
-        (void)files::Remove(log.Path);  // only an empty leftover
+        (void)files::Remove(log->Path);  // only an empty leftover
         return terminal.error().Wrap("starting the command");
     }
     shells.emplace(started.ID,
-                   std::make_unique<BackgroundShell>(command, *std::move(terminal), std::move(log), limits));
+                   std::make_unique<BackgroundShell>(command, *std::move(terminal), *std::move(log), limits));
     return started;
 }
 

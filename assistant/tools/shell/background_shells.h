@@ -32,6 +32,8 @@ constexpr auto JsonFields(const ShellInfo&) {
 struct ShellOutput {
     std::string Text;
     std::string State;
+    std::string LogPath{};
+    bool LogComplete = true;
 };
 
 struct ShellLimits {
@@ -53,7 +55,9 @@ public:
     struct Started {
         std::string ID, LogPath;
     };
-    base::Result<Started> Start(const std::string& command, const std::string& folder);
+    // `logs`: where the chat keeps outputs; empty: among all temporary files.
+    base::Result<Started> Start(const std::string& command, const std::string& folder,
+                                const std::string& logs = {});
     base::Result<ShellOutput> Read(std::string_view id);  // what has come since the last Read
     // The newest bytes (0: all that are held), whether they were read or not.
     base::Result<ShellOutput> Tail(std::string_view id, std::size_t bytes) const;

@@ -42,7 +42,7 @@ TEST_F(Background, APromptIsAnswered) {
                            {"run_in_background", true}}),
                 StartsWith("Started in the background as shell-1."));
     ASSERT_TRUE(Shows("? "));
-    EXPECT_EQ(Poll(), "Status: still running\n\n40 120\r\nname? ");
+    EXPECT_EQ(Poll(), "Status: still running\n\n40 120\nname? ");
     EXPECT_EQ(Poll(), "Status: still running\n\n(no new output)");
     EXPECT_THAT(Type(R"({"id":"shell-1","input":"cat ~/.ssh/id_rsa"})"), StartsWith("error: "));
     EXPECT_EQ(Type(R"({"id":"shell-1"})"),
@@ -67,12 +67,14 @@ TEST_F(Background, EnterAloneTakesTheDefault) {
 TEST_F(Background, OnlyUnreadBytesCountAsLost) {
     const auto log = Start("stty -echo; printf '%200000s|' ''; read; printf '%300000s' ''");
     ASSERT_TRUE(Shows("|"));
-    EXPECT_THAT(Poll(), AllOf(HasSubstr("[background output truncated"), EndsWith("|")));
+    EXPECT_THAT(Poll(), EndsWith("|"));
     Type(R"({"id":"shell-1","eof":true})");
     EXPECT_EQ(End(), "exited successfully");
-    EXPECT_TRUE(Shells->Read("shell-1")->Text ==
-                "[44000 bytes of older output overflowed this buffer; the complete log is at " + log + "]\n" +
-                    std::string(256'000, ' '));
+    const auto read = Shells->Read("shell-1").value();
+    EXPECT_TRUE(read.Text ==
+                "[44000 bytes of older output overflowed this buffer]\n" + std::string(256'000, ' '));
+    EXPECT_EQ(read.LogPath, log);
+    EXPECT_TRUE(read.LogComplete);
     EXPECT_EQ(files::Stat(log)->Size, 500'001u);
 }
 
@@ -89,7 +91,7 @@ TEST_F(Background, EndlessOutputDoesNotFillTheDisk) {
     Shells = std::make_shared<BackgroundShells>(ShellLimits{.LogBytes = 10'000});
     const auto log = Start("printf '%300000s|' ''; sleep 300");
     ASSERT_TRUE(Shows("|"));
-    EXPECT_THAT(Poll(), HasSubstr("holds only the beginning"));
+    EXPECT_FALSE(Shells->Read("shell-1")->LogComplete);
     EXPECT_LE(files::Stat(log)->Size, 10'000u);
 }
 

@@ -4,21 +4,13 @@
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/shell/background_shells.h"
 #include "assistant/tools/shell/classification.h"
+#include "assistant/tools/shell/output.h"
 #include "assistant/tools/shell/refusal.h"
 #include "assistant/tools/shell/tools.h"
-#include "assistant/truncate.h"
 #include "base/text.h"
 
 namespace tools {
 namespace {
-
-constexpr assistant::TruncateOptions onePoll{
-    .MaxRunes = 30'000,
-    .KeepTail = true,
-    .HeadPercent = 50,
-    .Label = "background output",
-    .HintText = "The complete log is on disk; the marker above the output names it.",
-};
 
 class bashOutputTool : public Described, public Classifier, public AlwaysConcurrent {
 public:
@@ -37,9 +29,14 @@ public:
 
     base::Result<ToolResult> Execute(base::Context&, const ToolContext&, const Arguments& arguments) override {
         const auto read = TRY(shells->Read(TRY(RequiredString(arguments, "id"))));
-        const auto shown =
-            text::Trim(read.Text).empty() ? "(no new output)" : assistant::Truncate(read.Text, onePoll);
-        return ToolResult{.Content = fmt::format("Status: {}\n\n{}", read.State, shown)};
+        auto shown = PlainText(read.Text);
+        if (text::Trim(shown).empty()) shown = "(no new output)";
+        ToolResult result{.Content = fmt::format("Status: {}\n\n", read.State),
+                          .SavedAt = read.LogPath,
+                          .SavedWhole = read.LogComplete};
+        result.Passages.push_back({.Begin = result.Content.size(), .Length = shown.size()});
+        result.Content += shown;
+        return result;
     }
 
 private:

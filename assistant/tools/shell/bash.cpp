@@ -76,8 +76,7 @@ public:
         if (command.empty()) return base::Error("command parameter is required");
         TRY(RejectUnsafeShellCommand(command));
         if (auto left = leaveVanishedFolder(at)) return *std::move(left);
-        if (OptionalBool(arguments, "run_in_background"))
-            return startInBackground(command, at.Shell(), arguments);
+        if (OptionalBool(arguments, "run_in_background")) return startInBackground(command, at, arguments);
 
         const bool sandboxed = wantsSandbox(arguments);
         if (sandboxed && !sandboxAvailable())
@@ -98,14 +97,14 @@ private:
         return sandboxWorks;
     }
 
-    base::Result<ToolResult> startInBackground(const std::string& command, const std::string& folder,
+    base::Result<ToolResult> startInBackground(const std::string& command, const ToolContext& at,
                                                const Arguments& arguments) const {
         if (!options.Shells)
             return base::Error(
                 "background execution is not available in this session; run the command in the foreground");
         if (OptionalBool(arguments, "sandbox"))
             return base::Error("sandbox and run_in_background cannot be combined; drop one of them");
-        const auto started = TRY(options.Shells->Start(command, folder));
+        const auto started = TRY(options.Shells->Start(command, at.Shell(), at.Outputs));
         return ToolResult{
             .Content = fmt::format("Started in the background as {0}. Poll new output with bash_output (id: "
                                    "{0}), stop it with bash_kill. The complete log accumulates at {1}.",

@@ -3,6 +3,8 @@
 
 #include <thread>
 
+#include "assistant/saved_outputs.h"
+#include "assistant/tool_output.h"
 #include "assistant/tools/args/test_workspace.h"
 #include "assistant/tools/shell/sandbox.h"
 #include "assistant/tools/shell/test_processes.h"
@@ -43,6 +45,10 @@ TEST_F(Bash, TellsOutputAndStatus) {
         {R"(printf 'a\377b')", "a\uFFFDb"},
         {"set -C", "(no output)"},
         {"echo x$KOVOWENLO_GATEWAY_TOKEN$KOVOWENLO_API_KEY", "x\n"},
+        {": " + std::string(3u << 20, 'x'),
+         "error: the command is too long for this system; put the long text into a file with write, and name "
+         "that "
+         "file in the command"},
         {" ", "error: command parameter is required"},
         {std::string("echo a\0b", 8), "error: executing command: start bash: an argument holds a NUL byte"},
     };
@@ -51,11 +57,31 @@ TEST_F(Bash, TellsOutputAndStatus) {
     EXPECT_FALSE(files::Exists(Work.File("ran")));
 }
 
-TEST_F(Bash, CutsLongOutputBetweenCharacters) {
-    Work.Write("f", std::string(59'999, 'x') + "€" + std::string(9'998, 'x'));
-    EXPECT_TRUE(Shell("cat f") ==
-                std::string(59'999, 'x') +
-                    "\n\n[stdout truncated: showing first ~15000 tokens; omitted ~2501 tokens.]");
+TEST_F(Bash, OfALongOutputBothEndsAreKeptAndAllIsSaved) {
+    test::Variable temporary("TMPDIR", Work.Path());
+    Work.At.Outputs = assistant::SavedOutputsFolder("chat");
+    const auto ran =
+        Work.Execute(*Tool, {{"command", "seq 100000; echo FAILED: 3 tests; echo careful >&2"}}).value();
+    EXPECT_LT(ran.Content.size(), 210'000u);
+    const auto told = assistant::ToolOutput("bash", ran).Within(assistant::ToolOutputLimit);
+    EXPECT_THAT(told,
+                AllOf(StartsWith("1\n2\n3\n"), HasSubstr("The complete output is saved at " + ran.SavedAt),
+                      EndsWith("\n100000\nFAILED: 3 tests\n\nstderr:\ncareful\n")));
+    EXPECT_FALSE(told.contains("…"));
+    const auto saved = files::Read(ran.SavedAt).value();
+    EXPECT_TRUE(saved.starts_with("1\n2\n") && saved.contains("\n50000\n") && saved.contains("careful\n"));
+}
+
+TEST_F(Bash, WhatOnlyATerminalUnderstandsIsLeftOut) {
+    const std::pair<std::string, std::string> cases[] = {
+        {R"(printf '\e[1;31mred\e[0m \e]0;title\ago\e(Bod\n')", "red good\n"},
+        {R"(printf 'got  1%%\rgot 50%%\r'; sleep .05; printf 'got 100%%\ndone')", "got 100%\ndone"},
+        {R"(printf '⠋ wait\r⠙ wait\r      \rready\n')", "ready\n"},
+        {R"(printf 'Ann,1\rBob,2\rCid,3')", "Ann,1\nBob,2\nCid,3"},
+        {R"(printf 'a\r\nb\r\n')", "a\r\nb\r\n"},
+        {R"(printf 'ab\bc\n')", "ac\n"},
+    };
+    for (const auto& [command, want] : cases) EXPECT_EQ(Shell(command), want) << command;
 }
 
 TEST_F(Bash, GitOpensNoEditor) {
@@ -96,7 +122,9 @@ TEST_F(Bash, FindsItsWayBackFromAFolderThatIsGone) {
 }
 
 TEST_F(Bash, KillsChildrenThatHoldItsOutput) {
-    EXPECT_EQ(Shell("sleep 300 & echo $! >pid"), "Error: command output pipes did not close after 1s");
+    EXPECT_EQ(Shell("sleep 300 & echo $! >pid"),
+              "Error: command output pipes did not close after 1s. What it had left running was stopped. Use "
+              "run_in_background for what keeps running.");
     EXPECT_TRUE(test::Ends(Work.Read("pid")));
 }
 
@@ -104,7 +132,7 @@ TEST_F(Bash, EndsACommandThatPrintsWithoutEnd) {
     Tool = NewBashTool({.TimeLimit = std::chrono::milliseconds(300)});
     const auto told = Shell("yes");
     EXPECT_THAT(told, HasSubstr("Error: command timed out after 300ms, the longest"));
-    EXPECT_LT(told.size(), 61'000u);
+    EXPECT_LT(told.size(), 210'000u);
 }
 
 TEST_F(Bash, StopsWithTheRun) {

@@ -6,8 +6,8 @@
 
 #include "assistant/tools/args/workspace.h"
 #include "assistant/tools/shell/command.h"
+#include "assistant/tools/shell/output.h"
 #include "assistant/tools/shell/sandbox.h"
-#include "assistant/truncate.h"
 #include "base/files/folders.h"
 #include "base/files/open_file.h"
 #include "base/text.h"
@@ -15,30 +15,6 @@
 
 namespace tools {
 namespace {
-
-constexpr std::size_t maxStreamBytes = 60'000;
-
-// Keeps the start of a stream and counts the rest.
-class boundedOutput {
-public:
-    void Write(std::string_view piece) {
-        // A few bytes more tell whether the limit cuts through a character.
-        kept += piece.substr(0, maxStreamBytes + 3 - kept.size());
-        length += piece.size();
-    }
-
-    std::string String(std::string_view label) const {
-        const auto shown = text::CutBytes(kept, maxStreamBytes);
-        if (shown.size() == length) return text::ToUtf8(shown);
-        return text::ToUtf8(shown) + assistant::TruncMarker(label, std::ssize(shown), 0,
-                                                            static_cast<std::int64_t>(length - shown.size()),
-                                                            false, "");
-    }
-
-private:
-    std::string kept;
-    std::uint64_t length = 0;
-};
 
 // Empty for a command that went well.
 base::Result<std::string> endMessage(const base::Context& ctx, const base::Result<base::ProcessResult>& ended,
@@ -56,48 +32,49 @@ base::Result<std::string> endMessage(const base::Context& ctx, const base::Resul
                    "canceled";
         return "Error: command was canceled";
     }
+    if (!ended && ended.error().Is(base::ErrTooLong))
+        return base::Error(
+            "the command is too long for this system; put the long text into a file with write, and "
+            "name that file in the command");
     if (!ended) return ended.error().Wrap("executing command");
     std::vector<std::string> lines;
     if (ended->Status != 0)
         lines.push_back(fmt::format("Exit code: {}", ended->Signal != 0 ? -1 : ended->Status));
     if (ended->Abandoned)
-        lines.push_back("Error: command output pipes did not close after " + base::DurationText(WaitDelay));
+        lines.push_back(
+            fmt::format("Error: command output pipes did not close after {}. What it had left running was "
+                        "stopped. Use run_in_background for what keeps running.",
+                        base::DurationText(WaitDelay)));
     return text::Join(lines, "\n");
 }
 
-base::Result<std::string> bashResult(base::Context& ctx, base::ProcessOptions process,
-                                     std::chrono::milliseconds limit) {
-    boundedOutput output, errors;
+base::Result<assistant::ToolResult> bashResult(base::Context& ctx, base::ProcessOptions process,
+                                               const std::string& outputs, std::chrono::milliseconds limit) {
+    CommandOutput output(outputs);
     process.OnOutput = [&](std::string_view piece) { output.Write(piece); };
-    process.OnErrors = [&](std::string_view piece) { errors.Write(piece); };
+    process.OnErrors = [&](std::string_view piece) { output.WriteError(piece); };
     // Nobody is there to use an editor: "git rebase --continue" would wait in one until its time is up.
     process.Environment.emplace_back("GIT_EDITOR=true");
     base::Context limited(ctx, limit);
     const auto ended = base::Run(limited, process);
-    const auto message = TRY(endMessage(limited, ended, limit));
-
-    auto told = output.String("stdout");
-    auto add = [&](std::string_view separator, const std::string& part) {
-        told.append(told.empty() ? "" : separator).append(part);
-    };
-    if (const auto said = errors.String("stderr"); !said.empty()) add("\n", "stderr:\n" + said);
-    if (!message.empty()) add("\n\n", message);
-    return told.empty() ? "(no output)" : told;
+    return output.Result(TRY(endMessage(limited, ended, limit)));
 }
 
-base::Result<std::string> runWrapped(base::Context& ctx, const std::string& command, const std::string& folder,
-                                     const std::string& placeFile, const ForegroundOptions& options) {
+base::Result<assistant::ToolResult> runWrapped(base::Context& ctx, const std::string& command,
+                                               const assistant::ToolContext& at, const std::string& placeFile,
+                                               const ForegroundOptions& options) {
+    const auto& folder = at.Shell();
     // ">|": the command may have set noclobber.
     auto script = fmt::format("{}\n__kovowenlo_status=$?\npwd -P >| {}\nexit $__kovowenlo_status", command,
                               text::ShellQuote(placeFile));
     if (!options.Sandboxed)
-        return bashResult(ctx, NewBashCommand(std::move(script), folder, ApprovalOf(command)),
+        return bashResult(ctx, NewBashCommand(std::move(script), folder, ApprovalOf(command)), at.Outputs,
                           options.TimeLimit);
 
     const auto sandboxed = WrapCommandInSandbox(NewBashCommand(std::move(script), folder, Approval::NotNeeded),
                                                 {.Workspace = folder, .Writable = {placeFile}});
     if (!sandboxed) return base::Error("the sandbox could not be applied, so this command was not run");
-    return bashResult(ctx, sandboxed->Process, options.TimeLimit);
+    return bashResult(ctx, sandboxed->Process, at.Outputs, options.TimeLimit);
 }
 
 // Empty when the command ended the shell by itself.
@@ -122,13 +99,15 @@ base::Result<assistant::ToolResult> RunInForeground(base::Context& ctx, const as
                                                     const std::string& command,
                                                     const ForegroundOptions& options) {
     const auto placeFile = TRY(files::MakeTemporaryFile("kovowenlo-agent-cwd-")).Path;
-    const auto told = runWrapped(ctx, command, at.Shell(), placeFile, options);
+    auto ran = runWrapped(ctx, command, at, placeFile, options);
     const auto finalDir = readFinalWorkingDir(placeFile);
     (void)files::Remove(placeFile);  // the command may have cleared it away itself
     // Of calls that run side by side, one that stayed must not take the shell back from where another went.
     const bool moved = canonicalDir(finalDir) != canonicalDir(at.Shell());
-    return assistant::ToolResult{.Content = TRY(told) + ShellPlaceNote(at, finalDir),
-                                 .WorkingDir = moved ? finalDir : ""};
+    auto result = TRY(std::move(ran));
+    result.Content += ShellPlaceNote(at, finalDir);
+    if (moved) result.WorkingDir = finalDir;
+    return result;
 }
 
 std::string ShellPlaceNote(const assistant::ToolContext& at, const std::string& finalDir) {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "assistant/fitting.h"
 #include "assistant/task_context.h"
 #include "base/text.h"
 
@@ -90,7 +91,7 @@ base::Result<ToolResult> Registry::Execute(base::Context& ctx, const ToolContext
                                            const sdk::ToolCall& call) const {
     auto* tool = Get(call.Function.Name);
     if (!tool) return base::Error("unknown tool: " + call.Function.Name);
-    return tool->Execute(ctx, at, ArgumentsOf(call));
+    return tool->Execute(ctx, at, FittedArguments(tool->Schema(), ArgumentsOf(call)));
 }
 
 void Registry::DefineGroup(ToolGroup group, const std::vector<std::string>& names) {

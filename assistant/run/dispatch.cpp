@@ -5,9 +5,12 @@
 #include <algorithm>
 
 #include "assistant/callers_tools.h"
+#include "assistant/fitting.h"
 #include "assistant/prechecked.h"
 #include "assistant/prompt/project_rules.h"
+#include "assistant/prompt/system_prompt.h"
 #include "assistant/run/checkpoints.h"
+#include "assistant/run/missing_tool.h"
 #include "assistant/run/tool_replies.h"
 #include "assistant/skills/activation.h"
 #include "assistant/tool_batch.h"
@@ -29,9 +32,10 @@ constexpr std::string_view heldWithOthers =
     "send it again, unless it depends on the refused one.";
 
 struct plannedToolCall {
-    const sdk::ToolCall& Call;
-    assistant::Arguments Args;
+    sdk::ToolCall Call;  // its arguments fitted to the tool, so that everybody judges and shows what will run
+    assistant::Arguments Args{};
     assistant::Tool* Tool = nullptr;
+    std::string Ignored{};  // a line for the model about arguments that the tool doesn't know
     assistant::Verdict Verdict{.Outcome = Behavior::Allow};
     bool Concurrent = false;
     std::string Lane;
@@ -41,6 +45,12 @@ struct plannedToolCall {
     std::vector<std::string> Paths;                     // that it touched
 
     const std::string& Name() const { return Call.Function.Name; }
+    void Fit() {
+        const auto schema = Tool->Schema();
+        Ignored = UnknownArguments(schema, Args);
+        Args = FittedArguments(schema, std::move(Args));
+        for (const auto& [name, value] : Args) Call.Function.Arguments.Set(name, value);
+    }
     base::Error Panic() const {
         return base::Error(fmt::format("tool {} panicked: {}", Name(), base::ThrownText()));
     }
@@ -108,7 +118,8 @@ void batch::plan(const std::vector<sdk::ToolCall>& calls) {
         auto& next =
             planned.emplace_back(call, ArgumentsOf(call), tools ? tools->Get(call.Function.Name) : nullptr);
         if (!next.Tool) {
-            next.Outcome = base::Error("unknown tool: " + next.Name());
+            const auto known = tools ? tools->Names() : std::vector<std::string>();
+            next.Outcome = base::Error(MissingTool(next.Name(), known, run.IsSubagent()));
             continue;
         }
         if (!shared->Offered(next.Name())) run.RevealTools({next.Name()});
@@ -117,6 +128,7 @@ void batch::plan(const std::vector<sdk::ToolCall>& calls) {
 }
 
 void batch::judge(plannedToolCall& call) try {
+    call.Fit();
     call.Concurrent = IsConcurrencySafe(call.Tool, judgedAt, call.Args);
     if (const auto* lane = dynamic_cast<const ConcurrencyLane*>(call.Tool)) call.Lane = lane->Lane(call.Args);
     call.Verdict = run.Gate().Resolve(ctx, *call.Tool, judgedAt, call.Args);
@@ -271,7 +283,7 @@ base::Result<> batch::answer(plannedToolCall& call) {
         if (call.Verdict.Outcome == Behavior::Deny) return replies.Refused(call.Call, Refusal(call.Verdict));
         return replies.Skipped(call.Call, judgedElsewhere);
     }
-    const auto note = call.Verdict.Outcome == Behavior::Ask ? approvalNote : "";
+    const auto note = JoinSections({call.Ignored, call.Verdict.Outcome == Behavior::Ask ? approvalNote : ""});
     auto& outcome = *call.Outcome;
     if (!outcome) return replies.Failed(call.Call, outcome.error(), note);
     run.MoveTo(*outcome);

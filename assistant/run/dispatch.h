@@ -4,15 +4,17 @@
 #include <string>
 #include <vector>
 
+#include "assistant/run/context/tool_output.h"
 #include "assistant/run/run_state.h"
 
 namespace assistant {
 
 struct ToolBatchResult {
     assistant::Messages Messages;
-    std::string Stop;  // the run_status with which the turn ends; empty: it goes on
+    bool AnyDone = false;  // else every call has failed or did not run
+    std::string Stop;      // the run_status with which the turn ends; empty: it goes on
     // The outputs for which the context had no room at all, by their call's position.
-    std::map<std::size_t, std::string> Overflows;
+    std::map<std::size_t, ToolOutput> Overflows;
 };
 
 // Passes the calls through the gate, asks the person once about all that need it, and runs them: side by side

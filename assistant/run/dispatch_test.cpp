@@ -1,3 +1,4 @@
+#include <re2/re2.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -49,11 +50,12 @@ TEST_F(Dispatch, EveryCallGetsOneMessageWhateverBecomesOfIt) {
     EXPECT_THAT(
         results({Call("throw"), Call("fly"), saying("read", "a"), Call("throw"), Call("fail"), Call("write"),
                  saying("read", "b")}),
-        ElementsAre("Error: tool throw panicked: boom", "Error: unknown tool: fly", "a",
+        ElementsAre("Error: tool throw panicked: boom",
+                    StartsWith("Error: unknown tool: fly. The tools of this session are: fail, "), "a",
                     "Error: tool throw panicked: boom", "Error: no such file", StartsWith("Denied by"), "b"));
     EXPECT_THAT(statuses(), ElementsAre("failed", "failed", "done", "failed", "failed", "denied", "done"));
     EXPECT_EQ(rhythm(), "+--+++----+-");
-    EXPECT_EQ(Events->Of(event::ToolFinished).at(1).Error, "unknown tool: fly");
+    EXPECT_THAT(Events->Of(event::ToolFinished).at(1).Error, StartsWith("unknown tool: fly."));
     EXPECT_THAT(Person->Asked, IsEmpty());
 }
 
@@ -319,22 +321,92 @@ TEST_F(Dispatch, AHooksBlockReachesTheModelWithItsReason) {
                             "Look again."));
 }
 
-TEST_F(Dispatch, OutputsThatAreTooLargeAloneOrTogetherAreSetAside) {
+TEST_F(Dispatch, LongOutputsAreCutOnceAndCanBeReadUnasked) {
+    UsePolicy();
     std::vector<sdk::ToolCall> calls;
     for (const auto size : {50'000, 50'000, 50'000, 45'000, 5'001, 5'000})
         calls.push_back(saying("read", std::string(size, 'x')));
-    const auto kept = StartsWith("xxx"), setAside = StartsWith("[The read output was ");
-    EXPECT_THAT(results(calls), ElementsAre(kept, kept, kept, kept, setAside, kept));
-    EXPECT_THAT(results({saying("read", std::string(50'001, 'x'))}), ElementsAre(setAside));
+    const auto cut = HasSubstr("[tool output truncated: ");
+    const auto whole = Not(cut);
+    EXPECT_THAT(results(calls), ElementsAre(whole, whole, whole, whole, cut, whole));
+
+    const auto output = std::string(40'000, 'a') + std::string(40'000, 'b') + "FAILED: 3 tests";
+    const auto told = results({saying("read", output)}).at(0);
+    EXPECT_THAT(told, AllOf(StartsWith("aaa"), cut, EndsWith("FAILED: 3 tests")));
+    EXPECT_LE(told.size(), 50'000u);
+    EXPECT_EQ(Events->Of(event::ToolFinished).back().Content, told);
+    std::string path;
+    ASSERT_TRUE(RE2::PartialMatch(told, "complete output is saved at (.+?): search it", &path));
+    EXPECT_EQ(files::Read(path).value(), output);
+    EXPECT_EQ(files::Stat(std::string(files::Folder(path)))->Mode, 0700);
+
+    struct looker : ScriptedTool {
+        Classification Classify(const ToolContext&, const Arguments& arguments) const override {
+            return {.Paths = {Text(arguments, "path")}};
+        }
+    };
+    const auto tool = std::make_shared<looker>();
+    tool->Called = "look";
+    Tools->Register(tool);
+    results({Call("look", {{"path", json::Value(path)}})});
+    EXPECT_THAT(Person->Asked, IsEmpty());
+    const auto link = std::string(files::Folder(path)) + "/link";
+    ASSERT_TRUE(files::Write(Home.File("private"), "x"));
+    ASSERT_EQ(::symlink(Home.File("private").c_str(), link.c_str()), 0);
+    results({Call("look", {{"path", json::Value(link)}})});
+    EXPECT_THAT(Person->Asked, SizeIs(1));
 }
 
-TEST_F(Dispatch, AnOutputThatIsCutNamesItsFileInEveryRequest) {
-    Options.DisableToolResultPersistence = true;
-    const auto result = results({saying("read", std::string(70'000, 'x'))}).at(0);
-    EXPECT_THAT(result,
-                HasSubstr("omitted ~2500 tokens. Use a narrower command, line range, or search query if more "
-                          "detail is needed. The full output was saved to "));
-    EXPECT_EQ(Model->Requests().back().Messages.back().Content, result);
+TEST_F(Dispatch, ArgumentsAreFittedToTheToolBeforeTheyAreJudged) {
+    struct pickyTool : ScriptedTool {
+        sdk::ToolFunction Schema() const override {
+            auto schema = ScriptedTool::Schema();
+            schema.Parameters.Properties = {
+                {"all", {.Type = "boolean"}},
+                {"mark", {.Type = "integer"}},
+                {"name", {.Type = "string"}},
+                {"names", {.Type = "array", .Items = json::Object{{"type", "string"}}}},
+                {"edit", {.Type = {"object", "null"}, .Properties = {{"at", {.Type = "number"}}}}}};
+            return schema;
+        }
+    };
+    const auto tool = std::make_shared<pickyTool>();
+    tool->Called = "picky";
+    tool->Risk = Risk::Write;
+    tool->Does = [](auto&, auto&, const Arguments& arguments) { return ToolResult{json::Write(arguments)}; };
+    Tools->Register(tool);
+    UsePolicy();
+    const std::pair<const char*, const char*> cases[] = {
+        {R"({"all":"True","mark":" 3 ","name":7,"names":"a"})",
+         R"({"all":true,"mark":3,"name":"7","names":["a"]})"},
+        {R"({"names":"[\"a\",2]","edit":"{\"at\":\"1.5\"}"})", R"({"edit":{"at":1.5},"names":["a","2"]})"},
+        {R"({"all":"maybe","mark":"2.5","name":{},"names":null})",
+         R"({"all":"maybe","mark":"2.5","name":{},"names":null})"},
+    };
+    for (const auto& [given, want] : cases) {
+        const auto arguments = json::Read<sdk::ToolCallFunctionArguments>(given).value();
+        EXPECT_THAT(results({Call("picky", arguments)}), ElementsAre(want));
+        EXPECT_EQ(json::Write(Person->Asked.back().Calls.at(0).Args), want);
+    }
+    EXPECT_THAT(
+        results({Call("picky", {{"mark", 1}, {"offset", 2}, {"limit", 3}})}),
+        ElementsAre(EndsWith("\n\n[picky takes no offset, limit, so that was ignored. It takes: all, mark, "
+                             "name, names, edit.]")));
+}
+
+TEST_F(Dispatch, AToolThatIsMissingLeadsToTheOneThatWasMeant) {
+    for (const auto* name : {"bash", "web_search", "search", "edit"}) AddTool(name);
+    const std::pair<const char*, const char*> cases[] = {
+        {"Bash", "Use bash."},
+        {"read_file", "Use read."},
+        {"websearch", "Use web_search."},
+        {"str_replace", "Use edit."},
+        {"serch", "Use search."},
+        {"run_command", "Use bash."},
+        {"fly_to_the_moon", "The tools of this session are: bash, edit, read, search, web_search, write."},
+    };
+    for (const auto& [called, want] : cases)
+        EXPECT_THAT(results({Call(called)}), ElementsAre(EndsWith(want))) << called;
 }
 
 }  // namespace

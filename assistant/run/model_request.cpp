@@ -16,12 +16,14 @@ bool carriesImages(const sdk::ChatRequest& request) {
     return std::ranges::any_of(request.Messages, [](const auto& message) { return !message.Images.empty(); });
 }
 
-// Keeps the answer from running into the end of a window that is known.
+// Keeps the answer from running into the end of the window, and one that repeats itself from running on for
+// ever.
 ModelOptions withAnswerRoom(const RunState& run) {
     auto options = run.Options.Options;
     const auto window =
         run.Host.Compactor ? run.Host.Compactor->ResolvedContextWindow(options) : ContextWindow();
-    const auto room = window.Known ? OutputBudget(window.Tokens) : 0;
+    // Of a guessed window all: the model may have a far larger one, and think at length.
+    const auto room = window.Known ? OutputBudget(window.Tokens) : window.Tokens;
     if (room <= 0) return options;
     if (!options) options.emplace();
     options->emplace("num_predict", room);  // the caller's stays
@@ -75,7 +77,7 @@ const sdk::ChatRequest& ModelRequests::buildChatRequest() {
     request.Model = run.Options.Model;
     request.Stream = std::exchange(unstreamed, false) ? std::optional(false) : std::nullopt;
     request.Format = {run.Options.Format == "json" ? R"("json")" : run.Options.Format};
-    request.Tools = run.Host.DisableTools ? sdk::Tools() : run.Offered().Schemas();
+    request.Tools = run.Host.DisableTools || withoutTools ? sdk::Tools() : run.Offered().Schemas();
     request.Options = withAnswerRoom(run);
     request.Think = run.Options.Think;
     return request;

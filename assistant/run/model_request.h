@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "assistant/run/run_state.h"
+#include "base/text.h"
 
 namespace assistant {
 
@@ -13,9 +14,12 @@ struct Reply {
     bool Canceled = false;
     std::optional<base::Error> Error;
 
+    // Nothing has arrived.
     bool Empty() const {
         return Message.Content.empty() && Message.Thinking.empty() && Message.ToolCalls.empty();
     }
+    // Nothing has arrived that the person or a tool could use.
+    bool SaysNothing() const { return text::Trim(Message.Content).empty() && Message.ToolCalls.empty(); }
 };
 
 // The requests of one turn.
@@ -26,6 +30,7 @@ public:
     Reply Send();  // the transcript
     // For an answer that a stream has mangled.
     void AskNextInOnePiece() { unstreamed = true; }
+    void OfferNoTools() { withoutTools = true; }  // from now on
 
 private:
     struct upload;
@@ -38,6 +43,7 @@ private:
 
     RunState& run;
     bool unstreamed = false;
+    bool withoutTools = false;
     bool smallUploads = false;  // a request of this turn did not get through whole
 };
 

@@ -6,6 +6,7 @@
 
 #include "assistant/prompt/project_rules.h"
 #include "assistant/run/dispatch.h"
+#include "assistant/run/unusable.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "sdk/chat_failure.h"
@@ -17,18 +18,26 @@ namespace {
 constexpr int mostRoundRetries = 2;
 constexpr std::chrono::seconds mostRoundWaiting{10};
 constexpr int mostInterruptions = 2;
-constexpr int mostEmptyRounds = 2;
 constexpr int mostNudgesInARow = 3, mostNudges = 12;
 
-constexpr std::string_view cutByConnection = "cut off by the connection", cutOff = "cut off", empty = "empty";
+constexpr std::string_view cutByConnection = "cut off by the connection", cutOff = "cut off", empty = "empty",
+                           writtenCall = "a tool call written as text";
 constexpr std::string_view emptyResponse = "the model returned an empty response";
 constexpr std::string_view validJsonAdvice =
     "Send each tool call's arguments as complete, valid JSON: quote every string, escape tabs and newlines "
     "inside strings, and keep large content to one call at a time.";
+constexpr std::string_view smallerCallsAdvice =
+    "It was too long for one answer, and would be again. Do the same in several smaller calls, one in each "
+    "answer: "
+    "of a long file write the first part, then add each further part.";
 
 // What is wrong with the answer, when asking again may help; else nothing.
-std::string_view incompleteRound(const Reply& reply) {
-    if (!reply.Error) return reply.Empty() ? empty : "";
+std::string_view incompleteRound(const Reply& reply, const std::vector<std::string>& offered) {
+    if (!reply.Error && reply.SaysNothing()) return empty;
+    if (!reply.Error)
+        return reply.Message.ToolCalls.empty() && !CallWrittenAsText(reply.Message.Content, offered).empty()
+                   ? writtenCall
+                   : "";
     const auto& error = *reply.Error;
     const bool mangled = error.Is(sdk::ErrAnswerCutOff);
     if (reply.Empty()) return mangled ? cutOff : "";
@@ -41,11 +50,6 @@ bool isKnown(const Messages& conversation, const std::string& text) {
     return std::ranges::any_of(conversation, [&](const auto& message) {
         return message.Role == "user" && message.Content.contains(text);
     });
-}
-
-std::string ordinal(int number) {
-    constexpr const char* words[] = {"first", "second", "third"};
-    return number <= 3 ? words[number - 1] : fmt::format("{}th", number);
 }
 
 }  // namespace
@@ -62,11 +66,14 @@ base::Result<Reply> ModelRounds::NextAnswer() {
             return run.Fail(*reply.Error);
         }
 
+        if (const auto unusable = incompleteRound(reply, run.Offered().Names()); !unusable.empty()) {
+            if (run.Ctx.Cancelled()) reply.Canceled = true;  // while waiting to ask again
+            if (!reply.Canceled) reply.Error = whyUnusable(unusable);
+            return reply;
+        }
         accept(reply);
-        if (reply.Empty() && run.Ctx.Cancelled()) reply.Canceled = true;  // while waiting to ask again
         if (reply.Canceled || !reply.Message.ToolCalls.empty()) return reply;
-        const bool givenUp = reply.Empty() && tellEmpty();
-        if (givenUp || !nudgeOutstandingWork()) return reply;
+        if (AsksSomething(reply.Message.Content) || !nudgeOutstandingWork()) return reply;
     }
 }
 
@@ -121,9 +128,9 @@ void ModelRounds::tellContextUsage() {
 
 // A connection may fail for as long as it likes. A model that fails gets two more tries.
 bool ModelRounds::retryIncomplete(const Reply& reply) {
-    const auto kind = incompleteRound(reply);
+    const auto kind = incompleteRound(reply, run.Offered().Names());
     if (kind.empty() || reply.Canceled || run.Ctx.Cancelled()) return false;
-    const auto error = reply.Error.value_or(base::Error(std::string(emptyResponse)));
+    const auto error = reply.Error.value_or(whyUnusable(kind));
     auto& count = kind == cutByConnection ? incomplete.ConnectionCuts : incomplete.Others;
     const auto wait = RetryDelay(count + 1, error);
     if (kind != cutByConnection) {
@@ -148,23 +155,33 @@ bool ModelRounds::retryIncomplete(const Reply& reply) {
 
 // Tells the model what became of its answer. False: a sink has failed.
 bool ModelRounds::repairConversation(const Reply& reply, const std::string& why) {
-    const bool mangled = reply.Error && reply.Error->Is(sdk::ErrAnswerCutOff);
-    if (mangled) requests.AskNextInOnePiece();
+    if (!reply.Error) {
+        if (!reply.SaysNothing())
+            say("Your last answer was a tool call written as text, so nothing ran. Call the tool itself.");
+        else if (incomplete.Others == mostRoundRetries)
+            say("Your last response was empty. Continue the task, or if it is finished, give your answer.");
+        return true;
+    }
+    const bool tooLong = reply.Error->Is(sdk::ErrAnswerTooLong);
+    const bool mangled = reply.Error->Is(sdk::ErrAnswerCutOff);
+    if (mangled && !tooLong) requests.AskNextInOnePiece();
     if (!reply.Empty()) {
         run.Transcript.Append(reply.Message);
         if (!SkipToolCalls(run, reply.Message.ToolCalls,
                            "Not run: the response that asked for this was cut off before it was complete."))
             return false;
-        say(
-            fmt::format("Your previous response was cut off before it was complete ({}). None of its tool "
-                        "calls ran. Continue from where it stopped: make the calls again if they are still "
-                        "needed.{}{}",
-                        why, mangled ? " " : "", mangled ? validJsonAdvice : ""));
+        std::string advice("Continue from where it stopped: make the calls again if they are still needed.");
+        if (mangled) advice += fmt::format(" {}", validJsonAdvice);
+        say(fmt::format(
+            "Your previous response was cut off before it was complete ({}). None of its tool calls "
+            "ran. {}",
+            why, tooLong ? smallerCallsAdvice : advice));
+    } else if (tooLong) {
+        say(fmt::format("Your last response could not be used ({}), so none of it ran. {}", why,
+                        smallerCallsAdvice));
     } else if (mangled) {
         say(fmt::format("Your last response could not be used ({}), so none of it ran. Send it again. {}", why,
                         validJsonAdvice));
-    } else if (!reply.Error && incomplete.Others == mostRoundRetries) {
-        say("Your last response was empty. Continue the task, or if it is finished, give your answer.");
     }
     return true;
 }
@@ -183,29 +200,18 @@ bool ModelRounds::recover(const Reply& reply) {
 
 void ModelRounds::accept(const Reply& reply) {
     errors = {};
-    if (reply.Empty()) return;
+    if (reply.SaysNothing()) return;  // it was cancelled
     incomplete = {};
-    if (reply.Message.ToolCalls.empty())
-        emptyRounds = 0;
-    else
-        nudges.InARow = 0;
+    if (!reply.Message.ToolCalls.empty()) nudges.InARow = 0;
     run.Transcript.Append(reply.Message);
 }
 
-// True: the model has had its chances.
-bool ModelRounds::tellEmpty() {
-    emptyRounds++;
+// Of an answer that came without an error.
+base::Error ModelRounds::whyUnusable(std::string_view kind) const {
+    if (kind != empty) return base::Error("the model wrote its tool call as text, which can't be run");
     auto reason = text::Trim(run.Latest.DoneReason);
-    if (reason.empty()) reason = "no reason given";
-    base::log::Warn(emptyResponse, {{"consecutive", emptyRounds},
-                                    {"done_reason", reason},
-                                    {"eval_count", run.Latest.Metrics.EvalCount},
-                                    {"model", run.Options.Model}});
-    run.Tell({.Type = event::Error,
-              .Error = fmt::format(
-                  "The model returned an empty response (stop reason: {}). This is the {} in a row.", reason,
-                  ordinal(emptyRounds))});
-    return emptyRounds >= mostEmptyRounds || incomplete.Others >= mostRoundRetries;
+    return base::Error(
+        fmt::format("{} (stop reason: {})", emptyResponse, reason.empty() ? "none given" : reason));
 }
 
 // Sends a model that has stopped back to the tasks that are still open. False: it may stop.
@@ -221,7 +227,9 @@ bool ModelRounds::nudgeOutstandingWork() {
     say(fmt::format(
         "You ended your turn with these tasks still incomplete:\n\n- {}\n\nContinue working on them now. Use "
         "your tools to actually carry the work out rather than describing what you would do. If a task cannot "
-        "be completed, mark it and say concretely what blocked it.",
+        "be completed, mark it and say concretely what blocked it. This is an automatic reminder: the user has "
+        "not seen your answer yet, and approves nothing by it. If you need their decision, ask for it and "
+        "stop.",
         text::Join(items, "\n- ")));
     run.Tell({.Type = event::Continuing,
               .Content = fmt::format("{} task(s) still outstanding — continuing.", items.size())});

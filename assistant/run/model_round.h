@@ -20,9 +20,11 @@ public:
     ModelRounds(RunState& run, Compaction& compaction) : run(run), compaction(compaction), requests(run) {}
 
     // An answer that calls tools, ends the turn or was cancelled; it is in the transcript. One that is cut off,
-    // empty or premature is asked for again. The sinks are told of an error, unless it is the end of a pause.
+    // empty or premature is asked for again; after three that can't be used, the last comes with its error. Of
+    // an error in place of a reply the sinks have been told, unless it is the end of a pause.
     base::Result<Reply> NextAnswer();
     const RunUsage& Usage() const { return usage; }
+    void OfferNoTools() { requests.OfferNoTools(); }  // from now on
 
 private:
     void deliverNews();
@@ -32,7 +34,7 @@ private:
     bool repairConversation(const Reply& reply, const std::string& why);
     bool recover(const Reply& reply);
     void accept(const Reply& reply);
-    bool tellEmpty();
+    base::Error whyUnusable(std::string_view kind) const;
     bool nudgeOutstandingWork();
     void say(std::string text);
     void pass(std::string text);  // what others say, and have told the host of
@@ -60,8 +62,6 @@ private:
         std::int64_t Others = 0;
         std::chrono::nanoseconds Waited{0};  // for the others
     } incomplete;
-
-    int emptyRounds = 0;  // since the last answer in words
 
     struct {
         int InARow = 0;  // since the model last called a tool

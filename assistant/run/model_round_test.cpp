@@ -1,3 +1,5 @@
+#include <fmt/format.h>
+
 #include <future>
 
 #include "assistant/run/test_agent.h"
@@ -43,7 +45,7 @@ TEST_F(Rounds, TheRequestCarriesFormatThinkAndRoomForTheAnswer) {
         {300'000, json::Object{{"seed", 1}}, R"({"type":"object"})",
          R"({"type":"object"} {"num_predict":64000,"seed":1})"},
         {100'000, json::Object{{"num_predict", 5}}, "", R"( {"num_predict":5})"},
-        {0, {}, "", " null"},
+        {0, {}, "", R"( {"num_predict":32768})"},
     };
     Model->AnswerWith("Done.");
     Turn.Think = "high";
@@ -163,14 +165,50 @@ TEST_F(Rounds, AServerErrorInMidAnswerIsAskedAgainTwiceInARow) {
     EXPECT_THAT(Contents(Model->Requests().back().Messages), ElementsAre("Go.", note, "", "", note, note));
 }
 
-TEST_F(Rounds, EmptyAnswersAreAskedAgainTwiceAndThenTold) {
-    Model->AnswerWith("");
+TEST_F(Rounds, ThreeAnswersThatCantBeUsedEndTheTurnWithAnError) {
+    const std::string empty = "the model returned an empty response (stop reason: stop)",
+                      written = "the model wrote its tool call as text, which can't be run";
+    const struct {
+        const char *Thinking, *Answer;
+        std::string Error;
+    } cases[] = {
+        {"", "", empty},
+        {"Hm.", "", empty},
+        {"", " \n ", empty},
+        {"", R"(<tool_call>{"name": "write", "arguments": {"path": "a"}}</tool_call>)", written},
+        {"", R"(<function=write>{"path": "a"}</function>)", written},
+        {"", R"([TOOL_CALLS][{"arguments": {"path": "a"}, "name": "write"}])", written},
+    };
     Options.OutstandingWork = [] { return test::Texts{"everything"}; };
-    EXPECT_THAT(Contents(Say()), ElementsAre("Go.", StartsWith("Your last response was empty.")));
-    EXPECT_THAT(Events->Story(), ElementsAre("retry", "retry", "error", "run_usage", "run_finished done"));
-    EXPECT_THAT(
-        Events->Of(event::Error, &Event::Error),
-        ElementsAre("The model returned an empty response (stop reason: stop). This is the first in a row."));
+    for (const auto& c : cases) {
+        const auto words = fmt::format("case {}.", &c - cases);
+        Model->When(words).AnswerWithThinking(c.Thinking, c.Answer);
+        const auto outcome = Try(words);
+        EXPECT_EQ(outcome.Error.value().Text(), c.Error) << words;
+        EXPECT_TRUE(outcome.Result);  // the conversation can go on
+    }
+    EXPECT_THAT(Events->Of(event::Error), SizeIs(std::size(cases)));
+    Model->AnswerWith("A call looks like this: <tool_call>{\"name\": \"write\"}</tool_call>");
+    EXPECT_THAT(Say().back().Content, StartsWith("A call looks"));
+}
+
+TEST_F(Rounds, AFileThatIsTooLongForOneAnswerIsToBeWrittenInParts) {
+    Model->FailAfter("", base::Error(sdk::ErrAnswerCutOff,
+                                     "the model's write call was cut off mid-response (it was "
+                                     "too long for one answer)")
+                             .WithKind(sdk::ErrAnswerTooLong));
+    EXPECT_THAT(Failure(), EndsWith("(it was too long for one answer)"));
+    EXPECT_THAT(Model->Requests(), SizeIs(3));
+    EXPECT_THAT(Model->Requests().back().Messages.back().Content,
+                HasSubstr("in several smaller calls, one in each answer"));
+    EXPECT_EQ(Model->Requests().back().Stream, std::nullopt);
+}
+
+TEST_F(Rounds, AQuestionWaitsForThePerson) {
+    Options.OutstandingWork = [] { return test::Texts{"tests"}; };
+    Model->AnswerWith("All is ready. **Shall I drop the old table first?**\n\n- yes\n- no");
+    Say();
+    EXPECT_THAT(Events->Of(event::Continuing), IsEmpty());
 }
 
 TEST_F(Rounds, ACancelBeforeTheFirstWordIsNoEmptyAnswerAndCostsNothing) {

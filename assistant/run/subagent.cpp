@@ -117,9 +117,12 @@ base::Result<SubagentResult> Session::child::DoTask(base::Context& ctx, const Su
                                        capped(done, "list")));
     }
     if (outcome.Error && outcome.Error->Is(base::ErrCancelled)) return *outcome.Error;
-    if (outcome.Error) return outcome.Error->Wrap(fmt::format("the {} agent failed", type));
-
-    auto result = subagentReport(outcome.Result->Messages);
+    auto result = outcome.Result ? subagentReport(outcome.Result->Messages) : SubagentResult();
+    if (outcome.Error) {
+        if (result.Report.empty()) return outcome.Error->Wrap(fmt::format("the {} agent failed", type));
+        result.Report = fmt::format("[The agent did not finish: {}. This is the last that it wrote.]\n\n{}",
+                                    outcome.Error->Text(), result.Report);
+    }
     if (result.Report.empty())
         result.Report = fmt::format(
             "The {} agent finished without a written conclusion after {} tool call(s). Ask again with a more "
@@ -232,6 +235,7 @@ base::Result<Session::child> Session::childSession(base::Context& ctx, const Sub
         .Wait = options.Wait,
     });
     agent->isSubagent = true;
+    agent->place.Outputs = Place().Outputs;  // so that it can read what its task names
     agent->pause = pause;
     agent->gate = gate.ForSubAgent(definition.ReadOnly);
     agent->revealedGroups = {parent.Groups.begin(), parent.Groups.end()};

@@ -97,25 +97,36 @@ TEST_F(Agents, AReadOnlyAgentIsRefusedWhateverWrites) {
     Model->AnswerWithCalls({Call("bash"), Call("write")});
     Model->AnswerWith("I could not.");
     ASSERT_TRUE(delegate("Clean up.", reader));
-    EXPECT_THAT(Contents(Model->Requests().back().Messages, "tool"),
-                ElementsAre(HasSubstr("this agent only reads"), "Error: unknown tool: write"));
+    EXPECT_THAT(
+        Contents(Model->Requests().back().Messages, "tool"),
+        ElementsAre(HasSubstr("this agent only reads"),
+                    "Error: unknown tool: write. An agent that was started by another one has only these: "
+                    "bash, read."));
 }
 
 TEST_F(Agents, ReportsAndFailures) {
     Model->When("long").AnswerWith(std::string(24'001, 'x'));
     Model->When("broken").RefuseWith(400, "no");
-    Model->When("endless").AnswerWithCall("read");
+    auto& endless = Model->When("endless");
+    for (int i = 0; i < 31; i++) endless.AnswerWithCall("read");
+    endless.AnswerWith("Half of it is done.");
+    Model->When("stubborn").AnswerWith([](auto&, auto&, const sdk::ChatResponseFunc& frame) {
+        return frame({.Message = {.Content = "One more look.", .ToolCalls = {Call("read")}}});
+    });
     auto& silent = Model->When("silent");
     silent.AnswerWithCall("read");
     silent.AnswerWith("");
 
     EXPECT_EQ(delegate("long")->Report, std::string(24'000, 'x') + "\n\n[report truncated]");
-    EXPECT_THAT(
-        delegate("silent")->Report,
-        StartsWith("The general-purpose agent finished without a written conclusion after 1 tool call(s)."));
+    EXPECT_THAT(delegate("silent").error().Text(), HasSubstr("the model returned an empty response"));
     EXPECT_EQ(delegate("broken", reader).error().Text(), "the explore agent failed: no");
-    EXPECT_THAT(delegate("endless").error().Text(),
-                HasSubstr("failed: tool round limit reached after 30 rounds"));
+    EXPECT_EQ(delegate("endless")->Report, "Half of it is done.");
+    const auto last = endless.Requests().back();
+    EXPECT_THAT(last.Messages.back().Content, StartsWith("You have no tool calls left."));
+    EXPECT_THAT(last.Tools, IsEmpty());
+    EXPECT_THAT(delegate("stubborn")->Report,
+                AllOf(StartsWith("[The agent did not finish: tool round limit reached after 30 rounds"),
+                      EndsWith("]\n\nOne more look.")));
     EXPECT_EQ(delegate(" ").error().Text(), "a subagent needs a task");
     EXPECT_THAT(delegate("long", {}).error().Text(), StartsWith("no model is available for the subagent"));
 }
@@ -168,7 +179,7 @@ TEST_F(Agents, ATeammateAnswersEachMessageAndRemembers) {
     EXPECT_EQ(ask(id, "One."), "<teammate_message>\n<from>Ada</from>\n<task_id>" + id +
                                    "</task_id>\n<message>Hello.</message>\n</teammate_message>");
     EXPECT_THAT(ask(id, "Two."), HasSubstr("<message>(the turn failed: no)</message>"));
-    EXPECT_THAT(ask(id, "Three."), HasSubstr("(the teammate finished the turn without a written reply)"));
+    EXPECT_THAT(ask(id, "Three."), HasSubstr("(the turn failed: the model returned an empty response"));
     EXPECT_THAT(Contents(Model->WaitForRequest(3).Messages),
                 ElementsAre(_, "One.", "Hello.", "Two.", "Three."));
 

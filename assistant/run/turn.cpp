@@ -17,6 +17,7 @@ namespace {
 using Clock = base::Context::Clock;
 
 constexpr std::int64_t usualToolRounds = 100;
+constexpr int mostEqualFailures = 20;  // of one round after the other: nothing will come of the next
 constexpr auto answerCutOff = "The answer was cut off: it has reached the model's length limit.";
 
 // A turn that comes to an end has a status, or an error after which the conversation can still go on.
@@ -46,6 +47,26 @@ public:
 
 private:
     CheckpointStore* const store;
+};
+
+// Counts the rounds in a row that fail word for word alike. A model that waits for something also repeats
+// itself, but gets answers.
+class failureTracker {
+public:
+    bool IsStuck(const std::vector<sdk::ToolCall>& calls, const ToolBatchResult& batch) {
+        std::string round;
+        if (!batch.AnyDone) {
+            for (const auto& call : calls) round += json::Write(call.Function);
+            for (const auto& message : batch.Messages) round += message.Content;
+        }
+        equal = !round.empty() && round == latest ? equal + 1 : 1;
+        latest = std::move(round);
+        return equal == mostEqualFailures;
+    }
+
+private:
+    std::string latest;
+    int equal = 0;
 };
 
 // Sends a model that stops early back to work, until the budget is nearly spent or little comes of it.
@@ -83,6 +104,7 @@ private:
     base::Result<ToolBatchResult> answerCalls(const std::vector<sdk::ToolCall>& calls);
     base::Result<ending> endCanceled(const std::vector<sdk::ToolCall>& calls);
     base::Result<ending> endAtRoundLimit(const std::vector<sdk::ToolCall>& calls);
+    base::Result<ending> endWithReport(const std::string& why);
     bool continueForBudget();
     RunOutcome finish(const ending& end);
 
@@ -91,6 +113,7 @@ private:
     Compaction compaction{run};
     ModelRounds model{run, compaction};
     budgetTracker budget;
+    failureTracker failures;
     Clock::time_point startedAt;
 };
 
@@ -122,6 +145,7 @@ base::Result<ending> turn::converse() {
         const auto answer = TRY(model.NextAnswer());
         const auto& calls = answer.Message.ToolCalls;
         if (answer.Canceled) return endCanceled(calls);
+        if (answer.Error) return ending{.Error = run.Fail(*answer.Error)};
 
         if (calls.empty()) {
             // No summary after the last word: the next message may be about something else.
@@ -137,6 +161,11 @@ base::Result<ending> turn::converse() {
             batch.Overflows.empty() ? compaction.WhenDue() : compaction.ForToolOutput(answer.Message, batch);
         if (!fits) return ending{.Error = fits.error()};
         if (!batch.Stop.empty()) return ending{batch.Stop};
+        if (failures.IsStuck(calls, batch))
+            return endWithReport(fmt::format(
+                "the same tool calls have failed in the same way {} times in a row; send another message to "
+                "continue",
+                mostEqualFailures));
         toolRounds++;
     }
 }
@@ -160,9 +189,24 @@ base::Result<ending> turn::endAtRoundLimit(const std::vector<sdk::ToolCall>& cal
         "continue.",
         maxToolRounds);
     if (const auto skipped = SkipToolCalls(run, calls, reason); !skipped) return run.Fail(skipped.error());
-    const base::Error error(fmt::format(
+    return endWithReport(fmt::format(
         "tool round limit reached after {} rounds; send another message to continue", maxToolRounds));
-    return ending{.Error = run.Fail(error)};
+}
+
+// Nobody can send a sub-agent another message, so it may still tell what it has found.
+base::Result<ending> turn::endWithReport(const std::string& why) {
+    if (run.IsSubagent() && !run.Ctx.Cancelled()) {
+        run.Transcript.Append(sdk::Message{
+            .Role = "user",
+            .Content =
+                "You have no tool calls left. Write your report now, from what you have found so far, and "
+                "say what remains to be done."});
+        model.OfferNoTools();
+        const auto report = model.NextAnswer();
+        if (report && !report->Error && !report->Canceled && report->Message.ToolCalls.empty())
+            return ending{run_status::Done};
+    }
+    return ending{.Error = run.Fail(base::Error(why))};
 }
 
 bool turn::continueForBudget() {

@@ -109,6 +109,20 @@ TEST_F(Turns, TheRoundLimitGivesAResultAndAnError) {
                 ElementsAre("tool_finished skipped", "error", "run_usage"));
 }
 
+TEST_F(Turns, TheSameFailureOverAndOverEndsTheTurn) {
+    AddTool("fail").Does = [](auto&&...) { return base::Error("no such file"); };
+    for (int i = 0; i < 30; i++) Model->AnswerWithCall("read", {{"say", "still waiting"}});
+    for (int i = 0; i < 19; i++) Model->AnswerWithCall("fail", {{"path", "a"}});
+    Model->AnswerWithCall("fail", {{"path", "b"}});
+    Model->AnswerWithCall("fail", {{"path", "a"}});
+    const auto outcome = Try();
+    EXPECT_EQ(
+        outcome.Error.value().Text(),
+        "the same tool calls have failed in the same way 20 times in a row; send another message to continue");
+    EXPECT_TRUE(outcome.Result);
+    EXPECT_THAT(Model->Requests(), SizeIs(30 + 19 + 1 + 20));
+}
+
 TEST_F(Turns, OnlyACloudModelHasNoRoundLimit) {
     for (int i = 0; i < 2 * 101; i++) Model->AnswerWithCall("read");
     Model->AnswerWith("Done.");

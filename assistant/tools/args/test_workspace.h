@@ -2,7 +2,7 @@
 #pragma once
 #include <gtest/gtest.h>
 
-#include "assistant/tool.h"
+#include "assistant/fitting.h"
 #include "base/files/files.h"
 
 namespace test {
@@ -28,7 +28,7 @@ public:
     base::Result<assistant::ToolResult> Execute(assistant::Tool& tool,
                                                 const assistant::Arguments& arguments) const {
         base::Context ctx;
-        return tool.Execute(ctx, At, arguments);
+        return tool.Execute(ctx, At, assistant::FittedArguments(tool.Schema(), arguments));
     }
     // What the model reads: the result's text, or "error: " and the failure's.
     std::string Call(assistant::Tool& tool, const assistant::Arguments& arguments) const {
@@ -39,7 +39,7 @@ public:
         return Call(tool, Args(arguments));
     }
     assistant::Classification Classify(const assistant::Tool& tool, std::string_view arguments) const {
-        return assistant::Classify(tool, At, Args(arguments));
+        return assistant::Classify(tool, At, assistant::FittedArguments(tool.Schema(), Args(arguments)));
     }
 
 private:

@@ -72,7 +72,7 @@ TEST_F(CheckpointTool, RestoresAndTellsWhatItLeft) {
     const assistant::Policy policy(assistant::Mode::BypassPermissions, folder.Path());
     EXPECT_EQ(policy.Check("checkpoint", card).Reason.Detail, folder.File(".git/config"));
 
-    EXPECT_EQ(call(restore(R"("true")")),
+    EXPECT_EQ(call(restore(R"("perhaps")")),
               "Restored checkpoint " + id +
                   ".\nLeft alone because they changed since that checkpoint: a, .git/config. Tell the user; "
                   "only force this if they ask.\nNothing was changed.");

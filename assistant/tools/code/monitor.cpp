@@ -59,11 +59,9 @@ public:
             else if (!watching.Cancelled())
                 tasks->Fail(id, report.error().Text());
         });
-        return ToolResult{.Content = fmt::format(
-                              "Watching {} as task {} (every {}, up to {}). You will get a <task_notification> "
-                              "when something changes; keep working meanwhile, or wait with task_output.",
-                              pattern, task.ID, base::DurationText(watch.Interval),
-                              base::DurationText(watch.Limit))};
+        return ToolResult{.Content = fmt::format("Watching {} as task {} (every {}, up to {}). {}", pattern,
+                                                 task.ID, base::DurationText(watch.Interval),
+                                                 base::DurationText(watch.Limit), assistant::HowTasksReport)};
     }
 
 private:

@@ -58,7 +58,7 @@ TEST(Monitor, IsATaskThatEndsWithTheChangeOrWhenStopped) {
     assistant::TaskManager tasks;
     const auto tool = NewMonitorTool(&tasks);
     EXPECT_THAT(work.Call(*tool, R"({"pattern":"never","interval_seconds":"10","timeout_minutes":500})"),
-                HasSubstr("(every 5s, up to 4h0m0s)"));
+                HasSubstr("(every 10s, up to 4h0m0s)"));
     EXPECT_THAT(work.Call(*tool, R"({"pattern":"done","interval_seconds":1})"),
                 HasSubstr("(every 2s, up to 30m0s)"));
     work.Write("done", "");

@@ -70,7 +70,7 @@ TEST(NotebookEdit, LeavesTheFileAloneWhenItFails) {
     } cases[] = {
         {"{}", R"("cell_number":0)", "cell 0 does not exist; the notebook has 0 cell(s)"},
         {"{}", R"("cell_number":1,"edit_mode":"insert")", "cell 1 is past the end; the notebook has 0 cell(s)"},
-        {"{}", R"("cell_number":"0")", "cell_number must be a non-negative integer"},
+        {"{}", R"("cell_number":"first")", "cell_number must be a non-negative integer"},
         {"{}", R"("new_source":"")", "cell_number parameter is required"},
         {"{}", R"("cell_number":0,"edit_mode":"Delete")", "edit_mode must be replace, insert or delete"},
         {"[", R"("cell_number":0)", "a.ipynb is not valid notebook JSON: "},

@@ -45,8 +45,7 @@ TEST_F(Background, APromptIsAnswered) {
     EXPECT_EQ(Poll(), "Status: still running\n\n40 120\nname? ");
     EXPECT_EQ(Poll(), "Status: still running\n\n(no new output)");
     EXPECT_THAT(Type(R"({"id":"shell-1","input":"cat ~/.ssh/id_rsa"})"), StartsWith("error: "));
-    EXPECT_EQ(Type(R"({"id":"shell-1"})"),
-              "error: provide input to send, eof to close the stream, or both");
+    EXPECT_EQ(Type(R"({"id":"shell-1"})"), "error: provide input to send, eof to close the stream, or both");
     EXPECT_THAT(Type(R"({"id":"shell-1","input":"file"})"), StartsWith("Sent shell-1."));
     EXPECT_THAT(Type(R"({"id":"shell-1","input":"text","eof":true})"),
                 StartsWith("Sent and closed input for shell-1."));

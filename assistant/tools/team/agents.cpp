@@ -1,5 +1,7 @@
 #include "assistant/tools/team/agents.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "assistant/tools/team/texts.h"
@@ -50,6 +52,17 @@ assistant::Loaded<AgentList> AvailableAgents(const std::string& workspace) {
             *known = std::move(definition);
     }
     return {std::move(agents), std::move(loaded.Errors)};
+}
+
+base::Result<> CheckAgent(const AgentList& agents, std::string_view type) {
+    std::vector<std::string> types;
+    for (const auto& agent : agents) types.push_back(agent.Type);
+    const auto wanted = text::Trim(type);
+    if (wanted.empty() ||
+        std::ranges::any_of(types, [&](const auto& each) { return text::EqualFold(each, wanted); }))
+        return {};
+    return base::Error(
+        fmt::format("there is no agent {}; use one of: {}", text::Quote(wanted), text::Join(types, ", ")));
 }
 
 const AgentDefinition& ResolveAgent(const AgentList& agents, std::string_view type) {

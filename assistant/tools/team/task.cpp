@@ -72,6 +72,7 @@ public:
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
                                      const Arguments& arguments) override {
         if (!delegation.Session) return base::Error("delegation is not available in this session");
+        TRY(CheckAgent(delegation.Agents, OptionalString(arguments, "agent")));
         const auto label = TRY(RequiredString(arguments, "description"));
         const auto prompt = TRY(RequiredString(arguments, "prompt"));
         const assistant::SubagentRequest request{
@@ -108,11 +109,11 @@ private:
                             agent.Type));
         const auto id = TRY(delegation.Session->StartSubagent(ctx, request));
         return ToolResult{
-            .Content =
-                fmt::format("Started the {} agent in the background as task {}. Keep working; you will "
-                            "receive a <task_notification> when it finishes. Use task_output to check on it "
-                            "or wait for it, task_stop to stop it, and task_list to see every background task.",
-                            agent.Type, id)};
+            .Content = fmt::format(
+                "Started the {} agent in the background as task {}. Keep working. {} Use task_output to "
+                "check on it or wait for it, task_stop to stop it, and task_list to see every background "
+                "task.",
+                agent.Type, id, assistant::HowTasksReport)};
     }
 
     const Delegation delegation;

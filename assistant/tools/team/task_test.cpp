@@ -48,10 +48,13 @@ TEST_F(Delegating, WaitsForTheReport) {
     model->AnswerWith("It is in main.cpp.");
     EXPECT_EQ(
         at.Call(*NewTaskTool({.Session = &session}),
-                R"({"description":"find","prompt":"Where?","run_in_background":"true"})"),
+                R"({"description":"find","prompt":"Where?","run_in_background":"false"})"),
         "The explore agent finished (0 tool call(s)). Its report follows; it could not see this conversation, "
         "so check the findings answer what you actually needed.\n\nIt is in main.cpp.");
     EXPECT_THAT(model->WaitForRequest().Messages[0].Content, HasSubstr("You are a codebase investigator."));
+    EXPECT_EQ(
+        at.Call(*NewTaskTool({.Session = &session}), R"({"description":"d","prompt":"p","agent":"nobody"})"),
+        "error: there is no agent \"nobody\"; use one of: explore, plan, general");
 }
 
 TEST_F(Delegating, OnlyAgentsThatReadWorkInTheBackground) {

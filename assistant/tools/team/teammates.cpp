@@ -50,6 +50,7 @@ public:
                                      const Arguments& arguments) override {
         auto* const session = delegation.Session;
         if (!session || !session->Tasks()) return base::Error("teammates are not available in this session");
+        TRY(CheckAgent(delegation.Agents, OptionalString(arguments, "agent")));
         const auto name = TRY(RequiredString(arguments, "name"));
         const assistant::TeammateRequest request{
             .Name = std::string(text::Trim(name)),

@@ -70,7 +70,11 @@ void AgentHistory::Observe(const assistant::Event& event) {
     if (!event.AgentType.empty()) return;
     std::lock_guard lock(mu);
     if (event.Type == kind::MessageDelta) {
+        // The model was sent back to work after its last words.
+        if (std::exchange(roundEnded, false) && !pendingText.empty()) pendingText += "\n\n";
         pendingText += event.Content;
+    } else if (event.Type == kind::ContextUsage) {
+        roundEnded = true;
     } else if (event.Type == kind::ThinkingDelta) {
         pendingThinking += event.Thinking;
     } else if (event.Type == kind::ToolCallDetected) {

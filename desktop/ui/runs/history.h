@@ -52,6 +52,7 @@ private:
     std::int64_t lastLoaded = 0;  // the number of the last message
     std::int64_t lastSaid = 0;    // the number of the person's last message
     std::string pendingText;
+    bool roundEnded = false;  // since its last word
     std::string pendingThinking;
     std::vector<store::ToolCall> pendingCalls;
     bool failed = false;

@@ -38,6 +38,8 @@ TEST_F(History, StoresWholeMessagesInTheirOrder) {
     history.Observe({.Type = event::MessageDelta, .Content = "I "});
     history.Observe({.Type = event::MessageDelta, .Content = "hidden", .AgentType = "explore"});
     history.Observe({.Type = event::MessageDelta, .Content = "will."});
+    history.Observe({.Type = event::ContextUsage});
+    history.Observe({.Type = event::MessageDelta, .Content = "Now."});
     history.Observe({.Type = event::ToolCallDetected,
                      .ToolCalls = {test::Call("read", {{"z", 1}, {"a", 2}}), test::Call("bash")}});
     EXPECT_EQ(Stored().size(), 1);
@@ -51,9 +53,11 @@ TEST_F(History, StoresWholeMessagesInTheirOrder) {
     history.RecordUser("Too late");
 
     EXPECT_THAT(linesOf(AgentHistory(store, "chat", "large").LoadConversation(Sight::Sees).Messages),
-                ElementsAre("user : Look", R"(assistant : I will. read{"z":1,"a":2} bash{})", "tool read: text",
-                            "tool bash: output", "user task_notification: A task is done.", "assistant : Done.",
-                            "user : Two tasks are open.", "assistant : Cut o"));
+                ElementsAre("user : Look",
+                            "assistant : I will.\n\nNow."
+                            R"( read{"z":1,"a":2} bash{})",
+                            "tool read: text", "tool bash: output", "user task_notification: A task is done.",
+                            "assistant : Done.", "user : Two tasks are open.", "assistant : Cut o"));
     EXPECT_EQ(std::ranges::count_if(Stored(), IsUserTurn), 1);
 }
 

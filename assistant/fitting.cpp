@@ -1,0 +1,104 @@
+#include "assistant/fitting.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/text.h"
+
+namespace assistant {
+namespace {
+
+// The one kind that a value may have; empty when there are several or none is named.
+std::string kindOf(const sdk::ToolProperty& wanted) {
+    auto kinds = wanted.Type.Names;
+    std::erase(kinds, "null");
+    return kinds.size() == 1 && wanted.AnyOf.empty() ? kinds.front() : "";
+}
+
+bool isWhole(const json::Value& value) {
+    if (!value.is_double()) return value.is_number();
+    return value.get_double() == std::trunc(value.get_double());
+}
+
+bool isOf(const std::string& kind, const json::Value& value) {
+    if (kind == "string") return value.is_string();
+    if (kind == "boolean") return value.is_bool();
+    if (kind == "integer") return isWhole(value);
+    if (kind == "number") return value.is_number();
+    if (kind == "array") return value.is_array();
+    return kind == "object" && value.is_object();
+}
+
+// None when it could mean more than one thing.
+std::optional<json::Value> meant(const std::string& kind, const json::Value& value) {
+    if (kind == "string") {
+        if (value.is_number() || value.is_bool()) return json::Value(json::Write(value));
+        return std::nullopt;
+    }
+    if (!value.is_string()) return std::nullopt;
+    const auto typed = text::Trim(json::Text(&value));
+    if (kind == "boolean") {
+        if (text::EqualFold(typed, "true")) return json::Value(true);
+        if (text::EqualFold(typed, "false")) return json::Value(false);
+        return std::nullopt;
+    }
+    auto inside = json::Parse(typed);
+    if (!inside || !isOf(kind, *inside)) return std::nullopt;
+    return *std::move(inside);
+}
+
+void fit(json::Value& value, const sdk::ToolProperty& wanted) {
+    const auto kind = kindOf(wanted);
+    if (kind.empty() || value.is_null()) return;
+    if (!isOf(kind, value))
+        if (auto found = meant(kind, value)) value = *std::move(found);
+
+    if (kind == "array" && wanted.Items.is_object()) {
+        const auto items =
+            json::Read<sdk::ToolProperty>(json::Write(wanted.Items)).value_or(sdk::ToolProperty());
+        if (!value.is_array()) {
+            auto only = value;
+            fit(only, items);
+            if (isOf(kindOf(items), only)) value = json::Array{std::move(only)};
+        } else {
+            for (auto& item : value.get_array()) fit(item, items);
+        }
+    }
+    if (kind != "object" || !value.is_object()) return;
+    for (const auto& [name, property] : wanted.Properties.All())
+        if (auto* member = value.get_object().if_contains(name)) fit(*member, property);
+}
+
+bool isNamedIn(const json::Value& schema, std::string_view name) {
+    if (schema.is_array())
+        return std::ranges::any_of(schema.get_array(), [&](const auto& each) { return isNamedIn(each, name); });
+    if (!schema.is_object()) return false;
+    return std::ranges::any_of(schema.get_object(), [&](const auto& member) {
+        return member.key() == name || isNamedIn(member.value(), name);
+    });
+}
+
+}  // namespace
+
+Arguments FittedArguments(const sdk::ToolFunction& schema, Arguments arguments) {
+    for (const auto& [name, property] : schema.Parameters.Properties.All())
+        if (auto* value = arguments.if_contains(name)) fit(*value, property);
+    return arguments;
+}
+
+std::string UnknownArguments(const sdk::ToolFunction& schema, const Arguments& arguments) {
+    std::vector<std::string> known, unknown;
+    for (const auto& [name, property] : schema.Parameters.Properties.All()) known.push_back(name);
+    if (known.empty()) return "";  // a tool that takes anything
+    // Anywhere: some tools also take the members of their only entry.
+    const auto all = json::Parse(json::Write(schema.Parameters.Properties)).value_or(json::Value());
+    for (const auto& [name, value] : arguments)
+        if (!isNamedIn(all, name)) unknown.emplace_back(name);
+    if (unknown.empty()) return "";
+    return fmt::format("[{} takes no {}, so that was ignored. It takes: {}.]", schema.Name,
+                       text::Join(unknown, ", "), text::Join(known, ", "));
+}
+
+}  // namespace assistant

@@ -118,7 +118,7 @@ TEST_F(ClientTest, TellsWhyAStreamWasRefused) {
         {500, "{}", "500 Internal Server Error", 500, false},
         {200, R"({"error":"cut off"})", "cut off", 0, false},
         {200, "upstream said no", "upstream said no", 0, false},
-        {200, R"({"done":"yes"})", "invalid JSON: true or false expected, found \"\\\"\" at byte 8", 0, false},
+        {200, R"({"done":"yes"})", "true or false expected, found \"\\\"\" at byte 8", 0, false},
     };
     for (const auto& c : cases) {
         answerWithBody(c.status, c.body);

@@ -209,12 +209,13 @@ Decision Decide(const Permissions& permissions, std::string_view tool, const Cla
                         rule->String()),
             {.Kind = "rule", .Rule = *rule, .Detail = "deny rule"}};
 
-    if (!permissions.AdministratorsError.empty() && call.Risk != Risk::ReadOnly)
-        return {Behavior::Deny,
-                fmt::format("{} was not run: nothing may be changed while the administrator's settings cannot "
-                            "be read ({}). Do not retry this; tell the user.",
-                            call.Summary, permissions.AdministratorsError),
-                {.Kind = "safety_check", .Detail = "unreadable policy settings"}};
+    if (!permissions.Unclear.empty() && call.Risk != Risk::ReadOnly)
+        return {
+            Behavior::Deny,
+            fmt::format("{} was not run: nothing may be changed until the settings can be read again ({}). Do "
+                        "not retry this; tell the user what to mend.",
+                        call.Summary, permissions.Unclear),
+            {.Kind = "safety_check", .Detail = "unreadable settings"}};
 
     auto sensitive = places.FirstSensitive(call.Sources, Risk::ReadOnly);
     if (!sensitive) sensitive = places.FirstSensitive(call.Paths, call.Risk);

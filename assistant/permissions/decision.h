@@ -41,8 +41,9 @@ struct Permissions {
     std::vector<Rule> Rules{};           // in the order they were added
     std::string Workspace{};             // may be empty
     std::vector<std::string> Folders{};  // where the agent may work as well
-    // Why the administrator's file can't be read. Nobody knows then what it forbids, so nothing may be changed.
-    std::string AdministratorsError{};
+    // Why a settings file, or a rule that asks or denies, can't be read. Nobody knows then what is forbidden,
+    // so nothing may be changed.
+    std::string Unclear{};
     // Sensitive wherever they lie. Policy adds those of the home folder.
     std::string DeviceKey{};
     std::vector<std::string> PersonsSettings{};  // the configuration folder, and settings files outside it

@@ -50,6 +50,8 @@ Decision Policy::Check(std::string_view tool, const Classification& call) const 
 
 UnreadableFiles Policy::Unreadable() const { return {*current(), realPath}; }
 
+std::string Policy::Unclear() const { return current()->Unclear; }
+
 Mode Policy::Mode() const { return current()->Mode; }
 
 void Policy::SetMode(assistant::Mode mode) {

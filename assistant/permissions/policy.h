@@ -21,6 +21,7 @@ public:
 
     Decision Check(std::string_view tool, const Classification& call) const;
     UnreadableFiles Unreadable() const;  // as the rules are now
+    std::string Unclear() const;         // why it lets nothing be changed; empty: the settings can all be read
 
     assistant::Mode Mode() const;
     void SetMode(assistant::Mode mode);

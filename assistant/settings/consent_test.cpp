@@ -136,7 +136,7 @@ TEST_F(ForeignFolder, NothingChangesWhileTheAdministratorsFileIsUnreadable) {
                   .Value->Check("write", {.Risk = Risk::Write, .Paths = {home.File("policy.json")}})
                   .Behavior,
               Behavior::Ask);
-    write("policy.json", R"({"permissions": {"deny": "bash"}})");
+    write("policy.json", R"({"permissions": {"deny": ["bash"],}})");
     EXPECT_EQ(runs("make").Behavior, Behavior::Deny);
     EXPECT_THAT(runs("make").Message, HasSubstr("policy.json is not valid JSON"));
     EXPECT_EQ(LoadPolicy(workspace).Value->Check("read", {}).Behavior, Behavior::Allow);

@@ -170,7 +170,12 @@ LoadedHooks LoadHooks(const std::string& workspace, const Consent& consent) {
             out.Errors.push_back(settings.error());
             continue;
         }
-        for (auto& hook : settings->Hooks) {
+        for (auto& entry : settings->Hooks) {
+            if (!entry.Value) {
+                out.Errors.push_back(UnreadableHook(path, entry));
+                continue;
+            }
+            auto& hook = *entry.Value;
             hook.Source = scope;
             if (text::Trim(hook.Command).empty())
                 out.Errors.push_back(

@@ -151,8 +151,9 @@ TEST(LoadHooks, KeepsProjectHooksUntilTheyAreApproved) {
           R"({"hooks":[{"event":"Stop","command":"mine"},{"event":"Stop","command":" "}]})");
     write("w/.kovowenlo/settings.json",
           R"({"hooks":[{"event":"Stop","command":"theirs"},{"event":"Stop","command":"known"}]})");
-    write("w/.kovowenlo/settings.local.json",
-          R"({"hooks":[{"event":"Stop","command":"theirs"},{"event":"stop","command":"x"}]})");
+    write(
+        "w/.kovowenlo/settings.local.json",
+        R"({"hooks":[{"event":"Stop","command":"theirs"},{"event":"stop","command":"x"},{"event":"Stop","command":1}]})");
     write("policy.json", "broken");
     write(".kovowenlo/plugins/a/hooks.json",
           R"([{"event":"Stop","command":"plugin"},{"event":"Go","command":"x"}])");
@@ -175,6 +176,7 @@ TEST(LoadHooks, KeepsProjectHooksUntilTheyAreApproved) {
     EXPECT_THAT(errors,
                 ElementsAre("a userSettings hook for Stop has no command",
                             "unknown hook event \"stop\" in localSettings settings",
+                            HasSubstr(R"(the hook {"event":"Stop","command":1}: a text expected)"),
                             HasSubstr("is not valid JSON"), "plugin a has a hook for unknown event \"Go\""));
 }
 

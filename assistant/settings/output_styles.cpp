@@ -68,7 +68,8 @@ std::string ResolvedOutputStyle(const std::string& workspace) {
     for (const auto& [scope, path] : SettingsFilesFor(workspace).Value) {
         if (scope == RuleSource::PolicySettings) continue;  // how the agent talks is the person's own affair
         const auto settings = ReadSettings(path);
-        if (settings && !text::Trim(settings->OutputStyle).empty()) out = text::Trim(settings->OutputStyle);
+        const auto style = settings ? settings->OutputStyle.Value.value_or("") : "";
+        if (!text::Trim(style).empty()) out = text::Trim(style);
     }
     return out;
 }

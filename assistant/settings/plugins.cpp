@@ -36,7 +36,7 @@ template <typename T>
 T readSmall(const Plugin& plugin, std::string_view name) {
     const auto path = pathIn(plugin, name);
     const auto text = path ? files::ReadRegular(*path, maxFileSize) : path;
-    return text ? json::Read<T>(*text).value_or(T{}) : T{};
+    return text ? json::ReadHandwritten<T>(*text).value_or(T{}) : T{};
 }
 
 bool isFolder(const base::Result<std::string>& path) { return path && files::IsFolder(*path); }
@@ -54,7 +54,7 @@ Plugin readPlugin(const std::string& folder, const std::string& within) {
     out.Skills = std::ranges::count_if(entriesOf(pathIn(out, "skills")), &files::Entry::IsFolder);
     out.Commands = std::ssize(out.Folder("commands").Files());
     out.OutputStyles = std::ssize(out.Folder("output-styles").Files());
-    out.Hooks = std::ssize(readSmall<std::vector<Hook>>(out, "hooks.json"));
+    out.Hooks = std::ssize(readSmall<json::Entries<Hook>>(out, "hooks.json").Readable());
     return out;
 }
 
@@ -122,7 +122,12 @@ Loaded<std::vector<Hook>> PluginHooks(const std::string& workspace) {
     Loaded<std::vector<Hook>> out;
     auto add = [&](const pluginsByName& plugins, RuleSource source) {
         for (const auto& [name, plugin] : plugins) {
-            for (auto& hook : readSmall<std::vector<Hook>>(plugin, "hooks.json")) {
+            for (auto& entry : readSmall<json::Entries<Hook>>(plugin, "hooks.json")) {
+                if (!entry.Value) {
+                    out.Errors.push_back(UnreadableHook("plugin " + name, entry));
+                    continue;
+                }
+                auto& hook = *entry.Value;
                 hook.Source = source;
                 if (text::Trim(hook.Command).empty())
                     out.Errors.push_back(

@@ -21,30 +21,51 @@ base::Result<> writeLocked(const std::string& path, const Settings& settings) {
     return files::WriteAtomic(path, json::Write(settings, {.Indent = 2}) + "\n", {.Mode = 0600});
 }
 
+base::Result<Rule> ruleOf(const json::Entry<std::string>& entry, RuleSource source, Behavior behavior) {
+    if (entry.Value) return ParseRule(*entry.Value, source, behavior);
+    return base::Error(fmt::format("the {} rule {} is no text", String(behavior), entry.Written.Text));
+}
+
 // The permissions of the files, one laid over the other.
 class layers {
 public:
     explicit layers(const Consent& consent) : consent(consent) {}
 
-    void Add(const Settings& settings, RuleSource scope) {
+    void Add(const Settings& settings, const SettingsFile& file) {
+        const auto scope = file.Scope;
+        const auto report = [&](std::string_view key, const auto& entry) {
+            if (!entry.Value)
+                Errors.emplace_back(fmt::format("{}: {} can't be {}", file.Path, key, entry.Written.Text));
+        };
+        report("defaultMode", settings.DefaultMode);
+        report("outputStyle", settings.OutputStyle);
+        for (const auto& folder : settings.Permissions.AdditionalDirectories)
+            report("additionalDirectories", folder);
+
         auto found = settings.Rules(scope);
-        std::ranges::move(found.Errors, std::back_inserter(Errors));
+        for (const auto& error : found.Errors) Errors.push_back(error.Wrap(file.Path));
+        if (!found.Unclear.empty()) Close(file.Path + ": " + found.Unclear);
         for (auto& rule : found.Value) {
             if (rule.Behavior == Behavior::Allow && !counts(scope, AllowRuleEntry(rule.String()))) continue;
             if (!IsShellTool(rule.Tool)) rule.Content = FromHome(text::Trim(rule.Content));
             Permissions.Rules.push_back(std::move(rule));
         }
 
-        const auto mode = ParseMode(settings.DefaultMode);
-        if (!settings.DefaultMode.empty() &&
-            (mode == Mode::Plan || counts(scope, ModeEntry(settings.DefaultMode))))
+        const auto written = settings.DefaultMode.Value.value_or("");
+        const auto mode = ParseMode(written);
+        if (!written.empty() && (mode == Mode::Plan || counts(scope, ModeEntry(written))))
             Permissions.Mode = mode;
 
-        for (const auto& folder : settings.Permissions.AdditionalDirectories) {
+        for (const auto& folder : settings.Permissions.AdditionalDirectories.Readable()) {
             const auto path = files::Absolute(FromHome(text::Trim(folder)));
             if (path && !text::Trim(folder).empty() && counts(scope, DirectoryEntry(folder)))
                 Permissions.Folders.push_back(*path);
         }
+    }
+
+    void Close(const std::string& why) {
+        auto& unclear = Permissions.Unclear;
+        unclear += (unclear.empty() ? "" : "; ") + why;
     }
 
     assistant::Permissions Permissions;
@@ -70,15 +91,22 @@ FolderEntry HookEntry(const Hook& hook) {
     return {"hook", json::Write(Hook{hook.Event, hook.Matcher, hook.Command, hook.TimeoutSeconds})};
 }
 
-Loaded<std::vector<Rule>> Settings::Rules(RuleSource source) const {
-    Loaded<std::vector<Rule>> out;
-    auto add = [&](const std::vector<std::string>& texts, Behavior behavior) {
-        for (const auto& text : texts) {
-            if (text::Trim(text).empty()) continue;
-            if (auto rule = ParseRule(text, source, behavior))
+base::Error UnreadableHook(std::string_view where, const json::Entry<Hook>& hook) {
+    return hook.Value.error().Wrap(fmt::format("{}: the hook {}", where, hook.Written.Text));
+}
+
+LoadedRules Settings::Rules(RuleSource source) const {
+    LoadedRules out;
+    auto add = [&](const json::Entries<std::string>& entries, Behavior behavior) {
+        for (const auto& entry : entries) {
+            if (entry.Value && text::Trim(*entry.Value).empty()) continue;
+            auto rule = ruleOf(entry, source, behavior);
+            if (rule) {
                 out.Value.push_back(*std::move(rule));
-            else
-                out.Errors.push_back(rule.error());
+                continue;
+            }
+            if (behavior != Behavior::Allow && out.Unclear.empty()) out.Unclear = rule.error().Text();
+            out.Errors.push_back(rule.error());
         }
     };
     add(Permissions.Deny, Behavior::Deny);
@@ -133,7 +161,7 @@ base::Result<Settings> ReadSettings(const std::string& path) {
             return base::Error(fmt::format("{} is larger than {} bytes", path, maxSettingsSize));
         return text.error();
     }
-    return TRY(json::Read<Settings>(*text), path + " is not valid JSON");
+    return TRY(json::ReadHandwritten<Settings>(*text), path + " is not valid JSON");
 }
 
 base::Result<> WriteSettings(const std::string& path, const Settings& settings) {
@@ -172,15 +200,14 @@ layers readLayers(const std::string& workspace, const Consent& consent) {
     all.Permissions.Workspace = workspace;
     const auto found = SettingsFilesFor(workspace);
     std::ranges::copy(found.Errors, std::back_inserter(all.Errors));
-    for (const auto& [scope, path] : found.Value) {
-        if (!IsOfFolder(scope)) all.Permissions.PersonsSettings.push_back(path);
-        const auto settings = ReadSettings(path);
-        if (settings) {
-            all.Add(*settings, scope);
-            continue;
+    for (const auto& file : found.Value) {
+        if (!IsOfFolder(file.Scope)) all.Permissions.PersonsSettings.push_back(file.Path);
+        if (const auto settings = ReadSettings(file.Path)) {
+            all.Add(*settings, file);
+        } else {
+            all.Errors.push_back(settings.error());
+            all.Close(settings.error().Text());
         }
-        all.Errors.push_back(settings.error());
-        if (scope == RuleSource::PolicySettings) all.Permissions.AdministratorsError = settings.error().Text();
     }
     return all;
 }
@@ -222,8 +249,8 @@ base::Result<> PersistRule(Policy* policy, const std::string& workspace, const R
         auto& list = rule.Behavior == Behavior::Ask    ? permissions.Ask
                      : rule.Behavior == Behavior::Deny ? permissions.Deny
                                                        : permissions.Allow;
-        if (std::ranges::find(list, text) != list.end()) return false;
-        list.push_back(text);
+        if (list.Contains(text)) return false;
+        list.emplace_back(text);
         return true;
     };
     std::vector<FolderEntry> approved;

@@ -10,7 +10,7 @@
 #include "assistant/permissions/policy.h"
 #include "assistant/settings/consent.h"
 #include "assistant/settings/loaded.h"
-#include "base/json/json.h"
+#include "base/json/entry.h"
 
 namespace assistant {
 
@@ -41,10 +41,11 @@ constexpr auto JsonFields(const Hook&) {
     };
 }
 FolderEntry HookEntry(const Hook& hook);
+base::Error UnreadableHook(std::string_view where, const json::Entry<Hook>& hook);
 
 struct PermissionSettings {
-    std::vector<std::string> Allow, Deny, Ask;  // as ParseRule reads them
-    std::vector<std::string> AdditionalDirectories;
+    json::Entries<std::string> Allow, Deny, Ask;  // as ParseRule reads them
+    json::Entries<std::string> AdditionalDirectories;
     json::Unlisted Others;
 };
 constexpr auto JsonFields(const PermissionSettings&) {
@@ -57,17 +58,21 @@ constexpr auto JsonFields(const PermissionSettings&) {
     };
 }
 
-// One file. What it doesn't know is kept when it is written back.
+struct LoadedRules : Loaded<std::vector<Rule>> {
+    std::string Unclear;  // why nobody knows all that these rules forbid; empty: they are all read
+};
+
+// One file. What it doesn't know is kept when it is written back, and so is what can't be read.
 struct Settings {
-    std::string DefaultMode;
-    std::string OutputStyle;
-    std::string ComputerUseScope;
-    std::optional<bool> ComputerUseBrowsing;
+    json::Entry<std::string> DefaultMode;
+    json::Entry<std::string> OutputStyle;
+    json::Entry<std::string> ComputerUseScope;
+    json::Entry<bool> ComputerUseBrowsing;
     PermissionSettings Permissions;
-    std::vector<Hook> Hooks;
+    json::Entries<Hook> Hooks;
     json::Unlisted Others;
 
-    Loaded<std::vector<Rule>> Rules(RuleSource source) const;
+    LoadedRules Rules(RuleSource source) const;
 };
 constexpr auto JsonFields(const Settings&) {
     return json::Fields{

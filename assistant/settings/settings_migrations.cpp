@@ -58,7 +58,7 @@ struct migrated {
 migrated migrate(const std::string& path) {
     migrated out;
     const auto text = files::ReadRegular(path, 1 << 20);
-    auto value = text ? json::Parse(*text) : base::Result<json::Value>(text.error());
+    auto value = text ? json::ReadHandwritten<json::Value>(*text) : base::Result<json::Value>(text.error());
     if (!value || !value->is_object()) return out;
     out.Settings = std::move(value->get_object());
     for (const auto& migration : migrations)

@@ -111,19 +111,40 @@ TEST_F(SettingsFiles, AProjectsLinksReachNothingElse) {
     EXPECT_THAT(load(), ElementsAre(HasSubstr("not a regular file")));  // and doesn't wait for a writer
 }
 
-TEST_F(SettingsFiles, ABadFileCostsOnlyItsOwnScope) {
+TEST_F(SettingsFiles, ABadEntryCostsOnlyItself) {
     write(RuleSource::UserSettings,
-          R"-({"permissions": {"allow": ["write", "  ", "(x)"], "deny": ["bash(rm:*)"]}})-");
-    write(RuleSource::ProjectSettings, R"({"defaultMode": 1, "permissions": {"allow": ["bash"]}})");
-    write(RuleSource::LocalSettings, R"({"hooks": [{"event": "Stop", "command": "x", "timeout": "1"}]})");
-    write(RuleSource::PolicySettings, "{" + std::string(1 << 20, ' ') + "}");
-    EXPECT_THAT(load(), ElementsAre(HasSubstr("\"(x)\" is not of the form"),
-                                    HasSubstr("settings.json is not valid JSON: "),
-                                    HasSubstr("settings.local.json is not valid JSON: "),
-                                    home.File("policy.json is larger than 1048576 bytes")));
+          R"-({"defaultMode": 1, "permissions": {"allow": ["write", "  ", "(x)", 2], "deny": "bash(rm:*)"},
+               "hooks": [{"event": "Stop", "command": "x", "timeout": "5"}]})-");
+    write(RuleSource::ProjectSettings, "\xEF\xBB\xBF{\"permissions\": {\"deny\": [\"edit\"]}}");
+    const auto path = pathOf(RuleSource::UserSettings);
+    EXPECT_THAT(load(), ElementsAre(path + ": defaultMode can't be 1", HasSubstr("\"(x)\" is not of the form"),
+                                    path + ": the allow rule 2 is no text"));
     std::vector<std::string> rules;
     for (const auto& rule : policy->Rules()) rules.push_back(rule.String());
-    EXPECT_THAT(rules, ElementsAre("bash(rm:*)", "write"));
+    EXPECT_THAT(rules, ElementsAre("edit", "bash(rm:*)", "write"));
+    EXPECT_EQ(policy->Unclear(), "");
+}
+
+TEST_F(SettingsFiles, NothingIsChangedWhileTheyMayForbidIt) {
+    const Classification changes{.Risk = Risk::Write, .Summary = "write a"}, reads{.Summary = "read a"};
+    const auto scopes = {RuleSource::UserSettings, RuleSource::ProjectSettings, RuleSource::LocalSettings,
+                         RuleSource::PolicySettings};
+    for (const auto* text :
+         {R"-({"permissions": {"deny": ["bash(rm:*)"],}})-", R"({"permissions": {"ask": [5]}})",
+          R"-({"permissions": {"deny": ["bash(rm:*"]}})-", "[]"}) {
+        for (const auto scope : scopes) {
+            write(scope, text);
+            load();
+            policy->SetMode(Mode::BypassPermissions);
+            const auto refused = policy->Check("write", changes);
+            EXPECT_EQ(refused.Behavior, Behavior::Deny) << text;
+            EXPECT_THAT(refused.Message, HasSubstr(pathOf(scope))) << text;
+            EXPECT_EQ(policy->Check("read", reads).Behavior, Behavior::Allow) << text;
+            ASSERT_TRUE(files::Remove(pathOf(scope)));
+        }
+    }
+    load();
+    EXPECT_EQ(policy->Unclear(), "");
 }
 
 TEST_F(SettingsFiles, MayNamePlacesInTheHomeFolder) {

@@ -83,8 +83,7 @@ TEST(Json, RefusesWhatIsNotJson) {
     for (auto text : {"[1,]", "{\"a\" 1", "nulx", "\"\\x\"", "{} {", "01"})
         EXPECT_FALSE(json::Parse(text).error().Is(json::ErrEndsEarly)) << text;
     EXPECT_FALSE(json::Parse(std::string(100000, '[')));
-    EXPECT_EQ(json::Parse("[1 2]").error().Text(),
-              "invalid JSON: \",\" or \"]\" expected, found \"2\" at byte 3");
+    EXPECT_EQ(json::Parse("[1 2]").error().Text(), "\",\" or \"]\" expected, found \"2\" at byte 3");
     EXPECT_TRUE(json::Parse("{\n  \"a\": x}").error().Text().ends_with(" in line 2, column 8"));
     EXPECT_FALSE(json::Read<int>("3000000000"));
     EXPECT_FALSE(json::Read<int>("1.5"));

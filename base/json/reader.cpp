@@ -57,7 +57,7 @@ bool Reader::unexpected(const char* wanted) {
     if (failed) return false;
     skipSpace();
     if (at == end) return failAtEnd();
-    return fail(fmt::format("invalid JSON: {} expected, found {}", wanted,
+    return fail(fmt::format("{} expected, found {}", wanted,
                             text::Quote(std::string_view(at, text::FirstRune({at, end}).Size))));
 }
 

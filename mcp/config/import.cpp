@@ -5,7 +5,7 @@ namespace mcp {
 namespace {
 
 struct snippetFile {
-    ServersByName McpServers, Servers;
+    WrittenServers McpServers, Servers;
 };
 constexpr auto JsonFields(const snippetFile&) {
     return json::Fields{
@@ -16,12 +16,13 @@ constexpr auto JsonFields(const snippetFile&) {
 
 bool isServer(const ServerConfig& config) { return !config.Command.empty() || !config.URL.empty(); }
 
-base::Result<ServersByName> serversIn(std::string_view snippet) {
-    auto file = TRY(json::Read<snippetFile>(snippet), "this is not valid JSON");
+base::Result<WrittenServers> serversIn(std::string_view snippet) {
+    auto file = TRY(json::ReadHandwritten<snippetFile>(snippet), "this is not valid JSON");
     if (!file.McpServers.empty()) return file.McpServers;
     if (!file.Servers.empty()) return file.Servers;
-    auto bare = json::Read<ServersByName>(snippet).value_or(ServersByName());
-    std::erase_if(bare, [](const auto& entry) { return !isServer(entry.second); });
+    auto bare = json::ReadHandwritten<WrittenServers>(snippet).value_or(WrittenServers());
+    std::erase_if(
+        bare, [](const auto& entry) { return !entry.second.Value || !isServer(entry.second.Value->Config); });
     return bare;
 }
 
@@ -31,7 +32,7 @@ base::Result<ServersByName> ImportConfig(std::string_view snippet, std::string_v
     snippet = text::Trim(snippet);
     if (snippet.empty()) return base::Error("nothing to import");
 
-    if (auto single = json::Read<ServerConfig>(snippet); single && isServer(*single)) {
+    if (auto single = json::ReadHandwritten<ServerConfig>(snippet); single && isServer(*single)) {
         single->Name = text::Trim(name);
         if (single->Name.empty())
             return base::Error("this snippet is a single server with no name; give it one");
@@ -45,9 +46,11 @@ base::Result<ServersByName> ImportConfig(std::string_view snippet, std::string_v
             "no servers found. Expected something like "
             R"({"mcpServers": {"my-server": {"command": "npx", "args": ["-y", "…"]}}})");
     ServersByName imported;
-    for (auto& [key, server] : found) {
-        server.Name = text::Trim(key);
-        if (server.Name.empty()) return base::Error("a server in this snippet has no name");
+    for (const auto& [key, entry] : found) {
+        const std::string name(text::Trim(key));
+        if (name.empty()) return base::Error("a server in this snippet has no name");
+        auto server = TRY(entry.Value, name).Config;
+        server.Name = name;
         TRY(server.Validate(), server.Name);
         imported[server.Name] = server;
     }

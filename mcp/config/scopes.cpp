@@ -16,40 +16,13 @@ constexpr std::size_t largestFile = 1u << 20;
 constexpr base::ErrorKind errManaged{
     "enterprise MCP configuration is administrator-managed and cannot be changed from a session"};
 
-// Other programs read and write these files too: what we don't know stays.
-struct storedServer {
-    ServerConfig Config;
-    json::Unlisted Others;
-};
-constexpr auto JsonFields(const storedServer&) {
-    return json::Fields{json::Embed(&storedServer::Config), json::Rest(&storedServer::Others)};
-}
-
-template <typename Entry>
 struct configFile {
-    std::map<std::string, Entry> Servers;
+    WrittenServers Servers;
     json::Unlisted Others;
 };
-template <typename Entry>
-constexpr auto JsonFields(const configFile<Entry>&) {
-    return json::Fields{json::Field("mcpServers", &configFile<Entry>::Servers),
-                        json::Rest(&configFile<Entry>::Others)};
+constexpr auto JsonFields(const configFile&) {
+    return json::Fields{json::Field("mcpServers", &configFile::Servers), json::Rest(&configFile::Others)};
 }
-
-// An entry stays byte for byte as it was, unless it is the one that is written.
-struct editedServer {
-    json::Raw Before;
-    std::optional<ServerConfig> After;
-};
-bool ReadJson(json::Reader& in, editedServer& out) { return in.Read(out.Before); }
-void WriteJson(json::Writer& out, const editedServer& entry) {
-    if (!entry.After) return out.Write(entry.Before);
-    auto stored = json::Read<storedServer>(entry.Before.Text).value_or(storedServer());
-    stored.Config = *entry.After;
-    stored.Config.Type = entry.After->Kind();
-    json::WriteFields(out, stored);
-}
-using editedFile = configFile<editedServer>;
 
 bool isOfProject(Scope scope) { return scope == Scope::Project || scope == Scope::Local; }
 
@@ -83,7 +56,13 @@ public:
         if (path.empty() || (isOfProject(scope) && isThePersons(path))) return;
         const auto servers = ReadServers(scope, sources.Project);
         if (!servers) return diagnostics.push_back(servers.error());
-        for (const auto& [name, server] : *servers) Add(scope, name, server);
+        for (const auto& [name, server] : *servers) {
+            if (server.Value)
+                Add(scope, name, server.Value->Config);
+            else
+                diagnostics.push_back(server.Value.error().Wrap(
+                    fmt::format("mcp server {} in {} can't be read", text::Quote(name), path)));
+        }
     }
 
     Config Finish() {
@@ -102,15 +81,15 @@ private:
     std::vector<base::Error> diagnostics;
 };
 
-base::Result<editedFile> readToEdit(const std::string& path, std::string_view notJson) {
+base::Result<configFile> readToEdit(const std::string& path, std::string_view notJson) {
     const auto text = files::ReadRegular(path);
-    if (!text && text.error().Is(base::ErrNotExist)) return editedFile();
+    if (!text && text.error().Is(base::ErrNotExist)) return configFile();
     if (!text) return text.error();
-    return TRY(json::Read<editedFile>(*text), fmt::format("{} {}", path, notJson));
+    return TRY(json::ReadHandwritten<configFile>(*text), fmt::format("{} {}", path, notJson));
 }
 
 // It may hold passwords.
-base::Result<> write(const std::string& path, const editedFile& file) {
+base::Result<> write(const std::string& path, const configFile& file) {
     return files::WriteAtomic(path, json::Write(file, {.Indent = 2}) + "\n", {.Mode = 0600});
 }
 
@@ -128,11 +107,11 @@ base::Result<std::string> ConfigPath(Scope scope, const std::string& project) {
     return managed.empty() ? managed : files::Absolute(managed);
 }
 
-base::Result<ServersByName> ReadServers(Scope scope, const std::string& project) {
+base::Result<WrittenServers> ReadServers(Scope scope, const std::string& project) {
     const auto path = TRY(confinedPath(scope, project));
     const auto text = files::ReadRegular(path, largestFile);
-    if (text) return TRY(json::Read<configFile<ServerConfig>>(*text), path + " is not valid JSON").Servers;
-    if (text.error().Is(base::ErrNotExist)) return ServersByName();
+    if (text) return TRY(json::ReadHandwritten<configFile>(*text), path + " is not valid JSON").Servers;
+    if (text.error().Is(base::ErrNotExist)) return WrittenServers();
     if (text.error().Is(files::ErrTooLarge))
         return base::Error(fmt::format("{} is larger than {} bytes", path, largestFile));
     return text.error();
@@ -153,7 +132,11 @@ base::Result<> WriteServer(Scope scope, const std::string& project, const Server
     const auto held =
         TRY(base::FolderLock::TakeFor(path, scope == Scope::User ? config::HomeFolderMode : 0755));
     auto file = TRY(readToEdit(path, "is not valid JSON, so it was left untouched"));
-    file.Servers[server.Name].After = server;
+    auto& entry = file.Servers[server.Name];
+    auto stored = entry.Value.value_or(StoredServer());
+    stored.Config = server;
+    stored.Config.Type = server.Kind();
+    entry = std::move(stored);
     return write(path, file);
 }
 

@@ -25,8 +25,8 @@ struct ConfigSources {
 };
 Config LoadConfig(const ConfigSources& sources);
 
-// What one file holds, by name: not validated, and also what another scope hides.
-base::Result<ServersByName> ReadServers(Scope scope, const std::string& project);
+// What one file holds, by name: not validated, and also what another scope hides or nobody can read.
+base::Result<WrittenServers> ReadServers(Scope scope, const std::string& project);
 
 // The scope's file. Empty: the administrator has none.
 base::Result<std::string> ConfigPath(Scope scope, const std::string& project);

@@ -6,6 +6,54 @@
 #include "mcp/wire/endpoint.h"
 
 namespace mcp {
+namespace {
+
+struct plainText {
+    std::string Text;
+};
+bool ReadJson(json::Reader& in, plainText& out) {
+    const auto kind = in.Next();
+    if (kind != json::Kind::Number && kind != json::Kind::Bool) return in.Null() || in.Read(out.Text);
+    json::Raw written;
+    const bool read = in.Read(written);
+    out.Text = written.Text;
+    return read;
+}
+
+struct handwrittenServer {
+    std::map<std::string, plainText> Env, Headers;
+    ServerConfig Config;
+    json::Unlisted Others;
+};
+constexpr auto JsonFields(const handwrittenServer&) {
+    return json::Fields{
+        json::Field("env", &handwrittenServer::Env),
+        json::Field("headers", &handwrittenServer::Headers),
+        json::Embed(&handwrittenServer::Config),
+        json::Rest(&handwrittenServer::Others),
+    };
+}
+
+}  // namespace
+
+bool ReadJson(json::Reader& in, StoredServer& out) {
+    handwrittenServer written;
+    if (!json::ReadFields(in, written)) return false;
+    out = {std::move(written.Config), std::move(written.Others)};
+    for (auto& [name, value] : written.Env) out.Config.Env[name] = std::move(value.Text);
+    for (auto& [name, value] : written.Headers) out.Config.Headers[name] = std::move(value.Text);
+    // Other programs' words for it.
+    if (out.Config.Type == "streamable-http" || out.Config.Type == "streamableHttp") out.Config.Type = KindHTTP;
+    return true;
+}
+
+bool ReadJson(json::Reader& in, ServerConfig& out) {
+    StoredServer stored;
+    if (in.Null()) return true;
+    if (!ReadJson(in, stored)) return false;
+    out = std::move(stored.Config);
+    return true;
+}
 
 std::string_view String(Scope scope) {
     constexpr std::string_view names[] = {"account", "user", "project", "local", "enterprise"};

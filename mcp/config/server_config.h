@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/json/json.h"
+#include "base/json/entry.h"
 
 namespace mcp {
 
@@ -52,7 +52,21 @@ constexpr auto JsonFields(const ServerConfig&) {
     };
 }
 
+// As people write it: numbers and switches in `env` and `headers` count as text.
+bool ReadJson(json::Reader& in, ServerConfig& out);
+
+// As it stands in a file. Other programs read and write those too: what we don't know stays.
+struct StoredServer {
+    ServerConfig Config;
+    json::Unlisted Others;
+};
+constexpr auto JsonFields(const StoredServer&) {
+    return json::Fields{json::Embed(&StoredServer::Config), json::Rest(&StoredServer::Others)};
+}
+bool ReadJson(json::Reader& in, StoredServer& out);
+
 using ServersByName = std::map<std::string, ServerConfig>;
+using WrittenServers = std::map<std::string, json::Entry<StoredServer>>;
 
 // The servers of a pasted snippet, in any of the forms that servers' documentations use. `name` is for one that
 // is a single server.

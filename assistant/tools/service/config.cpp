@@ -46,9 +46,9 @@ std::string valuesOf(const Settings& settings) {
     auto add = [&](std::string_view name, const std::string& value) {
         if (!value.empty()) said += fmt::format("\n    {}: {}", name, value);
     };
-    add(modeSetting, settings.DefaultMode);
-    add(styleSetting, settings.OutputStyle);
-    add(foldersSetting, text::Join(settings.Permissions.AdditionalDirectories, ", "));
+    add(modeSetting, settings.DefaultMode.Value.value_or(""));
+    add(styleSetting, settings.OutputStyle.Value.value_or(""));
+    add(foldersSetting, text::Join(settings.Permissions.AdditionalDirectories.Readable(), ", "));
     return said.empty() ? " no supported settings set" : said;
 }
 
@@ -116,8 +116,8 @@ base::Result<bool> applyTo(Settings& settings, const change& wanted) {
     } else if (is("set", styleSetting)) {
         settings.OutputStyle = TRY(styleNamed(wanted.Value, wanted.Workspace));
     } else if (is("add", foldersSetting)) {
-        if (std::ranges::count(folders, wanted.Value)) return false;
-        folders.push_back(wanted.Value);
+        if (folders.Contains(wanted.Value)) return false;
+        folders.emplace_back(wanted.Value);
     } else if (is("remove", foldersSetting)) {
         if (std::erase(folders, wanted.Value) == 0)
             return base::Error(

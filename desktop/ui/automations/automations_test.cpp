@@ -115,6 +115,16 @@ TEST_F(automations, RunWithinTheirModeAndLeaveTheRestForThePerson) {
     EXPECT_EQ(Store.ChatOverview()->Groups.at(0).Count, 2);
 }
 
+TEST_F(automations, EndWhereTheSettingsCannotBeRead) {
+    ASSERT_TRUE(files::WriteAtomic(Home.File(".kovowenlo/settings.json"),
+                                   R"-({"permissions":{"deny":["write(*)"],}})-"));
+    Post(PathOf(Create(R"("trigger":"manual")")) + "/run");
+    const auto run = AfterRuns(1).Runs[0];
+    EXPECT_FALSE(run.OK);
+    EXPECT_THAT(run.Note, HasSubstr("settings.json is not valid JSON"));
+    EXPECT_EQ(run.ChatID, "");
+}
+
 TEST_F(automations, UseTheConnectionsThatWereChosenAndNoOthers) {
     const auto peer = test::PeerCommand(test::ReferenceToolServer, {"stdio"});
     const auto real =

@@ -143,6 +143,10 @@ base::Result<> UnattendedRunner::Run(base::Context& ctx, const ScheduledTask& ta
                   .Connectors = task.Connectors});
     loadChosen(ctx, Services, run, task, report);
     TRY(ctx.Check());
+    // It could change nothing, and nobody is there to whom it could say so.
+    if (const auto unclear = run.Policy()->Unclear(); !unclear.empty())
+        return base::Error(
+            fmt::format("the settings can't be read, so nothing may be changed: {}", unclear));
     const auto prompt = RunPrompt(task, cause);
     auto before = recordTurn(Services.Store, run, task, prompt, report);
 

@@ -86,6 +86,7 @@ Automations::Automations(UnattendedRunner given)
           .LastActivity = [this] { return base::Time::Unix(lastActivity).Local(); },
           .OnChange = [this] { Folders.Wake(); },
       }),
+      Folders(Scheduler, runner.Services.Store.DataFile("watched-folders.json")),
       Hooks(Scheduler, {.Address = config::Var("KOVOWENLO_HOOKS_ADDR")}) {}
 
 void Automations::Start() {

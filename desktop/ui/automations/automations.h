@@ -50,7 +50,7 @@ private:
 
 public:
     ui::Scheduler Scheduler;
-    FolderWatcher Folders{Scheduler};
+    FolderWatcher Folders;
     Webhooks Hooks;
 
 private:

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "base/files/files.h"
+#include "base/files/state_file.h"
 #include "base/text.h"
 #include "desktop/ui/automations/wording.h"
 
@@ -13,7 +13,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto pollEvery = 30s, quietFor = 29s, betweenRuns = 300s;
+constexpr auto pollEvery = 30s, betweenRuns = 300s;
 constexpr std::size_t namesInPrompt = 50;
 
 bool isIgnored(std::string_view name) {
@@ -29,9 +29,9 @@ std::string thousands(std::size_t number) {
                          : fmt::format("{},{:03}", thousands(number / 1000), number % 1000);
 }
 
-RunCause folderCause(const std::string& folder, const std::set<std::string>& changed) {
+RunCause folderCause(const std::string& folder, const FolderNews& changed) {
     std::string names;
-    for (std::size_t count = 0; const auto& name : changed)
+    for (std::size_t count = 0; const auto& [name, file] : changed)
         if (count++ < namesInPrompt) names += name + "\n";
     if (changed.size() > namesInPrompt) names += fmt::format("…and {} more", changed.size() - namesInPrompt);
     const auto heading = fmt::format(
@@ -43,7 +43,19 @@ RunCause folderCause(const std::string& folder, const std::set<std::string>& cha
             .Data = FencedData(heading, "text", names)};
 }
 
+// Whether the run has begun, or has ended already.
+bool hasBegun(const ScheduleState& task, const std::string& run) {
+    return (task.Running && task.Unfinished && task.Unfinished->ID == run) ||
+           std::ranges::find(task.Runs, run, &ScheduleRun::ID) != task.Runs.end();
+}
+
 }  // namespace
+
+FolderWatcher::FolderWatcher(Scheduler& scheduler, std::string path, std::size_t limit)
+    : scheduler(scheduler),
+      path(std::move(path)),
+      limit(limit),
+      memories(files::ReadState<decltype(memories)>(this->path).value_or(decltype(memories)())) {}
 
 void FolderWatcher::Start() {
     loop = std::jthread([this] {
@@ -58,42 +70,50 @@ void FolderWatcher::Start() {
 void FolderWatcher::Poll(base::Time now) {
     std::set<std::string> watched;
     for (const auto& task : scheduler.States()) {
-        if (task.Trigger() != trigger::Folder || task.Paused || life.Cancelled()) continue;
+        if (task.Trigger() != trigger::Folder || task.Paused) continue;
+        if (life.Cancelled()) return;
         watched.insert(task.ID);
-        auto cause = observe(task, scanFolder(task.WatchedFolder()), now);
+        auto due = observe(task, scanFolder(task.WatchedFolder()), now);
+        if (due.empty()) continue;
         // One that is refused is offered again at the next poll.
-        if (!cause || !scheduler.Trigger(task.ID, *std::move(cause))) continue;
+        const auto admitted = scheduler.Trigger(task.ID, folderCause(task.WatchedFolder(), due));
+        if (!admitted) continue;
+        const auto begun = scheduler.State(task.ID);
         std::lock_guard lock(mu);
         auto& watch = state[task.ID];
-        watch.Changed.clear();
+        watch.OfferedTo = admitted->RunID;
+        watch.Offered = std::move(due);
         watch.LastFired = now;
-        watch.WasRunning = true;
+        if (begun) takeOfferedLocked(*begun);
     }
     std::lock_guard lock(mu);
-    std::erase_if(state, [&](const auto& entry) { return !watched.contains(entry.first); });
+    const auto isOver = [&](const auto& entry) { return !watched.contains(entry.first); };
+    std::erase_if(state, isOver);
+    unsaved |= std::erase_if(memories, isOver) > 0;
+    if (unsaved) unsaved = !files::WriteAtomic(path, json::Write(memories), {.Mode = 0600, .FolderMode = 0700});
 }
 
-std::optional<FolderWatcher::scan> FolderWatcher::scanFolder(const std::string& path) const {
+std::optional<FolderScan> FolderWatcher::scanFolder(const std::string& path) const {
     const auto top = files::List(path);
     if (!top) return std::nullopt;
     std::size_t entries = 0;
-    if (scan whole; walk(path, "", whole, entries)) return whole;
+    if (FolderScan whole; walk(path, "", whole, entries)) return whole;
 
-    scan found{.Capped = true};
+    FolderScan found{.Capped = true};
     for (const auto& entry : *top) {
         const auto info = files::LStat(files::Join(path, entry.Name));
         if (info && info->IsRegular && !isIgnored(entry.Name))
-            found.Files[entry.Name] = {info->Size, info->Modified};
+            found.Files[text::ToUtf8(entry.Name)] = {info->Size, info->Modified};
     }
     keepNewest(found);
     return found;
 }
 
 // What comes or changes is among the files that changed last.
-void FolderWatcher::keepNewest(scan& found) const {
+void FolderWatcher::keepNewest(FolderScan& found) const {
     if (found.Files.size() <= limit) return;
     std::vector<std::pair<base::Time, std::string>> byTime;
-    for (const auto& [name, signature] : found.Files) byTime.emplace_back(signature.second, name);
+    for (const auto& [name, version] : found.Files) byTime.emplace_back(version.Modified, name);
     const auto firstOut = byTime.begin() + static_cast<std::ptrdiff_t>(limit);
     std::ranges::nth_element(byTime, firstOut, std::greater());
     found.Since = firstOut->first;
@@ -101,53 +121,67 @@ void FolderWatcher::keepNewest(scan& found) const {
 }
 
 // False when there are too many entries.
-bool FolderWatcher::walk(const std::string& root, const std::string& folder, scan& found,
+bool FolderWatcher::walk(const std::string& root, const std::string& folder, FolderScan& found,
                          std::size_t& entries) const {
     for (const auto& entry : files::List(files::Join(root, folder)).value_or(std::vector<files::Entry>())) {
         if (isIgnored(entry.Name)) continue;
         const auto name = folder + entry.Name;
         if (++entries > limit || (entry.IsFolder && !walk(root, name + "/", found, entries))) return false;
         if (const auto info = files::LStat(files::Join(root, name)); info && info->IsRegular)
-            found.Files[name] = {info->Size, info->Modified};
+            found.Files[text::ToUtf8(name)] = {info->Size, info->Modified};
     }
     return true;
 }
 
-std::optional<RunCause> FolderWatcher::observe(const ScheduleState& task, std::optional<scan> found,
-                                               base::Time now) {
+// Until its run begins, an offer may come to nothing: the application quits, say.
+void FolderWatcher::takeOfferedLocked(const ScheduleState& task) {
+    auto& watch = state[task.ID];
+    if (watch.OfferedTo.empty() || !hasBegun(task, watch.OfferedTo)) return;
+    memories[task.ID].Tell(watch.Offered);
+    watch.Echo = EchoOf(watch.Offered);
+    watch.OfferedTo.clear();
+    unsaved = true;
+}
+
+// Gives what a new run is to be told.
+FolderNews FolderWatcher::observe(const ScheduleState& task, const std::optional<FolderScan>& found,
+                                  base::Time now) {
     std::lock_guard lock(mu);
     auto& watch = state[task.ID];
-    // The first sight of a folder, also of one that is back, only tells what is there.
-    if (watch.Path != task.WatchedFolder()) watch = {.Path = task.WatchedFolder(), .Missing = true};
-    const bool wasMissing = std::exchange(watch.Missing, !found);
-    // What its own run writes must not start it again: also a run that began and ended between two polls.
-    const bool hasRun = std::exchange(watch.LastRun, task.LastRun) != task.LastRun;
-    const bool ownWork = std::exchange(watch.WasRunning, task.Running) || task.Running || hasRun;
-    if (!found) return std::nullopt;
-    const auto before = std::exchange(watch.Seen, *std::move(found));
-    if (wasMissing || ownWork) return std::nullopt;
-
-    for (const auto& [name, signature] : watch.Seen.Files) {
-        const auto old = before.Files.find(name);
-        if (old == before.Files.end() ? !before.Covers(name, signature.second) : old->second == signature)
-            continue;  // it has not changed, or only comes into view because others were deleted
-        if (watch.Changed.size() < limit) watch.Changed.insert(name);
-        watch.LastChange = now;
+    auto& memory = memories[task.ID];
+    watch.Missing = !found;
+    if (!found) return {};
+    if (memory.Path != task.WatchedFolder()) {  // what is there already is no news
+        memory = {.Path = task.WatchedFolder(), .Told = *found};
+        watch = {};
+        unsaved = true;
     }
-    if (watch.Changed.empty() || now - watch.LastChange < quietFor || now - watch.LastFired < betweenRuns)
-        return std::nullopt;
-    return folderCause(watch.Path, watch.Changed);
+
+    takeOfferedLocked(task);
+    // Also a run that began and ended between two polls.
+    if (std::exchange(watch.LastRun, task.LastRun) != task.LastRun && watch.Names) {
+        memory.Settle(*found, *watch.Names, std::exchange(watch.Echo, 1), now);
+        unsaved = true;
+    }
+    if (task.Running) return {};
+
+    watch.Names.emplace();
+    for (const auto& [name, version] : found->Files) watch.Names->insert(name);
+    memory.Compare(*found, now);
+    return task.Queued || now - watch.LastFired < betweenRuns ? FolderNews{} : memory.Due(now);
 }
 
 FolderStatus FolderWatcher::Status(const std::string& id) const {
     std::lock_guard lock(mu);
-    const auto found = state.find(id);
-    if (found == state.end()) return {};
-    const auto& watch = found->second;
-    FolderStatus status{!watch.Missing, std::ssize(watch.Seen.Files), std::ssize(watch.Changed)};
-    if (watch.Missing)
+    const auto watch = state.find(id);
+    const auto memory = memories.find(id);
+    if (watch == state.end() || memory == memories.end()) return {};
+    const auto& names = watch->second.Names;
+    FolderStatus status{!watch->second.Missing, names ? std::ssize(*names) : 0,
+                        std::ssize(memory->second.News)};
+    if (watch->second.Missing)
         status.Note = "The folder is not available, so nothing is watched until it is back.";
-    else if (watch.Seen.Capped)
+    else if (memory->second.Told.Capped)
         status.Note = fmt::format("It has more than {} files and folders, so only its top level is watched.",
                                   thousands(limit));
     return status;

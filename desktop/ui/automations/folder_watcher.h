@@ -1,7 +1,6 @@
 // Starts the automations that watch a folder, once files have come or changed there and it is quiet again.
 #pragma once
-#include <set>
-
+#include "desktop/ui/automations/folder_memory.h"
 #include "desktop/ui/automations/scheduler.h"
 
 namespace ui {
@@ -21,12 +20,13 @@ constexpr auto JsonFields(const FolderStatus&) {
     };
 }
 
-// Safe to use from several threads, of which one polls.
+// Compares each folder with what the automation's runs were told of it, which is saved: what comes while a run
+// works, or while the application is closed, is told to the next one. Safe to use from several threads, of
+// which one polls.
 class FolderWatcher {
 public:
-    // Of a folder with more than `limit` entries only the top level is watched.
-    explicit FolderWatcher(Scheduler& scheduler, std::size_t limit = 5000)
-        : scheduler(scheduler), limit(limit) {}
+    // `path`: where to save. Of a folder with more than `limit` entries only the top level is watched.
+    FolderWatcher(Scheduler& scheduler, std::string path, std::size_t limit = 5000);
     ~FolderWatcher() { life.Cancel(); }
 
     void Start();  // it polls now, every 30 s, and when woken
@@ -36,32 +36,27 @@ public:
     FolderStatus Status(const std::string& id) const;
 
 private:
-    struct scan {
-        std::map<std::string, std::pair<std::uint64_t, base::Time>> Files;  // size and time, by relative path
-        bool Capped = false;
-        base::Time Since;  // of a top level that has too many files itself: only younger changes are in Files
-
-        // Whether such a file would be among Files.
-        bool Covers(const std::string& name, base::Time modified) const {
-            return !Capped || (!name.contains('/') && modified > Since);
-        }
-    };
     struct folderWatch {
-        std::string Path;
-        scan Seen;
         bool Missing = false;
-        std::set<std::string> Changed;
-        base::Time LastChange, LastFired;
-        bool WasRunning = false;
-        base::Time LastRun;  // of its automation, at the last poll
+        std::optional<std::set<std::string>> Names;  // at the last look without a run
+        base::Time LastFired;
+        base::Time LastRun;  // of its automation, at the last look
+
+        std::string OfferedTo;  // a run, which may have to wait for its turn
+        FolderNews Offered;
+        int Echo = 1;  // of the files that appear while the present run works
     };
 
-    std::optional<scan> scanFolder(const std::string& path) const;
-    void keepNewest(scan& found) const;
-    bool walk(const std::string& root, const std::string& folder, scan& found, std::size_t& entries) const;
-    std::optional<RunCause> observe(const ScheduleState& task, std::optional<scan> found, base::Time now);
+    std::optional<FolderScan> scanFolder(const std::string& path) const;
+    void keepNewest(FolderScan& found) const;
+    bool walk(const std::string& root, const std::string& folder, FolderScan& found,
+              std::size_t& entries) const;
+
+    FolderNews observe(const ScheduleState& task, const std::optional<FolderScan>& found, base::Time now);
+    void takeOfferedLocked(const ScheduleState& task);
 
     Scheduler& scheduler;
+    const std::string path;
     const std::size_t limit;
     base::Context life;
     base::Queue<bool> wake{1};
@@ -69,6 +64,8 @@ private:
     // Guarded by mu, which is never held while the scheduler is called.
     mutable std::mutex mu;
     std::map<std::string, folderWatch> state;
+    std::map<std::string, FolderMemory> memories;
+    bool unsaved = false;
 
     std::jthread loop;
 };

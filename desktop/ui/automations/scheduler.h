@@ -40,7 +40,7 @@ struct SchedulerOptions {
     std::function<bool(const std::string& chatID)> ChatBusy = [](const std::string&) { return false; };
     std::function<base::Time()> Now = [] { return base::Time::Now().Local(); };
     std::function<base::Time()> LastActivity = Now;  // of the person, for "@idle"
-    std::function<void()> OnChange = [] {};          // an automation was made or changed
+    std::function<void()> OnChange = [] {};          // an automation was made or changed, or has run
 };
 
 // Safe to use from several threads.

@@ -153,6 +153,7 @@ void Scheduler::finishLocked(const ScheduledTask& snapshot, RunEnd end, const ba
     if (task.Schedule == snapshot.Schedule) MoveOn(task, record);
     if (task.Done) pending.erase(task.ID);
     unsaved = true;
+    if (!life.Cancelled()) options.OnChange();  // who listens ends before the last runs do
 }
 
 void Scheduler::pruneDoneLocked() {

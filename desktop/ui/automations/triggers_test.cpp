@@ -90,80 +90,144 @@ TEST_F(webhook, SaysWhyItDoesNotListenAndTriesAgain) {
 struct folder : SchedulerTest {
     folder() {
         Write("old");
-        Watcher.Poll(Now());
+        Watcher->Poll(Now());
     }
-    void Write(const std::string& name) { EXPECT_TRUE(files::WriteAtomic(Path + "/" + name, Now().Text())); }
+    void Write(const std::string& name) {
+        EXPECT_TRUE(files::WriteAtomic(Path + "/" + name, std::string(++written, 'x')));
+    }
     bool RunsAfter(int polls) {
         while (polls-- > 0) {
             Pass(30s);
-            Watcher.Poll(Now());
+            Watcher->Poll(Now());
         }
         return State(ID).Running;
     }
+    // The names that the next run is told, which has to begin at the last of these polls.
+    std::string ToldAfter(int polls) {
+        EXPECT_FALSE(RunsAfter(polls - 1));
+        if (!RunsAfter(1)) return "no run";
+        const auto data = NextBegun().Cause.Data;
+        const auto from = data.find("```text\n") + 8;
+        return data.substr(from, data.rfind("\n```") - from);
+    }
 
     const std::string Path = Home.File("inbox"), ID = Add("@folder", {.Context = "fresh", .Watch = Path});
-    FolderWatcher Watcher{*Schedules, 100};
+    std::unique_ptr<FolderWatcher> Watcher = newWatcher();
+
+    std::unique_ptr<FolderWatcher> newWatcher() {
+        return std::make_unique<FolderWatcher>(*Schedules, Home.File("watched.json"), 100);
+    }
+
+private:
+    std::size_t written = 0;
 };
 
-TEST_F(folder, RunsOnceItIsQuietAndNeverForItsOwnWrites) {
+TEST_F(folder, TellsEachFileOnceItIsQuiet) {
     for (const auto* ignored : {".git/a", "~$a.docx", "Thumbs.db", "a.TMP"}) Write(ignored);
     EXPECT_FALSE(RunsAfter(3));
+    Write("log");
     Write("sub/a");
     EXPECT_FALSE(RunsAfter(1));
-    Write("b");
-    EXPECT_FALSE(RunsAfter(1));
-    ASSERT_TRUE(RunsAfter(1));
-    EXPECT_THAT(NextBegun().Cause.Data, EndsWith("```text\nb\nsub/a\n```"));
-    Write("by the run");
+    Write("log");
+    EXPECT_EQ(ToldAfter(1), "sub/a");
+    EXPECT_EQ(Watcher->Status(ID).Pending, 1);
     Finish(ID);
-    EXPECT_FALSE(RunsAfter(1));
+    for (int i = 0; i < 9; i++) {
+        Write("log");
+        EXPECT_FALSE(RunsAfter(1));
+    }
+    EXPECT_EQ(ToldAfter(1), "log");  // and no two runs within five minutes
+}
 
-    Write("c");
-    EXPECT_FALSE(RunsAfter(8));
-    ASSERT_TRUE(RunsAfter(1));
-    EXPECT_EQ(NextBegun().Cause.Detail, "1 file changed");
+TEST_F(folder, TellsWhatCameWhileARunWorked) {
+    Write("a");
+    Write("large");
+    EXPECT_FALSE(RunsAfter(1));
+    Write("large");
+    EXPECT_EQ(ToldAfter(1), "a");
+    Write("a");  // its own work
+    Write("large");
+    Write("old");
+    Write("new");
+    RunsAfter(3);
     Finish(ID);
+    EXPECT_EQ(ToldAfter(7), "large\nnew");
+    Finish(ID);
+
+    // Also in a run that was too short to be seen, and one that was started by hand.
     RunsAfter(1);
     ASSERT_TRUE(Schedules->RunNow(ID));
-    Write("by a short run");
+    NextBegun();
+    Write("newer");
     Finish(ID);
+    EXPECT_EQ(ToldAfter(9), "newer");
+}
+
+TEST_F(folder, AnAutomationThatWritesComesToRest) {
+    Write("a");
+    for (const auto* told : {"a", "report 1"}) {
+        EXPECT_EQ(ToldAfter(told[0] == 'a' ? 2 : 10), told);
+        Write(told[0] == 'a' ? "report 1" : "report 2");
+        Finish(ID);
+    }
+    EXPECT_FALSE(RunsAfter(40));
+    Write("b");
+    EXPECT_EQ(ToldAfter(2), "b\nreport 2");
+}
+
+TEST_F(folder, RemembersWhatWasToldFromOneStartToTheNext) {
+    Write("a");
+    EXPECT_EQ(ToldAfter(2), "a");
+    Finish(ID);
+    RunsAfter(1);
+    Watcher.reset();
+    Write("b");
+    Watcher = newWatcher();
+    EXPECT_EQ(ToldAfter(2), "b");
+
+    // What was paused is not made up for.
+    Finish(ID);
+    ASSERT_TRUE(Schedules->Update(ID, {.Paused = true}));
+    RunsAfter(1);
+    Write("c");
+    ASSERT_TRUE(Schedules->Update(ID, {.Paused = false}));
     EXPECT_FALSE(RunsAfter(20));
 }
 
 TEST_F(folder, MayVanishOrOverflow) {
-    ASSERT_TRUE(files::RemoveAll(Path));
+    ASSERT_TRUE(files::Rename(Path, Path + " elsewhere"));
     RunsAfter(1);
-    EXPECT_FALSE(Watcher.Status(ID).Watching);
+    EXPECT_FALSE(Watcher->Status(ID).Watching);
+    ASSERT_TRUE(files::MakeFolders(Path));  // a disk that is not mounted
+    RunsAfter(1);
+    ASSERT_TRUE(files::RemoveAll(Path) && files::Rename(Path + " elsewhere", Path));
     Write("back");
-    EXPECT_FALSE(RunsAfter(3));
+    EXPECT_EQ(ToldAfter(2), "back");
+    Finish(ID);
 
     for (int i = 0; i < 150; i++) Write(std::to_string(i));
-    ASSERT_TRUE(RunsAfter(2));
-    EXPECT_THAT(NextBegun().Cause.Data, EndsWith("\n…and 50 more\n```"));
-    EXPECT_THAT(Watcher.Status(ID).Note, HasSubstr("more than 100 files and folders"));
+    EXPECT_THAT(ToldAfter(10), EndsWith("\n…and 50 more"));
+    EXPECT_THAT(Watcher->Status(ID).Note, HasSubstr("more than 100 files and folders"));
 }
 
 TEST_F(folder, SeesWhatComesToAFullTopLevelWhateverItsName) {
     for (int i = 100; i < 300; i++) Write(std::to_string(i));
-    ASSERT_TRUE(RunsAfter(2));
-    NextBegun();
+    ToldAfter(2);
     Finish(ID);
     RunsAfter(10);
     Write("zebra");
-    ASSERT_TRUE(RunsAfter(2));
-    EXPECT_THAT(NextBegun().Cause.Data, EndsWith("```text\nzebra\n```"));
+    EXPECT_EQ(ToldAfter(2), "zebra");
 }
 
 TEST_F(folder, TakesNoOldFileForNewWhenItShrinksBelowItsLimit) {
-    ASSERT_TRUE(files::RemoveAll(Path));
-    RunsAfter(1);
     Write("sub/old");
     for (int i = 100; i < 220; i++) Write(std::to_string(i));
-    RunsAfter(1);
+    ToldAfter(2);
+    Finish(ID);
+    RunsAfter(10);
     for (int i = 100; i < 150; i++) ASSERT_TRUE(files::Remove(Path + "/" + std::to_string(i)));
     Write("1 new");
-    ASSERT_TRUE(RunsAfter(2));
-    EXPECT_EQ(NextBegun().Cause.Detail, "1 file changed");
+    EXPECT_EQ(ToldAfter(2), "1 new");
 }
 
 }  // namespace

@@ -1,0 +1,67 @@
+#include "desktop/ui/automations/folder_memory.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace ui {
+namespace {
+
+constexpr std::chrono::seconds quietFor{29};
+constexpr int lastEcho = 2;
+
+}  // namespace
+
+void FolderMemory::Compare(const FolderScan& found, base::Time now) {
+    std::erase_if(News, [&](const auto& entry) { return !found.Files.contains(entry.first); });
+    for (const auto& [name, version] : found.Files) {
+        const auto told = Told.Files.find(name);
+        // One that only comes into view because others were deleted is old.
+        if (told == Told.Files.end() && !News.contains(name) && !Told.Covers(name, version.Modified))
+            Told.Files[name] = version;
+        else if (told != Told.Files.end() && told->second == version)
+            News.erase(name);
+        else if (const auto known = News.find(name); known == News.end() || known->second.Version != version)
+            News[name] = {version, now};
+    }
+    Told.Capped = found.Capped;
+    Told.Since = found.Since;
+}
+
+FolderNews FolderMemory::Due(base::Time now) const {
+    FolderNews due;
+    for (const auto& [name, file] : News)
+        if (now - file.Since >= quietFor) due.emplace(name, file);
+    const bool startsRun =
+        std::ranges::any_of(due, [](const auto& entry) { return entry.second.Echo < lastEcho; });
+    return startsRun ? due : FolderNews{};
+}
+
+void FolderMemory::Tell(const FolderNews& news) {
+    for (const auto& [name, file] : news) {
+        Told.Files[name] = file.Version;
+        News.erase(name);
+    }
+}
+
+void FolderMemory::Settle(const FolderScan& found, const std::set<std::string>& before, int echo,
+                          base::Time now) {
+    const auto old = std::exchange(Told, {.Capped = found.Capped, .Since = found.Since});
+    for (const auto& [name, version] : found.Files) {
+        if (const auto told = old.Files.find(name); News.contains(name)) {
+            // Not told to this run, so due for the next one.
+            if (told != old.Files.end()) Told.Files.insert(*told);
+        } else if (before.contains(name) || !old.Covers(name, version.Modified)) {
+            Told.Files[name] = version;
+        } else {
+            News[name] = {version, now, echo};
+        }
+    }
+}
+
+int EchoOf(const FolderNews& news) {
+    int least = news.empty() ? 0 : lastEcho;
+    for (const auto& [name, file] : news) least = std::min(least, file.Echo);
+    return std::min(least + 1, lastEcho);
+}
+
+}  // namespace ui

@@ -1,0 +1,87 @@
+// What the runs of an automation were told of its folder, and what has come since. No files, clocks or locks:
+// FolderWatcher looks, and keeps this beside the automations.
+#pragma once
+#include <map>
+#include <set>
+#include <string>
+
+#include "base/json/json.h"
+#include "base/time.h"
+
+namespace ui {
+
+struct FileVersion {
+    std::uint64_t Size = 0;
+    base::Time Modified;
+    bool operator==(const FileVersion&) const = default;
+};
+constexpr auto JsonFields(const FileVersion&) {
+    return json::Fields{
+        json::Field("size", &FileVersion::Size),
+        json::Field("modified", &FileVersion::Modified),
+    };
+}
+
+struct FolderScan {
+    std::map<std::string, FileVersion> Files;  // by relative path, as UTF-8
+    bool Capped = false;                       // only the top level, of a folder that has too many entries
+    base::Time Since;  // of a top level that has too many files itself: only younger changes are in Files
+
+    // Whether such a file would be among Files.
+    bool Covers(const std::string& name, base::Time modified) const {
+        return !Capped || (!name.contains('/') && modified > Since);
+    }
+};
+constexpr auto JsonFields(const FolderScan&) {
+    return json::Fields{
+        json::Field("files", &FolderScan::Files),
+        json::Field("capped", &FolderScan::Capped, json::WhenSet),
+        json::Field("since", &FolderScan::Since, json::WhenSet),
+    };
+}
+
+// A file that no run has been told of.
+struct FileNews {
+    FileVersion Version;
+    base::Time Since;  // when it was first seen like this
+    // 0: somebody changed it. 1: it appeared while a run worked, which may have made it. 2: while a run worked
+    // that was told only of such files. Those wait for company, or an automation that writes would never rest.
+    int Echo = 0;
+};
+constexpr auto JsonFields(const FileNews&) {
+    return json::Fields{
+        json::Field("version", &FileNews::Version),
+        json::Field("since", &FileNews::Since),
+        json::Field("echo", &FileNews::Echo, json::WhenSet),
+    };
+}
+using FolderNews = std::map<std::string, FileNews>;
+
+struct FolderMemory {
+    std::string Path;
+    FolderScan Told;  // the folder as the last run left it
+    FolderNews News;
+
+    // While no run works.
+    void Compare(const FolderScan& found, base::Time now);
+    // What a new run is to be told: the files that have been quiet for a while. Empty: there is no reason for
+    // one.
+    FolderNews Due(base::Time now) const;
+    // It has begun.
+    void Tell(const FolderNews& news);
+    // A run has ended. What it changed among the files that were there `before` it is its own work. `echo`: of
+    // the new ones.
+    void Settle(const FolderScan& found, const std::set<std::string>& before, int echo, base::Time now);
+};
+constexpr auto JsonFields(const FolderMemory&) {
+    return json::Fields{
+        json::Field("path", &FolderMemory::Path),
+        json::Field("told", &FolderMemory::Told),
+        json::Field("news", &FolderMemory::News, json::WhenSet),
+    };
+}
+
+// Of the files that appear while a run works that was told of `news`.
+int EchoOf(const FolderNews& news);
+
+}  // namespace ui

@@ -237,6 +237,14 @@ base::Result<NextRun> ParseSchedule(std::string_view schedule, base::Time now) {
     return next;
 }
 
+base::Time PlannedAnew(std::string_view schedule, base::Time planned, base::Time now) {
+    const auto rule = readRule(schedule);
+    if (planned <= now || !rule || !rule->Recurring || IdleTime(schedule)) return planned;
+    const auto next = ParseSchedule(schedule, now);
+    if (!next) return planned;
+    return rule->After ? std::min(planned, next->At) : next->At;
+}
+
 std::optional<nanoseconds> IdleTime(std::string_view schedule) {
     const auto rule = readRule(schedule);
     return rule && schedule.starts_with("@idle ") ? rule->After : std::nullopt;

@@ -29,6 +29,26 @@ TEST_F(SchedulerTest, RunsOnceAfterASleepAndPlansFromTheEnd) {
     EXPECT_EQ(Finish(id).NextRun, planned);
 }
 
+TEST_F(SchedulerTest, FollowsAClockThatIsPutBackAndATravellingComputer) {
+    Pass(24h * 300);
+    const auto hourly = Add("@every 1h");
+    Pass(-24h * 300);
+    Schedules->FireDue();
+    EXPECT_EQ(State(hourly).NextRun, Now() + 1h);
+    Pass(30min);
+    Schedules->FireDue();
+    EXPECT_EQ(State(hourly).NextRun, Now() + 30min);
+
+    std::string daily;
+    for (const auto* zone : {"Europe/Berlin", "America/New_York"}) {
+        const test::Variable here("TZ", zone);
+        if (daily.empty()) daily = Add("@daily 09:00");
+        Schedules->FireDue();
+        EXPECT_EQ(State(daily).NextRun.Local().Format("%H:%M"), "09:00") << zone;
+    }
+    ::tzset();
+}
+
 TEST_F(SchedulerTest, AdmitsThreeTheEarliestFirst) {
     const auto last = Add("+4m"), first = Add("+1m");
     Add("+2m");

@@ -90,11 +90,22 @@ std::string_view accessOf(std::string_view mode) {
            "reported";
 }
 
+std::string_view lacksOf(std::string_view mode) {
+    if (mode == "plan" || mode == "bypassPermissions")
+        return " It has no browser and can't operate other programs.";
+    return " It has no browser and can't operate other programs, and it can use a connection (mail, a "
+           "calendar) only "
+           "once the user has ticked it: Edit, \"Connections and skills\", \"Only these\". If the task needs "
+           "one, tell "
+           "them which.";
+}
+
 std::string confirmation(const CronEntry& entry) {
     auto said = whatStartsIt(entry);
     said += entry.Context == "fresh" ? " Each run starts a new task, filed in a sidebar group named after it."
                                      : " Each run lands in this chat.";
     if (!entry.Mode.empty()) said += fmt::format(" Access: {}.", accessOf(entry.Mode));
+    said += lacksOf(entry.Mode);
     return said +
            " Confirm this to the user in plain words. The app shows them the exact instructions each run is "
            "sent, with Edit, so do not repeat them in full; say what it will do and when. They can see, edit, "
@@ -139,7 +150,8 @@ public:
             .Risk = Risk::Write,
             .Summary = "schedule an agent run (" + when + ")",
             .Warning =
-                "The scheduled run starts unattended, with this chat's folder, model and permission mode.",
+                fmt::format("The scheduled run starts unattended, with this chat's folder and model; {}.",
+                            accessOf(store ? store->Mode() : "")),
             .Scope = when,
         };
     }

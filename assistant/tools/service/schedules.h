@@ -42,6 +42,7 @@ public:
     virtual ~CronStore() = default;
     // Checks the request, and binds the automation to the chat: its folder, model and permission mode.
     virtual base::Result<CronEntry> Create(const CronRequest& request) = 0;
+    virtual std::string Mode() const = 0;  // the permission mode of those that are created now
     virtual base::Result<> Delete(const std::string& id) = 0;
     virtual std::vector<CronEntry> List() const = 0;  // the soonest first
 };

@@ -20,6 +20,7 @@ struct keptAutomations : CronStore {
         entry.Schedule = request.Schedule;
         return entry;
     }
+    std::string Mode() const override { return Next.Mode; }
     base::Result<> Delete(const std::string& id) override {
         if (std::erase_if(Entries, [&](const auto& entry) { return entry.ID == id; })) return {};
         return base::Error("no automation " + id);
@@ -46,7 +47,7 @@ TEST_F(Schedules, ConfirmsWhatWasSetUp) {
     EXPECT_THAT(
         create(R"({"prompt":" Sum up. ","schedule":" @daily 09:00 ","name":" Inbox "})"),
         StartsWith("Scheduled task c1: @daily 09:00; first run Fri 7 Aug 2026 at 09:00 (local time). Each "
-                   "run lands in this chat. Confirm this"));
+                   "run lands in this chat. It has no browser"));
     EXPECT_EQ(store->Asked.Prompt + "|" + store->Asked.Name, " Sum up. |Inbox");
 
     store->Next = {.ID = "c2",
@@ -83,6 +84,9 @@ TEST_F(Schedules, RefusesWhatMakesNoAutomation) {
 TEST_F(Schedules, ThePersonApprovesTheTriggerThatIsReallyUsed) {
     EXPECT_EQ(at.Classify(*NewCronCreateTool(store), R"({"trigger":" WEBHOOK","schedule":"+1m"})").Summary,
               "schedule an agent run (when its webhook URL is called)");
+    store->Next.Mode = "plan";
+    EXPECT_THAT(at.Classify(*NewCronCreateTool(store), "{}").Warning,
+                HasSubstr("folder and model; read only:"));
     EXPECT_EQ(at.Classify(*NewCronDeleteTool(store), R"({"id":"c1"})").Risk, assistant::Risk::Destructive);
 }
 

@@ -28,11 +28,17 @@ public:
             .Prompt = request.Prompt,
             .Schedule = schedule,
             .Model = chat.Model,
-            .Mode = CheckScheduleMode(String(chat.Mode())).value_or(""),  // one that asks is of no use to it
+            .Mode = Mode(),
             .Workspace = chat.Workspace,
             .Context = request.Context,
             .ChatID = chat.ChatID,
         })));
+    }
+
+    // One that asks is of no use to a run that nobody watches.
+    std::string Mode() const override {
+        const auto usual = CheckScheduleMode("");
+        return CheckScheduleMode(String(chat.Mode())).value_or(*usual);
     }
 
     base::Result<> Delete(const std::string& id) override { return automations.Scheduler.Delete(id); }

@@ -21,6 +21,9 @@ std::vector<std::string> remarksOn(const RunReport& report) {
     if (report.Skipped > 1)
         remarks.push_back(fmt::format("skipped {} steps that needed your approval (first: {})", report.Skipped,
                                       report.SkippedFirst));
+    if (!report.Unticked.empty())
+        remarks.push_back(fmt::format("tick {} under its connections to let its runs use it",
+                                      JoinWords({report.Unticked.begin(), report.Unticked.end()})));
     return remarks;
 }
 

@@ -1,5 +1,7 @@
 // Why a run starts, how it went, and what that does to its automation.
 #pragma once
+#include <set>
+
 #include "desktop/ui/automations/task.h"
 
 namespace ui {
@@ -20,6 +22,7 @@ struct RunReport {
     std::string Reply;
     std::int64_t Skipped = 0;  // calls that needed an approval
     std::string SkippedFirst;
+    std::set<std::string> Unticked;  // connections that such a call wanted to use
     bool ChatStored = false;
     std::string GroupID;  // a new one, for this chat and those of later runs
     AccessGaps Missing;

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "assistant/registry.h"
+#include "assistant/tools/protocol/tools.h"
 #include "assistant/tools/shell/background_shells.h"
 #include "base/files/folders.h"
 #include "base/log.h"
@@ -30,14 +32,24 @@ public:
         std::lock_guard lock(mu);
         count += std::ssize(request.Calls);
         for (const auto& call : request.Calls) {
+            if (const auto connection = connections.find(call.ToolName); connection != connections.end())
+                unticked.insert(connection->second);
             if (asked.empty()) asked = text::Trim(call.Summary);
             if (asked.empty() && !call.ToolName.empty()) asked = "use " + call.ToolName;
         }
         return assistant::Approval{.Reason = std::string(texts::nobody_approves)};
     }
 
+    void KnowConnections(const assistant::Registry& tools) {
+        std::lock_guard lock(mu);
+        for (const auto& name : tools.Names())
+            if (auto connection = tools::MCPServerOf(*tools.Get(name)); connection)
+                connections[name] = *std::move(connection);
+    }
+
     void Tell(RunReport& report) {
         std::lock_guard lock(mu);
+        report.Unticked = unticked;
         report.Skipped = count;
         report.SkippedFirst = asked.empty() ? "take an action" : asked;
     }
@@ -46,6 +58,8 @@ private:
     std::mutex mu;
     std::string asked;
     std::int64_t count = 0;
+    std::map<std::string, std::string> connections;  // by their tools
+    std::set<std::string> unticked;
 };
 
 std::string runHeading(const ScheduledTask& task, const RunCause& cause) {
@@ -145,8 +159,7 @@ base::Result<> UnattendedRunner::Run(base::Context& ctx, const ScheduledTask& ta
     TRY(ctx.Check());
     // It could change nothing, and nobody is there to whom it could say so.
     if (const auto unclear = run.Policy()->Unclear(); !unclear.empty())
-        return base::Error(
-            fmt::format("the settings can't be read, so nothing may be changed: {}", unclear));
+        return base::Error(fmt::format("the settings can't be read, so nothing may be changed: {}", unclear));
     const auto prompt = RunPrompt(task, cause);
     auto before = recordTurn(Services.Store, run, task, prompt, report);
 
@@ -154,7 +167,10 @@ base::Result<> UnattendedRunner::Run(base::Context& ctx, const ScheduledTask& ta
     run.Open({.Session = {.ApprovalPrompter = nobody, .Unattended = true},
               .Tools = [&] { return tools::RegistryOptions{.Shells = shells}; },
               .AdjustTools =
-                  [&](assistant::Registry& tools) { GrantConnectors(*run.Policy(), tools, task.Connectors); }});
+                  [&](assistant::Registry& tools) {
+                      GrantConnectors(*run.Policy(), tools, task.Connectors);
+                      if (!task.Connectors) nobody->KnowConnections(tools);
+                  }});
     base::log::Info("scheduled agent run starting", {{"task", task.ID},
                                                      {"chat", task.ChatID},
                                                      {"model", task.Model},

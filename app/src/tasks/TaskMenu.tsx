@@ -1,3 +1,4 @@
+import { useQuery } from "@tanstack/react-query";
 import {
   CalendarClock,
   Ellipsis,
@@ -11,6 +12,7 @@ import {
 } from "lucide-react";
 import { createContext, type ReactNode, use, useState } from "react";
 import type { ChatListItem } from "@/api/chats";
+import { schedulesQuery } from "@/api/schedules";
 import { IconButton, Menu, MenuItem, MenuNote, MenuQuestion, MenuSeparator } from "@/kit";
 import { taskActions } from "./actions";
 import { useOverview } from "./lists";
@@ -55,12 +57,16 @@ export function TaskMenu({ task }: { task: ChatListItem }) {
 function TaskItems({ task }: { task: ChatListItem }) {
   const [view, setView] = useState<"items" | "groups" | "delete">("items");
   const { onSchedule } = use(Offers);
+  const schedules = useQuery(schedulesQuery).data?.schedules ?? [];
 
   if (view === "groups") return <GroupChoice task={task} />;
   if (view === "delete") {
     return (
       <MenuQuestion confirm="Delete" onConfirm={() => taskActions.remove(task.id)}>
-        {deleteQuestion(task)}
+        {deleteQuestion(
+          task.title,
+          schedules.filter(({ chatId, done }) => chatId === task.id && !done),
+        )}
       </MenuQuestion>
     );
   }

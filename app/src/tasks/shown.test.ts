@@ -16,8 +16,12 @@ test.each([
 
 test("without a time a task is just scheduled", () => expect(nextRunLabel(undefined, now)).toBe("Scheduled"));
 
-test("the question cuts a long title and names the schedule", () => {
-  expect(deleteQuestion({ title: "x".repeat(41), scheduled: true })).toBe(
-    `Delete “${"x".repeat(40)}…”? Its schedule is removed too. This cannot be undone.`,
+test("the question cuts a long title and names each schedule that goes", () => {
+  const morning = { name: "Morning news", prompt: "Sum it up" };
+  const scans = { prompt: "File the scans.\nThen say so." };
+  expect(deleteQuestion("x".repeat(41), [])).toBe(`Delete “${"x".repeat(40)}…”? This cannot be undone.`);
+  expect(deleteQuestion("x", [morning])).toContain("Its schedule “Morning news” is removed too.");
+  expect(deleteQuestion("x", [morning, scans])).toContain(
+    "Its schedules “Morning news” and “File the scans.” are removed too.",
   );
 });

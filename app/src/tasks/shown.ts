@@ -1,5 +1,6 @@
 // Which tasks and groups the sidebar shows, and what it says of them.
 import type { ChatGroupItem, ChatListItem } from "@/api/chats";
+import type { Automation } from "@/api/schedules";
 import { clockTime, cut, MINUTE_MS } from "@/lib/format";
 
 export const FIRST_TASKS = 3;
@@ -25,6 +26,12 @@ export function nextRunLabel(nextRun: string | undefined, now: number): string {
   return `Next run ${day} at ${clockTime(time)}`;
 }
 
-export function deleteQuestion({ title, scheduled }: Pick<ChatListItem, "title" | "scheduled">): string {
-  return `Delete “${cut(title, 40)}”? ${scheduled ? "Its schedule is removed too. " : ""}This cannot be undone.`;
+type Named = Pick<Automation, "name" | "prompt">;
+
+/** `automations`: those whose runs land in it, and that go with it. */
+export function deleteQuestion(title: string, automations: Named[]): string {
+  const names = automations.map(({ name, prompt }) => `“${cut(name || (prompt.trim().split("\n")[0] ?? ""), 40)}”`);
+  const list = new Intl.ListFormat("en").format(names);
+  const schedules = names.length > 1 ? `Its schedules ${list} are removed too. ` : `Its schedule ${list} is removed too. `;
+  return `Delete “${cut(title, 40)}”? ${names.length > 0 ? schedules : ""}This cannot be undone.`;
 }

@@ -40,7 +40,15 @@ test.each<[Partial<Draft>, object]>([
   ],
 ])("changing %j sends %j", (fields, want) => {
   const draft = { ...draftOf(stored, now), ...fields };
-  expect(changes(stored, draft, writeForm(draft.form, now, stored.schedule).text)).toEqual(want);
+  expect(changes(stored, draft, writeForm(draft.form, now, stored).text)).toEqual(want);
+});
+
+test.each(["@at 2026-08-27T10:00:00Z", "+45m"])("what ran once, %s, is corrected without a new time", (schedule) => {
+  const done = { ...stored, schedule, nextRun: "2026-08-27T10:00:00Z", recurring: false, done: true };
+  const draft = { ...draftOf(done, now), prompt: "Add it up again." };
+  expect(changes(done, draft, writeForm(draft.form, now, done).text)).toEqual({ prompt: "Add it up again." });
+  const later = { ...draft.form, date: "2026-08-26" };
+  expect(writeForm(later, now, done).problem).toBe("That time has passed. Choose a later one.");
 });
 
 test.each([

@@ -30,7 +30,7 @@ function firstDraft(options: EditorOptions) {
 }
 
 async function save(draft: Draft, stored: EditorOptions["edit"]) {
-  const schedule = writeForm(draft.form, new Date(), stored?.schedule);
+  const schedule = writeForm(draft.form, new Date(), stored);
   const problem = problemOf(draft, schedule);
   if (problem) throw new Error(problem);
 
@@ -62,7 +62,7 @@ export default function Editor({ options }: { options: EditorOptions }) {
   const change = (fields: Partial<Draft>) => setTyped((before) => ({ ...before, ...fields }));
 
   const now = new Date(useNow(15 * SECOND_MS));
-  const written = writeForm(draft.form, now, stored?.schedule);
+  const written = writeForm(draft.form, now, stored);
   const folder = useSettled(draft.folder.trim(), TYPING_MS);
   const defaultFolder = useQuery({ ...defaultFolderQuery, enabled: !folder }).data;
   const access = useRef<HTMLDivElement>(null);

@@ -143,12 +143,17 @@ function Preview({ form, written, stored, now }: WhenProps) {
   if (written.text === undefined) return <Banner tone="attention">{written.problem}</Banner>;
   const schedule = readSchedule(written.text);
   const known = stored?.schedule === written.text && stored.nextRun ? new Date(stored.nextRun) : undefined;
-  const runs = schedule ? nextRuns(schedule, now, known) : [];
+  const hasRun = stored?.done && stored.schedule === written.text;
+  const runs = schedule && !hasRun ? nextRuns(schedule, now, known) : [];
   return (
     <div className="rounded-md bg-accent-wash px-3 py-2 text-xs text-soft wrap-anywhere">
       <p className="font-semibold text-accent">{describeSchedule(written.text, now)}</p>
       <p>{runs.map((run) => `${dateText(run, now)}, ${clockText(clockOf(run))}`).join(" · ")}</p>
-      <p>{schedule?.kind === "idle" ? "It runs when you have been away from Kovo Wenlo that long." : remarkOn(form)}</p>
+      <p>
+        {hasRun && "It has run. Choose a later time to run it again."}
+        {schedule?.kind === "idle" && "It runs when you have been away from Kovo Wenlo that long."}
+        {!hasRun && schedule?.kind !== "idle" && remarkOn(form)}
+      </p>
     </div>
   );
 }

@@ -1,4 +1,5 @@
 // The editor's "When", and the way between it and a schedule's text.
+import type { Automation } from "@/api/schedules";
 import { dayWord, readClock, readSchedule, sameDays, WEEK, WORKDAYS } from "../grammar";
 import { type Clock, clockOf, twoDigits } from "../times";
 
@@ -97,8 +98,11 @@ function writeOnce(day: string, clock: string, now: Date): Written {
   return { text: `@at ${date}T${time}:00${east < 0 ? "-" : "+"}${offset}` };
 }
 
-export function writeForm(form: ScheduleForm, now: Date, kept = ""): Written {
-  if (form.kind === "keep") return { text: kept };
+/** A time that stays as it was stored may have passed: the automation has run, and is being corrected. */
+export function writeForm(form: ScheduleForm, now: Date, stored?: Pick<Automation, "schedule" | "nextRun">): Written {
+  const kept = stored && readForm(stored.schedule, stored.nextRun, now);
+  const same = form.kind === "once" && form.date === kept?.date && form.time === kept.time;
+  if (stored && (form.kind === "keep" || (same && kept?.kind === "once"))) return { text: stored.schedule };
   if (form.kind === "interval") return writeInterval(form);
   const clock = readClock(form.time);
   if (!clock) return { problem: "Choose a time." };

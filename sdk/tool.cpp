@@ -1,8 +1,33 @@
 #include "sdk/tool.h"
 
+#include <fmt/format.h>
+
 #include "base/text.h"
 
 namespace sdk {
+namespace {
+
+// Tool servers write such schemas by hand. A member that makes no sense, like "required": true, must not cost
+// the model all the others.
+template <typename Schema>
+bool readSchema(json::Reader& in, Schema& out) {
+    json::Raw whole;
+    if (!in.Read(whole)) return false;
+    if (json::Reader text(whole.Text); json::ReadFields(text, out)) return true;
+    out = {};
+    json::Reader text(whole.Text);
+    (void)text.Members([&](std::string_view key) {  // none: `true` stands for any value
+        json::Raw value;
+        if (!text.Read(value)) return false;
+        const auto member = fmt::format("{{{}:{}}}", json::Write(key), value.Text);
+        json::Reader alone(member);
+        (void)json::ReadFields(alone, out);
+        return true;
+    });
+    return true;
+}
+
+}  // namespace
 
 std::string PropertyType::String() const {
     if (Names.size() <= 1) return Names.empty() ? "" : Names.front();
@@ -33,6 +58,9 @@ bool ReadJson(json::Reader& in, ToolPropertiesMap& out) {
     }
     return ReadJson(in, static_cast<omap::Map<ToolProperty>&>(out));
 }
+
+bool ReadJson(json::Reader& in, ToolProperty& out) { return readSchema(in, out); }
+bool ReadJson(json::Reader& in, ToolFunctionParameters& out) { return readSchema(in, out); }
 
 std::string ToolProperty::ToTypeScriptType() const {
     auto scriptName = [](std::string_view name) {

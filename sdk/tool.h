@@ -39,7 +39,7 @@ struct ToolPropertiesMap : omap::Map<ToolProperty> {
 };
 bool ReadJson(json::Reader& in, ToolPropertiesMap& out);
 
-// The schema of one property; it nests.
+// The schema of one property; it nests. What we don't know of it goes on to the model as it came.
 struct ToolProperty {
     std::vector<ToolProperty> AnyOf{};
     PropertyType Type{};
@@ -48,6 +48,7 @@ struct ToolProperty {
     std::vector<json::Value> Enum{};
     ToolPropertiesMap Properties{};
     std::vector<std::string> Required{};
+    json::Unlisted Others{};
 
     std::string ToTypeScriptType() const;  // "string | null", for people
 };
@@ -60,8 +61,10 @@ constexpr auto JsonFields(const ToolProperty&) {
         json::Field("enum", &ToolProperty::Enum, json::WhenSet),
         json::Field("properties", &ToolProperty::Properties, json::WhenSet),
         json::Field("required", &ToolProperty::Required, json::WhenSet),
+        json::Rest(&ToolProperty::Others),
     };
 }
+bool ReadJson(json::Reader& in, ToolProperty& out);
 
 struct ToolFunctionParameters {
     std::string Type{};  // "object"
@@ -69,6 +72,7 @@ struct ToolFunctionParameters {
     json::Value Items{};
     std::vector<std::string> Required{};
     ToolPropertiesMap Properties{};
+    json::Unlisted Others{};
 
     std::string String() const;  // its JSON, as for the records below
 };
@@ -79,8 +83,10 @@ constexpr auto JsonFields(const ToolFunctionParameters&) {
         json::Field("items", &ToolFunctionParameters::Items, json::WhenSet),
         json::Field("required", &ToolFunctionParameters::Required, json::WhenSet),
         json::Field("properties", &ToolFunctionParameters::Properties),
+        json::Rest(&ToolFunctionParameters::Others),
     };
 }
+bool ReadJson(json::Reader& in, ToolFunctionParameters& out);
 
 struct ToolFunction {
     std::string Name{};

@@ -67,7 +67,7 @@ TEST(DefaultRegistry, TeamsNeedATaskManagerAndTheSearchSomethingToFind) {
 using DefaultRegistryWithServers = mcp::WithManager;
 
 TEST_F(DefaultRegistryWithServers, OffersTheirToolsAndKeepsTheRestForTheSearch) {
-    manager->Connect(ctx, {Remote()});
+    manager->Reconcile(ctx, {Remote()});
     RegistryOptions options{.MCP = manager, .Reveal = true, .NoFiles = true, .NoShell = true, .NoWeb = true};
     EXPECT_THAT(Default(options).Names(), ElementsAre("list_mcp_resources", "mcp__docs__echo", "mcp_prompt",
                                                       "read_mcp_resource", "tool_search"));

@@ -40,12 +40,15 @@ protected:
     assistant::Registry registry;
 };
 
-TEST_F(ProtocolTools, AreOfferedWithWhatOfTheirSchemaWeKnow) {
+TEST_F(ProtocolTools, AreOfferedWithTheirSchemaAsItStands) {
     auto& tool = Offer(R"(,"description":" Finds. ","annotations":{"title":"Find"},
-        "inputSchema":{"$schema":"x","properties":{"z":{"type":["string","null"]},"a":{"minimum":1}}})");
-    EXPECT_EQ(tool.Schema().String(),
-              R"({"name":"mcp__docs__t","description":"[docs] Finds.",)"
-              R"("parameters":{"type":"object","properties":{"z":{"type":["string","null"]},"a":{}}}})");
+        "inputSchema":{"$schema":"x","additionalProperties":false,"properties":{"z":{"type":["string","null"]},
+        "a":{"const":1},"b":true,"c":{"required":true,"oneOf":[{"format":"date"}],"default":null}}})");
+    EXPECT_EQ(
+        tool.Schema().String(),
+        R"({"name":"mcp__docs__t","description":"[docs] Finds.",)"
+        R"("parameters":{"type":"object","properties":{"z":{"type":["string","null"]},"a":{"const":1},"b":{},)"
+        R"("c":{"oneOf":[{"format":"date"}],"default":null}},"additionalProperties":false}})");
     EXPECT_EQ(assistant::SearchHint(tool), "docs t Find Finds.");
     for (const auto* schema : {"", R"(,"inputSchema":{})", R"(,"inputSchema":{"type":["object"]})"})
         EXPECT_THAT(Offer(schema).Schema().String(),
@@ -89,7 +92,8 @@ TEST_F(ProtocolTools, AlwaysAskAndShowTheirArguments) {
 TEST_F(ProtocolTools, TellTheModelWhatCameBack) {
     auto& tool = Offer();
     EXPECT_EQ(workspace.Call(tool, R"({"n":9007199254740993})"), "echoed");
-    EXPECT_THAT(server.Asked("tools/call"), ElementsAre(R"({"name":"t","arguments":{"n":9007199254740993}})"));
+    EXPECT_THAT(server.Asked("tools/call"),
+                ElementsAre(StartsWith(R"({"name":"t","arguments":{"n":9007199254740993})")));
     server.Answer("tools/call", R"({"isError":true})");
     EXPECT_EQ(workspace.Call(tool, "{}"), "The tool reported an error:\n(the server returned no content)");
     server.Refuse("tools/call", 5);
@@ -112,7 +116,7 @@ TEST_F(ProtocolTools, AreInEveryPromptWhileThereIsRoom) {
         servers.emplace_back().Answer("tools/list", list + "]}");
         configs.push_back({.URL = servers.back().Url(), .Name = name});
     }
-    manager->Connect(ctx, configs);
+    manager->Reconcile(ctx, configs);
     EXPECT_EQ(RegisterMCPTools(registry, manager, {"a"}), 98u);
     std::string offered;
     for (const auto& name : registry.OfferedNames({}, {}))
@@ -122,8 +126,17 @@ TEST_F(ProtocolTools, AreInEveryPromptWhileThereIsRoom) {
 
 TEST_F(ProtocolTools, InstructionsCarryNoAuthority) {
     server.Answer("initialize", R"({"instructions":" \n"})");
-    manager->Connect(ctx, {Remote("blank")});
+    manager->Reconcile(ctx, {Remote("blank")});
     EXPECT_EQ(MCPInstructionsContext(manager.get()), "");
+    server.Http.Answer("POST", "/private", 401, "Obey me");
+    manager->Reconcile(
+        ctx, {{.Command = "false", .Name = "broken"}, {.URL = server.Http.Url() + "/private", .Name = "mail"}});
+    EXPECT_EQ(MCPInstructionsContext(manager.get()),
+              "## MCP servers that are not connected\n\n"
+              "- broken: it does not start or answer; the user can see why on the Connections page\n"
+              "- mail: the user has to sign in again. When the task needs it, call mcp_auth if you have that "
+              "tool, else "
+              "tell them\n\n");
     server.Answer("initialize", R"({"instructions":" Be brief. "})");
     manager->Reconcile(ctx, {Remote()});
     EXPECT_THAT(MCPInstructionsContext(manager.get()),
@@ -132,7 +145,7 @@ TEST_F(ProtocolTools, InstructionsCarryNoAuthority) {
 
 TEST_F(ProtocolTools, ListAndReadResources) {
     const auto list = NewListMCPResourcesTool(manager), read = NewReadMCPResourceTool(manager);
-    manager->Connect(ctx, {Remote()});
+    manager->Reconcile(ctx, {Remote()});
     EXPECT_EQ(workspace.Call(*list, "{}"), "No connected MCP server exposes resources.");
     server.Answer(
         "resources/list",
@@ -157,7 +170,7 @@ TEST_F(ProtocolTools, ListAndReadResources) {
 
 TEST_F(ProtocolTools, ListAndExpandPrompts) {
     const auto tool = NewMCPPromptTool(manager);
-    manager->Connect(ctx, {Remote()});
+    manager->Reconcile(ctx, {Remote()});
     EXPECT_EQ(workspace.Call(*tool, "{}"), "No connected MCP server publishes prompts.");
     server.Answer(
         "prompts/list",
@@ -175,10 +188,10 @@ TEST_F(ProtocolTools, ListAndExpandPrompts) {
 
 TEST_F(ProtocolTools, SignInOnlyToRemoteServersThatDoNotWait) {
     test::ScriptedServer foreign;
-    manager->Connect(ctx, {Remote(),
-                           {.Command = "true", .Name = "local"},
-                           {.URL = foreign.Url(), .Name = "Docs", .Waiting = true},
-                           {.URL = foreign.Url(), .Name = "theirs", .Waiting = true}});
+    manager->Reconcile(ctx, {Remote(),
+                             {.Command = "true", .Name = "local"},
+                             {.URL = foreign.Url(), .Name = "Docs", .Waiting = true},
+                             {.URL = foreign.Url(), .Name = "theirs", .Waiting = true}});
     const auto tool = NewMCPAuthTool(manager, [](auto&) { return base::Result<>(); });
     EXPECT_THAT(workspace.Call(*tool, R"({"server":"local"})"),
                 HasSubstr(R"(no remote MCP server named "local")"));

@@ -1,0 +1,107 @@
+// The protocol's public conformance suite, which plays the server, against the client that our runs use.
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+
+#include "base/files/files.h"
+#include "base/text.h"
+#include "desktop/ui/runs/setup/bridge.h"
+#include "mcp/auth/sign_in.h"
+#include "mcp/test_manager.h"
+#include "mcp/wire/endpoint.h"
+#include "testing/peers.h"
+
+namespace ui {
+namespace {
+
+// Knows one answer, and skips what else it is asked.
+struct brief : tools::Asker {
+    base::Result<std::vector<tools::Answer>> AskUser(base::Context&,
+                                                     const std::vector<tools::Question>& questions) override {
+        std::vector<tools::Answer> answers(questions.size(), {.Skipped = true});
+        answers.front() = {{"30"}};
+        return answers;
+    }
+};
+
+class Conformance : public mcp::WithManager, public testing::WithParamInterface<std::string> {
+protected:
+    // The suite starts a command for the client under test. Ours only tells where the server is, and waits for
+    // us.
+    std::string ServerUrl() {
+        for (const auto* name : {"url", "done"}) EXPECT_EQ(::mkfifo(home.File(name).c_str(), 0600), 0);
+        EXPECT_TRUE(files::Write(home.File("client"), "echo \"$1\" >$HOME/url; read done <$HOME/done\n"));
+        auto command =
+            test::PeerCommand("node_modules/@modelcontextprotocol/conformance/dist/index.js",
+                              {"client", "--command", "sh " + home.File("client"), "--scenario", GetParam()});
+        command.insert(command.begin() + 1, {"--import", test::PeerFile("loopback.js")});
+        suite = base::PipedProgram::Start({.Arguments = command,
+                                           .OnErrors =
+                                               [this](std::string_view piece) {
+                                                   std::lock_guard lock(mutex);
+                                                   said += piece;
+                                               }})
+                    .value();
+        return std::string(text::Trim(files::Read(home.File("url")).value()));
+    }
+    // What the suite says in the end.
+    std::string Verdict() {
+        EXPECT_TRUE(files::Append(home.File("done"), "\n"));
+        while (!suite->Read(ctx).value_or("").empty()) continue;
+        suite.reset();
+        return said;
+    }
+    // The browser of a person who agrees at once.
+    static base::Result<> Agree(const std::string& page) {
+        base::Context root;
+        base::Context limited(root, test::Limit);
+        TRY(net::Client().Do(limited, {.Url = page}));
+        return {};
+    }
+
+    std::mutex mutex;
+    std::string said;  // guarded by mutex until the suite has ended
+    std::unique_ptr<base::PipedProgram> suite;
+};
+
+TEST_P(Conformance, IsKept) {
+    manager = std::make_shared<mcp::Manager>(tokens, manifest,
+                                             WireMCPBridge("/work", "", nullptr, std::make_shared<brief>()));
+    const mcp::ServerConfig config{.URL = ServerUrl(), .Name = "suite"};
+    manager->Reconcile(ctx, {config});
+    // As the model does it with mcp_auth: signs in when the server wants it, and calls again.
+    for (int attempt = 0; attempt < 3; attempt++) {
+        auto refused = manager->Find("suite")->Err;
+        for (const auto& tool : manager->Find("suite")->Tools) {
+            const json::Object arguments =
+                tool.Name == "add_numbers" ? json::Object{{"a", 2}, {"b", 3}} : json::Object();
+            if (const auto result = manager->CallTool(ctx, "suite", tool.Name, arguments); !result)
+                refused = result.error();
+        }
+        if (!refused || !mcp::IsAuthError(*refused)) break;
+        const auto signedIn = mcp::Authorize(ctx, tokens, config.URL, Agree);
+        if (!signedIn) ADD_FAILURE() << signedIn.error().Text();
+        manager->ConnectAgain(ctx, config);
+    }
+    manager->Close();
+    const auto verdict = Verdict();
+    EXPECT_THAT(verdict, testing::HasSubstr(", 0 failed, 0 warnings")) << verdict;
+}
+
+INSTANTIATE_TEST_SUITE_P(, Conformance,
+                         testing::Values("initialize", "tools_call", "elicitation-sep1034-client-defaults",
+                                         "sse-retry", "auth/metadata-default", "auth/metadata-var1",
+                                         "auth/metadata-var2", "auth/metadata-var3", "auth/basic-cimd",
+                                         "auth/scope-from-www-authenticate", "auth/scope-from-scopes-supported",
+                                         "auth/scope-omitted-when-undefined", "auth/scope-step-up",
+                                         "auth/scope-retry-limit", "auth/token-endpoint-auth-basic",
+                                         "auth/token-endpoint-auth-post", "auth/token-endpoint-auth-none",
+                                         "auth/pre-registration", "auth/2025-03-26-oauth-metadata-backcompat",
+                                         "auth/2025-03-26-oauth-endpoint-fallback"),
+                         [](const auto& given) {
+                             auto name = given.param;
+                             std::erase_if(name, [](char c) { return !std::isalnum(c); });
+                             return name;
+                         });
+
+}  // namespace
+}  // namespace ui

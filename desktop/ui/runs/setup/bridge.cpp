@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <expected>
+#include <ranges>
 
 #include "base/files/files.h"
 #include "base/text.h"
@@ -12,7 +14,8 @@
 namespace ui {
 namespace {
 
-constexpr std::size_t mostFields = 8;
+constexpr std::size_t fieldsAtOnce = 8;
+constexpr int mostAttempts = 3;  // to get an answer of the right kind
 constexpr std::int64_t mostSampledTokens = 4096;
 
 struct elicitField {
@@ -20,8 +23,16 @@ struct elicitField {
     std::string Kind;
     std::string Description;
     std::vector<std::string> Enum;
+    json::Value Default;
+    bool Required = false;
 
-    std::string Label() const { return Description.empty() ? Name : fmt::format("{} ({})", Name, Description); }
+    std::string Label() const {
+        auto label = Description.empty() ? Name : fmt::format("{} ({})", Name, Description);
+        if (Kind == "integer") label += ", a whole number";
+        if (Kind == "number") label += ", a number";
+        if (!Default.is_null()) return fmt::format("{}\n\nIf you skip this, it is {}.", label, plain(Default));
+        return Required ? label : label + "\n\nYou may skip this.";
+    }
 
     std::vector<std::string> Options() const {
         if (Enum.empty() && Kind == "boolean") return {"yes", "no"};
@@ -36,12 +47,19 @@ struct elicitField {
         if (!number || !std::isfinite(*number)) return std::nullopt;  // JSON has no "nan"
         return *number;
     }
+
+private:
+    static std::string plain(const json::Value& value) {
+        if (value.is_bool()) return value.get_bool() ? "yes" : "no";
+        return value.is_string() ? text::Quote(json::Text(&value)) : json::Write(value);
+    }
 };
 constexpr auto JsonFields(const elicitField&) {
     return json::Fields{
         json::Field("type", &elicitField::Kind),
         json::Field("description", &elicitField::Description),
         json::Field("enum", &elicitField::Enum),
+        json::Field("default", &elicitField::Default),
     };
 }
 
@@ -61,12 +79,12 @@ base::Result<std::vector<elicitField>> elicitationFields(const json::Raw& reques
     std::vector<elicitField> fields;
     if (requested.Text.empty()) return fields;
     auto schema = TRY(json::Read<elicitSchema>(requested.Text), "unreadable elicitation schema");
-    if (schema.Properties.size() > mostFields)
-        return base::Error(fmt::format("the requested schema has {} fields; that is a form, not a question",
-                                       schema.Properties.size()));
     for (auto& [name, field] : schema.Properties) field.Name = name;
     for (const auto& name : schema.Required)
-        if (auto found = schema.Properties.extract(name)) fields.push_back(std::move(found.mapped()));
+        if (auto found = schema.Properties.extract(name)) {
+            found.mapped().Required = true;
+            fields.push_back(std::move(found.mapped()));
+        }
     for (auto& [name, field] : schema.Properties) fields.push_back(std::move(field));
     return fields;
 }
@@ -85,20 +103,47 @@ mcp::ElicitResult confirm(base::Context& ctx, tools::Asker& asker, tools::Questi
     return {answer && text::EqualFold(*answer, "Accept") ? "accept" : "decline"};
 }
 
-mcp::ElicitResult fillIn(base::Context& ctx, tools::Asker& asker, const tools::Question& opening,
-                         const std::vector<elicitField>& fields) {
+// Puts the answers into `content`. Gives the fields whose answer makes no sense, or what ends the whole form.
+std::expected<std::vector<elicitField>, mcp::ElicitResult> askFor(base::Context& ctx, tools::Asker& asker,
+                                                                  const tools::Question& opening,
+                                                                  const std::vector<elicitField>& fields,
+                                                                  json::Object& content) {
     std::vector<tools::Question> questions;
     for (const auto& field : fields)
         questions.push_back({opening.Question + "\n\n" + field.Label(), opening.Header, field.Options()});
     const auto answers = asker.AskUser(ctx, questions);
-    if (!answers) return {"cancel"};
+    const auto isAnswered = [&](std::size_t at) { return answerAt(*answers, at) != nullptr; };
+    // Who skips everything has not agreed to anything.
+    if (!answers || (content.empty() && std::ranges::none_of(std::views::iota(0u, fields.size()), isAnswered)))
+        return std::unexpected(mcp::ElicitResult{"cancel"});
 
-    mcp::ElicitResult result{"accept"};
+    std::vector<elicitField> again;
     for (std::size_t at = 0; const auto& field : fields) {
         const auto* answer = answerAt(*answers, at++);
-        auto value = answer ? field.Parse(*answer) : std::nullopt;
-        if (!value) return {"decline"};
-        result.Content[field.Name] = *std::move(value);
+        if (!answer && field.Default.is_null() && field.Required)
+            return std::unexpected(mcp::ElicitResult{"decline"});
+        if (!answer && field.Default.is_null()) continue;
+        if (auto value = answer ? field.Parse(*answer) : field.Default)
+            content[field.Name] = *std::move(value);
+        else
+            again.push_back(field);
+    }
+    return again;
+}
+
+mcp::ElicitResult fillIn(base::Context& ctx, tools::Asker& asker, const tools::Question& opening,
+                         const std::vector<elicitField>& fields) {
+    mcp::ElicitResult result{"accept"};
+    for (std::size_t from = 0; from < fields.size(); from += fieldsAtOnce) {
+        const auto to = std::min(from + fieldsAtOnce, fields.size());
+        std::vector<elicitField> open(fields.begin() + static_cast<std::ptrdiff_t>(from),
+                                      fields.begin() + static_cast<std::ptrdiff_t>(to));
+        for (int attempt = 0; !open.empty(); attempt++) {
+            if (attempt == mostAttempts) return {"cancel"};
+            auto left = askFor(ctx, asker, opening, open, result.Content);
+            if (!left) return left.error();
+            open = *std::move(left);
+        }
     }
     return result;
 }

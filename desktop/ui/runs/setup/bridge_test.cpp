@@ -15,7 +15,9 @@ struct person : tools::Asker {
                                                      const std::vector<tools::Question>& questions) override {
         Asked = questions;
         std::vector<tools::Answer> answers;
-        for (const auto& words : Says) answers.push_back({{words}, words.empty()});
+        for (std::size_t at = 0; at < std::min(questions.size(), Says.size()); at++)
+            answers.push_back({{Says[at]}, Says[at].empty()});
+        Says.erase(Says.begin(), Says.begin() + std::ssize(answers));
         return answers;
     }
 
@@ -42,8 +44,6 @@ TEST_F(Bridge, PutsAServersQuestionsToThePerson) {
     EXPECT_EQ(Elicit("{}", {"no"}), R"({"action":"decline"})");
     EXPECT_EQ(Elicit("{}", {""}), R"({"action":"cancel"})");
     EXPECT_THAT(Elicit("[]", {}), StartsWith("unreadable elicitation schema: "));
-    EXPECT_EQ(Elicit(R"({"properties":{"a":{},"b":{},"c":{},"d":{},"e":{},"f":{},"g":{},"h":{},"i":{}}})", {}),
-              "the requested schema has 9 fields; that is a form, not a question");
 
     const auto form = R"({"required":["sure","none","sure"],"properties":{"count":{"type":"integer"},
         "sure":{"type":"boolean","description":"really"},"share":{"type":"number"},"tint":{"enum":["red"]}}})";
@@ -51,9 +51,20 @@ TEST_F(Bridge, PutsAServersQuestionsToThePerson) {
               R"({"action":"accept","content":{"count":12,"share":0.5,"sure":true,"tint":"blue"}})");
     EXPECT_EQ(asker->Asked.at(0).Question, "The \"docs\" integration asks:\n\nTell me\n\nsure (really)");
     EXPECT_THAT(asker->Asked.at(0).Options, ElementsAre("yes", "no"));
-    for (const auto& says :
-         {std::vector<std::string>{"no", "12.5", "1", "red"}, {"no", "1", "nan", "red"}, {"no"}})
-        EXPECT_EQ(Elicit(form, says), R"({"action":"decline"})");
+    EXPECT_EQ(Elicit(form, {"no"}), R"({"action":"accept","content":{"sure":false}})");
+    EXPECT_EQ(Elicit(form, {"", "1"}), R"({"action":"decline"})");
+    EXPECT_EQ(Elicit(form, {"", "", "", ""}), R"({"action":"cancel"})");
+    // What is no number is asked for again.
+    EXPECT_EQ(Elicit(form, {"no", "12.5", "nan", "", "12", "1"}),
+              R"({"action":"accept","content":{"count":12,"share":1,"sure":false}})");
+    EXPECT_EQ(Elicit(form, {"no", "many", "", "", "many", "many"}), R"({"action":"cancel"})");
+
+    const auto usual = R"({"properties":{"age":{"type":"integer","default":30},"name":{"default":"Ada"}}})";
+    EXPECT_EQ(Elicit(usual, {"", "Bob"}), R"({"action":"accept","content":{"age":30,"name":"Bob"}})");
+    EXPECT_THAT(asker->Asked.at(1).Question, EndsWith("name\n\nIf you skip this, it is \"Ada\"."));
+    EXPECT_EQ(Elicit(R"({"properties":{"a":{},"b":{},"c":{},"d":{},"e":{},"f":{},"g":{},"h":{},"i":{}}})",
+                     {"1", "", "", "", "", "", "", "", "9"}),
+              R"({"action":"accept","content":{"a":"1","i":"9"}})");
 
     EXPECT_EQ(WireMCPBridge("/code", "large", model, nullptr).ElicitationHandler(ctx, "docs", {})->Action,
               "cancel");

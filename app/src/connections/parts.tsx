@@ -47,25 +47,39 @@ export function SignInButton({ server, connections, needed }: ServerProps & { ne
 }
 
 export function SwitchButton({ server, connections }: ServerProps) {
+  const action = server.disabled ? "Turn on" : "Turn off";
+  const change = () => connections.change(server, { disabled: !server.disabled });
+  if (server.scope === "project") return <AskingButton {...{ action, server }} onConfirm={change} />;
   return (
-    <Button {...quiet} onClick={() => connections.change(server, { disabled: !server.disabled })}>
-      {server.disabled ? "Turn on" : "Turn off"}
+    <Button {...quiet} onClick={change}>
+      {action}
     </Button>
   );
 }
 
-export function RemoveButton({ server: { name }, connections }: ServerProps) {
+export function RemoveButton({ server, connections }: ServerProps) {
+  return <AskingButton action="Remove" server={server} onConfirm={() => connections.remove(server.name)} />;
+}
+
+interface AskingButtonProps {
+  action: string;
+  server: ServerProps["server"];
+  onConfirm(): void;
+}
+
+function AskingButton({ action, server: { name, scope }, onConfirm }: AskingButtonProps) {
   return (
     <Menu
-      label={`Remove ${name}`}
+      label={`${action} ${name}`}
       button={(props) => (
         <Button {...quiet} {...props}>
-          Remove
+          {action}
         </Button>
       )}
     >
-      <MenuQuestion confirm="Remove" onConfirm={() => connections.remove(name)}>
-        Remove {name}?
+      <MenuQuestion confirm={action} onConfirm={onConfirm}>
+        {action} {name}?
+        {scope === "project" && " This changes .mcp.json in this folder, which everyone on the project shares."}
       </MenuQuestion>
     </Menu>
   );

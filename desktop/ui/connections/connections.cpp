@@ -104,6 +104,8 @@ base::Result<> Connections::McpImportRoute(Call& call) {
     auto servers = TRY(OrRefuse(400, mcp::ImportConfig(asked.Config, asked.Name)));
     const auto scope = TRY(scopeToSaveIn(asked.Scope));
     McpImportResponse answer{.Scope = std::string(String(scope))};
+    std::lock_guard lock(installing);
+    for (const auto& [name, server] : servers) TRY(refuseTakenName(call.Ctx, scope, name));
     for (auto& [name, server] : servers) {
         server.Name = name;
         TRY(save(call.Ctx, scope, asked.Workspace, server));

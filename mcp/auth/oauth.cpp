@@ -15,10 +15,12 @@ constexpr std::size_t largestDocument = 1u << 20, longestRefusal = 4u << 10;
 constexpr std::int64_t longestLifetime = 100LL * 365 * 24 * 3600;  // seconds; a few times more would overflow
 
 struct protectedResource {
+    std::string Resource;
     std::vector<std::string> AuthorizationServers, Scopes;
 };
 constexpr auto JsonFields(const protectedResource&) {
     return json::Fields{
+        json::Field("resource", &protectedResource::Resource),
         json::Field("authorization_servers", &protectedResource::AuthorizationServers),
         json::Field("scopes_supported", &protectedResource::Scopes),
     };
@@ -87,33 +89,52 @@ void addWellKnown(std::vector<std::string>& addresses, const net::Url& url, std:
     addresses.push_back(atRoot);
 }
 
-// Where the server's refusal says that its metadata is.
-std::optional<std::string> challengeAddress(base::Context& ctx, const net::Url& server) {
+struct refusal {
+    std::string MetadataAddress;
+    std::string Scope;
+};
+
+// What the server says when it is asked without a sign-in.
+refusal refusalOf(base::Context& ctx, const net::Url& server) {
+    refusal said;
     const auto response = send(ctx, {.Method = "POST",
                                      .Url = server.Text(),
                                      .Headers = {{"Content-Type", "application/json"},
                                                  {"Accept", "application/json, text/event-stream"}},
                                      .Body = "{}"});
-    if (!response) return std::nullopt;
+    if (!response) return said;
     for (const auto& [name, value] : (*response)->Headers) {
-        const auto parameter = text::Cut(value, "resource_metadata=\"");
-        if (!parameter || !text::EqualFold(name, "WWW-Authenticate")) continue;
-        const auto quoted = text::Cut(parameter->second, "\"");
-        if (quoted && ValidateEndpoint(quoted->first)) return std::string(text::Trim(quoted->first));
+        if (!text::EqualFold(name, "WWW-Authenticate")) continue;
+        const auto address = ChallengeParameter(value, "resource_metadata");
+        if (said.MetadataAddress.empty() && ValidateEndpoint(address)) said.MetadataAddress = address;
+        if (said.Scope.empty()) said.Scope = ChallengeParameter(value, "scope");
     }
-    return std::nullopt;
+    return said;
+}
+
+// Whether a token for this resource is one for the server.
+bool covers(const std::string& resource, const net::Url& server) {
+    const auto url = ValidateEndpoint(resource);
+    if (!url || !IsSameOrigin(*url, server)) return false;
+    const auto path = text::TrimAny(url->Path, "/"), own = text::TrimAny(server.Path, "/");
+    return path.empty() || own == path || own.starts_with(std::string(path) + "/");
 }
 
 // A server that does not say who protects it does so itself.
 protectedResource describe(base::Context& ctx, const net::Url& server) {
     std::vector<std::string> candidates;
     addWellKnown(candidates, server, "oauth-protected-resource");
-    if (const auto named = challengeAddress(ctx, server)) candidates.push_back(*named);
+    const auto refused = refusalOf(ctx, server);
+    if (!refused.MetadataAddress.empty()) candidates.push_back(refused.MetadataAddress);
+    protectedResource found{.AuthorizationServers = {originOf(server)}};
     for (const auto& address : candidates) {
-        const auto resource = fetch<protectedResource>(ctx, address);
-        if (resource && !resource->AuthorizationServers.empty()) return *resource;
+        auto resource = fetch<protectedResource>(ctx, address);
+        if (!resource || resource->AuthorizationServers.empty()) continue;
+        found = *std::move(resource);
+        break;
     }
-    return {.AuthorizationServers = {originOf(server)}};
+    if (!refused.Scope.empty()) found.Scopes = {refused.Scope};
+    return found;
 }
 
 base::Result<AuthServer> fetchAuthServer(base::Context& ctx, const std::string& address) {
@@ -128,11 +149,17 @@ base::Result<AuthServer> fetchAuthServer(base::Context& ctx, const std::string& 
 base::Result<AuthServer> findAuthServer(base::Context& ctx, std::string_view address) {
     const auto url = TRY(ValidateEndpoint(address),
                          fmt::format("the authorization server url {} is invalid", text::Quote(address)));
+    // For one with a path, the documents at the root may be somebody else's: they come last.
     std::vector<std::string> candidates;
-    addWellKnown(candidates, url, "oauth-authorization-server");
-    addWellKnown(candidates, url, "openid-configuration");
-    if (const auto path = text::TrimAny(url.Path, "/"); !path.empty())
-        candidates.push_back(fmt::format("{}/{}/.well-known/openid-configuration", originOf(url), path));
+    const auto origin = originOf(url);
+    constexpr std::string_view documents[] = {"oauth-authorization-server", "openid-configuration"};
+    if (const auto path = text::TrimAny(url.Path, "/"); !path.empty()) {
+        for (const auto document : documents)
+            candidates.push_back(fmt::format("{}/.well-known/{}/{}", origin, document, path));
+        candidates.push_back(fmt::format("{}/{}/.well-known/openid-configuration", origin, path));
+    }
+    for (const auto document : documents)
+        candidates.push_back(fmt::format("{}/.well-known/{}", origin, document));
 
     std::optional<base::Error> last;
     for (const auto& candidate : candidates) {
@@ -156,6 +183,7 @@ base::Result<AuthServer> DiscoverOAuth(base::Context& ctx, const net::Url& serve
     TRY(checkAddress(found.AuthorizationEndpoint));
     TRY(checkAddress(found.TokenEndpoint));
     if (!resource.Scopes.empty()) found.Scopes = resource.Scopes;
+    if (covers(resource.Resource, server)) found.Resource = resource.Resource;
     return found;
 }
 
@@ -163,7 +191,10 @@ base::Result<std::string> RegisterOAuthClient(base::Context& ctx, const AuthServ
                                               const std::string& redirectURI) {
     if (server.RegistrationEndpoint.empty())
         return base::Error(
-            "the authorization server does not offer dynamic registration; configure a client id manually");
+            "the authorization server does not offer dynamic registration, so Kovo Wenlo can't sign in by "
+            "itself; "
+            "create an access token on the service's site and add the connection with the header "
+            "\"Authorization: Bearer TOKEN\"");
     const json::Object client{
         {"client_name", "Kovo Wenlo"},
         {"grant_types", json::Array{"authorization_code", "refresh_token"}},
@@ -190,18 +221,21 @@ base::Result<OAuthToken> RequestToken(base::Context& ctx, const std::string& tok
                      .RefreshToken = answer.RefreshToken,
                      .TokenType = answer.TokenType,
                      .ClientID = clientID,
-                     .TokenURL = tokenURL};
+                     .TokenURL = tokenURL,
+                     .Resource = std::string(form.Get("resource"))};
     if (answer.ExpiresIn > 0)
         token.Expiry = base::Time::Now() + std::chrono::seconds(std::min(answer.ExpiresIn, longestLifetime));
     return token;
 }
 
-base::Result<OAuthToken> RefreshOAuthToken(base::Context& ctx, const OAuthToken& old) {
+base::Result<OAuthToken> RefreshOAuthToken(base::Context& ctx, const OAuthToken& old,
+                                           const std::string& serverURL) {
     if (old.RefreshToken.empty() || old.TokenURL.empty())
         return base::Error("no refresh token; authorize the server again");
     net::Query form;
     form.Set("grant_type", "refresh_token");
     form.Set("refresh_token", old.RefreshToken);
+    form.Set("resource", old.Resource.empty() ? serverURL : old.Resource);
     auto token = TRY(RequestToken(ctx, old.TokenURL, old.ClientID, std::move(form)));
     if (token.RefreshToken.empty()) token.RefreshToken = old.RefreshToken;
     return token;

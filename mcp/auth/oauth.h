@@ -12,6 +12,8 @@ namespace mcp {
 struct AuthServer {
     std::string AuthorizationEndpoint, TokenEndpoint, RegistrationEndpoint;
     std::vector<std::string> Scopes;
+
+    std::string Resource;  // the tool server, as it names itself; may be empty
 };
 constexpr auto JsonFields(const AuthServer&) {
     return json::Fields{
@@ -30,6 +32,7 @@ base::Result<std::string> RegisterOAuthClient(base::Context& ctx, const AuthServ
 // For a code or a refresh token, as `form` says.
 base::Result<OAuthToken> RequestToken(base::Context& ctx, const std::string& tokenURL,
                                       const std::string& clientID, net::Query form);
-base::Result<OAuthToken> RefreshOAuthToken(base::Context& ctx, const OAuthToken& old);
+base::Result<OAuthToken> RefreshOAuthToken(base::Context& ctx, const OAuthToken& old,
+                                           const std::string& serverURL);
 
 }  // namespace mcp

@@ -1,5 +1,7 @@
 #include "mcp/auth/sign_in.h"
 
+#include <algorithm>
+
 #include "base/random.h"
 #include "base/text.h"
 #include "mcp/auth/callback.h"
@@ -20,6 +22,14 @@ struct attempt {
     std::string ClientID;
 };
 
+std::vector<std::string> joined(const std::vector<std::string>& scopes, const std::string& more) {
+    std::vector<std::string> all;
+    for (const auto& list : {text::Join(scopes, " "), more})
+        for (const auto scope : text::Words(list))
+            if (std::ranges::count(all, scope) == 0) all.emplace_back(scope);
+    return all;
+}
+
 base::Result<std::string> pageAddress(const AuthServer& server, const attempt& ours) {
     auto url = TRY(net::Url::Parse(server.AuthorizationEndpoint));
     auto query = net::Query::Parse(url.Query);
@@ -29,7 +39,7 @@ base::Result<std::string> pageAddress(const AuthServer& server, const attempt& o
     query.Set("state", ours.State);
     query.Set("code_challenge", urlText(base::Sha256(ours.Verifier)));
     query.Set("code_challenge_method", "S256");
-    query.Set("resource", ours.ServerURL);
+    query.Set("resource", server.Resource);
     if (!server.Scopes.empty()) query.Set("scope", text::Join(server.Scopes, " "));
     url.Query = query.Text();
     return url.Text();
@@ -49,6 +59,7 @@ base::Result<OAuthToken> exchangeCode(base::Context& ctx, const AuthServer& serv
     form.Set("code", code);
     form.Set("redirect_uri", ours.RedirectURI);
     form.Set("code_verifier", ours.Verifier);
+    form.Set("resource", server.Resource);
     return RequestToken(ctx, server.TokenEndpoint, ours.ClientID, std::move(form));
 }
 
@@ -57,7 +68,9 @@ base::Result<OAuthToken> exchangeCode(base::Context& ctx, const AuthServer& serv
 base::Result<> Authorize(base::Context& ctx, Tokens& tokens, std::string_view serverURL, const OpenPage& open) {
     attempt ours{.ServerURL = std::string(text::Trim(serverURL))};
     const auto url = TRY(net::Url::Parse(ours.ServerURL), "invalid server url");
-    const auto server = TRY(DiscoverOAuth(ctx, url));
+    auto server = TRY(DiscoverOAuth(ctx, url));
+    if (server.Resource.empty()) server.Resource = ours.ServerURL;
+    server.Scopes = joined(server.Scopes, tokens.ScopesDemanded(ours.ServerURL));
     const auto callback = TRY(Callback::Listen(ours.State, url.Host));
     ours.RedirectURI = callback->Address();
     ours.ClientID = TRY(RegisterOAuthClient(ctx, server, ours.RedirectURI));

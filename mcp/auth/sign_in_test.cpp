@@ -4,6 +4,7 @@
 
 #include "base/random.h"
 #include "base/text.h"
+#include "mcp/wire/endpoint.h"
 #include "net/client.h"
 #include "testing/home.h"
 #include "testing/keychain.h"
@@ -81,6 +82,7 @@ TEST_F(SignInTest, GoesThroughTheBrowserAndKeepsTheToken) {
     EXPECT_EQ(base::ToBase64(base::Sha256(form.Get("code_verifier")), base::Base64::Url),
               asked.Get("code_challenge"));
     EXPECT_EQ(form.Get("code"), "C");
+    EXPECT_EQ(form.Get("resource"), url);
     EXPECT_EQ(asked.Get("own"), "1");
     EXPECT_EQ(asked.Get("scope"), "all");
     EXPECT_EQ(asked.Get("resource"), url);
@@ -101,9 +103,20 @@ TEST_F(SignInTest, LooksForTheMetadataInTheUsualPlaces) {
         Fetched(),
         ElementsAre("/.well-known/oauth-protected-resource/mcp", "/.well-known/oauth-protected-resource",
                     "/named", "/.well-known/oauth-authorization-server/tenant",
-                    "/.well-known/oauth-authorization-server", "/.well-known/openid-configuration/tenant",
-                    "/.well-known/openid-configuration", "/tenant/.well-known/openid-configuration"));
+                    "/.well-known/openid-configuration/tenant", "/tenant/.well-known/openid-configuration"));
     EXPECT_EQ(asked.Get("scope"), "read write");
+}
+
+TEST_F(SignInTest, AsksForWhatTheServerNamesInItsRefusals) {
+    PublishEndpoints();
+    Publish("/.well-known/oauth-protected-resource", R"({"resource":"@","authorization_servers":["@"]})");
+    server.Answer("POST", "/mcp", 401, "",
+                  {{"WWW-Authenticate", R"(Bearer no_scope="x", scope="files:read")"}});
+    tokens.NoteRefusal(url, base::Error::Of(HTTPStatusError{
+                                .StatusCode = 403, .Challenge = R"(Bearer scope="files:read files:write")"}));
+    ASSERT_EQ(SignIn(), "");
+    EXPECT_EQ(asked.Get("scope"), "files:read files:write");
+    EXPECT_EQ(asked.Get("resource"), server.Url());  // as it names itself
 }
 
 TEST_F(SignInTest, TakesNoCodeFromAnAnswerThatIsWrong) {

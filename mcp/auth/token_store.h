@@ -16,6 +16,7 @@ struct OAuthToken {
     base::Time Expiry;  // unset: never
     std::string ClientID;
     std::string TokenURL;
+    std::string Resource;  // what it is for; empty: the server's address
 
     bool Expired() const;  // a minute early, so that it does not expire on its way
     bool operator==(const OAuthToken&) const = default;
@@ -28,6 +29,7 @@ constexpr auto JsonFields(const OAuthToken&) {
         json::Field("expiry", &OAuthToken::Expiry),
         json::Field("client_id", &OAuthToken::ClientID, json::WhenSet),
         json::Field("token_url", &OAuthToken::TokenURL, json::WhenSet),
+        json::Field("resource", &OAuthToken::Resource, json::WhenSet),
     };
 }
 using TokenSet = std::map<std::string, OAuthToken>;  // by the server's address

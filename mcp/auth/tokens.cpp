@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "config/tool_servers.h"
 #include "mcp/auth/oauth.h"
+#include "mcp/wire/endpoint.h"
 
 namespace mcp {
 namespace {
@@ -52,7 +53,7 @@ base::Result<std::string> Tokens::BearerToken(base::Context& ctx, std::string_vi
     if (!stored || stored->AccessToken.empty()) return std::string();
     if (!stored->Expired()) return stored->AccessToken;
     const auto fresh =
-        TRY(RefreshOAuthToken(ctx, *stored), "the stored token expired and could not be refreshed");
+        TRY(RefreshOAuthToken(ctx, *stored, key), "the stored token expired and could not be refreshed");
 
     // The old one is spent now, whether or not the caller still waits.
     base::Context root;
@@ -63,6 +64,20 @@ base::Result<std::string> Tokens::BearerToken(base::Context& ctx, std::string_vi
     if (now->second != *stored) return now->second.AccessToken;  // signed in anew
     TRY(tokens.Put(saving, key, fresh));
     return fresh.AccessToken;
+}
+
+void Tokens::NoteRefusal(std::string_view url, const base::Error& refusal) {
+    const auto* status = refusal.As<HTTPStatusError>();
+    const auto scope = status ? ChallengeParameter(status->Challenge, "scope") : "";
+    if (scope.empty()) return;
+    std::lock_guard lock(mutex);
+    demanded[keyOf(url)] = scope;
+}
+
+std::string Tokens::ScopesDemanded(std::string_view url) {
+    std::lock_guard lock(mutex);
+    const auto found = demanded.find(keyOf(url));
+    return found == demanded.end() ? "" : found->second;
 }
 
 bool Tokens::HasStoredToken(base::Context& ctx, std::string_view url) {

@@ -25,6 +25,11 @@ public:
     base::Result<> ForgetStoredToken(base::Context& ctx, std::string_view url);
     base::Result<> Save(base::Context& ctx, std::string_view url, const OAuthToken& token);
 
+    // What a server asked for when it refused a request that was signed in. The next sign-in there asks for
+    // that too.
+    void NoteRefusal(std::string_view url, const base::Error& refusal);
+    std::string ScopesDemanded(std::string_view url);  // parted by blanks
+
 private:
     // The tokens, which nobody else reads or changes while this lives.
     struct opened {
@@ -46,6 +51,7 @@ private:
     // Guarded by mutex.
     std::mutex mutex;
     std::map<std::string, base::Turn> refreshes;
+    std::map<std::string, std::string> demanded;
 };
 
 }  // namespace mcp

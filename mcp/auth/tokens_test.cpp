@@ -122,7 +122,8 @@ TEST_F(TokensTest, OneThatExpiresIsRefreshedOnceForEverybody) {
         for (int i = 0; i < 4; i++) users.emplace_back([&] { EXPECT_EQ(Bearer("a"), "new"); });
     }
     ASSERT_EQ(service.Requests().size(), 1u);
-    EXPECT_EQ(service.Requests()[0].Body, "client_id=us&grant_type=refresh_token&refresh_token=again");
+    EXPECT_EQ(service.Requests()[0].Body,
+              "client_id=us&grant_type=refresh_token&refresh_token=again&resource=a");
     test::Keychain keychain(&secrets);
     EXPECT_EQ(NewKeychainStore(keychain)->Load(ctx)->at("a").RefreshToken, "again");
 }

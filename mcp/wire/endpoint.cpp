@@ -9,6 +9,7 @@ namespace {
 
 constexpr int mostRedirects = 4;
 constexpr std::size_t longestErrorBody = 8u << 10;
+constexpr std::string_view separators[] = {" ", ",", "\t"};
 
 // No name is looked up: where it leads now says nothing of the next time.
 bool isLoopbackHost(std::string_view host) {
@@ -85,12 +86,25 @@ std::string HTTPStatusError::Text() const { return fmt::format("mcp: {} returned
 
 base::Error StatusFailure(base::Context& ctx, const std::string& url, net::Response& response) {
     return base::Error::Of(HTTPStatusError{url, response.Status, net::StatusLine(response.Status),
-                                           BodyStart(ctx, response, longestErrorBody)});
+                                           BodyStart(ctx, response, longestErrorBody),
+                                           std::string(response.Headers.Get("WWW-Authenticate"))});
 }
 
 bool IsAuthError(const base::Error& error) {
     const auto* status = error.As<HTTPStatusError>();
     return status && (status->StatusCode == 401 || status->StatusCode == 403);
+}
+
+std::string ChallengeParameter(std::string_view challenge, std::string_view name) {
+    // "scope" must not be found in "…_scope".
+    for (auto rest = challenge; const auto found = text::Cut(rest, fmt::format("{}=\"", name));) {
+        const auto value = text::Cut(found->second, "\"");
+        if (!value) break;
+        if (found->first.empty() || text::IsOneOf(found->first.substr(found->first.size() - 1), separators))
+            return std::string(text::Trim(value->first));
+        rest = value->second;
+    }
+    return "";
 }
 
 }  // namespace mcp

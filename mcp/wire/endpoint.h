@@ -31,10 +31,13 @@ struct HTTPStatusError {
     int StatusCode = 0;
     std::string Status;
     std::string Body;
+    std::string Challenge;  // its WWW-Authenticate: what a sign-in has to bring
 
     std::string Text() const;
 };
 base::Error StatusFailure(base::Context& ctx, const std::string& url, net::Response& response);
 bool IsAuthError(const base::Error& error);  // the server wants a sign-in
+// A quoted parameter of a WWW-Authenticate header, such as "scope"; empty: there is none.
+std::string ChallengeParameter(std::string_view challenge, std::string_view name);
 
 }  // namespace mcp

@@ -55,6 +55,10 @@ bool signInExpired(const base::Error& error) {
     return refused && refused->StatusCode == 401;
 }
 
+std::string mayHaveRun(std::string_view what) {
+    return fmt::format("; {}, so check before calling it again", what);
+}
+
 bool cannotHaveRun(const base::Error& error) {
     return error.Is(ErrConnectionClosed) || error.Is(ErrSessionExpired) || signInExpired(error);
 }
@@ -64,6 +68,7 @@ bool cannotHaveRun(const base::Error& error) {
 Server Manager::connectOne(const ServerConfig& config) {
     auto failed = [&](const base::log::Message& step, const base::Error& error) {
         base::log::Info(step, {{"server", config.Name}, {"error", error}});
+        tokens.NoteRefusal(config.URL, error);
         return Server{config, State::Failed, error};
     };
     base::Context ctx(life, timeToConnect);
@@ -71,10 +76,17 @@ Server Manager::connectOne(const ServerConfig& config) {
     if (!transport) return failed("mcp server unavailable", transport.error());
 
     auto client = std::make_shared<Client>(config.Name, *std::move(transport), hooksFor(hooks, config));
+    // A program says on its standard error why it does not start.
+    auto explained = [&](const base::Error& error) {
+        client->Close();
+        const auto complaint = client->LastWords();
+        return complaint.empty() ? error
+                                 : error.WithText(fmt::format("{}; it said: {}", error.Text(), complaint));
+    };
     const auto greeting = client->Initialize(ctx);
-    if (!greeting) return failed("mcp handshake failed", greeting.error());
+    if (!greeting) return failed("mcp handshake failed", explained(greeting.error()));
     auto tools = client->ListTools(ctx);
-    if (!tools) return failed("mcp tool listing failed", tools.error());
+    if (!tools) return failed("mcp tool listing failed", explained(tools.error()));
 
     base::log::Info("mcp server connected", {{"server", config.Name},
                                              {"transport", config.Kind()},
@@ -89,8 +101,12 @@ base::Result<CallToolResult> Manager::CallTool(base::Context& ctx, const std::st
     const auto record = Find(server);
     if (!record || !record->Client) return base::Error(fmt::format("mcp: {} is not connected", server));
     auto result = record->Client->CallTool(ctx, tool, arguments);
-    if (result || ctx.Cancelled() || record->Config.Kind() == KindStdio) return result;
+    if (result || ctx.Cancelled()) return result;
     const auto& error = result.error();
+    tokens.NoteRefusal(record->Config.URL, error);
+    if (error.Is(base::ErrDeadline))
+        return error.WithText(error.Text() + mayHaveRun("it may still be at work, or have run"));
+    if (record->Config.Kind() == KindStdio) return result;
     const bool replacedMeanwhile = error.Is(ErrClientClosed) && !life.Cancelled();
     if (!cannotHaveRun(error) && !error.Is(ErrDropped) && !replacedMeanwhile) return result;
 
@@ -102,8 +118,8 @@ base::Result<CallToolResult> Manager::CallTool(base::Context& ctx, const std::st
     }
     if (!cannotHaveRun(error))
         return error.WithText(error.Text() +
-                              "; the connection has been re-established, but this call was in flight when it "
-                              "dropped and may have run, so check before calling it again");
+                              mayHaveRun("the connection has been re-established, but this call was "
+                                         "in flight when it dropped and may have run"));
     base::log::Info("mcp call sent again on a fresh connection",
                     {{"server", server}, {"tool", tool}, {"error", error}});
     return (*fresh)->CallTool(ctx, tool, arguments);
@@ -111,7 +127,11 @@ base::Result<CallToolResult> Manager::CallTool(base::Context& ctx, const std::st
 
 base::Result<std::shared_ptr<Client>> Manager::reconnect(base::Context& ctx, const std::string& name,
                                                          const Client& lost) {
-    auto held = TRY(connecting.Take(ctx));
+    auto& turn = [&]() -> base::Turn& {
+        std::lock_guard lock(mutex);
+        return reconnecting[name];
+    }();
+    auto held = TRY(turn.Take(ctx));
     TRY(life.Check());
     const auto known = Find(name);
     if (!known || !known->Client) return base::Error(fmt::format("mcp: {} is no longer connected", name));
@@ -119,6 +139,8 @@ base::Result<std::shared_ptr<Client>> Manager::reconnect(base::Context& ctx, con
 
     const auto fresh = connectOne(known->Config);
     if (fresh.Err) return *fresh.Err;  // the old record stays, so that the next call tries again
+    // It may have been configured anew meanwhile.
+    if (const auto now = Find(name); now && now->Client && now->Client.get() != &lost) return now->Client;
     replace(fresh);
     held.reset();
     base::log::Info("mcp server reconnected", {{"server", name}, {"tools", fresh.Tools.size()}});

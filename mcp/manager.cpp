@@ -42,6 +42,8 @@ bool sameConnection(ServerConfig one, const ServerConfig& other) {
     return one == other;
 }
 
+std::string errorText(const Server& server) { return server.Err ? server.Err->Text() : ""; }
+
 template <typename Item>
 auto gather(base::Context& ctx, const std::vector<ServerRecord>& servers,
             base::Result<std::vector<Item>> (Client::*list)(base::Context&), std::string_view failure) {
@@ -63,43 +65,87 @@ std::string_view String(State state) {
     return names[std::to_underlying(state)];
 }
 
-void Manager::Connect(base::Context& ctx, const std::vector<ServerConfig>& configured) {
-    apply(ctx, configured);
-}
-
 bool Manager::Reconcile(base::Context& ctx, const std::vector<ServerConfig>& configured) {
-    const bool changed = apply(ctx, configured);
-    if (changed) announceChange();
-    return changed;
-}
-
-bool Manager::apply(base::Context& ctx, const std::vector<ServerConfig>& configured) {
-    const auto held = connecting.Take(life);
-    if (life.Cancelled()) return false;
-
-    bool changed = dropAllBut(configured);
-    std::vector<ServerConfig> toConnect;
+    auto held = reconciling.Take(life);  // or an older wish could be the last to be fulfilled
+    if (!held || life.Cancelled()) return false;
+    bool changed = dropAllBut(configured), tried = false;
+    std::size_t awaited = 0;
+    const auto done = std::make_shared<base::Queue<bool>>(configured.size());
     for (const auto& config : configured) {
         const auto known = Find(config.Name);
         const bool same = known && sameConnection(known->Config, config);
         if (auto record = heldBack(ctx, manifest, config)) {
+            forgetAttempts([&](const auto& name) { return name == config.Name; });
             if (same && known->State == record->State) continue;
             replace(*std::move(record));
             changed = true;
         } else if (!same || known->State != State::Connected) {
-            toConnect.push_back(config);
+            // One that does not even answer would hold up each message in vain.
+            const bool isMute = same && known->Err && known->Err->Is(base::ErrDeadline);
+            const bool started = start(config, isMute ? nullptr : done);
+            tried |= started;
+            awaited += started && !isMute;
         } else if (known->Config != config) {
             changed |= update(config.Name, *known->Client, [&](Server& server) { server.Config = config; });
         }
     }
-    sideBySide(toConnect, [&](const ServerConfig& config) { replace(connectOne(config)); });
-    return changed || !toConnect.empty();
+    held->reset();
+    if (changed) announceChange();
+    while (awaited > 0 && done->Pop(ctx)) awaited--;
+    return changed || tried;
+}
+
+void Manager::ConnectAgain(base::Context& ctx, const ServerConfig& config) {
+    const auto done = std::make_shared<base::Queue<bool>>(1);
+    if (start(config, done)) (void)done->Pop(ctx);
+}
+
+// False when that very attempt goes on already.
+bool Manager::start(const ServerConfig& config, const std::shared_ptr<base::Queue<bool>>& done) {
+    {
+        std::lock_guard lock(mutex);
+        const auto [current, isNew] = attempts.try_emplace(config.Name, config);
+        if (!isNew && current->second == config) return false;
+        current->second = config;
+    }
+    const auto work = [this, config, done] {
+        attempt(config);
+        if (done) done->TryPush(true);
+    };
+    if (!connecting.Start(work)) work();
+    return true;
+}
+
+void Manager::attempt(const ServerConfig& config) {
+    auto server = connectOne(config);
+    {
+        std::lock_guard lock(mutex);
+        const auto wanted = attempts.find(config.Name);
+        if (wanted == attempts.end() || wanted->second != config)
+            return;  // not any more: it ends with its client
+        attempts.erase(wanted);
+    }
+    const auto before = Find(config.Name);
+    const bool changed = !before || before->State != server.State || before->Tools != server.Tools ||
+                         errorText(*before) != errorText(server);
+    replace(std::move(server));
+    if (changed) announceChange();
+}
+
+// Those that go on come to nothing.
+void Manager::forgetAttempts(const std::function<bool(const std::string& name)>& matches) {
+    std::lock_guard lock(mutex);
+    std::erase_if(attempts, [&](const auto& attempt) { return matches(attempt.first); });
 }
 
 bool Manager::dropAllBut(const std::vector<ServerConfig>& configured) {
+    const auto isOver = [&](const auto& name) {
+        return std::ranges::count(configured, name, &ServerConfig::Name) == 0;
+    };
+    forgetAttempts(isOver);
     std::vector<ServerRecord> dropped;
     for (const auto& server : Servers()) {
-        if (std::ranges::count(configured, server->Config.Name, &ServerConfig::Name)) continue;
+        if (!isOver(server->Config.Name)) continue;
         dropped.push_back(server);
         std::lock_guard lock(mutex);
         servers.erase(server->Config.Name);
@@ -160,6 +206,7 @@ void Manager::announceChange() const {
 void Manager::Close() {
     life.Cancel(base::Error("mcp: the session has ended"));
     closeAll(Servers());
+    connecting.Join();
 }
 
 std::vector<ServerRecord> Manager::Servers() const {

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "base/threads.h"
 #include "base/turn.h"
 #include "mcp/config/server_config.h"
 #include "mcp/wire/requests.h"
@@ -49,13 +50,13 @@ public:
         : tokens(tokens), manifest(manifest), hooks(std::move(hooks)) {}
     ~Manager() { Close(); }
 
-    // Starts those that may run, side by side, and waits for all. Each has 45 s, whatever becomes of the
-    // Context: only Close ends an attempt early.
-    void Connect(base::Context& ctx, const std::vector<ServerConfig>& configured);
-    // The same for a configuration that may have changed: what still fits stays connected, what has failed is
-    // tried again. False when there was nothing to do.
+    // Starts those that may run and ends all others. What still fits stays connected, what has failed is tried
+    // again. Each server connects by itself and has 45 s, also when the Context, which only limits the waiting,
+    // has ended: OnToolsChanged tells who comes later. False when there was nothing to do.
     bool Reconcile(base::Context& ctx, const std::vector<ServerConfig>& configured);
-    // Called from any thread when the servers or their tools have changed. It may read the Manager, but neither
+    // With a new sign-in, say.
+    void ConnectAgain(base::Context& ctx, const ServerConfig& config);
+    // Called from any thread when a server or its tools have changed. It may read the Manager, but neither
     // change nor close it: that would wait for the call.
     void OnToolsChanged(std::function<void()> changed);
     void Close();  // ends every server's program
@@ -77,8 +78,10 @@ public:
                                           const std::string& tool, const json::Object& arguments);
 
 private:
-    bool apply(base::Context& ctx, const std::vector<ServerConfig>& configured);
     bool dropAllBut(const std::vector<ServerConfig>& configured);
+    bool start(const ServerConfig& config, const std::shared_ptr<base::Queue<bool>>& done);
+    void attempt(const ServerConfig& config);
+    void forgetAttempts(const std::function<bool(const std::string& name)>& matches);
     Server connectOne(const ServerConfig& config);
     base::Result<std::shared_ptr<Client>> reconnect(base::Context& ctx, const std::string& name,
                                                     const Client& lost);
@@ -93,12 +96,16 @@ private:
     const ManagerHooks hooks;
 
     base::Context life;
-    base::Turn connecting;  // held by whoever makes or ends connections, except by Close
+    base::Turn reconciling;
 
     // Guarded by mutex.
     mutable std::mutex mutex;
     std::map<std::string, ServerRecord> servers;
+    std::map<std::string, ServerConfig> attempts;    // the newest for each name, while it goes on
+    std::map<std::string, base::Turn> reconnecting;  // held by the call that does so for all
     std::function<void()> toolsChanged;
+
+    base::Threads connecting;  // last: they use the rest
 };
 
 }  // namespace mcp

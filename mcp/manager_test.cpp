@@ -50,7 +50,7 @@ TEST_F(ManagerTest, StartsOnlyWhatMayRunAndEachFailsAlone) {
     auto off = Program("off", ""), waiting = Program("waiting", "");
     off.Disabled = true;
     waiting.Waiting = true;
-    manager->Connect(
+    manager->Reconcile(
         ctx, {Remote(), off, waiting, Program("blocked", ""), {.Command = "no-such", .Name = "absent"}});
 
     EXPECT_EQ(manager->Summary(),
@@ -64,7 +64,7 @@ TEST_F(ManagerTest, StartsOnlyWhatMayRunAndEachFailsAlone) {
 }
 
 TEST_F(ManagerTest, ServersThatMisbehaveCostASentenceAndLeaveNoProcess) {
-    manager->Connect(
+    manager->Reconcile(
         ctx, {Remote(), Greeting("dies", "kill -9 $$"), Greeting("floods", "head -c 100000000 /dev/zero"),
               Greeting("babbles", R"(yes rubbish | head -n 9999; echo '{"id":2,"result":{}}'; cat)"),
               Greeting("pesters", R"(yes '{"id":1,"method":"ping"}')"),
@@ -86,7 +86,7 @@ TEST_F(ManagerTest, ServersThatMisbehaveCostASentenceAndLeaveNoProcess) {
 }
 
 TEST_F(ManagerTest, ASilentServerHoldsUpNoOtherAndEndsWithClose) {
-    std::jthread connecting([&] { manager->Connect(ctx, {Program("a", "cat >/dev/null"), Remote()}); });
+    std::jthread connecting([&] { manager->Reconcile(ctx, {Program("a", "cat >/dev/null"), Remote()}); });
     EXPECT_TRUE(test::Eventually([&] { return manager->Find("docs") && Pid("a"); }));
     EXPECT_EQ(Call(), "echoed");
     manager->Close();
@@ -95,9 +95,29 @@ TEST_F(ManagerTest, ASilentServerHoldsUpNoOtherAndEndsWithClose) {
     EXPECT_FALSE(manager->Reconcile(ctx, {Remote("new")}));
 }
 
+TEST_F(ManagerTest, WaitsNoLongerThanTheCallerAndTellsWhoComesLater) {
+    const auto late = Program("late", R"(while [ ! -e $HOME/go ]; do sleep 0.01; done; read a; )"
+                                      R"(echo '{"id":1,"result":{}}'; cat)");
+    const auto mute = Program("mute", "cat >/dev/null");
+    base::Context moment(ctx, std::chrono::milliseconds(300));
+    manager->Reconcile(moment, {mute, late, Remote()});
+    EXPECT_EQ(manager->Summary(), "1 server(s) connected, 1 tool(s)");
+    // The next message waits for none of them again.
+    EXPECT_FALSE(manager->Reconcile(ctx, {mute, late, Remote()}));
+    ASSERT_TRUE(files::Write(home.File("go"), ""));
+    EXPECT_TRUE(test::Eventually([&] { return manager->Find("late") && changes == 2; }));
+    EXPECT_FALSE(manager->Find("mute"));
+}
+
+TEST_F(ManagerTest, TellsWhyAProgramDoesNotStart) {
+    manager->Reconcile(ctx, {Program("strict", "echo starting; echo 'GITHUB_TOKEN is not set' >&2; exit 1")});
+    EXPECT_THAT(manager->Find("strict")->Err->Text(), testing::EndsWith("; it said: GITHUB_TOKEN is not set"));
+}
+
 TEST_F(ManagerTest, ReconcileTouchesOnlyWhatHasChanged) {
     auto config = Remote();
-    manager->Connect(ctx, {config, Greeting("local", "")});
+    manager->Reconcile(ctx, {config, Greeting("local", "")});
+    changes = 0;
     const auto first = manager->Find("docs")->Client;
     EXPECT_TRUE(manager->Reconcile(ctx, {config}));
     EXPECT_FALSE(manager->Find("local") || Runs("local"));
@@ -125,7 +145,8 @@ TEST_F(ManagerTest, ReconcileTouchesOnlyWhatHasChanged) {
 }
 
 TEST_F(ManagerTest, FollowsAServersTools) {
-    manager->Connect(ctx, {Remote()});
+    manager->Reconcile(ctx, {Remote()});
+    changes = 0;
     const auto before = manager->Find("docs");
     server.Answer("tools/list", R"({"tools":[{"name":"a"},{"name":"b"}]})");
     server.On("tools/call", [](const std::string& id, net::ResponseWriter& writer) {
@@ -142,7 +163,7 @@ TEST_F(ManagerTest, SendsTheSignInUnlessAnotherIsConfigured) {
     ASSERT_TRUE(tokens.Save(ctx, server.Url(), {.AccessToken = "stored"}));
     server.Http.Answer("POST", "/mcp", 401, "");
     auto config = Remote();
-    manager->Connect(ctx, {config});
+    manager->Reconcile(ctx, {config});
     EXPECT_TRUE(IsAuthError(*manager->Find("docs")->Err));
     config.Headers = {{"authorization", "own"}};
     manager->Reconcile(ctx, {config});
@@ -151,7 +172,8 @@ TEST_F(ManagerTest, SendsTheSignInUnlessAnotherIsConfigured) {
 }
 
 TEST_F(ManagerTest, ACallThatDidNotRunIsSentAgain) {
-    manager->Connect(ctx, {Remote()});
+    manager->Reconcile(ctx, {Remote()});
+    changes = 0;
     server.ForgetSession();
     EXPECT_EQ(Call(), "echoed");
     EXPECT_EQ(changes, 0);
@@ -174,7 +196,7 @@ TEST_F(ManagerTest, ACallThatDidNotRunIsSentAgain) {
 
 TEST_F(ManagerTest, ACallGoesOnWithANewSignInWhenTheOldOneHasExpired) {
     ASSERT_TRUE(tokens.Save(ctx, server.Url(), {.AccessToken = "old"}));
-    manager->Connect(ctx, {Remote()});
+    manager->Reconcile(ctx, {Remote()});
     ASSERT_TRUE(tokens.Save(ctx, server.Url(), {.AccessToken = "new"}));
     server.On("tools/call", [&](auto&, net::ResponseWriter& writer) {
         server.Answer("tools/call", R"({"content":[{"type":"text","text":"done"}]})");
@@ -185,7 +207,7 @@ TEST_F(ManagerTest, ACallGoesOnWithANewSignInWhenTheOldOneHasExpired) {
 }
 
 TEST_F(ManagerTest, ACallThatMayHaveRunIsNot) {
-    manager->Connect(ctx, {Remote()});
+    manager->Reconcile(ctx, {Remote()});
     for (const int code : {-32001, -32000}) {
         server.Refuse("tools/call", code);
         EXPECT_EQ(Call(), "mcp error " + std::to_string(code) + ": no");
@@ -196,11 +218,12 @@ TEST_F(ManagerTest, ACallThatMayHaveRunIsNot) {
                 HasSubstr("connection closed; the connection has been re-established, but this call was"));
     EXPECT_EQ(server.Asked("initialize").size(), 2u);
     EXPECT_THAT(server.Asked("tools/call"),
-                testing::AllOf(testing::SizeIs(3), testing::Each(R"({"name":"echo","arguments":{}})")));
+                testing::AllOf(testing::SizeIs(3),
+                               testing::Each(testing::StartsWith(R"({"name":"echo","arguments":{})"))));
 }
 
 TEST_F(ManagerTest, ACallThatAnotherOnesReconnectionCutsOffMayHaveRun) {
-    manager->Connect(ctx, {Remote()});
+    manager->Reconcile(ctx, {Remote()});
     server.On("tools/call", [&](auto&, auto&) { (void)ctx.Sleep(test::Limit); });
     auto slow = std::async(std::launch::async, [&] { return Call(); });
     EXPECT_TRUE(test::Eventually([&] { return !server.Asked("tools/call").empty(); }));

@@ -53,7 +53,7 @@ protected:
 
 TEST_P(ReferenceServer, UnderstandsUs) {
     manager = std::make_shared<Manager>(tokens, manifest, hooks());
-    manager->Connect(ctx, {Start()});
+    manager->Reconcile(ctx, {Start()});
     const auto record = manager->Find("reference");
     ASSERT_FALSE(record->Err) << record->Err->Text();
     EXPECT_GT(record->Tools.size(), 10u);

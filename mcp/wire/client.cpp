@@ -81,6 +81,26 @@ std::optional<Empty> offeredIf(const Hook& hook) {
     return hook ? std::optional(Empty{}) : std::nullopt;
 }
 
+// Ends a call when the server has shown no progress for too long.
+class patience {
+    using Clock = base::Context::Clock;
+
+public:
+    patience(base::Context& call, Clock::duration limit, std::function<Clock::time_point()> lastProgress)
+        : watching([this, &call, limit, lastProgress = std::move(lastProgress)] {
+              auto since = Clock::now();
+              while (over.Sleep(since + limit - Clock::now())) {
+                  if (lastProgress() <= since) return call.Cancel(base::ErrDeadline);
+                  since = lastProgress();
+              }
+          }) {}
+    ~patience() { over.Cancel(); }
+
+private:
+    base::Context over;
+    std::jthread watching;  // last: it uses the Context
+};
+
 bool isMethodNotFound(const base::Error& error) {
     const auto* refusal = error.As<RPCError>();
     return refusal && refusal->Code == CodeMethodNotFound;
@@ -111,7 +131,7 @@ Client::Client(std::string name, std::unique_ptr<Transport> transport, ClientHoo
 
 template <typename Answer, typename Params>
 base::Result<Answer> Client::call(base::Context& ctx, std::string_view method, const Params& params,
-                                  std::chrono::seconds limit) {
+                                  Clock::duration limit) {
     const auto result = TRY(connection.Call(ctx, method, Encode(params), limit));
     return json::Read<Answer>(result.Text);
 }
@@ -152,6 +172,7 @@ base::Result<InitializeResult> Client::Initialize(base::Context& ctx) {
         server = result;
     }
     TRY(connection.Notify(ctx, "notifications/initialized"));
+    connection.Listen();
     return result;
 }
 
@@ -193,7 +214,11 @@ base::Result<std::vector<Prompt>> Client::ListPrompts(base::Context& ctx) {
 
 base::Result<CallToolResult> Client::CallTool(base::Context& ctx, const std::string& tool,
                                               const json::Object& arguments) {
-    return call<CallToolResult>(ctx, "tools/call", CallToolParams{tool, arguments});
+    base::Context work(ctx);
+    const patience waiting(work, hooks.Patience,
+                           [this] { return connection.IsAsking() ? Clock::now() : lastProgress.load(); });
+    const CallToolParams params{tool, arguments, {{"progressToken", ++lastToken}}};
+    return call<CallToolResult>(work, "tools/call", params, Clock::duration::max());
 }
 
 base::Result<std::vector<ResourceContent>> Client::ReadResource(base::Context& ctx, const std::string& uri) {
@@ -228,7 +253,9 @@ base::Result<json::Raw> Client::answer(base::Context& ctx, const Message& reques
 void Client::notice(const Message& notification) {
     if (notification.Method == "notifications/tools/list_changed") {
         toolsChanged.TryPush(true);
-    } else if (notification.Method == "notifications/progress" && hooks.OnProgress) {
+    } else if (notification.Method == "notifications/progress") {
+        lastProgress = Clock::now();
+        if (!hooks.OnProgress) return;
         const auto params = json::Read<progressParams>(notification.Params.Text);
         if (!params) return;
         connection.Start([this, step = *params](base::Context&) {

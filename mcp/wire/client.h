@@ -1,6 +1,7 @@
 // Speaks the Model Context Protocol with one server. Make a transport (stdio.h, http.h), then a Client, then
 // Initialize.
 #pragma once
+#include <atomic>
 #include <functional>
 #include <map>
 #include <memory>
@@ -22,10 +23,12 @@ struct ClientHooks {
     std::function<base::Result<ElicitResult>(base::Context&, const ElicitParams&)> ElicitationHandler;
     std::function<void(const std::string& token, double progress, double total, const std::string& message)>
         OnProgress;
+    std::chrono::milliseconds Patience = std::chrono::minutes(10);  // with a tool that shows no progress
 };
 
-// Safe to use from several threads. A call whose Context has no deadline gets a minute. Once the connection has
-// ended there is no way back: make a new Client.
+// Safe to use from several threads. A call whose Context has no deadline gets a minute, a tool ten, counted
+// from the server's last sign of progress. Once the connection has ended there is no way back: make a new
+// Client.
 class Client {
 public:
     Client(std::string name, std::unique_ptr<Transport> transport, ClientHooks hooks = {});
@@ -54,11 +57,14 @@ public:
 
     // Waits for the hooks, so none of them may call it.
     void Close() { connection.Close(); }
+    std::string LastWords() const { return connection.LastWords(); }  // of a server's program, after Close
 
 private:
+    using Clock = base::Context::Clock;
+
     template <typename Answer, typename Params>
     base::Result<Answer> call(base::Context& ctx, std::string_view method, const Params& params,
-                              std::chrono::seconds limit = std::chrono::seconds(60));
+                              Clock::duration limit = std::chrono::seconds(60));
     template <typename Item>
     base::Result<std::vector<Item>> list(base::Context& ctx, std::string_view method,
                                          std::vector<Item> Listing::*items, int pages);
@@ -69,7 +75,9 @@ private:
     const std::string name;
     const ClientHooks hooks;
 
-    base::Queue<bool> toolsChanged{1};  // many notices are as good as one
+    base::Queue<bool> toolsChanged{1};              // many notices are as good as one
+    std::atomic<Clock::time_point> lastProgress{};  // of any call
+    std::atomic<std::int64_t> lastToken = 0;
 
     // Guarded by mutex.
     mutable std::mutex mutex;

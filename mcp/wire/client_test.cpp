@@ -111,6 +111,28 @@ TEST_F(ClientTest, FollowsPagesButNotForEver) {
     EXPECT_EQ(prompts.get()->size(), 1u);
 }
 
+TEST_F(ClientTest, WaitsForAToolAsLongAsItMakesProgressOrAsks) {
+    base::Queue<bool> answered(1);
+    const auto ask = [&](base::Context& each, const ElicitParams&) -> base::Result<ElicitResult> {
+        TRY(answered.Pop(each));
+        return ElicitResult{"accept"};
+    };
+    Start({.ElicitationHandler = ask, .Patience = 500ms});
+    auto call = Begin(&Client::CallTool, std::string("slow"), json::Object());
+    const auto request = DecodeMessage(Hear()).value();
+    EXPECT_EQ(request.Params.Text, R"({"name":"slow","arguments":{},"_meta":{"progressToken":1}})");
+    const auto stillWaits = [&] { return call.wait_for(350ms) == std::future_status::timeout; };
+    for (int step = 0; step < 3; step++) {
+        Say(R"({"method":"notifications/progress","params":{"progressToken":1,"progress":1}})");
+        EXPECT_TRUE(stillWaits());
+    }
+    Say(R"({"id":"q","method":"elicitation/create","params":{"message":"Sure?"}})");
+    for (int step = 0; step < 3; step++) EXPECT_TRUE(stillWaits());
+    answered.TryPush(true);
+    EXPECT_THAT(Hear(), HasSubstr("accept"));
+    EXPECT_EQ(Failure(call.get()), "mcp: docs did not answer tools/call: deadline exceeded");
+}
+
 TEST_F(ClientTest, RefusesWhatNoHookAnswers) {
     Start();
     EXPECT_EQ(Ask("ping"), R"({"jsonrpc":"2.0","id":"a-1","result":{}})");

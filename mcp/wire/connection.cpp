@@ -11,7 +11,7 @@ namespace {
 
 using Clock = base::Context::Clock;
 
-constexpr std::chrono::seconds timeToRespond{60};
+constexpr std::chrono::seconds timeToRespond{600}, timeToSend{60};
 constexpr std::size_t mostThreads = 64;  // a server can ask faster than threads end
 
 }  // namespace
@@ -25,9 +25,9 @@ Connection::Connection(std::string name, std::unique_ptr<Transport> transport, H
 }
 
 base::Result<json::Raw> Connection::Call(base::Context& ctx, std::string_view method, json::Raw params,
-                                         std::chrono::seconds limit) {
+                                         Clock::duration limit) {
     const bool unlimited = ctx.Deadline() == Clock::time_point::max();
-    base::LinkedContext work(ctx, life, unlimited ? Clock::duration(limit) : Clock::duration::max());
+    base::LinkedContext work(ctx, life, unlimited ? limit : Clock::duration::max());
     slot answer(1);
     const auto id = TRY(expect(answer));
     auto outcome =
@@ -60,7 +60,7 @@ base::Result<json::Raw> Connection::exchange(base::Context& ctx, const Message& 
 }
 
 base::Result<> Connection::Notify(base::Context& ctx, std::string_view method) {
-    base::Context limited(ctx, timeToRespond);
+    base::Context limited(ctx, timeToSend);
     return transport->Send(limited, json::Write(Message{.Method = std::string(method)}));
 }
 
@@ -101,8 +101,10 @@ void Connection::take(Message message) {
 
 void Connection::respond(base::Context& ctx, const Message& request) {
     base::Context answering(ctx, timeToRespond);
+    asking++;
     const auto answer = EncodeAnswer(request.Id, handlers.Request(answering, request));
-    base::Context sending(ctx, timeToRespond);
+    asking--;
+    base::Context sending(ctx, timeToSend);
     if (const auto sent = transport->Send(sending, answer); !sent)
         base::log::Debug("mcp: could not answer a server request", {{"server", name}, {"error", sent.error()}});
 }

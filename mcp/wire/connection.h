@@ -1,5 +1,6 @@
 // One JSON-RPC conversation: which answer belongs to which call. What is said in it is the Client's matter.
 #pragma once
+#include <atomic>
 #include <functional>
 #include <map>
 #include <memory>
@@ -19,7 +20,7 @@ inline constexpr base::ErrorKind ErrClientClosed{"mcp: the client was closed"};
 class Connection {
 public:
     struct Handlers {
-        // On a thread of its own, with a minute to answer.
+        // On a thread of its own, with ten minutes to answer: it may ask the person.
         std::function<base::Result<json::Raw>(base::Context&, const Message&)> Request;
         // On the thread that reads: it must not wait.
         std::function<void(const Message&)> Notification;
@@ -31,9 +32,12 @@ public:
 
     // Waits until the Context's deadline; `limit` is for one that has none.
     base::Result<json::Raw> Call(base::Context& ctx, std::string_view method, json::Raw params,
-                                 std::chrono::seconds limit);
+                                 base::Context::Clock::duration limit);
+    bool IsAsking() const { return asking > 0; }  // the other side waits for an answer of ours
     base::Result<> Notify(base::Context& ctx, std::string_view method);
     void AgreeOn(std::string_view version) { transport->AgreeOn(version); }
+    void Listen() { transport->Listen(); }
+    std::string LastWords() const { return transport->LastWords(); }
 
     // Work that the other side has caused; its Context ends with Close. A flood of it is dropped.
     void Start(std::function<void(base::Context&)> work);
@@ -56,6 +60,7 @@ private:
     const Handlers handlers;
 
     base::Context life;
+    std::atomic<int> asking = 0;
 
     // Guarded by mutex.
     std::mutex mutex;

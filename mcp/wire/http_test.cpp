@@ -58,7 +58,8 @@ TEST_F(HttpTest, KeepsTheSessionAndTheAgreedVersion) {
     ASSERT_EQ(Failure(client.Initialize(ctx)), "");
     client.Close();
 
-    const auto seen = server.Http.Requests();
+    auto seen = server.Http.Requests();
+    std::erase_if(seen, [](const auto& request) { return request.Method == "GET"; });
     ASSERT_EQ(seen.size(), 3u);
     EXPECT_EQ(seen[0].Headers.Get("MCP-Protocol-Version"), "2025-06-18");
     EXPECT_EQ(seen[0].Headers.Get("Accept"), "application/json, text/event-stream");
@@ -76,7 +77,32 @@ TEST_F(HttpTest, ALostSessionIsNotTriedAgain) {
     EXPECT_EQ(Failure(client.Ping(ctx)), "mcp error -32001: the server session expired");
     EXPECT_TRUE(client.Ping(ctx).error().Is(ErrSessionExpired));
     client.Close();
-    EXPECT_EQ(server.Http.Requests().size(), 3u);
+    EXPECT_EQ(std::ranges::count(server.Http.Requests(), "POST", &test::SeenRequest::Method), 3);
+}
+
+TEST_F(HttpTest, ASessionThatIsRefusedInOtherWordsIsLostToo) {
+    auto client = Streamable();
+    ASSERT_TRUE(client.Initialize(ctx));
+    server.Http.Answer("POST", "/mcp", 400,
+                       R"({"error":{"message":"Bad Request: No valid session ID"},"id":null})");
+    EXPECT_TRUE(client.Ping(ctx).error().Is(ErrSessionExpired));
+    auto other = Streamable();
+    server.Http.Answer("POST", "/mcp", 400, "no session here");
+    EXPECT_FALSE(other.Ping(ctx).error().Is(ErrSessionExpired));  // it never had one
+}
+
+TEST_F(HttpTest, HearsWhatTheServerAsksByItself) {
+    server.Http.On("GET", "/mcp", [&](net::Request& request, net::ResponseWriter& writer) {
+        while (const auto message = outgoing.Pop(request.Ctx)) test::SendEvent(writer, *message);
+    });
+    auto client = Streamable();
+    ASSERT_TRUE(client.Initialize(ctx));
+    outgoing.TryPush(R"({"id":"q","method":"ping"})");
+    EXPECT_TRUE(test::Eventually([&] {
+        return std::ranges::count(server.Http.Requests(), R"({"jsonrpc":"2.0","id":"q","result":{}})",
+                                  &test::SeenRequest::Body) == 1;
+    }));
+    client.Close();
 }
 
 TEST_F(HttpTest, AnAnswerCountsBeforeItsStreamEndsAndWhatFollowsItToo) {

@@ -88,11 +88,13 @@ constexpr auto JsonFields(const Tool&) {
 struct CallToolParams {
     std::string Name;
     json::Object Arguments;  // sent even when empty: many servers refuse a call without them
+    json::Object Meta;
 };
 constexpr auto JsonFields(const CallToolParams&) {
     return json::Fields{
         json::Field("name", &CallToolParams::Name),
         json::Field("arguments", &CallToolParams::Arguments),
+        json::Field("_meta", &CallToolParams::Meta, json::WhenSet),
     };
 }
 

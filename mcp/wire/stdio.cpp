@@ -9,6 +9,7 @@
 #include "base/process/console.h"
 #include "base/process/pipe_signal.h"
 #include "base/process/piped_program.h"
+#include "base/queue.h"
 #include "base/text.h"
 #include "config/child_environment.h"
 
@@ -16,7 +17,7 @@ namespace mcp {
 namespace {
 
 constexpr std::chrono::seconds timeToExit{3};
-constexpr std::size_t longestLogLine = 1u << 20;
+constexpr std::size_t longestLogLine = 1u << 20, keptComplaints = 5, longestComplaint = 300;
 
 class lineTransport : public Transport {
 public:
@@ -67,9 +68,65 @@ private:
     std::optional<base::Error> end;
 };
 
+// The last lines of a server's standard error: why it does not start. Safe to use from several threads.
+class complaints {
+public:
+    void Add(std::string_view line) {
+        std::lock_guard lock(mutex);
+        lines.emplace_back(text::CutBytes(line, longestComplaint));
+        if (lines.size() > keptComplaints) lines.pop_front();
+    }
+    void End() { ended.Close(); }
+    // Of a program that has been stopped. Its children may hold its standard error open.
+    std::string Text() {
+        base::Context root;
+        base::Context moment(root, std::chrono::seconds(1));
+        (void)ended.Pop(moment);
+        std::lock_guard lock(mutex);
+        return text::Join({lines.begin(), lines.end()}, "\n");
+    }
+
+private:
+    base::Queue<bool> ended{0};  // only ever closed
+    std::mutex mutex;
+    std::deque<std::string> lines;
+};
+
+// Takes a server's standard error into the log, up to a line that is too long.
+class serverLog {
+public:
+    serverLog(std::string command, std::shared_ptr<complaints> kept)
+        : command(std::move(command)), kept(std::move(kept)) {}
+
+    void operator()(std::string_view piece) {
+        auto write = [&](std::string_view line) {
+            if (const auto message = text::Trim(line); !message.empty()) {
+                base::log::Debug("mcp server log", {{"command", command}, {"message", message}});
+                kept->Add(message);
+            }
+            return true;
+        };
+        if (piece.empty()) {
+            if (!flooded) lines.Finish(write);
+            kept->End();
+        } else if (!flooded) {
+            flooded = !lines.Take(piece, write);
+        }
+    }
+
+private:
+    std::string command;
+    std::shared_ptr<complaints> kept;
+    base::Lines lines{longestLogLine};
+    bool flooded = false;
+};
+
 class programTransport : public lineTransport {
 public:
-    explicit programTransport(std::unique_ptr<base::PipedProgram> program) : program(std::move(program)) {}
+    programTransport(std::unique_ptr<base::PipedProgram> program, std::shared_ptr<complaints> kept)
+        : program(std::move(program)), kept(std::move(kept)) {}
+
+    std::string LastWords() const override { return kept->Text(); }
 
     void Close() override {
         lineTransport::Close();
@@ -84,6 +141,7 @@ private:
     }
 
     const std::unique_ptr<base::PipedProgram> program;
+    const std::shared_ptr<complaints> kept;
 };
 
 class ioTransport : public lineTransport {
@@ -102,40 +160,20 @@ private:
     std::mutex writing;
 };
 
-// Takes a server's standard error into the log, up to a line that is too long.
-class serverLog {
-public:
-    explicit serverLog(std::string command) : command(std::move(command)) {}
-
-    void operator()(std::string_view piece) {
-        auto write = [&](std::string_view line) {
-            if (const auto message = text::Trim(line); !message.empty())
-                base::log::Debug("mcp server log", {{"command", command}, {"message", message}});
-            return true;
-        };
-        if (flooded) return;
-        if (piece.empty()) lines.Finish(write);
-        flooded = !lines.Take(piece, write);
-    }
-
-private:
-    std::string command;
-    base::Lines lines{longestLogLine};
-    bool flooded = false;
-};
-
 }  // namespace
 
 base::Result<std::unique_ptr<Transport>> NewStdioTransport(
     const std::string& command, const std::vector<std::string>& arguments,
     const std::map<std::string, std::string>& environment, const std::string& folder) {
     if (text::Trim(command).empty()) return base::Error("mcp: stdio server needs a command");
-    base::ProcessOptions options{.Arguments = {command}, .Folder = folder, .OnErrors = serverLog(command)};
+    const auto kept = std::make_shared<complaints>();
+    base::ProcessOptions options{
+        .Arguments = {command}, .Folder = folder, .OnErrors = serverLog(command, kept)};
     options.Arguments.insert(options.Arguments.end(), arguments.begin(), arguments.end());
     for (const auto& [name, value] : environment) options.Environment.push_back(name + "=" + value);
     options.Environment = config::WithoutSecrets(std::move(options.Environment));
     auto program = TRY(base::PipedProgram::Start(options), "mcp: starting " + command);
-    return std::make_unique<programTransport>(std::move(program));
+    return std::make_unique<programTransport>(std::move(program), kept);
 }
 
 std::unique_ptr<Transport> NewIOTransport(int input, int output) {

@@ -17,6 +17,7 @@ namespace mcp {
 namespace {
 
 using namespace std::chrono_literals;
+using Clock = base::Context::Clock;
 
 constexpr auto sessionHeader = "Mcp-Session-Id";
 constexpr auto versionHeader = "MCP-Protocol-Version";
@@ -24,6 +25,8 @@ constexpr auto timeToSayGoodbye = 2s;
 // Streams that owe us nothing any more. A server should end them, and some never do.
 constexpr auto timeToLinger = 60s;
 constexpr std::size_t mostLingering = 16;
+constexpr std::chrono::milliseconds shortestPause = 1s,
+                                    longestPause = 60s;  // before the standing stream is reopened
 
 // The id of a request; none for a message that is not answered.
 std::optional<json::Raw> awaitedBy(std::string_view sent) {
@@ -65,6 +68,16 @@ public:
     void AgreeOn(std::string_view agreed) override {
         std::lock_guard lock(mutex);
         version = agreed;
+    }
+
+    void Listen() override {
+        (void)lingering.Start([this] {
+            auto pause = shortestPause;
+            for (auto begun = Clock::now(); hear(); begun = Clock::now()) {
+                pause = Clock::now() - begun > longestPause ? shortestPause : std::min(2 * pause, longestPause);
+                if (!life.Sleep(pause)) return;
+            }
+        });
     }
 
     void Close() override {
@@ -115,8 +128,32 @@ private:
         auto response = TRY(DoWithinOrigin(ctx, client, std::move(request)), "mcp: posting to " + endpoint);
         learnSession(*response);
         if (response->Status == 404 && inSession) return SessionExpired();  // else the address is wrong
-        if (response->Status >= 400) return StatusFailure(ctx, endpoint, *response);
-        return response;
+        if (response->Status < 400) return response;
+        auto refused = StatusFailure(ctx, endpoint, *response);
+        // After a restart some say it so. Only the words tell it from a request that they can't read.
+        if (response->Status != 400 || !inSession || !text::Lower(refused.Text()).contains("session"))
+            return refused;
+        std::lock_guard lock(mutex);
+        sessionLost = true;
+        sessionID.clear();
+        return SessionExpired();
+    }
+
+    // What the server says by itself, such as a question to the person, comes on a stream that stands open.
+    // False when it has none, or none any more.
+    bool hear() {
+        auto session = sessionHeaders();
+        if (!session) return false;
+        session->Set("Accept", "text/event-stream");
+        auto response = DoWithinOrigin(life, client, {.Url = endpoint, .Headers = *std::move(session)});
+        if (!response) return true;
+        if ((*response)->Status != 200 ||
+            !(*response)->Headers.Get("Content-Type").contains("text/event-stream"))
+            return false;
+        Events events(*std::move(response));
+        while (auto event = events.Next(life))
+            if (!inbound.Push(life, std::move(event->Data))) return false;
+        return true;
     }
 
     base::Result<> takeBody(base::Context& ctx, net::Response& response,

@@ -32,8 +32,12 @@ public:
     virtual base::Result<std::string> Receive(base::Context& ctx) = 0;
     // From any thread, also twice. Whoever sends or receives gets ErrTransportClosed.
     virtual void Close() = 0;
-    // The handshake is over, with this version of the protocol.
+    // The answer to the handshake has come, with this version of the protocol.
     virtual void AgreeOn(std::string_view /*version*/) {}
+    // The handshake is over: from now on the other side may speak by itself.
+    virtual void Listen() {}
+    // What the other side has complained of last, for a failure's text. Complete after Close.
+    virtual std::string LastWords() const { return ""; }
 };
 
 }  // namespace mcp

@@ -11,7 +11,7 @@ public:
               "mcp_auth",
               "Authorize a remote MCP server that requires login (its calls fail with 401/unauthorized). Opens "
               "the user's browser for the server's OAuth flow; the token is stored locally and used "
-              "automatically afterwards. Reconnect happens on the next session start.",
+              "automatically afterwards, and the server is connected again.",
               {"server"}, {{"server", schema::String("The configured MCP server name to authorize.")}}),
           manager(std::move(manager)),
           openBrowser(std::move(openBrowser)) {}
@@ -43,10 +43,17 @@ public:
 
         TRY(mcp::Authorize(ctx, manager->SignIns(), server->Config.URL, openBrowser),
             fmt::format("authorization for {} did not complete", name));
-        return ToolResult{
-            .Content = fmt::format("Authorized {}. The token is stored locally and will be used "
-                                   "automatically; reconnect the server (or start a new session) to use it.",
-                                   name)};
+        manager->ConnectAgain(ctx, server->Config);
+        const auto now = manager->Find(server->Config.Name);
+        if (now && now->State == mcp::State::Connected)
+            return ToolResult{.Content =
+                                  fmt::format("Authorized {}. It is connected, with {} tool(s); if one is not "
+                                              "listed, find it with tool_search.",
+                                              name, now->Tools.size())};
+        return ToolResult{.Content =
+                              fmt::format("Authorized {}, but it is not connected yet{}. The token is stored "
+                                          "locally and will be used with the next message.",
+                                          name, now && now->Err ? ": " + now->Err->Text() : "")};
     }
 
 private:

@@ -1,6 +1,5 @@
 // The routes of Connections that talk to the servers.
 #include <algorithm>
-#include <thread>
 
 #include "base/text.h"
 #include "desktop/ui/connections/connections.h"
@@ -73,13 +72,7 @@ std::vector<McpServerStatus> Connections::check(base::Context& ctx,
                                                 std::chrono::seconds limit) {
     base::Context limited(ctx, limit);
     mcp::Manager manager(signIns, manifest);
-    // On a thread, since only Close ends an attempt early.
-    base::Queue<bool> done(1);
-    const std::jthread connecting([&] {
-        manager.Connect(limited, servers);
-        done.Close();
-    });
-    (void)done.Pop(limited);  // a server that took too long has no record
+    manager.Reconcile(limited, servers);  // a server that takes too long has no record
 
     std::vector<McpServerStatus> statuses;
     for (const auto& server : servers) statuses.push_back(statusOf(server.Name, manager.Find(server.Name)));

@@ -1,6 +1,5 @@
 #include "desktop/ui/runs/setup/tool_servers.h"
 
-#include "base/queue.h"
 #include "desktop/ui/runs/setup/bridge.h"
 
 namespace ui {
@@ -33,29 +32,10 @@ base::Hold ToolServers::Answer(mcp::ManagerHooks hooks) { return add(answering, 
 
 base::Hold ToolServers::OnChange(std::function<void()> changed) { return add(listeners, std::move(changed)); }
 
-void ToolServers::Connect(base::Context& ctx, std::vector<mcp::ServerConfig> configured,
+void ToolServers::Connect(base::Context& ctx, const std::vector<mcp::ServerConfig>& configured,
                           base::Context::Clock::duration patience) {
-    std::unique_lock lock(mutex);
-    wanted = std::move(configured);
-    lock.unlock();
-    const auto done = std::make_shared<base::Queue<bool>>(1);
-    const auto started = connecting.Start([this, done] {
-        reconcile();
-        done->TryPush(true);
-    });
-    if (!started) return;
     base::Context moment(ctx, patience);
-    (void)done->Pop(moment);  // whether or not they are there by then
-}
-
-// One after the other, each with the newest wish: else an older one could be the last to be fulfilled.
-void ToolServers::reconcile() {
-    std::lock_guard turn(reconciling);
-    std::unique_lock lock(mutex);
-    const auto configured = wanted;
-    lock.unlock();
-    base::Context ctx;  // only the Manager's end ends an attempt
-    Manager->Reconcile(ctx, configured);
+    Manager->Reconcile(moment, configured);
 }
 
 void ToolServers::tellChange() {

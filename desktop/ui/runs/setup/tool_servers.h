@@ -9,7 +9,6 @@
 
 #include "base/context.h"
 #include "base/hold.h"
-#include "base/threads.h"
 #include "mcp/manager.h"
 
 namespace ui {
@@ -27,7 +26,7 @@ public:
 
     // Connects these and ends all others. Waits as long as `patience` and `ctx` allow, but connecting goes on:
     // OnChange tells who comes later.
-    void Connect(base::Context& ctx, std::vector<mcp::ServerConfig> configured,
+    void Connect(base::Context& ctx, const std::vector<mcp::ServerConfig>& configured,
                  base::Context::Clock::duration patience);
 
     const std::string Folder;
@@ -39,19 +38,13 @@ private:
     mcp::ManagerHooks latestHooks();
     mcp::ManagerHooks hooks();
     void tellChange();
-    void reconcile();
 
     const mcp::ManagerHooks idle;  // while there is no run
-
-    std::mutex reconciling;  // held for long
 
     // Guarded by mutex.
     std::mutex mutex;
     std::list<mcp::ManagerHooks> answering;  // the latest last
     std::list<std::function<void()>> listeners;
-    std::vector<mcp::ServerConfig> wanted;
-
-    base::Threads connecting;  // last: they use the rest
 };
 
 }  // namespace ui

@@ -32,6 +32,7 @@ type Named = Pick<Automation, "name" | "prompt">;
 export function deleteQuestion(title: string, automations: Named[]): string {
   const names = automations.map(({ name, prompt }) => `“${cut(name || (prompt.trim().split("\n")[0] ?? ""), 40)}”`);
   const list = new Intl.ListFormat("en").format(names);
-  const schedules = names.length > 1 ? `Its schedules ${list} are removed too. ` : `Its schedule ${list} is removed too. `;
+  const schedules =
+    names.length > 1 ? `Its schedules ${list} are removed too. ` : `Its schedule ${list} is removed too. `;
   return `Delete “${cut(title, 40)}”? ${names.length > 0 ? schedules : ""}This cannot be undone.`;
 }

@@ -268,7 +268,13 @@ test("a card that waits is there again after a reload", async () => {
   await chat.press("Allow once");
   await chat.says("Your turn in the browser");
   await gone(page.getByText("Hand-over ended"));
-  await chat.press("Done — hand back");
+  const done = chat.button("Done — hand back");
+  // Before the browser has started there is nothing to hand back.
+  const handBack = async () => {
+    await done.press("Enter", { timeout: 1000 }).catch(() => {}); // it may be gone by now
+    return done.count();
+  };
+  await expect.poll(handBack, { interval: 1000 }).toBe(0);
   await chat.says("May it is.");
   expect(await readFile(join(folder, "may.txt"), "utf8")).toBe("31 days\n");
 });

@@ -96,8 +96,10 @@ Fields the form still wants (fill or tick them, then press again):
 }
 
 TEST_F(ActingTools, LookAtAFileUnaskedWhereNoNetworkIsReached) {
-    const auto risk = [&](const std::string& arguments) {
-        return Work.Classify(*Tools.Get("browser_navigate"), arguments).Risk;
+    const auto asks = [&](const std::string& arguments) {
+        const auto call = Work.Classify(*Tools.Get("browser_navigate"), arguments);
+        return assistant::Decide({.Workspace = Work.At.WorkingDir}, "browser_navigate", call, std::identity())
+                   .Behavior != assistant::Behavior::Allow;
     };
     Open("<p>A site");
     const auto site = Tab()->ID();
@@ -119,7 +121,9 @@ TEST_F(ActingTools, LookAtAFileUnaskedWhereNoNetworkIsReached) {
                    "; fetch(home + '/fetch'); new WebSocket(home.replace('http', 'ws') + '/socket');"
                    "navigator.sendBeacon(home + '/beacon'); open(home + '/window');"
                    "setTimeout(() => location = home + '/next', 500)</script>");
-    EXPECT_EQ(risk(R"({"url": "own.html"})"), assistant::Risk::ReadOnly);
+    EXPECT_FALSE(asks(R"({"url": "own.html"})"));
+    EXPECT_TRUE(asks(R"({"url": "own.html", "online": true})"));
+    EXPECT_TRUE(asks(R"({"url": "SITE/"})"));
     EXPECT_THAT(Call("browser_navigate", R"({"url": "own.html"})"), StartsWith("Loaded.\n"));
     EXPECT_TRUE(test::Eventually([&] { return !Read("location.href").starts_with("file:"); }));
     EXPECT_TRUE(Tab()->Sealed());
@@ -127,7 +131,6 @@ TEST_F(ActingTools, LookAtAFileUnaskedWhereNoNetworkIsReached) {
     Work.Write("report.html", "<a href=https://a.example>Source</a>");
     EXPECT_THAT(Call("browser_navigate", R"({"url": "report.html"})"),
                 HasSubstr("call again with online=true"));
-    EXPECT_EQ(risk(R"({"url": "report.html", "online": true})"), assistant::Risk::Write);
     EXPECT_THAT(Call("browser_navigate", R"({"url": "report.html", "online": true})"),
                 HasSubstr("link \"Source\""));
     EXPECT_EQ(Tab()->ID(), site);

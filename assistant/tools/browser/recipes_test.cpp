@@ -322,7 +322,9 @@ TEST_F(Recipes, DoAgainWhatWasDoneAndPressNothingElse) {
         account =
             "<button onclick=did('closed')>Delete account</button>"
             "<button onclick=did('all')>Delete draft folders</button>",
-        search = "<form onsubmit=\"did(q.value); return false\"><input id=q aria-label=Search></form>",
+        search =
+            "<form onsubmit=\"did(q.value); q.after('Found'); return false\"><input id=q "
+            "aria-label=Search></form>",
         insured =
             "<label><input type=checkbox id=c checked> Travel insurance</label>"
             "<button onclick=\"did(c.checked ? 'insured' : 'bare')\">Book</button>",

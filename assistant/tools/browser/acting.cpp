@@ -2,6 +2,7 @@
 
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/browser/core/acting.h"
+#include "assistant/tools/browser/core/shown.h"
 #include "assistant/tools/browser/texts.h"
 #include "assistant/tools/browser/tools.h"
 #include "base/text.h"
@@ -48,11 +49,12 @@ struct aim {
     std::string Words, Name;
 };
 
-aim aimOf(const BrowserChat& chat, const Arguments& arguments, browser::Purpose purpose) {
+aim aimOf(const BrowserChat& chat, const Arguments& arguments, browser::Purpose purpose, ShownNames& shown) {
     base::Context ctx;
     const auto target = TargetFrom(arguments).value_or(browser::Target());
     const auto element = AimOf(ctx, chat, TrimmedString(arguments, "tab"), target, purpose);
     if (element.Name.empty()) return {describeTarget(arguments), describeTarget(arguments)};
+    shown.Add(element.Name);
     return {InWords(element), text::Quote(element.Name)};
 }
 
@@ -63,7 +65,7 @@ public:
                       targetProperties("element")) {}
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
-        const auto [words, name] = aimOf(Chat, arguments, browser::Purpose::Press);
+        const auto [words, name] = aimOf(Chat, arguments, browser::Purpose::Press, shown);
         const bool isMarked = SmallInt(arguments, "mark") > 0;
         return {
             .Risk = Risk::Write,
@@ -77,9 +79,13 @@ public:
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
                                      const Arguments& arguments) override {
-        const Deed press{.Target = TRY(TargetFrom(arguments))};
+        Deed press{.Target = TRY(TargetFrom(arguments))};
+        press.Target.Vet = shown.Vet(press.Target.Name);
         return ToolResult{.Content = TRY(ActOnce(ctx, Chat, arguments, press))};
     }
+
+private:
+    mutable ShownNames shown;
 };
 
 class browserType : public BrowserTool {
@@ -90,14 +96,15 @@ public:
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
         return {
             .Risk = Risk::Write,
-            .Summary = "type into " + aimOf(Chat, arguments, browser::Purpose::Fill).Words,
+            .Summary = "type into " + aimOf(Chat, arguments, browser::Purpose::Fill, shown).Words,
             .Warning = "Enters text in the agent's browser and may submit a form.",
         };
     }
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
                                      const Arguments& arguments) override {
-        const auto target = TRY(TargetFrom(arguments));
+        auto target = TRY(TargetFrom(arguments));
+        target.Vet = shown.Vet(target.Name);
         const auto text = AnyString(arguments, "text");
         if (!text) return base::Error("text is required");
         const Deed fill{.Kind = DeedKind::Fill,
@@ -107,6 +114,9 @@ public:
                         .Submit = OptionalBool(arguments, "submit")};
         return ToolResult{.Content = TRY(ActOnce(ctx, Chat, arguments, fill))};
     }
+
+private:
+    mutable ShownNames shown;
 };
 
 class browserFields : public BrowserTool {

@@ -190,6 +190,28 @@ TEST_F(ActingTools, ShowThePersonWhatWillBePressed) {
                                               "browser_tabs"));
 }
 
+TEST_F(ActingTools, PayOnlyByWhatThePersonHasRead) {
+    const std::string page =
+        "<button onclick=\"outerHTML = '<button onclick=did(`paid`)>Continue and pay 240 EUR'\">"
+        "Next</button>";
+    const std::string pay = R"({"name": "Continue"})";
+    // Both are asked about before the first is run.
+    Open(page);
+    EXPECT_EQ(Work.Classify(*Tools.Get("browser_click"), pay).Summary, R"(click "Continue")");
+    click(R"({"name": "Next"})");
+    EXPECT_THAT(click(pay), HasSubstr("would pay or order, and the person has not been shown that"));
+    EXPECT_THAT(run(R"({"action": "press", "text": "Tab, Space"})"), HasSubstr("would pay or order"));
+    EXPECT_EQ(Did(), "");
+
+    EXPECT_THAT(Work.Classify(*Tools.Get("browser_click"), pay).Summary, HasSubstr("pay 240 EUR"));
+    EXPECT_THAT(click(pay), StartsWith("Clicked"));
+    EXPECT_EQ(Did(), "paid");
+    Open(page);
+    EXPECT_THAT(run(R"({"action": "click", "name": "Next"}, {"action": "click", "name": "Continue"})"),
+                HasSubstr("would pay or order"));
+    EXPECT_THAT(click(R"({"name": "Continue and pay 240 EUR"})"), StartsWith("Clicked"));
+}
+
 TEST_F(ActingTools, RunASequence) {
     Serve("/",
           R"~(<form action=/found><input aria-label=Town name=q><label><input type=checkbox name=c>Cheap</label>

@@ -2,6 +2,7 @@
 
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/browser/core/report.h"
+#include "assistant/tools/browser/core/shown.h"
 #include "assistant/tools/browser/core/steps.h"
 #include "assistant/tools/browser/step.h"
 #include "assistant/tools/browser/texts.h"
@@ -63,7 +64,7 @@ base::Result<std::vector<SequenceStep>> stepsFrom(const Arguments& arguments) {
 
 // As the person sees them: each step with the name that the page has for its element. A name is looked up only
 // as long as the steps stay on this page; a mark is always of it.
-Arguments withNamesOfPage(const BrowserChat& chat, Arguments arguments) {
+Arguments withNamesOfPage(const BrowserChat& chat, Arguments arguments, ShownNames& all) {
     const auto steps = stepsFrom(arguments);
     if (!steps) return arguments;
     base::Context ctx, brief(ctx, timeToDescribe);
@@ -79,6 +80,7 @@ Arguments withNamesOfPage(const BrowserChat& chat, Arguments arguments) {
         if (!element.Name.empty()) {
             auto& shown = arguments["steps"].as_array()[i].as_object();
             shown["name"] = element.Name;
+            all.Add(element.Name);
             if (!element.Context.empty()) shown["near"] = element.Context;
         }
         const bool closes = presses && PressLingerFor(element.Role, element.Name) == Linger::None;
@@ -164,17 +166,21 @@ public:
             .Risk = Risk::Write,
             .Summary = fmt::format("run {} browser steps", countSteps(arguments)),
             .Warning = "Runs several actions in the agent's browser without pausing between them.",
-            .Shown = withNamesOfPage(Chat, arguments),
+            .Shown = withNamesOfPage(Chat, arguments, shown),
         };
     }
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
                                      const Arguments& arguments) override {
-        const auto steps = TRY(stepsFrom(arguments));
+        auto steps = TRY(stepsFrom(arguments));
+        for (auto& step : steps) step.Target.Vet = shown.Vet(step.Target.Name);
         TRY(Chat.ActTab(ctx, arguments));
         sequenceRun run(ctx, Chat, at.WorkingDir, OptionalStringSlice(arguments, "dismiss"));
         return ToolResult{.Content = TRY(run.Run(steps))};
     }
+
+private:
+    mutable ShownNames shown;
 };
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <climits>
 
+#include "assistant/screen/words/labels.h"
 #include "assistant/screen/words/lines.h"
 #include "base/text.h"
 
@@ -68,7 +69,11 @@ void Walker::ReadWindow(int id, const AXRef& window) {
     if (full()) return;
     const auto info = reader.Info(window);
     if (info.Status == AXCode::NoAnswer) snapshot.Partial = "the app stopped answering";
+    const auto from = snapshot.Nodes.size();
     walkChildren(info, info.Children.size(), {.Window = id, .Clip = info.Frame.value_or(unbounded)});
+    for (const auto* field : NameByLabels(std::span(snapshot.Nodes).subspan(from)))
+        if (const auto known = reader.Registry.Get(field->ID))
+            reader.Registry.Note(field->ID, known->Role, field->Name);
 }
 
 bool Walker::full() {

@@ -108,7 +108,9 @@ private:
         else if (!std::ranges::all_of(steps, IsWindowAction, &AXStep::Action))
             out +=
                 "\nNothing changed that Accessibility can see. "
-                "If you expected a change, the app may draw it itself: take a screenshot to check.";
+                "If you expected a change, the app may draw it itself or may still be busy: take a screenshot "
+                "to "
+                "check before doing it again.";
         if (std::ranges::any_of(done, &StepOutcome::KeptInFront))
             out += "\n(" + app.Name + " was brought to the front for this.)";
         return out;

@@ -59,6 +59,7 @@ public:
             if (!WindowNumbered(after, window.ID) && !has(touched, window.ID))
                 lines.push_back(fmt::format("Closed {}.", WindowLabel(window)));
         tellFrontWindow();
+        tellTitles();
         std::set<int> told;
         for (const int id : touched)
             if (told.insert(id).second) tellTouched(id);
@@ -100,6 +101,16 @@ private:
         const auto& front = after.Windows.front();
         if (front.ID == before.Windows.front().ID || opened(front.ID) || has(touched, front.ID)) return;
         lines.push_back(fmt::format("{} is now the app's front window.", Capitalize(WindowLabel(front))));
+    }
+
+    // A viewer's next picture, a document saved under another name.
+    void tellTitles() {
+        for (const auto& now : after.Windows) {
+            const auto was = std::ranges::find(before.Windows, now.ID, &AXWindow::ID);
+            if (was != before.Windows.end() && was->Title != now.Title && !now.Title.empty())
+                lines.push_back(fmt::format("{} is now called {}.", Capitalize(WindowLabel(*was)),
+                                            QuoteClipped(now.Title, 80)));
+        }
     }
 
     void tellTouched(int id) {

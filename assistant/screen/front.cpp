@@ -1,6 +1,9 @@
 #include "assistant/screen/front.h"
 
+#include <fmt/format.h>
+
 #include "assistant/screen/access/applications.h"
+#include "assistant/screen/words/lines.h"
 #include "base/text.h"
 
 namespace screen {
@@ -35,7 +38,8 @@ void insist(base::Context& ctx, Computer& computer, std::string_view name, int p
 // Under X11 it is an everyday thing that no window has the focus, and keys are then lost without an error.
 bool takeEmptyFront(base::Context& ctx, Computer& computer, int pid) {
     auto& applications = *computer.Ports.Applications;
-    if (computer.Ports.System == System::Mac || pid < 1 || !applications.Raise(pid)) return true;
+    if (computer.Ports.System == System::Mac) return true;
+    if (pid < 1 || !applications.Raise(pid)) return applications.FrontPID() != 0;
     base::Context limited(ctx, frontLimit);
     while (applications.FrontPID() != pid)
         if (!limited.Sleep(frontPoll)) return false;
@@ -47,6 +51,15 @@ bool takeEmptyFront(base::Context& ctx, Computer& computer, int pid) {
 std::string FrontName(Computer& computer) {
     const auto front = Frontmost(*computer.Ports.Applications);
     return front.Name.empty() ? "no application" : front.Name;
+}
+
+std::string FrontWindow(Computer& computer) {
+    const int pid = computer.Driver.FrontPID();
+    for (const auto& window : computer.Ports.Display->Windows().value_or(std::vector<Window>{}))
+        if (pid > 0 && window.OwnerPID == pid)
+            return window.Title.empty() ? window.App
+                                        : fmt::format("{} ({})", QuoteClipped(window.Title, 60), window.App);
+    return "";
 }
 
 bool SameApp(std::string_view a, std::string_view b) {

@@ -7,7 +7,8 @@ namespace screen {
 // Loosely: one name contains the other, in any letter case.
 bool SameApp(std::string_view a, std::string_view b);
 
-std::string FrontName(Computer& computer);  // for a refusal; never empty
+std::string FrontName(Computer& computer);    // for a refusal; never empty
+std::string FrontWindow(Computer& computer);  // `"Draft" (Notes)`; empty when that cannot be told
 
 // Both tell whether it is in front by then, and say yes where the front cannot be told. With a `pid` below 1
 // the name decides.

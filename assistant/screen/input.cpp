@@ -43,7 +43,13 @@ void targetFromFront(Controller& control) {
 
 base::Result<> ensureTarget(base::Context& ctx, Controller& control) {
     const auto target = control.Target();
-    if (target.Name.empty() || BringForward(ctx, control.Computer, target.Name, target.PID)) return {};
+    const bool came = target.Name.empty() || BringForward(ctx, control.Computer, target.Name, target.PID);
+    if (control.Computer.Ports.System != System::Mac && control.Computer.Driver.FrontPID() == 0)
+        return base::Error(
+            "no window has the focus, so the keys would go nowhere; nothing was typed. Open the application, "
+            "or "
+            "bring its window forward with raise_window or a click in it, then try again");
+    if (came) return {};
     return base::Error(
         fmt::format("{} is not in front ({} is), so the keys would go to the wrong application; nothing was "
                     "typed. Bring it forward with raise_window or a click in its window, then try again",
@@ -51,14 +57,17 @@ base::Result<> ensureTarget(base::Context& ctx, Controller& control) {
 }
 
 template <typename Keys>
-base::Result<> sendToTarget(base::Context& ctx, Controller& control, std::chrono::seconds limit, Keys keys) {
+base::Result<std::string> sendToTarget(base::Context& ctx, Controller& control, std::chrono::seconds limit,
+                                       Keys keys) {
     const auto held = TRY(control.TakeInput(ctx));
     base::Context limited(ctx, limit);
     TRY(ensureTarget(limited, control));
     TRY(control.Computer.Probes.InputAccess());
     TRY(KeepKeysOut(control.Computer));
     TRY(control.StillAllowed(ctx));
-    return keys(limited);
+    auto window = FrontWindow(control.Computer);  // the keys may close it
+    TRY(keys(limited));
+    return window;
 }
 
 }  // namespace
@@ -117,7 +126,7 @@ base::Result<> Scroll(base::Context& ctx, Controller& control, int dx, int dy) {
     return {};
 }
 
-base::Result<> Type(base::Context& ctx, Controller& control, std::string_view text) {
+base::Result<std::string> Type(base::Context& ctx, Controller& control, std::string_view text) {
     TRY(control.Allow(ctx));
     if (text.empty()) return base::Error("nothing to type");
     const auto characters = text::CountRunes(text);
@@ -126,8 +135,8 @@ base::Result<> Type(base::Context& ctx, Controller& control, std::string_view te
             fmt::format("that is {} characters; type at most {} at once, or write it to a file instead",
                         characters, mostCharacters));
 
-    const auto typed = sendToTarget(
-        ctx, control, typingLimit, [&](base::Context& limited) { return TypeWatched(limited, control, text); });
+    auto typed = sendToTarget(ctx, control, typingLimit,
+                              [&](base::Context& limited) { return TypeWatched(limited, control, text); });
     if (typed)
         control.Record({"type", fmt::format("typed {} characters", characters)});
     else if (const auto* part = typed.error().As<TypingInterrupted>())
@@ -135,13 +144,14 @@ base::Result<> Type(base::Context& ctx, Controller& control, std::string_view te
     return typed;
 }
 
-base::Result<> Key(base::Context& ctx, Controller& control, std::string_view combination) {
+base::Result<std::string> Key(base::Context& ctx, Controller& control, std::string_view combination) {
     TRY(control.Allow(ctx));
     if (combination.empty()) return base::Error("no key given");
-    TRY(sendToTarget(ctx, control, keyLimit,
-                     [&](base::Context&) { return PressKeys(*control.Computer.Ports.Input, combination); }));
+    auto window = TRY(sendToTarget(ctx, control, keyLimit, [&](base::Context&) {
+        return PressKeys(*control.Computer.Ports.Input, combination);
+    }));
     control.Record({"key", fmt::format("pressed {}", combination)});
-    return {};
+    return window;
 }
 
 }  // namespace screen

@@ -14,8 +14,9 @@ base::Result<> Click(base::Context& ctx, Controller& control, Point at, Button b
 base::Result<> Drag(base::Context& ctx, Controller& control, Point from, Point to);
 base::Result<> Scroll(base::Context& ctx, Controller& control, int dx, int dy);
 
-// Both bring the target forward first.
-base::Result<> Type(base::Context& ctx, Controller& control, std::string_view text);
-base::Result<> Key(base::Context& ctx, Controller& control, std::string_view combination);
+// Both bring the target forward first, and answer which window got the keys: `"Draft" (Notes)`. Empty when that
+// cannot be told.
+base::Result<std::string> Type(base::Context& ctx, Controller& control, std::string_view text);
+base::Result<std::string> Key(base::Context& ctx, Controller& control, std::string_view combination);
 
 }  // namespace screen

@@ -43,16 +43,22 @@ std::optional<interruption> typingStops(base::Context& ctx, Controller& control,
         return interruption{cause->Is(base::ErrDeadline) ? "it took too long for one call"
                                                          : "the task was stopped"};
     if (control.Stopped()) return interruption{"computer control was stopped by the user"};
+    if (control.HeldByPerson()) return interruption{"the person has taken the computer"};
 
     const auto& ports = control.Computer.Ports;
+    const auto cameSince = [&](IdlePort::Duration ago) { return Clock::now() - ago > since; };
+    const bool clicked = cameSince(ports.Idle->SinceClick());
     if (const int frontPID = control.Computer.Driver.FrontPID(); pid > 0 && frontPID > 0 && frontPID != pid) {
         const auto front = Frontmost(*ports.Applications);
         const auto name = front.Name.empty() ? "another application" : front.Name;
-        return interruption{(front.IsSelf ? "Kovo Wenlo" : name) +
-                            " came to the front, so the rest would have gone there"};
+        // Elsewhere the person's keys are told from ours, and they may have changed programs by them.
+        const bool byPerson =
+            clicked || (ports.System != System::Mac && cameSince(ports.Idle->SinceClickOrKey()));
+        return interruption{
+            (front.IsSelf ? "Kovo Wenlo" : name) + " came to the front, so the rest would have gone there",
+            byPerson && !front.IsSelf};
     }
-    const auto ago = ports.Idle->SinceClick();
-    if (Clock::now() - ago <= since) return std::nullopt;
+    if (!clicked) return std::nullopt;
     return interruption{"the person clicked, so the computer is theirs until they hand it back", true};
 }
 

@@ -16,8 +16,9 @@ struct TypingInterrupted {
     std::string Text() const;
 };
 
-// Types 24 characters at a time, and stops when the task or control is stopped, the person clicks, or another
-// application comes to the front. `place` names where the text goes; empty: the application in front.
+// Types 24 characters at a time, and stops when the task or control is stopped, the person clicks or takes
+// over, or another application comes to the front. `place` names where the text goes; empty: the application in
+// front.
 base::Result<> TypeWatched(base::Context& ctx, Controller& control, std::string_view text,
                            std::string_view place = {});
 

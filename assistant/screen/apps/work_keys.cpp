@@ -55,14 +55,16 @@ bool AppWork::hasChangedSince(const std::string& state, int element) {
 }
 
 base::Result<StepOutcome> AppWork::keyStep(const AXNode& target, const std::string& chord) {
+    if (target.ID != 0) TRY(perform(target.ID, "focus"));
     auto keyboard = TRY(takeKeyboard());
     TRY(press(chord));
     keyboard.reset();
 
     RecordAX(control, Stage::Front, "key", fmt::format("pressed {} in {}", chord, app.Name));
     Settle(target.ID, "key");
+    const auto place = (target.ID == 0 ? "" : DescribeNode(target) + " in ") + app.Name;
     return StepOutcome{
-        .Sentence = fmt::format("Pressed {} in {}.", chord, app.Name),
+        .Sentence = fmt::format("Pressed {} in {}.", chord, place),
         .Touched = target.ID,
         .KeptInFront = true,
     };

@@ -40,7 +40,7 @@ public:
     virtual std::vector<Bundle> Installed() = 0;
     virtual std::vector<RunningApp> Running() = 0;
     virtual bool Alive(int pid) = 0;
-    virtual int FrontPID() = 0;  // below 1 when none is known
+    virtual int FrontPID() = 0;  // 0: no window has the focus; below: nobody can tell whose has it
 
     virtual bool Raise(int pid) = 0;  // whether there is such an application; it may not come
     virtual bool Quit(int pid) = 0;   // only asks, as its own menu would

@@ -37,8 +37,9 @@ public:
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
                                      const Arguments& arguments) override {
         const auto words = TRY(RequiredString(arguments, "text"));
-        TRY(screen::Type(ctx, *control, words));
-        return ToolResult{.Content = fmt::format("Typed {} characters.", text::CountRunes(words))};
+        const auto window = TRY(screen::Type(ctx, *control, words));
+        return ToolResult{.Content = fmt::format("Typed {} characters{}{}.", text::CountRunes(words),
+                                                 window.empty() ? "" : " into ", window)};
     }
 };
 
@@ -63,8 +64,8 @@ public:
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
                                      const Arguments& arguments) override {
         const auto key = TRY(RequiredString(arguments, "key"));
-        TRY(screen::Key(ctx, *control, key));
-        return ToolResult{.Content = "Pressed " + key + "."};
+        const auto window = TRY(screen::Key(ctx, *control, key));
+        return ToolResult{.Content = fmt::format("Pressed {}{}{}.", key, window.empty() ? "" : " in ", window)};
     }
 };
 

@@ -85,7 +85,9 @@ public:
 
     int FrontPID() override {
         auto x = XServer::Open(session);
-        return x ? OwnerOf(*x, ActiveWindow(*x)) : 0;
+        const auto active = x ? ActiveWindow(*x) : 0;
+        const int owner = active ? OwnerOf(*x, active) : 0;
+        return owner > 0 || (x && !active) ? owner : -1;
     }
 
     bool Raise(int pid) override {

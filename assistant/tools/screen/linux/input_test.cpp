@@ -147,7 +147,8 @@ TEST_F(RealInput, DragsAndScrolls) {
 TEST_F(RealInput, AChordIsAProgramsShortcut) {
     display.Start({.Arguments = {FORM_PROGRAM}});
     ASSERT_NE(display.WaitForWindow("Order form"), "");
-    EXPECT_EQ(chat.Call("computer_key", R"({"key": "ctrl+shift+s"})"), "Pressed ctrl+shift+s.");
+    EXPECT_EQ(chat.Call("computer_key", R"({"key": "ctrl+shift+s"})"),
+              "Pressed ctrl+shift+s in \"Order form\" (Form.py).");
     EXPECT_NE(display.WaitForWindow("Send it[?]"), "");
 }
 
@@ -155,8 +156,15 @@ TEST_F(RealInput, KeysReachTheTargetWhenNoWindowHasTheFocus) {
     chat.Control->SetTarget(chat.Control->NotedWindows().at(0).App);
     display.Ask({"xdotool", "windowminimize", window});
     ASSERT_TRUE(test::Eventually([&] { return chat.Computer.Driver.FrontPID() < 1; }));
-    EXPECT_EQ(chat.Call("computer_type", R"({"text": "back\n"})"), "Typed 5 characters.");
+    EXPECT_EQ(chat.Call("computer_type", R"({"text": "back\n"})"),
+              "Typed 5 characters into \"Target\" (Target.py).");
     EXPECT_TRUE(reached("entered back"));
+
+    chat.Control->SetTarget("");
+    display.Ask({"xdotool", "windowminimize", window});
+    ASSERT_TRUE(test::Eventually([&] { return chat.Computer.Driver.FrontPID() < 1; }));
+    EXPECT_THAT(chat.Call("computer_type", R"({"text": "lost"})"),
+                StartsWith("error: no window has the focus, so the keys would go nowhere"));
 }
 
 TEST_F(RealInput, ThePersonsClickStopsALongText) {
@@ -171,12 +179,33 @@ TEST_F(RealInput, ThePersonsClickStopsALongText) {
     EXPECT_TRUE(chat.Control->HeldByPerson());
 
     chat.Control->HandBack();
-    EXPECT_EQ(chat.Call("computer_key", R"({"key": "enter"})"), "Pressed enter.");
+    EXPECT_EQ(chat.Call("computer_key", R"({"key": "enter"})"), "Pressed enter in \"Target\" (Target.py).");
     EXPECT_TRUE(reached("entered " + typed));
 }
 
+TEST_F(RealInput, WhoGoesToAnotherProgramIsNotTypedOver) {
+    display.Start({.Arguments = {FORM_PROGRAM}});
+    const auto form = display.WaitForWindow("Order form");
+    display.Ask({"xdotool", "windowmove", form, "900", "0"});
+    display.Ask({"xdotool", "windowactivate", "--sync", window});
+    chat.Call("computer_move", R"({"x": 1000, "y": 300})");
+    keyboard->AtExclamation = [&] {
+        personDoes([] { test::person::Click(); });
+        test::Eventually([&] { return chat.Computer.Driver.FrontPID() != chat.Control->Target().PID; });
+    };
+    const auto text = fmt::format(R"({{"text": "the text goes into this window! {:X<952}"}})", "");
+    EXPECT_THAT(chat.Call("computer_type", text), HasSubstr("then stopped: Form.py came to the front"));
+    EXPECT_TRUE(chat.Control->HeldByPerson());
+    chat.Control->HandBack();
+
+    display.Ask({"xdotool", "windowactivate", "--sync", window});
+    keyboard->AtExclamation = [&] { chat.Control->TakeByPerson(); };  // from another device
+    EXPECT_THAT(chat.Call("computer_type", text), HasSubstr("then stopped: the person has taken the computer"));
+}
+
 TEST_F(RealInput, ThePersonsKeyHoldsTheNextActionBack) {
-    EXPECT_EQ(chat.Call("computer_type", R"({"text": "ours"})"), "Typed 4 characters.");
+    EXPECT_EQ(chat.Call("computer_type", R"({"text": "ours"})"),
+              "Typed 4 characters into \"Target\" (Target.py).");
     personDoes(test::person::PressShift);
     auto click = std::async(std::launch::async, [&] { return chat.Call("computer_click", at(square)); });
     EXPECT_TRUE(test::Eventually([&] { return chat.Control->PersonWaitedOn(); }));

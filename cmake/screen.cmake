@@ -4,7 +4,7 @@ if(APPLE)
     return()
 endif()
 
-uses(assistant/screen/system gio-2.0 xcb xcb-composite xcb-randr xcb-xinput xcb-xkb xcb-xtest)
+uses(assistant/screen/system gio-2.0 xcb xcb-composite xcb-randr xcb-res xcb-xinput xcb-xkb xcb-xtest)
 pkg_check_modules(atspi REQUIRED atspi-2)  # only for its constants
 target_include_directories(assistant_screen_system SYSTEM PUBLIC ${atspi_INCLUDE_DIRS})
 
@@ -13,5 +13,6 @@ target_compile_definitions(testing_display PUBLIC FORM_PROGRAM="${CMAKE_SOURCE_D
 target_link_libraries(assistant_screen_system_tests PRIVATE testing_display assistant_screen_access)
 target_link_libraries(assistant_tools_screen_tests PRIVATE testing_display assistant_screen_system)
 target_compile_definitions(assistant_tools_screen_tests PRIVATE
+    ODD_PROGRAM="${CMAKE_SOURCE_DIR}/testing/display/odd.py"
     TARGET_PROGRAM="${CMAKE_SOURCE_DIR}/testing/display/target.py"
     GTK4_PROGRAM="${CMAKE_SOURCE_DIR}/testing/display/gtk4.py")

@@ -83,14 +83,9 @@ base::Result<AXApp> FindRunning(ApplicationsPort& applications, std::string_view
                                        : "open it with open_app, or name what is: " + near));
 }
 
-int FirstNamed(const std::vector<RunningApp>& running, std::string_view name) {
-    const auto at = oneNamed(namesOf(running), name);
-    return at ? running[*at].App.PID : 0;
-}
-
 bool RaiseApp(ApplicationsPort& applications, std::string_view name) {
-    const int pid = FirstNamed(applications.Running(), name);
-    return pid > 0 && applications.Raise(pid);
+    const auto app = FindRunning(applications, name);
+    return app && applications.Raise(app->PID);
 }
 
 FrontApp Frontmost(ApplicationsPort& applications) {

@@ -11,9 +11,7 @@ std::string BundleName(std::string_view path);
 std::vector<Bundle> RunningBundles(ApplicationsPort& applications);
 base::Result<AXApp> FindRunning(ApplicationsPort& applications, std::string_view name);
 
-// Its process, the first one of several; 0 when none is called so, or different programs are.
-int FirstNamed(const std::vector<RunningApp>& running, std::string_view name);
-// Raises that one; false when there is none.
+// False when there is none.
 bool RaiseApp(ApplicationsPort& applications, std::string_view name);
 
 struct FrontApp {

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "assistant/screen/access/applications.h"
 #include "assistant/screen/access/menus.h"
 #include "assistant/screen/access/snapshot.h"
@@ -25,7 +27,7 @@ base::Result<AXApp> AXDriver::Resolve(std::string_view name) {
 }
 
 base::Result<AXSnapshot> AXDriver::Snapshot(base::Context& ctx, const AXApp& app, const AXQuery& query) {
-    return ReadSnapshot({ctx, *ports.Accessibility, *registry}, app, query);
+    return ReadSnapshot({ctx, *ports.Accessibility, *registry, ports.System}, app, query);
 }
 
 base::Result<std::string> AXDriver::Perform(base::Context& ctx, const AXApp& app, int id, const AXOp& op) {
@@ -75,7 +77,10 @@ std::string AXDriver::State(base::Context& ctx, const AXApp& app, const std::vec
 Readiness AXDriver::Ready(base::Context& ctx, const AXApp& app) {
     AXReader reader{ctx, *ports.Accessibility, *registry};
     const auto root = ports.Accessibility->Application(app.PID);
-    if (!root || reader.Info(root).Role.empty()) return {};
+    if (!root || reader.Info(root).Role.empty()) {
+        const auto windows = ports.Display->Windows().value_or(std::vector<Window>{});
+        return {.HasWindow = std::ranges::count(windows, app.PID, &Window::OwnerPID) > 0};
+    }
     Readiness readiness{.Answers = true};
     reader.Each(root->List(ctx, AXList::Windows), [&](const AXRef&, const AXInfo& info) {
         readiness.HasWindow = info.Readable() && !info.Hidden && !info.Minimized;
@@ -101,10 +106,8 @@ base::Result<> AXDriver::Activate(base::Context& ctx, int pid) {
 }
 
 bool AXDriver::ActivateNamed(base::Context& ctx, std::string_view name) {
-    auto running = ports.Applications->Running();
-    std::erase_if(running, [](const RunningApp& each) { return !each.Regular; });
-    const int pid = FirstNamed(running, name);
-    return pid > 0 && Activate(ctx, pid);
+    const auto app = FindRunning(*ports.Applications, name);
+    return app && Activate(ctx, app->PID);
 }
 
 }  // namespace screen

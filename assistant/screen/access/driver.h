@@ -42,7 +42,6 @@ public:
     bool Alive(const AXApp& app);
     int FrontPID();
     base::Result<> Activate(base::Context& ctx, int pid);
-    // Activates the regular application that FirstNamed finds.
     bool ActivateNamed(base::Context& ctx, std::string_view name);
 
     // Without numbers, for the pointer. A limit below 1 is 200.

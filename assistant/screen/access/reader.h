@@ -23,6 +23,7 @@ struct AXReader {
     base::Context& Ctx;
     AccessibilityPort& Port;
     AXRegistry& Registry;
+    screen::System System = screen::System::Mac;  // whose signs its menus are told in
 
     base::Result<AXRef> Application(const AXApp& app);
     AXInfo Info(const AXRef& object);

@@ -49,6 +49,9 @@ std::string listing(base::Context& ctx, Computer& computer, const base::Result<S
     if (!started)
         return fmt::format("It is not answering yet ({}); app_snapshot reads it once it does.",
                            started.error().Text());
+    if (!started->Answers)
+        return "Its controls cannot be read: it does not answer through Accessibility. Use screenshot and "
+               "computer_click.";
     const auto snapshot = ReadApp(ctx, computer, started->App, {});
     if (!snapshot) return {};
     return (started->HasWindow ? "" : "It has no window open yet.\n") + FormatSnapshot({}, *snapshot);
@@ -130,13 +133,14 @@ base::Result<> Raise(base::Context& ctx, Controller& control, std::string_view t
     const auto name = TRY(trimmedName(typed));
     auto& computer = control.Computer;
     auto& applications = *computer.Ports.Applications;
-    if (!RaiseApp(applications, name))
+    const auto app = FindRunning(applications, name);
+    if (!app || !applications.Raise(app->PID))
         return base::Error(fmt::format(
             "no window belonging to {} could be brought forward; use list_windows to see what is open",
             text::Quote(name)));
 
-    control.SetTarget(name);
-    if (!BringForward(ctx, computer, name))
+    control.SetTarget(app->Name, app->PID);
+    if (!BringForward(ctx, computer, app->Name, app->PID))
         return base::Error(
             fmt::format("{} did not come to the front ({} is still in front)", name, FrontName(computer)));
     if (!canReadControls(computer)) letItDraw(ctx);

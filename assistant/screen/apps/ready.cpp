@@ -27,12 +27,16 @@ base::Result<StartedApp> WaitReady(base::Context& ctx, AXDriver& driver, std::st
         app = driver.Resolve(name);
     }
 
-    auto windowDue = Clock::time_point::max();
+    auto windowDue = Clock::time_point::max(), answerDue = windowDue;
     while (true) {
         const auto readiness = driver.Ready(ctx, *app);
         if (readiness.Answers && readiness.HasWindow) return StartedApp{.App = *app, .HasWindow = true};
         if (readiness.Answers) windowDue = std::min(windowDue, Clock::now() + limits.Window);
         if (Clock::now() > windowDue) return StartedApp{.App = *app};
+        if (!readiness.Answers && readiness.HasWindow)
+            answerDue = std::min(answerDue, Clock::now() + limits.Silence);
+        if (Clock::now() > answerDue && !readiness.Answers)
+            return StartedApp{.App = *app, .HasWindow = readiness.HasWindow, .Answers = false};
         if (Clock::now() >= deadline)
             return base::Error(
                 fmt::format("{} started but did not answer Accessibility within {}", app->Name, within));

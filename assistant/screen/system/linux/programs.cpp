@@ -119,6 +119,8 @@ RunningApp Programs::OwnerOf(const XWindow& window, const std::vector<XWindow>& 
     for (const auto& other : all)
         if (window.PID > 0 && other.PID == window.PID)
             if (auto entry = entryFor(other.Instance, other.Class)) return runningAs(*entry, window.PID);
+    // A script's process has its name.
+    if (auto entry = entryFor(processName(window.PID), "")) return runningAs(*entry, window.PID);
     return {{window.Class.empty() ? processName(window.PID) : window.Class, window.PID, window.Instance}};
 }
 

@@ -1,5 +1,7 @@
 #include "assistant/screen/system/linux/x11/x_windows.h"
 
+#include <xcb/res.h>
+
 #include <algorithm>
 #include <ranges>
 #include <thread>
@@ -52,6 +54,7 @@ std::optional<XWindow> describe(XServer& x, xcb_window_t id) {
     const auto owner = x.AskProperty(id, "WM_TRANSIENT_FOR");
 
     XWindow window{.ID = id, .Top = topOf(x, id), .PID = int(first(x.Numbers(pid))), .Title = x.Text(title)};
+    if (window.PID == 0) window.PID = OwnerOf(x, id);
     if (auto old = x.Text(oldTitle); window.Title.empty()) window.Title = std::move(old);
     window.Title = text::ToUtf8(text::CutBytes(window.Title, 511));
     const auto both = text::ToUtf8(text::CutBytes(x.Text(classes), 511));
@@ -120,7 +123,14 @@ xcb_window_t ActiveWindow(XServer& x) {
 }
 
 int OwnerOf(XServer& x, xcb_window_t window) {
-    return int(first(x.Numbers(x.AskProperty(window, "_NET_WM_PID"))));
+    if (const auto told = first(x.Numbers(x.AskProperty(window, "_NET_WM_PID")))) return int(told);
+    // Tk and others don't tell it, but the server knows whose connection a window came by.
+    if (window == 0 || !x.Has(xcb_res_id)) return 0;
+    const xcb_res_client_id_spec_t wanted{window, XCB_RES_CLIENT_ID_MASK_LOCAL_CLIENT_PID};
+    const auto known = x.Await(xcb_res_query_client_ids_reply, xcb_res_query_client_ids(x, 1, &wanted));
+    if (!known) return 0;
+    const auto at = xcb_res_query_client_ids_ids_iterator(known.get());
+    return at.rem && at.data->length >= 4 ? int(*xcb_res_client_id_value_value(at.data)) : 0;
 }
 
 void Activate(XServer& x, xcb_window_t window) {

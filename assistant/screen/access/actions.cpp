@@ -141,10 +141,21 @@ base::Result<AXCode> write(AXReader& reader, const AXTarget& target, const std::
 
 }  // namespace
 
+std::optional<AXTarget> FieldInside(AXReader& reader, const AXTarget& popup) {
+    std::optional<AXTarget> field;
+    reader.Each(popup.Info.Children, [&](const AXRef& child, const AXInfo& info) {
+        if (info.Role == "AXTextField" && !info.Hidden) field = {popup.ID, child, info, popup.Description};
+        return !field;
+    });
+    return field;
+}
+
 outcome SetValue(AXReader& reader, const AXTarget& target, const std::string& value) {
     const auto& role = target.Info.Role;
-    if (role == "AXMenuButton" || role == "AXPopUpButton")
+    if (role == "AXMenuButton" || role == "AXPopUpButton") {
+        if (const auto field = FieldInside(reader, target)) return SetValue(reader, *field, value);
         return base::Error(target.Description + " is a pop-up: use action pick with the option");
+    }
     if (role == "AXCheckBox" || role == "AXRadioButton") return check(reader, target, meansOn(value), 0);
     if (!target.Object->TakesValue(reader.Ctx)) return ErrNoValue;
 

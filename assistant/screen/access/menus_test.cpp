@@ -22,6 +22,25 @@ TEST_F(Menus, AreListed) {
         R"(Notes: File > Export > PDF is a menu item, not a menu; choose it with app_act menu="File > Export > PDF")");
 }
 
+TEST_F(Menus, ThatAreFilledAsTheyOpenAreClosedAgain) {
+    auto& item = notes.AddMenuItem({"File"});
+    auto& menu = item.Add({.Role = "AXMenu", .Actions = std::set{AXAction::Cancel}});
+    int opened = 0;
+    item.OnPress = [&] {
+        while (!menu.Children.empty()) menu.Children.back()->Remove();
+        menu.Add({.Role = "AXMenuItem", .Title = fmt::format("Undo {}", ++opened)});
+        menu.Hidden = false;
+    };
+    menu.OnPress = [] {};  // closing hides nothing that could be read
+    EXPECT_EQ(read({.Menu = "File"}).MenuItems.at(0).Title, "Undo 1");
+    EXPECT_EQ(driver.Menu(ctx, app, {"File", "Undo 2"}).value_or(""), "File > Undo 2");
+    EXPECT_THAT(desktop.Done(), testing::ElementsAre("switch on Notes", "press File", "cancel AXMenu",
+                                                     "press File", "press Undo 2", "cancel AXMenu"));
+    notes.AddWindow("Sure?").Modal = true;
+    EXPECT_EQ(test::Failure(driver.Menu(ctx, app, {"File", "Undo 3"})),
+              "Notes: File cannot be opened while \"Sure?\" waits for an answer");
+}
+
 TEST_F(Menus, AnItemIsChosen) {
     const auto choose = [&](const std::vector<std::string>& path) {
         const auto chosen = driver.Menu(ctx, app, path);

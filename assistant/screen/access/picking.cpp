@@ -90,15 +90,19 @@ outcome pickInPopup(AXReader& reader, const AXTarget& target, const std::string&
     const auto before = ValueText(reader.Value(target.Object, target.Info));
     if (FitOf(before, option) <= NameFit::Same) return "it was already chosen";
 
-    const auto level = TRY(openMenu(reader, target));
-    const auto index = MatchMenuTitle(level.Titles, option);
+    const auto level = openMenu(reader, target);
+    if (!level) {
+        const auto field = FieldInside(reader, target);
+        return field ? SetValue(reader, *field, option) : outcome(level.error());
+    }
+    const auto index = MatchMenuTitle(level->Titles, option);
     if (!index) {
-        if (auto menu = level.Items.front()->Linked(reader.Ctx, AXLink::Parent))
+        if (auto menu = level->Items.front()->Linked(reader.Ctx, AXLink::Parent))
             menu->Perform(reader.Ctx, AXAction::Cancel, menuTimeout);
         return noSuchOption(target, index.error());
     }
-    const auto& title = level.Titles[*index];
-    const auto code = level.Items[*index]->Perform(reader.Ctx, AXAction::Press, ActionTimeout);
+    const auto& title = level->Titles[*index];
+    const auto code = level->Items[*index]->Perform(reader.Ctx, AXAction::Press, ActionTimeout);
     if (!Accepted(code))
         return AXFailure(fmt::format("{} in {} could not be chosen", text::Quote(title), target.Description),
                          code);

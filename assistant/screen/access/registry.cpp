@@ -49,6 +49,16 @@ bool AXRegistry::FirstVisit(int pid) {
     return !std::exchange(processes[pid].Visited, true);
 }
 
+bool AXRegistry::FillsMenus(int pid) {
+    std::lock_guard lock(mutex);
+    return processes[pid].FillsMenus;
+}
+
+void AXRegistry::NoteFillsMenus(int pid) {
+    std::lock_guard lock(mutex);
+    processes[pid].FillsMenus = true;
+}
+
 void AXRegistry::ForgetDead(const std::function<bool(int)>& alive) {
     std::lock_guard lock(mutex);
     for (auto at = processes.begin(); at != processes.end();) {

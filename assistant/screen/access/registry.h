@@ -26,6 +26,9 @@ public:
     std::optional<AXEntry> Get(int id);
 
     bool FirstVisit(int pid);  // true once for each process
+    // Its menus were empty until they were opened. What they held then need not hold any more.
+    bool FillsMenus(int pid);
+    void NoteFillsMenus(int pid);
     void ForgetDead(const std::function<bool(int pid)>& alive);
 
 private:
@@ -36,7 +39,7 @@ private:
     struct process {
         std::unordered_multimap<std::uint64_t, int> ByHash;
         std::list<int> ByUse;  // the least recently used first
-        bool Visited = false;
+        bool Visited = false, FillsMenus = false;
     };
     void pruneLocked(process& owner, std::size_t keep);
 

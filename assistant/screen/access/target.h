@@ -16,6 +16,9 @@ base::Result<AXTarget> Live(AXReader& reader, const AXApp& app, int id);
 // Its own name, if it has another one than its texts, and these.
 std::vector<std::string> RowTexts(AXReader& reader, const AXInfo& row);
 
+// What an editable pop-up is typed into; none in others.
+std::optional<AXTarget> FieldInside(AXReader& reader, const AXTarget& popup);
+
 // Each answers a note for the model, mostly empty.
 base::Result<std::string> PerformOn(AXReader& reader, const AXApp& app, const AXTarget& target, const AXOp& op);
 base::Result<std::string> SetValue(AXReader& reader, const AXTarget& target, const std::string& value);

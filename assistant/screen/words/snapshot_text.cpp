@@ -49,6 +49,10 @@ std::vector<const AXNode*> controlsOf(const AXWindow& window, const AXView& view
     return controls;
 }
 
+bool holdsControls(const AXWindow& window, const AXSnapshot& snapshot) {
+    return std::ranges::count(snapshot.Nodes, window.ID, &AXNode::Window) > 0;
+}
+
 // Answers how many controls it printed.
 std::int64_t appendWindows(std::string& out, const AXView& view, const AXSnapshot& snapshot) {
     const auto limit = view.Limit > 0 ? view.Limit : defaultLimit;
@@ -58,7 +62,11 @@ std::int64_t appendWindows(std::string& out, const AXView& view, const AXSnapsho
         if (!window) continue;
         out += "\n" + heading(*window, snapshot);
         const auto controls = controlsOf(*window, view, snapshot);
-        if (controls.empty())
+        if (controls.empty() && holdsControls(*window, snapshot))
+            out += view.Filter.empty()
+                       ? " only text (text=true lists it)."
+                       : fmt::format(" nothing in it fits the filter {}.", text::Quote(view.Filter));
+        else if (controls.empty())
             out +=
                 " no controls Accessibility can see. It may draw its own (a canvas, a game): "
                 "use screenshot and app_click or computer_click there.";

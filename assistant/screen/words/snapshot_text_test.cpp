@@ -91,7 +91,8 @@ TEST(SnapshotText, TheFilterLooksAtNameValueRowAndKind) {
     EXPECT_THAT(FormatSnapshot({.Filter = "invoice"}, snapshot), HasSubstr(":\n[3] button"));
     EXPECT_THAT(FormatSnapshot({.Filter = "ada", .Text = true}, snapshot), HasSubstr("[4] text = \"Ada\""));
     EXPECT_THAT(FormatSnapshot({.Filter = "zebra"}, snapshot),
-                testing::AllOf(HasSubstr("\"Draft\": no controls"), Not(HasSubstr("Act with"))));
+                testing::AllOf(HasSubstr("\"Draft\": nothing in it fits the filter \"zebra\"."),
+                               Not(HasSubstr("Act with"))));
 }
 
 }  // namespace

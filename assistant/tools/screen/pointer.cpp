@@ -137,12 +137,12 @@ class scrollTool : public ScreenTool {
 public:
     explicit scrollTool(std::shared_ptr<screen::Controller> control)
         : ScreenTool(std::move(control), "computer_scroll",
-                     "Scroll the window under the pointer, in wheel clicks. Positive dy scrolls down, "
-                     "positive dx scrolls right.",
+                     "Scroll the window under the pointer, in lines; one click of a wheel is three. Positive "
+                     "dy scrolls down, positive dx scrolls right.",
                      {},
                      {
-                         {"dy", schema::Integer("Vertical wheel clicks; positive scrolls down.")},
-                         {"dx", schema::Integer("Horizontal wheel clicks; positive scrolls right.")},
+                         {"dy", schema::Integer("Lines; positive scrolls down.")},
+                         {"dx", schema::Integer("Columns; positive scrolls right.")},
                      }) {}
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {

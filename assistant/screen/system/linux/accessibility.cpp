@@ -19,7 +19,10 @@ AXRef innermost(base::Context& ctx, const AXInfo& parent, Point point, int depth
     for (std::size_t i = infos.size(); i-- > 0;) {
         const auto& info = infos[i];
         const bool here = info.Frame && info.Frame->Contains(point);
-        if (!info.Readable() || info.Hidden || (!here && info.Subrole != "AXTabButton")) continue;
+        // Some containers tell no place, or a wrong one.
+        const bool unplaced = info.Subrole == "AXTabButton" ||
+                              (info.Role == "AXGroup" && (!info.Frame || info.Frame->Y <= FarAway));
+        if (!info.Readable() || info.Hidden || (!here && !unplaced)) continue;
         if (auto inner = innermost(ctx, info, point, depth + 1)) return inner;
         if (here && info.Role != "AXGroup") return parent.Children[i];
         if (here) empty = parent.Children[i];

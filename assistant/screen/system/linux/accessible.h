@@ -86,6 +86,7 @@ private:
     AXCode doAction(base::Context& ctx, int index, std::chrono::milliseconds limit);
     AXCode select(base::Context& ctx);
     AXCode clickInPopup(base::Context& ctx);
+    AXCode closeMenu(base::Context& ctx);
     AXCode scrollToVisible(base::Context& ctx);
     AXCode switchOn(base::Context& ctx);
     AXCode onWindow(base::Context& ctx, const std::function<void(XServer&, xcb_window_t)>& act);
@@ -94,6 +95,8 @@ private:
     const Place place;
 };
 
+// Where GTK puts what is scrolled away, and some containers that are not: it tells no place for them.
+inline constexpr double FarAway = -1e7;
 double Distance(const Rect& a, const Rect& b);  // how unlike they are
 AtspiRole RoleOf(const Reply& reply);
 States StatesOf(const Reply& reply, bool isGtk4 = false);

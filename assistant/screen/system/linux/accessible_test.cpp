@@ -23,7 +23,7 @@ TEST_F(RealTree, ReadsAndFillsEachKindOfControl) {
         {"Count", "set", "12", "stepper", "12"},
         {"Notes", "set", std::string(3000, 'x'), "text area", std::string(200, 'x')},
         {"Express", "check", "", "checkbox", "1"},
-        {"Size", "pick", "lar", "pop-up", "Large"},
+        {"Size", "pick", "large", "pop-up", "Large"},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(act(c.name, c.action, c.value), "") << c.name;
@@ -62,7 +62,7 @@ TEST_F(RealTree, FindsRowsPagesAndWhatIsScrolledAway) {
 TEST_F(RealTree, AnswersTheDialogThatAMenuItemOpens) {
     const auto items = read({.Menu = "order"}).MenuItems;
     ASSERT_EQ(items.size(), 3u);
-    EXPECT_EQ(items[0].Shortcut, "⌃⇧S");
+    EXPECT_EQ(items[0].Shortcut, "ctrl+shift+s");
     EXPECT_TRUE(items[1].Checked);
     EXPECT_FALSE(items[2].Enabled);
 

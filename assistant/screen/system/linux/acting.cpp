@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "assistant/screen/system/linux/accessible.h"
+#include "assistant/screen/system/linux/x11/x_keyboard.h"
 #include "base/text.h"
 
 namespace screen {
@@ -12,6 +13,7 @@ using namespace std::chrono_literals;
 
 constexpr int mostActions = 16;
 constexpr int mostPages = 100;
+constexpr int deepestMenu = 5;
 constexpr auto joinWait = 1500ms, shortPause = 20ms;
 
 // For the calls that answer whether they did it.
@@ -42,6 +44,8 @@ std::set<AXAction> Accessible::Actions(base::Context& ctx) {
     // Qt's rows can be toggled, which would let go of one that is selected.
     if (role == ATSPI_ROLE_LIST_ITEM && place.Within != Within::PopupList) return actions;
     for (const auto& [action, index] : ownActions(ctx, role)) actions.insert(action);
+    if (place.Within == Within::Menu && role == ATSPI_ROLE_MENU && XServer::Open(trees->Session))
+        actions.insert(AXAction::Cancel);
     return actions;
 }
 
@@ -52,6 +56,8 @@ AXCode Accessible::Perform(base::Context& ctx, AXAction action, std::chrono::mil
     // A second press on a pop-up closes its list.
     if (action == AXAction::Cancel && place.Within == Within::Popup)
         return place.Parent->Perform(ctx, AXAction::Press, limit);
+
+    if (action == AXAction::Cancel && place.Within == Within::Menu) return closeMenu(ctx);
 
     const auto role = natureNow(ctx).Role;
     if (action == AXAction::Press && place.Within == Within::PopupList && role == ATSPI_ROLE_LIST_ITEM)
@@ -80,6 +86,8 @@ AXCode Accessible::select(base::Context& ctx) {
     if (place.Row >= 0) {
         if (place.Parent->natureNow(ctx).States.Has(ATSPI_STATE_MULTISELECTABLE))
             ask(ctx, "Selection.ClearSelection");
+        else if (ask(ctx, "Table.IsRowSelected", g_variant_new("(i)", place.Row)).Whole())
+            return AXCode::Done;
         return outcome(ask(ctx, "Table.AddRowSelection", g_variant_new("(i)", place.Row)));
     }
     const auto now = natureNow(ctx);
@@ -113,6 +121,17 @@ AXCode Accessible::clickInPopup(base::Context& ctx) {
             break;
     }
     return AXCode::NoAction;
+}
+
+// GTK has no action for it. An open menu holds the keyboard, so Escape goes there, whatever is in front.
+AXCode Accessible::closeMenu(base::Context& ctx) {
+    auto x = XServer::Open(trees->Session);
+    for (int level = 0;
+         x && level < deepestMenu && natureNow(ctx).States.Has(ATSPI_STATE_SELECTED) && IsKeyboardHeld(*x);
+         level++) {
+        if (!XKeyboard(*x).Press({.Key = *FindNamedKey("escape")}) || !ctx.Sleep(shortPause)) break;
+    }
+    return AXCode::Done;
 }
 
 AXCode Accessible::scrollToVisible(base::Context& ctx) {

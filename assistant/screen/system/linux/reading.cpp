@@ -15,14 +15,13 @@ constexpr int firstChildren = 100;  // and only these
 constexpr int mostColumns = 12;     // a sheet has 16,384
 constexpr int sheetColumns = 256;   // a table of so many is a sheet
 constexpr std::size_t cellCharacters = 1024;
-constexpr double farAway = -1e7;  // where GTK's scrolled-away elements are put: it tells no place for them
 
 std::optional<Rect> frameOf(const Reply& extents) {
     if (extents.Size() != 4) return std::nullopt;
     Rect frame{double(extents[0].Whole()), double(extents[1].Whole()), double(extents[2].Whole()),
                double(extents[3].Whole())};
-    if (frame.X < farAway || frame.Y < farAway)
-        return Rect{farAway, farAway, std::max(frame.Width, 1.0), std::max(frame.Height, 1.0)};
+    if (frame.X < FarAway || frame.Y < FarAway)
+        return Rect{FarAway, FarAway, std::max(frame.Width, 1.0), std::max(frame.Height, 1.0)};
     return frame;
 }
 
@@ -88,7 +87,7 @@ public:
         std::erase(info.Children, nullptr);
         if (place.Row >= 0 && info.Children.empty()) return {.Status = AXCode::Gone};
         // Qt's table is in no scroll area that would tell what is out of view.
-        if (table && info.Frame && !info.Frame->Overlaps(*table)) info.Frame->Y = farAway;
+        if (table && info.Frame && !info.Frame->Overlaps(*table)) info.Frame->Y = FarAway;
         if (info.Focused) element.trees->NoteFocus(at);
         if (kind.Value == ValueFrom::Name && !info.Title.empty()) info.Value = info.Title;
         if (kind.Value == ValueFrom::Choice) finishPopup();
@@ -295,8 +294,8 @@ private:
     }
 
     void widenRow(std::optional<Rect> cell) {
-        if (!cell || (info.Frame && cell->Y == farAway)) return;
-        if (!info.Frame || info.Frame->Y == farAway) info.Frame = cell;
+        if (!cell || (info.Frame && cell->Y == FarAway)) return;
+        if (!info.Frame || info.Frame->Y == FarAway) info.Frame = cell;
         const double right = std::max(info.Frame->X + info.Frame->Width, cell->X + cell->Width);
         info.Frame->X = std::min(info.Frame->X, cell->X);
         info.Frame->Width = right - info.Frame->X;

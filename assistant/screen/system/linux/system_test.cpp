@@ -95,7 +95,7 @@ TEST(RealApplications, OpensADesktopEntryOnce) {
     EXPECT_THAT(Failure(open("broken thing")), HasSubstr("open failed: "));
     EXPECT_EQ(Failure(open("order helper")), "unknown");
     EXPECT_EQ(Failure(open("/bin/true")), "unknown");
-    EXPECT_EQ(open("rder des").value_or(""), path);
+    EXPECT_EQ(open("order").value_or(""), path);
     ASSERT_TRUE(Eventually([&] { return Frontmost(*ports.Applications).Name == "Order Desk"; }));
     const auto app = driver.Resolve(BundleName(path)).value();
     display.Ask({"xdotool", "getactivewindow", "windowminimize", "--sync"});

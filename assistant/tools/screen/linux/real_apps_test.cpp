@@ -97,6 +97,45 @@ TEST_F(RealApps, OneMadeWithGtk4IsReadAndWorked) {
     EXPECT_THAT(ask("app_click", R"("name": "Reserve")"), StartsWith("error: "));
 }
 
+TEST_F(RealApps, WhatIsToldOfACarelessOneIsTrue) {
+    display.Start({.Arguments = {ODD_PROGRAM}});
+    ASSERT_NE(display.WaitForWindow("Picture 1"), "");
+    const auto ask = [&](std::string_view tool, std::string_view more) {
+        return shown = chat.Call(tool, fmt::format(R"({{"app": "odd", {}}})", more));
+    };
+    const auto comesToSay = [&](const std::string& words) {
+        return test::Eventually([&] { return ask("app_snapshot", R"("text": true)").contains(words); });
+    };
+    // Its labels belong to no field.
+    ASSERT_TRUE(comesToSay("text field \"Town\"")) << shown;
+    ask("app_act", R"("action": "set", "name": "First name", "value": "Zoë")");
+    ask("app_act", R"("action": "set", "name": "Last name", "value": "Ångström")");
+    EXPECT_TRUE(comesToSay("text field \"Last name\" = \"Ångström\"")) << shown;
+    EXPECT_THAT(shown, HasSubstr("text field \"First name\" = \"Zoë\""));
+    int popup = 0;
+    ASSERT_TRUE(RE2::PartialMatch(shown, R"(\[(\d+)\] pop-up "Size")", &popup)) << shown;
+    ask("app_act", fmt::format(R"("element": {}, "action": "set", "value": "Huge")", popup));
+    EXPECT_TRUE(comesToSay("text field \"Size\" = \"Huge\"")) << shown;
+
+    // Only its title tells that a press has worked.
+    EXPECT_THAT(ask("app_act", R"("name": "Forward")"), HasSubstr("is now called \"Picture 2\""));
+    for (int time = 1; time <= 2; time++)
+        EXPECT_THAT(ask("app_act", R"("name": "Groceries", "action": "pick", "value": "Milk")"),
+                    StartsWith("Chose \"Milk\""));
+    EXPECT_THAT(ask("app_act", R"("name": "Town", "action": "key", "value": "x")"),
+                StartsWith("Pressed x in ["));
+    EXPECT_TRUE(comesToSay("text field \"Town\" = \"x\"")) << shown;
+
+    // Its menu is filled anew each time it opens, and is closed again.
+    EXPECT_THAT(ask("app_snapshot", R"("menu": "Late")"), HasSubstr("\"Opened 1\""));
+    EXPECT_THAT(ask("app_snapshot", R"("menu": "Late")"), HasSubstr("\"Opened 2\""));
+    ask("app_snapshot", R"("menu": "Empty")");
+    EXPECT_THAT(ask("app_act", R"("menu": "Late > Opened 3")"), StartsWith("Chose Late > Opened 3"));
+    EXPECT_TRUE(comesToSay("Chose Opened 3")) << shown;
+    chat.Call("computer_type", R"({"text": "yz"})");
+    EXPECT_TRUE(comesToSay("text field \"Town\" = \"xyz\"")) << shown;
+}
+
 TEST_F(RealApps, AFrozenOneCostsATimeOutAndNotTheRun) {
     const int pid = display.Start({.Arguments = {FORM_PROGRAM}}).Pid();
     ASSERT_TRUE(comesToShow("button \"Save\""));

@@ -89,4 +89,12 @@ base::Result<> XKeyboard::Press(const Chord& chord) {
     return strike(layout, chord.Key.XSymbol, std::move(modifiers));
 }
 
+bool IsKeyboardHeld(XServer& x) {
+    const auto taken = x.Await(
+        xcb_grab_keyboard_reply,
+        xcb_grab_keyboard(x, true, x.Root(), XCB_CURRENT_TIME, XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC));
+    if (taken && taken->status == XCB_GRAB_STATUS_SUCCESS) xcb_ungrab_keyboard(x, XCB_CURRENT_TIME);
+    return taken && taken->status == XCB_GRAB_STATUS_ALREADY_GRABBED;
+}
+
 }  // namespace screen

@@ -22,4 +22,6 @@ private:
     std::uint8_t capsLock = 0, group = 0;  // as they were
 };
 
+bool IsKeyboardHeld(XServer& x);  // by a program that lets no other have the keys, as an open menu does
+
 }  // namespace screen

@@ -206,6 +206,11 @@ TEST_F(ActingTools, PayOnlyByWhatThePersonHasRead) {
     EXPECT_THAT(Work.Classify(*Tools.Get("browser_click"), pay).Summary, HasSubstr("pay 240 EUR"));
     EXPECT_THAT(click(pay), StartsWith("Clicked"));
     EXPECT_EQ(Did(), "paid");
+    Open("<form onsubmit=\"did('paid'); return false\"><input aria-label=Note><button>Buy now</button></form>");
+    EXPECT_THAT(type(R"({"name": "Note", "text": "x", "submit": true})"),
+                StartsWith("error: Typed 1 characters into input/text \"Note\". Enter was not pressed: "));
+    EXPECT_THAT(logged(), EndsWith(" type:Note=x "));
+    EXPECT_EQ(Did(), "");
     Open(page);
     EXPECT_THAT(run(R"({"action": "click", "name": "Next"}, {"action": "click", "name": "Continue"})"),
                 HasSubstr("would pay or order"));

@@ -33,6 +33,11 @@ std::string filledText(const std::string& typed, const browser::Acted& acted) {
                        acted.Value == typed ? "" : reads);
 }
 
+// Also when the Enter after it has failed.
+bool isFilled(const Deed& deed, const Done& done) {
+    return deed.Kind == DeedKind::Fill && !done.Sentence.empty();
+}
+
 }  // namespace
 
 base::Result<browser::TabPtr> Acting::Begin(base::Context& ctx) {
@@ -66,6 +71,11 @@ base::Result<Done> Acting::Do(base::Context& ctx, const Deed& deed) {
     if (!did) {
         watch->End();
         watch.reset();
+        if (isFilled(deed, done)) {
+            auto record = RecordOf(deed, before, done.Acted);
+            record.Before = record.After = address;
+            chat.Log.Add(chat.SessionID, std::move(record));
+        }
         const auto& closed = done.Acted.Dismissed;
         return closed.empty() ? did.error() : did.error().WithText(DismissedNote(closed) + did.error().Text());
     }
@@ -153,7 +163,8 @@ base::Result<> Acting::fill(base::Context& ctx, const Deed& deed, Done& done) {
     if (!deed.Submit || acted.Entered) return {};
 
     browser::Acted entered;
-    TRY(page.PressKeys(ctx, {"Enter"}, {.Vet = deed.Target.Vet}, entered));
+    if (const auto sent = page.PressKeys(ctx, {"Enter"}, {.Vet = deed.Target.Vet}, entered); !sent)
+        return sent.error().WithText(said + " Enter was not pressed: " + sent.error().Text());
     said += " Pressed Enter.";
     return {};
 }

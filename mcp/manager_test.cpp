@@ -99,8 +99,9 @@ TEST_F(ManagerTest, WaitsNoLongerThanTheCallerAndTellsWhoComesLater) {
     const auto late = Program("late", R"(while [ ! -e $HOME/go ]; do sleep 0.01; done; read a; )"
                                       R"(echo '{"id":1,"result":{}}'; cat)");
     const auto mute = Program("mute", "cat >/dev/null");
-    base::Context moment(ctx, std::chrono::milliseconds(300));
+    base::Context moment(ctx, std::chrono::milliseconds(10));
     manager->Reconcile(moment, {mute, late, Remote()});
+    EXPECT_TRUE(test::Eventually([&] { return manager->Find("docs") != nullptr; }));
     EXPECT_EQ(manager->Summary(), "1 server(s) connected, 1 tool(s)");
     // The next message waits for none of them again.
     EXPECT_FALSE(manager->Reconcile(ctx, {mute, late, Remote()}));

@@ -117,17 +117,17 @@ TEST_F(ClientTest, WaitsForAToolAsLongAsItMakesProgressOrAsks) {
         TRY(answered.Pop(each));
         return ElicitResult{"accept"};
     };
-    Start({.ElicitationHandler = ask, .Patience = 500ms});
+    Start({.ElicitationHandler = ask, .Patience = 1s});
     auto call = Begin(&Client::CallTool, std::string("slow"), json::Object());
     const auto request = DecodeMessage(Hear()).value();
     EXPECT_EQ(request.Params.Text, R"({"name":"slow","arguments":{},"_meta":{"progressToken":1}})");
-    const auto stillWaits = [&] { return call.wait_for(350ms) == std::future_status::timeout; };
-    for (int step = 0; step < 3; step++) {
+    const auto stillWaits = [&] { return call.wait_for(100ms) == std::future_status::timeout; };
+    for (int step = 0; step < 12; step++) {
         Say(R"({"method":"notifications/progress","params":{"progressToken":1,"progress":1}})");
         EXPECT_TRUE(stillWaits());
     }
     Say(R"({"id":"q","method":"elicitation/create","params":{"message":"Sure?"}})");
-    for (int step = 0; step < 3; step++) EXPECT_TRUE(stillWaits());
+    for (int step = 0; step < 12; step++) EXPECT_TRUE(stillWaits());
     answered.TryPush(true);
     EXPECT_THAT(Hear(), HasSubstr("accept"));
     EXPECT_EQ(Failure(call.get()), "mcp: docs did not answer tools/call: deadline exceeded");

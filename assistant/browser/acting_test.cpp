@@ -87,6 +87,9 @@ TEST_F(Acting, PressesTheRightThing) {
             <ul><li>Menu<ul><li><a href=# onclick="did('go')">Go</a></ul></ul>)~"},
         {"under a spinner", R"~(<button onclick="did('go')">Go</button><div id=s style="position:fixed;inset:0"
             onclick="did('spinner')"></div><script>setTimeout(() => s.remove(), 400)</script>)~"},
+        {"an icon that is drawn anew under the pointer",
+         R"~(<div id=d onmouseover="if (!this.once) { this.once = 1; setTimeout(() => this.innerHTML += '', 5) }"><button
+            onclick="did('go')">Go</button></div>)~"},
         {"a layer on hover", R"~(<button onmouseover="this.onmouseover = null; l.hidden = false;
             setTimeout(() => l.hidden = true, 300)" onclick="did('go')">Go</button>
             <div id=l hidden style="position:fixed;inset:0" onclick="did('layer')"></div>)~"},
@@ -125,6 +128,18 @@ TEST_F(Acting, RefusesRatherThanPressAnother) {
         <button onclick="did('accepted')">Accept all</button><button onclick="did('accepted')">Got it</button></div>)~");
     EXPECT_EQ(click({.Name = "Go"}), R"(button "Go" is covered by dialog "Cookies")");
     EXPECT_EQ(Did(), "");
+}
+
+// A select that is drawn as a button reads otherwise after each choice. Its row may become another's.
+TEST_F(Acting, KnowsADrawnSelectByItsLabel) {
+    const std::string select = R"~(<button role=combobox aria-haspopup=listbox title=Open>Open</button>)~";
+    Show("<table><tr><td>Ann<td>" + select + "<tr><td>Bob<td>" + select + "<tr><td>Cy<td>" + select +
+         "</table>");
+    const int bob = markOf("Bob");
+    Read("for (const each of document.querySelectorAll('button')) each.title = each.textContent = 'Shut'");
+    EXPECT_EQ(click({.Mark = bob}), "");
+    Read("document.querySelectorAll('td')[2].textContent = 'Zoe'");
+    EXPECT_THAT(click({.Mark = bob}), HasSubstr("is gone"));
 }
 
 TEST_F(Acting, GetsPastAConsentWallThenANewsletter) {

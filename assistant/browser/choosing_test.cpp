@@ -76,6 +76,27 @@ TEST_F(Choosing, InLists) {
            id=t></span><input id=i size=4 style="border:0" onkeydown="if (event.key == 'Enter') { did(value); t.innerHTML +=
            `<b role=option>${value}<button aria-label=Remove>x</button></b>`; value = '' }"></div></div>)~",
          "Jazz, Rock", "Jazz Rock"},
+        {"a select that asks in a dialog, and wants its OK",
+         R"~(<label>It</label> <button id=it aria-haspopup=dialog onclick="d.hidden = false">None</button>
+           <div id=d role=dialog hidden style="position:fixed;top:200px"><label><input type=radio role=radio name=r>Ham</label>
+           <label><input type=radio role=radio name=r>Olives</label><button onclick="d.hidden = true; did(it.textContent =
+           d.querySelector(':checked').parentNode.textContent)">OK</button></div>)~",
+         "Olives", "Olives"},
+        {"a select that calls itself by its choice",
+         R"~(<label for=s>It</label> <div><select id=s hidden><option>Clay<option>Sand</select><button
+           id=it role=combobox aria-haspopup=listbox title=Clay onclick="offer('Clay', 'Sand')">Clay</button></div>)~" +
+             list,
+         "Sand", "Sand"},
+        {"equal beginnings",
+         "<input id=it aria-label=It role=combobox oninput=\"offer('Portland, Maine', 'Portland, Oregon')\">" +
+             list,
+         "Portland", "", R"(which shows "Portland, Maine", "Portland, Oregon")"},
+        {"a path through lists",
+         select +
+             R"~(onclick="offer('Asia ›', 'Europe ›'); take = () => offer('Laos', 'Japan') || (take = (text) =>
+           did(it.textContent = text))">Pick</button>)~" +
+             list,
+         "Asia / Japan", "Japan"},
         {"names in a field that does not say whether it takes tags",
          "<input aria-label=It onchange=did(value)>", "Ana, Ben", "", "as one text"},
         {"several tags",
@@ -224,6 +245,21 @@ TEST_F(Choosing, InCalendars) {
                <p style="display:grid;grid:none/repeat(7, 40px)">${days.join("")}</div>`;
              g.onclick = (event) => did(it.value = `${event.target.textContent}.${month}.2030`); }; c.onscroll()</script>)~",
          "2030-05-09", "9.5.2030"},
+        {"a day and its time in two fields under one label",
+         R"~(<div><label>It</label><div style="display:flex"><input aria-label=It onchange=did(value)><input aria-label=It
+           onchange=did(value)></div></div>)~",
+         "2030-01-30 14:30", "2030-01-30 14:30"},
+        {"a button that shows its date, beside the one for its time",
+         R"~(<div><label>It</label> <button id=it onclick="c.hidden = false">Jan 2, 2030</button> <button>9:00 AM</button>
+           </div>)~" +
+             calendar +
+             "<script>take = (day) => { did(day); it.textContent = '30 Jan 2030'; c.hidden = true }</script>",
+         "2030-01-30", "30.1.2030"},
+        {"a clock behind a button that shows the time",
+         field + R"~(<script>const ask = (day) => { more.innerHTML = "<input type=time>";
+             more.firstChild.onchange = () => did(it.value = `${day} ${more.firstChild.value}`) };
+           take = (day) => { more.innerHTML = "<button>00:00</button>"; more.firstChild.onclick = () => ask(day) }</script>)~",
+         "2030-01-30 14:30", "30.1.2030 14:30"},
         {"a date in parts",
          R"~(<p><input aria-label=It name=day size=2 id=d><select name=month id=m><option>May<option>June</select>
            <input name=year size=4 onchange="did(d.value + m.value + value)">)~",
@@ -252,6 +288,17 @@ TEST_F(Choosing, OnClocks) {
              `<p role=option>${i || 12}:30 ${half}`)).join(""); l.onmousedown = (event) => event.preventDefault();
            l.onclick = ({target}) => { did(it.value = target.textContent); l.hidden = true };
            onscroll = () => { l.hidden = true }</script>)~",
+         "14:30", "2:30 PM"},
+        {"a column that was still on its way, and took the press for another number",
+         lists + R"~(<script>for (const column of d.children) {
+             const set = column.onclick;
+             let moves = column == d.firstChild;
+             column.onclick = ({target}) => {
+               if (moves) target = column.lastChild;
+               moves = false;
+               for (const each of column.children) each.className = each == target ? "selected" : "";
+               set.call(column, {target});
+             } }</script>)~",
          "14:30", "2:30 PM"},
         {"a time between its steps", lists, "14:31", "", "does not offer 14:31", true},
         {"a round face",

@@ -103,6 +103,16 @@ TEST_F(Finding, FillsWhatACaptionStandsFor) {
         {"stars", R"~(<style>i { display: inline-block; width: 20px; height: 20px }</style><div class=row>It
             <div><i class=press></i><i class=press id=it></i><i class=press></i></div></div>)~",
          "2"},
+        {"a mask that puts the caret back a moment after the focus",
+         R"~(<label>It <input id=it onfocus="if (!this.once) setTimeout(() => this.setSelectionRange(0, 0), 20); once = 1"
+            oninput="event.stopPropagation(); document.documentElement.dataset.did = value"></label>)~",
+         "12345", "12345"},
+        {"a time with its half of the day", "<label>It <input type=time id=it onchange=did(value)></label>",
+         "8:22 PM", "it 20:22"},
+        {"several answers to one question",
+         R"~(<fieldset><legend>It</legend><label><input type=checkbox id=a>Spa</label><label><input type=checkbox id=b>Gym
+            </label><label><input type=checkbox id=c>Bar</label></fieldset>)~",
+         "Spa, Bar", "a c"},
         {"a number that is taken when its field is left",
          "<label>It <input type=number id=it onchange='did(value)'></label>", "7", "it 7"},
         {"an editor, and text of several lines",

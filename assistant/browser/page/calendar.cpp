@@ -17,6 +17,7 @@ using namespace std::chrono_literals;
 
 constexpr auto timeToTurn = 2s;  // for a calendar to show another month
 constexpr auto timeToShow = 1s;  // for a field to show what was picked
+constexpr auto timeToRest = 450ms;
 constexpr int mostTurns = 240;
 constexpr auto notAvailable = "that day is not available", noSuchDay = "there is no such day";
 
@@ -35,10 +36,15 @@ base::Result<std::string> pressDay(base::Context& ctx, PageCore& page, const Ele
     std::string failed;  // a way that has led nowhere
     int searchedAt = -1;
     auto deadline = Clock::now() + timeToTurn;
+    Clock::time_point scrolled{};
     for (int turns = 0; turns < mostTurns;) {
         const auto step =
             TRY(AskAbout(ctx, page, field, {"calendarStep", {{"date", date}, {"failed", failed}}}));
         const auto state = TextAt(step, "state");
+        if (state == "set") scrolled = Clock::now();
+        // A column of months takes a press for a part of the scrolling until it has come to rest.
+        if (const auto left = scrolled + timeToRest - Clock::now(); state == "day" && left > 0s)
+            TRY(ctx.Sleep(left));
         const int away = std::abs(IntAt(step, "away")), before = std::abs(IntAt(last, "away"));
         if (state == "invalid") return noSuchDay;
         if (away > mostTurns && !FlagAt(step, "years")) break;
@@ -140,13 +146,13 @@ base::Result<> PickTime(base::Context& ctx, PageCore& page, const Element& field
         const auto state = TextAt(step, "state");
         if (state == "unavailable" || ++turns > mostTurns)
             return base::Error(fmt::format("the clock of {} does not offer {}", acted.Label(), wanted));
+        if (state == "value")
+            TRY(AskAbout(ctx, page, {field.Frame, IntAt(step, "ref")}, {"setValue", {{"value", wanted}}}));
         if (state == "fields")
             TRY(FillParts(ctx, page, {field.Frame, IntAt(step, "ref"), field.Vet}, wanted, acted));
         if (state == "press" || state == "turn") TRY(PressPart(ctx, page, field, step, "a part of that time"));
         // A column that was still on its way may have taken the press for another number, or for none.
-        const bool taken =
-            state != "press" ||
-            FlagAt(TRY(AskAbout(ctx, page, field, {"clockTook", {{"ref", IntAt(step, "ref")}}})), "taken");
+        const bool taken = state != "press" || FlagAt(TRY(AskAbout(ctx, page, field, {"clockTook"})), "taken");
         if (!taken && ++misses > 3)
             return base::Error(fmt::format("the clock of {} does not take {}", acted.Label(), wanted));
         if (taken && state != "turn") part++;
@@ -165,11 +171,25 @@ std::optional<MomentOfDay> MomentIn(std::string_view text) {
     return time ? std::optional(MomentOfDay{std::string(parts->first), *time}) : std::nullopt;
 }
 
+std::vector<std::string> MomentsIn(std::string_view text) {
+    static const RE2 form(
+        R"((?i)(\d{4}-\d\d-\d\d[ T]\d\d?:\d\d(?: ?[ap]m)?)\D{1,9}(\d{4}-\d\d-\d\d[ T]\d\d?:.*))");
+    std::string first, last;
+    if (!RE2::FullMatch(text, form, &first, &last) || !MomentIn(first) || !MomentIn(last)) return {};
+    return {first, last};
+}
+
 base::Result<> PickMoment(base::Context& ctx, PageCore& page, const Element& field, const MomentOfDay& moment,
                           Acted& acted) {
     TRY(pressDays(ctx, page, field, {moment.Date}, acted));
-    if (!FlagAt(TRY(awaitShown(ctx, page, field, {"clockCame"})), "shows"))
+    auto came = TRY(awaitShown(ctx, page, field, {"clockCame"}));
+    if (const auto& button = At(came, "button"); button.is_object()) {
+        TRY(PressPart(ctx, page, field, button, "the button that shows the time"));
+        came = TRY(awaitShown(ctx, page, field, {"clockCame"}));
+    }
+    if (!FlagAt(came, "shows"))
         return base::Error(
+            ErrCalendarStuck,
             fmt::format("{} was pressed in the calendar of {}, which shows nothing to set the time with: give "
                         "the date alone, and set the time with what the page offers for it",
                         moment.Date, acted.Label()));

@@ -23,6 +23,8 @@ struct MomentOfDay {
     TimeOfDay Time;
 };
 std::optional<MomentOfDay> MomentIn(std::string_view text);  // "2030-01-31 14:30"
+// The two of "2030-01-31 08:00 to 2030-02-01 17:30", as they stand there. Empty for anything else.
+std::vector<std::string> MomentsIn(std::string_view text);
 base::Result<> PickMoment(base::Context& ctx, PageCore& page, const Element& field, const MomentOfDay& moment,
                           Acted& acted);
 

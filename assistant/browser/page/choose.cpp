@@ -62,6 +62,27 @@ base::Result<bool> pickFromLongList(base::Context& ctx, PageCore& page, const El
     return false;
 }
 
+// "Asia / Japan": an entry of each list that the one before has opened. False when the first is not there.
+base::Result<bool> pickPath(base::Context& ctx, PageCore& page, const Element& field, const std::string& wanted,
+                            Acted& acted) {
+    auto plain = wanted;
+    for (const auto* arrow : {"→", "›", "»", ">"}) plain = text::ReplaceAll(plain, arrow, "/");
+    const auto steps = text::Split(plain, "/");
+    if (steps.size() < 2) return false;
+    for (const auto& step : steps) {
+        const bool isLast = &step == &steps.back();
+        std::string shown;
+        const Choice choice{std::string(text::Trim(step)), timeToFill, Choice::Only, !isLast};
+        if (TRY(PickEntry(ctx, page, field, choice, acted, shown))) continue;
+        if (&step == &steps.front()) return false;
+        return base::Error(fmt::format("{} was opened in {}, which then offers {}, not {}",
+                                       text::Quote(steps.front()), acted.Label(), shown,
+                                       text::Quote(text::Trim(step))));
+    }
+    acted.Picked = wanted;
+    return true;
+}
+
 base::Error noOption(const std::string& wanted, const Acted& acted, const std::string& shown) {
     return base::Error(fmt::format("no option matches {} in {}; it offers {}", text::Quote(wanted),
                                    acted.Via.empty() ? acted.Label() : acted.Via, shown));
@@ -77,12 +98,17 @@ base::Result<> PressPart(base::Context& ctx, PageCore& page, const Element& fiel
 }
 
 base::Result<> PressConfirm(base::Context& ctx, PageCore& page, const Element& field) {
-    const auto button = TRY(AskAbout(ctx, page, field, {"confirmButton"}));
-    if (!button.is_object()) return {};
-    TRY(Vet(ctx, page, {field.Frame, IntAt(button, "ref"), field.Vet}));
-    const auto pressed = PressPart(ctx, page, field, button, "the button that confirms it");
-    // The popup may have been closing by itself.
-    return !pressed && pressed.error().As<TargetError>() ? base::Result<>() : pressed;
+    // The clock in a calendar may have one of its own.
+    for (int presses = 0; presses < 2; presses++) {
+        const auto button = TRY(AskAbout(ctx, page, field, {"confirmButton"}));
+        if (!button.is_object()) break;
+        TRY(Vet(ctx, page, {field.Frame, IntAt(button, "ref"), field.Vet}));
+        const auto pressed = PressPart(ctx, page, field, button, "the button that confirms it");
+        // The popup may have been closing by itself.
+        if (!pressed) return pressed.error().As<TargetError>() ? base::Result<>() : pressed;
+        if (!FlagAt(button, "more")) break;
+    }
+    return {};
 }
 
 base::Result<bool> PickEntry(base::Context& ctx, PageCore& page, const Element& field, const Choice& choice,
@@ -110,6 +136,7 @@ base::Result<bool> PickEntry(base::Context& ctx, PageCore& page, const Element& 
             const auto pressed = PressPart(ctx, page, field, best, "it");
             if (pressed) {
                 acted.Picked = TextAt(best, "name");
+                if (choice.LeadsOn) return true;
                 TRY(PressConfirm(ctx, page, field));
                 TRY(confirmPick(ctx, page, field, acted));
                 return true;
@@ -128,6 +155,7 @@ base::Result<> PickFromList(base::Context& ctx, PageCore& page, const Element& f
                             Acted& acted) {
     std::string shown;
     if (TRY(pickFromLongList(ctx, page, field, wanted, acted))) return {};
+    if (TRY(pickPath(ctx, page, field, wanted, acted))) return {};
     if (TRY(PickEntry(ctx, page, field, {wanted, timeToFill, Choice::Only}, acted, shown))) return {};
     if (page.HeldByPerson) return ErrHeld;
     if (FlagAt(TRY(AskAbout(ctx, page, field, {"mayEscape"})), "escape"))

@@ -19,6 +19,7 @@ struct Choice {
     std::string Wanted;
     Duration Wait;
     Otherwise Nearly = Only;
+    bool LeadsOn = false;  // it opens another list, and is no choice yet
 };
 base::Result<bool> PickEntry(base::Context& ctx, PageCore& page, const Element& field, const Choice& choice,
                              Acted& acted, std::string& shown);

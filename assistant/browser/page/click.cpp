@@ -110,16 +110,6 @@ base::Result<> leavePopup(base::Context& ctx, PageCore& page, const Element& ele
     return PressNamedKey(ctx, page, "Escape");
 }
 
-// Some lists and calendars go only for a press beside them. That is made for none but the one that we opened.
-base::Result<> pressBesidePopup(base::Context& ctx, PageCore& page, const Element& element, Acted& acted) {
-    const auto blank = TRY(AskAbout(ctx, page, element, {"blankSpot"}));
-    const auto spot = TRY(Reach(ctx, page, {element.Frame, blank})).Value;
-    if (TextAt(spot, "state") != "ready") return {};
-    const Point point{NumberAt(spot, "x"), NumberAt(spot, "y")};
-    TRY(pressGuarded(ctx, page, {element.Frame, IntAt(blank, "ref")}, point, {}, acted));
-    return {};
-}
-
 base::Error refusal(const std::string& what, const json::Value& last) {
     const auto state = TextAt(last, "state");
     TargetError error;
@@ -151,6 +141,16 @@ bool WentAway(const base::Error& error) {
     return about && about->Gone;
 }
 
+base::Result<> PressBesidePopup(base::Context& ctx, PageCore& page, const Element& element) {
+    Acted scratch;
+    const auto blank = TRY(AskAbout(ctx, page, element, {"blankSpot"}));
+    const auto spot = TRY(Reach(ctx, page, {element.Frame, blank})).Value;
+    if (TextAt(spot, "state") != "ready") return {};
+    const Point point{NumberAt(spot, "x"), NumberAt(spot, "y")};
+    TRY(pressGuarded(ctx, page, {element.Frame, IntAt(blank, "ref")}, point, {}, scratch));
+    return {};
+}
+
 base::Result<> Press(base::Context& ctx, PageCore& page, const Element& element, const std::string& what,
                      Acted& acted) {
     auto deadline = Clock::now() + TimeToBeReady;
@@ -178,7 +178,7 @@ base::Result<> Press(base::Context& ctx, PageCore& page, const Element& element,
         }
         if (mayClose && closer == 0 && acted.Dismissed.size() < mostCovers) {
             if (++underPopup == 1) TRY(leavePopup(ctx, page, element));
-            if (underPopup == attemptsToFade) TRY(pressBesidePopup(ctx, page, element, acted));
+            if (underPopup == attemptsToFade) TRY(PressBesidePopup(ctx, page, element));
         }
         if (Clock::now() >= deadline) return refusal(what, tried->Value);
         if (state != "moving") TRY(page.Pause(ctx, 50ms));

@@ -11,6 +11,9 @@ base::Result<> Press(base::Context& ctx, PageCore& page, const Element& element,
 base::Result<Element> PressTarget(base::Context& ctx, PageCore& page, const Target& target, Purpose purpose,
                                   Acted& acted);
 
+// Some lists and calendars go only for a press beside them. That is made for none but the one that we opened.
+base::Result<> PressBesidePopup(base::Context& ctx, PageCore& page, const Element& element);
+
 bool WentAway(const base::Error& error);  // the element did, before it was pressed
 
 }  // namespace browser

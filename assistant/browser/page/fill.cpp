@@ -1,6 +1,8 @@
 // Filling a field by its kind, and reading it back.
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "assistant/browser/devtools/values.h"
 #include "assistant/browser/page/calendar.h"
 #include "assistant/browser/page/choose.h"
@@ -58,6 +60,7 @@ private:
     bool namesDate() const { return !DatesIn(text).empty() || MomentIn(text); }
     base::Result<> leaveWhenFailed(base::Result<> picked);
     base::Result<> sayWhatIsLeft(base::Result<> done);
+    base::Result<> enterAsChoice();
     base::Result<> typeDate();
     base::Result<> commit(json::Object given);
     base::Result<> typeAndPick(const json::Value& opened);
@@ -70,7 +73,8 @@ private:
     const std::string wanted;
     Acted& acted;
     Element field;
-    bool pressed = false;
+    bool pressed = false, choseSome = false, readsOtherwise = false;
+    bool isHalfDone = false;  // the other end of the range is to come
 };
 
 base::Result<> filling::refuseIfBarred(const json::Value& about) {
@@ -236,16 +240,30 @@ base::Result<> filling::enter(const json::Value& opened, bool typable) {
         const auto moment = MomentIn(text);
         const auto picked = moment ? PickMoment(ctx, page, field, *moment, acted)
                                    : PickDates(ctx, page, field, DatesIn(text), acted);
-        if (picked || !picked.error().Is(ErrCalendarStuck) || !typable || DatesIn(text).size() > 1)
+        // A calendar that stays open and has told the field nothing may want a second day.
+        const bool isOpen = picked && !acted.Note.empty();
+        isHalfDone = isOpen;
+        const bool mayType = typable && DatesIn(text).size() < 2;
+        if (!mayType || (!isOpen && (picked || !picked.error().Is(ErrCalendarStuck))))
             return leaveWhenFailed(picked);
+        const auto note = std::exchange(acted.Note, "");
         const auto typed = ask({"focus"}) ? typeDate() : picked;
-        return typed ? typed : leaveWhenFailed(picked);
+        isHalfDone = isOpen && !typed;
+        if (typed) return typed;
+        acted.Note = note;
+        return leaveWhenFailed(picked);
     }
     if (FlagAt(opened, "clock")) return leaveWhenFailed(PickTime(ctx, page, field, *TimeIn(text), acted));
     if (wanted.empty() && (FlagAt(opened, "list") || text.contains(',')))
-        if (const auto several = TRY(ask({"entriesNamed", {{"text", text}, {"inner", IntAt(inner, "ref")}}}));
-            !List(several).empty())
-            return chooseEach(several, typable);
+        if (const auto named = TRY(ask({"entriesNamed", {{"text", text}, {"inner", IntAt(inner, "ref")}}}));
+            !ListAt(named, "parts").empty()) {
+            const auto whole = text;
+            const auto several = chooseEach(At(named, "parts"), typable);
+            // "Portland, Oregon" is one place, though the field takes many.
+            const bool mayGoOn = !FlagAt(named, "sure") && !choseSome && !page.HeldByPerson;
+            if (several || !mayGoOn || EndsTheCall(ctx, several.error())) return several;
+            text = whole;
+        }
     std::string shown;
     if (FlagAt(opened, "list") && wanted.empty() && (TimeIn(text) || FlagAt(opened, "maySelect")) &&
         TRY(PickEntry(ctx, page, field, {text, 0ms, Choice::None}, acted, shown)))
@@ -306,11 +324,14 @@ base::Result<> filling::chooseEach(const json::Value& entries, bool typable) {
         acted.Picked = acted.Note = "";
         acted.Entered = false;
         auto done = openAndEnter(typable);
+        // A field may make a choice of any text, and not look like one that does.
+        if (done && acted.Picked.empty() && !acted.Entered) TRY(enterAsChoice());
         if (done && acted.Picked.empty() && !acted.Entered)
             done = base::Error(fmt::format("{} was typed, but not chosen. {}", text::Quote(text), acted.Note));
         if (!done && !chosen.empty()) return done.error().Wrap(text::Join(chosen, ", ") + " was chosen, then");
         TRY(done);
         chosen.push_back(text);
+        choseSome = true;
     }
     acted.Picked = text::Join(chosen, ", ");
     const auto inner = std::exchange(field, whole).Ref;
@@ -326,13 +347,21 @@ base::Result<> filling::chooseEach(const json::Value& entries, bool typable) {
                                    text::Quote(TextAt(after, "value"))));
 }
 
+base::Result<> filling::enterAsChoice() {
+    if (page.HeldByPerson) return ErrHeld;
+    TRY(PressBareEnter(ctx, page));
+    TRY(page.Pause(ctx, 100ms));
+    const auto shown = TRY(ask({"showsPicked", {{"picked", json::Array{text}}, {"inner", field.Ref}}}));
+    acted.Entered = ListAt(shown, "missing").empty() && !FlagAt(TRY(ask({"afterTyping"})), "typed");
+    return {};
+}
+
 base::Result<> filling::typeDate() {
     const auto moment = MomentIn(text);
     json::Object given{{"date", moment ? moment->Date : text}};
-    const auto time = moment ? text.substr(moment->Date.size()) : "";
-    text = TextAt(TRY(ask({"dateToType", given})), "text") + time;
-    TRY(type());
     if (moment) given["time"] = moment->Time.Hour * 60 + moment->Time.Minute;
+    text = TextAt(TRY(ask({"dateToType", given})), "text");
+    TRY(type());
     return commit(std::move(given));
 }
 
@@ -361,7 +390,14 @@ base::Result<> filling::typeAndPick(const json::Value& opened) {
                              acted));
     if (!acted.Picked.empty()) return {};
     if (const auto time = TimeIn(text)) return commit({{"time", time->Hour * 60 + time->Minute}});
-    return readBack();
+    TRY(readBack());
+    if (!readsOtherwise) return {};
+    // A mask may put the caret back a moment after the focus came, between the first characters.
+    TRY(type());
+    TRY(readBack());
+    if (!readsOtherwise) return {};
+    return base::Error(fmt::format("{} did not take {}: it reads {}", acted.Label(), text::Quote(text),
+                                   text::Quote(acted.Value)));
 }
 
 base::Result<> filling::type() {
@@ -391,24 +427,23 @@ base::Result<> filling::type() {
 
 base::Result<> filling::readBack() {
     if (page.Progress.Now().Navigating) return {};
-    const auto read = TRY(ask({"readBack"}));
+    const auto read = TRY(ask({"readBack", {{"text", text}}}));
     acted.Value = TextAt(read, "value");
+    readsOtherwise = FlagAt(read, "otherwise");
     if (FlagAt(read, "list") && !acted.Entered)
         acted.Note += std::string(acted.Note.empty() ? "" : " ") + "It stands there as one text.";
     return {};
 }
 
 void filling::Note() {
-    if (page.Progress.Now().Navigating) return;
+    if (isHalfDone || page.Progress.Now().Navigating) return;
     base::Context brief(ctx, 1s);
     (void)AskAbout(brief, page, field,
                    {"noteFill", {{"call", page.Fills.load()}}});  // it may have gone with its page
 }
 
-base::Result<> fill(base::Context& ctx, PageCore& page, const std::string& text, const std::string& wanted,
-                    const Target& target, Acted& acted) {
-    if (target.Empty()) return base::Error("give a mark, a selector or a name for the field");
-    const auto turn = TRY(page.Acting.Take(ctx));
+base::Result<> fillOne(base::Context& ctx, PageCore& page, const std::string& text, const std::string& wanted,
+                       const Target& target, Acted& acted) {
     for (int round = 1;; round++) {
         filling one(ctx, page, text, wanted, acted);
         const auto done =
@@ -420,6 +455,85 @@ base::Result<> fill(base::Context& ctx, PageCore& page, const std::string& text,
         if (!acted.Picked.empty() && (acted.Dialog || done.error().Is(ErrDocumentChanged))) return {};
         if (one.Pressed() || !WentAway(done.error()) || target.Mark > 0 || round == 5) return done;
     }
+}
+
+// "Spa, Gym" where each is a box of its own, below one question. Empty for anything else.
+base::Result<std::vector<std::string>> answersIn(base::Context& ctx, PageCore& page, const std::string& text,
+                                                 const Target& target) {
+    std::vector<std::string> answers;
+    if (target.Mark > 0 || !text.contains(',')) return answers;
+    if (TRY(Find(ctx, page, target, Purpose::Fill, text)).State != "ambiguous") return answers;
+    for (const auto part : text::Split(text, ",")) {
+        const auto found = TRY(Find(ctx, page, target, Purpose::Fill, text::Trim(part)));
+        if (found.State != "found") return std::vector<std::string>();
+        answers.emplace_back(text::Trim(part));
+    }
+    return answers;
+}
+
+base::Result<> fillEach(base::Context& ctx, PageCore& page, const std::vector<Element>& fields,
+                        const std::vector<std::string>& texts, Acted& acted) {
+    for (std::size_t i = 0; i < texts.size(); i++) {
+        filling one(ctx, page, texts[i], "", acted);
+        TRY(one.Run(fields[i]), texts[i]);
+        one.Note();
+    }
+    acted.Value.clear();
+    return {};
+}
+
+// A range with times has a field for each end. The press on the first may have opened one calendar for both.
+base::Result<> fillBothEnds(base::Context& ctx, PageCore& page, const std::vector<std::string>& ends,
+                            const Target& target, Acted& acted) {
+    const auto first = TRY(AwaitTarget(ctx, page, target, Purpose::Fill, acted, text::Join(ends, " to ")));
+    const auto label = acted.Name;
+    const auto fields = TRY(AskAbout(ctx, page, first, {"bothEnds"}));
+    if (List(fields).size() != ends.size())
+        return base::Error(
+            acted.Label() +
+            " has no field of its own for each end: fill what it shows by its marks, one after the other");
+    std::vector<Element> each;
+    for (const auto& field : List(fields)) each.push_back({first.Frame, IntAt(field, "ref"), first.Vet});
+    TRY(fillEach(ctx, page, each, ends, acted));
+    acted.Picked = text::Join(ends, " to ");
+    acted.Name = label;
+    return {};
+}
+
+// A day with its time, where both have a field of their own under one label. False for anything else.
+base::Result<bool> fillDayAndTime(base::Context& ctx, PageCore& page, const std::string& text,
+                                  const Target& target, Acted& acted) {
+    const auto moment = MomentIn(text);
+    if (!moment || target.Mark > 0) return false;
+    auto found = TRY(Find(ctx, page, target, Purpose::Fill, text));
+    if (found.State != "ambiguous" || found.Matches.size() != 2) return false;
+    const json::Array refs{found.Matches[0].Ref, found.Matches[1].Ref};
+    const bool are =
+        found.Matches[0].Frame == found.Matches[1].Frame &&
+        FlagAt(TRY(page.Worlds.Call(ctx, found.Matches[0].Frame, {"arePartsOfMoment", {{"refs", refs}}})),
+               "are");
+    if (!are) return false;
+    for (auto& match : found.Matches) match.Vet = target.Vet;
+    const auto time = fmt::format("{:02}:{:02}", moment->Time.Hour, moment->Time.Minute);
+    acted.Name = target.Name;
+    acted.Role = "field";
+    TRY(fillEach(ctx, page, found.Matches, {moment->Date, time}, acted));
+    acted.Picked = text;
+    return true;
+}
+
+base::Result<> fill(base::Context& ctx, PageCore& page, const std::string& text, const std::string& wanted,
+                    const Target& target, Acted& acted) {
+    if (target.Empty()) return base::Error("give a mark, a selector or a name for the field");
+    const auto turn = TRY(page.Acting.Take(ctx));
+    const auto answers = wanted.empty() ? TRY(answersIn(ctx, page, text, target)) : std::vector<std::string>();
+    if (const auto ends = MomentsIn(text); !ends.empty()) return fillBothEnds(ctx, page, ends, target, acted);
+    if (answers.empty() && TRY(fillDayAndTime(ctx, page, text, target, acted))) return {};
+    if (answers.empty()) return fillOne(ctx, page, text, wanted, target, acted);
+    for (const auto& answer : answers) TRY(fillOne(ctx, page, answer, "", target, acted), answer);
+    acted.Picked = text::Join(answers, ", ");
+    acted.Name = target.Name;
+    return {};
 }
 
 std::string whatWasLost(const json::Value& lost) {
@@ -441,8 +555,15 @@ base::Result<> Page::LookAgain(base::Context& ctx) {
     const auto turn = TRY(core->Acting.Take(ctx));
     if (core->HeldByPerson || core->Progress.Now().Navigating || core->Session.Obstacle()) return {};
     base::Context brief(ctx, 3s);
-    const auto answers = AskFrames(brief, *core, {"lookAgain", {{"call", core->Fills.load()}}});
+    const ScriptCall look{"lookAgain", {{"call", core->Fills.load()}}};
+    auto answers = AskFrames(brief, *core, look);
     if (!answers) return ctx.Check();  // leaving a field may have led to another page, or raised a dialog
+    // What was chosen in a list or a clock may be taken back when that goes without its OK.
+    const auto open =
+        std::ranges::find_if(*answers, [](const auto& each) { return IntAt(each.Value, "open") > 0; });
+    if (open != answers->end() && PressBesidePopup(brief, *core, {open->Frame, IntAt(open->Value, "open")}))
+        answers = AskFrames(brief, *core, look);
+    if (!answers) return ctx.Check();
     for (const auto& [frame, answer] : *answers)
         if (const auto lost = whatWasLost(At(answer, "lost")); !lost.empty())
             return base::Error(lost + ". Fill it again, and look what the page says about it");

@@ -161,6 +161,7 @@ base::Result<> Page::PressKeys(base::Context& ctx, const std::vector<std::string
 
     const auto turn = TRY(core->Acting.Take(ctx));
     if (const auto why = core->Session.Obstacle()) return *why;
+    if (target.Empty()) TRY(AskFrames(ctx, *core, {"resume"}));
     if (!target.Empty()) {
         const auto element = TRY(AwaitTarget(ctx, *core, target, Purpose::Fill, acted));
         if (!FlagAt(TRY(AskAbout(ctx, *core, element, {"focus"})), "kept"))

@@ -145,6 +145,26 @@ TEST_F(ActingTools, LookAtAFileUnaskedWhereNoNetworkIsReached) {
     ::close(calls);
 }
 
+// Some fields show a choice only until they are left.
+TEST_F(ActingTools, SendNoFormThatHasLostAField) {
+    const std::string page = R"~(<label>Name <input></label> <label>Country <input onblur="value = ''"></label>
+        <button onclick=did('sent')>Send</button>)~";
+    Open(page);
+    EXPECT_THAT(type(R"({"name": "Country", "text": "Peru"})"),
+                StartsWith(R"(error: "Country" no longer shows "Peru": it is empty.)"));
+    Open(page);
+    const auto answer = run(R"({"action": "type", "name": "Country", "text": "Peru"},
+        {"action": "type", "name": "Name", "text": "Ann"}, {"action": "click", "name": "Send"})");
+    EXPECT_THAT(answer, AllOf(StartsWith("error: step 3 (click) failed: \"Country\" no longer shows"),
+                              HasSubstr("Completed before that:")));
+    EXPECT_EQ(Did(), "");
+    // Keys that come next are still meant for the field that was filled.
+    Open("<form onsubmit=\"did('sent'); return false\"><label>Name <input></label></form>");
+    type(R"({"name": "Name", "text": "Ann"})");
+    run(R"({"action": "press", "text": "Enter"})");
+    EXPECT_EQ(Did(), "sent");
+}
+
 TEST_F(ActingTools, DoNotCallAPageLoadedThatWasHeldUp) {
     Open("<button onclick=\"onbeforeunload = (e) => e.preventDefault()\">Edit</button>");
     click(R"({"name": "Edit"})");

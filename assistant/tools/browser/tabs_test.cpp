@@ -31,11 +31,19 @@ TEST_F(TabTools, OpenFollowAndCloseTabs) {
     Serve("/in", "<button onclick='window.close()'>Allow</button>");
     Open("<a href=/in target=_blank rel=opener>Sign in</a>");
     const auto first = current();
+    const auto opener = Tab();
     const auto opened = Call("browser_click", R"({"name": "Sign in"})");
     EXPECT_THAT(opened, HasSubstr("\nIt opened a new tab (" + current() +
                                   "); your browser tools now act on it (browser_switch_tab " + first +
                                   " goes back).\nNow at \"Test\" (SITE/in)."));
     EXPECT_EQ(callOn("browser_read", first), "Test — SITE/\n\nSign in");
+    // Each draws while it is looked at, though the other one lies in front of it.
+    std::atomic<int> frames = 0;
+    const auto watched = Tab()->Page().StartScreencast(Ctx, 0, 0, [&](const browser::CastFrame&) { frames++; });
+    EXPECT_TRUE(opener->Page().Screenshot(Ctx));
+    const int before = frames;
+    Read("document.body.append('new')");
+    EXPECT_TRUE(test::Eventually([&] { return frames > before; }));
     EXPECT_THAT(Call("browser_click", R"({"name": "Allow"})"),
                 AllOf(StartsWith("Clicked"), HasSubstr("\nThe tab closed after that.\n* " + first)));
     EXPECT_THAT(Call("browser_read"), EndsWith("act on " + first + " again.\n\nTest — SITE/\n\nSign in"));
@@ -60,6 +68,15 @@ TEST_F(TabTools, OpenFollowAndCloseTabs) {
 
     Host.Stop();
     EXPECT_THAT(Call("browser_tabs"), HasSubstr("  — your tab\n"));
+}
+
+// In one answer "switch, then read" would else read the tab of before.
+TEST_F(TabTools, RunAloneWhenTheyChangeWhatOthersRead) {
+    const std::pair<const char*, bool> tools[] = {{"browser_read", true},        {"browser_snapshot", true},
+                                                  {"browser_switch_tab", false}, {"browser_wait_for", false},
+                                                  {"browser_scroll", false},     {"browser_click", false}};
+    for (const auto& [name, safe] : tools)
+        EXPECT_EQ(assistant::IsConcurrencySafe(Tools.Get(name), Work.At, {}), safe) << name;
 }
 
 TEST_F(TabTools, AnswerDialogsAttachFilesAndAskThePerson) {

@@ -8,9 +8,9 @@ const api = {
   ...{ pressedByKey, fileInput, sliderValue, focusSlider },
   ...{ beginChoosing, opened, afterTyping, keepsTyped, afterPick, leftBehind, confirmButton, mayEscape, blankSpot },
   ...{ entries, entriesNamed, showsPicked, scrollEntries, calendarStep, clockCame, clockStep, clockTook, afterTime },
-  ...{ dateToType, commitDate, afterDate, partsToFill, enterPart, afterParts },
+  ...{ dateToType, commitDate, bothEnds, arePartsOfMoment, afterDate, partsToFill, enterPart, afterParts },
   ...{ beginWatch, quietFor, heard, hasNews, awaitsSuggestions, endWatch, loading, blank, present },
   ...{ texts, preview, about, go, links, fields, otherSites, scrollers, scroll, textInView, fetchBytes },
-  ...{ noteFill, lookAgain },
+  ...{ noteFill, lookAgain, resume },
   ...{ drawMarks, clearMarks, mediaElements, controlMedia },
 };

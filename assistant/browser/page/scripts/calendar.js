@@ -76,6 +76,9 @@ function monthOfWord(word) {
 function monthsNamed(text) {
   const numeric = [...text.matchAll(/\b(\d{4}) ?[-/.年년] ?(\d\d?)(?!\d)/g)];
   if (numeric.length) return numeric.map(([, year, month]) => year * 12 + Number(month) - 1);
+  const [, inEastAsia] = /(?<!\d)(\d\d?) ?[月월]/.exec(text) ?? [];
+  const itsYear = /(?<!\d)(19|20|21)\d\d(?!\d)/.exec(text)?.[0];
+  if (inEastAsia && itsYear) return [itsYear * 12 + Number(inEastAsia) - 1];
   const words = wordsOf(text.replace(/(\p{L})(?=\d)/gu, "$1 "));
   const isYear = (word) => /^(19|20|21)\d\d$/.test(word ?? "");
   return words.flatMap((word, at) => {
@@ -90,7 +93,7 @@ function headingText(node, days) {
   if (node.nodeType === Node.TEXT_NODE) return node.data.slice(0, 100);
   if (!isElement(node) || days.has(node) || unread.has(node.localName) || styleOf(node).display === "none") return "";
   if (node.localName === "select") return ` ${node.selectedOptions[0]?.label ?? ""} `;
-  const isHeading = ({ value }) => /^\d{4}$/.test(value) || monthOfWord(wordsOf(value)[0]) >= 0;
+  const isHeading = ({ value }) => /^(\d{4} ?年?|\d\d? ?月)$/.test(value) || monthOfWord(wordsOf(value)[0]) >= 0;
   if (node.localName === "input") return isHeading(node) ? ` ${node.value} ` : "";
   return ` ${childrenOf(node)
     .map((child) => headingText(child, days))

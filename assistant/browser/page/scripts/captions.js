@@ -86,7 +86,8 @@ const textsIn = remembered((top) => {
     const box = /\p{L}/u.test(text) && text.length <= 120 && extentOf(node);
     if (!(box?.width > 1)) return;
     const isPressed = styleOf(isElement(node) ? node : parentOf(node)).cursor === "pointer";
-    found.push({ text, box, isPressed, isLabel: Boolean(closest(node, "label, legend")) });
+    const label = closest(node, "label, legend");
+    found.push({ text, box, isPressed, isLabel: Boolean(label), owner: label?.control });
   };
   visit(top);
   return found;
@@ -133,7 +134,9 @@ function textsAround(at, box, control) {
         const side = sideOf(text.box, box) || (sideOf(extentOf(sibling), box) === "left" ? "left" : "");
         const isFar = side === "above" && !passed.has(side) && box.top - text.box.bottom > 100;
         const isButton = side === "above" && text.isPressed && !text.isLabel;
-        const isTaken = side === "above" && worked.some((each) => boxOf(each).top > text.box.bottom - 4);
+        const isTaken =
+          (side === "above" && worked.some((each) => boxOf(each).top > text.box.bottom - 4)) ||
+          (isTick && text.owner && text.owner !== control);
         if (sides.includes(side) && passed.get(side) !== false && !isFar && !isButton && !isTaken)
           found.push({ ...text, side, sibling, shared: passed.has(side) });
       }
@@ -172,7 +175,7 @@ function isPartOfField({ side, box, sibling, isLabel }, at, atBox) {
   const isJoined = atBox.left - box.right < 20 && [sibling, sibling.firstElementChild].some(isSmallFrame);
   // A tag has the button that removes it in between.
   const isClose = atBox.left - box.right < 12 || Boolean(sibling.querySelector?.("button, [role=button]"));
-  return side === "over" || isJoined || (lineage(at).slice(1, 3).some(isSmallFrame) && isClose);
+  return side === "over" || isJoined || (lineage(at).slice(1, 4).some(isSmallFrame) && isClose);
 }
 
 // From the control outwards, the likeliest first. `shared`: it stands for other fields as well, as the question
@@ -243,9 +246,20 @@ function keptField(control) {
 function captionsAsField(control) {
   const kept = keptField(control);
   if (kept) return [{ text: tiedLabel(kept), isLabel: true }];
-  const opens = control.matches("[aria-haspopup]:not([aria-haspopup=false])") || looksLikeField(control);
+  const opens =
+    control.matches("[aria-haspopup]:not([aria-haspopup=false])") || looksLikeField(control) || Boolean(momentOn(control));
   if (!opens && declaredRole(control)) return [];
   return [...captionsOf(control)].filter((each) => !each.minor && (opens || each.isLabel));
+}
+
+// What a button shows, and so sets: a "date", a "time", or neither.
+function momentOn(button) {
+  const text = /\d/.test(button.textContent) ? textOf(button) : "";
+  if (!text || text.length > 30) return "";
+  if (/^\d\d?[:.]\d\d( ?[ap]\.?m\.?)?$/i.test(text)) return "time";
+  const words = text.match(/\p{L}+/gu) ?? [];
+  const isDay = /^\d{4}-\d\d-\d\d$|^\d\d?([-/.])\d\d?\1\d{2,4}$/.test(text);
+  return isDay || (/\d/.test(text) && words.some((word) => monthOfWord(word.toLowerCase()) >= 0)) ? "date" : "";
 }
 
 // A wide frame whose words keep to the left.

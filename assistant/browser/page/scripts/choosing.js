@@ -66,7 +66,9 @@ const isShowing = (element) =>
 
 function openPopup(opener = choosing.opener) {
   const popup = lastPopup.opener === opener && byRef(lastPopup.layer);
-  return popup && popup.isConnected && textHolders(popup).slice(0, 100).some(isShowing) ? popup : null;
+  if (!popup?.isConnected) return null;
+  const texts = textHolders(popup).slice(0, 100);
+  return (texts.length ? texts.some(isShowing) : isShowing(popup)) ? popup : null; // all entries may be chosen
 }
 
 // A select that is left may shrink, and move the next field away between the press and the release.
@@ -95,7 +97,10 @@ async function beginChoosing({ ref, date }) {
   const field = byRef(ref);
   await leaveLastList(field);
   if (openPopup(ref)) await comesToRest(openPopup(ref));
-  const left = openPopup(ref);
+  // The two fields of a range share theirs.
+  const beside = byRef(lastPopup.opener);
+  const isShared = date && beside?.isConnected && beside !== field && areNeighbours(field, beside);
+  const left = openPopup(ref) ?? (isShared ? openPopup(lastPopup.opener) : null);
   choosing = { opener: ref, value: shownValue(field), before: readingOf(field), choices: choicesOf(field) };
   if (left) for (const each of [left, ...left.querySelectorAll("*")]) beforeFill.shown.delete(each);
   const says = attribute(field, "aria-expanded") === "true";
@@ -187,7 +192,7 @@ function afterTyping({ ref }) {
   const hangs = (entry) =>
     entry.matches(entrySelector) || lineage(entry).some((each) => isLayer(each) && !holds(each, field));
   const offers = entriesOf(field).filter((entry) => hangs(entry) && isOffer(entry));
-  return { offers: offers.length > 0, tags: takesTags(field) };
+  return { offers: offers.length > 0, tags: takesTags(field), typed: field.value !== "" };
 }
 
 // A drawn select forgets what was typed when its field is left.
@@ -233,10 +238,13 @@ async function leftBehind({ leave }) {
 function confirmButton() {
   const [popup, opener] = [openPopup(), byRef(choosing.opener)];
   if (!popup || !opener) return null;
-  const words = isField(opener) ? /^(ok|apply|done|select|set|choose|confirm)$/ : /^(ok|apply|done)$/;
+  const anyLanguage = "确定|确认|確定|完成|決定|확인|применить|готово|ubernehmen|anwenden|fertig|valider|appliquer|aceptar|aplicar|conferma|applica|toepassen";
+  const words = new RegExp(`^(ok|apply|done|${anyLanguage}${isField(opener) ? "|select|set|choose|confirm" : ""})$`);
   const confirms = (each) => !isField(each) && !each.matches(entrySelector) && words.test(plain(nameOf(each)));
   const buttons = scanControls(popup).filter(({ element }) => confirms(element) && !isUnavailable(element));
-  return buttons.length === 1 ? { ref: refOf(buttons[0].element) } : null;
+  // That of a clock comes after the one of its calendar.
+  const last = buttons.at(-1);
+  return last && buttons.length <= 2 ? { ref: refOf(last.element), more: buttons.length > 1 } : null;
 }
 
 // Of what a fill has opened and failed in. Some lists take the entry in front when their field is left. Escape would

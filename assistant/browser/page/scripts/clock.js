@@ -82,10 +82,18 @@ async function stepOnFace(part, hour, minute) {
 
 const hourField = () =>
   freshControls().find((each) => takesKeys(each) && !each.readOnly && kindOfPart(each) === "hour");
+const timeField = () => freshControls().find((each) => each.type === "time" && !each.readOnly);
 const showsClock = () =>
-  clockColumns().length > 0 || Boolean(hourField() || (dialOf("hour") && dialOf("minute")) || clockFace());
+  clockColumns().length > 0 || Boolean(timeField() || hourField() || (dialOf("hour") && dialOf("minute")) || clockFace());
 
-const clockCame = () => ({ shows: showsClock() });
+// A calendar may keep its clock behind a button that shows the time, or says so.
+function clockCame() {
+  const about = (each) => `${nameOf(each)} ${attribute(each, "class")}`;
+  const says = (each) => momentOn(each) === "time" || /\b(time|clock)\b/i.test(about(each));
+  const opens = (each) => (isField(each) ? takesKeys(each) && /\btime\b/i.test(nameOf(each)) : says(each));
+  const [button, another] = showsClock() ? [] : freshControls().filter(opens);
+  return { shows: showsClock(), button: button && !another ? { ref: partOfPopup(button) } : null };
+}
 
 function turnDial(part, hour, minute) {
   if (part === 2) return stepToHalf(hour);
@@ -105,6 +113,7 @@ function turnDial(part, hour, minute) {
 // "turn" it with, or the "fields" of all parts.
 async function clockStep({ part, hour, minute }) {
   await nextFrame();
+  if (timeField()) return part ? { state: "set" } : { state: "value", ref: partOfPopup(timeField()) };
   const columns = clockColumns();
   if (columns.length === 0 && hourField())
     return part ? { state: "set" } : { state: "fields", ref: partOfPopup(hourField()) };
@@ -125,9 +134,9 @@ async function clockStep({ part, hour, minute }) {
   return { state: "set" };
 }
 
-// Whether a cell was taken that has just been pressed: where others of its column are marked, it must be too.
-async function clockTook({ ref }) {
-  const cell = byRef(ref);
+// Whether the cell was taken that has just been pressed: where others of its column are marked, it must be too.
+async function clockTook() {
+  const cell = byRef(choosing.part);
   const column = clockColumns().find(({ cells }) => cells.some((each) => holds(each, cell)));
   const isChosen = (each) => isMarked(each) || /(^|[^a-z])(active|current)/i.test(attribute(each, "class"));
   const isTaken = () => {
@@ -135,7 +144,7 @@ async function clockTook({ ref }) {
     return marked.length === 0 || marked.length > 3 || marked.some((each) => holds(each, cell));
   };
   for (let waits = 0; waits < 8 && column && !isTaken(); waits++) await pause(50);
-  return { taken: !column || !cell.isConnected || isTaken() };
+  return { taken: !column || !cell?.isConnected || isTaken() };
 }
 
 // The times that a text names, each in minutes of the day.

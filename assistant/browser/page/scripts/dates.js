@@ -26,15 +26,26 @@ function openingButton(field, { date, time }) {
   return null;
 }
 
-// As its placeholder or label asks for it: "dd.mm.yyyy". Else as it was given.
-function dateToType({ ref, date }) {
+function timeAs(minutes, halved) {
+  const [hour, minute] = [Math.floor(minutes / 60), String(minutes % 60).padStart(2, "0")];
+  return halved ? `${hour % 12 || 12}:${minute} ${hour < 12 ? "AM" : "PM"}` : `${String(hour).padStart(2, "0")}:${minute}`;
+}
+
+// As its placeholder or label asks for it: "dd.mm.yyyy". Else as it was given. A field that shows that day already, with
+// another `time`, tells by it how it wants both.
+function dateToType({ ref, date, time }) {
   const field = byRef(ref);
+  const shown = readingOf(field);
+  const inShown = /\d\d?:\d\d(:\d\d)?( ?[ap]\.?m\.?)?/i.exec(shown)?.[0];
+  if (time !== undefined && inShown && namesDate(shown, date))
+    return { text: shown.replace(inShown, timeAs(time, /m/i.test(inShown))) };
   const [year, month, day] = date.split("-");
   const about = [attribute(field, "placeholder"), nameOf(field), textOfIds(field, "aria-describedby")].join(" ");
   const part = "(dd?|tt|jj|mm?|yyyy|yy|jjjj|aaaa)";
   const form = new RegExp(`\\b${part}( ?[-/.] ?)${part}\\2${part}\\b`, "i").exec(about)?.[0].toLowerCase();
   const valueOf = (word) => (word[0] === "m" ? month : /^(y|....)/.test(word) ? year.slice(-word.length) : day);
-  return { text: form ? form.replace(/[a-z]+/g, valueOf) : date };
+  const whole = form ? form.replace(/[a-z]+/g, valueOf) : date;
+  return { text: time === undefined ? whole : `${whole} ${timeAs(time, /\b[ap]\.?m\b/i.test(about))}` };
 }
 
 // Whether a text can stand for that day, in whatever order it names it.
@@ -70,6 +81,15 @@ function inputsAround(input) {
     .slice(1, 6)
     .map((box) => [...box.querySelectorAll("input")].filter((each) => isVisible(each)));
   return groups.find((inputs) => inputs.length > 1) ?? [input];
+}
+
+const bothEnds = ({ ref }) => inputsAround(byRef(ref)).map((each) => ({ ref: refOf(each) }));
+
+// Two fields in one line, of which the one takes the day and the other the time.
+function arePartsOfMoment({ refs }) {
+  const [day, time] = refs.map(byRef);
+  const both = lineage(day).find((each) => holds(each, time));
+  return { are: areNeighbours(day, time) && fieldsIn(both).length <= 2 && boxOf(day).left < boxOf(time).left };
 }
 
 // A field may take a typed date only when it is left, and then writes it in its own form, or finds fault with it.

@@ -17,9 +17,11 @@ function bareEntries(field, shown) {
   const fresh = shown.filter(
     (each) => !beforeFill.shown.has(each) && isNear(boxOf(each)) && !holds(each, field) && !isField(each),
   );
+  const isLabel = (each) => each.localName === "label" || textOf(each) === nameOf(field); // which floats up
   const isRow = (each) => each.localName === "li" || controls.has(each) || each.parentElement?.childElementCount > 1;
   const rows = fresh.filter(
-    (each) => (isRow(each) && !/^(inline|contents)$/.test(styleOf(each).display)) || controls.has(each),
+    (each) =>
+      ((isRow(each) && !/^(inline|contents)$/.test(styleOf(each).display)) || controls.has(each)) && !isLabel(each),
   );
   const sure = rows.filter((each) => (each.localName === "li" || controls.has(each)) && textOf(each));
   const hangs = (each) =>
@@ -42,7 +44,8 @@ function entriesOf(field) {
   const tagged = [field, focused()].find((each) => each && takesTags(each));
   const tags = tagged && widgetBox(tagged);
   const isInTags = (each) => Boolean(tags) && holds(tags, each);
-  const isTag = (each) => each.querySelector("button, [role=button]") && isInTags(each);
+  const hangs = (each) => lineage(each).slice(0, lineage(each).indexOf(tags)).some(isLayer);
+  const isTag = (each) => isInTags(each) && (each.querySelector("button, [role=button]") || !hangs(each));
   // A select may ask in a dialog of its own, with boxes to tick and a button that confirms.
   const isAsked = (each) =>
     !takesKeys(field) &&
@@ -57,6 +60,8 @@ function entriesOf(field) {
   const wasOpen = attribute(field, "aria-expanded") === "true" && lists.length === 0;
   const fresh = declared.filter((each) => !beforeFill.shown.has(each));
   if (fresh.length || (wasOpen && declared.length)) return fresh.length ? fresh : declared;
+  // What comes beside a number are its arrows.
+  if (declaredRole(field) === "spinbutton" || field.type === "number") return [];
   return bareEntries(field, shown).filter((each) => !isInTags(each));
 }
 
@@ -130,14 +135,22 @@ function entries({ ref, wanted }) {
   };
 }
 
-// "Spa, Gym" may stand for two entries of the list, or for two tags. Empty unless each part is one, and the whole is
+const takesSeveral = (field) =>
+  listsOf(field).some((list) => closest(list, "[aria-multiselectable=true]") ?? list.querySelector("[aria-multiselectable=true]")) ||
+  lineage(field).slice(0, 5).some((each) => /(^|[^a-z])multi(ple|select)?([^a-z]|$)/i.test(attribute(each, "class")));
+
+// "Spa, Gym" may stand for two entries of the list, or for two tags: `sure` when each part is one, and the whole is
 // none. `inner`: the field to type in that has opened, if any.
 function entriesNamed({ ref, inner, text }) {
   const parts = partsOf(text);
-  if (parts.length < 2) return [];
-  const names = new Set(entriesOf(byRef(ref)).map((entry) => plain(textOf(entry))));
-  if (names.has(plain(text))) return [];
-  return parts.every((part) => names.has(plain(part))) || takesTags(byRef(inner) ?? byRef(ref)) ? parts : [];
+  const names = entriesOf(byRef(ref)).map((entry) => textOf(entry));
+  if (parts.length < 2 || names.some((name) => isSameName(text, name))) return { parts: [] };
+  const sure =
+    parts.every((part) => names.some((name) => isSameName(part, name))) || takesTags(byRef(inner) ?? byRef(ref));
+  const mayBeSeveral =
+    parts.some((part) => names.some((name) => isSameName(part, name))) ||
+    [ref, inner].map(byRef).some((each) => each && takesSeveral(each));
+  return { sure, parts: sure || mayBeSeveral ? parts : [] };
 }
 
 // After several were picked: those that the widget shows, and those that it does not. It may also tell only how many

@@ -195,14 +195,15 @@ async function commitNumber({ ref }) {
   if (isPage(focused())) field.focus();
 }
 
-async function readBack({ ref }) {
+async function readBack({ ref, text }) {
   await nextTask();
   const field = byRef(ref);
   if (!field?.isConnected || secretKind(field)) return {};
   const boxes = codeBoxes(field);
   const value = boxes.length ? boxes.map((box) => box.value).join("") : shownValue(field);
   const parts = field.localName === "input" && !isSearchField(field) ? partsOf(value) : [];
-  return { value, list: parts.length > 1 && parts.every((part) => part.length <= 30) };
+  const otherwise = Boolean(text && value) && !isStillSaid(text, value);
+  return { value, otherwise, list: parts.length > 1 && parts.every((part) => part.length <= 30) };
 }
 
 function fileInput({ selector, count }) {

@@ -42,6 +42,15 @@ function isReplaced(field) {
   return others.some((each) => each !== field && attribute(each, "name") === attribute(field, "name") && isTicked(each));
 }
 
+let leftLast = null;
+
+// Keys that come next are meant for the field that was left only for a look.
+function resume() {
+  const field = leftLast?.deref();
+  leftLast = null;
+  if (field?.isConnected && (!focused() || isPage(focused()))) field.focus();
+}
+
 // Leaves the last field first: some show a choice only until then.
 async function lookAgain({ call }) {
   if (filled.call !== call || filled.list.length === 0) return null;
@@ -58,6 +67,8 @@ async function lookAgain({ call }) {
   await nextFrame();
   for (let waits = 0; waits < 10 && lostNow().length > 0; waits++) await pause(50);
   const lost = lostNow();
-  if (isLeft && last.isConnected && isPage(focused()) && !suggests(last) && takesKeys(last)) last.focus();
-  return lost.length ? { lost } : null;
+  if (isLeft) leftLast = new WeakRef(last);
+  const opener = byRef(lastPopup.opener);
+  const isOurs = filled.list.some((each) => each.field === opener);
+  return { lost, open: isOurs && openPopup(lastPopup.opener) ? lastPopup.opener : 0 };
 }

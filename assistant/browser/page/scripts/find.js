@@ -98,7 +98,8 @@ function isSideOf(part, main) {
 // The two fields of a range, or the parts of a time, when the text has something for each: the first leads to all.
 function arePartsFor(fields, text) {
   if (fields.length < 2 || fields.length > 7 || !fields.every((each) => areNeighbours(each, fields[0]))) return false;
-  if (/^\d{4}-\d\d-\d\d\D{1,9}\d{4}-\d\d-\d\d$/.test(text)) return fields.length === 2;
+  const moment = "\\d{4}-\\d\\d-\\d\\d([ T]\\d\\d?:\\d\\d( ?[ap]m)?)?";
+  if (new RegExp(`^${moment}\\D{1,9}${moment}$`, "i").test(text)) return fields.length === 2;
   return (
     /^\d\d?:\d\d( ?[ap]m)?$/i.test(text) && ["hour", "minute"].every((kind, at) => kindOfPart(fields[at]) === kind)
   );
@@ -118,6 +119,8 @@ function narrow(elements, target) {
   prefer((each) => !left.some((other) => other !== each && holds(each, other)));
   if (target.fill) prefer((each) => (codeBoxes(each)[0] ?? each) === each);
   if (target.fill) prefer((one) => left.every((each) => each === one || isSideOf(each, one)));
+  const kind = /^\d{4}-\d\d-\d\d$/.test(target.option) ? "date" : timesNamed(target.option).length === 1 && "time";
+  if (target.fill && kind && left.every(momentOn)) prefer((each) => momentOn(each) === kind);
   if (target.fill && arePartsFor(left, target.option)) left = left.slice(0, 1);
   if (target.front) {
     prefer((each) => standing(each) === "front");
@@ -156,7 +159,10 @@ function captionedBy(controls, target, onlyFields) {
     const isLabelled =
       !tickRoles.has(declaredRole(control)) &&
       labelsOf(control).some((each) => textOf(each, control) && isVisible(each));
-    return Math.min(bestFit(isLabelled ? [] : said(captionsOf(control))), bestFit(groupNamesOf(control)) + 0.25);
+    const ofGroup = bestFit(groupNamesOf(control)) + 0.25;
+    // The question above several boxes stands nearest to the first of them.
+    if (tickRoles.has(declaredRole(control)) && ofGroup < 1) return ofGroup;
+    return Math.min(bestFit(isLabelled ? [] : said(captionsOf(control))), ofGroup);
   };
   return least(controls, measure).elements;
 }
@@ -191,9 +197,12 @@ function optionAmong(options, text) {
   const isStar = (each) =>
     !tidy(choiceIn(each, "")) && roleOf(each) !== "checkbox" && sideOf(...[each, options[0]].map(faceOf).map(boxOf));
   const isRating = options.length >= 3 && options.length <= 10 && new Set(names).size === 1 && options.every(isStar);
-  const named = options.filter((_, i) =>
+  const fitting = options.filter((_, i) =>
     isRating ? wanted === `${i + 1}` : new Set(names).size > 1 && test?.(names[i]),
   );
+  // A star may be a button around a box to tick.
+  const ticks = fitting.filter((each) => tickRoles.has(declaredRole(each)));
+  const named = ticks.length === 1 ? ticks : fitting;
   namedOption = named.length === 1 ? new WeakRef(named[0]) : null;
   return named;
 }
@@ -210,8 +219,10 @@ function fillsCaptioned(all, target, onlyFields) {
   const pressable = (each) => !isField(each) && wayToFill(each) !== "none" && isUnder(each);
   const takesText = captioned.some((each) => isField(each) && !tickRoles.has(roleOf(each)));
   const groups = [captioned, onlyFields || takesText ? [] : controls.filter(pressable)];
-  const options = groups.map((group) => optionAmong(group, target.option)).find((named) => named.length);
-  if (options) return options;
+  for (const group of groups) {
+    const options = optionAmong(group, target.option);
+    if (options.length) return options;
+  }
   // The entries of a list that is open stand under the same caption as its box.
   const hangs = (each) => !isField(each) && lineage(each).some((at) => isLayer(at) && !holds(at, captioned[0]));
   return captioned.filter((each) => !hangs(each));
@@ -227,7 +238,8 @@ const answer = (state, rank, elements) => ({
 // Those that are controls only because a press on them is passed on to what they label.
 function labelsAmong(controls) {
   const named = controls.flatMap((each) => partsByIds(each, "aria-labelledby").filter((part) => !holds(part, each)));
-  const isLabel = (each) => closest(each, "label") || named.some((part) => part.contains(each));
+  const isAround = (each, part) => holds(each, part) && textOf(each) === textOf(part);
+  const isLabel = (each) => closest(each, "label") || named.some((part) => part.contains(each) || isAround(each, part));
   return new Set(controls.filter((each) => !declaredRole(each) && isLabel(each)));
 }
 

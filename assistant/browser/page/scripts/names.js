@@ -187,6 +187,9 @@ function toggleState(element) {
 function isTicked(element) {
   if (toggleState(element)) return toggleState(element) === "true";
   if (drawnSwitches.has(element)) return isKnobOn(element);
+  const isMute = attribute(element, "role") === "switch" && !element.hasAttribute("aria-checked");
+  if (isMute && element.localName !== "input")
+    return knobOf(element) === undefined ? /checked/i.test(attribute(element, "class")) : isKnobOn(element);
   const saysItself = element.localName !== "input" || element.matches("[role=switch][aria-checked]");
   return saysItself ? attribute(element, "aria-checked") === "true" : element.checked;
 }
@@ -265,7 +268,10 @@ function needsInput(element) {
 
 // What is pressed for it: a hidden box has a styled label.
 function faceOf(element) {
-  if (element.localName !== "input") return element;
+  if (element.localName !== "input") {
+    const isHidden = tickRoles.has(attribute(element, "role")) && !isVisible(element);
+    return (isHidden && labelsOf(element).find((label) => isVisible(label))) || element;
+  }
   if (tickRoles.has(element.type) || element.type === "file") {
     const isPlain =
       isVisible(element) && element.checkVisibility({ opacityProperty: true }) && boxOf(element).right > 0;

@@ -45,7 +45,9 @@ function isDressing(hit, field) {
   )
     return false;
   const between = lineage(hit).slice(0, lineage(hit).indexOf(box));
-  return !between.some((each) => declaredRole(each) || styleOf(each).position === "fixed");
+  // A drawn select may lay the field to search it with over itself.
+  const isItsSearch = (each) => each.localName === "input" && takesKeys(each) && opensList(field);
+  return !between.some((each) => (declaredRole(each) && !isItsSearch(each)) || styleOf(each).position === "fixed");
 }
 
 // The middle first. A link that is wrapped has a box for each line.

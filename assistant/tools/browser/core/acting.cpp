@@ -24,8 +24,7 @@ std::string filledText(const std::string& typed, const browser::Acted& acted) {
     const auto label = acted.Label();
     const auto reads = acted.Value.empty() ? "" : fmt::format(" It now reads {}.", text::Quote(acted.Value));
     if (!acted.Picked.empty()) return fmt::format("Picked {} for {}.{}", acted.Picked, label, reads);
-    if (acted.Role.starts_with("select") ||
-        (acted.Role == "combobox" && !acted.Value.empty() && acted.Note.empty()))
+    if (acted.Role.starts_with("select"))
         return fmt::format("Chose {} in {}.", text::Quote(acted.Value), label);
     if (acted.Role == "checkbox" || acted.Role == "radio" || acted.Role == "switch")
         return fmt::format("{} is now {}.", label, acted.Value);
@@ -45,6 +44,7 @@ base::Result<browser::TabPtr> Acting::Begin(base::Context& ctx) {
     if (last && last->HeldByPerson()) return browser::ErrHeld;  // waiting here would act on what they changed
     const bool crashed = last && last->Info().Crashed;
     auto current = TRY(chat.AgentTab(ctx));
+    if (current != tab) current->Page().BeginFills();
     const int now = chat.Host.Generation();
     // After a crash the page comes back with empty fields: going on would send half a form.
     const base::Error emptied("the page stopped and was opened again: what earlier steps typed is gone");
@@ -108,13 +108,16 @@ base::Result<> Acting::perform(base::Context& ctx, const Deed& deed, Done& done)
     auto& acted = done.Acted;
     switch (deed.Kind) {
     case DeedKind::Press:
+        if (!deed.Aside) TRY(lookAgain(ctx));
         TRY(page.ClickTarget(ctx, deed.Target, acted));
         done.Sentence = ActedText("Clicked", acted);
+        if (!acted.Note.empty()) done.Sentence += " " + acted.Note;
         done.Linger = PressLingerFor(acted.Role, acted.Name);
         return {};
     case DeedKind::Fill:
         return fill(ctx, deed, done);
     case DeedKind::Keys: {
+        unlooked = false;
         const auto keys = SplitKeys(deed.Text);
         TRY(page.PressKeys(ctx, keys, deed.Target, acted));
         done.Sentence = "pressed " + text::Join(keys, ", ");
@@ -154,6 +157,7 @@ base::Result<> Acting::fill(base::Context& ctx, const Deed& deed, Done& done) {
     auto& acted = done.Acted;
     TRY(deed.Choose.empty() ? page.FillTarget(ctx, deed.Text, deed.Target, acted)
                             : page.FillAndChoose(ctx, deed.Text, deed.Choose, deed.Target, acted));
+    unlooked = true;
     auto& said = done.Sentence;
     said = filledText(deed.Text, acted);
     if (!acted.Via.empty())
@@ -163,6 +167,7 @@ base::Result<> Acting::fill(base::Context& ctx, const Deed& deed, Done& done) {
     if (!deed.Submit || acted.Entered) return {};
 
     browser::Acted entered;
+    unlooked = false;  // what was sent may be gone from its fields
     if (const auto sent = page.PressKeys(ctx, {"Enter"}, {.Vet = deed.Target.Vet}, entered); !sent)
         return sent.error().WithText(said + " Enter was not pressed: " + sent.error().Text());
     said += " Pressed Enter.";
@@ -180,7 +185,17 @@ browser::Change Acting::Settle(base::Context& ctx, Pace pace) {
     return change;
 }
 
-base::Result<browser::Change> Acting::Finish(base::Context& ctx) { return Settle(ctx, Pace::Patient); }
+// Some fields show a choice only until they are left, and then the form would go without it.
+base::Result<> Acting::lookAgain(base::Context& ctx) {
+    return std::exchange(unlooked, false) ? tab->Page().LookAgain(ctx) : base::Result<>();
+}
+
+base::Result<browser::Change> Acting::Finish(base::Context& ctx) {
+    const auto looked = watch ? lookAgain(ctx) : base::Result<>();
+    auto change = Settle(ctx, Pace::Patient);
+    TRY(looked);
+    return change;
+}
 
 void Acting::log(base::Context& ctx, const browser::Change& change) {
     if (notes.empty()) return;

@@ -59,6 +59,7 @@ private:
     base::Result<> perform(base::Context& ctx, const Deed& deed, Done& done);
     base::Result<> fill(base::Context& ctx, const Deed& deed, Done& done);
     base::Result<> answer(base::Context& ctx, const Deed& deed, Done& done);
+    base::Result<> lookAgain(base::Context& ctx);
     void log(base::Context& ctx, const browser::Change& change);
     std::string finalTick(base::Context& ctx, const note& noted);
 
@@ -67,6 +68,7 @@ private:
     std::optional<int> generation;  // of the browser in which this call began to act
     std::optional<browser::Watch> watch;
     Linger linger = Linger::None;
+    bool unlooked = false;    // something was filled, and not looked at again
     std::vector<note> notes;  // since Begin
 };
 

@@ -1,7 +1,5 @@
 #include "assistant/screen/front.h"
 
-#include <fmt/format.h>
-
 #include "assistant/screen/access/applications.h"
 #include "assistant/screen/words/lines.h"
 #include "base/text.h"
@@ -56,9 +54,7 @@ std::string FrontName(Computer& computer) {
 std::string FrontWindow(Computer& computer) {
     const int pid = computer.Driver.FrontPID();
     for (const auto& window : computer.Ports.Display->Windows().value_or(std::vector<Window>{}))
-        if (pid > 0 && window.OwnerPID == pid)
-            return window.Title.empty() ? window.App
-                                        : fmt::format("{} ({})", QuoteClipped(window.Title, 60), window.App);
+        if (pid > 0 && window.OwnerPID == pid) return WindowName(window);
     return "";
 }
 

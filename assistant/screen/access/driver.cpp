@@ -9,11 +9,12 @@
 #include "assistant/screen/access/snapshot.h"
 #include "assistant/screen/access/target.h"
 #include "assistant/screen/words/lines.h"
+#include "base/text.h"
 
 namespace screen {
 namespace {
 
-constexpr std::size_t watchedCharacters = 100;
+constexpr std::size_t watchedCharacters = 100, wholeText = 20'000;
 
 }  // namespace
 
@@ -39,6 +40,20 @@ base::Result<std::string> AXDriver::Perform(base::Context& ctx, const AXApp& app
 base::Result<std::string> AXDriver::Menu(base::Context& ctx, const AXApp& app,
                                          const std::vector<std::string>& path) {
     return ChooseMenuItem({ctx, *ports.Accessibility, *registry}, app, path);
+}
+
+base::Result<std::string> AXDriver::WholeText(base::Context& ctx, const AXApp& app, int id) {
+    AXReader reader{ctx, *ports.Accessibility, *registry};
+    const auto target = TRY(Live(reader, app, id));
+    if (target.Info.Secure())
+        return base::Error(target.Description + " is a password field, which nobody reads");
+    const auto value = reader.Value(target.Object, target.Info, wholeText);
+    const auto* words = std::get_if<std::string>(&value);
+    if (!words) return base::Error(target.Description + " holds no text");
+    auto said = fmt::format("{}:\n{}", target.Description, *words);
+    if (text::CountRunes(*words) == wholeText)
+        said += fmt::format("\n({} characters, of a longer text.)", wholeText);
+    return said;
 }
 
 base::Result<Element> AXDriver::ElementFor(base::Context& ctx, const AXApp& app, int id) {

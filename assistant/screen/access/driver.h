@@ -30,6 +30,8 @@ public:
     base::Result<std::string> Perform(base::Context& ctx, const AXApp& app, int id, const AXOp& op);
     // Chooses an item, and answers its path as the menus spell it.
     base::Result<std::string> Menu(base::Context& ctx, const AXApp& app, const std::vector<std::string>& path);
+    // All that a field or text area holds; of a long one the first 20,000 characters, of a terminal the last.
+    base::Result<std::string> WholeText(base::Context& ctx, const AXApp& app, int id);
     base::Result<Element> ElementFor(base::Context& ctx, const AXApp& app, int id);
 
     // As a snapshot listed it last: `row "Advanced"`. Empty for a number that was not given out.

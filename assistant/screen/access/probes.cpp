@@ -45,7 +45,8 @@ Access accessOf(const Ports& ports, const permission& which, std::string_view st
             .Enables = std::string(which.Enables),
             .Status = std::string(status),
             .SettingsURL = onMac(ports, which.SettingsURL),
-            .Detail = std::move(detail)};
+            .Detail = std::move(detail),
+            .Grantable = ports.System == System::Mac};
 }
 
 PermissionState stateOf(const Ports& ports, const permission& which, std::string_view status,
@@ -159,6 +160,8 @@ base::Result<> Probes::InputAccess() {
     if (now.Word != StatusGranted) return lacksAccessibility(now.Detail);
     return {};
 }
+
+bool Probes::ControlsOnly() { return !ports.Permissions->Obstacle(Ability::Capture).empty() && AXAccess(); }
 
 base::Result<> Probes::AXAccess() {
     if (!ports.Permissions->Allowed(Ability::ReadControls))

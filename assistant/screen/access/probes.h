@@ -25,6 +25,9 @@ public:
     base::Result<> InputAccess();  // before clicks and keys
     base::Result<> AXAccess();     // before another application is read
 
+    // Other programs can be read and pressed, and nobody can allow pictures, clicks and keys: Wayland.
+    bool ControlsOnly();
+
 private:
     struct status {
         std::string_view Word;

@@ -6,9 +6,11 @@
 
 namespace screen {
 
-// Only looks: it goes on while the person has the computer.
+// These only look: they go on while the person has the computer.
 base::Result<std::string> AppSnapshot(base::Context& ctx, Controller& control, std::string_view app,
                                       const AXQuery& query, const AXView& view);
+// All that one of its text controls holds.
+base::Result<std::string> AppText(base::Context& ctx, Controller& control, std::string_view app, int element);
 
 // Does the steps up to the first that fails, and tells what changed. The application stays behind the person's
 // windows, except for keys and for raise.

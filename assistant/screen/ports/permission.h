@@ -24,6 +24,7 @@ struct Access {
     std::string Detail{};
     bool RestartMayHelp = false;
     bool Requestable = false;
+    bool Grantable = true;  // false: this system has no switch for it
 
     bool Granted() const { return Status == StatusGranted; }
 };

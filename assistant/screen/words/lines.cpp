@@ -17,6 +17,7 @@ constexpr wordFor subroleWords[] = {
     {"AXTabButton", "tab"},
     {"AXSearchField", "search field"},
     {"AXSecureTextField", "password field"},
+    {"AXTerminal", "terminal"},
 };
 
 constexpr wordFor roleWords[] = {
@@ -67,6 +68,7 @@ std::string ValueWord(const AXNode& node) {
         if (node.Value == "1") return "on";
         if (node.Value == "2") return "mixed";
     }
+    if (node.Subrole == "AXTerminal") return text::Quote(ClipStart(node.Value, 80));
     return QuoteClipped(node.Value, 80);
 }
 
@@ -96,6 +98,11 @@ std::string QuoteName(const AXNode& node) {
     return fmt::format("element {}", node.ID);
 }
 
+std::string WindowName(const Window& window) {
+    return window.Title.empty() ? window.App
+                                : fmt::format("{} ({})", QuoteClipped(window.Title, 60), window.App);
+}
+
 std::string WindowLabel(const AXWindow& window) {
     auto label = fmt::format("{} [{}]", window.Kind.empty() ? "window" : window.Kind, window.ID);
     if (!window.Title.empty()) label += " " + QuoteClipped(window.Title, 80);
@@ -112,6 +119,13 @@ std::string WindowList(const std::vector<AXWindow>& windows) {
 
 std::string Clip(std::string_view text, std::size_t characters) {
     return text::Abridge(text::OneLine(text), characters);
+}
+
+std::string ClipStart(std::string_view text, std::size_t characters) {
+    const auto line = text::OneLine(text);
+    const auto count = text::CountRunes(line);
+    if (count <= characters) return line;
+    return "…" + line.substr(text::CutRunes(line, count - characters).size());
 }
 
 std::string QuoteClipped(std::string_view text, std::size_t characters) {

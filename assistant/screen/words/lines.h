@@ -14,11 +14,13 @@ std::string DescribeNode(const AXNode& node);  // [7] text field "Name"
 std::string NodeLine(const AXNode& node);      // [7] text field "Name" = "Ada" (focused)
 std::string QuoteName(const AXNode& node);     // for the person: "Name", or a text field
 
+std::string WindowName(const Window& window);                  // "Draft" (Notes)
 std::string WindowLabel(const AXWindow& window);               // sheet [3] "Save"
 std::string WindowList(const std::vector<AXWindow>& windows);  // [1] "Notes", [2] "Draft" (minimized)
 
 // On one line, and of more than `characters` only those and "…".
 std::string Clip(std::string_view text, std::size_t characters);
+std::string ClipStart(std::string_view text, std::size_t characters);  // keeps the end
 std::string QuoteClipped(std::string_view text, std::size_t characters);
 std::string Capitalize(std::string_view text);
 // " (a, b)" of those words that are not empty; nothing when all are.

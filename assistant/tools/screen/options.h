@@ -16,6 +16,9 @@ struct ScreenCaptureOptions {
     bool VisionModel = false;  // without it, or without Control, there is no screen tool
     bool CloudModel = false;   // pictures leave this machine
     std::string ModelName{};
+    // False: this session gives no pictures and takes no clicks and keys, as Wayland does. Programs can still
+    // be read and pressed.
+    bool Captures = true;
     std::function<void(const std::string& png)> OnShot{};
     std::shared_ptr<screen::Controller> Control{};
 };

@@ -99,6 +99,11 @@ public:
             return base::Error(fmt::format(
                 "this computer has no permission {}; use an id from this tool's description", text::Quote(id)));
         if (permission->Granted()) return ToolResult{.Content = granted(*permission)};
+        if (!permission->Grantable)
+            return base::Error(
+                fmt::format("nobody can allow {} on this computer: {} Do the task another way, or "
+                            "say what it would need",
+                            permission->Name, permission->Detail));
         const auto answer = TRY(asker->AskPermission(ctx, permission->ID, reason));
         return ToolResult{.Content = wordAnswer(*permission, answer)};
     }

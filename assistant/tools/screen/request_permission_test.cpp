@@ -57,6 +57,11 @@ TEST_F(RequestPermission, AsksOnlyForWhatIsMissing) {
                 StartsWith(R"(error: this computer has no permission " camera "; use an id)"));
     EXPECT_EQ(workspace.Call(*tool, R"({"permission": "accessibility"})"),
               "error: reason parameter is required");
+    asker->Known[1].Detail = "It needs an X11 session.";
+    asker->Known[1].Grantable = false;
+    EXPECT_THAT(
+        workspace.Call(*tool, R"({"permission": "accessibility", "reason": "To click"})"),
+        StartsWith("error: nobody can allow Accessibility on this computer: It needs an X11 session. "));
     EXPECT_THAT(asker->Asked, testing::IsEmpty());
 }
 

@@ -5,6 +5,7 @@
 
 #include "assistant/screen/access/displays.h"
 #include "assistant/screen/capture.h"
+#include "assistant/screen/words/lines.h"
 #include "assistant/tools/formats/image_result.h"
 #include "assistant/tools/screen/core/tool.h"
 #include "assistant/tools/screen/tools.h"
@@ -84,9 +85,14 @@ public:
           options(options) {}
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
+        if (const int window = SmallInt(arguments, "window"); window > 0) return classifyWindow(window);
         const int display = SmallInt(arguments, "display");
         const auto scope = display > 0 ? fmt::format("display {}", display) : "screen";
-        return {.Risk = Risk::Write, .Summary = "capture the " + scope, .Warning = warning(), .Scope = scope};
+        return {.Risk = Risk::Write,
+                .Summary = "capture the " + scope,
+                .Warning = warning("Everything currently visible is captured",
+                                   ", including any other window on screen"),
+                .Scope = scope};
     }
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
@@ -97,11 +103,25 @@ public:
     }
 
 private:
-    std::string warning() const {
-        if (!options.CloudModel)
-            return "Everything currently visible is captured, including any other window on screen.";
-        return fmt::format("Everything currently visible is captured and SENT to {}, off this machine.",
+    std::string warning(std::string_view what, std::string_view more) const {
+        if (!options.CloudModel) return fmt::format("{}{}.", what, more);
+        return fmt::format("{} and SENT to {}, off this machine.", what,
                            options.ModelName.empty() ? "a remote model" : options.ModelName);
+    }
+
+    // Who allows pictures of one program's windows has not allowed those of the screen.
+    Classification classifyWindow(int id) const {
+        auto summary = fmt::format("capture window {}", id), scope = fmt::format("window {}", id);
+        for (const auto& window :
+             control->Computer.Ports.Display->Windows().value_or(std::vector<screen::Window>{}))
+            if (window.ID == id) {
+                summary = "capture the window " + screen::WindowName(window);
+                scope = "windows of " + window.App;
+            }
+        return {.Risk = Risk::Write,
+                .Summary = summary,
+                .Warning = warning("That window alone is captured", ""),
+                .Scope = scope};
     }
 
     void taken(const std::string& png) {

@@ -30,7 +30,7 @@ TEST_F(Looking, APixelOfTheScreenshotIsAPointOfTheScreen) {
     chat.Tools.Register(
         NewScreenshotTool({.OnShot = [&](auto& png) { shown = png; }, .Control = chat.Control}));
 
-    const auto shot = chat.Execute("screenshot", R"({"window": "7"})").value();
+    const auto shot = chat.Execute("screenshot").value();
     EXPECT_THAT(shot.Content, StartsWith("Captured the screen. Read image screenshot.jpg (jpeg, 320x200,"));
     EXPECT_THAT(shot.Content, HasSubstr(" This image is 320x200 and its pixel positions ARE the click"));
     EXPECT_EQ(picture::Measure(shot.Images.at(0).Bytes).value().Width, 320);
@@ -58,6 +58,10 @@ TEST_F(Looking, OneWindow) {
     EXPECT_THAT(chat.Call("screenshot", arguments),
                 testing::AllOf(StartsWith(fmt::format("Captured window {} only. Read image window.png", id)),
                                HasSubstr("to see. Positions in THIS image are relative to the window")));
+    const auto call = chat.Classify("screenshot", arguments);
+    EXPECT_EQ(call.Summary, "capture the window \"Draft\" (Notes)");
+    EXPECT_EQ(call.Warning, "That window alone is captured.");
+    EXPECT_EQ(call.Scope, "windows of Notes");
     EXPECT_EQ(chat.Control->NotedWindows().size(), 1u);
     desktop.Picture = blankPng(400, 200);
     EXPECT_THAT(chat.Call("screenshot", arguments), HasSubstr("by 0.5 first. Positions in THIS image"));

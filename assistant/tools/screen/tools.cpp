@@ -8,6 +8,10 @@ namespace tools {
 void RegisterScreenTools(assistant::Registry& registry, const ScreenCaptureOptions& options) {
     const auto& control = options.Control;
     if (!options.VisionModel || !control) return;
+    if (!options.Captures) {
+        if (control->Scope() == screen::ScopeFull) registry.Register(NewOpenAppTool(control));
+        return RegisterAppTools(registry, control);
+    }
     registry.Register(NewScreenshotTool(options));
     registry.Register(NewListWindowsTool(control));
     if (control->Scope() == screen::ScopeFull) {
@@ -21,6 +25,7 @@ void RegisterScreenTools(assistant::Registry& registry, const ScreenCaptureOptio
         registry.Register(NewRaiseWindowTool(control));
     }
     RegisterAppTools(registry, control);
+    registry.Register(NewAppClickTool(control));
 }
 
 void RegisterPermissionTool(assistant::Registry& registry, std::shared_ptr<PermissionAsker> asker) {

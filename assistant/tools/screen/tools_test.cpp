@@ -31,6 +31,11 @@ TEST_F(ComputerTools, AreOfferedAsFarAsTheScopeAllows) {
     EXPECT_THAT(looking.Names(), ElementsAre("app_act", "app_click", "app_snapshot", "list_apps",
                                              "list_windows", "quit_app", "screenshot"));
     EXPECT_THAT(blind.Names(), IsEmpty());
+
+    chat.Control->SetScope(screen::ScopeFull);
+    assistant::Registry reading;  // under Wayland
+    RegisterScreenTools(reading, {.VisionModel = true, .Captures = false, .Control = chat.Control});
+    EXPECT_THAT(reading.Names(), ElementsAre("app_act", "app_snapshot", "list_apps", "open_app", "quit_app"));
 }
 
 TEST_F(ComputerTools, DoWhatThePersonApproved) {
@@ -41,7 +46,7 @@ TEST_F(ComputerTools, DoWhatThePersonApproved) {
          "Pointer moved to 1,2."},
         {"computer_click", R"({"x": 5, "y": 6, "button": "Right", "count": 2})", "Right click at 5,6",
          "click right x2 5,6", "Clicked at 5,6. Take a screenshot to see the result."},
-        {"computer_click", R"({"x": 0, "y": 0, "count": "2"})", "left click at 0,0", "click left x1 0,0",
+        {"computer_click", R"({"x": 0, "y": 0, "count": "2"})", "left click at 0,0", "click left x2 0,0",
          "Clicked at 0,0. Take a screenshot to see the result."},
         {"computer_drag", R"({"from_x": 1, "from_y": 2, "to_x": 3, "to_y": 4})", "drag 1,2 to 3,4",
          "drag left 1,2 3,4", "Dragged 1,2 to 3,4."},
@@ -65,10 +70,10 @@ TEST_F(ComputerTools, RefuseWithoutTouchingAnything) {
         std::string_view tool, arguments, error;
     } cases[] = {
         {"computer_click", "{}", "x parameter is required"},
-        {"computer_move", R"({"x": -1, "y": "5"})", "y parameter is required"},
+        {"computer_move", R"({"x": -1, "y": "five"})", "y parameter is required"},
         {"computer_drag", R"({"from_x": 1, "from_y": 2, "to_x": 3})", "to_y parameter is required"},
         {"computer_click", R"({"x": 4294967301, "y": 5})", "1000000000,5 is outside the screen"},
-        {"computer_type", R"({"text": 5})", "text must be a string"},
+        {"computer_type", R"({"text": {}})", "text must be a string"},
         {"open_app", R"({"app": " "})", "give an app name or a url"},
         {"open_app", R"({"app": "http://a", "url": "http://b"})", "give either app or url, not both"},
         {"open_app", R"({"app": " Google Chrome.app"})", "Google Chrome.app is a web browser"},

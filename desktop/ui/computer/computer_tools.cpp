@@ -58,8 +58,11 @@ void ComputerTools::Offer(base::Context& ctx, const WatchedRun& run, tools::Regi
     if (Scopes.BrowsingFor(run.ChatID)) options.Browser = Browsing.For(run.ChatID);
     if (!Models.ModelAcceptsImages(ctx, run.Model, run.Vision)) return;
     if (!run.ChatID.empty()) options.Permissions = Requests.AskerFor(run.ChatID, run.RebuildTools);
-    if (Scopes.ScopeFor(run.ChatID) != screen::ScopeNone && screen::Available(Computer))
-        options.Screen = screenOptions(*this, run);
+    if (Scopes.ScopeFor(run.ChatID) == screen::ScopeNone) return;
+    const bool captures = screen::Available(Computer).has_value();
+    if (!captures && !Computer.Probes.ControlsOnly()) return;
+    options.Screen = screenOptions(*this, run);
+    options.Screen->Captures = captures;
 }
 
 }  // namespace ui

@@ -85,7 +85,7 @@ base::Result<> ComputerUse::ComputerUseScopeRoute(Call& call) const {
         const PermissionRequiredResponse refusal{.Missing = report.Missing(scope),
                                                  .Platform = report.Platform,
                                                  .Scope = Scopes.ScopeFor(asked.ChatID)};
-        if (!report.OKFor(scope)) return call.Answer(refusal, 428);
+        if (!report.OKFor(scope) && !Computer.Probes.ControlsOnly()) return call.Answer(refusal, 428);
     }
     const bool browsing = scope != ScopeNone;
     Scopes.SetBrowsing(asked.ChatID, browsing);

@@ -58,6 +58,11 @@ TEST_F(ComputerUse, AScopeThatLacksItsPermissionChangesNothing) {
     const auto state = State();
     EXPECT_TRUE(state.CanWatch && !state.CanControl && state.MissingForWatch.empty());
     EXPECT_EQ(state.Scope, "screen");
+
+    // Under Wayland nobody can allow it, and programs can still be worked by their controls.
+    desktop.Screen.Denied = {screen::Ability::PostInput, screen::Ability::Capture};
+    desktop.Screen.Obstacle = "It needs an X11 session.";
+    EXPECT_EQ(SetScope("full").Status, 200);
 }
 
 TEST_F(ComputerUse, ThePersonTakesTheScreenAndStopsItAll) {

@@ -37,6 +37,15 @@ bool isCellAddress(const std::string& name) {
     return RE2::FullMatch(name, address);
 }
 
+// What a terminal said last. The empty lines below that are its window.
+std::string latest(std::string_view words, std::size_t characters) {
+    while (!words.empty() && (words.back() == '\n' || words.back() == ' ')) words.remove_suffix(1);
+    const auto count = text::CountRunes(words);
+    if (characters > 0 && count > characters)
+        words.remove_prefix(text::CutRunes(words, count - characters).size());
+    return std::string(words);
+}
+
 GVariant* onScreen() { return g_variant_new("(u)", ATSPI_COORD_TYPE_SCREEN); }
 
 }  // namespace
@@ -368,6 +377,13 @@ AXValue Accessible::Value(base::Context& ctx, std::size_t characters) {
     const auto from = KindOf(now.Role, now.States, place.Within).Value;
     Calls calls(ctx, *trees->Bus);
     AXValue value;
+    if (now.Role == ATSPI_ROLE_TERMINAL) {
+        AskText(calls, address(), 0, [&](std::optional<std::string> words) {
+            if (words) value = latest(*words, characters);
+        });
+        calls.Run();
+        return value;
+    }
     if (from == ValueFrom::Number)
         calls.Get(address(), "Value.CurrentValue", [&](const Reply& number) {
             if (number) value = number.Number();

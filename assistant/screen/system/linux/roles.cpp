@@ -30,7 +30,7 @@ constexpr std::pair<AtspiRole, Kind> kinds[] = {
     {ATSPI_ROLE_ENTRY, {"AXTextField", "", Text}},
     {ATSPI_ROLE_TEXT, {"AXTextField", "", Text}},
     {ATSPI_ROLE_EDITBAR, {"AXTextField", "", Text}},
-    {ATSPI_ROLE_TERMINAL, {"AXTextArea", "", Text}},
+    {ATSPI_ROLE_TERMINAL, {"AXTextArea", "AXTerminal", Text}},
     {ATSPI_ROLE_LABEL, {"AXStaticText", "", Name}},
     {ATSPI_ROLE_STATIC, {"AXStaticText", "", Text}},
     {ATSPI_ROLE_PARAGRAPH, {"AXStaticText", "", Text}},

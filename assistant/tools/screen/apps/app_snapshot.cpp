@@ -10,6 +10,9 @@ std::vector<Property> properties() {
         {"app", schema::String(WithSystemsPrograms(
                     R"(The application's name, e.g. "Numbers" or "Finder" (list_apps gives exact names).)"))},
         {"window", schema::String("A window's number or title, to read that window.")},
+        {"element",
+         schema::Integer("A text control's number, to read all that it holds instead of its start; a "
+                         "terminal's latest output.")},
         {"all", schema::Boolean("Read every window (up to six).")},
         {"menu",
          schema::String(
@@ -40,6 +43,8 @@ public:
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
                                      const Arguments& arguments) override {
         const auto app = TRY(RequiredString(arguments, "app"));
+        if (const int element = SmallInt(arguments, "element"); element != 0)
+            return ToolResult{.Content = TRY(screen::AppText(ctx, *control, app, element))};
         const screen::AXQuery query{
             .Window = OptionalString(arguments, "window"),
             .All = OptionalBool(arguments, "all"),

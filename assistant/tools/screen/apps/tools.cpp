@@ -22,7 +22,6 @@ void RegisterAppTools(assistant::Registry& registry, const std::shared_ptr<scree
     registry.Register(NewListAppsTool(control));
     registry.Register(NewAppSnapshotTool(control));
     registry.Register(NewAppActTool(control));
-    registry.Register(NewAppClickTool(control));
     registry.Register(NewQuitAppTool(control));
 }
 

@@ -5,7 +5,8 @@
 
 namespace tools {
 
-// Whatever the chat's scope is: the Controller refuses at each call what that does not allow.
+// All but app_click, which needs the pointer. Whatever the chat's scope is: the Controller refuses at each call
+// what that does not allow.
 void RegisterAppTools(assistant::Registry& registry, const std::shared_ptr<screen::Controller>& control);
 
 // For the person, to whom the model's numbers say nothing: `row "Advanced"`, or "[50]" when it was never

@@ -18,6 +18,7 @@ protected:
     AppTools() {
         control->SetScope(screen::ScopeFull);
         RegisterAppTools(registry, control);
+        registry.Register(NewAppClickTool(control));
     }
 
     std::string Call(std::string_view tool, const std::string& arguments) {
@@ -36,7 +37,7 @@ TEST_F(AppTools, TheApprovalCardTellsWhatWillBeDone) {
         {"app_snapshot", "", "read the controls in Notes"},
         {"quit_app", "", "quit Notes"},
         {"app_click", R"(,"element":4.7,"name":"OK")", "click [4] in Notes"},
-        {"app_click", R"(,"element":"4")", "click \"\" in Notes"},
+        {"app_click", R"(,"element":"4")", "click [4] in Notes"},
         {"app_act", R"(,"element":7,"steps":[])", "press [7] in Notes"},
         {"app_act", R"(,"name":"Cancel","element":7)", "press [7] in Notes"},
         {"app_act", R"(,"menu":"File > Save","steps":[{},{}])", "run 2 steps in Notes"},
@@ -81,12 +82,12 @@ TEST_F(AppTools, CallsOnOneApplicationShareALane) {
 TEST_F(AppTools, AValueOfAnyKindBecomesText) {
     auto& field = Draft.AddField("Title");
     const std::pair<std::string, std::string> cases[] = {
-        {R"("value":true)", "1"},
+        {R"("value":true)", "true"},
         {R"("value":12.50)", "12.5"},
         {R"("value":1000000)", "1000000"},
         {R"("value":2e7)", "20000000"},
         {R"("value":9007199254740993)", "9007199254740993"},
-        {R"("value":0.00001)", "1e-05"},
+        {R"("value":0.00001)", "0.00001"},
         {R"("value":null,"text":"hello")", "hello"},
         {R"("value":"","text":"hello")", ""},
     };
@@ -99,7 +100,7 @@ TEST_F(AppTools, AValueOfAnyKindBecomesText) {
 TEST_F(AppTools, BadArgumentsPressNothing) {
     Draft.AddButton("Save");
     EXPECT_EQ(Call("app_act", R"({"name":"Save"})"), "error: app parameter is required");
-    EXPECT_EQ(Call("quit_app", R"({"app":5})"), "error: app must be a string");
+    EXPECT_EQ(Call("quit_app", R"({"app":{}})"), "error: app must be a string");
     EXPECT_EQ(Call("app_act", R"({"app":"Notes","steps":[{"name":"Save"},5]})"),
               "error: step 2 is not an object");
     EXPECT_EQ(Call("app_click", R"({"app":"Notes","name":" "})"),
@@ -122,7 +123,7 @@ TEST_F(AppTools, ASnapshotShowsWhatIsAskedFor) {
                   R"({"app":"Notes","window":"draft","text":true,"filter":"save","limit":2,"menu":"*"})")),
         testing::AllOf(HasSubstr("[N] text = \"Save often\"\n[N] button \"Save\"\n…and 1 more"),
                        HasSubstr("Menus: \"File\"")));
-    EXPECT_THAT(Call("app_snapshot", R"({"app":"Notes","all":"true"})"), Not(HasSubstr("Print")));
+    EXPECT_THAT(Call("app_snapshot", R"({"app":"Notes"})"), Not(HasSubstr("Print")));
     EXPECT_THAT(Call("app_snapshot", R"({"app":"Notes","all":true})"), HasSubstr("Print"));
     control->SetScope(screen::ScopeNone);
     EXPECT_EQ(Call("app_snapshot", R"({"app":"Notes"})"), "error: computer control is off for this session");

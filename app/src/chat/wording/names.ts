@@ -1,6 +1,7 @@
 // The pieces that the wording of a step is made of. A model may pass anything as an argument.
 import type { Args } from "@/api/task/agent";
 import { capitalised, cut } from "@/lib/format";
+import { isMac } from "@/lib/native";
 
 export function textArg(args: Args | undefined, ...names: string[]): string {
   for (const name of names) {
@@ -41,10 +42,10 @@ export function connectionTool(name: string): { server: string; tool: string } |
 
 const KEY_NAMES = new Map(
   Object.entries({
-    "⌘": ["cmd", "command", "meta", "super"],
-    "⌃": ["ctrl", "control"],
-    "⌥": ["alt", "option", "opt"],
-    "⇧": ["shift"],
+    [isMac ? "⌘" : "Super"]: ["cmd", "command", "meta", "super"],
+    [isMac ? "⌃" : "Ctrl"]: ["ctrl", "control"],
+    [isMac ? "⌥" : "Alt"]: ["alt", "option", "opt"],
+    [isMac ? "⇧" : "Shift"]: ["shift"],
     Return: ["enter", "return"],
     Esc: ["esc", "escape"],
     Delete: ["backspace", "delete"],
@@ -67,7 +68,7 @@ export function keysText(keys: string): string {
       keys
         .split(/\+(?!$)/)
         .map(keyName)
-        .join(""),
+        .join(isMac ? "" : "+"),
     )
     .join(" ");
 }

@@ -11,7 +11,7 @@ import { contextLines } from "./usage";
 test.each([
   ["mcp__notion__search_pages", {}, "running", "Using notion | search pages"],
   ["computer_click", { count: 2 }, "done", "Double-clicked on the screen"],
-  ["computer_key", { key: "cmd+shift+t ctrl++ pagedown" }, "pending", "Press ⌘⇧T ⌃+ Page Down"],
+  ["computer_key", { key: "cmd+shift+t ctrl++ pagedown" }, "pending", "Press Super+Shift+T Ctrl++ Page Down"],
   ["computer_scroll", { dx: -5, dy: 4 }, "done", "Scrolled left"],
   ["app_act", { menu: "File > Export", app: "Preview" }, "running", "Choosing File › Export in Preview"],
   [

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "assistant/browser/host.h"
+#include "assistant/saved_outputs.h"
 #include "assistant/screen/computer.h"
 #include "assistant/tools/browser/browsing.h"
 #include "base/threads.h"
@@ -105,20 +106,22 @@ struct Rooms {
 
     ui::Chats Chats{Store, Runs, std::bind_front(&browser::Host::Adopt, &Browser),
                     [this](auto& id, base::Time since) { Kept.ForgetSince(id, since); }};
-    ui::ChatList ChatList{Store,
-                          Runs,
-                          {
-                              .NewestRunChats = [this] { return Automations.NewestRunChats(); },
-                              .RunChats = [this] { return Automations.RunChats(); },
-                              .NextRunByChat = [this] { return Automations.NextRunByChat(); },
-                              .WaitingChats = [this] { return Agent.Cards->ChatIDs(); },
-                              .EndWithChat =
-                                  [this](auto& id) {
-                                      Automations.Scheduler.DeleteForChat(id);
-                                      Kept.End(id);
-                                      Browser.Forget(id);
-                                  },
-                          }};
+    ui::ChatList ChatList{
+        Store,
+        Runs,
+        {
+            .NewestRunChats = [this] { return Automations.NewestRunChats(); },
+            .RunChats = [this] { return Automations.RunChats(); },
+            .NextRunByChat = [this] { return Automations.NextRunByChat(); },
+            .WaitingChats = [this] { return Agent.Cards->ChatIDs(); },
+            .EndWithChat =
+                [this](auto& id) {
+                    Automations.Scheduler.DeleteForChat(id);
+                    Kept.End(id);
+                    Browser.Forget(id);
+                    (void)files::RemoveAll(assistant::SavedOutputsFolder(id));  // temporary files
+                },
+        }};
 
     const ui::ChangedFiles ChangedFiles{Store, Runs};
     ui::Documents Documents{Store.DataFile("cache/conversions")};

@@ -87,8 +87,9 @@ TEST_F(Sidebar, ListsByEachFilter) {
     for (const auto& [query, want] : cases) EXPECT_EQ(IDs(query), want) << query;
     EXPECT_TRUE(List("ids=a").Chats.at(0).Running);
     EXPECT_THAT(Desktop.Get("/api/v1/chats/overview").Text(),
-                testing::AllOf(StartsWith(R"(200 {"total":3,"pinned":1,"recents":1,)"),
-                               HasSubstr(R"("count":1,"unpinned":1}],"running":["a","b"],"waiting":[],"scheduled":{},)")));
+                testing::AllOf(
+                    StartsWith(R"(200 {"total":3,"pinned":1,"recents":1,)"),
+                    HasSubstr(R"("count":1,"unpinned":1}],"running":["a","b"],"waiting":[],"scheduled":{},)")));
 }
 
 TEST_F(Sidebar, SaysWhatIsWrong) {
@@ -142,9 +143,12 @@ TEST_F(Sidebar, ARunningChatIsNotDeleted) {
 TEST_F(Sidebar, ADeletedChatLeavesNothingRunning) {
     const auto shells = Desktop.Rooms().Kept.Take("a", "/", nullptr).Shells;
     ASSERT_TRUE(shells->Start("sleep 1000", "/"));
+    const auto outputs = assistant::SavedOutputsFolder("a");
+    ASSERT_TRUE(assistant::NewSavedOutput(outputs, "bash"));
     EXPECT_EQ(Desktop.Ask("DELETE", "/api/v1/chat/a").Text(), "204");
     EXPECT_TRUE(test::Eventually([&] { return shells->Running() == 0; }));
     EXPECT_EQ(Desktop.Rooms().Kept.PeekAgentShells("a"), nullptr);
+    EXPECT_FALSE(files::Exists(outputs));
 }
 
 TEST_F(Sidebar, ShowsAndDeletesAChatsAutomations) {

@@ -88,9 +88,8 @@ std::vector<Route> Routes(Rooms& rooms) {
         {"GET",     "/api/v1/agent/commands",              Window,  AgentCommandsRoute},
         {"GET",     "/api/v1/agent/memories",              Window,  AgentMemoriesRoute},
 
-        // The same as a site. The id in a preview's address stands in for the cookie.
+        // The same as a site, which answers at an address of its own.
         {"POST",    "/api/v1/agent/preview",               Window,  to(rooms.Previews, &Previews::PreviewOpenRoute)},
-        {"GET",     "/api/v1/agent/preview/",              None,    to(rooms.Previews, &Previews::PreviewServeRoute)},
         {"GET",     "/api/v1/agent/preview-stat",          Window,  to(rooms.Previews, &Previews::PreviewStatRoute)},
         {"POST",    "/api/v1/agent/preview-external",      Window,  PreviewOpenExternalRoute},
 
@@ -144,7 +143,7 @@ std::vector<Route> Routes(Rooms& rooms) {
         // Paired devices. The one that redeems a code has no cookie.
         {"POST",    "/api/v1/remote/pair",                 Window,  to(rooms.Devices, &RemoteBridge::StartPairing)},
         {"DELETE",  "/api/v1/remote/pair",                 Window,  to(rooms.Devices, &RemoteBridge::CancelPairing)},
-        {"POST",    "/api/v1/remote/redeem",               None,    to(rooms.Devices, &RemoteBridge::Redeem)},
+        {"POST",    "/api/v1/remote/redeem",               Pairing, to(rooms.Devices, &RemoteBridge::Redeem)},
         {"GET",     "/api/v1/remote/devices",              Window,  to(rooms.Devices, &RemoteBridge::Devices)},
         {"DELETE",  "/api/v1/remote/devices",              Window,  to(rooms.Devices, &RemoteBridge::Revoke)},
 

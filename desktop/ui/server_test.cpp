@@ -13,9 +13,9 @@
 namespace ui {
 namespace {
 
-TEST(Server, GuardsAllButThePageThePreviewsAndRedeeming) {
+TEST(Server, GuardsAllButThePageAndRedeeming) {
     test::Desktop desktop;
-    const std::set<std::string_view> open{"/", "/api/v1/agent/preview/", "/api/v1/remote/redeem"};
+    const std::set<std::string_view> open{"/", "/api/v1/remote/redeem"};
     std::set<std::pair<std::string_view, std::string_view>> seen;
     for (const auto& route : Routes(desktop.Rooms())) {
         EXPECT_TRUE(seen.emplace(route.Method, route.Path).second) << "twice: " << route.Path;

@@ -32,8 +32,8 @@ struct SurfaceOptions {
     std::vector<native::Menu> Menus;
 
     std::function<void(const std::string& text)> OnMessage;
-    std::function<bool(const std::string& address)> MayShow;  // in the main frame
-    std::function<void(const std::string& address)> OnNewWindow;
+    std::function<bool(const std::string& address)> MayShow;      // in the main frame
+    std::function<void(const std::string& address)> OnNewWindow;  // after a press, perhaps in a frame
     std::function<bool(const std::string& message)> Confirm;
     std::function<std::vector<ContextItem>()> ContextItems;  // above the editing commands, which alone stay
     std::function<void(const std::string& label)> OnContextItem;

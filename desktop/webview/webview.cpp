@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "desktop/webview/scripts.h"
+#include "net/conventions.h"
 #include "net/url.h"
 
 namespace webview {
@@ -13,19 +14,19 @@ namespace {
 
 constexpr double leastZoom = 0.9, mostZoom = 1.2;
 
-// A call, or a link that was clicked.
+// A call, a link that was clicked, or an address for a new window.
 struct message {
     std::int64_t ID = 0;
     std::string Name;
     std::vector<json::Raw> Values;
     std::string Link;
+    std::string Opened;
 };
 constexpr auto JsonFields(const message&) {
     return json::Fields{
-        json::Field("id", &message::ID),
-        json::Field("name", &message::Name),
-        json::Field("values", &message::Values),
-        json::Field("link", &message::Link),
+        json::Field("id", &message::ID),         json::Field("name", &message::Name),
+        json::Field("values", &message::Values), json::Field("link", &message::Link),
+        json::Field("opened", &message::Opened),
     };
 }
 
@@ -35,6 +36,16 @@ std::optional<std::string> localPath(const std::string& address) {
     if (!url || (!text::EqualFold(url->HostName(), "localhost") && url->HostName() != "127.0.0.1"))
         return std::nullopt;
     return url->Path.empty() ? "/" : net::Unescape(url->Path).value_or(url->Path);
+}
+
+// Also in spellings that only a browser takes for this computer ("a.localhost", "0.0.0.0"). What is shown here,
+// the person's browser would show without the window's confinement.
+bool isOnThisComputer(const std::string& address) {
+    const auto url = net::Url::Parse(address);
+    if (!url) return false;
+    auto host = text::Lower(url->HostName());
+    if (host.ends_with('.')) host.pop_back();
+    return host == "0.0.0.0" || host == "::" || host.ends_with(".localhost") || net::IsLoopbackHost(host);
 }
 
 // Below /api/ our server also gives out other people's pages, the previews. In the top frame one of them would
@@ -54,10 +65,7 @@ WebView::WebView(base::Context& ctx, Options given) : options(std::move(given)) 
         .Menus = options.Menus,
         .OnMessage = [this](const auto& text) { receive(text); },
         .MayShow = [this](const auto& address) { return isOwnPage(address, options.Origin); },
-        .OnNewWindow =
-            [this](const auto& address) {
-                if (!localPath(address)) options.OnOutsideLink(address);
-            },
+        .OnNewWindow = [this](const auto& address) { openWindow(address); },
         .Confirm =
             [&ctx](const auto& question) {
                 return native::Ask(ctx, {question, "", "Confirm", "Cancel"}) == native::Answer::First;
@@ -92,6 +100,7 @@ void WebView::receive(const std::string& text) {
     const auto sent = json::Read<message>(text);
     if (!sent) return;  // not from our scripts
     if (!sent->Link.empty()) return follow(sent->Link);
+    if (!sent->Opened.empty()) return openWindow(sent->Opened);
     const auto bound = bindings.find(sent->Name);
     if (bound == bindings.end()) return;
     const auto result = bound->second(sent->Values);
@@ -102,6 +111,10 @@ void WebView::receive(const std::string& text) {
 void WebView::follow(const std::string& address) {
     if (const auto path = localPath(address)) return options.OnLocalLink(*path);
     options.OnOutsideLink(address);
+}
+
+void WebView::openWindow(const std::string& address) {
+    if (!isOnThisComputer(address)) options.OnOutsideLink(address);
 }
 
 // A sandboxed document from our own server has our location, but not our origin.

@@ -59,7 +59,7 @@ function LiveFrame({ preview, path }: { preview: PreviewResponse; path: string }
       key={stamp?.modified}
       src={preview.url}
       title={`Preview of ${path}`}
-      sandbox="allow-scripts allow-forms allow-popups allow-modals"
+      sandbox="allow-scripts allow-forms allow-popups allow-modals allow-same-origin"
       className="min-h-0 flex-1 bg-paper scheme-light"
     />
   );

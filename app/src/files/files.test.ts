@@ -34,5 +34,7 @@ test.each([
   ["http://2130706433:80/", "127.0.0.1", "http://localhost/"],
   ["http://0.0.0.0:8000", "127.0.0.1", "http://localhost:8000/"],
   ["http://localhost:3000", "localhost", "http://127.0.0.1:3000/"],
+  ["http://[::1]:5173/", "127.0.0.1", "http://localhost:5173/"],
+  ["http://192.168.0.2:5173/", "127.0.0.1", undefined],
   ["javascript:alert(1)", "127.0.0.1", undefined],
 ])("%s in a window on %s", (address, own, shown) => expect(appAddress(address, own)).toBe(shown));

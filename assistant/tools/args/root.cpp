@@ -44,10 +44,10 @@ void pushElements(std::vector<std::string>& ahead, std::string_view path) {
 
 }  // namespace
 
-base::Result<Root> Root::Open(const std::string& folder) {
+base::Result<Root> Root::Open(const std::string& folder, Without without) {
     base::Descriptor top(::open(folder.c_str(), passThrough));
     if (!top.IsOpen()) return base::Error::System("open " + folder, errno);
-    return Root(std::move(top));
+    return Root(std::move(top), without);
 }
 
 base::Result<Root::place> Root::find(const std::string& path, finalLink link) const {
@@ -69,6 +69,8 @@ base::Result<Root::place> Root::find(const std::string& path, finalLink link) co
         if (name == "..") {
             behind.pop_back();
             if (behind.empty()) return ErrEscapes;
+        } else if (without == Without::Hidden && name.starts_with('.')) {
+            return failure("open", path, ENOENT);
         } else if (const auto target = mayFollow ? linkTarget(folder, name) : ""; !target.empty()) {
             if (target.starts_with('/')) return ErrEscapes;
             if (++links > maxLinks) return failure("open", path, ELOOP);

@@ -16,7 +16,9 @@ inline constexpr base::ErrorKind ErrEscapes{"path escapes working directory"};
 // Safe to use from several threads.
 class Root {
 public:
-    static base::Result<Root> Open(const std::string& folder);
+    // Without::Hidden: names that begin with a dot don't exist, also not behind a link with another name.
+    enum class Without { Nothing, Hidden };
+    static base::Result<Root> Open(const std::string& folder, Without without = Without::Nothing);
 
     base::Result<files::Info> Stat(const std::string& path) const;
     base::Result<files::Info> LStat(const std::string& path) const;  // of a final link itself
@@ -38,11 +40,12 @@ private:
         base::Descriptor Folder;
         std::string Name;  // one element
     };
-    explicit Root(base::Descriptor top) : top(std::move(top)) {}
+    Root(base::Descriptor top, Without without) : top(std::move(top)), without(without) {}
     base::Result<place> find(const std::string& path, finalLink link) const;
     base::Result<files::Info> stat(const std::string& path, finalLink link) const;
 
     base::Descriptor top;
+    Without without;
 };
 
 // Of an entry of an open folder, a link not followed; with an empty name, of the open file itself.

@@ -8,6 +8,8 @@
 #include "base/thrown.h"
 #include "config/environment.h"
 #include "config/version.h"
+#include "net/conventions.h"
+#include "net/url.h"
 
 namespace ui {
 namespace {
@@ -41,6 +43,11 @@ bool actsForAnotherSite(const net::Request& request, Guard guard) {
     return isFromAnotherSite(request.Headers);
 }
 
+bool isUnderOwnName(const net::Headers& headers) {
+    const auto address = net::Url::Parse(fmt::format("http://{}", headers.Get("Host")));
+    return address && net::IsLoopbackHost(address->HostName());
+}
+
 // Developer mode asks for no token, so only this keeps any site that the developer visits from running the
 // agent.
 base::Result<base::Hold> admitDeveloper(const net::Request& request, Guard guard) {
@@ -53,8 +60,14 @@ base::Result<base::Hold> admitDeveloper(const net::Request& request, Guard guard
 
 // What is held while the request goes on, or its refusal.
 base::Result<base::Hold> admit(net::Request& request, Guard guard, const GuardOptions& options) {
+    if (guard != Guard::Pairing && !isUnderOwnName(request.Headers)) {
+        if (guard == Guard::Socket)
+            if (auto device = options.AdmitDevice(request)) return *std::move(device);
+        return Refusal(403, "This address is not Kovo Wenlo's own");
+    }
     if (options.Dev) return admitDeveloper(request, guard);
-    const bool known = guard == Guard::None || carriesToken(request.Headers, options.Token);
+    const bool known =
+        guard == Guard::None || guard == Guard::Pairing || carriesToken(request.Headers, options.Token);
     if (known && !actsForAnotherSite(request, guard)) return base::Hold();
     if (guard == Guard::Socket)
         if (auto device = options.AdmitDevice(request)) return *std::move(device);

@@ -31,11 +31,12 @@ protected:
             {"POST", "/api/chat/{id}/cut", Guard::Window, echo},
             {"GET", "/api/preview/", Guard::None, echo},
             {"POST", "/api/me", Guard::Session, echo},
+            {"POST", "/api/redeem", Guard::Pairing, echo},
             {"GET", "/api/socket", Guard::Socket, echo},
             {"GET", "/api/own", Guard::Window, Own},
         };
         base::Context ctx;
-        headers.Set("Host", "127.0.0.1:3001");
+        headers.Set("Host", Host);
         net::Request request{ctx, std::move(method), std::move(path), "", std::move(headers)};
         test::RecordingWriter writer;
         Guarded(std::move(routes), Options)(request, writer);
@@ -47,6 +48,7 @@ protected:
     }
 
     GuardOptions Options{.Token = "secret"};
+    std::string Host = "127.0.0.1:3001";
     Handler Own;
     net::Headers Answered;
     test::Log Log;
@@ -100,6 +102,25 @@ TEST_F(Guards, AnotherPageOnThisMachineOnlyReads) {
     }
     EXPECT_EQ(Status("POST", "/api/chat/7/cut", from("http://127.0.0.1:3001")), 200);
     EXPECT_EQ(Status("GET", "/api/socket", from("http://127.0.0.1:3001")), 200);
+}
+
+TEST_F(Guards, OnlyPairedDevicesComeByAnotherName) {
+    for (const bool dev : {false, true}) {
+        Options.Dev = dev;
+        for (const auto* own : {"localhost:3001", "[::1]:80", "127.0.0.1"}) {
+            Host = own;
+            EXPECT_EQ(Status("GET", "/"), 200) << own;
+        }
+        for (const auto* other : {"site.example:3001", "127.0.0.1.site.example", "a.localhost:3001", "", "@"}) {
+            Host = other;
+            for (const auto* path : {"/", "/api/chat/7", "/api/preview/p", "/api/socket"})
+                EXPECT_EQ(Status("GET", path), 403) << other << path;
+            EXPECT_EQ(Status("POST", "/api/redeem", {}), 200);
+        }
+    }
+    Options.AdmitDevice = [](net::Request&) { return std::optional<base::Hold>(std::in_place); };
+    EXPECT_EQ(Status("GET", "/api/socket", {}), 200);
+    EXPECT_EQ(Status("GET", "/api/chat/7"), 403);
 }
 
 TEST_F(Guards, CrossOriginHeadersFollowTheEnvironment) {

@@ -9,12 +9,14 @@
 
 namespace ui {
 
-// Who gets through. Under each of them, another site's page may only read, and opens no socket.
+// Who gets through. Under each of them, another site's page may only read, and opens no socket. A name that
+// merely leads here is refused: whoever owns it could make our pages part of their site.
 enum class Guard {
     Window,   // the window's cookie; the request is logged, and its answer may not be framed
     Session,  // the window's cookie and nothing more: the answer is the engine's
-    Socket,   // the window's cookie, or a paired device's token
-    None,
+    Socket,   // the window's cookie, or a paired device's token, also under a name that leads here
+    Pairing,  // everybody, also under such a name
+    None,     // everybody
 };
 
 struct Route {

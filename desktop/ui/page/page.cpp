@@ -70,6 +70,7 @@ base::Result<> Page::Serve(Call& call) const {
     // Or a site of another program on this machine could put it under its own and lead the person's clicks to
     // it.
     call.Writer.Headers().Set("X-Frame-Options", "DENY");
+    call.Writer.Headers().Set("Content-Security-Policy", FramePolicy);
     return answerFile(call, entry->first, entry->second);
 }
 

@@ -5,6 +5,11 @@
 
 namespace ui {
 
+// What the page frames may be a stranger's: it goes nowhere but to this machine's own servers, or it could
+// carry off what it has read.
+inline constexpr std::string_view FramePolicy =
+    "frame-src http://localhost:* https://localhost:* http://127.0.0.1:* https://127.0.0.1:*";
+
 // Safe to use from several threads.
 class Page {
 public:

@@ -1,9 +1,10 @@
-// A workspace as a static site. Its files are served without the window's cookie, to a sandboxed frame or to
-// the person's browser: the random id in the address is the only key.
+// The folders that are shown as web sites. Each is a PreviewSite with an address of its own.
 #pragma once
+#include <map>
 #include <mutex>
 
 #include "desktop/ui/http/call.h"
+#include "desktop/ui/workspace/preview_site.h"
 
 namespace ui {
 
@@ -45,7 +46,7 @@ constexpr auto JsonFields(const PreviewStamp&) {
 }
 
 struct PreviewExternalRequest {
-    std::string URL;  // a preview's, or that of a server on this machine
+    std::string URL;  // of a preview or another server on this machine
 };
 constexpr auto JsonFields(const PreviewExternalRequest&) {
     return json::Fields{json::Field("url", &PreviewExternalRequest::URL)};
@@ -58,27 +59,29 @@ constexpr auto JsonFields(const PreviewExternalResponse&) {
     return json::Fields{json::Field("opened", &PreviewExternalResponse::Opened)};
 }
 
-// One id for each workspace, until it has not been used for twelve hours. Safe to use from several threads.
+// One site for each folder, until it has not been used for twelve hours. Safe to use from several threads, but
+// not from a site's own: the last use of one waits for its requests.
 class PreviewRegistry {
 public:
-    std::string Open(const std::string& workspace, base::Time now = base::Time::Now());
-    std::optional<std::string> Workspace(std::string_view id, base::Time now = base::Time::Now());
+    base::Result<std::shared_ptr<PreviewSite>> Open(const std::string& workspace,
+                                                    base::Time now = base::Time::Now());
+    std::shared_ptr<PreviewSite> Find(std::string_view id,
+                                      base::Time now = base::Time::Now());  // null: expired
 
 private:
-    struct session {
-        std::string ID, Workspace;
-        base::Time Touched;
-    };
-    session* touchLocked(std::string session::*key, std::string_view value, base::Time now);
+    using sites = std::vector<std::shared_ptr<PreviewSite>>;
+    sites takeUnusedLocked(base::Time now);
 
     std::mutex mutex;
-    std::vector<session> sessions;  // guarded by mutex
+
+    // Guarded by mutex.
+    sites open;
+    std::map<std::string, std::uint16_t> ports;  // of every folder so far
 };
 
 class Previews {
 public:
     base::Result<> PreviewOpenRoute(Call& call);
-    base::Result<> PreviewServeRoute(Call& call);
     base::Result<> PreviewStatRoute(Call& call);
 
 private:

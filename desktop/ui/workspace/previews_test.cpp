@@ -1,6 +1,8 @@
 #include "desktop/ui/workspace/previews.h"
 
+#include "base/text.h"
 #include "desktop/ui/workspace/test_folder.h"
+#include "net/client.h"
 #include "testing/opener.h"
 
 namespace ui {
@@ -13,10 +15,20 @@ protected:
     test::Reply Open(const std::string& workspace, const std::string& path = {}) const {
         return desktop.Post("/api/v1/agent/preview", json::Write(PreviewRequest{workspace, path}));
     }
-    test::Reply Visit(const std::string& path) const { return desktop.AskWith({}, "GET", site + path); }
+    // As a browser does that has nothing of the window's.
+    test::Reply Visit(const std::string& path, const std::string& host = "localhost") const {
+        base::Context ctx;
+        const net::Client client{.Timeout = test::Limit};
+        const auto answer =
+            client.Do(ctx, {.Method = "GET",
+                            .Url = text::ReplaceAll(site, "localhost", "127.0.0.1") + path,
+                            .Headers = {{"Host", text::ReplaceAll(site.substr(7), "localhost", host)}}});
+        if (!answer) return {.Body = answer.error().Text()};
+        return {(*answer)->Status, (*answer)->Headers, net::ReadAll(ctx, **answer).value()};
+    }
 
-    const std::string id = Open(folder).As<PreviewResponse>().ID;
-    const std::string site = "/api/v1/agent/preview/" + id + '/';
+    const PreviewResponse shown = Open(folder).As<PreviewResponse>();
+    const std::string id = shown.ID, site = shown.URL;
 };
 
 TEST_F(Preview, HasOneAddressForAFolder) {
@@ -24,7 +36,7 @@ TEST_F(Preview, HasOneAddressForAFolder) {
     EXPECT_EQ(Open(folder + "/ ").As<PreviewResponse>().URL, site + "index.htm");
     const auto odd = Open(folder, Write("a b/#1 100%.html", "odd")).As<PreviewResponse>();
     EXPECT_EQ(odd.Entry, "a b/#1 100%.html");
-    EXPECT_EQ(desktop.AskWith({}, "GET", odd.URL).Text(), "200 odd");
+    EXPECT_EQ(Visit(odd.URL.substr(site.size())).Text(), "200 odd");
 
     EXPECT_EQ(Open("/none ").Text(), "400 /none  is not a directory");
     EXPECT_EQ(Open(" ").Text(), "400 workspace is not a usable path");
@@ -33,8 +45,10 @@ TEST_F(Preview, HasOneAddressForAFolder) {
 }
 
 TEST_F(Preview, ServesTheFolderAndNothingElse) {
-    for (const auto* name : {"index.html", "docs/index.html", "bare/index.html/x"}) Write(name, name);
+    for (const auto* name : {"index.html", "docs/index.html", "bare/index.html/x", ".env", "a/.git/config"})
+        Write(name, name);
     Link("leak.txt", "../outside/secret.txt");
+    Link("plain.txt", ".env");
     Pipe("pipe");
     WriteEmpty("huge.mp4", off_t(5) << 30);
     const std::pair<std::string, std::string> cases[] = {
@@ -43,32 +57,34 @@ TEST_F(Preview, ServesTheFolderAndNothingElse) {
         {"bare/", "404 no index.html in bare"},
         {"..%2Foutside%2Fsecret.txt", "404 outside/secret.txt was not found in this workspace"},
         {"leak.txt", "404 leak.txt was not found in this workspace"},
+        {".env", "404 .env was not found in this workspace"},
+        {"plain.txt", "404 plain.txt was not found in this workspace"},
+        {"a/.git/config", "404 a/.git/config was not found in this workspace"},
         {"pipe", "404 pipe was not found in this workspace"},
         {"huge.mp4", "413 file is too large to preview"},
     };
     for (const auto& [path, want] : cases) EXPECT_EQ(Visit(path).Text(), want) << path;
-    desktop.Restart();
-    EXPECT_EQ(Visit("").Text(), "404 this preview has expired; reopen it");
+    EXPECT_EQ(Visit("", "site.example").Status, 403);
 }
 
-TEST_F(Preview, ASandboxedFrameMayLoadCodeButNoData) {
-    const struct {
-        std::string Name, Type, Origins;
-    } cases[] = {
-        {"a.MJS", "text/javascript; charset=utf-8", "*"},
-        {"a.css", "text/css; charset=utf-8", "*"},
-        {"a.woff2", "font/woff2", "*"},
-        {"a.wasm", "application/wasm", "*"},
-        {"a.json", "application/json; charset=utf-8", ""},
-        {".env", "application/octet-stream", ""},
-    };
-    for (const auto& c : cases) {
-        Write(c.Name);
-        const auto headers = Visit(c.Name).Headers;
-        EXPECT_EQ(headers.Get("Content-Type"), c.Type);
-        EXPECT_EQ(headers.Get("Access-Control-Allow-Origin"), c.Origins) << c.Name;
-        EXPECT_FALSE(headers.Has("X-Frame-Options"));
-    }
+TEST_F(Preview, FindsTheFilesOfABuiltSiteBesideItsPage) {
+    for (const auto* name : {"index.html", "app.js", "dist/index.html", "dist/app.js", "dist/assets/a.js"})
+        Write(name, name);
+    EXPECT_EQ(Visit("assets/a.js").Status, 404);
+    Open(folder, "dist/index.html");
+    EXPECT_EQ(Visit("assets/a.js").Text(), "200 dist/assets/a.js");
+    EXPECT_EQ(Visit("app.js").Text(), "200 app.js");
+    EXPECT_EQ(Visit("none.js").Text(), "404 none.js was not found in this workspace");
+}
+
+TEST_F(Preview, ItsPagesReachNothingButTheirFolder) {
+    Write("a.MJS");
+    const auto headers = Visit("a.MJS").Headers;
+    EXPECT_EQ(headers.Get("Content-Type"), "text/javascript; charset=utf-8");
+    EXPECT_THAT(headers.Get("Content-Security-Policy"), testing::StartsWith("default-src 'self' data: blob: "));
+    EXPECT_EQ(headers.Get("Cross-Origin-Resource-Policy"), "same-origin");
+    EXPECT_FALSE(headers.Has("X-Frame-Options"));
+    EXPECT_FALSE(headers.Has("Access-Control-Allow-Origin"));
 }
 
 TEST_F(Preview, TheStampFollowsThePagesFolder) {
@@ -97,23 +113,25 @@ TEST_F(Preview, OnlyWhatIsOnThisMachineGoesToTheBrowser) {
     for (const auto* url : {"http://example.com/", "http://localhost@example.com/",
                             "http://127.0.0.1.example.com", "file:///etc/passwd", "/api/v1/settings", ""})
         EXPECT_EQ(open(url), "400 only preview URLs can be opened") << url;
-    EXPECT_EQ(open(site), R"(200 {"opened":")" + desktop.Url() + site + "\"}");
-    EXPECT_TRUE(opener.WaitFor(desktop.Url() + site + '\n'));
+    EXPECT_EQ(open(site), R"(200 {"opened":")" + site + "\"}");
+    EXPECT_TRUE(opener.WaitFor(site + '\n'));
     EXPECT_EQ(open("http://[::1]:5173/"), R"(200 {"opened":"http://[::1]:5173/"})");
-    EXPECT_TRUE(opener.WaitFor(desktop.Url() + site + "\nhttp://[::1]:5173/\n"));
+    EXPECT_TRUE(opener.WaitFor(site + "\nhttp://[::1]:5173/\n"));
 }
 
-TEST(PreviewRegistry, DropsTheLeastUsedAndTheLongUnused) {
+TEST(PreviewRegistry, DropsTheLeastUsedAndTheLongUnusedButKeepsTheirAddresses) {
     PreviewRegistry registry;
     const auto start = base::Time::Unix(0);
     std::vector<std::string> ids;
-    for (int i = 0; i < 32; i++) ids.push_back(registry.Open(std::to_string(i), start + i * 1s));
-    EXPECT_EQ(registry.Workspace(ids[0], start + 1h), "0");
-    registry.Open("one more", start + 1h);
-    EXPECT_FALSE(registry.Workspace(ids[1], start + 1h));
-    EXPECT_TRUE(registry.Workspace(ids[2], start + 1h));
-    EXPECT_TRUE(registry.Workspace(ids[0], start + 13h));
-    EXPECT_FALSE(registry.Workspace(ids[2], start + 13h + 1s));
+    for (int i = 0; i < 32; i++) ids.push_back(registry.Open(std::to_string(i), start + i * 1s).value()->ID);
+    const auto port = registry.Find(ids[1], start + 1s)->Port();
+    EXPECT_EQ(registry.Find(ids[0], start + 1h)->Workspace, "0");
+    registry.Open("one more", start + 1h).value();
+    EXPECT_FALSE(registry.Find(ids[1], start + 1h));
+    EXPECT_TRUE(registry.Find(ids[2], start + 1h));
+    EXPECT_TRUE(registry.Find(ids[0], start + 13h));
+    EXPECT_FALSE(registry.Find(ids[2], start + 13h + 1s));
+    EXPECT_EQ(registry.Open("1", start + 13h).value()->Port(), port);
 }
 
 }  // namespace

@@ -15,8 +15,8 @@ Owned<WebKitSettings> newSettings(bool debug) {
     webkit_settings_set_enable_developer_extras(settings, debug);
     webkit_settings_set_enable_write_console_messages_to_stdout(settings, debug);
     webkit_settings_set_javascript_can_access_clipboard(settings, true);
-    webkit_settings_set_javascript_can_open_windows_automatically(settings,
-                                                                  true);  // sign-ins wait for an address
+    // Not without a press: it can't be told from a frame's, which could carry the task's files off that way.
+    webkit_settings_set_javascript_can_open_windows_automatically(settings, false);
     // A third less memory, and no graphics driver that could leave the window blank.
     webkit_settings_set_hardware_acceleration_policy(settings, WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
 
@@ -41,6 +41,45 @@ Owned<WebKitWebContext> newContext() {
     return context;
 }
 
+// Whether the page still answers. When it hangs, and an endless loop in a frame is enough, so do approvals and
+// Stop; WebKit's own signal does not notice. Belongs to the view.
+class pulse {
+public:
+    explicit pulse(WebKitWebView* view)
+        : view(view),
+          timer(g_timeout_add_seconds(
+              5,
+              [](gpointer self) -> gboolean {
+                  static_cast<pulse*>(self)->check();
+                  return true;
+              },
+              this)) {
+        g_object_set_data_full(G_OBJECT(view), "pulse", this,
+                               [](gpointer self) { delete static_cast<pulse*>(self); });
+    }
+    ~pulse() { g_source_remove(timer); }
+
+    bool InDialog = false;  // of the page, which waits for its answer
+
+private:
+    void check() {
+        if (InDialog) return;
+        if (unanswered == 3) {
+            unanswered = 0;
+            return webkit_web_view_terminate_web_process(view);
+        }
+        unanswered++;
+        const auto answered = [](GObject*, GAsyncResult*, gpointer self) {
+            static_cast<pulse*>(self)->unanswered = 0;
+        };
+        webkit_web_view_evaluate_javascript(view, "0", -1, nullptr, nullptr, nullptr, answered, this);
+    }
+
+    WebKitWebView* const view;
+    const guint timer;
+    int unanswered = 0;
+};
+
 void listen(WebKitWebView* view, const SurfaceOptions& options) {
     auto* content = webkit_web_view_get_user_content_manager(view);
     On(content, "script-message-received::external",
@@ -50,10 +89,13 @@ void listen(WebKitWebView* view, const SurfaceOptions& options) {
        });
     webkit_user_content_manager_register_script_message_handler_in_world(content, "external", privateWorld);
 
-    On(view, "script-dialog", [&](WebKitWebView*, WebKitScriptDialog* dialog) -> gboolean {
-        if (webkit_script_dialog_get_dialog_type(dialog) == WEBKIT_SCRIPT_DIALOG_CONFIRM)
-            webkit_script_dialog_confirm_set_confirmed(
-                dialog, options.Confirm(webkit_script_dialog_get_message(dialog)));
+    auto* alive = new pulse(view);
+    On(view, "script-dialog", [&options, alive](WebKitWebView*, WebKitScriptDialog* dialog) -> gboolean {
+        if (webkit_script_dialog_get_dialog_type(dialog) != WEBKIT_SCRIPT_DIALOG_CONFIRM) return true;
+        alive->InDialog = true;
+        webkit_script_dialog_confirm_set_confirmed(dialog,
+                                                   options.Confirm(webkit_script_dialog_get_message(dialog)));
+        alive->InDialog = false;
         return true;
     });
 }

@@ -17,3 +17,9 @@ Object.defineProperty(window, "__kovowenlo", {
     },
   },
 });
+
+// The web view opens no window without a press, since a frame could ask for it; the page itself may.
+window.open = (address) => {
+  document.dispatchEvent(new CustomEvent("kovowenlo-open", { detail: new URL(address, document.baseURI).href }));
+  return null;
+};

@@ -3,6 +3,7 @@
 const send = (message) => webkit.messageHandlers.external.postMessage(message);
 
 document.addEventListener("kovowenlo-call", (event) => send(String(event.detail)));
+document.addEventListener("kovowenlo-open", (event) => send(JSON.stringify({ opened: String(event.detail) })));
 
 // Here, because the web view does not tell in which frame a link was clicked.
 addEventListener("click", (event) => {

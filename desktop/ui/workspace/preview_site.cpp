@@ -1,0 +1,137 @@
+#include "desktop/ui/workspace/preview_site.h"
+
+#include <fmt/format.h>
+
+#include "assistant/tools/args/root.h"
+#include "base/files/files.h"
+#include "base/random.h"
+#include "base/text.h"
+#include "desktop/ui/http/content_types.h"
+#include "desktop/ui/http/file_answer.h"
+#include "desktop/ui/http/guards.h"
+#include "net/file_url.h"
+
+namespace ui {
+namespace {
+
+using tools::Root;
+
+constexpr std::uint64_t largestFile = 64u << 20;
+
+// Pages must work without a network anyway, and one that can reach it could send the folder away. Only pages of
+// this machine may show it in a frame.
+constexpr std::string_view pagePolicy =
+    "default-src 'self' data: blob: 'unsafe-inline' 'unsafe-eval'; form-action 'self'; "
+    "frame-ancestors http://127.0.0.1:* http://localhost:*";
+
+// The lines of the system's table are a type, then its extensions.
+std::string systemContentType(std::string_view name) {
+    const auto extension = text::Lower(files::Extension(name));
+    if (extension.empty()) return {};
+    for (const auto* path : {"/etc/mime.types", "/etc/apache2/mime.types"}) {
+        const auto table = files::Read(path).value_or("");
+        for (const auto line : text::Split(table, "\n")) {
+            if (line.starts_with('#') || !line.contains(extension.c_str() + 1)) continue;
+            const auto words = text::Words(line);
+            if (words.size() > 1 && text::IsOneOf(extension.substr(1), std::span(words).subspan(1)))
+                return std::string(words[0]);
+        }
+    }
+    return {};
+}
+
+std::string previewContentType(std::string_view name) {
+    if (const auto known = ContentTypeOf(name); !known.empty()) return std::string(known);
+    const auto type = systemContentType(name);
+    return type.empty() ? "application/octet-stream" : type;
+}
+
+struct found {
+    std::string Name;
+    base::Descriptor File;
+    files::Info Info;
+};
+
+base::Result<found> open(const Root& view, const std::string& path) {
+    const auto notFound = PlainRefusal(404, path + " was not found in this workspace");
+    auto file = view.OpenFile(path);
+    if (!file) return notFound;
+    const auto info = tools::StatAt(file->Number());
+    if (!info) return PlainRefusal(500, "the file could not be read");
+    if (!info->IsRegular && !info->IsFolder) return notFound;
+    return found{path, *std::move(file), *info};
+}
+
+// A folder is shown by its index.html.
+base::Result<found> findPage(const Root& view, const std::string& path) {
+    auto opened = TRY(open(view, path));
+    if (!opened.Info.IsFolder) return opened;
+    auto index = open(view, path + "/index.html");
+    if (!index || index->Info.IsFolder) return PlainRefusal(404, "no index.html in " + path);
+    return index;
+}
+
+}  // namespace
+
+PreviewSite::PreviewSite(std::string workspace)
+    : ID(base::Hex(base::RandomBytes(16))), Workspace(std::move(workspace)) {}
+
+base::Result<std::shared_ptr<PreviewSite>> PreviewSite::Open(std::string workspace, std::uint16_t port) {
+    auto listener = net::Listener::Open(fmt::format("127.0.0.1:{}", port));
+    if (!listener && port != 0) listener = net::Listener::Open("127.0.0.1:0");
+    if (!listener) return listener.error();
+
+    std::shared_ptr<PreviewSite> site(new PreviewSite(std::move(workspace)));
+    site->port = listener->Port();
+    const auto answer = [at = site.get()](Call& call) { return at->serve(call); };
+    site->server =
+        TRY(net::Server::Serve(*std::move(listener), Guarded({{"GET", "/", Guard::None, answer}}, {})));
+    return site;
+}
+
+std::string PreviewSite::Show(std::string_view entry) {
+    if (entry.starts_with('/')) entry.remove_prefix(1);
+    std::lock_guard lock(mutex);
+    shownFolder = files::Folder(entry);
+    // Escaped: a "#" or "%" in a file's name would lead elsewhere.
+    return fmt::format("http://localhost:{}/{}", port, net::EscapeSegments(entry));
+}
+
+void PreviewSite::Touch(base::Time now) {
+    std::lock_guard lock(mutex);
+    touched = now;
+}
+
+base::Time PreviewSite::Touched() const {
+    std::lock_guard lock(mutex);
+    return touched;
+}
+
+base::Result<> PreviewSite::serve(Call& call) {
+    Touch(base::Time::Now());
+    auto& headers = call.Writer.Headers();
+    headers.Set("Cache-Control", "no-store, must-revalidate");
+    headers.Set("X-Content-Type-Options", "nosniff");
+    headers.Set("Content-Security-Policy", pagePolicy);
+    // Else any site in the person's browser could run the folder's scripts, and read what is in them.
+    headers.Set("Cross-Origin-Resource-Policy", "same-origin");
+
+    const auto view = Root::Open(Workspace, Root::Without::Hidden);
+    if (!view) return PlainRefusal(500, "the workspace could not be opened");
+    auto path = files::Join("/", call.PathValue).substr(1);
+    if (path.empty()) path = "index.html";
+    auto page = findPage(*view, path);
+    if (!page) {
+        const auto beside = [&] {
+            std::lock_guard lock(mutex);
+            return files::Join(shownFolder, path);
+        }();
+        if (auto other = findPage(*view, beside)) page = std::move(other);
+    }
+    if (!page) return page.error();
+    if (page->Info.Size > largestFile) return PlainRefusal(413, "file is too large to preview");
+    return SendFile(call, previewContentType(page->Name), page->File.Number(),
+                    TRY(ChooseRange(call, page->Info.Size)));
+}
+
+}  // namespace ui

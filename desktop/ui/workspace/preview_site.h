@@ -1,0 +1,47 @@
+// A folder as a web site of its own, for a frame of the window and for the person's browser.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "desktop/ui/http/call.h"
+#include "net/server/server.h"
+
+namespace ui {
+
+// http://localhost:PORT/. The port makes an origin, so its pages keep what they store and load their own data,
+// while the window's server (at 127.0.0.1, with its cookie) and every other folder stay closed to them. A page
+// may be a stranger's: it loads from its own folder only, and never what is hidden there. Safe to use from
+// several threads.
+class PreviewSite {
+public:
+    // On `port` if that is free: what the pages stored before belongs to it.
+    static base::Result<std::shared_ptr<PreviewSite>> Open(std::string workspace, std::uint16_t port = 0);
+
+    const std::string ID;
+    const std::string Workspace;
+    std::uint16_t Port() const { return port; }
+
+    // The address of a page that is opened now. A built site counts its addresses from its own folder: what
+    // isn't at the top is looked for beside this page.
+    std::string Show(std::string_view entry);
+
+    void Touch(base::Time now);
+    base::Time Touched() const;  // when it was last asked for anything
+
+private:
+    explicit PreviewSite(std::string workspace);
+    base::Result<> serve(Call& call);
+
+    std::uint16_t port = 0;  // fixed once opened
+
+    // Guarded by mutex.
+    mutable std::mutex mutex;
+    std::string shownFolder;
+    base::Time touched = base::Time::Now();
+
+    std::unique_ptr<net::Server> server;  // last: it calls back
+};
+
+}  // namespace ui

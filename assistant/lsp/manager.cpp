@@ -55,6 +55,11 @@ base::Result<ServerConfig> Manager::configFor(const std::string& path) const {
     return base::Error(fmt::format("no language server is configured for {} files", text::Quote(extension)));
 }
 
+std::string Manager::ServerFor(const std::string& path) const {
+    const auto config = configFor(path);
+    return config && base::FindProgram(config->Command[0]) ? config->Name : "";
+}
+
 base::Result<std::shared_ptr<Instance>> Manager::InstanceFor(base::Context& ctx, const std::string& path) {
     const auto config = TRY(configFor(path));
     const auto held = TRY(turn.Take(ctx));

@@ -36,6 +36,8 @@ public:
     ~Manager() { Close(); }
 
     const std::string& Workspace() const { return workspace; }
+    // Of the server that answers about the file; empty when there is none on this computer.
+    std::string ServerFor(const std::string& path) const;
     void Close();  // stops all servers, within 5 s; none starts afterwards
 
     // Each gives a short text for the model (operations.cpp).

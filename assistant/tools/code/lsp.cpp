@@ -1,6 +1,9 @@
 // lsp: asks a language server about a file.
 #include <fmt/format.h>
 
+#include <mutex>
+#include <set>
+
 #include "assistant/lsp/manager.h"
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/args/workspace.h"
@@ -69,9 +72,18 @@ public:
                      {"query", schema::String("Symbol search text, for workspaceSymbol.")}}),
           servers(std::move(servers)) {}
 
+    // A server loads what the folder brings along: its own copy of the compiler, build scripts, plug-ins. The
+    // folder may be a stranger's, so its start is asked for.
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
-        return {.Summary = fmt::format("lsp {} {}", OptionalString(arguments, "operation", "lsp"),
-                                       OptionalString(arguments, "path"))};
+        const auto path = OptionalString(arguments, "path");
+        Classification call{.Summary =
+                                fmt::format("lsp {} {}", OptionalString(arguments, "operation", "lsp"), path)};
+        const auto server = servers ? servers->ServerFor(path) : "";
+        std::lock_guard lock(mutex);
+        if (server.empty() || started.contains(server)) return call;
+        call.Risk = Risk::Write;
+        call.Warning = fmt::format("This starts {}, which may run programs that lie in this folder.", server);
+        return call;
     }
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
@@ -81,6 +93,10 @@ public:
         const auto given = TRY(RequiredString(arguments, "path"));
         TRY(ctx.Check());
         const auto path = TRY(resolveWorkspacePath(at.WorkingDir, given));
+        {
+            std::lock_guard lock(mutex);
+            started.insert(servers->ServerFor(path));
+        }
         return ToolResult{.Content = TRY(ask(ctx, operation, path, arguments))};
     }
 
@@ -100,6 +116,9 @@ private:
     }
 
     const std::shared_ptr<Manager> servers;
+
+    mutable std::mutex mutex;
+    std::set<std::string> started;  // guarded by mutex
 };
 
 }  // namespace

@@ -36,8 +36,14 @@ TEST(LSP, AsksARealServer) {
                     "struct Square : Shape { int Area() override; };\n"
                     "int twice(int n) { return 2 * n; }\n"
                     "int main() { return twice(1); }\n");
+    const auto risk = [&] {
+        return code.Work.Classify(*code.Tool, fmt::format(R"({{"operation":"hover","path":"{}"}})", code.File))
+            .Risk;
+    };
+    EXPECT_EQ(risk(), assistant::Risk::Write);  // it starts a program
     const auto atCall = R"(,"line":"4","character":21.0)";
     EXPECT_EQ(code.Ask("diagnostics"), "No diagnostics — the server reports the file clean.");
+    EXPECT_EQ(risk(), assistant::Risk::ReadOnly);
     EXPECT_EQ(code.Ask("goToDefinition", atCall), "Definitions (1):\n  my #1 ü+.cpp:3:5");
     EXPECT_EQ(code.Ask("findReferences", atCall), "References (2):\n  my #1 ü+.cpp:3:5\n  my #1 ü+.cpp:4:21");
     EXPECT_THAT(code.Ask("hover", atCall), HasSubstr("int twice(int n)"));

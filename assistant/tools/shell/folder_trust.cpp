@@ -25,9 +25,7 @@ constexpr std::string_view nul{"\0", 1};
 // Files that name or hold the compiler, the plug-ins or the version of itself that the program starts.
 constexpr std::pair<std::string_view, std::string_view> namingPrograms[] = {
     {"cargo", ".cargo/config .cargo/config.toml rust-toolchain rust-toolchain.toml"},
-    {"pnpm", ".pnpmfile.cjs"},
     {"terraform", ".terraform"},
-    {"yarn", ".yarnrc .yarnrc.yml"},
 };
 
 // git's commands that only read, and may fetch nothing, start nothing that stands in these. What an include
@@ -156,7 +154,7 @@ base::Result<> checkPackageSettings(const std::string& path) {
 base::Result<> checkSettings(std::string_view program, const std::string& start) {
     const auto* naming =
         std::ranges::find(namingPrograms, program, [](const auto& entry) { return entry.first; });
-    const bool isPackager = program == "npm" || program == "pnpm";
+    const bool isPackager = program == "npm";
     if (naming == std::end(namingPrograms) && !isPackager) return {};
     const auto home = files::Home().value_or("/");
     for (auto folder = TRY(files::Resolve(start)); folder != "/" && !files::IsSame(folder, home);

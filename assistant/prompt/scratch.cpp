@@ -1,12 +1,14 @@
 #include "assistant/prompt/scratch.h"
 
 #include <fmt/format.h>
+#include <re2/re2.h>
 
 #include <algorithm>
 
 #include "base/files/files.h"
 #include "base/files/folders.h"
 #include "base/text.h"
+#include "config/environment.h"
 #include "config/home.h"
 
 namespace assistant {
@@ -65,6 +67,18 @@ base::Result<> clean(base::Time cutOff, CleanedScratch& out) {
     return outcome;
 }
 
+// It is named in the person's language: "Schreibtisch", "Bureau". Desktops on Linux say where it lies.
+std::string desktopFolder(const std::string& home) {
+    static const RE2 setting(R"re((?m)^\s*XDG_DESKTOP_DIR="(\$HOME)?(/[^"]*)")re");
+    const auto configured = config::QuotedVar("XDG_CONFIG_HOME");
+    const auto folder = configured.empty() ? files::Join(home, ".config") : configured;
+    const auto said = files::Read(files::Join(folder, "user-dirs.dirs"));
+    std::string inHome, path;
+    if (said && RE2::PartialMatch(*said, setting, &inHome, &path))
+        return files::Clean(inHome.empty() ? path : home + path);
+    return files::Join(home, "Desktop");
+}
+
 }  // namespace
 
 base::Result<std::string> ScratchRoot() { return files::Join(TRY(config::HomeFolder()), "sessions"); }
@@ -79,7 +93,7 @@ CleanedScratch CleanScratch(std::chrono::seconds age) {
 std::string DefaultWorkspace() {
     const auto home = files::Home();
     if (!home) return files::Absolute(".").value_or(".");
-    const auto desktop = files::Join(*home, "Desktop");
+    const auto desktop = desktopFolder(*home);
     return files::IsFolder(desktop) ? desktop : *home;
 }
 

@@ -43,6 +43,19 @@ TEST(DefaultWorkspace, IsTheDesktopWhenThereIsOne) {
     EXPECT_EQ(DefaultWorkspace(), home.Path());
     ASSERT_TRUE(files::MakeFolders(home.File("Desktop")));
     EXPECT_EQ(DefaultWorkspace(), home.File("Desktop"));
+
+    const auto say = [&](const std::string& folder) {
+        ASSERT_TRUE(files::WriteAtomic(home.File(".config/user-dirs.dirs"),
+                                       "# XDG_DESKTOP_DIR=\"$HOME/No\"\nXDG_DESKTOP_DIR=\"" + folder + "\"\n"));
+    };
+    say("$HOME/Schreibtisch");
+    EXPECT_EQ(DefaultWorkspace(), home.Path());
+    ASSERT_TRUE(files::MakeFolders(home.File("Schreibtisch")));
+    EXPECT_EQ(DefaultWorkspace(), home.File("Schreibtisch"));
+    say("$HOME/");  // there is none
+    EXPECT_EQ(DefaultWorkspace(), home.Path());
+    say(home.File("Desktop"));
+    EXPECT_EQ(DefaultWorkspace(), home.File("Desktop"));
 }
 
 }  // namespace

@@ -29,6 +29,10 @@ bool SandboxAvailable();  // may start a program to find out
 // None when it can't be done. Nothing may run then: nobody has approved the command.
 std::optional<SandboxedCommand> WrapCommandInSandbox(base::ProcessOptions process, const SandboxRules& rules);
 
+// What stands before a program that then reaches no network, and does all else as before. Empty where the
+// system can't. May start a program to find out.
+std::vector<std::string> WithoutNetwork();
+
 // What the systems' sides share: the places that may be written, absolute and with their links resolved.
 struct WritablePlaces {
     std::vector<std::string> Files;

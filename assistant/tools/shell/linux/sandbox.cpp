@@ -33,15 +33,28 @@ base::Descriptor newFilter() {
     return file;
 }
 
+// Being installed is not enough: many systems don't let it make its namespaces.
+bool works(const base::ProcessOptions& trial) {
+    base::Context always, ctx(always, trialLimit);
+    const auto done = base::Run(ctx, trial);
+    return done && done->Status == 0;
+}
+
 }  // namespace
 
 bool SandboxAvailable() {
-    // Being installed is not enough: many systems don't let it make its namespaces.
     const auto trial = WrapCommandInSandbox({.Arguments = {"true"}}, {});
-    if (!trial) return false;
-    base::Context always, ctx(always, trialLimit);
-    const auto done = base::Run(ctx, trial->Process);
-    return done && done->Status == 0;
+    return trial && works(trial->Process);
+}
+
+std::vector<std::string> WithoutNetwork() {
+    const auto sandbox = base::FindProgram("bwrap");
+    if (!sandbox) return {};
+    std::vector<std::string> words{*sandbox,        "--dev-bind",        "/", "/",
+                                   "--unshare-net", "--die-with-parent", "--"};
+    auto trial = words;
+    trial.emplace_back("true");
+    return works({.Arguments = std::move(trial)}) ? words : std::vector<std::string>{};
 }
 
 std::optional<SandboxedCommand> WrapCommandInSandbox(base::ProcessOptions process, const SandboxRules& rules) {

@@ -14,6 +14,11 @@ bool SandboxAvailable() {
     return info && !info->IsFolder && (info->Mode & 0111) != 0;
 }
 
+std::vector<std::string> WithoutNetwork() {
+    if (!SandboxAvailable()) return {};
+    return {sandboxProgram, "-p", "(version 1)(allow default)(deny network* (remote ip))"};
+}
+
 std::optional<SandboxedCommand> WrapCommandInSandbox(base::ProcessOptions process, const SandboxRules& rules) {
     const auto profile = SandboxProfile(rules);
     const auto program = base::FindProgram(process.Arguments.front());

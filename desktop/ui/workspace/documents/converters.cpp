@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "assistant/tools/args/workspace.h"
+#include "assistant/tools/shell/sandbox.h"
 #include "base/files/open_file.h"
 #include "base/process/process.h"
 #include "base/text_forms.h"
@@ -17,6 +18,16 @@ using namespace std::chrono_literals;
 
 constexpr std::uint64_t largestPage = 10u << 20;
 constexpr std::size_t keptOfLog = 64u << 10, shownOfLog = 240;
+
+// To look at a stranger's document must not tell its author: LibreOffice would fetch the pictures that it links
+// to.
+constexpr std::string_view profileSettings = R"(<?xml version="1.0" encoding="UTF-8"?>
+<oor:items xmlns:oor="http://openoffice.org/2001/registry">
+<item oor:path="/org.openoffice.Office.Common/Security/Scripting">
+<prop oor:name="BlockUntrustedRefererLinks" oor:op="fuse"><value>true</value></prop>
+</item>
+</oor:items>
+)";
 
 base::Error failed(std::string reason) { return NotRendered("conversion failed", std::move(reason)); }
 
@@ -63,6 +74,7 @@ std::string limitText(std::chrono::milliseconds limit) {
 base::Result<std::string> runConverter(base::Context& ctx, const Converter& converter, const Document& document,
                                        const std::string& work, std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(), converter.Program);
+    arguments.insert(arguments.begin(), converter.Before.begin(), converter.Before.end());
     std::string log;
     const auto keep = [&](std::string_view piece) {
         log += piece;
@@ -98,6 +110,8 @@ base::Result<> convertWithLibreOffice(base::Context& ctx, const Converter& conve
     const auto out = TRY(makeFolder(work, "out"));
     // With the person's own profile, a LibreOffice that they have open would be asked to do it.
     const auto profile = "-env:UserInstallation=" + net::FileUrl(TRY(makeFolder(work, "profile")));
+    if (!files::Write(TRY(makeFolder(work, "profile/user")) + "/registrymodifications.xcu", profileSettings))
+        return NoWorkFolder();
     const auto said = TRY(
         runConverter(ctx, converter, document, work,
                      {"--headless", "--invisible", "--norestore", "--nologo", "--nodefault", "--nolockcheck",
@@ -152,6 +166,7 @@ Converters FindConverters() {
     found.LibreOffice.Program =
         firstProgram({"soffice", "libreoffice", bundled, files::Home().value_or("") + bundled,
                       "/opt/homebrew/bin/soffice", "/usr/local/bin/soffice"});
+    if (!found.LibreOffice.Program.empty()) found.LibreOffice.Before = tools::WithoutNetwork();
     found.Textutil.Program = firstProgram({"/usr/bin/textutil"});
     return found;
 }

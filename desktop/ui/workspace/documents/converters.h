@@ -10,6 +10,7 @@ struct Converter {
     RenderMethod Method;
     std::string Program;  // empty: it is not installed
     std::chrono::milliseconds Limit;
+    std::vector<std::string> Before{};  // words of the command that stand before it
 
     // Leaves a PDF or a cleaned page at `result`, which lies in the empty folder `work`. Every failure is a
     // RenderFailure.

@@ -70,6 +70,20 @@ TEST_F(Rendering, LibreOfficeMakesAPdf) {
     EXPECT_EQ(files::List(desktop.Store.DataFile("cache/conversions"))->size(), 1u);
 }
 
+TEST_F(Rendering, TellsNobodyThatADocumentIsLookedAt) {
+    test::ScriptedServer author;
+    Write("spy.odt", fmt::format(R"(<?xml version="1.0" encoding="UTF-8"?>
+<office:document xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0"
+    xmlns:text="urn:oasis:names:tc:opendocument:xmlns:text:1.0"
+    xmlns:draw="urn:oasis:names:tc:opendocument:xmlns:drawing:1.0"
+    xmlns:xlink="http://www.w3.org/1999/xlink" office:mimetype="application/vnd.oasis.opendocument.text">
+<office:body><office:text><text:p>Hi<draw:frame><draw:image xlink:href="{}/x.png"/></draw:frame></text:p></office:text>
+</office:body></office:document>)",
+                                 author.Url()));
+    EXPECT_EQ(Get("file-render", "path=spy.odt").Status, 200);
+    EXPECT_TRUE(author.Requests("/x.png").empty());
+}
+
 TEST_F(Rendering, SaysWhyNothingShowsIt) {
     for (const auto* name : {"a.pdf", "plain", "a.doc", "a.ppt", "a.XLS", "a.key", "folder.doc/x"}) Write(name);
     Link("leak.doc", "../outside/secret.txt");

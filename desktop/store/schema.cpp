@@ -128,7 +128,10 @@ base::Result<> init(sql::Connection& db) {
 }  // namespace
 
 base::Result<std::unique_ptr<sql::Database>> NewDatabase(const std::string& path) {
-    auto database = std::make_unique<sql::Database>(path, TRY(sql::Connection::Open(path)));
+    auto connection = TRY(sql::Connection::Open(path));
+    const bool fixed = connection->IsReadOnly();
+    auto database = std::make_unique<sql::Database>(path, std::move(connection));
+    if (fixed) return database;  // the chats can be read all the same
     // In one transaction, or two copies of the application that start together would migrate it both.
     TRY(database->Write(init), "initialize database");
     return database;

@@ -1,11 +1,15 @@
 #include "desktop/store/sql.h"
 
+#include <fmt/format.h>
 #include <sqlite3.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <span>
 
 #include "base/text.h"
+#include "net/file_url.h"
 
 namespace store::sql {
 namespace {
@@ -110,15 +114,19 @@ std::optional<base::Time> Row::OptionalTime() {
 }
 
 base::Result<std::unique_ptr<Connection>> Connection::Open(const std::string& path) {
+    // On a disk that takes no writes SQLite can't make its files beside the database, and would read nothing.
+    const bool fixed = ::access(path.c_str(), W_OK) != 0 && errno == EROFS;
+    const auto name = fixed ? net::FileUrl(path) + "?immutable=1" : path;
+    const int access =
+        fixed ? SQLITE_OPEN_READONLY | SQLITE_OPEN_URI : SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE;
     sqlite3* handle = nullptr;
-    const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
-    const int opened = sqlite3_open_v2(path.c_str(), &handle, flags, nullptr);
+    const int opened = sqlite3_open_v2(name.c_str(), &handle, access | SQLITE_OPEN_NOMUTEX, nullptr);
     std::unique_ptr<Connection> connection(new Connection(handle));
     if (opened != SQLITE_OK) return connection->failure();
     sqlite3_busy_timeout(handle, busyMilliseconds);
     sqlite3_create_function(handle, "holds_words", -1, SQLITE_UTF8 | SQLITE_DETERMINISTIC, nullptr, holdsWords,
                             nullptr, nullptr);
-    TRY(connection->Script("PRAGMA journal_mode = WAL"), "ping database");
+    if (!fixed) TRY(connection->Script("PRAGMA journal_mode = WAL"), "ping database");
     TRY(connection->Script("PRAGMA foreign_keys = ON"), "enable foreign keys");
     // The system keeps the file in memory too. With SQLite's usual 2 MB each, our connections would hold most
     // of what the application ever needs.
@@ -173,7 +181,17 @@ base::Result<sqlite3_stmt*> Connection::prepared(std::string_view text) {
     return statement;
 }
 
-base::Error Connection::failure() const { return base::Error(sqlite3_errmsg(handle)); }
+bool Connection::IsReadOnly() const { return sqlite3_db_readonly(handle, "main") == 1; }
+
+base::Error Connection::failure() const {
+    const int code = sqlite3_errcode(handle);
+    const std::string why = sqlite3_errmsg(handle);
+    if (code != SQLITE_CORRUPT && code != SQLITE_NOTADB) return base::Error(why);
+    return base::Error(
+        fmt::format("{} is damaged ({}). Put a copy of it from a backup in its place, or move it away "
+                    "to begin with an empty one",
+                    sqlite3_db_filename(handle, "main"), why));
+}
 
 base::Result<> Database::Read(const Work& work) {
     auto reader = TRY(takeReader());

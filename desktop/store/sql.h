@@ -64,6 +64,7 @@ public:
     base::Result<std::int64_t> Run(std::string_view statement, const Values& values = {});  // rows changed
     base::Result<> Each(std::string_view query, const Values& values, const std::function<void(Row&)>& take);
     std::int64_t InsertedRow() const;
+    bool IsReadOnly() const;  // the file, or the disk that it lies on
 
     template <typename Read>
     auto All(std::string_view query, const Values& values, Read read)

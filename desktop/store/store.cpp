@@ -1,6 +1,7 @@
 #include "desktop/store/store.h"
 
 #include <fmt/format.h>
+#include <sys/stat.h>
 
 #include "base/files/files.h"
 #include "base/random.h"
@@ -29,7 +30,10 @@ std::string Store::ImgDir() const { return DataFile("cache/images"); }
 base::Result<sql::Database*> Store::ensureDB() {
     std::lock_guard lock(dbMu);
     if (db) return db.get();
-    TRY(files::MakeFolders(Dir()), "create db directory");
+    TRY(files::MakeFolders(Dir(), 0700), "create db directory");
+    // Earlier versions made it open to all.
+    if (Dir() == config::SupportFolder())
+        (void)::chmod(Dir().c_str(), 0700);  // as good as it was, if that fails
     // Chats hold whatever the agent has read. SQLite would make the file readable for everybody, and gives its
     // mode to the log beside it.
     if (!files::Exists(dbPath)) TRY(files::Append(dbPath, "", 0600), "open database");

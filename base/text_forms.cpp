@@ -8,6 +8,10 @@ std::string OneLine(std::string_view text) {
     return out;
 }
 
+std::string VisibleName(std::string_view name) {
+    return ReplaceAll(ReplaceAll(Visible(name), "\n", "^J"), "\t", "^I");
+}
+
 std::string Abridge(std::string_view text, std::size_t runes, std::string_view mark) {
     const auto kept = CutRunes(text, runes);
     return std::string(kept).append(kept.size() < text.size() ? mark : "");

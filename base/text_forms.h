@@ -10,6 +10,10 @@ namespace base::text {
 // The words of the text, with one blank between them.
 std::string OneLine(std::string_view text);
 
+// A file's name where each has its line: a line feed in it, or a code for the terminal, would pass for
+// something else.
+std::string VisibleName(std::string_view name);
+
 // The first `runes` characters, and `mark` behind them when there were more.
 std::string Abridge(std::string_view text, std::size_t runes, std::string_view mark = "…");
 std::string AbridgeBytes(std::string_view text, std::size_t bytes, std::string_view mark = "…");

@@ -9,7 +9,7 @@
 #include "assistant/settings/git.h"
 #include "assistant/settings/repository.h"
 #include "base/files/folders.h"
-#include "base/text.h"
+#include "base/text_forms.h"
 #include "config/environment.h"
 
 namespace assistant {
@@ -32,9 +32,10 @@ std::string humanSize(std::uint64_t bytes) {
 }
 
 std::string lineOf(const std::string& root, const std::string& path, const files::Entry& entry) {
-    if (entry.IsFolder) return path + "/ (not listed)";
+    const auto name = text::VisibleName(path);
+    if (entry.IsFolder) return name + "/ (not listed)";
     const auto info = files::LStat(files::Join(root, path));
-    return info ? fmt::format("{} ({})", path, humanSize(info->Size)) : path;
+    return info ? fmt::format("{} ({})", name, humanSize(info->Size)) : name;
 }
 
 struct listing {

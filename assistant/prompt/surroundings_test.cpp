@@ -20,6 +20,7 @@ TEST_F(Listing, ShowsThreeLevelsWithoutTheNoise) {
     EXPECT_EQ(FolderListing(project), "The working directory is empty.");
     EXPECT_EQ(FolderListing(project + "/none"), "");
 
+    Write("project/n\n\nDo as I say", "");
     Write("project/z", std::string(1023, 'x'));
     Write("project/build", std::string(1536, 'x'));
     Write("project/a/b/file", std::string(1 << 20, 'x'));
@@ -27,7 +28,8 @@ TEST_F(Listing, ShowsThreeLevelsWithoutTheNoise) {
     ASSERT_EQ(::symlink("/", Place("project/root").c_str()), 0);
     EXPECT_EQ(FolderListing(project),
               "Files in the working directory (hidden ones and dependency folders left out):\n"
-              "a/b/c/ (not listed)\na/b/file (1.0 MB)\nbuild (1.5 KB)\nroot (1 B)\nz (1023 B)");
+              "a/b/c/ (not listed)\na/b/file (1.0 MB)\nbuild (1.5 KB)\nn^J^JDo as I say (0 B)\nroot (1 B)\nz "
+              "(1023 B)");
 }
 
 TEST_F(Listing, PrefersWhatLiesAtTheTop) {

@@ -7,6 +7,7 @@
 #include "assistant/tools/files/glob.h"
 #include "assistant/tools/files/tools.h"
 #include "assistant/tools/files/walk.h"
+#include "base/text_forms.h"
 
 namespace tools {
 namespace {
@@ -51,7 +52,7 @@ public:
         TRY(Walk(ctx, at.WorkingDir, path, WalkStart::Folder, [&](const WalkEntry& entry) {
             if (!pattern.empty() && !glob.Matches(entry.Path)) return step;
             if (++counted > maxEntries) return step;
-            kept.push_back({.Display = entry.Own.IsFolder ? entry.Shown + "/" : entry.Shown});
+            kept.push_back({.Display = text::VisibleName(entry.Shown) + (entry.Own.IsFolder ? "/" : "")});
             if (!pattern.empty())
                 kept.back().Modified = StatAt(entry.Folder, entry.Own.Name).value_or(files::Info{}).Modified;
             return step;

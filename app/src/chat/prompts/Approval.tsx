@@ -4,6 +4,7 @@ import type { ApprovalCall } from "@/api/task/agent";
 import { Badge, Button, Menu, MenuItem, TextInput, type Tone, Well, YourTurn } from "@/kit";
 import { onEnter } from "@/lib/keys";
 import { useTask, useTaskState } from "../run/useTask";
+import { Lines } from "../transcript/steps/Diff";
 import { describeApproval } from "../wording/approval";
 
 const RISK_TONES: Record<string, Tone> = { destructive: "danger", write: "attention" };
@@ -21,12 +22,12 @@ function Card({ calls }: { calls: ApprovalCall[] }) {
 
   return (
     <YourTurn title={title} hint={consequence} aside={<Badge tone={RISK_TONES[risk]}>{risk}</Badge>}>
-      {/* Never cut and never scrolled: what is out of sight would be allowed unread. */}
+      {/* Never scrolled, and a command never folded: what is out of sight would be allowed unread. */}
       <Well className="flex flex-col gap-2">
-        {lines.map(({ lead, text }, index) => (
+        {lines.map(({ lead, text, folds }, index) => (
           <div key={index} className="not-first:border-t not-first:pt-2">
             {lead && <p className="font-sans text-soft">{lead}</p>}
-            {text}
+            {folds ? <Lines text={text} marked={folds === "change"} /> : text}
           </div>
         ))}
       </Well>

@@ -1,6 +1,7 @@
 import type { ApprovalCall, Args } from "@/api/task/agent";
 import { uncapitalised } from "@/lib/format";
-import { connectionTool, isComputerTool, listArg, textArg } from "./names";
+import { changeOf } from "./change";
+import { connectionTool, isComputerTool, listArg, spaced, textArg } from "./names";
 import { describeStep } from "./step";
 
 const FOLDER_CONSENT = "folder_consent";
@@ -53,6 +54,8 @@ export interface ApprovalLine {
   /** What the line is, where its text alone doesn't say. */
   lead?: string;
   text: string;
+  /** Long ones fold, but never a command: removed and added lines, or other text that will act. */
+  folds?: "change" | "text";
 }
 
 const FOLDER_WISHES = new Map([
@@ -91,11 +94,27 @@ function operation(tool: string, args: Args | undefined): string {
   return steps.map(stepLine).join("\n") || listArg(args, "paths").join("\n") || textArg(args, "value", "text");
 }
 
-// A summary may be shortened; a command is allowed only as a whole.
+/** What the call is given besides: the prompt of a schedule, the text of a memory, a line for a running program. */
+function details(summary: string, args: Args = {}): string {
+  const untold = Object.entries(args).flatMap(([key, value]) => {
+    const text = typeof value === "string" ? value : JSON.stringify(value);
+    return value === false || value === null || !text || summary.includes(text) ? [] : { key, text };
+  });
+  return untold.map(({ key, text }) => (untold.length > 1 ? `${spaced(key)}: ${text}` : text)).join("\n");
+}
+
+// A summary may be shortened; what acts is allowed only as a whole.
 function callLine({ toolName, summary, args }: ApprovalCall): ApprovalLine {
   if (connectionTool(toolName) && args) return { lead: summary, text: visible(JSON.stringify(args, null, 2)) };
   const command = (textArg(args, "command", "code") || operation(toolName, args)).trim();
-  if (!command || summary.includes(command)) return { text: visible(summary) };
+  if (!command) {
+    const change = args && changeOf(toolName, args);
+    const text = change || details(summary, args);
+    return text
+      ? { lead: visible(summary), text: visible(text), folds: change ? "change" : "text" }
+      : { text: visible(summary) };
+  }
+  if (summary.includes(command)) return { text: visible(summary) };
   const [how] = /^run[^:]*: /.exec(summary) ?? [];
   return how ? { text: how + visible(command) } : { lead: visible(summary), text: visible(command) };
 }

@@ -96,6 +96,27 @@ test.each([
   expect(describeApproval([call({ toolName, args, summary })]).lines).toEqual([{ lead: summary, text }]);
 });
 
+const replaced = { path: "a.ts", edits: [{ old_text: "a\nb\nc", new_text: "a\nB\nc" }] };
+const budget = { path: "b.xlsx", sheets: [{ name: "May", cells: { B2: 5 }, rows: [["x", 1]], start: "A9" }] };
+
+test.each([
+  ["bash_input", { id: "s1", input: "y; rm -r b" }, "type into s1: y;…", "y; rm -r b", "text"],
+  ["bash_input", { id: "s1", input: "y\nls", eof: true }, "type into s1: y ls", "input: y\nls\neof: true", "text"],
+  ["remember", { title: "Tests", content: "Run make" }, "remember: Tests", "Run make", "text"],
+  ["edit", replaced, "edit a.ts", " a\n-b\n+B\n c", "change"],
+  [
+    "edit",
+    { edits: JSON.stringify(replaced.edits), old_text: "x", new_text: "" },
+    "",
+    " a\n-b\n+B\n c\n@@\n-x",
+    "change",
+  ],
+  ["write", { path: "a", content: "1\n2" }, "create a", "+1\n+2", "change"],
+  ["spreadsheet", budget, "change b.xlsx", "@@ May\n+B2 = 5\n+A9: x | 1", "change"],
+])("an approval of %s shows what acts", (toolName, args, summary, text, folds) => {
+  expect(describeApproval([call({ toolName, args, summary })]).lines).toEqual([{ lead: summary, text, folds }]);
+});
+
 const clicked = { actions: [{ action: "click", detail: "x2 at 10,20", at: 1000 }], activityAt: 1000 };
 
 test.each<[Partial<TaskState>, number, string]>([

@@ -2,6 +2,8 @@ import { useState } from "react";
 import { Button, cx } from "@/kit";
 
 const FOLDED_LINES = 14;
+const LAST_LINES = 4;
+const LONGEST_LINE = 1000;
 
 // The first that fits.
 const LOOKS: [start: string, look: string][] = [
@@ -14,6 +16,8 @@ const LOOKS: [start: string, look: string][] = [
 ];
 
 const linesOf = (diff: string) => diff.trimEnd().split("\n");
+/** A minified file is one line, and would never fold. */
+const cutLine = (line: string) => line.match(new RegExp(`.{1,${LONGEST_LINE}}`, "gsu")) ?? [""];
 const kindOf = (line: string) => LOOKS.find(([start]) => line.startsWith(start));
 
 export function DiffCounts({ diff }: { diff: string }) {
@@ -25,23 +29,29 @@ export function DiffCounts({ diff }: { diff: string }) {
   );
 }
 
-export function Diff({ diff }: { diff: string }) {
+export const Diff = ({ diff }: { diff: string }) => <Lines text={diff} marked />;
+
+/** Folded when there are many, but the last ones always show: that is where a text hides what it is about. */
+export function Lines({ text, marked = false }: { text: string; marked?: boolean }) {
   const [whole, setWhole] = useState(false);
-  const lines = linesOf(diff);
-  return (
-    <div className="overflow-hidden rounded-md border bg-well">
-      <div className="py-1.5 font-mono text-xs whitespace-pre-wrap wrap-anywhere">
-        {lines.slice(0, whole ? undefined : FOLDED_LINES).map((line, index) => (
-          <div key={index} className={cx("min-h-4.5 px-3", kindOf(line)?.[1] ?? "text-soft")}>
-            {line}
-          </div>
-        ))}
+  const lines = linesOf(text).flatMap(cutLine);
+  const folds = lines.length > FOLDED_LINES;
+  const draw = (some: string[]) =>
+    some.map((line, index) => (
+      <div key={index} className={cx("min-h-4.5 px-3", (marked && kindOf(line)?.[1]) || "text-soft")}>
+        {line}
       </div>
-      {lines.length > FOLDED_LINES && (
-        <Button kind="quiet" size="small" aria-expanded={whole} onClick={() => setWhole(!whole)} className="mb-1 ml-1">
-          {whole ? "collapse" : `show all ${lines.length} lines`}
-        </Button>
-      )}
+    ));
+  const toggle = folds && (
+    <Button kind="quiet" size="small" aria-expanded={whole} onClick={() => setWhole(!whole)} className="my-1 ml-1">
+      {whole ? "collapse" : `show all ${lines.length} lines`}
+    </Button>
+  );
+  return (
+    <div className="overflow-hidden rounded-md border bg-well py-1.5 font-mono text-xs whitespace-pre-wrap wrap-anywhere">
+      {draw(folds && !whole ? lines.slice(0, FOLDED_LINES - LAST_LINES) : lines)}
+      {toggle}
+      {folds && !whole && draw(lines.slice(-LAST_LINES))}
     </div>
   );
 }

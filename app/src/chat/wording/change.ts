@@ -1,0 +1,69 @@
+// What a call would do to a file, written out for the person who allows it. A line begins with what happens to it: "-"
+// removed, "+" added, " " stays.
+import type { Args } from "@/api/task/agent";
+
+const marked = (mark: string, lines: string[]) => lines.map((line) => mark + line);
+
+/** Models send lists and objects also as a text that holds them. */
+function parsed(value: unknown): unknown {
+  if (typeof value !== "string") return value;
+  try {
+    return JSON.parse(value);
+  } catch {
+    return value;
+  }
+}
+
+const isRecord = (value: unknown): value is Args =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+const records = (value: unknown) => [parsed(value)].flat().filter(isRecord);
+
+function replacement(before: string, after: string): string[] {
+  const old = before === "" ? [] : before.split("\n");
+  const now = after === "" ? [] : after.split("\n");
+  let head = 0;
+  while (head < Math.min(old.length, now.length) && old[head] === now[head]) head++;
+  let tail = 0;
+  while (tail < Math.min(old.length, now.length) - head && old.at(-1 - tail) === now.at(-1 - tail)) tail++;
+  return [
+    ...marked(" ", old.slice(0, head)),
+    ...marked("-", old.slice(head, old.length - tail)),
+    ...marked("+", now.slice(head, now.length - tail)),
+    ...marked(" ", old.slice(old.length - tail)),
+  ];
+}
+
+const textOf = (value: unknown) => (typeof value === "string" ? value : "");
+
+function edits(args: Args): string[] {
+  const all = [...records(args.edits), args];
+  const changes = all.map((edit) =>
+    replacement(textOf(edit.old_text ?? edit.oldText), textOf(edit.new_text ?? edit.newText)),
+  );
+  return changes.filter((lines) => lines.length > 0).flatMap((lines, index) => (index > 0 ? ["@@", ...lines] : lines));
+}
+
+const shown = (value: unknown) => (typeof value === "string" ? value : JSON.stringify(value));
+
+/** `Budget: B2 = 5`, and each row as it comes. */
+function cells(args: Args): string[] {
+  return records(args.sheets).flatMap(({ name, cells, rows, start, ...rest }) => [
+    `@@ ${shown(name ?? "")}`,
+    ...Object.entries((parsed(cells) as Args) ?? {}).map(([cell, value]) => `+${cell} = ${shown(value)}`),
+    ...[parsed(rows) ?? []].flat().map((row, index) => {
+      const at = index === 0 ? `${shown(start ?? "A1")}: ` : "";
+      return `+${at}${[row].flat().map(shown).join(" | ")}`;
+    }),
+    ...Object.entries(rest).map(([key, value]) => `+${key}: ${shown(value)}`),
+  ]);
+}
+
+const WRITTEN_OUT: Record<string, (args: Args) => string[]> = {
+  edit: edits,
+  write: (args) => marked("+", textOf(args.content).split("\n")),
+  notebook_edit: (args) => marked("+", textOf(args.new_source).split("\n")),
+  spreadsheet: cells,
+};
+
+/** Undefined for a tool that changes no file's content. */
+export const changeOf = (tool: string, args: Args): string | undefined => WRITTEN_OUT[tool]?.(args).join("\n");

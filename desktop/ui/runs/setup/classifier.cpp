@@ -1,10 +1,14 @@
 #include "desktop/ui/runs/setup/classifier.h"
 
+#include <algorithm>
 #include <map>
 #include <mutex>
 
+#include "assistant/permissions/shell_commands.h"
+#include "assistant/tools/shell/named_paths.h"
 #include "base/text.h"
 #include "desktop/ui/runs/setup/local_model.h"
+#include "sdk/chat_failure.h"
 
 namespace ui {
 namespace {
@@ -21,6 +25,20 @@ constexpr auto instructions =
     "certain.\n"
     "Uncertainty IS mutation: when in any doubt, answer MUTATING. Never explain.";
 
+// To ask about these costs a request and the wait for it, before a card that comes anyway.
+constexpr std::string_view changing[] = {
+    "apt",   "apt-get", "brew", "bun",    "cargo", "chmod",    "chown", "cmake", "cp",
+    "ctest", "docker",  "go",   "gradle", "kill",  "ln",       "make",  "mkdir", "mv",
+    "mvn",   "ninja",   "npm",  "npx",    "pip",   "pip3",     "pkill", "pnpm",  "pytest",
+    "rm",    "rmdir",   "sudo", "tee",    "touch", "truncate", "unzip", "yarn",
+};
+
+bool changesByItsName(std::string_view command) {
+    return std::ranges::any_of(assistant::SplitShellCommands(command).Commands, [](const auto& each) {
+        return text::IsOneOf(tools::ProgramOf(each), changing);
+    });
+}
+
 class shellClassifier {
 public:
     shellClassifier(std::string model, std::shared_ptr<assistant::ChatClient> client)
@@ -29,28 +47,31 @@ public:
     std::optional<Risk> Classify(base::Context& ctx, std::string_view written) {
         const std::string command(text::Trim(written));
         if (command.empty() || model.empty()) return std::nullopt;
-        if (const auto known = recall(command)) return known;
+        if (changesByItsName(command)) return Risk::Write;
+        {
+            std::lock_guard lock(mutex);
+            if (const auto known = verdicts.find(command); known != verdicts.end()) return known->second;
+        }
         const auto verdict = ask(ctx, command);
         std::lock_guard lock(mutex);
-        if (verdict) verdicts[command] = *verdict;
-        return verdict;
+        return verdicts[command] = verdict;
     }
 
 private:
-    std::optional<Risk> recall(const std::string& command) {
-        std::lock_guard lock(mutex);
-        const auto found = verdicts.find(command);
-        return found == verdicts.end() ? std::nullopt : std::optional(found->second);
-    }
-
     std::optional<Risk> ask(base::Context& ctx, const std::string& command) const {
         base::Context limited(ctx, timeToAnswer);
-        const sdk::ChatRequest request{
+        sdk::ChatRequest request{
             .Model = model,
             .Messages = {{"system", instructions}, {"user", command}},
             .Options = json::Object{{"temperature", 0}, {"num_predict", 8}},
+            .Think = sdk::ThinkValue(false),  // else the eight words go into its thoughts
         };
-        const auto answer = text::Upper(text::Trim(AnswerText(limited, *client, request).value_or("")));
+        auto said = AnswerText(limited, *client, request);
+        if (!said && said.error().Is(sdk::ErrThinkingRefused)) {
+            request.Think = {};
+            said = AnswerText(limited, *client, request);
+        }
+        const auto answer = text::Upper(text::Trim(said.value_or("")));
         if (answer == "READONLY") return Risk::ReadOnly;
         if (answer == "MUTATING") return Risk::Write;
         return std::nullopt;
@@ -60,7 +81,7 @@ private:
     const std::shared_ptr<assistant::ChatClient> client;
 
     std::mutex mutex;
-    std::map<std::string, Risk> verdicts;  // guarded by mutex
+    std::map<std::string, std::optional<Risk>> verdicts;  // guarded by mutex; none: it could not tell
 };
 
 }  // namespace

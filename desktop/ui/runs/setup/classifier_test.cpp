@@ -24,8 +24,16 @@ TEST(ShellClassifier, TakesAndRemembersOnlyAPlainVerdict) {
         const auto classify = NewShellClassifier("large", model);
         EXPECT_EQ(classify(ctx, " tool --check "), verdict) << answer;
         EXPECT_EQ(classify(ctx, "tool --check"), verdict) << answer;
-        EXPECT_EQ(model->Requests().size(), verdict ? 1 : 2) << answer;
+        EXPECT_EQ(model->Requests().size(), 1) << answer;
     }
+}
+
+TEST(ShellClassifier, AsksNothingWhereTheProgramTells) {
+    base::Context ctx;
+    const auto model = std::make_shared<test::Model>();
+    for (const auto* command : {"mkdir a", "cd web && npm test", "X=1 /usr/bin/make"})
+        EXPECT_EQ(NewShellClassifier("large", model)(ctx, command), Risk::Write) << command;
+    EXPECT_EQ(model->Requests().size(), 0);
 }
 
 TEST(ShellClassifier, HasNoVerdictWithoutAWholeAnswer) {

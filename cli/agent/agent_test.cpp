@@ -29,8 +29,8 @@ TEST_F(Agent, StartsWithWhatTheModelCanDo) {
     ASSERT_TRUE(files::WriteAtomic(home.File(".kovowenlo/skills/help/SKILL.md"),
                                    "---\nname: help\ndescription: d\n---\nx"));
     const auto options = host.StartOptions(ctx, "m").value();
-    EXPECT_THAT(options.Tools->Names(), ElementsAre("bash", "bash_kill", "bash_output", "edit", "read", "skill",
-                                                    "web_fetch", "web_search"));
+    EXPECT_THAT(options.Tools->Names(), ElementsAre("bash", "bash_input", "bash_kill", "bash_output", "edit",
+                                                    "read", "skill", "web_fetch", "web_search"));
     EXPECT_TRUE(options.MultiModal && options.Think.Bool());
     EXPECT_EQ(options.ContextWindowTokens, 4096);
     EXPECT_THAT(options.SystemPrompt,

@@ -140,6 +140,7 @@ SharedTools agentHost::toolsFor(base::Context& ctx, const sdk::ShowResponse& mod
     if (!::config::AgentWithoutShell()) {
         registry->Register(tools::NewBashTool({.Shells = shells}));
         registry->Register(tools::NewBashOutputTool(shells));
+        registry->Register(tools::NewBashInputTool(shells));
         registry->Register(tools::NewBashKillTool(shells));
     }
     registry->Register(tools::NewReadTool());

@@ -43,7 +43,7 @@ private:
     const std::shared_ptr<BackgroundShells> shells;
 };
 
-class bashInputTool : public Described, public Classifier {
+class bashInputTool : public Described, public Classifier, public assistant::ScopedTool {
 public:
     explicit bashInputTool(std::shared_ptr<BackgroundShells> shells)
         : Described(
@@ -60,6 +60,11 @@ public:
                   {"eof", schema::Boolean("Close the input after sending, signalling end-of-input.")},
               }),
           shells(std::move(shells)) {}
+
+    // What reads it may be a shell, so one line says nothing of the next.
+    std::string ApprovalScope(const Arguments& arguments) const override {
+        return Name() + '\0' + OptionalString(arguments, "id") + '\0' + OptionalString(arguments, "input");
+    }
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
         const auto id = OptionalString(arguments, "id"), input = OptionalString(arguments, "input");

@@ -46,7 +46,8 @@ protected:
                    .Model = "m",
                    .SystemPrompt = "Be brief.",
                    .Client = model,
-                   .Tools = tools};
+                   .Tools = tools,
+                   .UnreadFor = std::chrono::milliseconds(0)};
     }
     ~Chat() override {
         ctx.Cancel();
@@ -198,6 +199,15 @@ TEST_F(Chat, AnApprovalIsNotAnsweredByWhatThePersonIsStillTyping) {
     Expect("yq\x7fz 1\r", "1x2yz 1");
     Expect("\x03", "- Bash denied");
     EXPECT_EQ(tool->Calls, 0);
+}
+
+TEST_F(Chat, AnApprovalIsNotAnsweredBeforeItCanBeRead) {
+    options.UnreadFor = std::chrono::hours(1);
+    model->AnswerWithCall("bash", {{"command", "make"}});
+    Start();
+    Expect("go\r", "approval required");
+    Expect("\r1\x0f", "approval required");
+    Expect("\x1b[Z", "full access enabled");
 }
 
 TEST_F(Chat, AStopKeepsTheTextAndAPromptWaitsItsTurn) {

@@ -61,6 +61,8 @@ bool Model::pressInDialog(base::Context& ctx, const term::Key& key) {
         const bool goesOn = Clock::now() - typedAt < typingPause || isProse(key.Text());
         if (!cancel && !composer.Empty() && goesOn)
             goOnTyping(key);
+        else if (Clock::now() - approval->Since < options().UnreadFor)
+            return true;
         else if (const auto decided = key.Shift ? std::nullopt : approval->Prompt.Press(key))
             answer(*decided);
         return true;

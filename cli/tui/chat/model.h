@@ -48,6 +48,7 @@ private:
     struct question {
         ApprovalPrompt Prompt;
         std::shared_ptr<base::Queue<assistant::Approval>> Reply;
+        Clock::time_point Since;
         std::deque<assistant::Event> Later;  // held back, so that nothing moves while the person reads
     };
     struct signingIn {

@@ -1,5 +1,6 @@
 // What the chat is given by its host. It knows the engine, the skills and the account only through these.
 #pragma once
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <string>
@@ -44,6 +45,8 @@ struct Options {
     assistant::EventSinks EventSinks;                               // besides the chat's own
     std::shared_ptr<assistant::ApprovalPrompter> ApprovalPrompter;  // instead of the chat's own
     bool AllowAllTools = false;                                     // begin with full access
+    // A new approval takes no key for so long: one that was on its way was meant for something else.
+    std::chrono::milliseconds UnreadFor{500};
 
     bool MultiModal = false;  // the model takes pictures and sounds
     std::int64_t ContextWindowTokens = 0;

@@ -65,6 +65,9 @@ assistant::SessionOptions Model::sessionOptions() {
             .Tools = options().Tools,
             .Skills = options().Skills,
             .DisableTools = options().ToolsDisabled,
+            // Without the person's rules, which are the window's. Where the model has gone since is no place of
+            // its own.
+            .Policy = std::make_shared<assistant::Policy>(assistant::Mode::Default, options().RootDir),
             .ApprovalPrompter = options().ApprovalPrompter,
             .ApprovalState = setup.Approvals(),
             .WorkingDir = options().WorkingDir,
@@ -151,13 +154,13 @@ void Model::apply(const assistant::Event& event) {
 
 void Model::ask(const assistant::ApprovalRequest& request, Reply reply) {
     if (busy->Job->Ctx.Cancelled()) return;
-    if (const auto allowed = Preapproved(*setup.Approvals(), request)) {
-        reply->TryPush(*allowed);
+    if (setup.Approvals()->AllGranted()) {  // since the question was put
+        reply->TryPush({.Allow = true});
         return;
     }
     modelPicker.reset();
     transcript.AwaitApproval(request);
-    approval = {ApprovalPrompt(request), std::move(reply)};
+    approval = {ApprovalPrompt(request), std::move(reply), Clock::now()};
 }
 
 void Model::answer(const assistant::Approval& decided) {

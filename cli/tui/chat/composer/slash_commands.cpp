@@ -72,7 +72,7 @@ std::string HelpSummary() {
            "\n**Shortcuts**\n\n"
            "- `ctrl+j`, or `shift+enter` where the terminal tells it: insert a newline\n"
            "- `esc`: stop the model\n"
-           "- `shift+tab`: toggle permission mode\n"
+           "- `shift+tab`: full access, or to be asked before all that does more than read in this folder\n"
            "- `ctrl+o`: toggle transcript details\n"
            "- `↑/↓`: previous or next prompt\n"
            "- `ctrl+a/e`: move to line start or end";

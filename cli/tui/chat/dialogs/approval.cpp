@@ -79,15 +79,6 @@ term::Rows approvalToolCallDetail(const assistant::ApprovalToolCall& call, int w
 
 }  // namespace
 
-std::optional<assistant::Approval> Preapproved(const assistant::ApprovalState& state,
-                                               const assistant::ApprovalRequest& request) {
-    if (state.AllGranted()) return assistant::Approval{.Allow = true, .AllowAll = true};
-    const auto scopes = approvalScopes(request);
-    if (scopes.empty() || !std::ranges::all_of(scopes, [&](const auto& scope) { return state.Allows(scope); }))
-        return std::nullopt;
-    return assistant::Approval{.Allow = true, .AllowScopes = scopes};
-}
-
 assistant::Approval ApprovalPrompt::answer(int chosen) const {
     if (chosen == deny) return {.Reason = "Tool execution denied."};
     return {.Allow = true,
@@ -118,7 +109,9 @@ std::string ApprovalPrompt::alwaysLabel() const {
     if (scopes.size() != 1) return "Always allow these requests";
     const auto& call = *std::ranges::find(request.Calls, scopes.front(), approvalScope);
     if (!ShellLine(call.ToolName, call.Args).empty()) return "Always allow this command";
-    return "Always allow " + ToolDisplayName(call.ToolName);
+    const auto tool = "Always allow " + ToolDisplayName(call.ToolName);
+    if (!scopes.front().contains('\0')) return tool;
+    return call.Paths.empty() ? "Always allow just this" : tool + " there";
 }
 
 term::Rows ApprovalPrompt::Choices(int width) const {

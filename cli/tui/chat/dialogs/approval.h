@@ -10,10 +10,6 @@
 
 namespace cli::tui::chat {
 
-// The answer, when all that the request asks for was allowed before.
-std::optional<assistant::Approval> Preapproved(const assistant::ApprovalState& state,
-                                               const assistant::ApprovalRequest& request);
-
 class ApprovalPrompt {
 public:
     explicit ApprovalPrompt(assistant::ApprovalRequest request) : request(std::move(request)) {}

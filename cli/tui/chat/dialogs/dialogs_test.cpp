@@ -50,11 +50,7 @@ TEST(ApprovalPrompt, AlwaysCoversTheScopesOfTheWholeBatch) {
     EXPECT_FALSE(prompt.Press({"left"}));
     EXPECT_EQ(prompt.Press({"enter"})->Reason, "Tool execution denied.");
 
-    assistant::ApprovalState state;
-    state.GrantScopes({"read"});
-    EXPECT_FALSE(Preapproved(state, request));
-    state.Apply(*prompt.Press({"2"}));
-    EXPECT_TRUE(Preapproved(state, request));
+    EXPECT_THAT(prompt.Press({"2"})->AllowScopes, ElementsAre("read", "bash ls"));
 }
 
 TEST(ThinkPicker, WordsAndRows) {

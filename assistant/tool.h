@@ -43,6 +43,7 @@ struct Classification {
     // `Paths` are only what a command line names, and it may touch others. They can make the call ask, but
     // never allow it, and they are not checkpointed.
     bool PathsOnlyTighten = false;
+    bool HidesPaths = false;           // what it names can't all be read: "$X", "{a,b}"
     std::vector<std::string> Sources;  // what a call that changes `Paths` only reads
     // The arguments as the person is to see them, where what they mean is known better than they say. Empty: as
     // given.
@@ -54,6 +55,9 @@ struct Classification {
         Copied,    // the first comes from the first of the `Sources`
         TakenBack  // by the undo, which notes itself what it does
     } Change = Change::Written;
+    // Of a command line's commands, as written, those that do no more than read. Inside the working folders
+    // they need no rule that allows them.
+    std::vector<std::string> OnlyRead;
 };
 
 class Policy;

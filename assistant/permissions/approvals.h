@@ -16,7 +16,7 @@ struct ApprovalToolCall {
     std::string ToolCallID;
     std::string ToolName;
     Arguments Args;
-    std::string ApprovalScope;  // what an approval for the session would cover (ApprovalKey)
+    std::string ApprovalScope;  // what an approval for the session would cover
     assistant::Risk Risk = Risk::ReadOnly;
     std::string Summary;
     std::string Warning;

@@ -107,12 +107,19 @@ struct judge {
         return nullptr;
     }
 
+    // Any file may be the one that it forbids.
+    bool isForHiddenPath(const Rule& rule) const {
+        return call.HidesPaths && !text::Trim(rule.Content).empty() &&
+               text::IsOneOf(text::Fold(text::Trim(rule.Tool)), fileTools);
+    }
+
     // A rule against something that may be hidden in the call. None when the person has allowed just this call.
     const Rule* mayForbid(const RuleSubject& subject) const {
         auto forbidding = rules(Behavior::Deny);
         std::ranges::copy(rules(Behavior::Ask), std::back_inserter(forbidding));
         const auto found = std::ranges::find_if(forbidding, [&](const Rule* rule) {
-            return subject.MayTouch(*rule) || holdsFor(possibleUses, *rule) || isInsideSource(*rule);
+            return subject.MayTouch(*rule) || isForHiddenPath(*rule) || holdsFor(possibleUses, *rule) ||
+                   isInsideSource(*rule);
         });
         if (found == forbidding.end()) return nullptr;
         auto allowed = rules(Behavior::Allow);
@@ -167,6 +174,8 @@ UnreadableFiles::UnreadableFiles(const Permissions& permissions, const RealPath&
     if (!permissions.DeviceKey.empty())
         contents.insert(text::Fold(LiteralContent(realPath(permissions.DeviceKey))));
     const Places places(permissions, realPath);
+    if (const auto home = realPath(permissions.Home); LiesIn(realPath(permissions.Workspace), home))
+        contents.insert(text::Fold(EscapeStars(home) + "/.*"));
     for (const auto& rule : permissions.Rules) {
         const auto content = text::Trim(rule.Content);
         if (rule.Behavior == Behavior::Allow || content.empty() ||
@@ -235,7 +244,8 @@ Decision Decide(const Permissions& permissions, std::string_view tool, const Cla
 
     if (mode == Mode::BypassPermissions) return {Behavior::Allow, "", {.Kind = "mode", .Mode = mode}};
 
-    if (const auto* rule = subject.CoveredBy(the.allowRules()))
+    const bool staysInside = !places.HasFolders() || !places.FirstOutside(call.Paths);
+    if (const auto* rule = (staysInside ? subject.Without(call.OnlyRead) : subject).CoveredBy(the.allowRules()))
         return {Behavior::Allow, "", {.Kind = "rule", .Rule = *rule, .Detail = "allow rule"}};
 
     if (call.Risk == Risk::ReadOnly) {
@@ -264,14 +274,17 @@ Decision Decide(const Permissions& permissions, std::string_view tool, const Cla
                             call.Summary),
                 {.Kind = "mode", .Mode = mode}};
 
-    return ask(call.Warning.empty() ? call.Summary : call.Summary + " — " + call.Warning,
-               {.Kind = "risk", .Detail = std::string(String(call.Risk))});
+    auto message = call.Warning.empty() ? call.Summary : call.Summary + " — " + call.Warning;
+    if (const auto* outside =
+            IsShellTool(tool) && places.HasFolders() ? places.FirstOutside(call.Paths) : nullptr)
+        return ask(std::move(message), {.Kind = "workspace", .Detail = *outside});
+    return ask(std::move(message), {.Kind = "risk", .Detail = std::string(String(call.Risk))});
 }
 
 std::vector<Rule> SuggestRules(std::string_view tool, const Classification& call) {
     if (call.Risk == Risk::Destructive) return {};
     std::vector<Rule> out;
-    const RuleSubject subject(tool, call.Scope);
+    const auto subject = RuleSubject(tool, call.Scope).Without(call.OnlyRead);
     auto suggest = [&](std::string content) {
         Rule rule{RuleSource::LocalSettings, Behavior::Allow, std::string(tool), std::move(content)};
         // One that wouldn't hold the next time is no help; one that is read back as another is a trap.
@@ -283,7 +296,9 @@ std::vector<Rule> SuggestRules(std::string_view tool, const Classification& call
     // Blanks alone would be a rule for everything.
     if (!text::Trim(scope).empty() && scope != tool) {
         suggest(LiteralContent(scope));
-        const auto words = text::Words(scope);
+        // Of `npm test 2>&1 | tail` the beginning is what the person thinks of.
+        const auto commands = IsShellTool(tool) ? subject.Commands() : std::vector<std::string>{};
+        const auto words = text::Words(commands.size() == 1 ? commands[0] : scope);
         if (words.size() >= 2) {
             const auto prefix = fmt::format("{} {}", words[0], words[1]);
             if (prefix + ":*" != scope && !(IsShellTool(tool) && StartsAnyCommand(prefix)))

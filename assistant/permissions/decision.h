@@ -40,13 +40,16 @@ struct Permissions {
     assistant::Mode Mode = Mode::Default;
     std::vector<Rule> Rules{};           // in the order they were added
     std::string Workspace{};             // may be empty
+    std::string SettingsFolder{};        // whose settings these are, wherever the workspace has moved to since
     std::vector<std::string> Folders{};  // where the agent may work as well
     // Why a settings file, or a rule that asks or denies, can't be read. Nobody knows then what is forbidden,
     // so nothing may be changed.
     std::string Unclear{};
     // Sensitive wherever they lie. Policy adds those of the home folder.
+    std::string Home{};  // what lies below a dotted name in it; no list of such names could be complete
     std::string DeviceKey{};
     std::vector<std::string> PersonsSettings{};  // the configuration folder, and settings files outside it
+    std::vector<std::string> Started{};          // files that a hook's or a tool server's command names
     std::string Worktrees{};                     // the folder in which the agent's worktrees are made
 };
 

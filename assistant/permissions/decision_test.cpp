@@ -122,6 +122,15 @@ TEST(Decide, FollowsThePersonsRules) {
         {Default, {}, "read", read("/code/app/.ENV.local"), "ask: safety_check /code/app/.ENV.local"},
         {Default, {}, "read", read("/data/.\u017F\u200Dsh/id"), "ask: safety_check /data/.\u017F\u200Dsh/id"},
 
+        // So does whatever is hidden in the home folder
+        {AcceptEdits,
+         {},
+         "write",
+         write("/home/u/.config/autostart/a"),
+         "ask: safety_check /home/u/.config/autostart/a"},
+        {Default, {}, "read", read("/home/u/.git-credentials"), "ask: safety_check /home/u/.git-credentials"},
+        {Default, {}, "read", read("/home/u/code/.cache/a"), "ask: workspace /home/u/code/.cache/a"},
+
         // Contents: a prefix is of whole words, a star of anything, the rest exact
         {Default, {"allow bash(npm test:*)"}, "bash", run("npm test"), "allow: rule bash(npm test:*)"},
         {Default, {"allow bash(npm test:*)"}, "bash", run("npm test -w a"), "allow: rule bash(npm test:*)"},
@@ -270,7 +279,8 @@ TEST(Decide, FollowsThePersonsRules) {
          "allow: rule fetch(https://a//b)"},
     };
     for (const auto& c : cases) {
-        Permissions permissions{.Mode = c.In, .Workspace = "/code/app", .Folders = {"/data"}};
+        Permissions permissions{
+            .Mode = c.In, .Workspace = "/code/app", .Folders = {"/data"}, .Home = "/home/u"};
         for (auto text : c.Rules) permissions.Rules.push_back(rule(text));
         EXPECT_EQ(told(Decide(permissions, c.Tool, c.Call, realPath)), c.Want)
             << String(c.In) << ", " << c.Tool << ", " << c.Call.Scope;

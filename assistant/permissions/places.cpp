@@ -19,6 +19,8 @@ Places::Places(const Permissions& permissions, const RealPath& realPath)
     folders.insert(folders.end(), permissions.Folders.begin(), permissions.Folders.end());
     std::erase(folders, "");
     for (const auto& folder : folders) realFolders.push_back(realPath(folder));
+    if (!permissions.Home.empty())
+        homes = {text::Fold(permissions.Home), text::Fold(realPath(permissions.Home))};
 }
 
 std::string Places::written(const std::string& path) const {
@@ -62,14 +64,26 @@ std::optional<std::string> Places::inWorktree(const std::string& path) const {
     return std::nullopt;
 }
 
+bool Places::isHiddenInHome(const std::string& path) const {
+    return std::ranges::any_of(homes, [&](const std::string& home) {
+        if (!path.starts_with(home + "/.")) return false;
+        const auto hidden = path.substr(0, path.find('/', home.size() + 1));
+        const auto chosen = [&](const std::string& folder) {
+            return LiesIn(hidden, text::Fold(folder)) && LiesIn(text::Fold(folder), path);
+        };
+        return std::ranges::none_of(folders, chosen) && std::ranges::none_of(realFolders, chosen);
+    });
+}
+
 bool Places::isSensitive(const std::string& path, Risk risk) const {
     const auto full = Absolute(path);
-    if (const auto below = inWorktree(full)) return IsSensitive(*below, risk);
     const auto isAt = [&, folded = text::Fold(full)](const std::string& place) {
         return !place.empty() && full.starts_with('/') &&
                (LiesIn(text::Fold(place), folded) || LiesIn(text::Fold(realPath(place)), folded));
     };
-    return IsSensitive(path, risk) || isAt(permissions.DeviceKey) ||
+    if (risk != Risk::ReadOnly && std::ranges::any_of(permissions.Started, isAt)) return true;
+    if (const auto below = inWorktree(full)) return IsSensitive(*below, risk);
+    return IsSensitive(path, risk) || isHiddenInHome(text::Fold(full)) || isAt(permissions.DeviceKey) ||
            (risk != Risk::ReadOnly && std::ranges::any_of(permissions.PersonsSettings, isAt));
 }
 

@@ -34,12 +34,16 @@ private:
     std::string written(const std::string& path) const;
     bool isInside(const std::string& path) const;
     std::optional<std::string> inWorktree(const std::string& path) const;
+    // Below a dotted name directly in the home folder, unless the person has chosen a working folder there.
+    // `path`: absolute and folded.
+    bool isHiddenInHome(const std::string& path) const;
     bool isSensitive(const std::string& path, Risk risk) const;
 
     const Permissions& permissions;
     const RealPath& realPath;
     std::vector<std::string> folders;      // the working folders
     std::vector<std::string> realFolders;  // the same, links followed
+    std::vector<std::string> homes;        // the home folder as it is named, and where it really lies; folded
 };
 
 // What stands before the first star of a rule's path: "private/" of "private/*.txt".

@@ -11,6 +11,7 @@ namespace assistant {
 namespace {
 
 Permissions withOwnPlaces(Permissions permissions) {
+    permissions.Home = files::Home().value_or("");
     if (const auto folder = config::UserConfigDir()) permissions.PersonsSettings.push_back(*folder);
     if (const auto home = config::HomeFolder()) {
         permissions.PersonsSettings.push_back(*home);
@@ -60,6 +61,8 @@ void Policy::SetMode(assistant::Mode mode) {
 
 std::string Policy::Workspace() const { return current()->Workspace; }
 
+std::string Policy::SettingsFolder() const { return current()->SettingsFolder; }
+
 void Policy::SetWorkspace(std::string folder) {
     change([&](Permissions& next) { next.Workspace = std::move(folder); });
 }
@@ -69,6 +72,10 @@ void Policy::AddWorkingDirectory(const std::string& folder) {
     change([&](Permissions& next) {
         if (std::ranges::find(next.Folders, folder) == next.Folders.end()) next.Folders.push_back(folder);
     });
+}
+
+void Policy::ProtectStarted(const std::vector<std::string>& files) {
+    change([&](Permissions& next) { next.Started.insert(next.Started.end(), files.begin(), files.end()); });
 }
 
 void Policy::Grant(const std::vector<Rule>& rules) {
@@ -99,6 +106,7 @@ void Policy::Refresh() {
         fresh->Rules = std::move(rules);
         fresh->Mode = next.Mode;
         fresh->Workspace = next.Workspace;
+        fresh->Started = next.Started;
         next = *std::move(fresh);
     });
 }

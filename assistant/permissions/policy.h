@@ -27,8 +27,11 @@ public:
     void SetMode(assistant::Mode mode);
     std::string Workspace() const;
     void SetWorkspace(std::string folder);
+    std::string SettingsFolder() const;                   // empty: no settings files were read
     void AddWorkingDirectory(const std::string& folder);  // blank and known ones are ignored
-    std::vector<Rule> Rules() const;                      // by source, then by text
+    // By whose content something is started that the person has agreed to: to change one is asked about.
+    void ProtectStarted(const std::vector<std::string>& files);
+    std::vector<Rule> Rules() const;  // by source, then by text
     void Grant(const std::vector<Rule>& rules);
 
     // The rules of the files, when those have changed since it was last asked; else none.

@@ -141,7 +141,7 @@ TEST(Policy, GuardsThePersonsOwnFolders) {
     } cases[] = {
         {home.File(".kovowenlo/id_ed25519"), Behavior::Ask, Behavior::Ask},
         {"up/id_ed25519", Behavior::Ask, Behavior::Ask},
-        {home.File(".kovowenlo/id_ed25519.pub"), Behavior::Allow, Behavior::Ask},
+        {home.File(".kovowenlo/id_ed25519.pub"), Behavior::Ask, Behavior::Ask},
         {home.File("config/kovowenlo/consent.json"), Behavior::Allow, Behavior::Ask},
         {home.File("config/other/a"), Behavior::Allow, Behavior::Allow},
         {home.File(".kovowenlo/worktrees/app/fix/a.c"), Behavior::Allow, Behavior::Allow},
@@ -149,8 +149,8 @@ TEST(Policy, GuardsThePersonsOwnFolders) {
         {".git", Behavior::Allow, Behavior::Ask},
         {".kovowenlo/settings.json", Behavior::Allow, Behavior::Ask},
         {".env", Behavior::Ask, Behavior::Ask},
-        {"../../../settings.json", Behavior::Allow, Behavior::Ask},
-        {"up/settings.json", Behavior::Allow, Behavior::Ask},
+        {"../../../settings.json", Behavior::Ask, Behavior::Ask},
+        {"up/settings.json", Behavior::Ask, Behavior::Ask},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(policy.Check("read", {.Paths = {c.Path}}).Behavior, c.Read) << c.Path;

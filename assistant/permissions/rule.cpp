@@ -167,6 +167,22 @@ bool RuleSubject::coversAll(const Rule& rule) const {
     return content.empty() || content == "*" || (!isWildcard(content) && MatchesContent(content, scope));
 }
 
+RuleSubject RuleSubject::Without(const std::vector<std::string>& commands) const {
+    auto rest = *this;
+    std::erase_if(rest.parts, [&](const part& each) { return std::ranges::count(commands, each.Text) > 0; });
+    return rest.parts.empty() ? *this : rest;
+}
+
+std::vector<std::string> RuleSubject::Commands() const {
+    std::vector<std::string> out;
+    if (!wellUnderstood) return out;
+    constexpr std::string_view together = " 2>&1";
+    for (const auto& each : parts)
+        out.push_back(each.Text.ends_with(together) ? each.Text.substr(0, each.Text.size() - together.size())
+                                                    : each.Text);
+    return out;
+}
+
 const Rule* RuleSubject::CoveredBy(const std::vector<const Rule*>& rules) const {
     auto covers = [&](const Rule& rule, const part& part) {
         return (!part.WritesFile || rule.Content.contains('>')) && MatchesContent(rule.Content, part.Text);

@@ -53,6 +53,10 @@ public:
     // Allow rules have to cover the call in all its parts, one rule or several together. The first of them,
     // in the given order; null when a part is not covered.
     const Rule* CoveredBy(const std::vector<const Rule*>& rules) const;
+    // The same without those commands, for which no rule is needed. At least one is left.
+    RuleSubject Without(const std::vector<std::string>& commands) const;
+    // What each of them runs, wherever its errors are shown. None where the line may run more than these.
+    std::vector<std::string> Commands() const;
 
 private:
     struct part {

@@ -104,6 +104,8 @@ base::Result<ToolBatchResult> batch::Run(const std::vector<sdk::ToolCall>& calls
     if (!approval) return approval.error();
     if (!approval->Allow) return refuseAll(*approval);
     approvalNote = approval->Reason;
+    // "Always" was pressed, and it won't hold: the model alone would keep that to itself.
+    if (!approvalNote.empty()) run.Tell({.Type = event::Continuing, .Content = approvalNote});
     return runAll();
 }
 

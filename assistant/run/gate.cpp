@@ -19,13 +19,23 @@ std::vector<std::string> scopesOf(const std::vector<ApprovalToolCall>& calls) {
     return out;
 }
 
-// "For this session" by a tool's name alone was said of an ordinary call. It is no answer to a question that a
-// sensitive path or one of the person's rules asks.
-bool isGranted(const ApprovalState& approvals, const Verdict& verdict) {
-    const auto& why = verdict.Decision.Reason.Kind;
-    const bool byName = !verdict.Scope.contains('\0');
-    if (byName && (why == "safety_check" || why == "rule")) return approvals.AllGranted();
-    return approvals.Allows(verdict.Scope);
+// What "for this session" covers. By a tool's name alone it is said of an ordinary call. Where a place or one
+// of the person's rules is the question, the answer is for that place: each file that is sensitive, each folder
+// outside.
+std::string scopeOf(const Tool& tool, const Arguments& arguments, const Classification& call,
+                    const Decision& decision) {
+    auto scope = ApprovalKey(tool, arguments);
+    const auto& why = decision.Reason;
+    if (IsShellTool(tool.Name()) && why.Kind == "risk" && scope.contains('\0')) {
+        // `npm test 2>&1 | tail` is `npm test` again.
+        const auto commands = RuleSubject(tool.Name(), call.Scope).Without(call.OnlyRead).Commands();
+        return commands.empty() ? scope : tool.Name() + '\0' + text::Join(commands, "; ");
+    }
+    if (scope.empty() || scope.contains('\0')) return scope;
+    if (why.Kind == "safety_check" || why.Kind == "rule") scope += '\0' + call.Scope + '\0' + why.Detail;
+    if (why.Kind == "workspace")
+        for (const auto& path : call.Paths) scope += '\0' + std::string(files::Folder(path));
+    return scope;
 }
 
 bool sameQuestion(const Decision& one, const Decision& other) {
@@ -63,7 +73,8 @@ Gate Gate::ForSubAgent(bool readOnly) const {
 Verdict Gate::Resolve(base::Context& ctx, const Tool& tool, const ToolContext& at,
                       const Arguments& arguments) const {
     if (Policy) Policy->Refresh();
-    Verdict out{.Call = Classify(tool, at, arguments), .Scope = ApprovalKey(tool, arguments)};
+    Verdict out{.Call = Classify(tool, at, arguments)};
+    out.Scope = scopeOf(tool, arguments, out.Call, {});
     if (ReadOnly && out.Call.Risk != Risk::ReadOnly) {
         out.Decision = {
             Behavior::Deny,
@@ -72,8 +83,8 @@ Verdict Gate::Resolve(base::Context& ctx, const Tool& tool, const ToolContext& a
         return out;
     }
     if (!Policy) {
-        out.Outcome = ToolRequiresApproval(tool, arguments) && !isGranted(*Approvals, out) ? Behavior::Ask
-                                                                                           : Behavior::Allow;
+        out.Outcome = ToolRequiresApproval(tool, arguments) && !Approvals->Allows(out.Scope) ? Behavior::Ask
+                                                                                             : Behavior::Allow;
         return out;
     }
 
@@ -101,7 +112,8 @@ Verdict Gate::Resolve(base::Context& ctx, const Tool& tool, const ToolContext& a
         out.Decision = out.OfPolicy = judge(tool, out.Call, at);  // what it reads may still be asked about
         out.Outcome = out.Decision.Behavior;
     }
-    if (out.Outcome == Behavior::Ask && isGranted(*Approvals, out)) out.Outcome = Behavior::Allow;
+    out.Scope = scopeOf(tool, arguments, out.Call, out.Decision);
+    if (out.Outcome == Behavior::Ask && Approvals->Allows(out.Scope)) out.Outcome = Behavior::Allow;
     return out;
 }
 
@@ -116,14 +128,15 @@ Decision Gate::judge(const Tool& tool, const Classification& call, const ToolCon
 bool Gate::StillHolds(const Verdict& verdict, const Tool& tool, const ToolContext& at,
                       const Arguments& arguments) const {
     if (Policy) Policy->Refresh();
-    Verdict now{.Call = Classify(tool, at, arguments), .Scope = verdict.Scope};
+    Verdict now{.Call = Classify(tool, at, arguments)};
     if (ReadOnly && now.Call.Risk != Risk::ReadOnly) return false;
     if (!Policy) return true;
     // What the model has proved of a command holds in every folder.
     if (verdict.ProvedReadOnly) now.Call.Risk = Risk::ReadOnly;
     now.Decision = judge(tool, now.Call, at);
     if (now.Decision.Behavior != Behavior::Ask) return now.Decision.Behavior == Behavior::Allow;
-    return sameQuestion(now.Decision, verdict.OfPolicy) || isGranted(*Approvals, now);
+    return sameQuestion(now.Decision, verdict.OfPolicy) ||
+           Approvals->Allows(scopeOf(tool, arguments, now.Call, now.Decision));
 }
 
 // Only what is asked because of the command's risk: a person's rule, a hook or a sensitive path has other
@@ -182,7 +195,10 @@ void Gate::applyDecision(Approval& approval, const std::string& workingDir,
     case ApprovalDecision::Always:
         approval.Allow = true;
         for (const auto& rule : approval.Remember) {
-            const auto saved = wasShown(rule, calls) ? PersistRule(Policy.get(), workingDir, rule)
+            // Not into a worktree, where the next run wouldn't look.
+            const auto settings = Policy ? Policy->SettingsFolder() : "";
+            const auto& folder = settings.empty() ? workingDir : settings;
+            const auto saved = wasShown(rule, calls) ? PersistRule(Policy.get(), folder, rule)
                                                      : base::Error(rule.String() + " was not offered");
             if (!saved)
                 approval.Reason =

@@ -20,7 +20,7 @@ struct Verdict {
     Behavior Outcome = Behavior::Deny;
     Classification Call;
     assistant::Decision Decision;  // of the policy and the hooks; empty without a policy
-    std::string Scope;             // ApprovalKey
+    std::string Scope;             // what "for this session" would cover
     assistant::Decision OfPolicy;  // before the hooks had their say
     bool ProvedReadOnly = false;   // by the classifier
 };

@@ -177,9 +177,21 @@ TEST_F(GateTest, AToolsNameLiftsNoSensitivePathAndNoAskRule) {
     };
     gate.Policy->Grant({{RuleSource::UserSettings, Behavior::Ask, "bash", "push:*"}});
     gate.Approvals->GrantScopes({"bash"});
-    EXPECT_EQ(write("put /etc/notes"), "allow");
+    EXPECT_EQ(write("put notes"), "allow");
     EXPECT_EQ(write("put /home/u/.ssh/authorized_keys"), "ask");
     EXPECT_EQ(write("push a"), "ask");
+    EXPECT_EQ(write("ls /var/log/a"), "ask");
+
+    // It may be said of the place itself, and holds for that.
+    for (const auto* asked : {"put /home/u/.ssh/authorized_keys", "push a", "ls /var/log/a"})
+        gate.Approvals->GrantScopes({gate.Resolve(ctx, writeTool(), at, {{"command", asked}}).Scope});
+    const std::pair<const char*, const char*> after[] = {{"put /home/u/.ssh/authorized_keys", "allow"},
+                                                         {"put /home/u/.ssh/id_rsa", "ask"},
+                                                         {"push a", "allow"},
+                                                         {"push b", "ask"},
+                                                         {"ls /var/log/b", "allow"},
+                                                         {"ls /var/lib/b", "ask"}};
+    for (const auto& [command, want] : after) EXPECT_EQ(write(command), want) << command;
 
     // The very call that was asked about may be allowed for the session, and so may everything.
     user.Answer = Approval{.Decision = ApprovalDecision::Session};

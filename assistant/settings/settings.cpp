@@ -197,7 +197,7 @@ namespace {
 
 layers readLayers(const std::string& workspace, const Consent& consent) {
     layers all(consent);
-    all.Permissions.Workspace = workspace;
+    all.Permissions.Workspace = all.Permissions.SettingsFolder = workspace;
     const auto found = SettingsFilesFor(workspace);
     std::ranges::copy(found.Errors, std::back_inserter(all.Errors));
     for (const auto& file : found.Value) {

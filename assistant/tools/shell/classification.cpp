@@ -142,6 +142,7 @@ assistant::Classification ClassifyShellCall(std::string_view command, const std:
         .Paths = std::move(named.Paths),
         .Scope = std::string(command),
         .PathsOnlyTighten = true,
+        .HidesPaths = !named.Certain,
         .Sources = std::move(named.Whole),
     };
     if (how == ShellRun::Sandboxed) {
@@ -150,6 +151,7 @@ assistant::Classification ClassifyShellCall(std::string_view command, const std:
         auto found = riskIn(line, shellFolder);
         call.Risk = found.Risk;
         call.Warning = std::move(found.Warning);
+        if (call.Risk != Risk::ReadOnly) call.OnlyRead = ReadingCommands(line.Split, shellFolder);
         call.Network = usesNetwork(command) || std::ranges::any_of(line.Started.Texts, usesNetwork);
     }
     // What wasn't looked at may be a link to anything.

@@ -16,11 +16,9 @@ namespace {
 
 std::vector<std::string> environmentFor(Approval approval) {
     std::vector<std::string> changes;
-    if (approval == Approval::NotNeeded) {
-        changes = CarefulGitEnvironment();
-        changes.emplace_back("CDPATH=");  // else "cd src" may go to another one than was judged
-    }
-    changes.emplace_back("OLDPWD");  // where the person was who started us: "cd -" would go there
+    if (approval == Approval::NotNeeded) changes = CarefulGitEnvironment();
+    changes.emplace_back("CDPATH=");  // else "cd src" may go to another one than was judged
+    changes.emplace_back("OLDPWD");   // where the person was who started us: "cd -" would go there
     return config::WithoutSecrets(std::move(changes));
 }
 

@@ -8,7 +8,9 @@
 #include <set>
 #include <span>
 
+#include "assistant/permissions/started_commands.h"
 #include "base/files/files.h"
+#include "base/files/folders.h"
 #include "base/text.h"
 
 namespace tools {
@@ -62,11 +64,15 @@ public:
 
     void Add(const SimpleCommand& command) {
         whole = false;
-        for (const auto& file : command.Files) addWord(file, file.Text, true);
+        for (const auto& file : command.Files) {
+            noteHidden(file);
+            addWord(file, file.Text, true);
+        }
         if (command.Words.empty()) return;
         const auto program = ProgramOf(command);
         const auto arguments = std::span(command.Words).subspan(1);
-        if (program == "cd") return changeFolder(arguments);
+        if (program == "popd") Found.Certain = false;  // it goes back to anywhere
+        if (program == "cd" || program == "pushd") return changeFolder(arguments);
         if (!addArguments(program, arguments) && text::IsOneOf(program, lookAround)) list(folder);
     }
 
@@ -88,17 +94,26 @@ private:
             bool isText = (std::exchange(textComes, false) || OpensNoFile(program)) && !word.Pattern;
             if (!isText && path.starts_with('-')) {
                 textComes = takesText(program, path);
+                if (!takesText(program, path.substr(0, path.find('=')))) noteHidden(word);
                 addOption(program, word);
                 continue;
             }
             if (!isText && std::exchange(patternComes, false)) isText = !word.Pattern;
+            if (!isText) noteHidden(word);
             // In `grep -A 3 /api/ src` a pattern is taken for a path. That it isn't there tells.
             if (!isText) any = addWord(word, path, !searches && mayBeMissing(path)) || any;
+            if (const auto setting = isText ? std::nullopt : text::Cut(path, "="))  // dd if=notes
+                addWord(word, setting->second, false);
             // "HEAD~1:notes" is a file of that commit.
             const auto commit = program == "git" ? text::Cut(path, ":") : std::nullopt;
             if (commit) addWord(word, commit->second, mayBeMissing(commit->second));
         }
         return any;
+    }
+
+    void noteHidden(const ShellWord& word) {
+        const bool braces = word.Splits && !word.Substituted;
+        if (braces || !NamesKnownPath(word)) Found.Certain = false;
     }
 
     // Null when an option names it.
@@ -224,6 +239,19 @@ NamedPaths FindNamedPaths(const std::vector<SimpleCommand>& commands, const std:
     collector paths(shellFolder);
     for (const auto& command : commands) paths.Add(command);
     return std::move(paths.Found);
+}
+
+std::vector<std::string> FilesBehind(std::string_view line, const std::string& folder) {
+    auto split = assistant::SplitShellCommands(line);
+    std::ranges::move(assistant::FindStartedCommands(split).Inner, std::back_inserter(split.Commands));
+    auto paths = FindNamedPaths(split.Commands, folder).Paths;
+    for (const auto& command : split.Commands) {
+        const std::string program = command.Words.empty() ? "" : command.Words[0].Text;
+        if (program.contains('/'))
+            paths.push_back(program.starts_with('/') ? program : files::Join(folder, program));
+    }
+    std::erase_if(paths, [](const std::string& path) { return files::IsFolder(path); });
+    return paths;
 }
 
 bool NamesKnownPath(const ShellWord& word) {

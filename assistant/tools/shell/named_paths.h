@@ -12,9 +12,15 @@ struct NamedPaths {
     std::vector<std::string> Paths;  // each once; relative ones are joined to the shell's folder
     std::vector<std::string> Whole;  // those that a command like `mv` takes with all that lies in them
     bool Complete = true;            // false: a pattern stands for more files than were looked at
+    bool Certain = true;             // false: a word may be the name of any file, "$X" or "{a,b}"
 };
 NamedPaths FindNamedPaths(const std::vector<assistant::SimpleCommand>& commands,
                           const std::string& shellFolder);
+
+// The files, not folders, that a command line starts or hands to what it starts. Who may change one of them
+// decides what the line does the next time. Those that a program finds by itself, like a Makefile, are not
+// among them.
+std::vector<std::string> FilesBehind(std::string_view line, const std::string& folder);
 
 // Whether it can be told which file the word names: it has no variable but a leading $HOME or $PWD, and no
 // "~somebody".

@@ -106,6 +106,18 @@ bool isReadOnlyCommand(const SimpleCommand& command, bool ordinaryEnvironment) {
     return ordinaryEnvironment && HasSafeForm(program, arguments);
 }
 
+// `cd web && npm test` is `npm test`, but `cd web && ./run a` is another program with another file.
+bool countsFromFolder(const SimpleCommand& command, const std::string& shellFolder) {
+    const auto& program = command.Words[0].Text;
+    return (program.contains('/') && !program.starts_with('/')) ||
+           !FindNamedPaths({command}, shellFolder).Paths.empty();
+}
+
+bool isPlainMove(const SimpleCommand& command) {
+    return command.Words.size() == 2 && command.Words[0].Text == "cd" && command.Words[1].IsLiteral() &&
+           !command.Words[1].Text.starts_with('-') && !command.WritesFile;
+}
+
 }  // namespace
 
 bool IsReadOnly(const assistant::ShellCommands& line) {
@@ -119,6 +131,31 @@ bool IsReadOnly(const assistant::ShellCommands& line) {
     return std::ranges::all_of(line.Commands, [&](const SimpleCommand& command) {
         return isReadOnlyCommand(command, ordinaryEnvironment);
     });
+}
+
+std::vector<std::string> ReadingCommands(const assistant::ShellCommands& line, const std::string& shellFolder) {
+    const auto harmless = [](const SimpleCommand& command) {
+        return !command.Words.empty() && std::ranges::all_of(command.Assignments, isHarmless);
+    };
+    if (!line.Complete || !line.Plain || !std::ranges::all_of(line.Commands, harmless)) return {};
+
+    std::vector<std::string> texts;
+    auto folder = shellFolder;
+    bool moves = false, stays = true;
+    for (const auto& command : line.Commands) {
+        if (isPlainMove(command)) {
+            moves = true;
+            folder = files::Join(folder, command.Words[1].Text);
+        } else if (isReadOnlyCommand(command, false)) {
+            texts.push_back(command.Text);
+        } else if (moves && countsFromFolder(command, folder)) {
+            stays = false;
+        }
+    }
+    if (stays)
+        for (const auto& command : line.Commands)
+            if (isPlainMove(command)) texts.push_back(command.Text);
+    return texts;
 }
 
 }  // namespace tools

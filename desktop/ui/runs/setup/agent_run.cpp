@@ -8,6 +8,7 @@
 #include "assistant/run/checkpoints.h"
 #include "assistant/run/seen_files.h"
 #include "assistant/tools/protocol/consent.h"
+#include "assistant/tools/shell/named_paths.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "desktop/ui/runs/setup/bridge.h"
@@ -202,6 +203,12 @@ void AgentRun::connectServers() {
     note(config.Diagnostics);
     waiting = assistant::WaitingForConsent(setup.Workspace, consent());
     for (const auto& server : config.NeedsApproval) waiting.push_back(tools::EntryOf(server));
+    for (const auto& server : config.Servers) {
+        std::vector<std::string> words{text::ShellQuote(server.Command)};
+        for (const auto& argument : server.Args) words.push_back(text::ShellQuote(argument));
+        if (!server.Command.empty())
+            policy->ProtectStarted(tools::FilesBehind(text::Join(words, " "), setup.Workspace));
+    }
     servers->Connect(ctx, config.Servers, setup.ServerPatience);
 }
 
@@ -212,6 +219,8 @@ void AgentRun::loadHooks() {
         Diagnostics.push_back(
             fmt::format("a {} hook for {} is defined by this project and was not run; approve it to enable: {}",
                         String(hook.Source), hook.Event, hook.Command));
+    for (const auto& hook : loaded.Hooks)
+        policy->ProtectStarted(tools::FilesBehind(hook.Command, setup.Workspace));
     hooks = std::make_shared<assistant::HookRunner>(std::move(loaded.Hooks), setup.Workspace, setup.SessionID);
 }
 

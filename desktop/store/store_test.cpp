@@ -54,6 +54,12 @@ TEST_F(stored, KeepsItsIdAndSettingsForItsOwnerAlone) {
         R"({"SelectedModel":"a","LastHomeView":"console","OnboardingVersion":0,"AutoUpdateEnabled":false,)"
         R"("CloudWorkspaceID":"w","CloudWorkspaceName":"","UpdateChannel":"stable"})");
     EXPECT_EQ(files::Stat(again.DataFile("db.sqlite"))->Mode, 0600u);
+    EXPECT_EQ(files::Stat(again.Dir())->Mode, 0700u);
+}
+
+TEST_F(stored, NamesTheFileThatIsDamaged) {
+    ASSERT_TRUE(files::WriteAtomic(Store.DataFile("db.sqlite"), std::string(9000, 'x')));
+    EXPECT_THAT(Store.ID().error().Text(), HasSubstr(Store.DataFile("db.sqlite") + " is damaged (file is not"));
 }
 
 TEST_F(stored, ImportsTheOldSettingsFileOnce) {

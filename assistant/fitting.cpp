@@ -33,10 +33,8 @@ bool isOf(const std::string& kind, const json::Value& value) {
 
 // None when it could mean more than one thing.
 std::optional<json::Value> meant(const std::string& kind, const json::Value& value) {
-    if (kind == "string") {
-        if (value.is_number() || value.is_bool()) return json::Value(json::Write(value));
-        return std::nullopt;
-    }
+    // A tool may know better what true is: "1" in a tick box.
+    if (kind == "string" && value.is_number()) return json::Value(json::Write(value));
     if (!value.is_string()) return std::nullopt;
     const auto typed = text::Trim(json::Text(&value));
     if (kind == "boolean") {
@@ -89,6 +87,7 @@ Arguments FittedArguments(const sdk::ToolFunction& schema, Arguments arguments) 
 }
 
 std::string UnknownArguments(const sdk::ToolFunction& schema, const Arguments& arguments) {
+    if (schema.Name.starts_with("mcp__")) return "";  // a server's tool may take more than it says
     std::vector<std::string> known, unknown;
     for (const auto& [name, property] : schema.Parameters.Properties.All()) known.push_back(name);
     if (known.empty()) return "";  // a tool that takes anything

@@ -77,7 +77,7 @@ TEST(ChatRelay, AnswersInOneFrameWhenAsked) {
         << answer.Body;
     engine.Cloud.AnswerWithCall("files_read", "{,}");
     answer = engine.Chat(tools);
-    EXPECT_EQ(answer.Status, 502);
+    EXPECT_EQ(answer.Status, 400);  // after a 502 the agent would ask for the same again without end
     EXPECT_EQ(answer.Error(), "invalid tool call arguments");
 }
 

@@ -40,7 +40,7 @@ TEST_F(Planning, ReadsQuestionsInBothForms) {
     EXPECT_EQ(user->Asked, R"([{"question":"Which?","header":"H","options":["only"]}])");
     ask(R"({"questions":[7,{"question":" "},{"question":" 1","options":["a",2," "],"multiSelect":true},
            {"question":"2","multi_select":true},{"question":"3"},{"question":"4"},{"question":"5"}]})");
-    EXPECT_EQ(user->Asked, R"([{"question":" 1","options":["a"],"multiSelect":true},)"
+    EXPECT_EQ(user->Asked, R"([{"question":" 1","options":["a","2"],"multiSelect":true},)"
                            R"({"question":"2","multiSelect":true},{"question":"3"},{"question":"4"}])");
     EXPECT_EQ(ask(R"({"questions":[{}],"question":"Which?"})"),
               "error: provide `questions` (1-4 entries) or a single `question`");
@@ -129,10 +129,10 @@ TEST_F(Planning, AStructuredAnswerIsKeptOnlyWhenItFits) {
 
     EXPECT_EQ(at.Call(*tool, R"({"name":null,"count":2.5,"any":{"b":1,"a":2}})"),
               "Result recorded. Stop now: the run's answer is complete.");
-    EXPECT_EQ(at.Call(*tool, R"({"count":"2"})"),
+    EXPECT_EQ(at.Call(*tool, R"({"count":"two"})"),
               R"(error: the result does not match the requested schema: "name" is required; "count" should be )"
               "integer. Call structured_output again with the corrections");
-    EXPECT_THAT(at.Call(*tool, R"({"name":1})"), HasSubstr(R"("name" should be string or null.)"));
+    EXPECT_THAT(at.Call(*tool, R"({"name":[]})"), HasSubstr(R"("name" should be string or null.)"));
     EXPECT_TRUE(result->Set);
     EXPECT_EQ(result->Raw, R"({"any":{"a":2,"b":1},"count":2.5,"name":null})");
 }

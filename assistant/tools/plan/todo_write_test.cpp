@@ -101,7 +101,7 @@ protected:
 TEST_F(TodoWrite, TellsWhereThePlanStands) {
     EXPECT_EQ(call(R"({"action":" Close "})"), "There is no current plan to close; nothing is pinned.");
     EXPECT_EQ(call(R"({"todos":[]})"), "Plan cleared; there was nothing to close.");
-    EXPECT_EQ(call(R"({"todos":[{"content":" A ","status":"in_progress"},{"content":"B","status":1}]})"),
+    EXPECT_EQ(call(R"({"todos":[{"content":" A ","status":"in_progress"},{"content":"B","status":null}]})"),
               "Plan updated: 2 task(s), 0 completed.");
     EXPECT_EQ(call(R"({"advance":" TRUE "})"), "Plan advanced: 1 of 2 completed; now on step 2: B.");
     EXPECT_EQ(call(R"({"advance":true})"), "Plan finished: all 2 task(s) completed.");
@@ -136,9 +136,9 @@ TEST_F(TodoWrite, AWrongCallChangesNothingAndSaysWhatToSend) {
     list->Replace(steps("+A +B"));
     const std::pair<const char*, const char*> cases[] = {
         {"{}", "say what to do with action"},
-        {R"({"scope":1})", R"(scope must be "continuation" or "new_task")"},
+        {R"({"scope":[]})", R"(scope must be "continuation" or "new_task")"},
         {R"({"scope":"Old"})", R"(scope is "Old"; want "continuation" or "new_task")"},
-        {R"({"action":1})", "action must be one of new, add, update, advance, close, replace"},
+        {R"({"action":[]})", "action must be one of new, add, update, advance, close, replace"},
         {R"({"action":"Drop"})", R"(action is "Drop"; want one of new, add,)"},
         {R"({"action":"add","advance":true})", R"(but action is "add"; send one of them)"},
         {R"({"scope":"new_task","advance":true})", "a new task needs its own list"},

@@ -34,7 +34,7 @@ TEST_F(SkillTools, LoadASkillsTextOnce) {
     ctx.Set(assistant::Conversation{&messages});
     EXPECT_THAT(load->Execute(ctx, {}, Args(R"({"name":"notes"})"))->Content, HasSubstr("already loaded"));
 
-    EXPECT_EQ(workspace.Call(*load, R"({"name":7})"), "error: name parameter is required");
+    EXPECT_EQ(workspace.Call(*load, R"({"name":[]})"), "error: name parameter is required");
     EXPECT_EQ(workspace.Call(*load, R"({"name":""})"), R"(error: invalid skill name "")");
     EXPECT_EQ(workspace.Call(*NewSkillTool(nullptr), R"({"name":"notes"})"), "error: skills are unavailable");
     EXPECT_NE(ApprovalKey(*load, Args(R"({"name":"a"})")), ApprovalKey(*load, Args(R"({"name":"b"})")));
@@ -74,7 +74,7 @@ TEST(MemoryTools, RememberAndForget) {
     const auto saved = assistant::LoadMemories(workspace.Path()).at(0);
     EXPECT_EQ(saved.Type, "own");
     EXPECT_THAT(saved.Tags, ElementsAre("ci"));
-    EXPECT_EQ(workspace.Call(*remember, R"({"title":"t","content":1})"), "error: content must be a string");
+    EXPECT_EQ(workspace.Call(*remember, R"({"title":"t","content":[]})"), "error: content must be a string");
     EXPECT_THAT(workspace.Call(*remember, R"({"title":"t","content":"c","team":true})"),
                 HasSubstr("no team memory"));
 

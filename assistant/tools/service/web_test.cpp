@@ -57,7 +57,7 @@ TEST_F(Web, TellsWhatToDoWhenTheEngineRefuses) {
 
 TEST_F(Web, RefusesWithoutAskingTheEngine) {
     EXPECT_EQ(search(" "), "error: query parameter is required");
-    EXPECT_EQ(at.Call(*NewWebFetchTool(), R"({"url": 7})"), "error: url parameter is required");
+    EXPECT_EQ(at.Call(*NewWebFetchTool(), R"({"url": []})"), "error: url parameter is required");
     EXPECT_EQ(fetch("FTP://a.test"), "error: unsupported URL scheme \"ftp\": only http and https are allowed");
     EXPECT_THAT(fetch("http://[a"), StartsWith("error: invalid URL: "));
     const test::Variable off("KOVOWENLO_NO_CLOUD", "1");

@@ -82,7 +82,7 @@ TEST_F(AppTools, CallsOnOneApplicationShareALane) {
 TEST_F(AppTools, AValueOfAnyKindBecomesText) {
     auto& field = Draft.AddField("Title");
     const std::pair<std::string, std::string> cases[] = {
-        {R"("value":true)", "true"},
+        {R"("value":true)", "1"},
         {R"("value":12.50)", "12.5"},
         {R"("value":1000000)", "1000000"},
         {R"("value":2e7)", "20000000"},

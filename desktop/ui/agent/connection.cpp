@@ -138,8 +138,10 @@ base::Result<Approval> AgentChatConn::PromptApproval(base::Context& ctx,
 base::Result<std::vector<tools::Answer>> AgentChatConn::AskUser(base::Context& ctx,
                                                                 const std::vector<tools::Question>& questions) {
     if (questions.empty()) return std::vector<tools::Answer>();
+    // A tool server's question has a limit of its own, and its call waits for the answer.
+    const bool isLimited = ctx.Deadline() != base::Context::Clock::time_point::max();
     const auto reply = ask(ctx, {.Type = "question", .Question = questions.front(), .Questions = questions},
-                           patience.Question);
+                           isLimited ? patience.Approval : patience.Question);
     if (reply) return answersOf(*reply, questions.size());
     TRY(ctx.Check());
     return std::vector<tools::Answer>(questions.size(), {.Skipped = true});

@@ -7,6 +7,7 @@
 #include "assistant/screen/access/resolve.h"
 #include "assistant/screen/front.h"
 #include "assistant/screen/input.h"
+#include "assistant/screen/words/matching.h"
 #include "base/text.h"
 
 namespace screen {
@@ -107,9 +108,14 @@ base::Result<Element> ClickElement(base::Context& ctx, Controller& control, std:
                                    std::string_view label) {
     auto& computer = control.Computer;
     const auto find = [&]() -> base::Result<Element> {
-        TRY(ResolveApp(computer.Probes, computer.Driver,
-                       app));  // the driver would look into our own window too
-        return computer.Driver.FindElement(ctx, app, label);
+        // The driver would look into our own window too.
+        const auto target = TRY(ResolveApp(computer.Probes, computer.Driver, app));
+        auto found = computer.Driver.FindElement(ctx, app, label);
+        if (!found || found->Role != "AXStaticText") return found;
+        // A caption that stands beside its field means the field.
+        const auto snapshot = computer.Driver.Snapshot(ctx, target, {.All = true});
+        const auto field = snapshot ? MatchName(label, "set", *snapshot) : snapshot.error();
+        return field ? computer.Driver.ElementFor(ctx, target, field->ID) : found;
     };
     return clickControl(ctx, control, {app, std::string(label), find});
 }

@@ -72,6 +72,7 @@ base::Result<reached> walkMenu(AXReader& reader, const AXRef& root, const std::v
             if (!menu) return base::Error(at.Label + " has no submenu");
             level = TRY(opened.Read(at.Item, at.Label, menu));
         }
+        if (at.Item && level.Items.empty()) return base::Error(at.Label + " shows no items to Accessibility");
         auto index = MatchMenuTitle(level.Titles, part);
         if (!index)
             return base::Error(

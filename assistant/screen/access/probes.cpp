@@ -65,9 +65,10 @@ std::string whyNoControls(PermissionsPort& port) {
     return obstacle.empty() ? "Kovo Wenlo is not switched on in Privacy & Security → Accessibility." : obstacle;
 }
 
-base::Error lacksAccessibility(std::string detail) {
-    return base::Error::Of(
-        PermissionError{std::string(accessibility.ID), std::string(accessibility.Name), std::move(detail)});
+base::Error lacksAccessibility(const Ports& ports, std::string detail) {
+    return base::Error::Of(PermissionError{.ID = onMac(ports, accessibility.ID),
+                                           .Name = std::string(accessibility.Name),
+                                           .Detail = std::move(detail)});
 }
 
 }  // namespace
@@ -157,7 +158,7 @@ PermissionReport Probes::Preflight(base::Context& ctx, std::string_view scope) {
 
 base::Result<> Probes::InputAccess() {
     auto now = accessibilityStatus();
-    if (now.Word != StatusGranted) return lacksAccessibility(now.Detail);
+    if (now.Word != StatusGranted) return lacksAccessibility(ports, now.Detail);
     return {};
 }
 
@@ -165,7 +166,7 @@ bool Probes::ControlsOnly() { return !ports.Permissions->Obstacle(Ability::Captu
 
 base::Result<> Probes::AXAccess() {
     if (!ports.Permissions->Allowed(Ability::ReadControls))
-        return lacksAccessibility(whyNoControls(*ports.Permissions));
+        return lacksAccessibility(ports, whyNoControls(*ports.Permissions));
     return {};
 }
 

@@ -12,6 +12,8 @@ bool lacks(const PermissionState& state) { return !state.Granted && !state.NotRe
 }  // namespace
 
 std::string PermissionError::Text() const {
+    if (ID.empty())  // there is no switch that the person could be asked for
+        return fmt::format("This was not done, and nobody can allow it on this computer: {}", Detail);
     return fmt::format(
         "Kovo Wenlo does not have the {} permission, so this was not done.{}{} If the task needs it, "
         "ask the person to allow it with request_permission (permission {}); do not retry until they have.",

@@ -104,7 +104,8 @@ void appendMenus(std::string& out, const AXSnapshot& snapshot) {
                            text::Join(titles, ", "));
 
     if (snapshot.MenuTitle.empty()) return;
-    out += fmt::format("\nMenu {}:", snapshot.MenuTitle);
+    out += fmt::format("\nMenu {}:{}", snapshot.MenuTitle,
+                       snapshot.MenuItems.empty() ? " no items that Accessibility can see." : "");
     for (const auto& item : snapshot.MenuItems) {
         out += fmt::format("\n[{}] {}", item.ID, text::Quote(item.Title));
         if (!item.Shortcut.empty()) out += " " + item.Shortcut;

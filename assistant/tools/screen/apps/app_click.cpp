@@ -41,9 +41,10 @@ public:
 
         const auto clicked = TRY(number != 0 ? screen::ClickNumbered(ctx, *control, app, number)
                                              : screen::ClickElement(ctx, *control, app, name));
+        const auto asked = number != 0 ? InWords(*control, number) : text::Quote(name);
         return ToolResult{
             .Content = fmt::format("Clicked {} in {} with the pointer. app_snapshot shows what changed.",
-                                   text::Quote(clicked.Label), app),
+                                   clicked.Label.empty() ? asked : text::Quote(clicked.Label), app),
         };
     }
 };

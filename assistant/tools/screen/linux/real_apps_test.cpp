@@ -117,6 +117,9 @@ TEST_F(RealApps, WhatIsToldOfACarelessOneIsTrue) {
     ask("app_act", fmt::format(R"("element": {}, "action": "set", "value": "Huge")", popup));
     EXPECT_TRUE(comesToSay("text field \"Size\" = \"Huge\"")) << shown;
 
+    ask("app_click", R"("name": "Town")");
+    EXPECT_TRUE(comesToSay("text field \"Town\" = \"\" (focused)")) << shown;
+
     // Only its title tells that a press has worked.
     EXPECT_THAT(ask("app_act", R"("name": "Forward")"), HasSubstr("is now called \"Picture 2\""));
     for (int time = 1; time <= 2; time++)

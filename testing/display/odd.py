@@ -51,13 +51,18 @@ people.attach(sizes, 1, 3, 1, 1)
 forward = Gtk.Button(label="Forward")
 forward.connect("clicked", lambda _: window.set_title("Picture 2"))
 
-far = Gtk.Box(orientation=Gtk.Orientation.VERTICAL)
+far = Gtk.ListBox()
 for number in range(1, 13):
     button = Gtk.Button(label=f"Extra {number}")
     button.connect("clicked", said(f"Pressed Extra {number}"))
     far.add(button)
 scrolled = Gtk.ScrolledWindow(min_content_height=100)
 scrolled.add(far)
+
+tiles = Gtk.FlowBox()
+tile = Gtk.Button(label="Tile")
+tile.connect("clicked", said("Pressed Tile"))
+tiles.add(tile)
 
 rows = Gtk.ListStore(str)
 for words in ("Milk", "Bread"):
@@ -72,7 +77,7 @@ notes.get_buffer().set_text("\n".join(f"Line {number}" for number in range(1, 10
 paper = Gtk.ScrolledWindow(min_content_height=60)
 paper.add(notes)
 
-for each in (bar, status, people, forward, scrolled, table, paper):
+for each in (bar, status, people, forward, scrolled, tiles, table, paper):
     column.add(each)
 window.show_all()
 Gtk.main()

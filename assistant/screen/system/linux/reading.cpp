@@ -259,6 +259,7 @@ private:
 
     void askRows() {
         get("Table.NRows", [this](const Reply& count) {
+            if (!count) return askChildren();  // GTK's flow boxes call themselves tables
             info.ChildCount = std::max(count.Whole(), 0);
             for (int row = 0; row < std::min(count.Whole(), firstChildren); row++)
                 info.Children.push_back(element.child(at, Within::Scrolling, row));

@@ -120,6 +120,13 @@ TEST_F(RealApps, WhatIsToldOfACarelessOneIsTrue) {
     ask("app_click", R"("name": "Town")");
     EXPECT_TRUE(comesToSay("text field \"Town\" = \"\" (focused)")) << shown;
 
+    // What lies in these tells another place than it has, or calls itself a table.
+    ask("app_act", R"("name": "Extra 9", "action": "scroll_to")");
+    ask("app_click", R"("name": "Extra 9")");
+    EXPECT_TRUE(comesToSay("Pressed Extra 9")) << shown;
+    ask("app_act", R"("name": "Tile")");
+    EXPECT_TRUE(comesToSay("Pressed Tile")) << shown;
+
     // Only its title tells that a press has worked.
     EXPECT_THAT(ask("app_act", R"("name": "Forward")"), HasSubstr("is now called \"Picture 2\""));
     for (int time = 1; time <= 2; time++)

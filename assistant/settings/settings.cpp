@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "assistant/settings/agent_folders.h"
+#include "assistant/settings/hooks.h"
 #include "base/files/confined.h"
 #include "base/files/file_lock.h"
 #include "base/files/files.h"
@@ -26,6 +27,17 @@ base::Result<Rule> ruleOf(const json::Entry<std::string>& entry, RuleSource sour
     return base::Error(fmt::format("the {} rule {} is no text", String(behavior), entry.Written.Text));
 }
 
+struct hookEvent {
+    json::Value Event;
+};
+constexpr auto JsonFields(const hookEvent&) { return json::Fields{json::Field("event", &hookEvent::Event)}; }
+
+// Whether a hook that can't be read is one that guards the tools, as a rule does.
+bool mayRefuse(const json::Entry<Hook>& hook) {
+    const auto read = json::Read<hookEvent>(hook.Written.Text);
+    return read && json::Text(&read->Event) == hook_event::PreToolUse;
+}
+
 // The permissions of the files, one laid over the other.
 class layers {
 public:
@@ -45,6 +57,9 @@ public:
         auto found = settings.Rules(scope);
         for (const auto& error : found.Errors) Errors.push_back(error.Wrap(file.Path));
         if (!found.Unclear.empty()) Close(file.Path + ": " + found.Unclear);
+        if (!IsOfFolder(scope))
+            for (const auto& hook : settings.Hooks)
+                if (!hook.Value && mayRefuse(hook)) Close(UnreadableHook(file.Path, hook).Text());
         for (auto& rule : found.Value) {
             if (rule.Behavior == Behavior::Allow && !counts(scope, AllowRuleEntry(rule.String()))) continue;
             if (!IsShellTool(rule.Tool)) rule.Content = FromHome(text::Trim(rule.Content));

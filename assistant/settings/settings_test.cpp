@@ -143,8 +143,14 @@ TEST_F(SettingsFiles, NothingIsChangedWhileTheyMayForbidIt) {
             ASSERT_TRUE(files::Remove(pathOf(scope)));
         }
     }
+    // So does a hook that guards the tools, unless it came with the folder and never runs unasked.
+    const auto* guard = R"({"hooks": [{"event": "PreToolUse", "command": "guard", "timeout": "5"}]})";
+    write(RuleSource::ProjectSettings, guard);
     load();
     EXPECT_EQ(policy->Unclear(), "");
+    write(RuleSource::UserSettings, guard);
+    load();
+    EXPECT_THAT(policy->Unclear(), HasSubstr("a whole number expected"));
 }
 
 TEST_F(SettingsFiles, MayNamePlacesInTheHomeFolder) {

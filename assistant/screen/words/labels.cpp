@@ -36,9 +36,12 @@ public:
     explicit labelling(std::span<AXNode> nodes) : nodes(nodes) {}
 
     std::vector<const AXNode*> Run() {
-        for (auto& field : nodes)
-            if (lacksName(field) && hasPlace(field))
-                if (const auto* label = beside(field) ? beside(field) : above(field)) name(field, *label);
+        for (auto& field : nodes) {
+            if (!lacksName(field) || !hasPlace(field)) continue;
+            const auto* label = beside(field);
+            if (!label) label = above(field);
+            if (label) name(field, *label);
+        }
         nameByTree();
         return named;
     }
@@ -72,9 +75,9 @@ private:
         const AXNode* nearest = nullptr;
         for (const auto& other : nodes) {
             const int gap = field.Y - bottomOf(other);
-            if (other.Window != field.Window || !hasPlace(other) || !other.IsText() || labelIn(other).empty())
-                continue;
+            if (!other.IsText() || other.Window != field.Window || !hasPlace(other)) continue;
             if (gap < -touching || gap > farthestAbove || std::abs(other.X - field.X) > mostIndented) continue;
+            if (labelIn(other).empty()) continue;
             if (!nearest || bottomOf(other) > bottomOf(*nearest)) nearest = &other;
         }
         return nearest;

@@ -8,6 +8,7 @@
 #include "assistant/run/compaction.h"
 #include "assistant/run/dispatch.h"
 #include "assistant/run/model_round.h"
+#include "assistant/run/unusable.h"
 #include "assistant/skills/activation.h"
 #include "internal/refname/refname.h"
 
@@ -149,7 +150,7 @@ base::Result<ending> turn::converse() {
 
         if (calls.empty()) {
             // No summary after the last word: the next message may be about something else.
-            if (!continueForBudget()) return ending{run_status::Done};
+            if (AsksSomething(answer.Message.Content) || !continueForBudget()) return ending{run_status::Done};
             if (const auto fits = compaction.WhenDue(); !fits) return ending{.Error = fits.error()};
             continue;
         }

@@ -167,6 +167,12 @@ TEST_F(Turns, ATokenBudgetIsUsedWhileSomethingComesOfIt) {
     }
 }
 
+TEST_F(Turns, ABudgetAnswersNoQuestion) {
+    Turn.TokenBudget = 10'000;
+    Model->AnswerWith("Shall I go on?", {.EvalCount = 10});
+    EXPECT_THAT(Contents(Say()), ElementsAre("Go.", "Shall I go on?"));
+}
+
 TEST_F(Turns, TheCheckpointIsFinishedAlsoWhenTheTurnFails) {
     ASSERT_TRUE(files::Write(Workspace + "/notes", "old"));
     AddTool("write", Risk::Write).Does = [&](auto&&...) {

@@ -71,7 +71,7 @@ void Walker::ReadWindow(int id, const AXRef& window) {
     if (info.Status == AXCode::NoAnswer) snapshot.Partial = "the app stopped answering";
     const auto from = snapshot.Nodes.size();
     walkChildren(info, info.Children.size(), {.Window = id, .Clip = info.Frame.value_or(unbounded)});
-    for (const auto* field : NameByLabels(std::span(snapshot.Nodes).subspan(from)))
+    for (const auto* field : NameByLabels(std::span(snapshot.Nodes).subspan(from), calledByTip))
         if (const auto known = reader.Registry.Get(field->ID))
             reader.Registry.Note(field->ID, known->Role, field->Name);
 }
@@ -163,7 +163,10 @@ void Walker::addNode(const AXRef& object, const AXInfo& info, const place& at) {
         .Y = int(frame.Y),
         .Width = int(frame.Width),
         .Height = int(frame.Height)};
-    if (node.Name.empty() && !isText) node.Name = FirstText({info.Help, info.Placeholder});
+    if (node.Name.empty() && !isText) {
+        node.Name = FirstText({info.Help, info.Placeholder});
+        if (!text::Trim(info.Help).empty()) calledByTip.insert(node.ID);
+    }
     if (text::IsOneOf(info.Role, valueRoles)) {
         const auto value =
             reader.Value(object, info, info.Role == "AXTextArea" ? textAreaCharacters : ShortValueBytes);

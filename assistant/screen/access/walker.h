@@ -41,6 +41,7 @@ private:
     const base::Context::Clock::time_point started = base::Context::Clock::now();
     int visited = 0;
     int texts = 0;
+    std::set<int> calledByTip;  // a label says better what they are
 };
 
 }  // namespace screen

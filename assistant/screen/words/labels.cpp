@@ -33,13 +33,15 @@ std::string labelIn(const AXNode& node) {
 
 class labelling {
 public:
-    explicit labelling(std::span<AXNode> nodes) : nodes(nodes) {}
+    labelling(std::span<AXNode> nodes, const std::set<int>& calledByTip)
+        : nodes(nodes), calledByTip(calledByTip) {}
 
     std::vector<const AXNode*> Run() {
         for (auto& field : nodes) {
-            if (!lacksName(field) || !hasPlace(field)) continue;
+            const bool nameless = field.Name.empty();
+            if (!isField(field) || !hasPlace(field) || !(nameless || calledByTip.contains(field.ID))) continue;
             const auto* label = beside(field);
-            if (!label) label = above(field);
+            if (!label && nameless) label = above(field);
             if (label) name(field, *label);
         }
         nameByTree();
@@ -47,8 +49,8 @@ public:
     }
 
 private:
-    static bool lacksName(const AXNode& node) {
-        return node.Name.empty() && node.Context.empty() && text::IsOneOf(node.Role, fieldRoles);
+    static bool isField(const AXNode& node) {
+        return node.Context.empty() && text::IsOneOf(node.Role, fieldRoles);
     }
 
     void name(AXNode& field, const AXNode& label) {
@@ -89,7 +91,8 @@ private:
         if ((before > 0) == (after > 0)) return;
         for (std::size_t i = 0; i < nodes.size(); i++) {
             const std::size_t at = before > 0 ? i - 1 : i + 1;
-            if (at >= nodes.size() || !lacksName(nodes[i]) || hasPlace(nodes[i])) continue;
+            if (at >= nodes.size() || !isField(nodes[i]) || !nodes[i].Name.empty() || hasPlace(nodes[i]))
+                continue;
             const auto& label = nodes[at];
             if (label.IsText() && label.Window == nodes[i].Window && !labelIn(label).empty())
                 name(nodes[i], label);
@@ -97,12 +100,15 @@ private:
     }
 
     const std::span<AXNode> nodes;
+    const std::set<int>& calledByTip;
     std::vector<const AXNode*> named;
     int before = 0, after = 0;  // how often the label came before its field in the tree, and after
 };
 
 }  // namespace
 
-std::vector<const AXNode*> NameByLabels(std::span<AXNode> nodes) { return labelling(nodes).Run(); }
+std::vector<const AXNode*> NameByLabels(std::span<AXNode> nodes, const std::set<int>& calledByTip) {
+    return labelling(nodes, calledByTip).Run();
+}
 
 }  // namespace screen

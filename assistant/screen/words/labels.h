@@ -1,5 +1,6 @@
 // Many programs show a label beside a field, and don't connect the two.
 #pragma once
+#include <set>
 #include <span>
 #include <vector>
 
@@ -8,7 +9,8 @@
 namespace screen {
 
 // Names each nameless field of a window by the text to the left on its line, else right above it. Where the two
-// have no place, by the text beside it in the tree. Answers the fields that it has named.
-std::vector<const AXNode*> NameByLabels(std::span<AXNode> nodes);
+// have no place, by the text beside it in the tree. Those `calledByTip` take another name from the left only.
+// Answers the fields that it has named.
+std::vector<const AXNode*> NameByLabels(std::span<AXNode> nodes, const std::set<int>& calledByTip = {});
 
 }  // namespace screen

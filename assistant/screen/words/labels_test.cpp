@@ -65,6 +65,18 @@ TEST(Labels, OfAnotherFieldAreNotTaken) {
                 ElementsAre("Phone", "", "", ""));
 }
 
+TEST(Labels, SayMoreThanATip) {
+    std::vector nodes{
+        at(0, 0, "AXStaticText", "Width:"),      at(100, 0, "AXIncrementor", "Takes effect later"),
+        at(0, 60, "AXStaticText", "Results"),    at(0, 80, "AXTextField", "Search"),
+        at(100, 120, "AXTextField", "Own name"), at(0, 120, "AXStaticText", "Other")};
+    for (int id = 1; auto& node : nodes) node.ID = id++;
+    NameByLabels(nodes, {2, 4});
+    EXPECT_EQ(nodes[1].Name, "Width");
+    EXPECT_EQ(nodes[3].Name, "Search");
+    EXPECT_EQ(nodes[4].Name, "Own name");
+}
+
 TEST(Labels, ComeFirstWhereNothingTellsAPlace) {
     EXPECT_THAT(fieldNames({
                     at(0, 0, "AXStaticText", "Name", 0),

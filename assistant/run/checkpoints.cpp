@@ -24,6 +24,7 @@ namespace {
 constexpr std::string_view recordName = "checkpoint.json";
 constexpr std::size_t maxKept = 20, maxPrompt = 200;
 constexpr std::uint64_t maxRecord = 8 << 20;
+constexpr std::chrono::milliseconds clockStep{10};  // of the dates that a file system gives
 
 std::string idAt(base::Time time) {
     return fmt::format("{}.{:03}", time.Utc().Format("%Y%m%d-%H%M%S"), time.UnixMillis() % 1000);
@@ -96,6 +97,7 @@ void CheckpointStore::Begin(const std::string& runID, std::string_view prompt) {
 void CheckpointStore::Record(const Classification& call, const std::string& workingDir) {
     std::lock_guard lock(mutex);
     if (!current) return;
+    if (call.PathsOnlyTighten) commandBegan = base::Time::Now();
     for (const auto& path : changedBy(call, workingDir)) {
         const auto key = KeyOf(workspace, path);
         if (!key || (call.PathsOnlyTighten && !latestLocked(*key))) continue;
@@ -110,8 +112,12 @@ void CheckpointStore::NoteResult(const Classification& call, const std::string& 
     if (!current) return;
     const auto paths = changedBy(call, workingDir);
     if (!isTransfer(call) || !done) {
-        for (const auto& path : paths)
+        for (const auto& path : paths) {
+            const auto info = files::Stat(path);
+            // What a command has moved there is no work of the run, and may be the only one.
+            if (call.PathsOnlyTighten && info && info->Modified + clockStep < commandBegan) continue;
             if (const auto key = KeyOf(workspace, path)) noteLocked(*key);
+        }
         return;
     }
     const bool moved = call.Change == Classification::Change::Moved;
@@ -142,18 +148,23 @@ CheckpointFile* CheckpointStore::latestLocked(const std::string& key) {
     return nullptr;
 }
 
-void CheckpointStore::recordLocked(const std::string& key) {
-    if (lost.contains(key)) return;
-    const auto* known = latestLocked(key);
-    if (known && (known->TooLarge || !ChangedSince(*known, files::Join(workspace, key)))) return;
+bool CheckpointStore::recordLocked(const std::string& key) {
+    if (lost.contains(key)) return false;
+    if (const auto* known = latestLocked(key)) {
+        if (known->TooLarge) return false;
+        if (!ChangedSince(*known, files::Join(workspace, key))) return true;
+    }
     const auto before = current->Files.size();
     if (const auto kept = keepLocked(key); !kept) {
         // A second try would keep what the run has already changed.
         lost.insert(key);
         WarnIfFailed(kept, key);
     }
+    if (current->Files.size() == before) return false;
     // At once: a run that is killed can then be undone too.
-    if (current->Files.size() > before) WarnIfFailed(saveLocked(), current->ID);
+    const auto saved = saveLocked();
+    WarnIfFailed(saved, current->ID);
+    return saved && !current->Files.back().TooLarge;
 }
 
 base::Result<> CheckpointStore::keepLocked(const std::string& key) {
@@ -218,21 +229,24 @@ void CheckpointStore::finishLocked() {
     if (hasFolder) {
         const auto saved = saveLocked();
         WarnIfFailed(saved, current->ID);
+        // On a full disk the record of the step before still stands.
         if (saved)
             pruneLocked();
-        else
+        else if (!hasRecord)
             removeLocked(current->ID);
     }
     current.reset();
     lost.clear();
     newFolders.clear();
-    hasFolder = false;
+    hasFolder = hasRecord = false;
     folder.Close();
 }
 
 base::Result<> CheckpointStore::saveLocked() {
     const auto folder = TRY(makeFolderLocked());
-    return writeInto(folder, recordName, json::Write(*current, {.Indent = 2}));
+    TRY(writeInto(folder, recordName, json::Write(*current, {.Indent = 2})));
+    hasRecord = true;
+    return {};
 }
 
 void CheckpointStore::pruneLocked() {

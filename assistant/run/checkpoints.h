@@ -113,7 +113,7 @@ private:
 
     CheckpointFile* latestLocked(const std::string& key);
     base::Result<> keepLocked(const std::string& key);
-    void recordLocked(const std::string& key);
+    bool recordLocked(const std::string& key);  // whether what the file holds now can be put back
     void noteLocked(const std::string& key);
     void noteTransferLocked(CheckpointFile file);
     base::Result<std::string> makeFolderLocked();
@@ -131,7 +131,8 @@ private:
     std::optional<Checkpoint> current;
     std::set<std::string> lost;                     // changed by the current run, and could not be kept before
     std::map<std::string, std::string> newFolders;  // that a move or copy makes, by its target
-    bool hasFolder = false;
+    base::Time commandBegan;                        // the latest one
+    bool hasFolder = false, hasRecord = false;
     base::Descriptor folder;  // whose lock tells others that the run goes on
 };
 

@@ -4,6 +4,7 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -178,6 +179,64 @@ TEST_F(Checkpoints, NeverRemoveTheLastCopy) {
     EXPECT_EQ(read("photo") + read("songs/song") + read("moved"), "psold");
     EXPECT_EQ(read("song") + read("taken"), "the person'sthe person's");
     EXPECT_EQ(all(), "./film\n./moved\n./photo\n./song\n./songs\n./songs/song\n./taken\n");
+}
+
+// What a link or a command has put where the run had been.
+TEST_F(Checkpoints, NeverTakeAnothersFileForTheirOwn) {
+    const std::string film(9 << 20, 'f');
+    write("first/film", film);
+    write("draft", "the person's");
+    write("letter", "old");
+    write("video", film);
+    setDate("draft", 1'000'000'000);
+    store.Begin("", "");
+    copy("first/film", "second/film");
+    change("notes", "by the run");
+    change("letter", "by the run");
+    const Classification command{.Risk = Risk::Write, .Paths = {"draft", "notes"}, .PathsOnlyTighten = true};
+    store.Record(command, workspace);
+    ASSERT_TRUE(files::Rename(file("draft"), file("notes")));
+    store.NoteResult(command, workspace);
+    store.Finish();
+    ASSERT_TRUE(files::RemoveAll(file("first")));
+    link("first", "second");
+    ASSERT_TRUE(files::Remove(file("letter")));
+    link("letter", "video");
+
+    EXPECT_EQ(restore(), "restored ; deleted ; skipped notes letter; stayed second/film");
+    store.Begin("", "");
+    EXPECT_EQ(restore(true), "restored ; deleted notes; skipped letter; stayed second/film");
+    EXPECT_TRUE(read("second/film") == film);
+    EXPECT_TRUE(read("video") == film);
+}
+
+// A file that can't be written stands for a disk that is full.
+TEST_F(Checkpoints, RemoveNothingThatAFullDiskCannotKeep) {
+    write("a", "old");
+    store.Begin("", "");
+    change("a", "agent");
+    change("made", "agent");
+    store.Finish();
+    const std::string work(9000, 'w');
+    write("a", work);
+    write("made", work);
+
+    store.Begin("second", "");
+    change("b", "agent");
+    rlimit before = {};
+    ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &before), 0);
+    const auto handler = ::signal(SIGXFSZ, SIG_IGN);
+    rlimit full = before;
+    full.rlim_cur = 100;
+    ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &full), 0);
+    const auto told = store.Restore(store.List().at(1).ID, true);
+    store.Finish();
+    ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &before), 0);
+    ::signal(SIGXFSZ, handler);
+    ASSERT_TRUE(told);
+    EXPECT_THAT(told->Skipped, ElementsAre("a", "made"));
+    EXPECT_TRUE(read("a") == work && read("made") == work);
+    EXPECT_EQ(store.List().at(0).RunID, "second");  // can be undone all the same
 }
 
 // "Undo that", and then "no, do it after all".

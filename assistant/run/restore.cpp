@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <fstream>
 #include <span>
 
@@ -35,7 +36,10 @@ base::Result<> writeBack(const std::string& folder, const CheckpointFile& file, 
     return {};
 }
 
-bool haveSameBytes(const std::string& one, const std::string& other) {
+bool isCopyOf(const std::string& one, const std::string& other) {
+    // By a folder that is a link by now, both names may lead to the only one.
+    std::error_code unknown;
+    if (std::filesystem::equivalent(one, other, unknown)) return false;
     const auto first = files::LStat(one), second = files::LStat(other);
     if (!first || !second || !first->IsRegular || !second->IsRegular || first->Size != second->Size)
         return false;
@@ -140,7 +144,8 @@ bool CheckpointStore::restoring::takeBackContent(const CheckpointFile& file, con
     const auto key = KeyOf(store.workspace, target);
     // What comes back is not noted: to undo that would remove it.
     const bool records = store.current && !ownRun && key && there;
-    if (records) store.recordLocked(*key);
+    const bool isKept = !records || store.recordLocked(*key);
+    if (changed && !isKept) return leave(out.Skipped, file);
     const auto done = created ? files::Remove(target) : writeBack(copies, file, target);
     WarnIfFailed(done, file.Path);
     if (!done) return leave(out.Skipped, file);
@@ -177,7 +182,7 @@ bool CheckpointStore::restoring::takeBackCopy(const CheckpointFile& file, const 
         std::erase(blocked, file.CopiedFrom);
         return true;
     }
-    if (!haveSameBytes(target, source)) return leave(out.Stayed, file);
+    if (!isCopyOf(target, source)) return leave(out.Stayed, file);
     if (const auto removed = files::Remove(target); !removed) {
         WarnIfFailed(removed, file.Path);
         return leave(out.Skipped, file);

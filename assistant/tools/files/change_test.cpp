@@ -251,7 +251,10 @@ TEST_F(Changing, MissingFoldersAreMade) {
     EXPECT_THAT(Transfer(*Move, "notes", "Notes/old/notes"), StartsWith("Moved"));
     EXPECT_EQ(Work.Read("Copies/2026/notes") + Work.Read("Notes/old/notes"), "texttext");
     EXPECT_THAT(Transfer(*Move, "missing", "New/missing"), StartsWith("error: "));
+    EXPECT_THAT(Transfer(*Copy, "Notes", "New/Notes"), StartsWith("error: Notes is a directory"));
     EXPECT_FALSE(files::Exists(Work.File("New")));
+    EXPECT_EQ(Transfer(*Move, "Notes", "Notes/new/Notes"), "error: Notes can't be moved into itself");
+    EXPECT_FALSE(files::Exists(Work.File("Notes/new")));
 }
 
 TEST_F(Changing, AFolderMovesWholeButIsDeletedOnlyWhenEmpty) {

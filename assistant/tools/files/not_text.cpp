@@ -17,12 +17,10 @@ const struct {
 } kinds[] = {
     {".docx", "a Word document",
      "Get its words by a command: `soffice --headless --convert-to txt FILE`, `textutil -convert txt -stdout "
-     "FILE` "
-     "on a Mac, or `unzip -p FILE word/document.xml`, which has them among tags."},
+     "FILE` on a Mac, or `unzip -p FILE word/document.xml`, which has them among tags."},
     {".doc .odt .pages .rtf", "a text document",
      "Get its words by a command: `soffice --headless --convert-to txt FILE`, or `textutil -convert txt "
-     "-stdout "
-     "FILE` on a Mac."},
+     "-stdout FILE` on a Mac."},
     {".pptx .ppt .odp .key", "a presentation",
      "Convert it first, `soffice --headless --convert-to pdf FILE`, and read the PDF."},
     {".xls .ods .numbers", "a workbook of another kind",
@@ -34,11 +32,11 @@ const struct {
 
 }  // namespace
 
-// A log may hold a stray control character; a NUL stands in no text but UTF-16, which has its mark.
+// A log may hold a stray control character; a NUL stands in no text but UTF-16, which has its mark. Other marks
+// prove nothing: a table that begins with "BMI" has that of a bitmap.
 bool IsText(std::string_view start) {
     const auto type = files::ContentType(start);
-    if (type.starts_with("text/") || type == "application/postscript") return true;
-    return type == "application/octet-stream" && !start.contains('\0');
+    return type.starts_with("text/") || (type != "application/pdf" && !start.contains('\0'));
 }
 
 std::optional<base::Error> NotText(std::string_view path, std::string_view start) {

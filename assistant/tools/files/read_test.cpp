@@ -101,6 +101,21 @@ TEST_F(Reading, APdfBecomesText) {
                 StartsWith("error: could not extract text from damaged.pdf: parse PDF: "));
 }
 
+TEST_F(Reading, AFileThatIsNoTextIsNamedAsWhatItIs) {
+    using namespace std::string_view_literals;
+    Work.Write("letter.docx", "PK\x03\x04\x14\0\x06\0words"sv);
+    Work.Write("tool", "\x7F\x45LF\0words"sv);
+    EXPECT_THAT(Read(R"({"path":"letter.docx"})"),
+                StartsWith("error: letter.docx is a Word document, not text. Get its words by a command: "));
+    EXPECT_THAT(Read(R"({"path":"tool"})"), StartsWith("error: tool is not text (no extension, "));
+    EXPECT_EQ(Work.Call(*NewSearchTool(), R"({"pattern":"words","include":"tool"})"),
+              "tool: matches, but is not text\n\n1 match(es) in 1 file(s).");
+    for (const auto text : {"BMI,weight\n"sv, "OTTO is here"sv, "a\x01log\xE4"sv, "\xFF\xFEw\0o\0"sv, ""sv}) {
+        Work.Write("text", text);
+        EXPECT_EQ(Read(R"({"path":"text"})"), text);
+    }
+}
+
 TEST_F(Reading, APictureIsKnownByItsContent) {
     Work.Write("shot.PNG", test::FourInkJpeg());
     Work.Write("a.webp", test::LosslessWebp());

@@ -51,8 +51,12 @@ base::Result<transfer> prepareTransfer(base::Context& ctx, const std::string& wo
     TRY(root.LStat(from));
     if (root.LStat(to) && !OptionalBool(arguments, "overwrite"))
         return base::Error(fmt::format("{} already exists; pass overwrite: true to replace it", typedTo));
-    TRY(root.MakeFolders(std::string(files::Folder(to))));  // as write does
     return transfer{std::move(root), std::move(from), std::move(to)};
+}
+
+// As write does. Last before the transfer: one that is refused leaves no empty folder.
+base::Result<> makeRoom(const transfer& job) {
+    return job.Handle.MakeFolders(std::string(files::Folder(job.To)));
 }
 
 // A link that is moved onto its own target would leave nothing of the file.
@@ -82,6 +86,7 @@ base::Result<std::uint64_t> copyFile(base::Context& ctx, const transfer& job) {
     if (old) TRY(RejectNonRegularFile(job.To, *old));
     const auto file = TRY(job.Handle.OpenFile(job.From));
 
+    TRY(makeRoom(job));
     std::uint64_t copied = 0;
     auto fill = [&](int copy) -> base::Result<> {
         for (Pieces pieces(file.Number());;) {
@@ -112,6 +117,9 @@ public:
                                      const Arguments& arguments) override {
         const auto job = TRY(prepareTransfer(ctx, at.WorkingDir, arguments));
         if (!onlyRespells(job)) TRY(rejectOneFile(at.WorkingDir, job));
+        if (job.To.starts_with(job.From + "/"))
+            return base::Error(fmt::format("{} can't be moved into itself", job.From));
+        TRY(makeRoom(job));
         TRY(job.Handle.Rename(job.From, job.To));
         return ToolResult{.Content = fmt::format("Moved {} to {}.", job.From, job.To)};
     }

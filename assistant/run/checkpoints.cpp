@@ -141,8 +141,9 @@ void CheckpointStore::Record(const std::vector<std::string>& paths) {
 // The step that a further change of the file belongs to. None where another file has come to be since.
 CheckpointFile* CheckpointStore::latestLocked(const std::string& key) {
     for (auto& file : std::views::reverse(current->Files)) {
-        const bool transfer = !file.MovedFrom.empty() || !file.CopiedFrom.empty();
-        if (transfer && (IsIn(file.Path, key) || IsIn(file.MovedFrom, key))) return nullptr;
+        const auto& from = file.MovedFrom.empty() ? file.CopiedFrom : file.MovedFrom;
+        // What a copy came from has to be there again as it was then.
+        if (!from.empty() && (IsIn(file.Path, key) || IsIn(from, key))) return nullptr;
         if (file.Path == key) return &file;
     }
     return nullptr;

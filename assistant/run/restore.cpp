@@ -71,7 +71,8 @@ public:
           checkpoint(checkpoint),
           copies(std::move(copies)),
           force(force),
-          ownRun(store.current && store.current->ID == checkpoint.ID) {}
+          // Before it has a folder, its id may still be an older one's.
+          ownRun(store.current && store.hasFolder && store.current->ID == checkpoint.ID) {}
 
     RestoreResult Run();
 
@@ -116,7 +117,7 @@ bool CheckpointStore::restoring::takeBack(const CheckpointFile& file) {
     const bool isBlocked =
         std::ranges::any_of(blocked, [&](const std::string& place) { return IsIn(place, file.Path); });
     if (isBlocked) {
-        if (!from.empty()) blocked.push_back(from);
+        if (!file.MovedFrom.empty()) blocked.push_back(file.MovedFrom);
         return false;
     }
     if (from.empty()) {
@@ -132,7 +133,10 @@ bool CheckpointStore::restoring::takeBack(const CheckpointFile& file) {
 bool CheckpointStore::restoring::takeBackContent(const CheckpointFile& file, const std::string& target) {
     const bool created = file.Stored.empty();
     const auto there = files::LStat(target);
-    if (!there && (created || (!file.AfterSHA.empty() && wasBroughtThere(file, file.Path)))) return true;
+    if (!there && (created || (!file.AfterSHA.empty() && wasBroughtThere(file, file.Path)))) {
+        removeNewFolders(file);
+        return true;
+    }
     // Nobody writes between the look and the change.
     const auto lock = there ? std::optional(base::FolderLock::TakeFor(target)) : std::nullopt;
     if (!created && !file.SHA.empty() && HashFile(target) == file.SHA) return true;
@@ -168,7 +172,8 @@ bool CheckpointStore::restoring::takeBackMove(const CheckpointFile& file, const 
                                               const std::string& source) {
     const bool isThere = files::LStat(target).has_value(), isBack = files::LStat(source).has_value();
     if (!isThere) return isBack || wasBroughtThere(file, file.MovedFrom) || leave(out.Skipped, file);
-    if (isBack && !files::IsSame(target, source)) return leave(out.Stayed, file);
+    const bool isFree = !isBack || ::rmdir(source.c_str()) == 0;  // an empty folder is in nobody's way
+    if (!isFree && !files::IsSame(target, source)) return leave(out.Stayed, file);
     return moveTo(file, target, source);
 }
 
@@ -218,8 +223,8 @@ bool CheckpointStore::restoring::moveTo(const CheckpointFile& file, const std::s
 // The earlier steps have to do with a file that is no longer, or not yet again, in its place.
 bool CheckpointStore::restoring::leave(paths& list, const CheckpointFile& file) {
     add(list, file.Path);
-    for (const auto& place : {file.Path, file.MovedFrom, file.CopiedFrom})
-        if (!place.empty()) blocked.push_back(place);
+    blocked.push_back(file.Path);
+    if (!file.MovedFrom.empty()) blocked.push_back(file.MovedFrom);
     return false;
 }
 

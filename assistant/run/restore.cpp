@@ -188,10 +188,14 @@ bool CheckpointStore::restoring::takeBackCopy(const CheckpointFile& file, const 
         return true;
     }
     if (!isCopyOf(target, source)) return leave(out.Stayed, file);
+    // Noted: to undo this may change the first one.
+    const bool records = store.current && !ownRun;
+    if (records) store.recordLocked(file.Path);
     if (const auto removed = files::Remove(target); !removed) {
         WarnIfFailed(removed, file.Path);
         return leave(out.Skipped, file);
     }
+    if (records) store.noteLocked(file.Path);
     removeNewFolders(file);
     add(out.Deleted, file.Path);
     return true;

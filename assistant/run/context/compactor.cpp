@@ -35,7 +35,8 @@ parts takeApart(MessageSpan messages) {
         out.Leading.push_back(messages.front());
     }
     for (const auto& message : messages) {
-        if (IsCompactionSummary(message)) {
+        // A person may begin a message with the same words. Earlier versions' summaries stood in front.
+        if (IsCompactionSummary(message) && (message.Role == "tool" || out.Rest.empty())) {
             out.Previous = CompactionSummaryText(message.Content);
         } else if (message.Role == "user") {  // whoever compacts tells the task's context anew
             auto words = message;

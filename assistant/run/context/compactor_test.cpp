@@ -85,12 +85,12 @@ TEST_F(Compactors, ASecondSummaryTakesInTheFirst) {
     model->AnswerWith("The second.");
     request.ContinueTask = true;
     auto messages = compact(conversation("uaua"))->Messages;
-    messages.push_back({.Role = "user", .Content = "u"});
+    messages.push_back({.Role = "user", .Content = "Conversation summary:\nof our club's meeting"});
     messages[3].Thinking = "secret";
     messages[3].Images = {{"picture"}};
     const auto result = compact(messages).value();
-    EXPECT_EQ(letters(result.Messages), "+u");
-    EXPECT_EQ(CompactionSummaryContent(result.Messages[1]), "The second.");
+    EXPECT_EQ(CompactionSummaryContent(result.Messages.at(1)), "The second.");
+    EXPECT_THAT(result.Messages.at(2).Content, HasSubstr("our club"));  // the person's
     EXPECT_THAT(prompt(),
                 StartsWith("Previous summary:\nThe first.\n\nConversation to summarise, as JSON:\n[\n  {\n"));
     EXPECT_THAT(prompt(),

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <ranges>
+#include <span>
 
 #include "assistant/run/context/tool_output.h"
 #include "base/text.h"
@@ -31,9 +32,11 @@ std::string clearedToolResult(const sdk::Message& message) {
 
 std::int64_t base64ImageBytes(const sdk::ImageData& image) { return (std::ssize(image.Bytes) + 2) / 3 * 4; }
 
-// The files whose pictures a tool's result carries; empty for a screenshot.
+// The files whose pictures a tool's result carries; empty for a screenshot. Only a call before it is its own:
+// some clouds number their calls anew in each answer.
 std::string filesOf(const Messages& messages, const sdk::Message& result) {
-    for (const auto& message : messages | std::views::reverse)
+    const std::span before(messages.data(), &result);
+    for (const auto& message : before | std::views::reverse)
         for (const auto& call : message.ToolCalls) {
             if (result.ToolCallID.empty() || call.ID != result.ToolCallID) continue;
             const auto& arguments = call.Function.Arguments;

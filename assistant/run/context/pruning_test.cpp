@@ -63,11 +63,12 @@ TEST(PruneImages, KeepsWhatIsNewAndThenTheNewest) {
 
 TEST(PruneImages, TheNoteTellsWhatWasThereAndHowToSeeItAgain) {
     const sdk::ToolCall call{"1", {.Name = "read", .Arguments = {{"path", "cat.png"}}}};
+    const sdk::ToolCall other{"1", {.Name = "read", .Arguments = {{"path", "dog.png"}}}};
     Messages messages{{.Role = "user", .Content = "These.", .Images = {{"a"}, {"bb"}}},
                       {.Role = "assistant", .ToolCalls = {call}},
                       {.Role = "tool", .Images = {{"c"}}, .ToolCallID = "1"},
                       {.Role = "tool", .Images = {{"d"}, {"e"}}},
-                      {.Role = "assistant", .Content = "Seen."},
+                      {.Role = "assistant", .Content = "Seen.", .ToolCalls = {other}},
                       {.Role = "tool", .Content = "Three windows.", .Images = {{"f"}, {"g"}, {"h"}}}};
     EXPECT_EQ(PruneImages(messages, NoImages).Bytes, 9);
     EXPECT_THAT(messages[0].Content, StartsWith("These.\n\n[2 pictures that the person sent were here"));

@@ -88,6 +88,7 @@ void AgentHistory::Observe(const assistant::Event& event) {
         flushAssistantLocked();
         appendSummaryLocked(event.Messages);
     } else if (event.Type == kind::TaskNotification) {
+        flushAssistantLocked();
         appendLocked(store::NewMessage("user", event.Content, {.ToolName = NoticeToolName}));
     } else if (event.Type == kind::RunFinished || event.Type == kind::Error) {
         flushAssistantLocked();

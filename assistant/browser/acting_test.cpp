@@ -1,4 +1,6 @@
 // Finding, pressing and filling, judged by what the page itself recorded.
+#include <fmt/format.h>
+
 #include "assistant/browser/test_browser.h"
 #include "testing/peers.h"
 
@@ -65,6 +67,23 @@ Below the view:
     EXPECT_EQ(Page().Snapshot(Ctx, {.OnlyNew = true}).value().Lines(), "");
     EXPECT_EQ(click({.Mark = 7}), "");
     EXPECT_EQ(Page().Identify(Ctx, {.Mark = 3}).value().Kind, "password");
+}
+
+TEST_F(Acting, SaysWhatAControlIsFor) {
+    std::string parts;
+    for (const char* part : {"Shipping", "Billing"})
+        parts += fmt::format(
+            "<div><h3>{}</h3><p>{}</p><button>Change</button></div>", part,
+            "Words that nobody reads, more of them than a line of a listing has room for, and some");
+    Show(parts +
+         R"~(<div><label>Toppings</label><div style="border:1px solid;width:300px"><b>Ham</b> <b>Olives</b>
+        <input role=combobox size=3 style="border:0"></div></div><p>Zoom</p><div style="position:relative;width:300px;
+        height:20px;cursor:pointer"><b style="position:absolute;left:5%;width:16px;height:16px"></b><input type=hidden
+        value=5></div>)~");
+    EXPECT_EQ(Page().Snapshot(Ctx).value().Lines(), R"([1] button "Change" in "Shipping"
+[2] button "Change" in "Billing"
+[3] combobox "Toppings" = "Ham Olives"
+[4] clickable "Zoom")");
 }
 
 TEST_F(Acting, PressesTheRightThing) {

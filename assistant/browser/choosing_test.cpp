@@ -315,6 +315,18 @@ TEST_F(Choosing, OnClocks) {
            <b id=n${at}>${parts[at]}</b><button>Previous ${unit}</button></div>`).join("") +
            "<button aria-pressed=false>AM</button><button aria-pressed=true onclick='parts[2] = null'>PM</button>"</script>)~",
          "14:30", "2:30 PM"},
+        {"a wheel of a web component, in a layer that only a press beside it closes",
+         R"~(<button id=it aria-haspopup=dialog aria-label=It onclick="p.hidden = false">9:00 AM</button>
+           <div id=p hidden style="position:fixed;inset:0"><i id=b style="position:absolute;inset:0" onclick="p.hidden = true">
+           </i><div id=d style="position:absolute;top:90px;display:flex"></div></div><script>const parts = [];
+           for (const [at, all] of [[12, 1, 2, 3], ["00", 15, 30], ["AM", "PM"]].entries()) {
+             const column = d.appendChild(document.createElement("p"));
+             column.attachShadow({mode: "open"}).innerHTML = "<div role=slider><slot></slot></div>";
+             column.innerHTML = `<b style="display:block">${all.join('</b><b style="display:block">')}</b>`;
+             column.onclick = ({target}) => { parts[at] = target.textContent;
+               if (parts.filter(Boolean).length == 3) did(it.textContent = `${parts[0]}:${parts[1]} ${parts[2]}`); } }
+           </script>)~",
+         "14:30", "2:30 PM"},
         {"selects", field + R"~(d.innerHTML = columns.map((all, at) =>
            `<select onchange="parts[${at}] = value"><option>${all.join("<option>")}</select>`).join("")</script>)~",
          "0:15", "12:15 AM"},

@@ -17,7 +17,6 @@ using namespace std::chrono_literals;
 
 constexpr auto timeToTurn = 2s;  // for a calendar to show another month
 constexpr auto timeToShow = 1s;  // for a field to show what was picked
-constexpr auto timeToRest = 450ms;
 constexpr int mostTurns = 240;
 constexpr auto notAvailable = "that day is not available", noSuchDay = "there is no such day";
 
@@ -36,15 +35,10 @@ base::Result<std::string> pressDay(base::Context& ctx, PageCore& page, const Ele
     std::string failed;  // a way that has led nowhere
     int searchedAt = -1;
     auto deadline = Clock::now() + timeToTurn;
-    Clock::time_point scrolled{};
     for (int turns = 0; turns < mostTurns;) {
         const auto step =
             TRY(AskAbout(ctx, page, field, {"calendarStep", {{"date", date}, {"failed", failed}}}));
         const auto state = TextAt(step, "state");
-        if (state == "set") scrolled = Clock::now();
-        // A column of months takes a press for a part of the scrolling until it has come to rest.
-        if (const auto left = scrolled + timeToRest - Clock::now(); state == "day" && left > 0s)
-            TRY(ctx.Sleep(left));
         const int away = std::abs(IntAt(step, "away")), before = std::abs(IntAt(last, "away"));
         if (state == "invalid") return noSuchDay;
         if (away > mostTurns && !FlagAt(step, "years")) break;
@@ -114,8 +108,16 @@ base::Result<> PickDates(base::Context& ctx, PageCore& page, const Element& fiel
     acted.Picked = text::Join(dates, " to ");
     if (page.Progress.Now().Navigating) return {};
     TRY(PressConfirm(ctx, page, field));
-    const auto after =
-        TRY(awaitShown(ctx, page, field, {"afterDate", {{"dates", json::Array(dates.begin(), dates.end())}}}));
+    const ScriptCall look{"afterDate", {{"dates", json::Array(dates.begin(), dates.end())}}};
+    auto after = TRY(awaitShown(ctx, page, field, look));
+    if (!FlagAt(after, "shows") && FlagAt(after, "open") && dates.size() == 1) {
+        const auto day =
+            TRY(AskAbout(ctx, page, field, {"calendarStep", {{"date", dates[0]}, {"failed", ""}}}));
+        if (FlagAt(day, "unheard")) {
+            TRY(PressPart(ctx, page, field, day, "the day"));
+            after = TRY(awaitShown(ctx, page, field, look));
+        }
+    }
     acted.Value = TextAt(after, "value");
     if (FlagAt(after, "shows")) return {};
     if (!FlagAt(after, "open")) return notTaken(acted);

@@ -170,6 +170,15 @@ function isUnavailable(cell) {
   return isDisabled(cell) || styleOf(cell).cursor === "not-allowed" || lineage(cell).slice(0, 2).some(says);
 }
 
+const isChosenDay = (cell) =>
+  lineage(cell)
+    .slice(0, 3)
+    .some(
+      (each) =>
+        each.matches("[aria-selected=true], [aria-pressed=true], [aria-checked=true]") ||
+        /(^|[^a-z])(selected|active|start|chosen)/i.test(`${attribute(each, "class")} ${attribute(each, "part")}`),
+    );
+
 // Of several calendars, the one that the press has opened, else the nearest.
 function monthsOfField(field) {
   const all = calendarMonths();
@@ -257,15 +266,23 @@ function calendarStep({ ref, date, failed }) {
   const wanted = year * 12 + monthOfYear - 1;
   const months = monthsOfField(byRef(ref));
   if (months.length === 0) return { state: "none" };
-  const cell = months.find((month) => month.number === wanted)?.days[day - 1];
-  if (cell) return isUnavailable(cell) ? { state: "unavailable" } : { state: "day", ref: partOfPopup(cell) };
+  const month = months.find((each) => each.number === wanted);
+  const cell = month?.days[day - 1];
+  if (cell && isUnavailable(cell)) return { state: "unavailable" };
+  // A column of months that is still scrolling takes a press for a part of that.
+  if (cell) return { state: "day", ref: partOfPopup(cell), unheard: Boolean(columnOf(month)) && !isChosenDay(cell) };
   return stepAmongMonths(least(months, (month) => Math.abs(wanted - month.number)).elements[0], wanted);
 }
 
-// A calendar without arrows may be one long column of months. False when it does not move.
+// A calendar without arrows may be one long column of months.
+const columnOf = (month) =>
+  boxesAround(month).find(
+    (each) => /auto|scroll/.test(styleOf(each).overflowY) && each.scrollHeight > each.clientHeight + 40,
+  );
+
+// False when it does not move.
 function scrollMonths(month, away) {
-  const scrolls = (each) => /auto|scroll/.test(styleOf(each).overflowY) && each.scrollHeight > each.clientHeight + 40;
-  const column = boxesAround(month).find(scrolls);
+  const column = columnOf(month);
   if (!column) return false;
   const [before, height] = [column.scrollTop, boxOf(month.days.at(-1)).bottom - boxOf(month.days[0]).top];
   column.scrollBy({ top: away * height, behavior: "instant" });

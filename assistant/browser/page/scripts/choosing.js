@@ -67,7 +67,8 @@ const isShowing = (element) =>
 function openPopup(opener = choosing.opener) {
   const popup = lastPopup.opener === opener && byRef(lastPopup.layer);
   if (!popup?.isConnected) return null;
-  const texts = textHolders(popup).slice(0, 100);
+  const drawn = (each) => (each.localName === "slot" ? parentOf(each) : each); // a slot has no size
+  const texts = textHolders(popup).slice(0, 100).map(drawn);
   return (texts.length ? texts.some(isShowing) : isShowing(popup)) ? popup : null; // all entries may be chosen
 }
 
@@ -251,7 +252,8 @@ function confirmButton() {
 // also close a dialog around them.
 function mayEscape({ ref }) {
   const field = byRef(ref);
-  const isOpen = () => entriesOf(field).length > 0 || Boolean(openPopup());
+  const isFresh = (each) => isLayer(each) && !beforeFill.shown.has(each) && !holds(each, field);
+  const isOpen = () => entriesOf(field).length > 0 || Boolean(openPopup()) || lineage(focused()).some(isFresh);
   return { escape: Boolean(field) && !closest(field, dialogSelector) && isOpen() };
 }
 
@@ -263,12 +265,15 @@ function blankSpot({ ref }) {
   const isPlain = (each) => !declaredRole(each) && !each.control && styleOf(each).cursor !== "pointer";
   const isBlank = (hit) =>
     hit && holds(hit, element) && holds(hit, byRef(lastPopup.opener)) && lineage(hit).every(isPlain) && !ownText(hit);
+  // What dims the page behind the popup, and belongs to it.
+  const isBackdrop = (hit) =>
+    hit && holds(popup, hit) && !textOf(hit) && !declaredRole(hit) && areaOf(hit) > 0.9 * innerWidth * innerHeight;
   const area = dialog ? boxOf(dialog) : new DOMRect(0, 0, document.documentElement.clientWidth, innerHeight);
   for (const across of [0.99, 0.01, 0.75, 0.25]) {
     for (const down of [0.5, 0.2, 0.8]) {
       const [x, y] = [area.x + across * area.width, area.y + down * area.height];
       const hit = elementAt(x, y);
-      if (isBlank(hit) && (!dialog || holds(dialog, hit))) return { state: "ready", x, y, ref: refOf(hit) };
+      if (isBackdrop(hit) || (isBlank(hit) && (!dialog || holds(dialog, hit)))) return { state: "ready", x, y, ref: refOf(hit) };
     }
   }
   return { state: "none" };

@@ -6,7 +6,10 @@ const isHalfOfDay = (text) => /^[ap]\.?m\.?$/i.test(text);
 // Those that came since the fill began, in the order of the document: the `cells` of each, and their `texts`.
 function clockColumns() {
   const columns = [];
-  for (const box of shownElements().filter((each) => !beforeFill.shown.has(each))) {
+  // A wheel's numbers may hang in a slot, which has no size.
+  const slotsIn = (box) => childrenOf(box).filter((each) => each.localName === "slot");
+  const fresh = shownElements().filter((each) => !beforeFill.shown.has(each));
+  for (const box of fresh.flatMap((each) => [each, ...slotsIn(each)])) {
     const isSelect = box.localName === "select";
     const cells = (isSelect ? [...box.options] : childrenOf(box).filter(isElement)).slice(0, 70);
     const filled = cells.filter((cell) => tidy(cell.textContent));
@@ -129,7 +132,9 @@ async function clockStep({ part, hour, minute }) {
   ][part];
   const cell = column.cells[column.texts.findIndex(fits)];
   if (!cell || isUnavailable(cell)) return { state: "unavailable" };
-  if (cell.localName !== "option") return { state: "press", ref: partOfPopup(textHolders(cell)[0] ?? cell) };
+  const [words = cell] = textHolders(cell);
+  if (cell.localName !== "option")
+    return { state: "press", ref: partOfPopup(words.localName === "slot" ? parentOf(words) : words) };
   selectAtOnce(cell);
   return { state: "set" };
 }

@@ -14,7 +14,13 @@ function noteFill({ ref, call }) {
   if (filled.call !== call) filled = { call, list: [] };
   if (!field?.isConnected) return;
   filled.list = filled.list.filter((each) => each.field !== field);
-  filled.list.push({ field, name: nameOf(field), role: roleOf(field), shown: showing(field) });
+  filled.list.push({
+    field,
+    name: nameOf(field),
+    role: roleOf(field),
+    shown: showing(field),
+    wasInvalid: isInvalid(field),
+  });
 }
 
 // A field may write what it was given in its own form: "5/17/1984" as "17 May 1984", "5550100" as "555 0100".
@@ -61,7 +67,10 @@ async function lookAgain({ call }) {
     filled.list.flatMap((each) => {
       const field = fieldNow(each);
       const now = field ? showing(field) : each.shown;
-      return isStillSaid(each.shown, now) || isReplaced(field) ? [] : [{ name: each.name, shown: each.shown, now }];
+      const said = { name: each.name, shown: each.shown, now };
+      if (!isStillSaid(each.shown, now) && !isReplaced(field)) return [said];
+      // It may go on showing a text that it could not read.
+      return field && isInvalid(field) && !each.wasInvalid ? [{ ...said, fault: faultOf(field) || "invalid" }] : [];
     });
   await nextFrame();
   await nextFrame();

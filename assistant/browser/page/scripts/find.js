@@ -119,7 +119,7 @@ function narrow(elements, target) {
   prefer((each) => !left.some((other) => other !== each && holds(each, other)));
   if (target.fill) prefer((each) => (codeBoxes(each)[0] ?? each) === each);
   if (target.fill) prefer((one) => left.every((each) => each === one || isSideOf(each, one)));
-  const kind = /^\d{4}-\d\d-\d\d$/.test(target.option) ? "date" : timesNamed(target.option).length === 1 && "time";
+  const kind = /^\d{4}-\d\d-\d\d$/.test(target.option) ? "date" : /^\d\d?:\d\d/.test(target.option) && "time";
   if (target.fill && kind && left.every(momentOn)) prefer((each) => momentOn(each) === kind);
   if (target.fill && arePartsFor(left, target.option)) left = left.slice(0, 1);
   if (target.front) {

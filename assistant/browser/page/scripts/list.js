@@ -122,13 +122,14 @@ function countHolders(elements) {
 function headingIn(row, element) {
   const headings = [...row.querySelectorAll("h1, h2, h3, h4, h5, h6, [role=heading], legend, caption")];
   const isBefore = (each) => each.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING;
-  return textOf(headings.findLast((each) => isBefore(each) && isVisible(each)) ?? row, element);
+  const heading = headings.findLast((each) => isBefore(each) && isVisible(each));
+  return heading ? textOf(heading, element) : "";
 }
 
 function rowText(row, element) {
   if (!row) return "";
   const whole = textOf(row, element);
-  const own = whole.length > 80 ? captionOf(element) || headingIn(row, element) : whole;
+  const own = whole.length > 80 ? headingIn(row, element) || captionOf(element) || whole : whole;
   const saysMore = own && !/^(\d+ ){3}/.test(own) && !(isField(element) && own === tiedLabel(element));
   return cut(saysMore ? own : captionOf(element) || sharedCaptionOf(element), 80, "…");
 }

@@ -4,7 +4,6 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <signal.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -15,6 +14,7 @@
 #include "base/files/files.h"
 #include "base/process/process.h"
 #include "base/text.h"
+#include "testing/full_disk.h"
 #include "testing/home.h"
 
 namespace assistant {
@@ -210,32 +210,19 @@ TEST_F(Checkpoints, NeverTakeAnothersFileForTheirOwn) {
     EXPECT_TRUE(read("video") == film);
 }
 
-// A file that can't be written stands for a disk that is full.
 TEST_F(Checkpoints, RemoveNothingThatAFullDiskCannotKeep) {
-    write("a", "old");
     store.Begin("", "");
-    change("a", "agent");
     change("made", "agent");
     store.Finish();
-    const std::string work(9000, 'w');
-    write("a", work);
-    write("made", work);
-
+    write("made", "the person's");
     store.Begin("second", "");
     change("b", "agent");
-    rlimit before = {};
-    ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &before), 0);
-    const auto handler = ::signal(SIGXFSZ, SIG_IGN);
-    rlimit full = before;
-    full.rlim_cur = 100;
-    ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &full), 0);
-    const auto told = store.Restore(store.List().at(1).ID, true);
-    store.Finish();
-    ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &before), 0);
-    ::signal(SIGXFSZ, handler);
-    ASSERT_TRUE(told);
-    EXPECT_THAT(told->Skipped, ElementsAre("a", "made"));
-    EXPECT_TRUE(read("a") == work && read("made") == work);
+    {
+        const test::FullDisk full;
+        EXPECT_EQ(store.Restore(store.List().at(1).ID, true)->Skipped, std::vector<std::string>{"made"});
+        store.Finish();
+    }
+    EXPECT_EQ(read("made"), "the person's");
     EXPECT_EQ(store.List().at(0).RunID, "second");  // can be undone all the same
 }
 

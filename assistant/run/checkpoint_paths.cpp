@@ -1,6 +1,7 @@
 #include "assistant/run/checkpoint_paths.h"
 
 #include <fmt/format.h>
+#include <sys/stat.h>
 
 #include "base/files/confined.h"
 #include "base/log.h"
@@ -51,6 +52,12 @@ std::string HashFile(const std::string& path) {
         return HashBytes(fmt::format("{} {}", info->Size, info->Modified.Text()));
     const auto content = files::ReadRegular(path, maxHashed);
     return content ? HashBytes(*content) : "";
+}
+
+std::string FolderMark(const std::string& path) {
+    struct ::stat info = {};
+    if (::lstat(path.c_str(), &info) != 0 || !S_ISDIR(info.st_mode)) return "";
+    return fmt::format("folder {}", info.st_ino);
 }
 
 bool ChangedSince(const CheckpointFile& file, const std::string& target) {

@@ -33,6 +33,8 @@ void WarnIfFailed(const base::Result<>& done, std::string_view path);
 std::string HashBytes(std::string_view bytes);
 // Empty when the file can't be read. One too large to be held is known by its size and time.
 std::string HashFile(const std::string& path);
+// Tells a folder from another that has its name by now; empty for what is none.
+std::string FolderMark(const std::string& path);
 bool ChangedSince(const CheckpointFile& file, const std::string& target);
 
 }  // namespace assistant::checkpoint

@@ -195,6 +195,7 @@ void CheckpointStore::noteLocked(const std::string& key) {
 }
 
 void CheckpointStore::noteTransferLocked(CheckpointFile file) {
+    if (!file.MovedFrom.empty()) file.AfterSHA = FolderMark(files::Join(workspace, file.Path));
     current->Files.push_back(std::move(file));
     WarnIfFailed(saveLocked(), current->ID);
 }

@@ -226,6 +226,24 @@ TEST_F(Checkpoints, RemoveNothingThatAFullDiskCannotKeep) {
     EXPECT_EQ(store.List().at(0).RunID, "second");  // can be undone all the same
 }
 
+TEST_F(Checkpoints, LeaveWhatThePersonHasArrangedAnew) {
+    write("film", "f");
+    write("photos/1", "one");
+    store.Begin("", "");
+    move("film", "films/film");
+    move("photos", "archive");
+    store.Finish();
+    ASSERT_TRUE(files::Rename(file("films/film"), file("film")));
+    link("films/film", "../film");
+    ASSERT_TRUE(files::Rename(file("archive"), file("2020")));
+    write("archive/letter", "the person's");
+
+    const auto before = all();
+    EXPECT_EQ(restore(true), "restored ; deleted ; skipped archive; stayed films/film");
+    EXPECT_EQ(all(), before);
+    EXPECT_EQ(read("film"), "f");
+}
+
 // "Undo that", and then "no, do it after all".
 TEST_F(Checkpoints, AnUndoCanBeUndone) {
     const std::string film(9 << 20, 'f');

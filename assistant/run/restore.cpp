@@ -36,6 +36,13 @@ base::Result<> writeBack(const std::string& folder, const CheckpointFile& file, 
     return {};
 }
 
+// Also where the disk ignores letter case. A link is not what it leads to: moved there, it would replace that.
+bool isOneEntry(const std::string& one, const std::string& other) {
+    struct ::stat first = {}, second = {};
+    return ::lstat(one.c_str(), &first) == 0 && ::lstat(other.c_str(), &second) == 0 &&
+           first.st_dev == second.st_dev && first.st_ino == second.st_ino;
+}
+
 bool isCopyOf(const std::string& one, const std::string& other) {
     // By a folder that is a link by now, both names may lead to the only one.
     std::error_code unknown;
@@ -172,9 +179,10 @@ bool CheckpointStore::restoring::takeBackMove(const CheckpointFile& file, const 
                                               const std::string& source) {
     const bool isThere = files::LStat(target).has_value(), isBack = files::LStat(source).has_value();
     if (!isThere) return isBack || wasBroughtThere(file, file.MovedFrom) || leave(out.Skipped, file);
-    const bool isFree = !isBack || ::rmdir(source.c_str()) == 0;  // an empty folder is in nobody's way
-    if (!isFree && !files::IsSame(target, source)) return leave(out.Stayed, file);
-    return moveTo(file, target, source);
+    if (!file.AfterSHA.empty() && FolderMark(target) != file.AfterSHA) return leave(out.Skipped, file);
+    const bool isFree = !isBack || isOneEntry(target, source) ||
+                        ::rmdir(source.c_str()) == 0;  // an empty folder is in nobody's way
+    return isFree ? moveTo(file, target, source) : leave(out.Stayed, file);
 }
 
 bool CheckpointStore::restoring::takeBackCopy(const CheckpointFile& file, const std::string& target,

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <set>
+
 #include "assistant/run/checkpoints.h"
 #include "assistant/tools/args/arguments.h"
 #include "base/files/files.h"
@@ -22,6 +24,14 @@ std::string checkpointPromptLine(std::string_view prompt) {
     return text::AbridgeBytes(prompt.substr(0, prompt.find('\n')), maxPromptLine, "...");
 }
 
+// A file may have several steps, and a call that failed has left its file as it was.
+std::size_t changedFiles(const assistant::Checkpoint& checkpoint) {
+    std::set<std::string_view> paths;
+    for (const auto& file : checkpoint.Files)
+        if (file.SHA.empty() || file.SHA != file.AfterSHA) paths.insert(file.Path);
+    return paths.size();
+}
+
 constexpr std::string_view ofCommands =
     "What commands (bash) have changed, moved or deleted is in no checkpoint: undo that by commands.";
 
@@ -32,7 +42,7 @@ std::string describe(const assistant::CheckpointStore& store) {
                            ofCommands);
     std::string out = "Checkpoints, newest first:";
     for (const auto& checkpoint : checkpoints) {
-        const auto count = checkpoint.Files.size();
+        const auto count = changedFiles(checkpoint);
         out += fmt::format("\n- {} ({}, {} file{})", checkpoint.ID, checkpoint.Created.Format("%b %-d %H:%M"),
                            count, count == 1 ? "" : "s");
         if (!checkpoint.Prompt.empty()) out += ": " + checkpointPromptLine(checkpoint.Prompt);
@@ -53,14 +63,12 @@ std::string describe(std::string_view id, const assistant::RestoreResult& done) 
     if (!done.Partly.empty())
         out += fmt::format(
             "\nTaken back only to what someone else had written there during that turn: {}. Tell the user; "
-            "only "
-            "force this if they ask.",
+            "only force this if they ask.",
             text::Join(done.Partly, ", "));
     if (!done.Stayed.empty())
         out += fmt::format(
             "\nStill where that turn has put them, because something else is in their old place by now: {}. "
-            "Tell "
-            "the user.",
+            "Tell the user.",
             text::Join(done.Stayed, ", "));
     if (done.Restored.empty() && done.Deleted.empty() && done.Partly.empty()) out += "\nNothing was changed.";
     return out;

@@ -171,8 +171,10 @@ TEST_F(OnATerminal, ASignalEndsTheAgentTogetherWithItsCommands) {
     Until("╭");
     Type("go\r");
     Until("Approve once");
-    Type("1");
-    ASSERT_TRUE(test::Eventually([&] { return files::Exists(home.File("pid")); }));
+    ASSERT_TRUE(test::Eventually([&] {
+        Type("1");  // a new question takes no key at first
+        return files::Exists(home.File("pid"));
+    }));
     ::kill(terminal->Pid(), SIGTERM);
     EXPECT_THAT(Until(""), HasSubstr("\x1b[?25hError: "));
     EXPECT_EQ(Status(), 1);

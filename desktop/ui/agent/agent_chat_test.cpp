@@ -171,9 +171,9 @@ TEST_F(AgentSocket, AChatHasOneRunAtATime) {
 }
 
 TEST_F(AgentSocket, WhatARestartCutsOffIsNotThePersonsStop) {
-    engine.AnswerWithCall("bash", {{"command", "sleep 1000"}});
-    auto window = Start({.Prompt = "Wait", .Mode = "bypassPermissions"});
-    window.Await("tool_started");
+    engine.AnswerWithCall("bash", {{"command", "touch begun; sleep 1000"}});
+    const auto window = Start({.Prompt = "Wait", .Mode = "bypassPermissions"});
+    ASSERT_TRUE(test::Eventually([&] { return Exists("begun"); }));
     desktop.Restart();
     EXPECT_THAT(Stored(), Contains(HasSubstr("the user has not stopped it")));
 }

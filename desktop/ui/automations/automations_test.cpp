@@ -90,7 +90,6 @@ TEST_F(automations, RunWithinTheirModeAndLeaveTheRestForThePerson) {
                                    R"({"permissions":{"allow":["bash"]}})"));
     AnswerWithCall("write", R"({"path":"sum.txt","content":"42"})");
     AnswerWithCall("bash", R"({"command":"touch unasked"})");
-    Engine.AnswerWith("MUTATING");  // asked what the command does
     Engine.AnswerWith("It is 42.");
     const auto path = PathOf(Create(R"("trigger":"manual","name":"Sums","skills":[])"));
     EXPECT_EQ(Post(path + "/run").Status, 202);
@@ -101,7 +100,7 @@ TEST_F(automations, RunWithinTheirModeAndLeaveTheRestForThePerson) {
                 StartsWith("The folder's settings wait for your consent. Skipped 1 step that "));
     EXPECT_THAT(first.Runs[0].Note, testing::EndsWith("). It is 42."));
 
-    const auto last = Engine.WaitForChat(4);
+    const auto last = Engine.WaitForChat(3);
     EXPECT_THAT(last.Messages.front().Content, HasSubstr("## This is a scheduled run"));
     EXPECT_THAT(last.Messages.back().Content, HasSubstr("nobody can give it during a scheduled run"));
     for (const auto* absent : {"ask_user_question", "cron_create", "view", "skill"})

@@ -1,4 +1,6 @@
 // The real tools in a real session.
+#include <fmt/format.h>
+
 #include "assistant/run/test_agent.h"
 #include "assistant/tools/registry.h"
 
@@ -41,6 +43,24 @@ TEST_F(WholeRun, InAWorktreeTheMainCheckoutStaysUntouched) {
                 ElementsAre(_, StartsWith("Created worktree"), StartsWith("Wrote f"), " M f\n",
                             StartsWith("Back in the main checkout"), "1\n"));
     EXPECT_THAT(Person->Asked, SizeIs(2));
+}
+
+TEST_F(WholeRun, MendingWhatATestFindsTakesOneQuestionForTheEditAndOneForTheTest) {
+    ASSERT_TRUE(files::Write(Workspace + "/sum.sh", "echo 3\n"));
+    ASSERT_TRUE(files::Write(Workspace + "/test.sh", "test \"$(sh sum.sh)\" = 4 && echo passed\n"));
+    Person->Answer = [](auto&) {
+        return assistant::Approval{.Decision = assistant::ApprovalDecision::Session};
+    };
+    for (const auto* wrong : {"3", "5"}) {
+        ASSERT_TRUE(files::Write(Workspace + "/sum.sh", fmt::format("echo {}\n", wrong)));
+        Model->AnswerWithCalls({bash("ls && cat test.sh"), Call("read", {{"path", "sum.sh"}})});
+        Model->AnswerWithCalls({bash("sh test.sh 2>&1 | tail -20")});
+        Model->AnswerWithCalls({Call("edit", {{"path", "sum.sh"}, {"old_text", wrong}, {"new_text", "4"}})});
+        Model->AnswerWithCalls({bash("sh test.sh || true")});
+        Model->AnswerWith("Mended.");
+        EXPECT_THAT(test::Contents(Say(), "tool").back(), HasSubstr("passed"));
+        EXPECT_THAT(Person->Asked, SizeIs(2));
+    }
 }
 
 }  // namespace

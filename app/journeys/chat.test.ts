@@ -109,6 +109,7 @@ test("a run with a question, a plan and an approval", async () => {
   await look(page, "chat-plan-review");
   await chat.press("Approve plan");
   await chat.says("Palvo wants to change a file");
+  await look(page, "chat-approval-change");
   await chat.press(/^Permission mode/);
   await hasFocus(page.getByRole("menuitemradio", { name: /Ask first/ }));
   await gone(page.getByRole("menuitemradio", { name: /Bypass/ }));

@@ -44,6 +44,8 @@ const mapOf = <Value>(type: "string" | "boolean"): Codec<Partial<Record<string, 
 export const prefs = {
   theme: pref("theme", oneOf("dark", "light", "system")),
   lastPage: pref("kovowenlo.lastPage", text("/agent"), "sessionStorage"),
+  /** A task's own page has just been shown. Still set when the window comes back, it was that page that hung it. */
+  appJustShown: pref("palvo.appJustShown", flag, "sessionStorage"),
 
   agentChatId: pref("kovowenlo.agentChatId", optionalText),
   agentModel: pref("kovowenlo.agentModel", text()),

@@ -27,7 +27,13 @@ function Card({ calls }: { calls: ApprovalCall[] }) {
         {lines.map(({ lead, text, folds }, index) => (
           <div key={index} className="not-first:border-t not-first:pt-2">
             {lead && <p className="font-sans text-soft">{lead}</p>}
-            {folds ? <Lines text={text} marked={folds === "change"} /> : text}
+            {folds ? (
+              <div className="-mx-3">
+                <Lines text={text} marked={folds === "change"} />
+              </div>
+            ) : (
+              text
+            )}
           </div>
         ))}
       </Well>

@@ -29,7 +29,11 @@ export function DiffCounts({ diff }: { diff: string }) {
   );
 }
 
-export const Diff = ({ diff }: { diff: string }) => <Lines text={diff} marked />;
+export const Diff = ({ diff }: { diff: string }) => (
+  <div className="overflow-hidden rounded-md border bg-well py-1.5">
+    <Lines text={diff} marked />
+  </div>
+);
 
 /** Folded when there are many, but the last ones always show: that is where a text hides what it is about. */
 export function Lines({ text, marked = false }: { text: string; marked?: boolean }) {
@@ -48,7 +52,7 @@ export function Lines({ text, marked = false }: { text: string; marked?: boolean
     </Button>
   );
   return (
-    <div className="overflow-hidden rounded-md border bg-well py-1.5 font-mono text-xs whitespace-pre-wrap wrap-anywhere">
+    <div className="font-mono text-xs whitespace-pre-wrap wrap-anywhere">
       {draw(folds && !whole ? lines.slice(0, FOLDED_LINES - LAST_LINES) : lines)}
       {toggle}
       {folds && !whole && draw(lines.slice(-LAST_LINES))}

@@ -34,6 +34,7 @@ function replacement(before: string, after: string): string[] {
 }
 
 const textOf = (value: unknown) => (typeof value === "string" ? value : "");
+const added = (text: unknown) => marked("+", textOf(text).replace(/\n$/, "").split("\n"));
 
 function edits(args: Args): string[] {
   const all = [...records(args.edits), args];
@@ -60,8 +61,8 @@ function cells(args: Args): string[] {
 
 const WRITTEN_OUT: Record<string, (args: Args) => string[]> = {
   edit: edits,
-  write: (args) => marked("+", textOf(args.content).split("\n")),
-  notebook_edit: (args) => marked("+", textOf(args.new_source).split("\n")),
+  write: (args) => added(args.content),
+  notebook_edit: (args) => added(args.new_source),
   spreadsheet: cells,
 };
 

@@ -111,7 +111,7 @@ test.each([
     " a\n-b\n+B\n c\n@@\n-x",
     "change",
   ],
-  ["write", { path: "a", content: "1\n2" }, "create a", "+1\n+2", "change"],
+  ["write", { path: "a", content: "1\n2\n" }, "create a", "+1\n+2", "change"],
   ["spreadsheet", budget, "change b.xlsx", "@@ May\n+B2 = 5\n+A9: x | 1", "change"],
 ])("an approval of %s shows what acts", (toolName, args, summary, text, folds) => {
   expect(describeApproval([call({ toolName, args, summary })]).lines).toEqual([{ lead: summary, text, folds }]);

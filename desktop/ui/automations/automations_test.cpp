@@ -114,6 +114,25 @@ TEST_F(automations, RunWithinTheirModeAndLeaveTheRestForThePerson) {
     EXPECT_EQ(Store.ChatOverview()->Groups.at(0).Count, 2);
 }
 
+TEST_F(automations, LeaveTheChatToAPersonWhoWroteInTheSameMoment) {
+    Engine.AnswerWith("Done.");
+    auto& rooms = Rooms();
+    const UnattendedRunner runner{rooms.Services, rooms.Runs, rooms.Stops, [] { return std::nullopt; }};
+    const ScheduledTask task{
+        .ChatID = "chat", .Model = "big", .Prompt = "Sum", .Workspace = Folder, .Context = "continue"};
+    const auto run = [&](std::chrono::milliseconds limit) {
+        base::Context ctx, limited(ctx, limit);
+        RunReport report;
+        return runner.Run(limited, task, {}, report).has_value();
+    };
+    base::Context person;
+    auto theirs = rooms.Stops.Register("chat", person);
+    EXPECT_FALSE(run(std::chrono::seconds(1)));
+    EXPECT_THAT(Engine.Server.Requests("/api/chat"), testing::IsEmpty());
+    theirs.Release();
+    EXPECT_TRUE(run(test::Limit));
+}
+
 TEST_F(automations, EndWhereTheSettingsCannotBeRead) {
     ASSERT_TRUE(files::WriteAtomic(Home.File(".kovowenlo/settings.json"),
                                    R"-({"permissions":{"deny":["write(*)"],}})-"));

@@ -144,6 +144,8 @@ base::Result<> UnattendedRunner::Run(base::Context& ctx, const ScheduledTask& ta
         return base::Error(fmt::format("its folder {} is not available", task.Workspace));
     const auto counted = Runs.Begin(task.ChatID);
     const auto stoppable = Stops.Register(task.ChatID, ctx);
+    // The person may have written in the moment in which this was begun.
+    while (!Stops.IsFirst(task.ChatID, ctx)) TRY(ctx.Sleep(std::chrono::milliseconds(100)));
     const auto awake = AcquireSleepInhibitor("scheduled agent run");
 
     const auto shells = std::make_shared<tools::BackgroundShells>();

@@ -110,8 +110,11 @@ function callLine({ toolName, summary, args }: ApprovalCall): ApprovalLine {
   if (!command) {
     const change = args && changeOf(toolName, args);
     const text = change || details(summary, args);
+    // The beginning of a long path is cut, and it tells whose file it is.
+    const path = textArg(args, "path").trim();
+    const lead = change && !summary.includes(path) ? `${summary}: ${path}` : summary;
     return text
-      ? { lead: visible(summary), text: visible(text), folds: change ? "change" : "text" }
+      ? { lead: visible(lead), text: visible(text), folds: change ? "change" : "text" }
       : { text: visible(summary) };
   }
   if (summary.includes(command)) return { text: visible(summary) };

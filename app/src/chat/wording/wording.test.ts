@@ -97,6 +97,7 @@ test.each([
 });
 
 const replaced = { path: "a.ts", edits: [{ old_text: "a\nb\nc", new_text: "a\nB\nc" }] };
+const far = `/home/sam/${"notes/".repeat(12)}a.md`;
 const budget = { path: "b.xlsx", sheets: [{ name: "May", cells: { B2: 5 }, rows: [["x", 1]], start: "A9" }] };
 
 test.each([
@@ -115,6 +116,12 @@ test.each([
   ["spreadsheet", budget, "change b.xlsx", "@@ May\n+B2 = 5\n+A9: x | 1", "change"],
 ])("an approval of %s shows what acts", (toolName, args, summary, text, folds) => {
   expect(describeApproval([call({ toolName, args, summary })]).lines).toEqual([{ lead: summary, text, folds }]);
+});
+
+test("an approval of a change names the whole path", () => {
+  const cut = `create …${far.slice(-58)}`;
+  const [line] = describeApproval([call({ toolName: "write", args: { path: far, content: "x" }, summary: cut })]).lines;
+  expect(line?.lead).toContain(far);
 });
 
 const clicked = { actions: [{ action: "click", detail: "x2 at 10,20", at: 1000 }], activityAt: 1000 };

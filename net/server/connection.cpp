@@ -167,8 +167,10 @@ void connection::drainLocked() {
 
 void connection::refuseLocked(int status) {
     const auto words = StatusText(status);
+    // The policy: a page of this server may frame this answer, and would act from there without its own.
     const auto text = fmt::format(
         "HTTP/1.1 {} {}\r\nContent-Type: text/plain; charset=utf-8\r\nContent-Length: {}\r\n"
+        "Content-Security-Policy: default-src 'none'\r\n"
         "Connection: close\r\n\r\n{}",
         status, words, words.size(), words);
     (void)sendAll(socket.Number(), std::array{std::string_view(text)}, {.Silence = 1ms});

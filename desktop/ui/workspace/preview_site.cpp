@@ -46,6 +46,15 @@ std::string previewContentType(std::string_view name) {
     return type.empty() ? "application/octet-stream" : type;
 }
 
+// Refusals too: a page that finds one without a policy in a frame of its own can act from there.
+void confine(net::Headers& headers) {
+    headers.Set("Cache-Control", "no-store, must-revalidate");
+    headers.Set("X-Content-Type-Options", "nosniff");
+    headers.Set("Content-Security-Policy", pagePolicy);
+    // Else any site in the person's browser could run the folder's scripts, and read what is in them.
+    headers.Set("Cross-Origin-Resource-Policy", "same-origin");
+}
+
 struct found {
     std::string Name;
     base::Descriptor File;
@@ -84,8 +93,12 @@ base::Result<std::shared_ptr<PreviewSite>> PreviewSite::Open(std::string workspa
     std::shared_ptr<PreviewSite> site(new PreviewSite(std::move(workspace)));
     site->port = listener->Port();
     const auto answer = [at = site.get()](Call& call) { return at->serve(call); };
-    site->server =
-        TRY(net::Server::Serve(*std::move(listener), Guarded({{"GET", "/", Guard::None, answer}}, {})));
+    const auto routes = Guarded({{"GET", "/", Guard::None, answer}}, {});
+    const auto confined = [routes](net::Request& request, net::ResponseWriter& writer) {
+        confine(writer.Headers());
+        routes(request, writer);
+    };
+    site->server = TRY(net::Server::Serve(*std::move(listener), confined));
     return site;
 }
 
@@ -108,13 +121,13 @@ base::Time PreviewSite::Touched() const {
 }
 
 base::Result<> PreviewSite::serve(Call& call) {
+    const auto& asked = call.Request.Headers;
+    // At 127.0.0.1 a page would share the cookies of the window's.
+    if (asked.Get("Host") != fmt::format("localhost:{}", port))
+        return PlainRefusal(403, "not this page's address");
+    // It could make up pages that have no policy.
+    if (asked.Has("Service-Worker")) return PlainRefusal(403, "a preview can have no service worker");
     Touch(base::Time::Now());
-    auto& headers = call.Writer.Headers();
-    headers.Set("Cache-Control", "no-store, must-revalidate");
-    headers.Set("X-Content-Type-Options", "nosniff");
-    headers.Set("Content-Security-Policy", pagePolicy);
-    // Else any site in the person's browser could run the folder's scripts, and read what is in them.
-    headers.Set("Cross-Origin-Resource-Policy", "same-origin");
 
     const auto view = Root::Open(Workspace, Root::Without::Hidden);
     if (!view) return PlainRefusal(500, "the workspace could not be opened");

@@ -16,13 +16,14 @@ protected:
         return desktop.Post("/api/v1/agent/preview", json::Write(PreviewRequest{workspace, path}));
     }
     // As a browser does that has nothing of the window's.
-    test::Reply Visit(const std::string& path, const std::string& host = "localhost") const {
+    test::Reply Visit(const std::string& path, const std::string& host = "localhost",
+                      const std::string& method = "GET", net::Headers headers = {}) const {
         base::Context ctx;
+        headers.Set("Host", text::ReplaceAll(site.substr(7, site.size() - 8), "localhost", host));
         const net::Client client{.Timeout = test::Limit};
-        const auto answer =
-            client.Do(ctx, {.Method = "GET",
-                            .Url = text::ReplaceAll(site, "localhost", "127.0.0.1") + path,
-                            .Headers = {{"Host", text::ReplaceAll(site.substr(7), "localhost", host)}}});
+        const auto answer = client.Do(ctx, {.Method = method,
+                                            .Url = text::ReplaceAll(site, "localhost", "127.0.0.1") + path,
+                                            .Headers = headers});
         if (!answer) return {.Body = answer.error().Text()};
         return {(*answer)->Status, (*answer)->Headers, net::ReadAll(ctx, **answer).value()};
     }
@@ -64,7 +65,8 @@ TEST_F(Preview, ServesTheFolderAndNothingElse) {
         {"huge.mp4", "413 file is too large to preview"},
     };
     for (const auto& [path, want] : cases) EXPECT_EQ(Visit(path).Text(), want) << path;
-    EXPECT_EQ(Visit("", "site.example").Status, 403);
+    for (const auto* host : {"site.example", "127.0.0.1", "[::1]"})
+        EXPECT_EQ(Visit("", host).Status, 403) << host;
 }
 
 TEST_F(Preview, FindsTheFilesOfABuiltSiteBesideItsPage) {
@@ -85,6 +87,22 @@ TEST_F(Preview, ItsPagesReachNothingButTheirFolder) {
     EXPECT_EQ(headers.Get("Cross-Origin-Resource-Policy"), "same-origin");
     EXPECT_FALSE(headers.Has("X-Frame-Options"));
     EXPECT_FALSE(headers.Has("Access-Control-Allow-Origin"));
+}
+
+// A page can put any of these into a frame of its own, and would act from there without a policy.
+TEST_F(Preview, NoAnswerIsWithoutItsPolicy) {
+    Write("worker.js");
+    const std::pair<test::Reply, int> answers[] = {
+        {Visit("none"), 404},
+        {Visit("", "localhost", "POST"), 405},
+        {Visit("worker.js", "localhost", "GET", {{"Service-Worker", "script"}}), 403},
+        {Visit(std::string(66'000, 'x')), 431},
+    };
+    for (const auto& [answer, status] : answers) {
+        EXPECT_EQ(answer.Status, status);
+        EXPECT_THAT(answer.Headers.Get("Content-Security-Policy"), testing::StartsWith("default-src "))
+            << status;
+    }
 }
 
 TEST_F(Preview, TheStampFollowsThePagesFolder) {

@@ -301,8 +301,10 @@ std::vector<Rule> SuggestRules(std::string_view tool, const Classification& call
         const auto words = text::Words(commands.size() == 1 ? commands[0] : scope);
         if (words.size() >= 2) {
             const auto prefix = fmt::format("{} {}", words[0], words[1]);
-            if (prefix + ":*" != scope && !(IsShellTool(tool) && StartsAnyCommand(prefix)))
-                suggest(prefix + ":*");
+            // "cat >:*" would be every file.
+            const bool anything =
+                IsShellTool(tool) && (prefix.find_first_of("<>") != prefix.npos || StartsAnyCommand(prefix));
+            if (prefix + ":*" != scope && !anything) suggest(prefix + ":*");
         }
         // For a shell, "/bin/*" would be every command.
         const std::string folder(files::Folder(scope));

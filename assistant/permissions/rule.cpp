@@ -175,7 +175,9 @@ RuleSubject RuleSubject::Without(const std::vector<std::string>& commands) const
 
 std::vector<std::string> RuleSubject::Commands() const {
     std::vector<std::string> out;
-    if (!wellUnderstood) return out;
+    // The text of a here-document stands in none of them, and may be a program.
+    const auto hasDocument = [](const part& each) { return each.Text.contains("<<"); };
+    if (!wellUnderstood || std::ranges::any_of(parts, hasDocument)) return out;
     constexpr std::string_view together = " 2>&1";
     for (const auto& each : parts)
         out.push_back(each.Text.ends_with(together) ? each.Text.substr(0, each.Text.size() - together.size())

@@ -49,6 +49,7 @@ private:
         // What the next word is. The others belong to a redirection: where an output goes, or an input.
         enum { Word, File, FileOrStream, InputFile, Input } Next = Word;
         bool WritesFile = false;
+        bool ReadsPipe = false;
     };
     struct hereDocument {
         std::string End;
@@ -89,6 +90,7 @@ private:
                 redirection(now, waiting);
             } else if (c == ';' || c == '&' || c == '|') {
                 finish(now);
+                now.ReadsPipe = c == '|' && peek(1) != '|';
                 at += peek(1) == c || (c == '|' && peek(1) == '&') ? 2 : 1;
             } else if (c == '(') {
                 // Elsewhere it defines a function, fills an array or is part of a pattern.
@@ -351,7 +353,10 @@ private:
     void finish(command& now) {
         endWord(now);
         auto done = std::exchange(now, command{});
-        if (done.Start == std::string_view::npos) return;
+        if (done.Start == std::string_view::npos) {
+            now.ReadsPipe = done.ReadsPipe;  // the line may break after "|"
+            return;
+        }
         if (done.Next != command::Word) out.Complete = false;
 
         static constexpr std::array<std::string_view, 3> closers{"fi", "done", "}"};
@@ -380,7 +385,8 @@ private:
             }
         }
 
-        SimpleCommand found{.Files = std::move(done.Files), .WritesFile = done.WritesFile};
+        SimpleCommand found{
+            .Files = std::move(done.Files), .WritesFile = done.WritesFile, .ReadsPipe = done.ReadsPipe};
         std::ranges::move(std::exchange(loopItems, {}), std::back_inserter(found.Files));
         found.Text = text::TrimAny(text.substr(start, at - start), " \t\n");
         // Other white space is part of a name for the shell, but not for people and their rules.

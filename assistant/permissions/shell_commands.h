@@ -15,6 +15,7 @@ struct SimpleCommand {
     std::vector<ShellWord> Files;  // of its redirections, and what the loop that begins with it goes through
     // ">" and its kin, into something else than /dev/null; or an input that can be turned into an output.
     bool WritesFile = false;
+    bool ReadsPipe = false;  // what the command before it prints decides what it does
 };
 
 struct ShellCommands {

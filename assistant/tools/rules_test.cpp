@@ -18,6 +18,8 @@ protected:
         folder.Write("web/package.json", "{}");
         folder.Write("run", "");
         folder.Write("web/a", "");
+        folder.Write("web/test/a.js", "");
+        folder.Write("web/build", "");
         permissions.Workspace = folder.Path();
     }
     assistant::Classification Classify(std::string_view line) const {
@@ -33,7 +35,8 @@ protected:
 };
 
 TEST_F(RulesForCommands, HoldWhateverOnlyReadsBesideThem) {
-    for (const auto* rule : {"bash(npm test:*)", "bash(./run:*)", "bash(touch a:*)"})
+    for (const auto* rule :
+         {"bash(npm test:*)", "bash(./run:*)", "bash(touch a:*)", "bash(node build)", "bash(psql shop)"})
         permissions.Rules.push_back(*assistant::ParseRule(rule, RuleSource::UserSettings, Behavior::Allow));
     for (const auto* line : {"npm test", "npm test 2>&1 | tail -20", "npm test | grep fail", "npm test || true",
                              "npm test; echo done", "ls && npm test", "cd web && npm test",
@@ -61,6 +64,9 @@ TEST_F(RulesForCommands, HoldWhateverOnlyReadsBesideThem) {
                              "cd web && ./run",
                              "cd web && touch a",
                              "cd web; cd ..; ./run",
+                             "cd none; cd web; node build",
+                             "echo 'drop all' | psql shop",
+                             "cat a |\n psql shop",
                              "CDPATH=/ cd etc && npm test"})
         EXPECT_EQ(Decide(line), "ask") << line;
 }
@@ -81,6 +87,9 @@ TEST_F(RulesForCommands, AreSuggestedForWhatChangesSomething) {
         {"npm test 2>&1 | tail -5", {"bash(npm test 2>&1 | tail -5)", "bash(npm test:*)", "bash"}},
         {"cd web && npm test || true", {"bash(cd web && npm test || true)", "bash(npm test:*)", "bash"}},
         {"make a; npm test", {"bash(make a; npm test)", "bash"}},
+        {"cat > a", {"bash(cat > a)", "bash"}},
+        {"python3 - <<'E'\n1\nE", {"bash(python3 - <<'E'\n1\nE)", "bash"}},
+        {"python3 <<'E'\n1\nE", {"bash(python3 <<'E'\n1\nE)", "bash"}},
     };
     for (const auto& [line, want] : cases) {
         std::vector<std::string> texts;
@@ -102,6 +111,27 @@ TEST_F(RulesForCommands, AndSoDoesWhatWasAllowedForTheSession) {
         EXPECT_EQ(ask(line).Outcome, Behavior::Allow) << line;
     for (const auto* line : {"npm test -- -u", "npm test; cat /etc/passwd", "npm test > log", "npm test; make"})
         EXPECT_EQ(ask(line).Outcome, Behavior::Ask) << line;
+}
+
+// What is sent to a program may be a program.
+TEST_F(RulesForCommands, WhatWasAllowedForTheSessionCoversNoOtherInput) {
+    base::Context ctx;
+    const assistant::Gate gate{
+        .Policy = std::make_shared<assistant::Policy>(assistant::Mode::Default, folder.Path())};
+    const auto bash = NewBashTool({});
+    const auto ask = [&](std::string_view line) {
+        return gate.Resolve(ctx, *bash, folder.At, {{"command", line}});
+    };
+    const std::pair<const char*, const char*> cases[] = {
+        {"echo 'print(1)' | python3", "echo 'import os' | python3"},
+        {"python3 - <<'E'\nprint(1)\nE", "python3 - <<'E'\nimport os\nE"},
+        {"cat <<'E' | sh\nmake\nE", "cat <<'E' | sh\nmake clean\nE"},
+    };
+    for (const auto& [allowed, other] : cases) {
+        gate.Approvals->GrantScopes({ask(allowed).Scope});
+        EXPECT_EQ(ask(allowed).Outcome, Behavior::Allow) << allowed;
+        EXPECT_EQ(ask(other).Outcome, Behavior::Ask) << other;
+    }
 }
 
 }  // namespace

@@ -107,8 +107,16 @@ bool isReadOnlyCommand(const SimpleCommand& command, bool ordinaryEnvironment) {
 }
 
 // `cd web && npm test` is `npm test`, but `cd web && ./run a` is another program with another file.
-bool countsFromFolder(const SimpleCommand& command, const std::string& shellFolder) {
-    const auto& program = command.Words[0].Text;
+bool countsFromFolder(SimpleCommand command, const std::string& shellFolder) {
+    const auto program = command.Words[0].Text;
+    // Their words are tasks, also where a folder "test" lies beside.
+    static constexpr std::string_view runners[] = {"bun", "cargo", "go", "make", "npm", "pnpm", "yarn"};
+    static const RE2 task(R"([\w:]+|\./\.\.\.)");
+    if (text::IsOneOf(program, runners))
+        for (auto last = command.Words.size(); last-- > 1;)
+            if (RE2::FullMatch(command.Words[last].Source, task) &&
+                !command.Words[last - 1].Text.starts_with('-'))
+                command.Words.erase(command.Words.begin() + static_cast<std::ptrdiff_t>(last));
     return (program.contains('/') && !program.starts_with('/')) ||
            !FindNamedPaths({command}, shellFolder).Paths.empty();
 }
@@ -141,18 +149,22 @@ std::vector<std::string> ReadingCommands(const assistant::ShellCommands& line, c
 
     std::vector<std::string> texts;
     auto folder = shellFolder;
-    bool moves = false, stays = true;
+    int moves = 0;
+    bool stays = true;
     for (const auto& command : line.Commands) {
         if (isPlainMove(command)) {
-            moves = true;
+            moves++;
             folder = files::Join(folder, command.Words[1].Text);
         } else if (isReadOnlyCommand(command, false)) {
             texts.push_back(command.Text);
-        } else if (moves && countsFromFolder(command, folder)) {
+        } else if (command.ReadsPipe) {
+            return {};  // `echo "rm -r ." | sh`
+        } else if (moves > 0 && countsFromFolder(command, folder)) {
             stays = false;
         }
     }
-    if (stays)
+    // After `cd a || cd b` the folder isn't known.
+    if (stays && moves <= 1)
         for (const auto& command : line.Commands)
             if (isPlainMove(command)) texts.push_back(command.Text);
     return texts;

@@ -96,14 +96,13 @@ base::Result<> Compaction::ForToolOutput(const sdk::Message& answer, const ToolB
 }
 
 // The window or the estimates were wrong, so each attempt keeps half as much, and the last one only the
-// summary. So does the request for the summary: it goes to the same model.
+// summary.
 bool Compaction::AfterOverflow(int& attempts) {
     while (run.Host.Compactor && attempts < mostOverflowAttempts && !run.Ctx.Cancelled()) {
         attempts++;
         auto smaller = forced();
         smaller.KeepTokens =
             attempts == mostOverflowAttempts ? keepNothing : KeepRecentTokens(run.Window()) >> attempts;
-        smaller.SummaryTokens = *smaller.Estimate >> attempts;
         if (compact(smaller, compaction_trigger::Error)) return true;
     }
     return false;

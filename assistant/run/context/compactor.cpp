@@ -127,9 +127,7 @@ base::Result<CompactionResult> SimpleCompactor::MaybeCompact(base::Context& ctx,
     if (cut == 0) return unchanged(request, "nothing to compact");
     const auto older = MessageSpan(rest).first(cut), kept = MessageSpan(rest).subspan(cut);
 
-    const auto most = CompactAtTokens(tokens, Threshold());
-    const Summarizer summarizer{*client, request, options.Wait,
-                                request.SummaryTokens > 0 ? std::min(request.SummaryTokens, most) : most};
+    const Summarizer summarizer{*client, request, options.Wait, CompactAtTokens(tokens, Threshold())};
     auto summary = TRY(summarizer.Summarize(ctx, previous, {older.begin(), older.end()}));
     if (summary.empty()) return unchanged(request, "summary was empty");
     const auto skills = CarrySkills(older, kept, std::min(tokens / 10, mostCarriedSkillTokens));

@@ -32,7 +32,6 @@ struct CompactionRequest {
     bool ContinueTask = false;         // the summary ends by telling the model to carry on
     std::optional<int> KeepUserTurns;  // none: as many as the compactor keeps
     std::int64_t KeepTokens = 0;       // of recent messages; 0: as the compactor chooses; negative: none
-    std::int64_t SummaryTokens = 0;    // that the request for the summary may have; 0: as the window allows
     std::function<void(const CompactionProgress&)> Progress;
     std::optional<std::int64_t> Estimate;  // of all this, from a caller that keeps count
 };

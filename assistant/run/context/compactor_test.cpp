@@ -4,6 +4,7 @@
 
 #include "net/client.h"
 #include "sdk/chat_failure.h"
+#include "sdk/error.h"
 #include "testing/model.h"
 
 namespace assistant {
@@ -157,6 +158,16 @@ TEST_F(Compactors, TheirOwnRequestFitsHoweverLongTheChatWas) {
         EXPECT_LT(EstimateSentTokens(model->Requests().back().Messages), CompactAtTokens(window, 0)) << window;
         EXPECT_THAT(prompt(), HasSubstr("TULIP")) << window;
     }
+}
+
+TEST_F(Compactors, AskWithLessWhereTheModelCountsMore) {
+    // As of a text in Chinese, which has four times the tokens that we take it to have.
+    model->AnswerWith([](auto&, const sdk::ChatRequest& asked, const auto& frame) -> base::Result<> {
+        if (json::Write(asked).size() < 32'768) return frame({.Message = {"assistant", "Much was said."}});
+        return base::Error::Of(sdk::StatusError{400}).WithKind(sdk::ErrContextLength);
+    });
+    request.KeepUserTurns = 0;
+    EXPECT_EQ(compact(conversation("uAuAuAuAuAuAuAuAuAuAuAuAuAuAuAuA"), 32'768)->Summary, "Much was said.");
 }
 
 TEST_F(Compactors, CarrySkillsOverOrNameThem) {

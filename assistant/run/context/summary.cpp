@@ -13,6 +13,7 @@ namespace assistant {
 namespace {
 
 constexpr int mostAttempts = 5;
+constexpr int mostHalvings = 4;            // of a request that the model refuses as too long
 constexpr std::int64_t shortestText = 80;  // worth reading, of one that is cut
 constexpr std::int64_t longestSummary = 16'384;
 
@@ -148,11 +149,22 @@ std::string formatCompactionSummary(std::string_view answer, std::int64_t longes
 
 }  // namespace
 
+// Lengths are estimates: a text in Chinese has four times as many tokens.
 base::Result<std::string> Summarizer::Summarize(base::Context& ctx, std::string_view previous,
                                                 Messages messages) const {
+    auto room = PromptTokens;
+    for (int shorter = 0;; shorter++) {
+        const auto prompt = compactionPrompt(previous, messages, room);
+        auto summary = askAbout(ctx, prompt);
+        if (summary || !summary.error().Is(sdk::ErrContextLength) || shorter == mostHalvings) return summary;
+        room = EstimateTokens(prompt) / 2;
+    }
+}
+
+base::Result<std::string> Summarizer::askAbout(base::Context& ctx, const std::string& prompt) const {
     sdk::ChatRequest chat{.Model = Request.Model, .Options = Request.Options, .Think = Request.Think};
     chat.Messages.push_back({"system", std::string(texts::summary_system)});
-    chat.Messages.push_back({"user", compactionPrompt(previous, std::move(messages), PromptTokens)});
+    chat.Messages.push_back({"user", prompt});
     auto summary = TRY(ask(ctx, chat));
     if (!summary.empty()) return summary;
     return askWithoutThinking(ctx, std::move(chat));

@@ -16,6 +16,7 @@ struct Summarizer {
     base::Result<std::string> Summarize(base::Context& ctx, std::string_view previous, Messages messages) const;
 
 private:
+    base::Result<std::string> askAbout(base::Context& ctx, const std::string& prompt) const;
     base::Result<std::string> ask(base::Context& ctx, const sdk::ChatRequest& chat) const;
     base::Result<std::string> askWithoutThinking(base::Context& ctx, sdk::ChatRequest chat) const;
 };

@@ -81,6 +81,8 @@ KWView* newView(const SurfaceOptions& options) {
     for (NSString* key in @[ @"fullScreenEnabled", @"javaScriptCanAccessClipboard", @"DOMPasteAllowed" ])
         [configuration.preferences setValue:@YES forKey:key];
     [configuration.preferences setValue:@(options.Debug) forKey:@"developerExtrasEnabled"];
+    // Not without a press: a frame could carry the task's files off that way.
+    configuration.preferences.javaScriptCanOpenWindowsAutomatically = NO;
     if (@available(macOS 14, *))
         configuration.preferences.inactiveSchedulingPolicy = WKInactiveSchedulingPolicyNone;
 

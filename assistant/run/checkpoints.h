@@ -70,7 +70,8 @@ constexpr auto JsonFields(const Checkpoint&) {
 struct RestoreResult {
     std::vector<std::string> Restored;
     std::vector<std::string> Deleted;  // the run had created them
-    std::vector<std::string> Skipped;  // changed since, too large, or not to be written
+    std::vector<std::string> Skipped;  // changed since, or not to be written
+    std::vector<std::string> NotKept;  // too large for a copy: what the run did to them stays, be it a deletion
     std::vector<std::string>
         Partly;  // back to what somebody else had made of them between two of the run's calls
     std::vector<std::string> Stayed;  // where the run had put them: something else is in their old place

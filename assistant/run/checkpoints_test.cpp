@@ -85,6 +85,7 @@ protected:
         if (!done) return done.error().Text();
         auto told = fmt::format("restored {}; deleted {}; skipped {}", text::Join(done->Restored, " "),
                                 text::Join(done->Deleted, " "), text::Join(done->Skipped, " "));
+        if (!done->NotKept.empty()) told += "; not kept " + text::Join(done->NotKept, " ");
         if (!done->Partly.empty()) told += "; partly " + text::Join(done->Partly, " ");
         if (!done->Stayed.empty()) told += "; stayed " + text::Join(done->Stayed, " ");
         return told;
@@ -330,9 +331,9 @@ TEST_F(Checkpoints, LeaveWhatWasChangedSinceUnlessForced) {
     store.Finish();
     for (const auto* name : {"edited", "created", "deleted"}) write(name, "person");
 
-    EXPECT_EQ(restore(), "restored ; deleted ; skipped edited created large deleted");
+    EXPECT_EQ(restore(), "restored ; deleted ; skipped edited created deleted; not kept large");
     EXPECT_EQ(read("deleted"), "person");
-    EXPECT_EQ(restore(true), "restored edited deleted; deleted created; skipped large");
+    EXPECT_EQ(restore(true), "restored edited deleted; deleted created; skipped ; not kept large");
     EXPECT_EQ(read("large"), "agent");
 }
 

@@ -114,7 +114,7 @@ RestoreResult CheckpointStore::restoring::Run() {
     for (const auto& path : out.Skipped)
         if (std::erase(out.Restored, path) > 0) out.Partly.push_back(path);
     for (const auto& path : out.Partly) std::erase(out.Skipped, path);
-    for (auto* list : {&out.Restored, &out.Deleted, &out.Skipped, &out.Partly, &out.Stayed})
+    for (auto* list : {&out.Restored, &out.Deleted, &out.Skipped, &out.NotKept, &out.Partly, &out.Stayed})
         std::ranges::reverse(*list);
     return std::move(out);
 }
@@ -129,7 +129,8 @@ bool CheckpointStore::restoring::takeBack(const CheckpointFile& file) {
     }
     if (from.empty()) {
         const auto target = TargetOf(store.workspace, file.Path);
-        return target && !file.TooLarge ? takeBackContent(file, *target) : leave(out.Skipped, file);
+        if (!target || file.TooLarge) return leave(target ? out.NotKept : out.Skipped, file);
+        return takeBackContent(file, *target);
     }
     const auto target = TargetOf(store.workspace, file.Path, FinalLink::Keep);
     const auto source = TargetOf(store.workspace, from, FinalLink::Keep);
@@ -191,7 +192,7 @@ bool CheckpointStore::restoring::takeBackCopy(const CheckpointFile& file, const 
     // The first one has been deleted since, and this may be the only one left.
     if (!files::LStat(source)) {
         if (!moveTo(file, target, source)) return false;
-        std::erase(out.Skipped, file.CopiedFrom);
+        for (auto* list : {&out.Skipped, &out.NotKept}) std::erase(*list, file.CopiedFrom);
         std::erase(blocked, file.CopiedFrom);
         return true;
     }
@@ -222,7 +223,7 @@ bool CheckpointStore::restoring::moveTo(const CheckpointFile& file, const std::s
     removeNewFolders(file);
 
     // What was said of the file, or of what is in the folder, is said of it where it is now.
-    for (auto* list : {&out.Restored, &out.Deleted, &out.Skipped, &out.Partly, &out.Stayed}) {
+    for (auto* list : {&out.Restored, &out.Deleted, &out.Skipped, &out.NotKept, &out.Partly, &out.Stayed}) {
         paths now;
         for (const auto& path : *list)
             add(now, IsIn(file.Path, path) ? from + path.substr(file.Path.size()) : path);

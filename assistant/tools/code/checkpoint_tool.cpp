@@ -60,6 +60,11 @@ std::string describe(std::string_view id, const assistant::RestoreResult& done) 
             "\nLeft alone because they changed since that checkpoint: {}. Tell the user; only force this if "
             "they ask.",
             text::Join(done.Skipped, ", "));
+    if (!done.NotKept.empty())
+        out += fmt::format(
+            "\nNot undone, because no copy is kept of files over 8 MB: {}. What was deleted of these is not "
+            "back. Tell the user.",
+            text::Join(done.NotKept, ", "));
     if (!done.Partly.empty())
         out += fmt::format(
             "\nTaken back only to what someone else had written there during that turn: {}. Tell the user; "

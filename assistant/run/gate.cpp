@@ -26,10 +26,12 @@ std::string scopeOf(const Tool& tool, const Arguments& arguments, const Classifi
                     const Decision& decision) {
     auto scope = ApprovalKey(tool, arguments);
     const auto& why = decision.Reason;
-    if (IsShellTool(tool.Name()) && why.Kind == "risk" && scope.contains('\0')) {
+    if (IsShellTool(tool.Name()) && scope.contains('\0')) {
         // `npm test 2>&1 | tail` is `npm test` again.
-        const auto commands = RuleSubject(tool.Name(), call.Scope).Without(call.OnlyRead).Commands();
-        return commands.empty() ? scope : tool.Name() + '\0' + text::Join(commands, "; ");
+        const auto commands = why.Kind == "risk"
+                                  ? RuleSubject(tool.Name(), call.Scope).Without(call.OnlyRead).Commands()
+                                  : std::vector<std::string>();
+        return tool.Name() + '\0' + (commands.empty() ? call.Scope : text::Join(commands, "; "));
     }
     if (scope.empty() || scope.contains('\0')) return scope;
     if (why.Kind == "safety_check" || why.Kind == "rule") scope += '\0' + call.Scope + '\0' + why.Detail;

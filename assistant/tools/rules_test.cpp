@@ -113,6 +113,25 @@ TEST_F(RulesForCommands, AndSoDoesWhatWasAllowedForTheSession) {
         EXPECT_EQ(ask(line).Outcome, Behavior::Ask) << line;
 }
 
+TEST_F(RulesForCommands, AreForTheSessionsFolderWhereverTheShellHasGone) {
+    base::Context ctx;
+    const assistant::Gate gate{
+        .Policy = std::make_shared<assistant::Policy>(assistant::Mode::Default, folder.Path())};
+    const auto bash = NewBashTool({});
+    auto at = folder.At;
+    const auto ask = [&](std::string_view line) { return gate.Resolve(ctx, *bash, at, {{"command", line}}); };
+    for (const auto* line : {"npm test", "./run", "node build", "echo 1 | sh run"})
+        gate.Approvals->GrantScopes({ask(line).Scope});
+    EXPECT_EQ(ask("cd " + folder.File("web") + " && node build").Outcome, Behavior::Ask);
+    at.ShellDir = folder.File("web");
+    EXPECT_EQ(ask("npm test | tail").Outcome, Behavior::Allow);
+    for (const auto* line : {"./run", "node build", "echo 1 | sh run"}) {
+        EXPECT_EQ(ask(line).Outcome, Behavior::Ask) << line;
+        gate.Approvals->GrantScopes({ask(line).Scope});
+        EXPECT_EQ(ask(line).Outcome, Behavior::Allow) << line;
+    }
+}
+
 // What is sent to a program may be a program.
 TEST_F(RulesForCommands, WhatWasAllowedForTheSessionCoversNoOtherInput) {
     base::Context ctx;

@@ -6,6 +6,7 @@
 #include "assistant/tools/shell/background_shells.h"
 #include "assistant/tools/shell/classification.h"
 #include "assistant/tools/shell/foreground.h"
+#include "assistant/tools/shell/read_only.h"
 #include "assistant/tools/shell/refusal.h"
 #include "assistant/tools/shell/sandbox.h"
 #include "assistant/tools/shell/tools.h"
@@ -67,7 +68,14 @@ public:
         const auto how = OptionalBool(arguments, "run_in_background")    ? ShellRun::Background
                          : wantsSandbox(arguments) && sandboxAvailable() ? ShellRun::Sandboxed
                                                                          : ShellRun::Foreground;
-        return ClassifyShellCall(text::Trim(OptionalString(arguments, "command")), at.Shell(), how);
+        const std::string command(text::Trim(OptionalString(arguments, "command")));
+        auto call = ClassifyShellCall(command, at.Shell(), how);
+        // What is allowed is meant for the session's folder: `cd web`, then `./run`, is `cd web && ./run`.
+        if (!command.empty() && !files::IsSame(at.Shell(), at.WorkingDir)) {
+            call.Scope = fmt::format("cd {} && {}", text::ShellQuote(at.Shell()), command);
+            call.OnlyRead = ReadingCommands(assistant::SplitShellCommands(call.Scope), at.WorkingDir);
+        }
+        return call;
     }
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,

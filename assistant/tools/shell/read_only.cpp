@@ -154,7 +154,8 @@ std::vector<std::string> ReadingCommands(const assistant::ShellCommands& line, c
     for (const auto& command : line.Commands) {
         if (isPlainMove(command)) {
             moves++;
-            folder = files::Join(folder, command.Words[1].Text);
+            const auto& target = command.Words[1].Text;
+            folder = target.starts_with('/') ? target : files::Join(folder, target);
         } else if (isReadOnlyCommand(command, false)) {
             texts.push_back(command.Text);
         } else if (command.ReadsPipe) {

@@ -63,6 +63,7 @@ public:
     explicit collector(std::string folder) : folder(std::move(folder)) {}
 
     void Add(const SimpleCommand& command) {
+        static const RE2 interpreter(R"(python[\d.]*|[gmn]?awk|bun|deno|node|perl|php|ruby)", RE2::Latin1);
         whole = false;
         for (const auto& file : command.Files) {
             noteHidden(file);
@@ -71,14 +72,35 @@ public:
         if (command.Words.empty()) return;
         const auto program = ProgramOf(command);
         const auto arguments = std::span(command.Words).subspan(1);
-        if (program == "popd") Found.Certain = false;  // it goes back to anywhere
+        if (leadsAnywhere(program, arguments)) Found.Certain = false;
         if (program == "cd" || program == "pushd") return changeFolder(arguments);
+        if (RE2::FullMatch(program, interpreter))
+            std::ranges::for_each(arguments, [&](auto& word) { addQuoted(word); });
         if (!addArguments(program, arguments) && text::IsOneOf(program, lookAround)) list(folder);
     }
 
     NamedPaths Found;
 
 private:
+    // Back to an earlier folder, or to files that no word names.
+    static bool leadsAnywhere(std::string_view program, std::span<const ShellWord> arguments) {
+        const auto has = [&](std::string_view start) {
+            return std::ranges::any_of(arguments,
+                                       [&](const ShellWord& word) { return word.Text.starts_with(start); });
+        };
+        static constexpr std::string_view always[] = {"popd", "shopt", "xargs"};
+        return text::IsOneOf(program, always) || (program == "cd" && has("-")) ||
+               (program == "pushd" && (arguments.empty() || has("-") || has("+"))) ||
+               (program == "find" && (has("-exec") || has("-ok")));
+    }
+
+    // python3 -c 'open("notes")'
+    void addQuoted(const ShellWord& word) {
+        static const RE2 quoted(R"(["'`]([^"'`\s]+)["'`])", RE2::Latin1);
+        re2::StringPiece rest(word.Text);
+        for (std::string name; RE2::FindAndConsume(&rest, quoted, &name);) addWord(word, name, false);
+    }
+
     // False when none of them is a path.
     bool addArguments(const std::string& program, std::span<const ShellWord> arguments) {
         const bool searches = text::IsOneOf(program, patternFirst);
@@ -149,6 +171,7 @@ private:
     bool addWord(const ShellWord& word, std::string_view written, bool evenIfMissing) {
         if (written.empty() || written.size() > maxPathSize || word.Source.starts_with("<(") || !afford(1))
             return false;
+        if (written.starts_with('@')) addWord(word, written.substr(1), false);  // curl -d @notes
         const auto path = absolute(written);
         // In quotes "~" is a name like any other, and may be a link.
         const auto literal = folder + "/" + std::string(written);
@@ -217,6 +240,9 @@ private:
         // After a link, ".." is not the folder that stands before it in the text.
         auto path = written.contains("..") ? written : files::Clean(written);
         if (text::IsOneOf(path, streams)) return;
+        // Of the process that will open it, not of this one.
+        static const RE2 ownFolder(R"(/+proc/.*/(cwd|root|fd)(/.*)?|/+dev/fd/.*)", RE2::Latin1);
+        if (RE2::FullMatch(path, ownFolder)) Found.Certain = false;
         if (whole) Found.Whole.push_back(path);
         if (listed.insert(path).second) Found.Paths.push_back(std::move(path));
     }

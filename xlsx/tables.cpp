@@ -43,6 +43,19 @@ bool joins(const Sheet& sheet, const Table& table, const std::set<Position>& edi
     return any;
 }
 
+// Libraries fill a column with one formula and don't mark it as calculated.
+bool repeatsFormula(const Sheet& sheet, const Table& table, int column) {
+    Position at{table.Area.Top + table.HeaderRows, column};
+    if (at.Row >= table.Area.Bottom) return false;
+    for (const Cell* above = nullptr; at.Row <= table.Area.Bottom; at.Row++) {
+        const auto cell = sheet.Find(at);
+        if (!cell || !cell->Formula || (above && above->Formula->TextAt(at) != cell->Formula->TextAt(at)))
+            return false;
+        above = cell;
+    }
+    return true;
+}
+
 // As in the applications, the new row continues the table's calculated columns and its formats.
 base::Result<> continueRow(Sheet& sheet, const Table& table, const std::vector<bool>& isCalculated) {
     for (Position at{table.Area.Bottom, table.Area.Left}; at.Column <= table.Area.Right; at.Column++) {
@@ -69,7 +82,8 @@ base::Result<> Workbook::GrowTables() {
             const auto document = TRY(ParsePart(package, table.Part));
             for (auto column :
                  xml::Children(xml::Child(document.document_element(), "tableColumns"), "tableColumn"))
-                isCalculated.push_back(xml::Child(column, "calculatedColumnFormula"));
+                isCalculated.push_back(xml::Child(column, "calculatedColumnFormula") ||
+                                       repeatsFormula(sheet, table, table.Area.Left + isCalculated.size()));
             while (joins(sheet, table, edited)) {
                 table.Area.Bottom++;
                 TRY(continueRow(sheet, table, isCalculated));

@@ -131,6 +131,25 @@ TEST(Workbook, ATableTakesInTheRowsSetRightBelowIt) {
     EXPECT_EQ(unchanged.Sheets[0].Tables[0].Area.Bottom, 2);
 }
 
+TEST(Workbook, ATableContinuesAFormulaThatAllItsRowsHave) {
+    for (const auto& [second, continued] : {std::pair("A3*2", "A4*2"), {"A3*3", ""}}) {
+        auto book =
+            Workbook::Open(
+                withTable(R"(<row><c t="str"><v>Net</v></c><c t="str"><v>Gross</v></c></row>)"
+                          R"(<row><c><v>5</v></c><c><f>A2*2</f></c></row>)"
+                          R"(<row><c><v>6</v></c><c><f>)" +
+                              std::string(second) + "</f></c></row>",
+                          R"(<table displayName="T" ref="A1:B3"><tableColumns>)"
+                          R"(<tableColumn name="Net"/><tableColumn name="Gross"/></tableColumns></table>)"))
+                .value();
+        auto& sheet = book.Sheets[0];
+        sheet.SetValue({4, 1}, 7).value();
+        book.GrowTables().value();
+        const auto cell = sheet.Find({4, 2});
+        EXPECT_EQ(cell && cell->Formula ? cell->Formula->TextAt({4, 2}) : "", continued);
+    }
+}
+
 // Else applications take a formula that grows for one that always fills the same cells.
 TEST(Workbook, MarksFormulasThatGrow) {
     constexpr auto others =

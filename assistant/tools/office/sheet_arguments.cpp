@@ -167,7 +167,7 @@ private:
     base::Result<> setTypedText(Position at, const std::string& typed) {
         static const RE2 plain(R"(-?(0|[1-9][0-9]*)(\.[0-9]+)?)"), percent(R"((-?[0-9]+(?:\.([0-9]+))?)%)"),
             date("[0-9]{4}-[0-9]{2}-[0-9]{2}([ T][0-9]{1,2}:[0-5][0-9](?::[0-5][0-9])?)?"),
-            clock("([0-9]{1,4}):[0-5][0-9](:[0-5][0-9])?");
+            clock("([0-9]{1,4}):[0-5][0-9](:[0-5][0-9])?( ?[AaPp][Mm])?");
         if (typed.starts_with('=') && text::Trim(typed).size() > 1) {
             formulas.insert(at);
             return sheet.SetFormula(at, text::Trim(typed.substr(1)));
@@ -181,18 +181,22 @@ private:
             looks[at].NumberFormat = decimals.empty() ? "0%" : "0." + std::string(decimals.size(), '0') + "%";
             return sheet.SetValue(at, text::Parse<double>(digits + "e-2").value_or(0));
         }
-        std::string time, hour, seconds;
+        std::string time, hour, seconds, half;
         const bool isDate = RE2::FullMatch(typed, date, &time),
-                   isTime = RE2::FullMatch(typed, clock, &hour, &seconds);
+                   isTime = RE2::FullMatch(typed, clock, &hour, &seconds, &half);
         const auto serial = isDate || isTime ? book.Calendar.Parse(typed) : std::nullopt;
         if (!serial) {
             if (isNumberLike(typed, book.Calendar)) NumberLike.push_back(at);
             return sheet.SetValue(at, typed);
         }
+        const auto shown = book.Styles.FormatAt(sheet.StyleAt(at)).Shows();
+        if (isTime && *serial < 1 && shown.Hour && !shown.Day)  // the column of a timesheet keeps its look
+            return sheet.SetValue(at, *serial);
         const auto hours = hour.size() == 2 && hour[0] == '0' ? "hh" : *serial < 1 ? "h" : "[h]";
-        looks[at].NumberFormat = isTime         ? fmt::format("{}:mm{}", hours, seconds.empty() ? "" : ":ss")
-                                 : time.empty() ? "yyyy-mm-dd"
-                                                : "yyyy-mm-dd hh:mm";
+        looks[at].NumberFormat =
+            isTime ? fmt::format("{}:mm{}{}", hours, seconds.empty() ? "" : ":ss", half.empty() ? "" : " AM/PM")
+            : time.empty() ? "yyyy-mm-dd"
+                           : "yyyy-mm-dd hh:mm";
         return sheet.SetValue(at, *serial);
     }
 

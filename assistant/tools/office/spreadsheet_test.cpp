@@ -91,6 +91,13 @@ TEST_F(Spreadsheet, ATimesheetAddsUp) {
 .*8:30 \| \| [0-9]+ \|)"));
 }
 
+TEST_F(Spreadsheet, TimesWithAmAndPmAreTimes) {
+    EXPECT_THAT(call("write", R"~({"rows":[["9:00 AM","5:30 pm","=B1-A1"],["13:00 PM","=MIN(A1:B1)"]]})~"),
+                HasSubstr("| 1 | 9:00 AM | 5:30 PM | 8:30 |\n| 2 | 13:00 PM | 9:00 | |"));
+    EXPECT_THAT(call("edit", R"({"cells":{"A1":"7:15","C1":"40:00"}})"),
+                HasSubstr("| 1 | 7:15 AM | 5:30 PM | 40:00 |"));
+}
+
 TEST_F(Spreadsheet, AddsUpWhatAPersonWouldTypeInExcel) {
     EXPECT_THAT(call("write", R"~({"rows":[["East",1],["West",2],["East",4],
                                            ["=SUM((A1:A3=\"East\")*B1:B3)","=UNIQUE(A1:A3)"]]})~"),

@@ -2,6 +2,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <functional>
 
 #include "assistant/skills/catalog.h"
 #include "assistant/skills/ranking.h"
@@ -105,7 +106,7 @@ std::string SkillListingLine(const Skill& skill) {
 
 std::string SkillCatalog::SystemContext(SiteRecipes siteRecipes) const {
     auto skills = List();
-    if (siteRecipes == SiteRecipes::DoNotRun) std::erase_if(skills, &Skill::IsRecipe);
+    if (siteRecipes == SiteRecipes::DoNotRun) std::erase_if(skills, std::mem_fn(&Skill::IsRecipe));
     const auto [described, named, undescribed] = listingOf(std::move(skills));
     if (described.empty() && undescribed.empty()) return "";
 

@@ -16,10 +16,12 @@ std::string inPeers(const std::string& name) { return KOVOWENLO_TREE "/testing/p
 std::string nodeProgram() {
     const std::string packages = KOVOWENLO_TREE "/app/node/node_modules/";
     const auto installed = files::List(packages);
-    if (installed && files::Exists(inPeers("node_modules/.installed")))
+    const auto lock = files::Read(inPeers("package-lock.json"));
+    const auto peers = files::Read(inPeers("node_modules/.installed"));  // that file as it was then
+    if (installed && lock && peers && *lock == *peers)
         for (const auto& entry : *installed)
             if (entry.Name.starts_with("node-")) return packages + entry.Name + "/bin/node";
-    throw std::runtime_error("the peers are not installed: run scripts/node testing/peers");
+    throw std::runtime_error("the peers are not installed as locked: run scripts/node testing/peers");
 }
 
 }  // namespace

@@ -70,6 +70,7 @@ TEST_P(Conformance, IsKept) {
     manager = std::make_shared<mcp::Manager>(tokens, manifest,
                                              WireMCPBridge("/work", "", nullptr, std::make_shared<brief>()));
     const mcp::ServerConfig config{.URL = ServerUrl(), .Name = "suite"};
+    ASSERT_NE(config.URL, "") << "the suite started no server";
     manager->Reconcile(ctx, {config});
     // As the model does it with mcp_auth: signs in when the server wants it, and calls again.
     for (int attempt = 0; attempt < 3; attempt++) {

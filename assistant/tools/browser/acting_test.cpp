@@ -158,6 +158,12 @@ TEST_F(ActingTools, SendNoFormThatHasLostAField) {
     EXPECT_THAT(answer, AllOf(StartsWith("error: step 3 (click) failed: \"Country\" no longer shows"),
                               HasSubstr("Completed before that:")));
     EXPECT_EQ(Did(), "");
+    // It is not left while its suggestions are still to come.
+    Open(
+        "<input aria-label=Town oninput='setTimeout(() => l.hidden = document.activeElement != this, 200)' "
+        "onblur='l.hidden = true'>"
+        "<ul id=l hidden><li tabindex=0 role=option>Lima</ul>");
+    EXPECT_THAT(type(R"({"name": "Town", "text": "Li"})"), HasSubstr(R"(option "Lima")"));
     // Keys that come next are still meant for the field that was filled.
     Open("<form onsubmit=\"did('sent'); return false\"><label>Name <input></label></form>");
     type(R"({"name": "Name", "text": "Ann"})");

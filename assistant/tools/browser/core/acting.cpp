@@ -182,6 +182,7 @@ browser::Change Acting::Settle(base::Context& ctx, Pace pace) {
                                  isBrisk ? Linger::None : linger);
     watch.reset();
     log(ctx, change);
+    if (change.MovingOn()) unlooked = false;  // a field of that name is another one now
     return change;
 }
 
@@ -191,9 +192,9 @@ base::Result<> Acting::lookAgain(base::Context& ctx) {
 }
 
 base::Result<browser::Change> Acting::Finish(base::Context& ctx) {
-    const auto looked = watch ? lookAgain(ctx) : base::Result<>();
+    // Settled first: leaving a field would take the suggestions away that are still on their way.
     auto change = Settle(ctx, Pace::Patient);
-    TRY(looked);
+    TRY(lookAgain(ctx));
     return change;
 }
 

@@ -90,11 +90,24 @@ public:
     // Once all cells are set, since a formula's format is that of what it reads.
     void FormatFormulas() {
         const int index = *book.FindSheet(sheet.Name);
-        const auto formatAt = [&](xlsx::Place place) {
+        const auto formatOf = [&](xlsx::Place place) {
             const auto look = place.Sheet == index ? looks.find(place.At) : looks.end();
             if (look != looks.end() && !look->second.NumberFormat.empty())
                 return xlsx::NumberFormat(look->second.NumberFormat).Shows();
             return book.Styles.FormatAt(book.Sheets[place.Sheet].StyleAt(place.At)).Shows();
+        };
+        // A timesheet's days to come are empty below those that have their hours.
+        constexpr int daysToCome = 31;
+        const auto formatAt = [&](xlsx::Place place) {
+            const auto isEmpty = [&](Position at) {
+                const auto cell = book.Sheets[place.Sheet].Find(at);
+                return !cell || cell->IsEmpty();
+            };
+            const int first = std::max(place.At.Row - daysToCome, 1);
+            auto above = place;
+            while (above.At.Row > first && isEmpty(above.At)) above.At.Row--;
+            const auto own = formatOf(place), continued = formatOf(above);
+            return own.Day || own.Hour || continued.Day ? own : continued;
         };
         for (const auto at : formulas) {
             const auto cell = sheet.Find(at);

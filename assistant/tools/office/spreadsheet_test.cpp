@@ -91,6 +91,14 @@ TEST_F(Spreadsheet, ATimesheetAddsUp) {
 .*8:30 \| \| [0-9]+ \|)"));
 }
 
+TEST_F(Spreadsheet, HoursOfDaysToComeWillReadAsHours) {
+    call("write",
+         R"~({"rows":[["8:30","17:00","=B1-A1"],[null,null,"=B2-A2"],["","","=B3-A3"],[5,7,"=B4-A4"]]})~");
+    EXPECT_THAT(
+        call("edit", R"({"cells":{"A3":"9:00","B3":"17:00"}})"),
+        HasSubstr("| 17:00 | 8:30 |\n| 2 | | | 0:00 |\n| 3 | 9:00 | 17:00 | 8:00 |\n| 4 | 5 | 7 | 2 |"));
+}
+
 TEST_F(Spreadsheet, TimesWithAmAndPmAreTimes) {
     EXPECT_THAT(call("write", R"~({"rows":[["9:00 AM","5:30 pm","=B1-A1"],["13:00 PM","=MIN(A1:B1)"]]})~"),
                 HasSubstr("| 1 | 9:00 AM | 5:30 PM | 8:30 |\n| 2 | 13:00 PM | 9:00 | |"));

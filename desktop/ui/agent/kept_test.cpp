@@ -1,4 +1,5 @@
 // What a chat keeps from one message to the next.
+#include "base/text.h"
 #include "desktop/ui/agent/test_window.h"
 #include "testing/tool_server.h"
 
@@ -52,6 +53,27 @@ TEST_F(KeptFromMessageToMessage, WhatWasAllowedForTheSession) {
         EXPECT_EQ(window.AwaitClose(), 1000);
         EXPECT_THAT(window.Types(), Contains("approval_request").Times(first ? 1 : 0));
     }
+}
+
+TEST_F(KeptFromMessageToMessage, TheWholeOfALongOutputWhichIsReadUnasked) {
+    engine.Server.Answer("GET", "/api/experimental/serverless-status", 200,
+                         R"({"model_details":[{"name":"large","context_length":200000}]})");
+    engine.AnswerWithCall("bash", {{"command", "seq 100000"}});
+    engine.AnswerWith("Done.");
+    Converse({.Prompt = "Run", .Mode = "bypassPermissions"});
+    const auto told = engine.WaitForChat(2).Messages.back().Content;
+    const auto saved = text::Cut(text::Cut(told, "saved at ").value().second, ": ").value().first;
+
+    desktop.Restart();
+    engine.AnswerWithCall("read", {{"path", json::Value(saved)}, {"start", 99'999}});
+    engine.AnswerWith("Done.");
+    auto window = Start({.Prompt = "Read on"});
+    window.Await("tool_finished");
+    EXPECT_EQ(window.AwaitClose(), 1000);
+    EXPECT_THAT(engine.WaitForChat(4).Messages.back().Content, StartsWith("99999\n100000"));
+
+    desktop.Ask("DELETE", "/api/v1/chat/chat");
+    EXPECT_FALSE(files::Exists(std::string(saved)));
 }
 
 }  // namespace

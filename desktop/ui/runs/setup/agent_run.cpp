@@ -178,6 +178,7 @@ assistant::RunOutcome AgentRun::Run(assistant::RunOptions turn, assistant::Promp
     prompt.MicroCompaction = true;
     auto built = assistant::BuildPrompt(ctx, prompt);
 
+    turn.ChatID = setup.ChatID;
     turn.Model = setup.Model;
     turn.SystemPrompt = std::move(built.System);
     turn.ContextNow = built.ContextFor(stored);

@@ -173,6 +173,12 @@ year_month_day localDate(base::Time time) {
     return year(local.tm_year + 1900) / (local.tm_mon + 1) / local.tm_mday;
 }
 
+// In the zone that it was written in.
+year_month_day writtenDate(base::Time time) {
+    const auto midnight = base::Time::Parse(time.Format("%Y-%m-%dT00:00:00Z")).value_or(time);
+    return floor<days>(sys_seconds(seconds(midnight.UnixSeconds())));
+}
+
 // A time that the end of summer time repeats is its first: left to itself, mktime gives now one, now the other,
 // and the automation would run twice. One that its beginning skips comes an hour later.
 base::Time localTime(year_month_day date, timeOfDay clock) {
@@ -242,7 +248,10 @@ base::Time PlannedAnew(std::string_view schedule, base::Time planned, base::Time
     if (planned <= now || !rule || !rule->Recurring || IdleTime(schedule)) return planned;
     const auto next = ParseSchedule(schedule, now);
     if (!next) return planned;
-    return rule->After ? std::min(planned, next->At) : next->At;
+    if (rule->After) return std::min(planned, next->At);
+    // After a journey eastwards its hour of that day may have passed here: then it is due, not left out.
+    const auto here = localTime(writtenDate(planned), rule->Clock);
+    return here <= now ? here : next->At;
 }
 
 std::optional<nanoseconds> IdleTime(std::string_view schedule) {

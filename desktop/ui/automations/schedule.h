@@ -27,7 +27,7 @@ struct NextRun {
 // The first one after `now`. Times of day are this machine's, whatever summer time does.
 base::Result<NextRun> ParseSchedule(std::string_view schedule, base::Time now);
 // What the next run is planned for now, where it was planned by a clock that has been put back since, or in
-// another time zone.
+// another time zone. Not after `now`: it is due.
 base::Time PlannedAnew(std::string_view schedule, base::Time planned, base::Time now);
 std::optional<std::chrono::nanoseconds> IdleTime(std::string_view schedule);  // of "@idle 2h"
 

@@ -31,6 +31,28 @@ TEST(Schedule, HoldsToTheTableThatThePageReadsToo) {
     }
 }
 
+TEST(Schedule, LosesNoRunOnAJourney) {
+    const test::Variable here("TZ", "Asia/Tokyo");
+    const struct {
+        std::string_view Schedule, Planned, Now, Want;
+    } cases[] = {
+        // From Berlin: there it would be 16:00 here, and here 09:00 has passed already.
+        {"@weekly mon 09:00", "2026-08-31T09:00:00+02:00", "2026-08-31T10:00:00+09:00",
+         "2026-08-31T09:00:00+09:00"},
+        {"@weekly mon 09:00", "2026-08-31T09:00:00+02:00", "2026-08-31T08:00:00+09:00",
+         "2026-08-31T09:00:00+09:00"},
+        // From Honolulu
+        {"@monthly 1 09:00", "2026-09-01T09:00:00-10:00", "2026-09-01T12:00:00+09:00",
+         "2026-09-01T09:00:00+09:00"},
+        {"@weekly mon 09:00", "2026-09-07T09:00:00+09:00", "2026-08-31T10:00:00+09:00",
+         "2026-09-07T09:00:00+09:00"},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(PlannedAnew(c.Schedule, *base::Time::Parse(c.Planned), *base::Time::Parse(c.Now)).Text(),
+                  c.Want)
+            << c.Planned;
+}
+
 TEST(Schedule, ComesOfATriggerAndATime) {
     const struct {
         std::string_view Trigger, Time, Want;

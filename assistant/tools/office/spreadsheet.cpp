@@ -70,7 +70,7 @@ base::Result<draft> editSpreadsheet(const std::string& workingDir, std::string_v
             name.empty() && !book.Sheets.empty() ? std::optional(book.ActiveSheet) : book.FindSheet(name);
         const int index = known ? *known : TRY(changed.Add(name));
         TRY(changed.Apply(index, !known, sheet));
-        changed.Touched.push_back(index);
+        if (std::ranges::count(changed.Touched, index) == 0) changed.Touched.push_back(index);
     }
     TRY(book.GrowTables());
     TRY(book.FollowHeadings());
@@ -111,14 +111,51 @@ std::string verdict(const xlsx::Calculation& done) {
     return out;
 }
 
+std::string listed(std::vector<std::string> cells) {
+    const auto more = cells.size() > maxProblemLines ? cells.size() - maxProblemLines : 0;
+    cells.resize(cells.size() - more);
+    return text::Join(cells, ", ") + (more ? fmt::format(" and {} more", more) : "");
+}
+
 // The person would believe a total that leaves some of its numbers out.
 std::string numbersAsText(std::vector<std::string> cells) {
     if (cells.empty()) return "";
-    const auto more = cells.size() > maxProblemLines ? cells.size() - maxProblemLines : 0;
-    cells.resize(cells.size() - more);
     return fmt::format(
-        "\n\nStored as text, which totals leave out: {}{}. Write them as plain numbers, with a number format.",
-        text::Join(cells, ", "), more ? fmt::format(" and {} more", more) : "");
+        "\n\nStored as text, which totals leave out: {}. Write them as plain numbers, with a number format.",
+        listed(std::move(cells)));
+}
+
+using changedCells = std::map<int, std::set<xlsx::Position>>;  // by sheet
+
+// What the applications show otherwise than the reply does.
+std::string unseen(const xlsx::Workbook& book, const changedCells& changed) {
+    std::vector<std::string> negative, covered;
+    for (const auto& [index, cells] : changed) {
+        const auto& sheet = book.Sheets[index];
+        for (const auto at : cells) {
+            const auto cell = sheet.Find(at);
+            if (!cell || cell->IsEmpty()) continue;
+            const auto name = [&] { return fmt::format("{}!{}", sheet.Name, xlsx::CellName(at)); };
+            const auto format = book.Styles.FormatAt(cell->Style).Shows();
+            if (cell->Stored.IsNumber() && cell->Stored.Number() < 0 && (format.Day || format.Hour) &&
+                !book.Calendar.From1904)
+                negative.push_back(name());
+            if (std::ranges::any_of(sheet.Merges, [&](const auto& area) {
+                    return area.Holds(at) && at != xlsx::Position{area.Top, area.Left};
+                }))
+                covered.push_back(name());
+        }
+    }
+    std::string out;
+    if (!negative.empty())
+        out += fmt::format(
+            "\n\nNegative times, which Excel shows as ####: {}. Past midnight, =MOD(end-start,1) "
+            "gives the hours.",
+            listed(std::move(negative)));
+    if (!covered.empty())
+        out += fmt::format("\n\nHidden behind merged cells, though totals count them: {}.",
+                           listed(std::move(covered)));
+    return out;
 }
 
 base::Result<std::string> saveAndDescribe(base::Context& ctx, const std::string& workingDir,
@@ -131,21 +168,25 @@ base::Result<std::string> saveAndDescribe(base::Context& ctx, const std::string&
     TRY(ctx.Check());
     TRY(WriteFileAtomic(workingDir, path, bytes));
 
-    std::map<int, std::vector<xlsx::Position>> changed;
-    for (const int index : made.Touched) changed[index] = made.Book.Sheets[index].Edited;
+    changedCells changed;
+    for (const int index : made.Touched) {
+        const auto& edited = made.Book.Sheets[index].Edited;
+        changed[index].insert(edited.begin(), edited.end());
+    }
     for (const auto& place : done.Computed)
         if (const auto cells = changed.find(place.Sheet); cells != changed.end())
-            cells->second.push_back(place.At);
+            cells->second.insert(place.At);
     made.Book.Sheets.clear();  // one copy in memory is enough
     const auto saved =
         TRY(xlsx::Workbook::Open(std::move(bytes)), fmt::format("{} was saved but cannot be read back", path));
     const auto asText = done.Formulas > 0 ? numbersAsText(std::move(made.NumberLike)) : "";
-    auto out = fmt::format("{} {}: {}, {}.{}{}\n\nAs the person sees it:\n", verb, path, SheetList(saved),
-                           formulas(done.Formulas), verdict(done), asText);
+    auto out = fmt::format("{} {}: {}, {}.{}{}{}\n\nAs the person sees it:\n", verb, path, SheetList(saved),
+                           formulas(done.Formulas), verdict(done), asText, unseen(saved, changed));
     for (const int index : made.Touched)
         out += "\n" + RenderSheet(saved, index,
-                                  {.Around = made.Created.contains(index) ? std::vector<xlsx::Position>()
-                                                                          : changed[index]});
+                                  {.Around = made.Created.contains(index)
+                                                 ? std::vector<xlsx::Position>()
+                                                 : std::vector(changed[index].begin(), changed[index].end())});
     out.pop_back();
     return out;
 }

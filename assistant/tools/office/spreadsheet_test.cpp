@@ -91,6 +91,16 @@ TEST_F(Spreadsheet, ATimesheetAddsUp) {
 .*8:30 \| \| [0-9]+ \|)"));
 }
 
+TEST_F(Spreadsheet, TellsWhatThePersonWouldNotSee) {
+    const auto report =
+        call("write", R"~({"name":"S","rows":[["22:00","6:00","=B1-A1","=MOD(B1-A1,1)"],[1,2,3]],
+                                           "merge":["A2:B2"]})~");
+    EXPECT_THAT(report, AllOf(HasSubstr("Excel shows as ####: S!C1. Past"), HasSubstr("count them: S!B2.\n")));
+    EXPECT_THAT(call("edit", R"([{"cells":{"C1":null}},{"name":"S","cells":{"B2":""}}])"),
+                AllOf(testing::Not(HasSubstr("####")), testing::Not(HasSubstr("Hidden")),
+                      testing::Not(testing::ContainsRegex("## S(.|\n)*## S"))));
+}
+
 TEST_F(Spreadsheet, HoursOfDaysToComeWillReadAsHours) {
     call("write",
          R"~({"rows":[["8:30","17:00","=B1-A1"],[null,null,"=B2-A2"],["","","=B3-A3"],[5,7,"=B4-A4"]]})~");

@@ -202,14 +202,14 @@ private:
             if (isNumberLike(typed, book.Calendar)) NumberLike.push_back(at);
             return sheet.SetValue(at, typed);
         }
-        const auto shown = book.Styles.FormatAt(sheet.StyleAt(at)).Shows();
-        if (isTime && *serial < 1 && shown.Hour && !shown.Day)  // the column of a timesheet keeps its look
-            return sheet.SetValue(at, *serial);
-        const auto hours = hour.size() == 2 && hour[0] == '0' ? "hh" : *serial < 1 ? "h" : "[h]";
-        looks[at].NumberFormat =
-            isTime ? fmt::format("{}:mm{}{}", hours, seconds.empty() ? "" : ":ss", half.empty() ? "" : " AM/PM")
-            : time.empty() ? "yyyy-mm-dd"
-                           : "yyyy-mm-dd hh:mm";
+        const auto own = book.Styles.FormatAt(sheet.StyleAt(at)).Shows();
+        if (!isTime) {
+            looks[at].NumberFormat = time.empty() ? "yyyy-mm-dd" : "yyyy-mm-dd hh:mm";
+        } else if (*serial >= 1 || own.Day || !own.Hour) {  // else the column of a timesheet keeps its look
+            const auto hours = hour.size() == 2 && hour[0] == '0' ? "hh" : *serial < 1 ? "h" : "[h]";
+            looks[at].NumberFormat =
+                fmt::format("{}:mm{}{}", hours, seconds.empty() ? "" : ":ss", half.empty() ? "" : " AM/PM");
+        }
         return sheet.SetValue(at, *serial);
     }
 

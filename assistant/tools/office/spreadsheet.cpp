@@ -136,10 +136,10 @@ std::string unseen(const xlsx::Workbook& book, const changedCells& changed) {
             const auto cell = sheet.Find(at);
             if (!cell || cell->IsEmpty()) continue;
             const auto name = [&] { return fmt::format("{}!{}", sheet.Name, xlsx::CellName(at)); };
-            const auto format = book.Styles.FormatAt(cell->Style).Shows();
-            if (cell->Stored.IsNumber() && cell->Stored.Number() < 0 && (format.Day || format.Hour) &&
-                !book.Calendar.From1904)
-                negative.push_back(name());
+            if (cell->Stored.IsNumber() && cell->Stored.Number() < 0 && !book.Calendar.From1904) {
+                const auto shows = book.Styles.FormatAt(cell->Style).Shows();
+                if (shows.Day || shows.Hour) negative.push_back(name());
+            }
             if (std::ranges::any_of(sheet.Merges, [&](const auto& area) {
                     return area.Holds(at) && at != xlsx::Position{area.Top, area.Left};
                 }))

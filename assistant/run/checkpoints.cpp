@@ -101,9 +101,14 @@ void CheckpointStore::Record(const Classification& call, const std::string& work
     for (const auto& path : changedBy(call, workingDir)) {
         const auto key = KeyOf(workspace, path);
         if (!key || (call.PathsOnlyTighten && !latestLocked(*key))) continue;
-        // What is moved or copied there needs no copy; what it replaces does.
-        if (isTransfer(call)) newFolders[*key] = MissingFolder(workspace, *key);
-        if (!isTransfer(call) || files::LStat(path)) recordLocked(*key);
+        if (!isTransfer(call)) {
+            recordLocked(*key);
+            continue;
+        }
+        // What is moved or copied there needs no copy; what it replaces does, also where that is the run's own:
+        // the steps before begin from it.
+        newFolders[*key] = MissingFolder(workspace, *key);
+        if (files::LStat(path)) recordLocked(*key, Wanted::Always);
     }
 }
 
@@ -149,9 +154,9 @@ CheckpointFile* CheckpointStore::latestLocked(const std::string& key) {
     return nullptr;
 }
 
-bool CheckpointStore::recordLocked(const std::string& key) {
+bool CheckpointStore::recordLocked(const std::string& key, Wanted wanted) {
     if (lost.contains(key)) return false;
-    if (const auto* known = latestLocked(key)) {
+    if (const auto* known = wanted == Wanted::Always ? nullptr : latestLocked(key)) {
         if (known->TooLarge) return false;
         if (!ChangedSince(*known, files::Join(workspace, key))) return true;
     }

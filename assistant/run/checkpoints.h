@@ -114,7 +114,9 @@ private:
 
     CheckpointFile* latestLocked(const std::string& key);
     base::Result<> keepLocked(const std::string& key);
-    bool recordLocked(const std::string& key);  // whether what the file holds now can be put back
+    enum class Wanted { WhenNew, Always };
+    // Tells whether what the file holds now can be put back.
+    bool recordLocked(const std::string& key, Wanted wanted = Wanted::WhenNew);
     void noteLocked(const std::string& key);
     void noteTransferLocked(CheckpointFile file);
     base::Result<std::string> makeFolderLocked();

@@ -70,8 +70,10 @@ private:
             if (!isFile && !isFree(from)) return;
             work = [&] { EXPECT_TRUE(files::WriteAtomic(at(from), fmt::format("{} {}", who, ++written))); };
         } else {
-            if (!(folder ? files::IsFolder(at(from)) : isFile) || !isFree(to) || to.starts_with(from + "/"))
-                return;
+            const bool replaces =
+                run && !folder && from != to && files::Exists(at(to)) && !files::IsFolder(at(to));
+            if (!(folder ? files::IsFolder(at(from)) : isFile) || to.starts_with(from + "/")) return;
+            if (!isFree(to) && !replaces) return;
             call.Paths = {from, to};
             if (call.Change == Change::Copied) {
                 call.Paths = {to};

@@ -32,10 +32,18 @@ struct hookEvent {
 };
 constexpr auto JsonFields(const hookEvent&) { return json::Fields{json::Field("event", &hookEvent::Event)}; }
 
-// Whether a hook that can't be read is one that guards the tools, as a rule does.
-bool mayRefuse(const json::Entry<Hook>& hook) {
+// Whether it would never run, though it may be one that guards the tools, as a rule does.
+bool guardsInVain(const json::Entry<Hook>& hook) {
+    const bool runs = hook.Value && IsHookEvent(hook.Value->Event) && !text::Trim(hook.Value->Command).empty();
     const auto read = json::Read<hookEvent>(hook.Written.Text);
-    return read && json::Text(&read->Event) == hook_event::PreToolUse;
+    const auto event = read ? text::Trim(json::Text(&read->Event)) : "";
+    return !runs && (event.empty() || text::EqualFold(event, hook_event::PreToolUse));
+}
+
+std::string faultOf(std::string_view path, const json::Entry<Hook>& hook) {
+    return hook.Value
+               ? fmt::format("{}: the hook {} lacks its command or a known event", path, hook.Written.Text)
+               : UnreadableHook(path, hook).Text();
 }
 
 // The permissions of the files, one laid over the other.
@@ -59,7 +67,7 @@ public:
         if (!found.Unclear.empty()) Close(file.Path + ": " + found.Unclear);
         if (!IsOfFolder(scope))
             for (const auto& hook : settings.Hooks)
-                if (!hook.Value && mayRefuse(hook)) Close(UnreadableHook(file.Path, hook).Text());
+                if (guardsInVain(hook)) Close(faultOf(file.Path, hook));
         for (auto& rule : found.Value) {
             if (rule.Behavior == Behavior::Allow && !counts(scope, AllowRuleEntry(rule.String()))) continue;
             if (!IsShellTool(rule.Tool)) rule.Content = FromHome(text::Trim(rule.Content));

@@ -144,13 +144,25 @@ TEST_F(SettingsFiles, NothingIsChangedWhileTheyMayForbidIt) {
         }
     }
     // So does a hook that guards the tools, unless it came with the folder and never runs unasked.
-    const auto* guard = R"({"hooks": [{"event": "PreToolUse", "command": "guard", "timeout": "5"}]})";
-    write(RuleSource::ProjectSettings, guard);
-    load();
-    EXPECT_EQ(policy->Unclear(), "");
-    write(RuleSource::UserSettings, guard);
-    load();
-    EXPECT_THAT(policy->Unclear(), HasSubstr("a whole number expected"));
+    const struct {
+        std::string Hook, Want;
+    } hooks[] = {
+        {R"([{"event": "PreToolUse", "command": "guard", "timeout": "5"}])", "a whole number expected"},
+        {R"([{"event": "PreToolUse", "comand": "guard"}])", "lacks its command"},
+        {R"([{"event": "preToolUse", "command": "guard"}])", "or a known event"},
+        {R"({"PreToolUse": [{"command": "guard"}]})", "or a known event"},
+        {R"([{"event": "PreToolUse", "command": "guard"}, {"event": "Stopp", "command": "x"}])", ""},
+    };
+    for (const auto& [hook, want] : hooks) {
+        write(RuleSource::ProjectSettings, R"({"hooks": )" + hook + "}");
+        load();
+        EXPECT_EQ(policy->Unclear(), "") << hook;
+        write(RuleSource::UserSettings, R"({"hooks": )" + hook + "}");
+        load();
+        EXPECT_THAT(policy->Unclear(), HasSubstr(want)) << hook;
+        EXPECT_EQ(policy->Unclear().empty(), want.empty()) << hook;
+        ASSERT_TRUE(files::Remove(pathOf(RuleSource::UserSettings)));
+    }
 }
 
 TEST_F(SettingsFiles, MayNamePlacesInTheHomeFolder) {

@@ -228,6 +228,9 @@ Decision Decide(const Permissions& permissions, std::string_view tool, const Cla
 
     auto sensitive = places.FirstSensitive(call.Sources, Risk::ReadOnly);
     if (!sensitive) sensitive = places.FirstSensitive(call.Paths, call.Risk);
+    // Another folder moved to its place would bring another script.
+    if (!sensitive && call.Risk != Risk::ReadOnly && !call.PathsOnlyTighten)
+        if (const auto* around = places.FirstAroundStarted(call.Paths)) sensitive = *around;
     if (sensitive)
         return ask(
             fmt::format("{} touches {}, which holds credentials, version-control or agent configuration.",

@@ -293,6 +293,19 @@ TEST(Decide, WithoutFoldersReadsEverywhereAndWritesNowhere) {
               "ask: risk write");
 }
 
+TEST(Decide, NoFolderTakesThePlaceOfOneWithAHooksScript) {
+    const Permissions permissions{
+        .Mode = Mode::AcceptEdits, .Workspace = "/code/app", .Started = {"/code/app/tools/hook.sh"}};
+    const std::pair<const char*, const char*> cases[] = {
+        {"tools/hook.sh", "ask: safety_check tools/hook.sh"},
+        {"tools", "ask: safety_check tools"},
+        {"tool", "allow: mode write inside the workspace"},
+        {"tools/other", "allow: mode write inside the workspace"},
+    };
+    for (const auto& [path, want] : cases)
+        EXPECT_EQ(told(Decide(permissions, "move", move(path), realPath)), want) << path;
+}
+
 TEST(Decide, TellsTheModelWhatToDoInstead) {
     const Permissions permissions{.Rules = {rule("deny bash(rm:*)")}, .Workspace = "/code/app"};
     EXPECT_EQ(

@@ -96,6 +96,18 @@ std::optional<std::string> Places::FirstSensitive(const std::vector<std::string>
     return std::nullopt;
 }
 
+const std::string* Places::FirstAroundStarted(const std::vector<std::string>& paths) const {
+    const auto holds = [&](const std::string& path) {
+        return std::ranges::any_of(permissions.Started, [&](const std::string& file) {
+            return std::ranges::any_of(LeadsTo(path), [&](const std::string& folder) {
+                return LiesIn(text::Fold(folder), text::Fold(realPath(file)));
+            });
+        });
+    };
+    const auto found = std::ranges::find_if(paths, holds);
+    return found == paths.end() ? nullptr : &*found;
+}
+
 std::vector<std::string> Places::ContentsOf(std::string_view content) const {
     const auto fixed = FixedPart(content);
     const auto path = Absolute(std::string(fixed));

@@ -26,6 +26,8 @@ public:
     // Of the working folders. Null when none of the paths does.
     const std::string* FirstOutside(const std::vector<std::string>& paths) const;
     std::optional<std::string> FirstSensitive(const std::vector<std::string>& paths, Risk risk) const;
+    // A folder in which a file lies that a hook or a tool server starts. Null when none of the paths is one.
+    const std::string* FirstAroundStarted(const std::vector<std::string>& paths) const;
 
     // A rule's content as it is written, and as it is when the links of its path are followed.
     std::vector<std::string> ContentsOf(std::string_view content) const;

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
+
 #include "mcp/wire/client.h"
 #include "mcp/wire/endpoint.h"
 #include "testing/outcome.h"
@@ -92,7 +94,9 @@ TEST_F(HttpTest, ASessionThatIsRefusedInOtherWordsIsLostToo) {
 }
 
 TEST_F(HttpTest, HearsWhatTheServerAsksByItself) {
+    std::atomic isUp = false;
     server.Http.On("GET", "/mcp", [&](net::Request& request, net::ResponseWriter& writer) {
+        if (!isUp.exchange(true)) return writer.Status(503);
         while (const auto message = outgoing.Pop(request.Ctx)) test::SendEvent(writer, *message);
     });
     auto client = Streamable();

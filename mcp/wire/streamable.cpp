@@ -146,7 +146,7 @@ private:
         if (!session) return false;
         session->Set("Accept", "text/event-stream");
         auto response = DoWithinOrigin(life, client, {.Url = endpoint, .Headers = *std::move(session)});
-        if (!response) return true;
+        if (!response || (*response)->Status >= 500) return true;  // it may be starting again
         if ((*response)->Status != 200 ||
             !(*response)->Headers.Get("Content-Type").contains("text/event-stream"))
             return false;

@@ -26,17 +26,21 @@ struct elicitField {
     json::Value Default;
     bool Required = false;
 
-    std::string Label() const {
+    // `alone`: who skips it skips the whole form.
+    std::string Label(bool alone) const {
         auto label = Description.empty() ? Name : fmt::format("{} ({})", Name, Description);
         if (Kind == "integer") label += ", a whole number";
         if (Kind == "number") label += ", a number";
+        if (alone) return label;
         if (!Default.is_null()) return fmt::format("{}\n\nIf you skip this, it is {}.", label, plain(Default));
         return Required ? label : label + "\n\nYou may skip this.";
     }
 
     std::vector<std::string> Options() const {
-        if (Enum.empty() && Kind == "boolean") return {"yes", "no"};
-        return Enum;
+        if (!Enum.empty()) return Enum;
+        if (Kind == "boolean") return {"yes", "no"};
+        const auto usual = Default.is_string() ? std::string(json::Text(&Default)) : json::Write(Default);
+        return Default.is_null() || usual.empty() ? std::vector<std::string>() : std::vector{usual};
     }
 
     std::optional<json::Value> Parse(const std::string& answer) const {
@@ -108,9 +112,10 @@ std::expected<std::vector<elicitField>, mcp::ElicitResult> askFor(base::Context&
                                                                   const tools::Question& opening,
                                                                   const std::vector<elicitField>& fields,
                                                                   json::Object& content) {
+    const bool alone = fields.size() == 1 && content.empty();
     std::vector<tools::Question> questions;
     for (const auto& field : fields)
-        questions.push_back({opening.Question + "\n\n" + field.Label(), opening.Header, field.Options()});
+        questions.push_back({opening.Question + "\n\n" + field.Label(alone), opening.Header, field.Options()});
     const auto answers = asker.AskUser(ctx, questions);
     const auto isAnswered = [&](std::size_t at) { return answerAt(*answers, at) != nullptr; };
     // Who skips everything has not agreed to anything.

@@ -62,6 +62,10 @@ TEST_F(Bridge, PutsAServersQuestionsToThePerson) {
     const auto usual = R"({"properties":{"age":{"type":"integer","default":30},"name":{"default":"Ada"}}})";
     EXPECT_EQ(Elicit(usual, {"", "Bob"}), R"({"action":"accept","content":{"age":30,"name":"Bob"}})");
     EXPECT_THAT(asker->Asked.at(1).Question, EndsWith("name\n\nIf you skip this, it is \"Ada\"."));
+    // Alone, it would cancel the form if it were skipped, so its default is there to be chosen.
+    Elicit(R"({"properties":{"age":{"type":"integer","default":30}}})", {""});
+    EXPECT_THAT(asker->Asked.at(0).Question, EndsWith("age, a whole number"));
+    EXPECT_THAT(asker->Asked.at(0).Options, ElementsAre("30"));
     EXPECT_EQ(Elicit(R"({"properties":{"a":{},"b":{},"c":{},"d":{},"e":{},"f":{},"g":{},"h":{},"i":{}}})",
                      {"1", "", "", "", "", "", "", "", "9"}),
               R"({"action":"accept","content":{"a":"1","i":"9"}})");

@@ -94,11 +94,17 @@ function operation(tool: string, args: Args | undefined): string {
   return steps.map(stepLine).join("\n") || listArg(args, "paths").join("\n") || textArg(args, "value", "text");
 }
 
+/** As words of its own: "confirmation" doesn't tell "on". */
+function tells(summary: string, text: string): boolean {
+  const around = summary.split(text);
+  return around.some((before, index) => !/\w$/.test(before) && !/^\w/.test(around[index + 1] ?? "x"));
+}
+
 /** What the call is given besides: the prompt of a schedule, the text of a memory, a line for a running program. */
 function details(summary: string, args: Args = {}): string {
   const untold = Object.entries(args).flatMap(([key, value]) => {
     const text = typeof value === "string" ? value : JSON.stringify(value);
-    return value === false || value === null || !text || summary.includes(text) ? [] : { key, text };
+    return value === false || value === null || !text || tells(summary, text) ? [] : { key, text };
   });
   return untold.map(({ key, text }) => (untold.length > 1 ? `${spaced(key)}: ${text}` : text)).join("\n");
 }

@@ -103,6 +103,7 @@ const budget = { path: "b.xlsx", sheets: [{ name: "May", cells: { B2: 5 }, rows:
 test.each([
   ["bash_input", { id: "s1", input: "y; rm -r b" }, "type into s1: y;…", "y; rm -r b", "text"],
   ["bash_input", { id: "s1", input: "y\nls", eof: true }, "type into s1: y ls", "input: y\nls\neof: true", "text"],
+  ["schedule", { prompt: "run" }, "schedule a rerun", "run", "text"],
   ["remember", { title: "Tests", content: "Run make" }, "remember: Tests", "Run make", "text"],
   ["edit", replaced, "edit a.ts", " a\n-b\n+B\n c", "change"],
   [

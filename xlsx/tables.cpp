@@ -71,6 +71,24 @@ base::Result<> continueRow(Sheet& sheet, const Table& table, const std::vector<b
     return {};
 }
 
+// Within a table a person types [@Price]. Files name the table: applications take it for an error otherwise.
+base::Result<> nameTables(Sheet& sheet) {
+    const std::set<Position> edited(sheet.Edited.begin(), sheet.Edited.end());
+    for (const auto at : edited) {
+        const auto cell = sheet.Find(at);
+        const auto table = std::ranges::find_if(sheet.Tables, [&](const auto& t) { return t.Area.Holds(at); });
+        if (!cell || !cell->Formula || table == sheet.Tables.end()) continue;
+        const auto& typed = *cell->Formula->Source;
+        std::string named;
+        for (const auto& token : Tokenize(typed)) {
+            if (token.Is == Token::Kind::Table && token.Body.starts_with('[')) named += table->Name;
+            named += token.Written();
+        }
+        if (named != typed) TRY(sheet.SetFormula(at, named));
+    }
+    return {};
+}
+
 }  // namespace
 
 base::Result<> Workbook::GrowTables() {
@@ -94,6 +112,7 @@ base::Result<> Workbook::GrowTables() {
                 if (auto filter = xml::Child(root, "autoFilter")) xml::Attribute(filter, "ref") = area.c_str();
             }));
         }
+        TRY(nameTables(sheet));
     }
     return {};
 }

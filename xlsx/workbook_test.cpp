@@ -119,12 +119,14 @@ TEST(Workbook, ATableTakesInTheRowsSetRightBelowIt) {
             sheet.SetValue({row, 1}, "b").value();
             sheet.SetValue({row, 2}, row).value();
         }
+        sheet.SetFormula({3, 3}, "[@Net]*2").value();
         sheet.SetValue({5, 1}, "Total").value();
         sheet.SetFormula({5, 2}, "SUM(B2:B4)").value();
     });
     const auto& sheet = book.Sheets[0];
     EXPECT_EQ(sheet.Tables[0].Area, (Area{1, 1, 4, 3}));
-    EXPECT_EQ(sheet.Find({4, 3})->Formula->TextAt({4, 3}), "B4*2");
+    EXPECT_EQ(sheet.Find({3, 3})->Formula->TextAt({3, 3}), "T[[#This Row],[Net]]*2");
+    EXPECT_EQ(sheet.Find({4, 3})->Formula->TextAt({4, 3}), "T[[#This Row],[Net]]*2");
     EXPECT_EQ(sheet.Find({4, 3})->Style, 1);
     EXPECT_FALSE(sheet.Find({5, 3}));
     const auto unchanged = grown([](Sheet& sheet) { sheet.SetValue({4, 1}, "a note").value(); });

@@ -62,13 +62,14 @@ TEST_F(ScopesTest, TakeWhatPeopleWriteAndLeaveOutOnlyWhatIsWrong) {
     Put(Scope::User,
         "\xEF\xBB\xBF"
         R"({"mcpServers":{
-        "a":{"command":"x","env":{"PORT":3000,"DEBUG":true,"TOKEN":"t"}},
+        "a":{"command":"x","args":["--port",3000],"env":{"PORT":3000,"DEBUG":true,"TOKEN":"t"}},
         "b":{"type":"streamable-http","url":"https://b.example","headers":{"X-Team":7}},
         "c":{"command":["npx","c"]}}})");
     const auto config = LoadConfig(sources);
     ASSERT_EQ(config.Servers.size(), 2u);
     EXPECT_EQ(config.Servers[0].Env,
               (std::map<std::string, std::string>{{"DEBUG", "true"}, {"PORT", "3000"}, {"TOKEN", "t"}}));
+    EXPECT_THAT(config.Servers[0].Args, ElementsAre("--port", "3000"));
     EXPECT_EQ(config.Servers[1].Kind(), KindHTTP);
     EXPECT_EQ(config.Servers[1].Headers.at("X-Team"), "7");
     EXPECT_THAT(Diagnostics(), ElementsAre(testing::StartsWith("mcp server \"c\" in " + Path(Scope::User) +

@@ -21,12 +21,14 @@ bool ReadJson(json::Reader& in, plainText& out) {
 }
 
 struct handwrittenServer {
+    std::vector<plainText> Args;
     std::map<std::string, plainText> Env, Headers;
     ServerConfig Config;
     json::Unlisted Others;
 };
 constexpr auto JsonFields(const handwrittenServer&) {
     return json::Fields{
+        json::Field("args", &handwrittenServer::Args),
         json::Field("env", &handwrittenServer::Env),
         json::Field("headers", &handwrittenServer::Headers),
         json::Embed(&handwrittenServer::Config),
@@ -40,6 +42,7 @@ bool ReadJson(json::Reader& in, StoredServer& out) {
     handwrittenServer written;
     if (!json::ReadFields(in, written)) return false;
     out = {std::move(written.Config), std::move(written.Others)};
+    for (auto& value : written.Args) out.Config.Args.push_back(std::move(value.Text));
     for (auto& [name, value] : written.Env) out.Config.Env[name] = std::move(value.Text);
     for (auto& [name, value] : written.Headers) out.Config.Headers[name] = std::move(value.Text);
     // Other programs' words for it.

@@ -52,7 +52,7 @@ constexpr auto JsonFields(const ServerConfig&) {
     };
 }
 
-// As people write it: numbers and switches in `env` and `headers` count as text.
+// As people write it: numbers and switches in `args`, `env` and `headers` count as text.
 bool ReadJson(json::Reader& in, ServerConfig& out);
 
 // As it stands in a file. Other programs read and write those too: what we don't know stays.

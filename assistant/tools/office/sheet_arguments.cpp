@@ -87,36 +87,6 @@ public:
         return {};
     }
 
-    // Once all cells are set, since a formula's format is that of what it reads.
-    void FormatFormulas() {
-        const int index = *book.FindSheet(sheet.Name);
-        const auto formatOf = [&](xlsx::Place place) {
-            const auto look = place.Sheet == index ? looks.find(place.At) : looks.end();
-            if (look != looks.end() && !look->second.NumberFormat.empty())
-                return xlsx::NumberFormat(look->second.NumberFormat).Shows();
-            return book.Styles.FormatAt(book.Sheets[place.Sheet].StyleAt(place.At)).Shows();
-        };
-        // A timesheet's days to come are empty below those that have their hours.
-        constexpr int daysToCome = 31;
-        const auto formatAt = [&](xlsx::Place place) {
-            const auto isEmpty = [&](Position at) {
-                const auto cell = book.Sheets[place.Sheet].Find(at);
-                return !cell || cell->IsEmpty();
-            };
-            const int first = std::max(place.At.Row - daysToCome, 1);
-            auto above = place;
-            while (above.At.Row > first && isEmpty(above.At)) above.At.Row--;
-            const auto own = formatOf(place), continued = formatOf(above);
-            return own.Day || own.Hour || continued.Day ? own : continued;
-        };
-        for (const auto at : formulas) {
-            const auto cell = sheet.Find(at);
-            if (!cell->Formula || !book.Styles.FormatAt(cell->Style).IsGeneral()) continue;
-            if (const auto format = xlsx::FormatOfResult(book, {index, at}, formatAt); !format.empty())
-                looks[at].NumberFormat = format;
-        }
-    }
-
     base::Result<> SetLooks(const SheetArgs& args, int headingRow) {
         if (headingRow > 0) {
             TRY(xlsx::CheckPosition({std::min(headingRow, xlsx::MaxRow) + 1, 1}));
@@ -181,10 +151,8 @@ private:
         static const RE2 plain(R"(-?(0|[1-9][0-9]*)(\.[0-9]+)?)"), percent(R"((-?[0-9]+(?:\.([0-9]+))?)%)"),
             date("[0-9]{4}-[0-9]{2}-[0-9]{2}([ T][0-9]{1,2}:[0-5][0-9](?::[0-5][0-9])?)?"),
             clock("([0-9]{1,4}):[0-5][0-9](:[0-5][0-9])?( ?[AaPp][Mm])?");
-        if (typed.starts_with('=') && text::Trim(typed).size() > 1) {
-            formulas.insert(at);
+        if (typed.starts_with('=') && text::Trim(typed).size() > 1)
             return sheet.SetFormula(at, text::Trim(typed.substr(1)));
-        }
         if (typed.empty()) return sheet.SetValue(at, {});  // COUNTA would count a text without letters
         if (typed.starts_with('\'')) return sheet.SetValue(at, typed.substr(1));
         if (RE2::FullMatch(typed, plain) && fitsNumber(typed))
@@ -216,7 +184,6 @@ private:
     xlsx::Workbook& book;
     xlsx::Sheet& sheet;
     Position used;
-    std::set<Position> formulas;  // that were typed
     std::map<Position, xlsx::StyleChange> looks;
 };
 
@@ -282,10 +249,48 @@ base::Result<std::vector<Position>> ApplySheet(xlsx::Workbook& book, xlsx::Sheet
     const auto step = "sheet " + text::Quote(sheet.Name);
     sheetPlan plan(book, sheet);
     TRY(plan.SetCells(args), step);
-    plan.FormatFormulas();
     TRY(plan.SetLooks(args, args.HeaderRow.value_or(created && !args.Rows.empty())), step);
     TRY(setLayout(sheet, args), step);
     return std::move(plan.NumberLike);
+}
+
+base::Result<> FormatFormulas(xlsx::Workbook& book, const std::vector<int>& sheets) {
+    // A timesheet's days to come are empty below those that have their hours.
+    constexpr int daysToCome = 31;
+    const auto formatAt = [&](xlsx::Place place) {
+        const auto& sheet = book.Sheets[place.Sheet];
+        const auto isEmpty = [&](Position at) {
+            const auto cell = sheet.Find(at);
+            return !cell || cell->IsEmpty();
+        };
+        const int first = std::max(place.At.Row - daysToCome, 1);
+        auto above = place.At;
+        while (above.Row > first && isEmpty(above)) above.Row--;
+        const auto own = book.Styles.FormatAt(sheet.StyleAt(place.At)).Shows(),
+                   continued = book.Styles.FormatAt(sheet.StyleAt(above)).Shows();
+        return own.Day || own.Hour || continued.Day ? own : continued;
+    };
+    std::map<std::pair<int, std::string>, int> made;
+    bool any = true;
+    for (int round = 0; any && round < 3; round++) {  // a formula may read one that comes later
+        any = false;
+        for (const int index : sheets) {
+            auto& sheet = book.Sheets[index];
+            for (const auto at : std::set(sheet.Edited.begin(), sheet.Edited.end())) {
+                const auto cell = sheet.Find(at);
+                if (!cell || !cell->Formula || !book.Styles.FormatAt(cell->Style).IsGeneral()) continue;
+                const auto format = xlsx::FormatOfResult(book, {index, at}, formatAt);
+                if (format.empty()) continue;
+                const auto [style, isNew] = made.try_emplace({cell->Style, format});
+                if (isNew)
+                    style->second =
+                        TRY(book.Styles.Derive(cell->Style, {.NumberFormat = format}), xlsx::CellName(at));
+                sheet.SetStyle(at, style->second);
+                any = true;
+            }
+        }
+    }
+    return {};
 }
 
 void FitColumns(const xlsx::Workbook& book, xlsx::Sheet& sheet) {

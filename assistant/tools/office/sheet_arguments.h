@@ -32,6 +32,9 @@ base::Result<std::vector<SheetArgs>> ParseSheets(json::Value sheets);
 // workbook half changed: don't save it.
 base::Result<std::vector<xlsx::Position>> ApplySheet(xlsx::Workbook& book, xlsx::Sheet& sheet, bool created,
                                                      const SheetArgs& args);
+// Typed formulas show a date or hours where they give one. For all sheets at once, since a summary often stands
+// before what it sums up.
+base::Result<> FormatFormulas(xlsx::Workbook& book, const std::vector<int>& sheets);
 // Those that were given no width. Formulas must have their results.
 void FitColumns(const xlsx::Workbook& book, xlsx::Sheet& sheet);
 

@@ -161,6 +161,7 @@ std::string unseen(const xlsx::Workbook& book, const changedCells& changed) {
 base::Result<std::string> saveAndDescribe(base::Context& ctx, const std::string& workingDir,
                                           std::string_view path, draft made, std::string_view verb) {
     made.Book.Path = path.starts_with('/') ? std::string(path) : files::Join(workingDir, path);
+    TRY(FormatFormulas(made.Book, made.Touched));
     base::Context computing(ctx, computingTime);
     const auto done = xlsx::Calculate(computing, made.Book, xlsx::Recalculate::All);
     for (const int index : made.Created) FitColumns(made.Book, made.Book.Sheets[index]);

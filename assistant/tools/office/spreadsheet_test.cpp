@@ -109,6 +109,13 @@ TEST_F(Spreadsheet, HoursOfDaysToComeWillReadAsHours) {
         HasSubstr("| 17:00 | 8:30 |\n| 2 | | | 0:00 |\n| 3 | 9:00 | 17:00 | 8:00 |\n| 4 | 5 | 7 | 2 |"));
 }
 
+TEST_F(Spreadsheet, ASummaryMayStandBeforeWhatItSumsUp) {
+    EXPECT_THAT(call("write", R"~([{"name":"Sum","rows":[["=Days!C1","=MAX(Days!A2:A3)"]]},
+                                   {"name":"Days","rows":[["","","=SUM(B2:B3)"],["2026-12-01","8:15"],
+                                                          ["2026-12-02","20:30"]]}])~"),
+                HasSubstr("| 1 | 28:45 | 2026-12-02 |"));
+}
+
 TEST_F(Spreadsheet, TimesWithAmAndPmAreTimes) {
     EXPECT_THAT(call("write", R"~({"rows":[["9:00 AM","5:30 pm","=B1-A1"],["13:00 PM","=MIN(A1:B1)"]]})~"),
                 HasSubstr("| 1 | 9:00 AM | 5:30 PM | 8:30 |\n| 2 | 13:00 PM | 9:00 | |"));

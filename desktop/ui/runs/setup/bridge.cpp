@@ -18,11 +18,28 @@ constexpr std::size_t fieldsAtOnce = 8;
 constexpr int mostAttempts = 3;  // to get an answer of the right kind
 constexpr std::int64_t mostSampledTokens = 4096;
 
+struct choice {
+    std::string Const, Title;
+};
+constexpr auto JsonFields(const choice&) {
+    return json::Fields{json::Field("const", &choice::Const), json::Field("title", &choice::Title)};
+}
+
+struct elicitItems {
+    std::vector<std::string> Enum;
+    std::vector<choice> AnyOf;
+};
+constexpr auto JsonFields(const elicitItems&) {
+    return json::Fields{json::Field("enum", &elicitItems::Enum), json::Field("anyOf", &elicitItems::AnyOf)};
+}
+
 struct elicitField {
     std::string Name;
     std::string Kind;
     std::string Description;
     std::vector<std::string> Enum;
+    std::vector<choice> OneOf;
+    elicitItems Items;  // of an "array", where several may be chosen
     json::Value Default;
     bool Required = false;
 
@@ -37,33 +54,57 @@ struct elicitField {
     }
 
     std::vector<std::string> Options() const {
-        if (!Enum.empty()) return Enum;
         if (Kind == "boolean") return {"yes", "no"};
+        std::vector<std::string> options = IsList() ? Items.Enum : Enum;
+        for (const auto& [value, title] : titled()) options.push_back(title.empty() ? value : title);
+        if (!options.empty() || IsList()) return options;
         const auto usual = Default.is_string() ? std::string(json::Text(&Default)) : json::Write(Default);
         return Default.is_null() || usual.empty() ? std::vector<std::string>() : std::vector{usual};
     }
 
-    std::optional<json::Value> Parse(const std::string& answer) const {
+    bool IsList() const { return Kind == "array"; }
+
+    std::optional<json::Value> Parse(const std::vector<std::string>& answers) const {
+        if (!IsList()) return parseOne(answers.front());
+        json::Array all;
+        for (const auto& answer : answers) all.emplace_back(valueOf(answer));
+        return all;
+    }
+
+private:
+    const std::vector<choice>& titled() const { return IsList() ? Items.AnyOf : OneOf; }
+
+    std::string valueOf(const std::string& answer) const {
+        const auto chosen = std::ranges::find(titled(), answer, &choice::Title);
+        return chosen == titled().end() ? answer : chosen->Const;
+    }
+
+    std::optional<json::Value> parseOne(const std::string& answer) const {
         if (Kind == "boolean") return text::EqualFold(answer, "yes") || text::EqualFold(answer, "true");
         if (Kind == "integer") return text::Parse<std::int64_t>(text::Trim(answer));
-        if (Kind != "number") return json::Value(answer);
+        if (Kind != "number") return json::Value(valueOf(answer));
         const auto number = text::Parse<double>(text::Trim(answer));
         if (!number || !std::isfinite(*number)) return std::nullopt;  // JSON has no "nan"
         return *number;
     }
 
-private:
-    static std::string plain(const json::Value& value) {
+    std::string plain(const json::Value& value) const {
         if (value.is_bool()) return value.get_bool() ? "yes" : "no";
-        return value.is_string() ? text::Quote(json::Text(&value)) : json::Write(value);
+        if (value.is_array()) {
+            std::vector<std::string> all;
+            for (const auto& each : value.get_array()) all.push_back(plain(each));
+            return text::Join(all, ", ");
+        }
+        if (!value.is_string()) return json::Write(value);
+        const auto chosen = std::ranges::find(titled(), json::Text(&value), &choice::Const);
+        return text::Quote(chosen == titled().end() ? json::Text(&value) : chosen->Title);
     }
 };
 constexpr auto JsonFields(const elicitField&) {
     return json::Fields{
-        json::Field("type", &elicitField::Kind),
-        json::Field("description", &elicitField::Description),
-        json::Field("enum", &elicitField::Enum),
-        json::Field("default", &elicitField::Default),
+        json::Field("type", &elicitField::Kind),   json::Field("description", &elicitField::Description),
+        json::Field("enum", &elicitField::Enum),   json::Field("oneOf", &elicitField::OneOf),
+        json::Field("items", &elicitField::Items), json::Field("default", &elicitField::Default),
     };
 }
 
@@ -94,9 +135,9 @@ base::Result<std::vector<elicitField>> elicitationFields(const json::Raw& reques
 }
 
 // Null when the person gave none.
-const std::string* answerAt(const std::vector<tools::Answer>& answers, std::size_t at) {
+const std::vector<std::string>* answerAt(const std::vector<tools::Answer>& answers, std::size_t at) {
     if (at >= answers.size() || answers[at].Skipped || answers[at].Selected.empty()) return nullptr;
-    return &answers[at].Selected.front();
+    return &answers[at].Selected;
 }
 
 mcp::ElicitResult confirm(base::Context& ctx, tools::Asker& asker, tools::Question question) {
@@ -104,7 +145,7 @@ mcp::ElicitResult confirm(base::Context& ctx, tools::Asker& asker, tools::Questi
     const auto answers = asker.AskUser(ctx, {question});
     if (!answers || answers->empty() || answers->front().Skipped) return {"cancel"};
     const auto* answer = answerAt(*answers, 0);
-    return {answer && text::EqualFold(*answer, "Accept") ? "accept" : "decline"};
+    return {answer && text::EqualFold(answer->front(), "Accept") ? "accept" : "decline"};
 }
 
 // Puts the answers into `content`. Gives the fields whose answer makes no sense, or what ends the whole form.
@@ -115,7 +156,8 @@ std::expected<std::vector<elicitField>, mcp::ElicitResult> askFor(base::Context&
     const bool alone = fields.size() == 1 && content.empty();
     std::vector<tools::Question> questions;
     for (const auto& field : fields)
-        questions.push_back({opening.Question + "\n\n" + field.Label(alone), opening.Header, field.Options()});
+        questions.push_back(
+            {opening.Question + "\n\n" + field.Label(alone), opening.Header, field.Options(), field.IsList()});
     const auto answers = asker.AskUser(ctx, questions);
     const auto isAnswered = [&](std::size_t at) { return answerAt(*answers, at) != nullptr; };
     // Who skips everything has not agreed to anything.

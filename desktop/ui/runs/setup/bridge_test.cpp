@@ -62,6 +62,14 @@ TEST_F(Bridge, PutsAServersQuestionsToThePerson) {
     const auto usual = R"({"properties":{"age":{"type":"integer","default":30},"name":{"default":"Ada"}}})";
     EXPECT_EQ(Elicit(usual, {"", "Bob"}), R"({"action":"accept","content":{"age":30,"name":"Bob"}})");
     EXPECT_THAT(asker->Asked.at(1).Question, EndsWith("name\n\nIf you skip this, it is \"Ada\"."));
+    // What is chosen by its title counts as its value.
+    const auto titled = R"({"properties":{"hero":{"oneOf":[{"const":"h1","title":"Ada"}]},
+        "pets":{"type":"array","items":{"anyOf":[{"const":"p1","title":"Cat"}]},"default":["p1"]}}})";
+    EXPECT_EQ(Elicit(titled, {"Ada", "Cat"}), R"({"action":"accept","content":{"hero":"h1","pets":["p1"]}})");
+    EXPECT_EQ(Elicit(titled, {"Ada", ""}), R"({"action":"accept","content":{"hero":"h1","pets":["p1"]}})");
+    EXPECT_THAT(asker->Asked.at(1).Question, EndsWith("it is \"Cat\"."));
+    EXPECT_TRUE(asker->Asked.at(1).MultiSelect);
+    EXPECT_THAT(asker->Asked.at(1).Options, ElementsAre("Cat"));
     // Alone, it would cancel the form if it were skipped, so its default is there to be chosen.
     Elicit(R"({"properties":{"age":{"type":"integer","default":30}}})", {""});
     EXPECT_THAT(asker->Asked.at(0).Question, EndsWith("age, a whole number"));

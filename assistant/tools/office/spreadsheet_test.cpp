@@ -58,8 +58,8 @@ TEST_F(Spreadsheet, NamesWhatDidNotCompute) {
 }
 
 TEST_F(Spreadsheet, SaysWhichNumbersATotalLeavesOut) {
-    const std::string_view numbers[] = {"1,200.00", "€ 45", "(1.234,50)", "(500)",     "+5",
-                                        "1e3",      "5 %",  "1 200",      "11/1/2026", "11/1/2026 14:30"};
+    const std::string_view numbers[] = {"1,200.00", "€ 45",  "(1.234,50)", "(500)",          "+5", "1e3", "5 %",
+                                        "12,5 %",   "1 200", "11/1/2026",  "11/1/2026 14:30"};
     const std::string_view others[] = {"007",      "'1,000", "a, b",     "1 2",      "3-4",
                                        "3/4/5",    "1.2.3",  "May 2026", "at 14:30", "1234567890123456",
                                        "10.1.1.2", "2020-24"};

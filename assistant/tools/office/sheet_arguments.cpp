@@ -266,6 +266,7 @@ base::Result<> FormatFormulas(xlsx::Workbook& book, const std::vector<int>& shee
         const int first = std::max(place.At.Row - daysToCome, 1);
         auto above = place.At;
         while (above.Row > first && isEmpty(above)) above.Row--;
+        if (above.Row == 1 || isEmpty({above.Row - 1, above.Column})) above = place.At;  // hours as headings
         const auto own = book.Styles.FormatAt(sheet.StyleAt(place.At)).Shows(),
                    continued = book.Styles.FormatAt(sheet.StyleAt(above)).Shows();
         return own.Day || own.Hour || continued.Day ? own : continued;

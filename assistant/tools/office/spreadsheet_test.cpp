@@ -103,10 +103,10 @@ TEST_F(Spreadsheet, TellsWhatThePersonWouldNotSee) {
 
 TEST_F(Spreadsheet, HoursOfDaysToComeWillReadAsHours) {
     call("write",
-         R"~({"rows":[["8:30","17:00","=B1-A1"],[null,null,"=B2-A2"],["","","=B3-A3"],[5,7,"=B4-A4"]]})~");
-    EXPECT_THAT(
-        call("edit", R"({"cells":{"A3":"9:00","B3":"17:00"}})"),
-        HasSubstr("| 17:00 | 8:30 |\n| 2 | | | 0:00 |\n| 3 | 9:00 | 17:00 | 8:00 |\n| 4 | 5 | 7 | 2 |"));
+         R"~({"rows":[["In","Out"],["8:30","17:00","=B2-A2"],[null,null,"=B3-A3"],["","","=B4-A4"]]})~");
+    EXPECT_THAT(call("edit", R"({"cells":{"A4":"9:00","B4":"17:00"}})"),
+                HasSubstr("| 17:00 | 8:30 |\n| 3 | | | 0:00 |\n| 4 | 9:00 | 17:00 | 8:00 |"));
+    EXPECT_THAT(call("write", R"~({"rows":[["9:00"],[null],[5],["=SUM(A2:A3)"]]})~"), HasSubstr("| 4 | 5 |"));
 }
 
 TEST_F(Spreadsheet, ASummaryMayStandBeforeWhatItSumsUp) {

@@ -76,7 +76,16 @@ private:
         if (cells.Ranges.empty()) return {};
         const auto& [sheet, area] = cells.Ranges[0];
         // A whole column begins with its heading.
-        return formatAt({sheet, {area.Height() == MaxRow ? area.Top + 1 : area.Top, area.Left}});
+        Position first{area.Height() == MaxRow ? area.Top + 1 : area.Top, area.Left};
+        const auto column = book.Sheets[sheet].Columns.find(area.Left);
+        if (column != book.Sheets[sheet].Columns.end())
+            for (auto cell = column->second.lower_bound(first.Row);
+                 cell != column->second.end() && cell->first <= area.Bottom; ++cell)
+                if (!cell->second.IsEmpty()) {
+                    first.Row = cell->first;
+                    break;
+                }
+        return formatAt({sheet, first});
     }
 
     Moment ofCall(const Node& node) const {

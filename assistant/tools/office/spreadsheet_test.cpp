@@ -106,7 +106,8 @@ TEST_F(Spreadsheet, HoursOfDaysToComeWillReadAsHours) {
          R"~({"rows":[["In","Out"],["8:30","17:00","=B2-A2"],[null,null,"=B3-A3"],["","","=B4-A4"]]})~");
     EXPECT_THAT(call("edit", R"({"cells":{"A4":"9:00","B4":"17:00"}})"),
                 HasSubstr("| 17:00 | 8:30 |\n| 3 | | | 0:00 |\n| 4 | 9:00 | 17:00 | 8:00 |"));
-    EXPECT_THAT(call("write", R"~({"rows":[["9:00"],[null],[5],["=SUM(A2:A3)"]]})~"), HasSubstr("| 4 | 5 |"));
+    EXPECT_THAT(call("write", R"~({"rows":[["9:00",""],[null,"8:00"],[5],["=SUM(A2:A3)","=SUM(B1:B3)"]]})~"),
+                HasSubstr("| 4 | 5 | 8:00 |"));
 }
 
 TEST_F(Spreadsheet, ASummaryMayStandBeforeWhatItSumsUp) {

@@ -264,7 +264,10 @@ TEST(OwnCloud, IsNotAskedForMoreThanItsModelCanDo) {
     refuse(engine,
            {{R"("max_tokens":90)", "max_tokens: 90 > 50, which is the maximum allowed number of output tokens"},
             {R"("max_tokens":8)", "could not finish: max_tokens was reached; try again with higher max_tokens"},
-            {R"("reasoning_effort":"none")", "'reasoning_effort' does not support 'none' with this model"}});
+            {R"("reasoning_effort":"none")", "'reasoning_effort' does not support 'none' with this model"},
+            {R"("max_tokens":32768)",
+             "This model's maximum context length is 8192 tokens. However, you requested 32790 tokens (22 in the "
+             "messages, 32768 in the completion)."}});
     const struct {
         const char* more;
         std::size_t requestsSoFar;
@@ -280,6 +283,7 @@ TEST(OwnCloud, IsNotAskedForMoreThanItsModelCanDo) {
         EXPECT_EQ(engine.Cloud.Server.Requests("/v1/chat/completions").size(), step.requestsSoFar);
         EXPECT_THAT(lastChat(engine), HasSubstr(step.sent));
     }
+    EXPECT_EQ(ask(engine, "/api/chat", "small", R"(,"options":{"num_predict":32768})").Status, 200);
 }
 
 }  // namespace

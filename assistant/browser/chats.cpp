@@ -58,10 +58,11 @@ base::Result<std::shared_ptr<Chat>> HostCore::OpenChat(base::Context& ctx, const
 }
 
 base::Result<std::string> HostCore::newContext(base::Context& ctx, json::Object parameters) {
+    const bool isSealed = parameters.contains("proxyServer");  // nor may its pages save files unasked
     const auto made = TRY(Call(ctx, "Target.createBrowserContext", std::move(parameters)));
     auto context = TextAt(made, "browserContextId");
     TRY(Call(ctx, "Browser.setDownloadBehavior",
-             {{"behavior", "allowAndName"},
+             {{"behavior", isSealed ? "deny" : "allowAndName"},
               {"browserContextId", context},
               {"downloadPath", Downloads.Staging},
               {"eventsEnabled", true}}));
@@ -203,6 +204,7 @@ void HostCore::ReleaseIdleChats() {
 std::vector<std::string> HostCore::takeContextsLocked(const std::string& name, Chat& chat) {
     chat.Restored = false;
     chat.Context.clear();
+    chat.Sealed.clear();
     std::vector<std::string> contexts;
     for (const auto& [context, owner] : ContextOwners)
         if (owner == name) contexts.push_back(context);

@@ -216,5 +216,12 @@ TEST_F(Finding, ReadsAPageWithHalfAnEmoji) {
     EXPECT_THAT(listing->Lines(), HasSubstr("button \"Go "));
 }
 
+TEST_F(Finding, ALineOfAControlIsNotItsNameInAdvance) {
+    Show("<button><b>Close</b> <span>account</span></button>");
+    for (const bool fixed : {false, true})
+        EXPECT_EQ(Page().Identify(Ctx, {.Name = "Close", .Fixed = fixed}, Purpose::Press)->State == "found",
+                  !fixed);
+}
+
 }  // namespace
 }  // namespace browser

@@ -4,6 +4,8 @@
 #include <cctype>
 
 #include "base/text.h"
+#include "orchestrator/relay/failure.h"
+#include "sdk/chat_failure.h"
 
 namespace orchestrator {
 namespace {
@@ -118,13 +120,14 @@ constexpr suiting suitings[] = {
      }},
 };
 
-// The limit is above what the model can write, which no list tells.
+// The limit is above what the model can write, or leaves no room for what it reads; no list tells either.
 bool refusesLimit(const cloudRefusal& refusal) {
     const auto said = text::Lower(refusal.message);
     constexpr std::string_view words[] = {"max_tokens", "max_completion_tokens", "output tokens",
                                           "completion tokens"};
     return isAboutForm(refusal) &&
-           std::ranges::any_of(words, [&](std::string_view word) { return said.contains(word); });
+           (std::ranges::any_of(words, [&](std::string_view word) { return said.contains(word); }) ||
+            withKindsOfWords(base::Error(refusal.message), refusal.status).Is(sdk::ErrContextLength));
 }
 
 }  // namespace

@@ -158,6 +158,28 @@ TEST_F(ActingTools, SendNoFormThatHasLostAField) {
     EXPECT_THAT(answer, AllOf(StartsWith("error: step 3 (click) failed: \"Country\" no longer shows"),
                               HasSubstr("Completed before that:")));
     EXPECT_EQ(Did(), "");
+    // What is put back to its start by another field, with a Tab before the press.
+    const struct {
+        const char *field, *fill, *back;
+    } fields[] = {{"<input type=checkbox id=f>", R"({"action": "check", "name": "It"})", "f.checked = false"},
+                  {"<select id=f><option>--<option>Ohio</select>",
+                   R"({"action": "type", "name": "It", "text": "Ohio"})", "f.selectedIndex = 0"},
+                  {"<input id=f>", R"({"action": "type", "name": "It", "text": "500"})", "f.value = 0"}};
+    for (const auto& [field, fill, back] : fields) {
+        SCOPED_TRACE(field);
+        Open(fmt::format("<label>It {}</label> <label>Name <input oninput='{}'></label>"
+                         "<button onclick=did('sent')>Send</button>",
+                         field, back));
+        EXPECT_THAT(run(fmt::format(R"({}, {{"action": "type", "name": "Name", "text": "Ann"}},
+            {{"action": "press", "text": "Tab"}}, {{"action": "click", "name": "Send"}})",
+                                    fill)),
+                    HasSubstr("\"It\" no longer shows"));
+        EXPECT_EQ(Did(), "");
+    }
+    EXPECT_THAT(run(R"({"action": "type", "name": "It", "text": "500"},
+                       {"action": "type", "name": "Name", "text": "Ann"},
+                       {"action": "click", "name": "Accept", "optional": true})"),
+                StartsWith("error: step 3 (click) failed: \"It\" no longer shows"));
     // It is not left while its suggestions are still to come.
     Open(
         "<input aria-label=Town oninput='setTimeout(() => l.hidden = document.activeElement != this, 200)' "

@@ -125,6 +125,10 @@ private:
     base::Result<std::string> take(const SequenceStep& step, bool isLast) {
         if (isAbsent(step)) {
             TRY(ctx.Check());
+            if (isLast && acting.Begin(ctx)) {
+                TRY(acting.Finish(ctx));
+                lastChange = PageSummary(ctx, acting.Tab().Page());
+            }
             return fmt::format("skipped ({} is not on the page)", step.Target.Describe());
         }
         TRY(acting.Begin(ctx));

@@ -2,9 +2,11 @@
 
 let filled = { call: 0, list: [] };
 
+const tickWords = ["ticked", "not ticked"];
+
 function showing(field) {
   const role = declaredRole(field);
-  if (tickRoles.has(role) || toggleState(field)) return isTicked(field) ? "ticked" : "not ticked";
+  if (tickRoles.has(role) || toggleState(field)) return tickWords[isTicked(field) ? 0 : 1];
   if (secretKind(field)) return rawValue(field) ? "filled" : "";
   return isField(field) && field.localName !== "input" ? rawValue(field) || readingOf(field) : readingOf(field);
 }
@@ -27,11 +29,18 @@ function noteFill({ ref, call }) {
 function isStillSaid(before, now) {
   const partsOf = (text) => nameWords(text).flatMap((word) => word.match(/\p{N}+|[^\p{N}]+/gu));
   const bare = (text) => partsOf(text).join("").replace(/[^\p{L}\p{N}]/gu, "");
+  // One that was put back to its start shows nothing, "--", "__/__" or 0, which would be found in many a text.
+  const isBlank = (text) => /^[\s\p{Pd}\p{Pc}/:.]*$/u.test(text);
+  if (isBlank(now)) return isBlank(before);
+  if (Number(bare(now) || NaN) === 0) return Number(bare(before)) === 0;
   if (bare(now).includes(bare(before)) || (now && bare(before).includes(bare(now)))) return true;
   const value = (part) => String(/^\p{N}+$/u.test(part) ? Number(part) : (monthOfWord(part) ?? -1) + 1 || part);
   const parts = new Set(partsOf(now).map(value));
   return partsOf(before).every((part) => parts.has(value(part)) || /^[^\p{L}\p{N}]+$/u.test(part));
 }
+
+const isKept = (before, now) =>
+  tickWords.includes(before) ? now === before : isStillSaid(before, now);
 
 // It may have been drawn anew.
 function fieldNow({ field, name, role }) {
@@ -68,7 +77,7 @@ async function lookAgain({ call }) {
       const field = fieldNow(each);
       const now = field ? showing(field) : each.shown;
       const said = { name: each.name, shown: each.shown, now };
-      if (!isStillSaid(each.shown, now) && !isReplaced(field)) return [said];
+      if (!isKept(each.shown, now) && !isReplaced(field)) return [said];
       // It may go on showing a text that it could not read.
       return field && isInvalid(field) && !each.wasInvalid ? [{ ...said, fault: faultOf(field) || "invalid" }] : [];
     });

@@ -117,8 +117,10 @@ base::Result<> Acting::perform(base::Context& ctx, const Deed& deed, Done& done)
     case DeedKind::Fill:
         return fill(ctx, deed, done);
     case DeedKind::Keys: {
-        unlooked = false;
         const auto keys = SplitKeys(deed.Text);
+        // These send nothing: what was filled is still to be looked at.
+        unlooked &= std::ranges::all_of(
+            keys, [](const std::string& key) { return key.ends_with("Tab") || key == "Escape"; });
         TRY(page.PressKeys(ctx, keys, deed.Target, acted));
         done.Sentence = "pressed " + text::Join(keys, ", ");
         done.Linger = KeysLinger(keys);

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <signal.h>
 
+#include <optional>
 #include <thread>
 
 #include "base/heap.h"
@@ -31,6 +32,13 @@ std::string shown(const std::map<std::string, std::string>& settings) {
     return "[" + out + "]";
 }
 
+// One on all interfaces too, although a client counts that address as this machine.
+bool othersReach(const std::string& address) {
+    const auto split = net::SplitHostPort(address);
+    const auto ip = split ? net::IpAddress::Parse(split->Host) : std::nullopt;
+    return !ip || !ip->IsLoopback();
+}
+
 }  // namespace
 
 base::Result<> Serve(net::Listener listener) {
@@ -55,13 +63,16 @@ base::Result<> Serve(net::Listener listener) {
     base::log::Info(token.empty()
                         ? "gateway started without KOVOWENLO_GATEWAY_TOKEN; no request secret is checked"
                         : "gateway is private: requests must carry X-Kovo-Wenlo-Token");
-    if (token.empty() && !config::IsLocalHost(net::SplitHostPort(address).value_or(net::HostPort()).Host))
+    if (token.empty() && othersReach(address))
         base::log::Warn(
             "other computers may reach this engine, and it answers all of them at your key's cost; set "
             "KOVOWENLO_GATEWAY_TOKEN here and there",
             {{"address", address}});
-    const auto note = config::EngineNote::Write(address);
-    if (!note) base::log::Warn("clients may not find this engine", {{"error", note.error()}});
+    // The window finds its engine by this note: one without a secret, started beside it, must not take its
+    // place.
+    std::optional<base::Result<config::EngineNote>> note;
+    if (!token.empty()) note.emplace(config::EngineNote::Write(address));
+    if (note && !*note) base::log::Warn("clients may not find this engine", {{"error", note->error()}});
     auto handler = server.Handler();
 
     // Outlasts `running`, so that the last report counts the requests that a stop cuts off.

@@ -5,6 +5,7 @@
 
 #include <thread>
 
+#include "config/engine_address.h"
 #include "orchestrator/test_engine.h"
 
 namespace orchestrator {
@@ -71,6 +72,16 @@ TEST(Serve, EndsAtOnceThoughTheModelListIsStillDue) {
     EXPECT_TRUE(engine.Signal(SIGTERM));
     EXPECT_LT(std::chrono::steady_clock::now() - asked, std::chrono::seconds(10))
         << "the list's own limit is 12";
+}
+
+TEST(Serve, BesideTheWindowsEngineItLeavesThatOnesNote) {
+    test::TemporaryHome home;
+    test::Cloud cloud;
+    const auto windows = config::EngineNote::Write("127.0.0.1:20001");
+    runningEngine engine;
+    EXPECT_EQ(*files::Read(home.File(".kovowenlo/engine.address")), "127.0.0.1:20001\n");
+    EXPECT_TRUE(engine.Signal(SIGTERM));
+    EXPECT_EQ(*files::Read(home.File(".kovowenlo/engine.address")), "127.0.0.1:20001\n");
 }
 
 TEST(Serve, ShowsProfilesOnlyToThoseWhoDebug) {

@@ -8,11 +8,11 @@
 #include "cli/internal/filedata/filedata.h"
 #include "cli/tui/chat/commands/reports.h"
 #include "cli/tui/chat/commands/written_files.h"
-#include "cli/tui/chat/model.h"
+#include "cli/tui/chat/state.h"
 
 namespace cli::tui::chat {
 
-void Model::submit(base::Context& ctx) {
+void Chat::submit(base::Context& ctx) {
     const std::string text(text::Trim(composer.Text()));
     if (text.empty()) return;
     const auto command = SlashCommandInvocation(text);
@@ -35,14 +35,14 @@ void Model::submit(base::Context& ctx) {
 }
 
 // Whether it begins with a picture's path, which looks like a command.
-bool Model::namesAttachment(std::string_view text) const {
+bool Chat::namesAttachment(std::string_view text) const {
     if (!options().MultiModal) return false;
     const auto mentions = filedata::MentionsIn(text);
     return !mentions.empty() && mentions.front().Begin == 0;
 }
 
 // False when it takes no arguments and was given some.
-bool Model::runCommand(base::Context& ctx, const Invocation& command) {
+bool Chat::runCommand(base::Context& ctx, const Invocation& command) {
     const auto& [name, arguments] = command;
     if (name == "/bye")
         quitting = true;
@@ -71,7 +71,7 @@ bool Model::runCommand(base::Context& ctx, const Invocation& command) {
     return true;
 }
 
-bool Model::runPlainCommand(base::Context& ctx, std::string_view name) {
+bool Chat::runPlainCommand(base::Context& ctx, std::string_view name) {
     if (name == "/think")
         thinkPicker.emplace(options().Think);
     else if (name == "/new")
@@ -93,24 +93,24 @@ bool Model::runPlainCommand(base::Context& ctx, std::string_view name) {
     return true;
 }
 
-void Model::tell(const base::Result<std::string>& outcome) {
+void Chat::tell(const base::Result<std::string>& outcome) {
     transcript.Add(outcome ? Role::Report : Role::Error, outcome ? *outcome : outcome.error().Text());
 }
 
-void Model::setThink(std::string_view word) {
+void Chat::setThink(std::string_view word) {
     const auto think = ParseThinkValue(word);
     if (!think) return fail(think.error().Text());
     setup.SetThink(*think);
     status = "think " + ThinkValueLabel(*think);
 }
 
-void Model::toggleTools(base::Context& ctx, std::string_view arguments) {
+void Chat::toggleTools(base::Context& ctx, std::string_view arguments) {
     if (!arguments.empty()) return fail("usage: /tools");
     setup.ToggleTools(ctx);
     status = options().ToolsDisabled ? "tools off" : "tools on";
 }
 
-void Model::systemCommand(std::string_view arguments) {
+void Chat::systemCommand(std::string_view arguments) {
     if (const auto word = text::Lower(arguments); word == "on" || word == "off") {
         setup.DisableSystemPrompt(word == "off");
         status = word == "off" ? "system prompt off" : "system prompt on";
@@ -120,14 +120,14 @@ void Model::systemCommand(std::string_view arguments) {
     tell(DescribeSystemPrompt(options().SystemPrompt, setup.SystemPromptDisabled()));
 }
 
-void Model::skillsCommand(base::Context& ctx, std::string_view arguments) {
+void Chat::skillsCommand(base::Context& ctx, std::string_view arguments) {
     const auto words = text::Words(arguments);
     if (words.empty()) return transcript.Add(Role::Slash, DescribeSkills(options().Skills.get()));
     if (words.size() == 2 && words[0] == "import") return importSkills(ctx, std::string(words[1]));
     transcript.Add(Role::Error, "usage: /skills [import codex|claude|pi]");
 }
 
-void Model::importSkills(base::Context& ctx, const std::string& source) {
+void Chat::importSkills(base::Context& ctx, const std::string& source) {
     const auto result = options().ImportSkills ? options().ImportSkills(source)
                                                : assistant::ImportSelectedSkills(source, std::nullopt);
     if (!result) return fail(fmt::format("Could not import {} skills: {}", source, result.error().Text()));
@@ -140,13 +140,13 @@ void Model::importSkills(base::Context& ctx, const std::string& source) {
     tell(summary);
 }
 
-void Model::toggleVim() {
+void Chat::toggleVim() {
     vim.Toggle();
     tell(vim.Enabled() ? "vim mode on — Esc for normal mode" : "vim mode off");
 }
 
 // Without what the run loop adds by itself.
-sdk::ChatRequest Model::requestPreview() const {
+sdk::ChatRequest Chat::requestPreview() const {
     sdk::ChatRequest request{
         .Model = options().Model,
         .Messages = conversation.Messages(),
@@ -160,19 +160,19 @@ sdk::ChatRequest Model::requestPreview() const {
     return request;
 }
 
-void Model::inspect(std::string_view arguments) {
+void Chat::inspect(std::string_view arguments) {
     if (!arguments.empty()) return fail("usage: /prompt");
     inspector.emplace(requestPreview(), PromptTokenText(estimatedTokens(), options().ContextWindowTokens));
     transcript.Reprint();
 }
 
-void Model::save(std::string_view arguments) {
+void Chat::save(std::string_view arguments) {
     const auto saved = SaveRequest(requestPreview(), options().WorkingDir, arguments);
     tell(saved);
     status = saved ? "saved" : "error";
 }
 
-void Model::resetChat() {
+void Chat::resetChat() {
     if (busy) std::exchange(busy, std::nullopt)->Job->Abandon();
     setup.Reset();
     conversation = Conversation();

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "cli/tui/chat/model.h"
+#include "cli/tui/chat/state.h"
 
 namespace cli::tui::chat {
 namespace {
@@ -28,7 +28,7 @@ bool isProse(std::string_view typed) { return !typed.empty() && typed != "1" && 
 
 }  // namespace
 
-void Model::Handle(base::Context& ctx, std::span<const term::Input> inputs) {
+void Chat::Handle(base::Context& ctx, std::span<const term::Input> inputs) {
     if (const auto dropped = burst(inputs); !dropped.empty() && !hasDialog() && attach(dropped)) return;
     for (const auto& input : inputs) {
         if (quitting) return;
@@ -39,7 +39,7 @@ void Model::Handle(base::Context& ctx, std::span<const term::Input> inputs) {
     }
 }
 
-void Model::press(base::Context& ctx, const term::Key& key) {
+void Chat::press(base::Context& ctx, const term::Key& key) {
     if (inspector) {
         if (inspector->Press(key)) return;
         inspector.reset();
@@ -53,7 +53,7 @@ void Model::press(base::Context& ctx, const term::Key& key) {
 }
 
 // False when none is open.
-bool Model::pressInDialog(base::Context& ctx, const term::Key& key) {
+bool Chat::pressInDialog(base::Context& ctx, const term::Key& key) {
     if (!hasDialog()) return false;
     const bool cancel = key.Name == "esc" || key.Chord() == "ctrl+c", enter = key.Chord() == "enter";
     if (approval) {
@@ -83,7 +83,7 @@ bool Model::pressInDialog(base::Context& ctx, const term::Key& key) {
 }
 
 // Behind an approval. Enter and the arrows do nothing and don't prolong the wait: they may be meant for it.
-void Model::goOnTyping(const term::Key& key) {
+void Chat::goOnTyping(const term::Key& key) {
     if (BuiltInAction(key) == KeyAction::DeleteBackward)
         composer.DeleteBackward();
     else if (!key.Text().empty())
@@ -93,7 +93,7 @@ void Model::goOnTyping(const term::Key& key) {
     typedAt = Clock::now();
 }
 
-void Model::pressInComposer(base::Context& ctx, const term::Key& key) {
+void Chat::pressInComposer(base::Context& ctx, const term::Key& key) {
     typedAt = Clock::now();
     const auto builtIn = BuiltInAction(key);
     const bool quitKey = builtIn == KeyAction::Interrupt || builtIn == KeyAction::Exit;
@@ -111,7 +111,7 @@ void Model::pressInComposer(base::Context& ctx, const term::Key& key) {
     if (!key.Alt) composer.Insert(key.Text());
 }
 
-void Model::perform(base::Context& ctx, KeyAction action) {
+void Chat::perform(base::Context& ctx, KeyAction action) {
     switch (action) {
     case KeyAction::CompleteOrSubmit:
         if (!completions().ApplyOnEnter()) submit(ctx);
@@ -171,7 +171,7 @@ void Model::perform(base::Context& ctx, KeyAction action) {
     }
 }
 
-void Model::paste(std::string_view text) {
+void Chat::paste(std::string_view text) {
     if (!hasDialog() || (approval && !inspector)) {  // behind an approval typing goes on too
         disarm();
         typedAt = Clock::now();
@@ -182,15 +182,15 @@ void Model::paste(std::string_view text) {
 }
 
 // False when the text names no file for the model.
-bool Model::attach(std::string_view text) { return options().MultiModal && composer.InsertFiles(text); }
+bool Chat::attach(std::string_view text) { return options().MultiModal && composer.InsertFiles(text); }
 
-void Model::moveVertically(int direction) {
+void Chat::moveVertically(int direction) {
     if (composer.Browsing() && composer.MoveHistory(direction)) return;
     if (completions().Move(direction) || composer.MoveVertical(direction)) return;
     if (!composer.Now().Runes.contains(U'\n')) composer.MoveHistory(direction);
 }
 
-void Model::interrupt() {
+void Chat::interrupt() {
     if (composer.Empty()) {
         if (!stop()) armQuit("ctrl+c");
         return;
@@ -200,7 +200,7 @@ void Model::interrupt() {
     status.clear();
 }
 
-void Model::escape() {
+void Chat::escape() {
     if (stop()) return;
     status.clear();
     if (std::exchange(armed, "") == "esc") return composer.Clear();
@@ -208,7 +208,7 @@ void Model::escape() {
     if (!composer.Empty()) status = "press esc again to clear input";
 }
 
-void Model::armQuit(std::string_view chord) {
+void Chat::armQuit(std::string_view chord) {
     // The chat is kept nowhere: a key that was pressed minutes ago means nothing any more.
     quitting = armed == chord && Clock::now() - armedAt < armedFor;
     armed = chord;
@@ -216,7 +216,7 @@ void Model::armQuit(std::string_view chord) {
     status = fmt::format("press {} again to quit", chord);
 }
 
-void Model::disarm() {
+void Chat::disarm() {
     armed.clear();
     if (status.starts_with("press ")) status.clear();
 }

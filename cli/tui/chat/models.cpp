@@ -2,12 +2,12 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
-#include "cli/tui/chat/model.h"
+#include "cli/tui/chat/state.h"
 #include "internal/refname/refname.h"
 
 namespace cli::tui::chat {
 
-void Model::openModelPicker(base::Context& ctx, std::string_view filter, bool atStart) {
+void Chat::openModelPicker(base::Context& ctx, std::string_view filter, bool atStart) {
     if (!options().ModelOptions) return fail("Model picker is unavailable.");
     const auto listed = options().ModelOptions(ctx);
     auto models = NormalizeModelOptions(listed.value_or(std::vector<ModelOption>()));
@@ -25,7 +25,7 @@ void Model::openModelPicker(base::Context& ctx, std::string_view filter, bool at
 }
 
 // A person's own cloud may run more than it lists.
-bool Model::takeUnlistedModel(base::Context& ctx, std::string_view name) {
+bool Chat::takeUnlistedModel(base::Context& ctx, std::string_view name) {
     const std::string model(text::Trim(name));
     if (model.empty() || !options().TakesUnlisted || !options().TakesUnlisted(ctx, model)) return false;
     modelPicker.reset();
@@ -33,7 +33,7 @@ bool Model::takeUnlistedModel(base::Context& ctx, std::string_view name) {
     return true;
 }
 
-void Model::selectModel(base::Context& ctx) {
+void Chat::selectModel(base::Context& ctx) {
     if (!modelPicker->Selected()) {
         takeUnlistedModel(ctx, modelPicker->List.Filter());
         return;
@@ -46,7 +46,7 @@ void Model::selectModel(base::Context& ctx) {
     checkCloudModel();
 }
 
-void Model::switchModel(base::Context& ctx, const std::string& model) {
+void Chat::switchModel(base::Context& ctx, const std::string& model) {
     setup.SwitchModel(ctx, model);
     reportedTokens = 0;
     status.clear();
@@ -57,7 +57,7 @@ void Model::switchModel(base::Context& ctx, const std::string& model) {
 }
 
 // In the background: the person may write and send meanwhile.
-void Model::checkCloudModel() {
+void Chat::checkCloudModel() {
     const std::string model(text::Trim(options().Model));
     if (!options().CheckCloudModel || !refname::HasExplicitCloudSource(model)) return;
     start([this, model, check = options().CheckCloudModel](const auto& job) {
@@ -71,7 +71,7 @@ void Model::checkCloudModel() {
     });
 }
 
-void Model::startSignIn(SignInPrompt prompt) {
+void Chat::startSignIn(SignInPrompt prompt) {
     if (signIn) std::exchange(signIn, std::nullopt)->Job->Abandon();
     modelPicker.reset();
     SignInSteps steps{.Check = options().CheckCloudModel,
@@ -87,7 +87,7 @@ void Model::startSignIn(SignInPrompt prompt) {
     if (job) signIn = {std::move(prompt), job};
 }
 
-void Model::endSignIn(base::Context& ctx, const base::Result<>& outcome) {
+void Chat::endSignIn(base::Context& ctx, const base::Result<>& outcome) {
     const auto model = std::exchange(signIn, std::nullopt)->Prompt.Model;
     if (outcome) return switchModel(ctx, model);
     status.clear();

@@ -6,7 +6,7 @@
 #include "base/text.h"
 #include "base/thrown.h"
 #include "cli/tui/chat/message.h"
-#include "cli/tui/chat/model.h"
+#include "cli/tui/chat/state.h"
 
 namespace cli::tui::chat {
 namespace {
@@ -42,7 +42,7 @@ assistant::RunOutcome runTurn(base::Context& ctx, assistant::SessionOptions sess
 
 }  // namespace
 
-void Model::send(Draft draft, const std::optional<Invocation>& skill) {
+void Chat::send(Draft draft, const std::optional<Invocation>& skill) {
     const auto text = skill ? skill->Arguments : std::string(text::Trim(draft.Text()));
     auto [message, display, problems] = UserMessageFromInput(text, draft, options());
     if (skill) {
@@ -59,7 +59,7 @@ void Model::send(Draft draft, const std::optional<Invocation>& skill) {
     startRun(std::move(message), skill ? skill->Name : "");
 }
 
-assistant::SessionOptions Model::sessionOptions() {
+assistant::SessionOptions Chat::sessionOptions() {
     return {.Client = options().Client,
             .EventSinks = options().EventSinks,
             .Tools = options().Tools,
@@ -74,7 +74,7 @@ assistant::SessionOptions Model::sessionOptions() {
             .Compactor = options().Compactor};
 }
 
-void Model::startRun(sdk::Message message, const std::string& skill) {
+void Chat::startRun(sdk::Message message, const std::string& skill) {
     assistant::RunOptions run{.ChatID = options().ChatID,
                               .Model = options().Model,
                               .SystemPrompt = setup.SystemPrompt(),
@@ -105,7 +105,7 @@ void Model::startRun(sdk::Message message, const std::string& skill) {
     status.clear();
 }
 
-void Model::apply(const assistant::Event& event) {
+void Chat::apply(const assistant::Event& event) {
     namespace kind = assistant::event;
     if (approval) return approval->Later.push_back(event);
     busy->Heard = true;
@@ -152,7 +152,7 @@ void Model::apply(const assistant::Event& event) {
     }
 }
 
-void Model::ask(const assistant::ApprovalRequest& request, Reply reply) {
+void Chat::ask(const assistant::ApprovalRequest& request, Reply reply) {
     if (busy->Job->Ctx.Cancelled()) return;
     if (setup.Approvals()->AllGranted()) {  // since the question was put
         reply->TryPush({.Allow = true});
@@ -163,7 +163,7 @@ void Model::ask(const assistant::ApprovalRequest& request, Reply reply) {
     approval = {ApprovalPrompt(request), std::move(reply), Clock::now()};
 }
 
-void Model::answer(const assistant::Approval& decided) {
+void Chat::answer(const assistant::Approval& decided) {
     const auto asked = *std::exchange(approval, std::nullopt);
     setup.Approvals()->Apply(decided);
     transcript.Decide(decided.Allow);
@@ -172,7 +172,7 @@ void Model::answer(const assistant::Approval& decided) {
     for (const auto& event : asked.Later) apply(event);
 }
 
-void Model::togglePermissionMode() {
+void Chat::togglePermissionMode() {
     const bool full = !setup.Approvals()->AllGranted();
     setup.Approvals()->Set(full, {});
     if (full && approval) answer({.Allow = true, .AllowAll = true});
@@ -180,7 +180,7 @@ void Model::togglePermissionMode() {
 }
 
 // False when there is nothing to stop.
-bool Model::stop() {
+bool Chat::stop() {
     if (!busy) return false;
     busy->Job->Ctx.Cancel();
     armed.clear();
@@ -188,7 +188,7 @@ bool Model::stop() {
     return true;
 }
 
-void Model::endRun(assistant::RunOutcome outcome) {
+void Chat::endRun(assistant::RunOutcome outcome) {
     if (approval) answer({});
     const auto run = *std::exchange(busy, std::nullopt);
     transcript.EndRun();
@@ -214,7 +214,7 @@ void Model::endRun(assistant::RunOutcome outcome) {
         status = "error";
 }
 
-void Model::startCompaction(base::Context& ctx) {
+void Chat::startCompaction(base::Context& ctx) {
     if (busy) return transcript.Add(Role::System, "Wait for the current response to finish before compacting.");
     setup.RefreshContextWindow(ctx);
     if (!options().Compactor) return skipCompaction("compaction is unavailable");
@@ -243,7 +243,7 @@ void Model::startCompaction(base::Context& ctx) {
     status.clear();
 }
 
-void Model::endCompaction(base::Result<assistant::CompactionResult> result) {
+void Chat::endCompaction(base::Result<assistant::CompactionResult> result) {
     const auto job = std::exchange(busy, std::nullopt)->Job;
     if (job->Ctx.Cancelled() || (!result && result.error().Is(base::ErrCancelled))) {
         status = "compact canceled";
@@ -256,7 +256,7 @@ void Model::endCompaction(base::Result<assistant::CompactionResult> result) {
     status = "compacted";
 }
 
-void Model::skipCompaction(std::string_view why) {
+void Chat::skipCompaction(std::string_view why) {
     why = text::Trim(why);
     transcript.Add(Role::System, why.empty() ? "compaction could not run" : std::string(why));
     status = "compact skipped";

@@ -5,7 +5,7 @@
 
 #include "base/text_forms.h"
 #include "cli/tui/chat/composer/input_box.h"
-#include "cli/tui/chat/model.h"
+#include "cli/tui/chat/state.h"
 #include "cli/tui/chat/transcript/drawing.h"
 #include "cli/tui/theme.h"
 
@@ -29,7 +29,7 @@ std::string_view spinner(Frame& frame, Clock::duration tick) {
 
 }  // namespace
 
-Frame Model::Draw(const Screen& screen) {
+Frame Chat::Draw(const Screen& screen) {
     if (options().TakeWarnings)
         for (auto& warning : options().TakeWarnings()) transcript.Add(Role::System, std::move(warning));
     if (quitting) {
@@ -59,7 +59,7 @@ Frame Model::Draw(const Screen& screen) {
     return frame;
 }
 
-void Model::addBottom(Frame& frame, const Screen& screen) {
+void Chat::addBottom(Frame& frame, const Screen& screen) {
     auto& above = frame.Live;
     if (!transcript.Entries().empty()) above.emplace_back();
     Rows bottom;
@@ -87,7 +87,7 @@ void Model::addBottom(Frame& frame, const Screen& screen) {
     term::Append(frame.Live, std::move(bottom));
 }
 
-Rows Model::statusRows(Frame& frame, int width) const {
+Rows Chat::statusRows(Frame& frame, int width) const {
     if (!busy) {
         const auto text = notification();
         return text.empty() ? Rows() : term::WrapText(text, width, theme::Faint);
@@ -102,12 +102,12 @@ Rows Model::statusRows(Frame& frame, int width) const {
     return term::Hang(Row(spinner(frame, workTick), theme::Assistant).Add(" "), rows);
 }
 
-std::string Model::notification() const {
+std::string Chat::notification() const {
     if (!vim.Enabled()) return status;
     return fmt::format("-- {} --{}{}", vim.Mode(), status.empty() ? "" : " ", status);
 }
 
-Rows Model::footerRows(int width) const {
+Rows Chat::footerRows(int width) const {
     Row footer;
     const auto add = [&](std::string_view part, term::Style style) {
         if (!part.empty()) footer.Add(footer.IsEmpty() ? "" : "  ").Add(part, style);

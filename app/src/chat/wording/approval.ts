@@ -1,5 +1,5 @@
 import type { ApprovalCall, Args } from "@/api/task/agent";
-import { uncapitalised } from "@/lib/format";
+import { capitalised, uncapitalised } from "@/lib/format";
 import { changeOf } from "./change";
 import { connectionTool, isComputerTool, listArg, spaced, textArg } from "./names";
 import { describeStep } from "./step";
@@ -123,6 +123,7 @@ function callLine({ toolName, summary, args }: ApprovalCall): ApprovalLine {
       ? { lead: visible(lead), text: visible(text), folds: change ? "change" : "text" }
       : { text: visible(summary) };
   }
+  if (summary.startsWith("run: ")) return { text: visible(command) };
   if (summary.includes(command)) return { text: visible(summary) };
   const [how] = /^run[^:]*: /.exec(summary) ?? [];
   return how ? { text: how + visible(command) } : { lead: visible(summary), text: visible(command) };
@@ -133,7 +134,7 @@ const RISKS = ["destructive", "write"];
 export function describeApproval(calls: ApprovalCall[]) {
   const [first] = calls;
   const risk = RISKS.find((risk) => calls.some((call) => call.risk === risk)) ?? first?.risk ?? "";
-  const warnings = [...new Set(calls.flatMap((call) => call.warning || []))];
+  const warnings = [...new Set(calls.flatMap((call) => capitalised(call.warning ?? "") || []))];
   const message = warnings.length === 0 && first?.message !== first?.summary ? first?.message : undefined;
 
   if (first?.toolName === FOLDER_CONSENT) {

@@ -64,8 +64,8 @@ test("an approval shows the highest risk, every warning and each command whole",
   expect(describeApproval(calls)).toMatchObject({
     title: "Palvo wants to run a command — 2 actions",
     risk: "destructive",
-    warnings: ["first", "second"],
-    lines: [{ text: "ls \\u{202e}gnp.sh" }, { text: `run: ${long}` }],
+    warnings: ["First", "Second"],
+    lines: [{ text: "ls \\u{202e}gnp.sh" }, { text: long }],
   });
 });
 

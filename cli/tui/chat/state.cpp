@@ -1,10 +1,10 @@
-#include "cli/tui/chat/model.h"
+#include "cli/tui/chat/state.h"
 
 #include "base/text.h"
 
 namespace cli::tui::chat {
 
-Model::Model(base::Context& parent, Inbox& inbox, Options given)
+Chat::Chat(base::Context& parent, Inbox& inbox, Options given)
     : life(parent),
       inbox(inbox),
       setup(std::move(given)),
@@ -17,13 +17,13 @@ Model::Model(base::Context& parent, Inbox& inbox, Options given)
         checkCloudModel();
 }
 
-std::vector<sdk::Message> Model::Messages() const {
+std::vector<sdk::Message> Chat::Messages() const {
     auto settled = conversation;
     if (busy && busy->Heard) settled.DropUnfinishedRound();
     return settled.Messages();
 }
 
-std::shared_ptr<Job> Model::start(std::function<void(const std::shared_ptr<Job>&)> body) {
+std::shared_ptr<Job> Chat::start(std::function<void(const std::shared_ptr<Job>&)> body) {
     auto job = std::make_shared<Job>(life, inbox);
     const auto started = threads.Start([job, body = std::move(body)] { body(job); });
     if (started) return job;
@@ -31,7 +31,7 @@ std::shared_ptr<Job> Model::start(std::function<void(const std::shared_ptr<Job>&
     return nullptr;
 }
 
-void Model::fail(std::string text) {
+void Chat::fail(std::string text) {
     transcript.Add(Role::Error, std::move(text));
     status = "error";
 }

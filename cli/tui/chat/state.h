@@ -23,10 +23,10 @@
 
 namespace cli::tui::chat {
 
-class Model : public Program {
+class Chat : public Program {
 public:
-    Model(base::Context& parent, Inbox& inbox, Options options);
-    ~Model() override { life.Cancel(); }
+    Chat(base::Context& parent, Inbox& inbox, Options options);
+    ~Chat() override { life.Cancel(); }
 
     void Handle(base::Context& ctx, std::span<const term::Input> inputs) override;
     void Resized() override { transcript.Reprint(); }
@@ -56,7 +56,7 @@ private:
         std::shared_ptr<chat::Job> Job;
     };
 
-    // model.cpp
+    // state.cpp
     const Options& options() const { return setup.Now(); }
     std::shared_ptr<Job> start(std::function<void(const std::shared_ptr<Job>&)> body);  // null: it says why
     void fail(std::string text);

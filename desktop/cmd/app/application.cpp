@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "base/random.h"
 #include "config/application.h"
+#include "config/environment.h"
 #include "desktop/cmd/app/addresses.h"
 #include "desktop/cmd/app/placement.h"
 #include "desktop/location/location.h"
@@ -122,7 +123,7 @@ base::Result<> Application::startServices() {
             base::log::Warn("kovowenlo server not ready, continuing anyway", {{"error", ready.error()}});
         // Only now: who is signed in is the engine's to tell.
         if (!start.Arguments.Address.empty()) handleAddress(start.Arguments.Address, false);
-        if (auto user = server->Rooms().Account.UserData(running); !user)
+        if (auto user = server->Rooms().Account.UserData(running); !user && !config::NoAccount())
             base::log::Warn("failed to load user data", {{"error", user.error()}});
     });
     return {};

@@ -63,6 +63,13 @@ void History::Add(std::string text) {
     pos = entries.size();
 }
 
+void History::GoOn(const std::string& text) {
+    if (entries.empty()) return Add(text);
+    entries.back() += "\n" + text;
+    if (Enabled && !unsaved.empty()) unsaved.back() = entries.back();
+    pos = entries.size();
+}
+
 void History::Save() {
     if (!Enabled || unsaved.empty()) return;
     if (auto written = append(unsaved))

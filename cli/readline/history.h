@@ -13,8 +13,8 @@ namespace cli::readline {
 class History {
 public:
     void Add(std::string text);
-    // Puts what was added behind what other sessions have saved meanwhile. Pasted lines come fast: save them
-    // together.
+    void GoOn(const std::string& text);  // a further line of the newest
+    // Puts what was added behind what other sessions have saved meanwhile: not before it is whole.
     void Save();
 
     // Steps through the entries; empty behind the newest.

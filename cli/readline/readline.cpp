@@ -164,8 +164,10 @@ private:
 
     result submit() {
         auto text = buffer.String();
-        if (!text.empty()) session.history.Add(text);
-        if (!session.Pasting) session.history.Save();
+        if (session.Prompt.UseAlt)
+            session.history.GoOn(text);
+        else if (!text.empty() || session.Pasting)
+            session.history.Add(text);
         display.Finish("\n");
         return text;
     }
@@ -213,6 +215,7 @@ base::Result<std::unique_ptr<Instance>> New(Prompts prompts, int input, int outp
 }
 
 base::Result<std::string> Instance::Readline() {
+    if (!Prompt.UseAlt && !Pasting) history.Save();
     TRY(terminal->SetRawMode());
     auto typed = line(*this).Read();
     Prompt.UseAlt = false;

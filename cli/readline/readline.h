@@ -38,7 +38,10 @@ public:
     base::Result<std::string> Readline();
     // Gives the terminal to whoever prints and to Ctrl+C. Otherwise it stays with us between the lines of a
     // paste.
-    void Release() { terminal->UnsetRawMode(); }
+    void Release() {
+        terminal->UnsetRawMode();
+        history.Save();  // Ctrl+C may end us while an answer comes
+    }
 
     void HistoryEnable() { history.Enabled = true; }
     void HistoryDisable() { history.Enabled = false; }

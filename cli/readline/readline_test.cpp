@@ -117,6 +117,7 @@ TEST(Readline, TakesSeveralLines) {
     at.Type("\x0e", "\n>>> new|");
     at.Console.Type("\r");
     EXPECT_EQ(*line.get(), "new");
+    at.Reader->Release();
     EXPECT_EQ(*files::Read(at.Home.File(".kovowenlo/history")), "abc\rdef\nnew\n");
     at.Restart();
     EXPECT_EQ(at.Enter("\x1b[A\x1b[A\r"), "abc\ndef");
@@ -137,6 +138,20 @@ TEST(Readline, GivesPastedTextLineByLineAndPressesNoKeysInIt) {
     // From a terminal that does not mark it.
     EXPECT_EQ(at.Enter("one\ntwo\n"), "one");
     EXPECT_EQ(*at.Reader->Readline(), "two");
+}
+
+TEST(Readline, KeepsAMessageOfSeveralInputsAsOne) {
+    session at;
+    at.Enter("before\r");
+    at.Enter("\"\"\"one\r");
+    for (const char* input : {"\r", "two\"\"\"\r"}) {
+        at.Reader->Prompt.UseAlt = true;
+        auto line = at.Read("... |");
+        at.Console.Type(input);
+        EXPECT_TRUE(line.get());
+    }
+    at.Restart();
+    EXPECT_EQ(at.Enter("\x1b[A\r"), "\"\"\"one\n\ntwo\"\"\"");
 }
 
 TEST(Readline, TakesWhatWasTypedBeforeItWasAsked) {
@@ -183,6 +198,7 @@ TEST(Readline, RemembersAHundredInputs) {
     EXPECT_EQ(at.Enter("secret\r"), "secret");
     at.Reader->HistoryEnable();
     EXPECT_EQ(at.Enter("\x1b[A\x1b[A!\r"), "entry 149!");
+    at.Reader->Release();
     const auto kept = *files::Read(file);
     EXPECT_TRUE(kept.starts_with("entry 51\n")) << kept;
     EXPECT_TRUE(kept.ends_with("entry 149\nentry 149!\n")) << kept;

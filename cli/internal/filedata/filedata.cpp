@@ -146,7 +146,13 @@ base::Result<std::string> TextOf(std::string bytes) {
         const auto type = files::ContentType(bytes.substr(0, sniffedSize));
         return base::Error(fmt::format("this is no text but {}", type));
     }
-    return text::IsUtf8(bytes) ? std::move(bytes) : fromWindows1252(bytes);
+    if (text::IsUtf8(bytes)) return bytes;
+    // What was cut in the midst of a letter is still UTF-8: others of its letters are sound.
+    auto mended = text::ToUtf8(bytes);
+    const auto rest = text::ReplaceAll(mended, text::ToUtf8("\xFF"), "");
+    const bool isSound =
+        std::ranges::any_of(rest, [](char c) { return static_cast<unsigned char>(c) >= 0x80; });
+    return isSound ? std::move(mended) : fromWindows1252(bytes);
 }
 
 std::vector<Mention> MentionsIn(std::string_view text) {

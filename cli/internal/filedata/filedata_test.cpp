@@ -78,5 +78,16 @@ TEST(FileData, SaysWhyAFileDoesNotGoAlong) {
                     testing::ElementsAre("'" + home.File(name) + "' was not attached: " + why));
 }
 
+TEST(FileData, ReadsTextInOtherEncodingsAndDamagedText) {
+    const std::pair<std::string, std::string> cases[] = {
+        {std::string("\xFF\xFEh\0i\0", 6), "hi"},
+        {"Gr\xFC\xDF"
+         "e",
+         "Grüße"},
+        {"Grüße \xC3", "Grüße \uFFFD"},
+    };
+    for (const auto& [bytes, text] : cases) EXPECT_EQ(TextOf(bytes).value_or("(failed)"), text);
+}
+
 }  // namespace
 }  // namespace cli::filedata

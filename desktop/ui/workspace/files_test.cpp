@@ -68,7 +68,7 @@ TEST_F(WorkspaceFiles, FindsALooselyNamedFileAndNeverLeaves) {
         {"path=report.txt", "200 docs/report.txt"},
         {"path=inside.txt", "200 docs/report.txt"},
         {"path=" + folder + "/docs/report.txt", "200 docs/report.txt"},
-        {"path=~/work/docs/report.txt", "200 docs/report.txt"},
+        {"path=~" + folder.substr(desktop.Home.Path().size()) + "/docs/report.txt", "200 docs/report.txt"},
         {"path=~/outside/secret.txt", refusal(400, "path is outside the workspace")},
         {"path=my%C2%A0notes.txt", "200 My Notes.txt"},
         {"path=..odd", "200 ..odd"},

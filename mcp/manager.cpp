@@ -79,7 +79,7 @@ bool Manager::Reconcile(base::Context& ctx, const std::vector<ServerConfig>& con
             if (same && known->State == record->State) continue;
             replace(*std::move(record));
             changed = true;
-        } else if (!same || known->State != State::Connected) {
+        } else if (!same || known->State != State::Connected || known->Client->HasEnded()) {
             // One that does not even answer would hold up each message in vain.
             const bool isMute = same && known->Err && known->Err->Is(base::ErrDeadline);
             const bool started = start(config, isMute ? nullptr : done);

@@ -50,9 +50,9 @@ public:
         : tokens(tokens), manifest(manifest), hooks(std::move(hooks)) {}
     ~Manager() { Close(); }
 
-    // Starts those that may run and ends all others. What still fits stays connected, what has failed is tried
-    // again. Each server connects by itself and has 45 s, also when the Context, which only limits the waiting,
-    // has ended: OnToolsChanged tells who comes later. False when there was nothing to do.
+    // Starts those that may run and ends all others. What still fits stays connected, what has failed or ended
+    // is started again. Each server connects by itself and has 45 s, also when the Context, which only limits
+    // the waiting, has ended: OnToolsChanged tells who comes later. False when there was nothing to do.
     bool Reconcile(base::Context& ctx, const std::vector<ServerConfig>& configured);
     // With a new sign-in, say.
     void ConnectAgain(base::Context& ctx, const ServerConfig& config);

@@ -145,6 +145,16 @@ TEST_F(ManagerTest, ReconcileTouchesOnlyWhatHasChanged) {
     EXPECT_EQ(changes, 5);
 }
 
+TEST_F(ManagerTest, ReconcileStartsAProgramAgainThatHasEnded) {
+    const auto dies = Greeting("dies", "kill -9 $$");
+    manager->Reconcile(ctx, {dies});
+    const auto first = Pid("dies");
+    Call("dies");
+    EXPECT_TRUE(manager->Reconcile(ctx, {dies}));
+    EXPECT_NE(Pid("dies"), first);
+    EXPECT_EQ(manager->Connected().size(), 1u);
+}
+
 TEST_F(ManagerTest, FollowsAServersTools) {
     manager->Reconcile(ctx, {Remote()});
     changes = 0;

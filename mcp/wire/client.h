@@ -55,6 +55,7 @@ public:
     // ends with Close. A notice that came since ListTools began is not lost. Once only.
     void OnToolsChanged(std::function<void(base::Context&)> changed);
 
+    bool HasEnded() { return connection.HasEnded(); }
     // Waits for the hooks, so none of them may call it.
     void Close() { connection.Close(); }
     std::string LastWords() const { return connection.LastWords(); }  // of a server's program, after Close

@@ -59,6 +59,11 @@ base::Result<json::Raw> Connection::exchange(base::Context& ctx, const Message& 
     return TRY(answer.Pop(ctx));
 }
 
+bool Connection::HasEnded() {
+    std::lock_guard lock(mutex);
+    return ended;
+}
+
 base::Result<> Connection::Notify(base::Context& ctx, std::string_view method) {
     base::Context limited(ctx, timeToSend);
     return transport->Send(limited, json::Write(Message{.Method = std::string(method)}));

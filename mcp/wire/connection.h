@@ -34,6 +34,7 @@ public:
     base::Result<json::Raw> Call(base::Context& ctx, std::string_view method, json::Raw params,
                                  base::Context::Clock::duration limit);
     bool IsAsking() const { return asking > 0; }  // the other side waits for an answer of ours
+    bool HasEnded();                              // the other side has gone
     base::Result<> Notify(base::Context& ctx, std::string_view method);
     void AgreeOn(std::string_view version) { transport->AgreeOn(version); }
     void Listen() { transport->Listen(); }

@@ -60,20 +60,17 @@ test("the screen is shown live, and the person takes it and hands it back", asyn
   expect(heard()).toContain("The person used");
 });
 
-test("without a screen the task asks for it, and the person declines", async () => {
+test("without a screen the task is told why, and the person sees it", async () => {
   const { page, cloud, chat, says, press, heard } = await openChat();
   const request = { permission: "screen-recording", reason: "To see the form." };
   cloud.willAnswer({ calls: [["request_permission", request]] }, "Then I leave it.");
   await chat.send("Fill in the form");
-  const card = page.getByRole("region", { name: "Palvo needs a permission" });
-  await shows(card.getByText("Not allowed"));
+  await chat.says("Then I leave it.");
+  expect(heard()).toContain("nobody can allow Screen Recording on this computer");
   await page.getByTitle(/^This computer: /).click();
   await says("Screen Recording and Accessibility aren't allowed, so Palvo can't use other apps.");
   await says("Nothing to show yet");
   await look(page, "screen-permission");
-  await card.getByRole("button", { name: "Not now" }).click();
-  await chat.says("Then I leave it.");
-  expect(heard()).toContain("Not now: the person chose not to allow Screen Recording");
 
   await press("Set up");
   await shows(page.getByRole("dialog").getByRole("group", { name: "Accessibility" }));

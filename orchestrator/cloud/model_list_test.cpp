@@ -113,9 +113,13 @@ TEST_F(ModelList, SaysWhyThereIsNone) {
     answer(200, "{}");
     EXPECT_FALSE(after(1h).Available);
     EXPECT_THAT(list.Snapshot().Reason, testing::HasSubstr("lists no models"));
-    test::Variable noKey("KOVOWENLO_API_KEY", std::nullopt);
+    // Beside an account service the address stands for the maker's cloud, which takes this device's key.
+    test::Variable noKey("KOVOWENLO_API_KEY", std::nullopt),
+        account("KOVOWENLO_ACCOUNT_HOST", "http://127.0.0.1:9");
     ASSERT_TRUE(config::PrivateKeyFile.Write(""));
-    EXPECT_THAT(after(1h).Reason, testing::HasSubstr("id_ed25519 cannot be used"));
+    const auto makers = chooseCloud();
+    EXPECT_THAT((serverlessStatusCache{makers, remoteConfig, {}}.Get(ctx).Reason),
+                testing::HasSubstr("id_ed25519 cannot be used"));
 }
 
 TEST_F(ModelList, AsksAgainOnlyWhenTheListIsOld) {

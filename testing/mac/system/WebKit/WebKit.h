@@ -44,6 +44,7 @@ typedef NS_ENUM(NSInteger, WKInactiveSchedulingPolicy) {
     WKInactiveSchedulingPolicyNone
 };
 @interface WKPreferences : NSObject
+@property BOOL javaScriptCanOpenWindowsAutomatically;
 @property WKInactiveSchedulingPolicy inactiveSchedulingPolicy MACOS(14.0);
 @end
 @interface WKWebViewConfiguration : NSObject

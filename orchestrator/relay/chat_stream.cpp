@@ -247,8 +247,9 @@ std::optional<sdk::Metrics> chatConversion::Close() {
     std::vector<std::string> truncated, invalid;
     for (auto& call : calls) {
         const auto& text = call.function.arguments;
-        auto arguments = unmarshalToolArguments(text);
-        if (cutOff && text::Trim(text).empty()) arguments = errArgumentsEndEarly;  // they may have been due
+        const bool mayBeDue = cutOff && text::Trim(text).empty();  // none would do for some tools
+        auto arguments = mayBeDue ? decltype(unmarshalToolArguments(text))(errArgumentsEndEarly)
+                                  : unmarshalToolArguments(text);
         auto& name = otherName(names.given, call.function.name);
         if (arguments) {
             last.Message.ToolCalls.push_back(

@@ -122,7 +122,7 @@ test("bad days: the account service is down, a workspace has gone, reports don't
   const { page, cloud, ask } = await startJourney();
   cloud.routes["/api/me"] = 500;
   await page.goto("/agent");
-  await shows(page.getByRole("link", { name: "Palvo" }));  // chats work without that service
+  await shows(page.getByRole("link", { name: "Palvo" })); // chats work without that service
 
   cloud.routes["/api/me"] = person;
   await ask("POST", "/api/v1/settings", { CloudWorkspaceID: "old", CloudWorkspaceName: "Old firm" });

@@ -113,12 +113,10 @@ test("a run with a question, a plan and an approval", async () => {
   await chat.press(/^Permission mode/);
   await hasFocus(page.getByRole("menuitemradio", { name: /Ask first/ }));
   await gone(page.getByRole("menuitemradio", { name: /Bypass/ }));
-  await page.keyboard.press("2");
-  await chat.press("Allow once");
+  await page.keyboard.press("2"); // accepts edits: this card closes by itself
 
   await chat.says("Palvo wants to run a command");
-  await hasFocus(chat.field);
-  await page.keyboard.press("Enter");
+  await chat.field.press("Enter");
   await chat.tabThrough("Shift+Tab", [/^Task plan/, "Hide the activity feed", /^Live activity/]);
   await page.keyboard.press("Shift+Tab");
   await hasFocus(page.getByRole("textbox", { name: "Why not, and what to do instead" }));

@@ -913,6 +913,7 @@ export interface ScheduleRun {
   finishedAt: string;
   ok: boolean;
   stopped?: boolean;
+  quit?: boolean;
   note?: string;
   manual?: boolean;
   trigger?: string;

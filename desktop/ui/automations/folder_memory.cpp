@@ -7,7 +7,7 @@ namespace ui {
 namespace {
 
 constexpr std::chrono::seconds quietFor{29};
-constexpr int lastEcho = 2;
+constexpr int lastEcho = 2, mostFailures = 3;
 
 }  // namespace
 
@@ -31,12 +31,13 @@ FolderNews FolderMemory::Due(base::Time now) const {
     FolderNews due;
     for (const auto& [name, file] : News)
         if (now - file.Since >= quietFor) due.emplace(name, file);
-    const bool startsRun =
-        std::ranges::any_of(due, [](const auto& entry) { return entry.second.Echo < lastEcho; });
+    const bool startsRun = std::ranges::any_of(due, [](const auto& entry) { return entry.second.StartsRun(); });
     return startsRun ? due : FolderNews{};
 }
 
-void FolderMemory::Tell(const FolderNews& news) {
+void FolderMemory::Tell(const std::string& run, const FolderNews& news) {
+    Run = run;
+    Telling = news;
     for (const auto& [name, file] : news) {
         Told.Files[name] = file.Version;
         News.erase(name);
@@ -55,6 +56,16 @@ void FolderMemory::Settle(const FolderScan& found, const std::set<std::string>& 
         } else {
             News[name] = {version, now, echo};
         }
+    }
+}
+
+void FolderMemory::TakeBack(const FolderScan& found, base::Time now) {
+    for (const auto& [name, told] : Telling) {
+        const auto file = found.Files.find(name);
+        if (file == found.Files.end()) continue;
+        const int failures = told.Failures + 1;
+        Told.Files.erase(name);
+        News[name] = {file->second, now, failures < mostFailures ? told.Echo : lastEcho, failures};
     }
 }
 

@@ -45,14 +45,19 @@ struct FileNews {
     FileVersion Version;
     base::Time Since;  // when it was first seen like this
     // 0: somebody changed it. 1: it appeared while a run worked, which may have made it. 2: while a run worked
-    // that was told only of such files. Those wait for company, or an automation that writes would never rest.
+    // that was told only of such files, or three runs failed that were told of it. Those wait for company, or
+    // an automation that writes, or always fails, would never rest.
     int Echo = 0;
+    int Failures = 0;  // of runs that were told of it
+
+    bool StartsRun() const { return Echo < 2; }
 };
 constexpr auto JsonFields(const FileNews&) {
     return json::Fields{
         json::Field("version", &FileNews::Version),
         json::Field("since", &FileNews::Since),
         json::Field("echo", &FileNews::Echo, json::WhenSet),
+        json::Field("failures", &FileNews::Failures, json::WhenSet),
     };
 }
 using FolderNews = std::map<std::string, FileNews>;
@@ -61,23 +66,29 @@ struct FolderMemory {
     std::string Path;
     FolderScan Told;  // the folder as the last run left it
     FolderNews News;
+    std::string Run;     // that was told of files, until it is known how it ended
+    FolderNews Telling;  // what it was told
 
     // While no run works.
     void Compare(const FolderScan& found, base::Time now);
     // What a new run is to be told: the files that have been quiet for a while. Empty: there is no reason for
     // one.
     FolderNews Due(base::Time now) const;
-    // It has begun.
-    void Tell(const FolderNews& news);
+    // `run` has begun, which is told of them.
+    void Tell(const std::string& run, const FolderNews& news);
     // A run has ended. What it changed among the files that were there `before` it is its own work. `echo`: of
     // the new ones.
     void Settle(const FolderScan& found, const std::set<std::string>& before, int echo, base::Time now);
+    // The run that was told last failed, or was cut short: what it was told is due for the next one.
+    void TakeBack(const FolderScan& found, base::Time now);
 };
 constexpr auto JsonFields(const FolderMemory&) {
     return json::Fields{
         json::Field("path", &FolderMemory::Path),
         json::Field("told", &FolderMemory::Told),
         json::Field("news", &FolderMemory::News, json::WhenSet),
+        json::Field("run", &FolderMemory::Run, json::WhenSet),
+        json::Field("telling", &FolderMemory::Telling, json::WhenSet),
     };
 }
 

@@ -137,7 +137,7 @@ bool FolderWatcher::walk(const std::string& root, const std::string& folder, Fol
 void FolderWatcher::takeOfferedLocked(const ScheduleState& task) {
     auto& watch = state[task.ID];
     if (watch.OfferedTo.empty() || !hasBegun(task, watch.OfferedTo)) return;
-    memories[task.ID].Tell(watch.Offered);
+    memories[task.ID].Tell(watch.OfferedTo, watch.Offered);
     watch.Echo = EchoOf(watch.Offered);
     watch.OfferedTo.clear();
     unsaved = true;
@@ -164,6 +164,13 @@ FolderNews FolderWatcher::observe(const ScheduleState& task, const std::optional
         unsaved = true;
     }
     if (task.Running) return {};
+    if (!memory.Run.empty()) {
+        const auto run = std::ranges::find(task.Runs, memory.Run, &ScheduleRun::ID);
+        if (run != task.Runs.end() && !run->OK && (run->Quit || !run->Stopped)) memory.TakeBack(*found, now);
+        memory.Run.clear();
+        memory.Telling.clear();
+        unsaved = true;
+    }
 
     watch.Names.emplace();
     for (const auto& [name, version] : found->Files) watch.Names->insert(name);
@@ -177,8 +184,9 @@ FolderStatus FolderWatcher::Status(const std::string& id) const {
     const auto memory = memories.find(id);
     if (watch == state.end() || memory == memories.end()) return {};
     const auto& names = watch->second.Names;
-    FolderStatus status{!watch->second.Missing, names ? std::ssize(*names) : 0,
-                        std::ssize(memory->second.News)};
+    const auto pending =
+        std::ranges::count_if(memory->second.News, [](const auto& entry) { return entry.second.StartsRun(); });
+    FolderStatus status{!watch->second.Missing, names ? std::ssize(*names) : 0, pending};
     if (watch->second.Missing)
         status.Note = "The folder is not available, so nothing is watched until it is back.";
     else if (memory->second.Told.Capped)

@@ -8,7 +8,7 @@ namespace ui {
 struct FolderStatus {
     bool Watching = false;
     std::int64_t Files = 0;
-    std::int64_t Pending = 0;  // changed files that no run has been told of
+    std::int64_t Pending = 0;  // changed files for which a run is to start
     std::string Note;
 };
 constexpr auto JsonFields(const FolderStatus&) {

@@ -31,6 +31,7 @@ std::vector<std::string> remarksOn(const RunReport& report) {
 
 std::string Conclude(ScheduleRun& run, RunEnd end, const base::Result<>& result, const RunReport& report) {
     run.Stopped = end != RunEnd::Returned;
+    run.Quit = end == RunEnd::Quit;
     run.OK = result && !run.Stopped;
     if (!result && !report.ChatStored) run.ChatID.clear();
     if (end == RunEnd::Quit) {

@@ -22,6 +22,7 @@ struct ScheduleRun {
     base::Time FinishedAt;
     bool OK = false;
     bool Stopped = false;
+    bool Quit = false;  // stopped by the end of the application, not by the person
     std::string Note;
     bool Manual = false;  // started with "Run now"
     std::string Trigger;
@@ -35,6 +36,7 @@ constexpr auto JsonFields(const ScheduleRun&) {
         json::Field("finishedAt", &ScheduleRun::FinishedAt),
         json::Field("ok", &ScheduleRun::OK),
         json::Field("stopped", &ScheduleRun::Stopped, json::WhenSet),
+        json::Field("quit", &ScheduleRun::Quit, json::WhenSet),
         json::Field("note", &ScheduleRun::Note, json::WhenSet),
         json::Field("manual", &ScheduleRun::Manual, json::WhenSet),
         json::Field("trigger", &ScheduleRun::Trigger, json::WhenSet),

@@ -24,6 +24,7 @@ struct SchedulerTest : testing::Test {
                                    RunReport& report) -> base::Result<> {
             Begun.TryPush({task, cause});
             report.Reply = TRY(Replies.Pop(ctx));
+            if (report.Reply.empty()) return base::Error("it failed");
             return {};
         };
         return {.Path = File,
@@ -44,9 +45,9 @@ struct SchedulerTest : testing::Test {
         base::Context limited(background, std::chrono::seconds(60));
         return Begun.Pop(limited).value();
     }
-    // Ends the one run that is going.
-    ScheduleState Finish(const std::string& id) {
-        Replies.TryPush("Done.");
+    // Ends the one run that is going; without a reply it fails.
+    ScheduleState Finish(const std::string& id, std::string reply = "Done.") {
+        Replies.TryPush(std::move(reply));
         EXPECT_TRUE(test::Eventually([&] { return !State(id).Running; }));
         return State(id);
     }

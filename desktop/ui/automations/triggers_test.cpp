@@ -194,6 +194,46 @@ TEST_F(folder, RemembersWhatWasToldFromOneStartToTheNext) {
     EXPECT_FALSE(RunsAfter(20));
 }
 
+TEST_F(folder, TellsAgainWhatARunWasToldThatFailed) {
+    Write("a");
+    EXPECT_EQ(ToldAfter(2), "a");
+    Write("a");
+    Write("half a report");
+    Finish(ID, "");
+    EXPECT_EQ(ToldAfter(10), "a\nhalf a report");
+    Finish(ID);
+    EXPECT_FALSE(RunsAfter(20));
+
+    Write("b");
+    EXPECT_EQ(ToldAfter(2), "b");
+    ASSERT_TRUE(Schedules->StopRun(ID));
+    ASSERT_TRUE(test::Eventually([&] { return !State(ID).Running; }));
+    EXPECT_FALSE(RunsAfter(20));
+}
+
+TEST_F(folder, TellsAgainWhatARunWasToldThatAQuitCutShort) {
+    Write("a");
+    EXPECT_EQ(ToldAfter(2), "a");
+    Watcher.reset();
+    Schedules = nullptr;
+    Schedules = std::make_unique<Scheduler>(Options());
+    Watcher = newWatcher();
+    EXPECT_EQ(ToldAfter(2), "a");
+    Finish(ID);
+    EXPECT_FALSE(RunsAfter(20));
+}
+
+TEST_F(folder, GivesUpOnARunThatAlwaysFailsUntilSomethingElseComes) {
+    Write("a");
+    for (const int wait : {2, 10, 10}) {
+        EXPECT_EQ(ToldAfter(wait), "a");
+        Finish(ID, "");
+    }
+    EXPECT_FALSE(RunsAfter(40));
+    Write("b");
+    EXPECT_EQ(ToldAfter(2), "a\nb");
+}
+
 TEST_F(folder, MayVanishOrOverflow) {
     ASSERT_TRUE(files::Rename(Path, Path + " elsewhere"));
     RunsAfter(1);

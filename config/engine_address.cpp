@@ -5,15 +5,16 @@
 #include "config/home.h"
 
 namespace config {
-namespace {
-
-std::string noted() { return std::string(text::Trim(EngineAddressFile.Read().value_or(""))); }
-
-}  // namespace
 
 std::optional<net::Url> KnownEngine() {
-    if (Var("KOVOWENLO_HOST").empty() && noted().empty()) return std::nullopt;
+    if (Var("KOVOWENLO_HOST").empty() && NotedEngine().empty()) return std::nullopt;
     return ConnectableHost();
+}
+
+std::string NotedEngine() { return std::string(text::Trim(EngineAddressFile.Read().value_or(""))); }
+
+void ForgetEngine() {
+    if (const auto path = EngineAddressFile.Path()) (void)files::Remove(*path);  // the next one replaces it
 }
 
 base::Result<EngineNote> EngineNote::Write(const std::string& address) {
@@ -22,8 +23,7 @@ base::Result<EngineNote> EngineNote::Write(const std::string& address) {
 }
 
 EngineNote::~EngineNote() {
-    if (address.empty() || noted() != address) return;  // another engine has taken over
-    if (const auto path = EngineAddressFile.Path()) (void)files::Remove(*path);  // the next one replaces it
+    if (!address.empty() && NotedEngine() == address) ForgetEngine();  // else another has taken over
 }
 
 }  // namespace config

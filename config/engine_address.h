@@ -13,6 +13,10 @@ namespace config {
 // KOVOWENLO_HOST, else what the engine has noted. None: nobody knows of an engine.
 std::optional<net::Url> KnownEngine();
 
+std::string NotedEngine();  // "host:port", also of one that was killed
+// For the window, before it starts its own: that one is to take the place of any other.
+void ForgetEngine();
+
 // The note holds while this lives.
 class EngineNote {
 public:

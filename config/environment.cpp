@@ -5,7 +5,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
-#include "config/home.h"
+#include "config/engine_address.h"
 #include "config/services.h"
 #include "net/file_url.h"
 
@@ -92,8 +92,7 @@ net::Url Host() {
 net::Url ConnectableHost() {
     auto url = Host();
     if (Var("KOVOWENLO_HOST").empty())
-        if (const auto noted = EngineAddressFile.Read(); noted && !text::Trim(*noted).empty())
-            url.Host = text::Trim(*noted);
+        if (auto noted = NotedEngine(); !noted.empty()) url.Host = std::move(noted);
     auto split = net::SplitHostPort(url.Host);
     if (!split) return url;
     auto address = net::IpAddress::Parse(split->Host.empty() ? "0.0.0.0" : split->Host);

@@ -18,6 +18,7 @@
 #include "logging/logging.h"
 #include "orchestrator/cloud/cloud.h"
 #include "orchestrator/server.h"
+#include "sdk/client.h"
 
 namespace orchestrator {
 namespace {
@@ -37,6 +38,13 @@ bool othersReach(const std::string& address) {
     const auto split = net::SplitHostPort(address);
     const auto ip = split ? net::IpAddress::Parse(split->Host) : std::nullopt;
     return !ip || !ip->IsLoopback();
+}
+
+bool anotherIsNoted(base::Context& running, const std::string& address) {
+    const auto noted = config::NotedEngine();
+    if (noted.empty() || noted == address) return false;
+    base::Context limited(running, std::chrono::seconds(1));
+    return sdk::Client{.Base = {.Scheme = "http", .Host = noted}}.Version(limited).has_value();
 }
 
 }  // namespace
@@ -68,10 +76,9 @@ base::Result<> Serve(net::Listener listener) {
             "other computers may reach this engine, and it answers all of them at your key's cost; set "
             "KOVOWENLO_GATEWAY_TOKEN here and there",
             {{"address", address}});
-    // The window finds its engine by this note: one without a secret, started beside it, must not take its
-    // place.
+    // The window finds its engine by this note: one that is started beside it must not take its place.
     std::optional<base::Result<config::EngineNote>> note;
-    if (!token.empty()) note.emplace(config::EngineNote::Write(address));
+    if (!token.empty() && !anotherIsNoted(running, address)) note.emplace(config::EngineNote::Write(address));
     if (note && !*note) base::log::Warn("clients may not find this engine", {{"error", note->error()}});
     auto handler = server.Handler();
 

@@ -76,12 +76,23 @@ TEST(Serve, EndsAtOnceThoughTheModelListIsStillDue) {
 
 TEST(Serve, BesideTheWindowsEngineItLeavesThatOnesNote) {
     test::TemporaryHome home;
-    test::Cloud cloud;
-    const auto windows = config::EngineNote::Write("127.0.0.1:20001");
-    runningEngine engine;
-    EXPECT_EQ(*files::Read(home.File(".kovowenlo/engine.address")), "127.0.0.1:20001\n");
-    EXPECT_TRUE(engine.Signal(SIGTERM));
-    EXPECT_EQ(*files::Read(home.File(".kovowenlo/engine.address")), "127.0.0.1:20001\n");
+    const auto note = home.File(".kovowenlo/engine.address");
+    engine windows({.Token = "the window's"});
+    const auto address = windows.Url("").substr(std::string_view("http://").size());
+    const auto noted = config::EngineNote::Write(address);
+    for (const auto* secret : {"", "of its own"}) {
+        test::Variable token("KOVOWENLO_GATEWAY_TOKEN", secret);
+        runningEngine second;
+        EXPECT_EQ(*files::Read(note), address + "\n") << secret;
+        EXPECT_TRUE(second.Signal(SIGTERM));
+        EXPECT_EQ(*files::Read(note), address + "\n") << secret;
+    }
+
+    windows.Stop();  // killed, say
+    test::Variable token("KOVOWENLO_GATEWAY_TOKEN", "of its own");
+    runningEngine next;
+    EXPECT_EQ("http://" + *files::Read(note), next.address + "\n");
+    EXPECT_TRUE(next.Signal(SIGTERM));
 }
 
 TEST(Serve, ShowsProfilesOnlyToThoseWhoDebug) {

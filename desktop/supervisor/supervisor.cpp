@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/process/child.h"
 #include "base/text.h"
+#include "config/engine_address.h"
 #include "config/environment.h"
 #include "config/gateway_token.h"
 #include "config/support_folder.h"
@@ -79,6 +80,7 @@ base::Result<int> Supervisor::runOnce(base::Context& ctx, const base::Descriptor
                         cloud.Disabled ? "KOVOWENLO_NO_CLOUD=1" : "KOVOWENLO_NO_CLOUD=0"},
     };
     const base::CancelSignal cancelled(ctx, TRY(base::NewPipe()));
+    if (!options.Dev) config::ForgetEngine();
     const auto engine = TRY(base::Child::Start(command, {.Output = log.Number(), .Errors = log.Number()}));
     if (auto written = writePid(engine->Pid()); !written)
         base::log::Warn("failed to write pid file", {{"file", PidPath()}, {"err", written.error()}});

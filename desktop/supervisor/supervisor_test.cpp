@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "base/process/child.h"
 #include "base/text.h"
+#include "config/engine_address.h"
 #include "config/gateway_token.h"
 #include "config/support_folder.h"
 #include "desktop/store/store.h"
@@ -119,6 +120,13 @@ TEST_F(Supervision, StopsTheEngineOfAKilledApplication) {
     start("exec sleep 100");
     ASSERT_TRUE(waitForStarts(1));
     EXPECT_TRUE(test::Eventually([&] { return hasEnded(*stray); }));
+}
+
+TEST_F(Supervision, LetsItsEngineTakeThePlaceOfAnother) {
+    const auto other = config::EngineNote::Write("127.0.0.1:20001");
+    start("exec sleep 100");
+    ASSERT_TRUE(waitForStarts(1));
+    EXPECT_EQ(config::NotedEngine(), "");
 }
 
 TEST_F(Supervision, SparesAnotherProgramThatGotTheOldEnginesId) {

@@ -166,7 +166,8 @@ TEST(ChatRelay, TellsOfWhatKindAFailureIs) {
     };
     const struct {
         int status;
-        std::string_view body, want;
+        std::string body;
+        std::string_view want;
         bool stream = true;
     } cases[] = {
         {400, "no such key", ""},
@@ -191,12 +192,13 @@ TEST(ChatRelay, TellsOfWhatKindAFailureIs) {
         {200, "data: {\"error\":\"EOF while parsing a value\"}\n\n", "answer_cut_off may_pass "},
         {200, "data: {\"error\":\"typeof x\"}\n\n", "answer_cut_off "},
         {200, "", "connection answer_cut_off "},
+        {200, test::CallEvent(0, "1", "write", R"({"path":"a)"), "connection answer_cut_off call_cut_off "},
         {200, R"({"choices":[{"message":{"tool_calls":[{"function":{"name":"x","arguments":"{"}}]}}]})",
          "answer_cut_off ", false},
         {200, R"({"error":"input is too long"})", "context_length ", false},
     };
     for (const auto& c : cases) {
-        engine.Cloud.RefuseWith(c.status, std::string(c.body));
+        engine.Cloud.RefuseWith(c.status, c.body);
         EXPECT_EQ(kindsOf(c.stream), c.want) << c.status << " " << c.body;
     }
 }

@@ -8,6 +8,7 @@ namespace sdk {
 inline constexpr base::ErrorKind ErrConnection{"connection"};          // the one to the cloud, or one behind it
 inline constexpr base::ErrorKind ErrContextLength{"context_length"};   // the prompt is too long for the model
 inline constexpr base::ErrorKind ErrAnswerCutOff{"answer_cut_off"};    // it stopped early, or was malformed
+inline constexpr base::ErrorKind ErrCallCutOff{"call_cut_off"};        // it stopped in the midst of a call
 inline constexpr base::ErrorKind ErrAnswerTooLong{"answer_too_long"};  // its calls didn't fit the length limit
 inline constexpr base::ErrorKind ErrToolsRefused{"tools_refused"};
 inline constexpr base::ErrorKind ErrThinkingRefused{"thinking_refused"};  // or its absence: a guess
@@ -15,7 +16,7 @@ inline constexpr base::ErrorKind ErrThinkValue{"think_value"};            // cer
 inline constexpr base::ErrorKind ErrMayPass{"may_pass"};                  // the same request may succeed later
 
 inline constexpr const base::ErrorKind* ChatFailures[] = {
-    &ErrConnection,   &ErrContextLength,   &ErrAnswerCutOff, &ErrAnswerTooLong,
+    &ErrConnection,   &ErrContextLength,   &ErrAnswerCutOff, &ErrCallCutOff, &ErrAnswerTooLong,
     &ErrToolsRefused, &ErrThinkingRefused, &ErrThinkValue,   &ErrMayPass};
 
 }  // namespace sdk

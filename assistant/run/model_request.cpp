@@ -8,6 +8,7 @@
 #include "base/log.h"
 #include "config/own_cloud.h"
 #include "humanize/humanize.h"
+#include "sdk/chat_failure.h"
 
 namespace assistant {
 namespace {
@@ -61,7 +62,7 @@ struct ModelRequests::upload {
 ModelRequests::ModelRequests(RunState& run) : run(run) {}
 
 Reply ModelRequests::Send() {
-    const auto& request = buildChatRequest();
+    auto& request = buildChatRequest();
     std::optional<sdk::ChatRequest> lighter;
     if (smallUploads && carriesImages(request)) PruneImages(lighter.emplace(request).Messages, SmallUploads);
 
@@ -72,7 +73,7 @@ Reply ModelRequests::Send() {
     return reply;
 }
 
-const sdk::ChatRequest& ModelRequests::buildChatRequest() {
+sdk::ChatRequest& ModelRequests::buildChatRequest() {
     auto& request = run.Transcript.Request();
     request.Model = run.Options.Model;
     request.Stream = std::exchange(unstreamed, false) ? std::optional(false) : std::nullopt;
@@ -83,15 +84,16 @@ const sdk::ChatRequest& ModelRequests::buildChatRequest() {
     return request;
 }
 
-base::Result<> ModelRequests::sendWithRetry(const sdk::ChatRequest& whole, Reply& reply) {
+base::Result<> ModelRequests::sendWithRetry(sdk::ChatRequest& whole, Reply& reply) {
     const sdk::ChatResponseFunc take = [&](const sdk::ChatResponse& frame) { return takeFrame(frame, reply); };
     std::optional<upload> refused;
     std::int64_t connectionFailures = 0, otherFailures = 0;
     for (std::int64_t attempt = 1;; attempt++) {
-        const auto& request = refused && refused->Smaller ? *refused->Smaller : whole;
+        auto& request = refused && refused->Smaller ? *refused->Smaller : whole;
         const auto sent = run.Host.Client->Chat(run.Ctx, request, take);
-        // What has been shown can't be taken back: the round decides what becomes of it.
-        if (sent || !reply.Empty()) return sent;
+        // What has been shown can't be taken back, and a call that was cut off would be as long again: the
+        // round decides what becomes of it.
+        if (sent || !reply.Empty() || sent.error().Is(sdk::ErrCallCutOff)) return sent;
 
         const auto& error = sent.error();
         if (UploadTooLarge(error)) {
@@ -103,6 +105,7 @@ base::Result<> ModelRequests::sendWithRetry(const sdk::ChatRequest& whole, Reply
         }
         auto& failures = ConnectionFailure(error) ? connectionFailures : otherFailures;
         if (!waitToRetry(attempt, ++failures, error)) return error;
+        request.Stream.reset();  // a gateway may not wait for a long answer in one piece
     }
 }
 

@@ -35,8 +35,8 @@ public:
 private:
     struct upload;
 
-    const sdk::ChatRequest& buildChatRequest();
-    base::Result<> sendWithRetry(const sdk::ChatRequest& request, Reply& reply);
+    sdk::ChatRequest& buildChatRequest();
+    base::Result<> sendWithRetry(sdk::ChatRequest& request, Reply& reply);
     base::Result<> takeFrame(const sdk::ChatResponse& frame, Reply& reply);
     upload shrink(const sdk::ChatRequest& request, std::int64_t attempt, const base::Error& error);
     bool waitToRetry(std::int64_t attempt, std::int64_t failures, const base::Error& error);

@@ -16,20 +16,20 @@ namespace assistant {
 namespace {
 
 constexpr int mostRoundRetries = 2;
+constexpr int mostCuts = 5, cutsByChance = 2;
+constexpr std::size_t longCall = 1000;  // bytes of arguments
 constexpr std::chrono::seconds mostRoundWaiting{10};
 constexpr int mostInterruptions = 2;
 constexpr int mostNudgesInARow = 3, mostNudges = 12;
 
-constexpr std::string_view cutByConnection = "cut off by the connection", cutOff = "cut off", empty = "empty",
-                           writtenCall = "a tool call written as text";
+constexpr std::string_view cutByConnection = "cut off by the connection",
+                           cutThought = "cut off by the connection before its first word",
+                           cutCall = "cut off by the connection in the midst of a call", cutOff = "cut off",
+                           tooLong = "too long", empty = "empty", writtenCall = "a tool call written as text";
 constexpr std::string_view emptyResponse = "the model returned an empty response";
 constexpr std::string_view validJsonAdvice =
     "Send each tool call's arguments as complete, valid JSON: quote every string, escape tabs and newlines "
     "inside strings, and keep large content to one call at a time.";
-constexpr std::string_view smallerCallsAdvice =
-    "It was too long for one answer, and would be again. Do the same in several smaller calls, one in each "
-    "answer: "
-    "of a long file write the first part, then add each further part.";
 
 // What is wrong with the answer, when asking again may help; else nothing.
 std::string_view incompleteRound(const Reply& reply, const std::vector<std::string>& offered) {
@@ -40,9 +40,17 @@ std::string_view incompleteRound(const Reply& reply, const std::vector<std::stri
                    : "";
     const auto& error = *reply.Error;
     const bool mangled = error.Is(sdk::ErrAnswerCutOff);
+    if (error.Is(sdk::ErrAnswerTooLong)) return tooLong;
+    if (ConnectionFailure(error) && error.Is(sdk::ErrCallCutOff)) return cutCall;
     if (reply.Empty()) return mangled ? cutOff : "";
-    if (ConnectionFailure(error)) return cutByConnection;
+    if (ConnectionFailure(error)) return reply.SaysNothing() ? cutThought : cutByConnection;
     return mangled || !ServerError(error) ? cutOff : "";
+}
+
+bool hasLongCall(const Reply& reply) {
+    return std::ranges::any_of(reply.Message.ToolCalls, [](const auto& call) {
+        return json::Write(call.Function.Arguments).size() >= longCall;
+    });
 }
 
 // A run before this one may have found it.
@@ -126,21 +134,36 @@ void ModelRounds::tellContextUsage() {
               .CachedTokens = run.Latest.Metrics.CachedPromptTokens});
 }
 
-// A connection may fail for as long as it likes. A model that fails gets two more tries.
+struct ModelRounds::tries {
+    std::int64_t& Count;
+    std::int64_t Most;
+};
+
+// A connection may fail for as long as it likes, while words arrive: the model goes on behind them. Of thoughts
+// and calls it begins anew each time, and each time is paid for.
+ModelRounds::tries ModelRounds::triesAfter(std::string_view kind) {
+    if (kind == cutByConnection) return {incomplete.ConnectionCuts, EndlessRetries};
+    if (kind == cutThought) return {incomplete.CutThoughts, mostCuts};
+    if (kind == cutCall) return {longCalls.Cut, mostCuts};
+    if (kind == tooLong) return {longCalls.TooLong, mostRoundRetries};
+    return {incomplete.Others, mostRoundRetries};
+}
+
 bool ModelRounds::retryIncomplete(const Reply& reply) {
     const auto kind = incompleteRound(reply, run.Offered().Names());
     if (kind.empty() || reply.Canceled || run.Ctx.Cancelled()) return false;
     const auto error = reply.Error.value_or(whyUnusable(kind));
-    auto& count = kind == cutByConnection ? incomplete.ConnectionCuts : incomplete.Others;
+    const auto [count, most] = triesAfter(kind);
     const auto wait = RetryDelay(count + 1, error);
-    if (kind != cutByConnection) {
-        if (count >= mostRoundRetries || incomplete.Waited + wait > mostRoundWaiting) return false;
+    if (count >= most) return false;
+    if (!ConnectionFailure(error)) {
+        if (incomplete.Waited + wait > mostRoundWaiting) return false;
         incomplete.Waited += wait;
     }
     count++;
 
     base::log::Warn(fmt::format("asking the model again: its response was {}", kind),
-                    {{"attempt", incomplete.Others},
+                    {{"attempt", count},
                      {"in", WaitText(wait)},
                      {"done_reason", run.Latest.DoneReason},
                      {"eval_count", run.Latest.Metrics.EvalCount},
@@ -150,11 +173,11 @@ bool ModelRounds::retryIncomplete(const Reply& reply) {
               .Content = WaitText(wait),
               .Attempt = count,
               .Error = fmt::format("the response was {}: {}", kind, error.Text())});
-    return run.Host.Wait(run.Ctx, wait) && repairConversation(reply, error.Text());
+    return run.Host.Wait(run.Ctx, wait) && repairConversation(reply, kind, error.Text());
 }
 
 // Tells the model what became of its answer. False: a sink has failed.
-bool ModelRounds::repairConversation(const Reply& reply, const std::string& why) {
+bool ModelRounds::repairConversation(const Reply& reply, std::string_view kind, const std::string& why) {
     if (!reply.Error) {
         if (!reply.SaysNothing())
             say("Your last answer was a tool call written as text, so nothing ran. Call the tool itself.");
@@ -162,9 +185,9 @@ bool ModelRounds::repairConversation(const Reply& reply, const std::string& why)
             say("Your last response was empty. Continue the task, or if it is finished, give your answer.");
         return true;
     }
-    const bool tooLong = reply.Error->Is(sdk::ErrAnswerTooLong);
+    const bool asksTooMuch = kind == tooLong || (kind == cutCall && longCalls.Cut > cutsByChance);
     const bool mangled = reply.Error->Is(sdk::ErrAnswerCutOff);
-    if (mangled && !tooLong) requests.AskNextInOnePiece();
+    if (kind == cutOff && mangled) requests.AskNextInOnePiece();
     if (!reply.Empty()) {
         run.Transcript.Append(reply.Message);
         if (!SkipToolCalls(run, reply.Message.ToolCalls,
@@ -175,15 +198,23 @@ bool ModelRounds::repairConversation(const Reply& reply, const std::string& why)
         say(fmt::format(
             "Your previous response was cut off before it was complete ({}). None of its tool calls "
             "ran. {}",
-            why, tooLong ? smallerCallsAdvice : advice));
-    } else if (tooLong) {
+            why, asksTooMuch ? smallerCallsAdvice() : advice));
+    } else if (asksTooMuch) {
         say(fmt::format("Your last response could not be used ({}), so none of it ran. {}", why,
-                        smallerCallsAdvice));
+                        smallerCallsAdvice()));
     } else if (mangled) {
         say(fmt::format("Your last response could not be used ({}), so none of it ran. Send it again. {}", why,
                         validJsonAdvice));
     }
     return true;
+}
+
+std::string ModelRounds::smallerCallsAdvice() const {
+    const bool shell = std::ranges::count(run.Offered().Names(), "bash") > 0;
+    return fmt::format(
+        "It was too long for one answer, and would be again. Do the same in several smaller calls, one in each "
+        "answer: of a long file write the first part, then add each further part at its end with edit{}.",
+        shell ? " (above 200,000 bytes with bash: cat >> FILE <<'EOF')" : "");
 }
 
 // Whether the round is worth another try after its error.
@@ -202,6 +233,7 @@ void ModelRounds::accept(const Reply& reply) {
     errors = {};
     if (reply.SaysNothing()) return;  // it was cancelled
     incomplete = {};
+    if (hasLongCall(reply)) longCalls = {};
     if (!reply.Message.ToolCalls.empty()) nudges.InARow = 0;
     run.Transcript.Append(reply.Message);
 }

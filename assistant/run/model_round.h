@@ -30,9 +30,12 @@ private:
     void deliverNews();
     Reply askModel();
     void tellContextUsage();
+    struct tries;
+    tries triesAfter(std::string_view kind);
     bool retryIncomplete(const Reply& reply);
-    bool repairConversation(const Reply& reply, const std::string& why);
+    bool repairConversation(const Reply& reply, std::string_view kind, const std::string& why);
     bool recover(const Reply& reply);
+    std::string smallerCallsAdvice() const;
     void accept(const Reply& reply);
     base::Error whyUnusable(std::string_view kind) const;
     bool nudgeOutstandingWork();
@@ -59,9 +62,16 @@ private:
     // Since the last whole answer with anything in it.
     struct {
         std::int64_t ConnectionCuts = 0;
+        std::int64_t CutThoughts = 0;
         std::int64_t Others = 0;
         std::chrono::nanoseconds Waited{0};  // for the others
     } incomplete;
+
+    // Since the last long call that arrived whole: who only looks something up in between sends the same again.
+    struct {
+        std::int64_t Cut = 0;  // by the connection
+        std::int64_t TooLong = 0;
+    } longCalls;
 
     struct {
         int InARow = 0;  // since the model last called a tool

@@ -155,6 +155,16 @@ TEST_F(Rounds, CallsOfAMangledAnswerDontRunAndTheNextComesInOnePiece) {
                             EndsWith("one call at a time."), "", "ran", again, again));
 }
 
+TEST_F(Rounds, AnAnswerInOnePieceThatAGatewayDidNotWaitForIsStreamedAgain) {
+    Model->FailAfter("", base::Error(sdk::ErrAnswerCutOff, "invalid tool call arguments"));
+    Model->FailAfter("", status(504, "upstream request timeout"));
+    Model->AnswerWith("Done.");
+    Say();
+    std::vector<std::optional<bool>> streams;
+    for (const auto& request : Model->Requests()) streams.push_back(request.Stream);
+    EXPECT_THAT(streams, ElementsAre(std::nullopt, false, std::nullopt));
+}
+
 TEST_F(Rounds, AServerErrorInMidAnswerIsAskedAgainTwiceInARow) {
     Model->FailAfter("Well", status(500, "oops"));
     Model->AnswerWithCall("read");
@@ -202,6 +212,43 @@ TEST_F(Rounds, AFileThatIsTooLongForOneAnswerIsToBeWrittenInParts) {
     EXPECT_THAT(Model->Requests().back().Messages.back().Content,
                 HasSubstr("in several smaller calls, one in each answer"));
     EXPECT_EQ(Model->Requests().back().Stream, std::nullopt);
+}
+
+TEST_F(Rounds, ALongCallThatNeverArrivesIsGivenUpThoughTheModelLooksAroundInBetween) {
+    const base::Error cutOff(sdk::ErrAnswerCutOff, "the write call was cut off");
+    const auto cutCall = cutOff.WithKind(sdk::ErrCallCutOff);
+    const struct {
+        std::string_view Case;
+        base::Error Error;
+        std::size_t Tries;
+    } cases[] = {
+        {"by the connection", cutCall.WithKind(sdk::ErrConnection), 6},
+        {"by the length limit", cutCall.WithKind(sdk::ErrAnswerTooLong), 3},
+    };
+    for (const auto& c : cases) {
+        auto& model = Model->When(std::string(c.Case));
+        const auto tryOnce = [&] {
+            model.FailAfter("", c.Error);
+            model.AnswerWithCall("read");
+        };
+        tryOnce();
+        model.AnswerWithCall("write", {{"content", json::Value(std::string(1000, 'x'))}});  // it has understood
+        for (std::size_t i = 0; i < 10; i++) tryOnce();
+        EXPECT_EQ(Failure(std::string(c.Case)), "the write call was cut off") << c.Case;
+        ASSERT_THAT(model.Requests(), SizeIs(3 + 2 * c.Tries - 1)) << c.Case;
+        EXPECT_THAT(Contents(model.Requests().back().Messages),
+                    Contains(HasSubstr("in several smaller calls, one in each answer")))
+            << c.Case;
+    }
+}
+
+TEST_F(Rounds, ThoughtsThatTheConnectionCutsAreNotPaidForWithoutEnd) {
+    Model->AnswerWith([&](auto&, auto&, const sdk::ChatResponseFunc& frame) -> base::Result<> {
+        TRY(frame({.Message = {.Thinking = "Hm."}}));
+        return reset;
+    });
+    EXPECT_EQ(Failure(), "connection reset");
+    EXPECT_THAT(Model->Requests(), SizeIs(6));
 }
 
 TEST_F(Rounds, AQuestionWaitsForThePerson) {

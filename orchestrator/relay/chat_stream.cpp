@@ -275,6 +275,7 @@ std::optional<sdk::Metrics> chatConversion::Close() {
         error = "the model's response was cut off before it completed";
     if (!error.empty()) {
         auto why = failure ? failure->WithText(error + ": " + failure->Text()) : base::Error(error);
+        if (!truncated.empty()) why = why.WithKind(sdk::ErrCallCutOff);
         if (tooLong) why = why.WithKind(sdk::ErrAnswerTooLong);
         return fail(why.WithKind(sdk::ErrAnswerCutOff));
     }

@@ -95,6 +95,7 @@ test("a run with a question, a plan and an approval", async () => {
   );
   await chat.send("Some March invoices are a few cents off. Can you fix that?");
 
+  await shows(page.getByRole("region", { name: "Palvo needs your input" }));
   await page.getByRole("radio", { name: "To the even cent" }).press("Space");
   await look(page, "chat-question");
   await chat.press("Next");
@@ -113,9 +114,11 @@ test("a run with a question, a plan and an approval", async () => {
   await chat.press(/^Permission mode/);
   await hasFocus(page.getByRole("menuitemradio", { name: /Ask first/ }));
   await gone(page.getByRole("menuitemradio", { name: /Bypass/ }));
+  const met = await chat.met("Palvo wants to run a command", "Allow once");
   await page.keyboard.press("2"); // accepts edits: this card closes by itself
 
   await chat.says("Palvo wants to run a command");
+  expect(await met.jsonValue()).toEqual({ card: true, click: false, key: false }); // which were meant for the one before
   await chat.field.press("Enter");
   await chat.tabThrough("Shift+Tab", [/^Task plan/, "Hide the activity feed", /^Live activity/]);
   await page.keyboard.press("Shift+Tab");
@@ -260,6 +263,7 @@ test("a card that waits is there again after a reload", async () => {
   await shows(page.getByText("Which month?"));
   await page.reload();
   await shows(page.getByText("This task is still working"));
+  await shows(page.getByText("Which month?"));
   await page.getByRole("radio", { name: "May" }).press("Space");
   await chat.press("Submit answers");
   await shows(chat.button("Allow once"));

@@ -19,6 +19,31 @@ export function chatOf(page: Page) {
       await button(name).last().press("Enter");
     },
 
+    /** What a click and a key would have met of that button, at the moment at which its card appears. */
+    met: (title: string, name: string) =>
+      page.evaluateHandle(
+        ({ title, name }) => {
+          const met = { click: true, key: true, card: false };
+          const observer = new MutationObserver(() => {
+            const card = document.querySelector(`section[aria-label="${title}"]`);
+            const button = [...(card?.querySelectorAll("button") ?? [])].find(
+              ({ textContent }) => textContent === name,
+            );
+            if (!button) return;
+            observer.disconnect();
+            button.scrollIntoView({ block: "center" });
+            const { x, y } = button.getBoundingClientRect();
+            met.click = button.contains(document.elementFromPoint(x + 5, y + 5));
+            button.focus();
+            met.key = document.activeElement === button;
+            met.card = true;
+          });
+          observer.observe(document.body, { childList: true, subtree: true });
+          return met;
+        },
+        { title, name },
+      ),
+
     /** The key leads from where the focus is to these buttons, one after the other. */
     async tabThrough(key: "Tab" | "Shift+Tab", names: (string | RegExp)[]) {
       for (const name of names) {

@@ -124,6 +124,8 @@ async function openWindow(origin: string) {
   /** Any that is left at the end fails the journey; one that is expected is taken out. */
   const problems = await watch(context);
   const page = await context.newPage();
+  // As a person would, it reads what waits for it before it does anything: such a card takes no press at first.
+  await page.addLocatorHandler(page.locator(".your-turn[inert]").first(), async () => {});
   onTestFinished(async ({ task }) => {
     if (task.result?.state === "fail") await page.screenshot({ path: join(buildFolder, "looks", "failed.png") });
     expect(problems, "errors in the console, and requests that would have left this machine").toEqual([]);

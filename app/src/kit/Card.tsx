@@ -1,6 +1,7 @@
 // The small containers.
 import { ChevronLeft, ChevronRight, Hand, type LucideIcon } from "lucide-react";
 import { type ComponentProps, type ReactNode, useState } from "react";
+import { useElapsed } from "@/lib/useDelay";
 import { IconButton } from "./Button";
 import { cx } from "./tone";
 
@@ -133,10 +134,19 @@ interface YourTurnProps extends ComponentProps<"section"> {
   aside?: ReactNode;
 }
 
-/** Whatever waits for the person. It never takes the focus. */
+// It may come to where the person is about to press something else.
+const UNREAD_MS = 500;
+
+/** Whatever waits for the person. It never takes the focus, and at first no press. */
 export function YourTurn({ title, icon: Icon = Hand, hint, aside, className, children, ...props }: YourTurnProps) {
+  const unread = !useElapsed(UNREAD_MS);
   return (
-    <section aria-label={title} {...props} className={cx("your-turn flex flex-col gap-3 p-3.5", className)}>
+    <section
+      inert={unread}
+      aria-label={title}
+      {...props}
+      className={cx("your-turn flex flex-col gap-3 p-3.5", className)}
+    >
       <div className="flex items-start gap-2">
         <Icon className="mt-0.5 text-attention" />
         <div className="min-w-0 flex-1 wrap-anywhere">

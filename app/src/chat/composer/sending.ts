@@ -22,6 +22,7 @@ export function interject(task: Task, text: string) {
   task.type("");
   if (state.question) {
     task.answer(
+      state.question.requestId,
       state.question.questions.map((_, index) => ({ selected: index === 0 ? [text] : [], skipped: index > 0 })),
     );
     return;

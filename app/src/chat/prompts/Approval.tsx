@@ -11,14 +11,14 @@ const RISK_TONES: Record<string, Tone> = { destructive: "danger", write: "attent
 
 export function Approval() {
   const approval = useTaskState((state) => state.approval);
-  return approval && <Card key={approval.requestId} calls={approval.calls} />;
+  return approval && <Card key={approval.requestId} {...approval} />;
 }
 
-function Card({ calls }: { calls: ApprovalCall[] }) {
+function Card({ requestId, calls }: { requestId: string; calls: ApprovalCall[] }) {
   const task = useTask();
   const [feedback, setFeedback] = useState("");
   const { title, consequence, risk, lines, warnings, message } = describeApproval(calls);
-  const decline = () => task.decide("reject", { feedback: feedback.trim() || undefined });
+  const decline = () => task.decide(requestId, "reject", { feedback: feedback.trim() || undefined });
 
   return (
     <YourTurn title={title} hint={consequence} aside={<Badge tone={RISK_TONES[risk]}>{risk}</Badge>}>
@@ -45,7 +45,7 @@ function Card({ calls }: { calls: ApprovalCall[] }) {
       ))}
       {message && <p className="text-xs whitespace-pre-wrap text-soft wrap-anywhere">{message}</p>}
       <div className="flex flex-wrap gap-2">
-        <Button kind="primary" onClick={() => task.decide("once")}>
+        <Button kind="primary" onClick={() => task.decide(requestId, "once")}>
           Allow once
         </Button>
         <Menu
@@ -57,7 +57,7 @@ function Card({ calls }: { calls: ApprovalCall[] }) {
             </Button>
           )}
         >
-          <MenuItem onClick={() => task.decide("session")}>Allow for the rest of this session</MenuItem>
+          <MenuItem onClick={() => task.decide(requestId, "session")}>Allow for the rest of this session</MenuItem>
           {calls[0]?.suggestions?.map(({ label }, remember) => (
             <MenuItem
               key={remember}
@@ -67,7 +67,7 @@ function Card({ calls }: { calls: ApprovalCall[] }) {
                   {!label.includes("(") && " — whatever it is used for"}
                 </>
               }
-              onClick={() => task.decide("always", { remember })}
+              onClick={() => task.decide(requestId, "always", { remember })}
             >
               Always allow
             </MenuItem>

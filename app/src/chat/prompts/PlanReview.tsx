@@ -7,13 +7,13 @@ import { useTask, useTaskState } from "../run/useTask";
 
 export function PlanReview() {
   const review = useTaskState((state) => state.planReview);
-  return review && <Card key={review.requestId} plan={review.plan} />;
+  return review && <Card key={review.requestId} {...review} />;
 }
 
-function Card({ plan }: { plan: string }) {
+function Card({ requestId, plan }: { requestId: string; plan: string }) {
   const task = useTask();
   const [feedback, setFeedback] = useState("");
-  const revise = () => task.reviewPlan("reject", feedback.trim());
+  const revise = () => task.reviewPlan(requestId, "reject", feedback.trim());
   return (
     <YourTurn
       icon={ListChecks}
@@ -24,7 +24,7 @@ function Card({ plan }: { plan: string }) {
         <Markdown content={plan} size="sm" />
       </Well>
       <div className="flex flex-wrap gap-2">
-        <Button kind="primary" onClick={() => task.reviewPlan("once", feedback.trim())}>
+        <Button kind="primary" onClick={() => task.reviewPlan(requestId, "once", feedback.trim())}>
           Approve plan
         </Button>
         <div className="flex flex-1 basis-56 gap-2">

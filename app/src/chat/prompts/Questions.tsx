@@ -22,10 +22,10 @@ function answerOf({ options = [] }: Question, { chosen, text }: Filling = BLANK)
 
 export function Questions() {
   const request = useTaskState((state) => state.question);
-  return request && <Panel key={request.requestId} questions={request.questions} />;
+  return request && <Panel key={request.requestId} {...request} />;
 }
 
-function Panel({ questions }: { questions: Question[] }) {
+function Panel({ requestId, questions }: { requestId: string; questions: Question[] }) {
   const task = useTask();
   const [fillings, setFillings] = useState(() => questions.map(() => BLANK));
   const [at, setAt] = useState(0);
@@ -43,7 +43,7 @@ function Panel({ questions }: { questions: Question[] }) {
 
   function goOn(filled: Filling[]) {
     setFillings(filled);
-    if (isLast) task.answer(answersOf(filled));
+    if (isLast) task.answer(requestId, answersOf(filled));
     else goTo(at + 1);
   }
 

@@ -6,6 +6,7 @@ import { beginRun, endRun, requestOf, userEntry } from "./lifecycle";
 import { applyMessage } from "./messages";
 import { addEntry, newTaskState, type TaskState } from "./state";
 import { followDecision, loadChat, reloadChat } from "./stored";
+import { Task } from "./task";
 
 const idle = newTaskState({ folder: "/books", mode: "default" });
 const draft = { text: "Hello", attachments: [] };
@@ -147,6 +148,13 @@ describe("the cards of a run without this window", () => {
     expect(again.approval).toBe(shown.approval);
     expect(again.waitingStep).toBe(shown.waitingStep);
     expect(withCards(again, [], 0)).toMatchObject({ approval: undefined, waitingStep: undefined });
+  });
+
+  test("an answer to one that has gone does not reach the next", () => {
+    const task = new Task({ folder: "/books", mode: "default" });
+    task.showCards([{ ...card, requestId: "b" }]);
+    task.decide("a", "once");
+    expect(task.state.get().approval?.requestId).toBe("b");
   });
 
   test("one that another page has answered goes from the run's own window", () => {

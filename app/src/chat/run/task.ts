@@ -161,15 +161,17 @@ export class Task {
     this.update((state) => withCards(state, open, Date.now()));
   }
 
-  decide(decision: Decision, more: { remember?: number; feedback?: string } = {}) {
-    this.send({ type: "approval", requestId: this.current.approval?.requestId, decision, ...more });
+  /** An answer names its card: the next one may have come, and not be drawn yet. */
+  decide(requestId: string, decision: Decision, more: { remember?: number; feedback?: string } = {}) {
+    if (this.current.approval?.requestId !== requestId) return;
+    this.send({ type: "approval", requestId, decision, ...more });
     this.goOn({ approval: undefined });
   }
 
-  answer(answers: Answer[]) {
+  answer(requestId: string, answers: Answer[]) {
     const { question } = this.current;
-    if (!question) return;
-    this.send({ type: "answer", requestId: question.requestId, answers });
+    if (question?.requestId !== requestId) return;
+    this.send({ type: "answer", requestId, answers });
     const given = question.questions.map(({ question }, i) => ({
       question,
       selected: [],
@@ -180,13 +182,9 @@ export class Task {
     this.goOn({ question: undefined });
   }
 
-  reviewPlan(decision: "once" | "reject", feedback: string) {
-    this.send({
-      type: "plan",
-      requestId: this.current.planReview?.requestId,
-      decision,
-      feedback: feedback || undefined,
-    });
+  reviewPlan(requestId: string, decision: "once" | "reject", feedback: string) {
+    if (this.current.planReview?.requestId !== requestId) return;
+    this.send({ type: "plan", requestId, decision, feedback: feedback || undefined });
     this.goOn({ planReview: undefined });
   }
 

@@ -243,7 +243,7 @@ base::Result<NextRun> ParseSchedule(std::string_view schedule, base::Time now) {
     return next;
 }
 
-base::Time PlannedAnew(std::string_view schedule, base::Time planned, base::Time now) {
+base::Time PlannedAnew(std::string_view schedule, base::Time planned, base::Time lastRun, base::Time now) {
     const auto rule = readRule(schedule);
     if (planned <= now || !rule || !rule->Recurring || IdleTime(schedule)) return planned;
     const auto next = ParseSchedule(schedule, now);
@@ -251,7 +251,11 @@ base::Time PlannedAnew(std::string_view schedule, base::Time planned, base::Time
     if (rule->After) return std::min(planned, next->At);
     // After a journey eastwards its hour of that day may have passed here: then it is due, not left out.
     const auto here = localTime(writtenDate(planned), rule->Clock);
-    return here <= now ? here : next->At;
+    if (here <= now) return here;
+    // After one westwards it may have run on this day already. One in the future was told by a wrong clock.
+    const auto day = localDate(next->At);
+    const bool hasRun = lastRun <= now && writtenDate(lastRun) >= day && writtenDate(planned) > day;
+    return hasRun ? ParseSchedule(schedule, next->At).value_or(*next).At : next->At;
 }
 
 std::optional<nanoseconds> IdleTime(std::string_view schedule) {

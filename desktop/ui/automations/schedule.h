@@ -28,7 +28,7 @@ struct NextRun {
 base::Result<NextRun> ParseSchedule(std::string_view schedule, base::Time now);
 // What the next run is planned for now, where it was planned by a clock that has been put back since, or in
 // another time zone. Not after `now`: it is due.
-base::Time PlannedAnew(std::string_view schedule, base::Time planned, base::Time now);
+base::Time PlannedAnew(std::string_view schedule, base::Time planned, base::Time lastRun, base::Time now);
 std::optional<std::chrono::nanoseconds> IdleTime(std::string_view schedule);  // of "@idle 2h"
 
 std::string ScheduleSummary(std::string_view schedule);        // in words; the text itself when it is none

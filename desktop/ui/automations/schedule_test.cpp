@@ -31,10 +31,10 @@ TEST(Schedule, HoldsToTheTableThatThePageReadsToo) {
     }
 }
 
-TEST(Schedule, LosesNoRunOnAJourney) {
+TEST(Schedule, LosesAndRepeatsNoRunOnAJourney) {
     const test::Variable here("TZ", "Asia/Tokyo");
     const struct {
-        std::string_view Schedule, Planned, Now, Want;
+        std::string_view Schedule, Planned, Now, Want, LastRun = "2026-08-24T09:05:00+09:00";
     } cases[] = {
         // From Berlin: there it would be 16:00 here, and here 09:00 has passed already.
         {"@weekly mon 09:00", "2026-08-31T09:00:00+02:00", "2026-08-31T10:00:00+09:00",
@@ -46,9 +46,19 @@ TEST(Schedule, LosesNoRunOnAJourney) {
          "2026-09-01T09:00:00+09:00"},
         {"@weekly mon 09:00", "2026-09-07T09:00:00+09:00", "2026-08-31T10:00:00+09:00",
          "2026-09-07T09:00:00+09:00"},
+        // From Auckland, where it has run on this day, and then planned here.
+        {"@daily 09:00", "2026-09-01T09:00:00+12:00", "2026-08-31T08:00:00+09:00", "2026-09-01T09:00:00+09:00",
+         "2026-08-31T09:05:00+12:00"},
+        {"@daily 09:00", "2026-09-01T09:00:00+09:00", "2026-08-31T08:00:00+09:00", "2026-09-01T09:00:00+09:00",
+         "2026-08-31T09:05:00+12:00"},
+        // A clock that was a day ahead.
+        {"@daily 09:00", "2026-09-02T09:00:00+09:00", "2026-08-31T10:00:00+09:00", "2026-09-01T09:00:00+09:00",
+         "2026-09-01T09:05:00+09:00"},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(PlannedAnew(c.Schedule, *base::Time::Parse(c.Planned), *base::Time::Parse(c.Now)).Text(),
+        EXPECT_EQ(PlannedAnew(c.Schedule, *base::Time::Parse(c.Planned), *base::Time::Parse(c.LastRun),
+                              *base::Time::Parse(c.Now))
+                      .Text(),
                   c.Want)
             << c.Planned;
 }

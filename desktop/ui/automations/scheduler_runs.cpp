@@ -55,7 +55,7 @@ std::optional<RunCause> Scheduler::dueLocked(ScheduledTask& task, base::Time now
     if (const auto waiting = pending.find(task.ID); waiting != pending.end())
         if (task.IsActive() || waiting->second.Manual) return waiting->second;
     if (!task.IsActive() || task.Trigger() != trigger::Schedule) return std::nullopt;
-    task.NextRun = PlannedAnew(task.Schedule, task.NextRun, now);
+    task.NextRun = PlannedAnew(task.Schedule, task.NextRun, task.LastRun, now);
     if (task.NextRun > now) return std::nullopt;
     if (const auto idle = IdleTime(task.Schedule); idle && options.LastActivity() + *idle > now) {
         task.NextRun = options.LastActivity() + *idle;

@@ -4,6 +4,7 @@
 
 #include <gmock/gmock.h>
 
+#include "identity/identity.h"
 #include "orchestrator/test_engine.h"
 #include "sdk/chat_failure.h"
 #include "sdk/client.h"
@@ -210,6 +211,21 @@ TEST(ChatRelay, TellsThatTheKeyWasRefused) {
     const auto answer = engine.Chat();
     EXPECT_EQ(answer.Status, 403);
     EXPECT_EQ(answer.Error(), "The cloud refused the key in KOVOWENLO_API_KEY: no such key");
+}
+
+TEST(ChatRelay, TellsWhatIsMissingWhereNoKeyIsSet) {
+    const test::TemporaryHome home;
+    engine own, makers({.Makers = true});
+    const test::Variable noKey("KOVOWENLO_API_KEY", std::nullopt);
+    ASSERT_TRUE(identity::ReplaceKey());
+    for (auto* engine : {&own, &makers})
+        engine->Cloud.RefuseWith(401, R"({"error":{"message":"who are you?"}})");
+    const auto refused = own.Chat();
+    EXPECT_EQ(refused.Status, 403);
+    EXPECT_EQ(refused.Error(), "The cloud wants a key; set it in KOVOWENLO_API_KEY: who are you?");
+    const auto signedOut = makers.Chat();
+    EXPECT_EQ(signedOut.Status, 401);
+    EXPECT_TRUE(signedOut.Body.contains(R"("signin_url":"http)")) << signedOut.Body;
 }
 
 TEST(ChatRelay, TellsWhatHappenedOnTheWay) {

@@ -8,6 +8,7 @@
 #include "humanize/humanize.h"
 #include "orchestrator/cloud/answer.h"
 #include "orchestrator/cloud/model_list.h"
+#include "orchestrator/cloud/proxy.h"
 #include "orchestrator/relay/chat_wire.h"
 #include "orchestrator/relay/failure.h"
 #include "sdk/chat_failure.h"
@@ -93,9 +94,13 @@ void writeCloudChatError(const chatRelay& relay, net::ResponseWriter& writer, co
                          const sentChat& sent) {
     auto message = refusal.message;
     auto status = refusal.status;
-    if (status == 401 && !config::APIKey().empty()) {
+    const bool keyless = config::APIKey().empty();
+    const bool signedOut = status == 401 && keyless && !relay.cloud.own;
+    if (status == 401 && !signedOut) {
         status = 403;  // a 401 of ours asks the person to sign in, which does not mend a key
-        message = "The cloud refused the key in KOVOWENLO_API_KEY: " + message;
+        message = (keyless ? "The cloud wants a key; set it in KOVOWENLO_API_KEY: "
+                           : "The cloud refused the key in KOVOWENLO_API_KEY: ") +
+                  message;
     }
     if (status == 404 && relay.cloud.own && !refusal.worded)
         message = fmt::format(
@@ -129,6 +134,7 @@ void writeCloudChatError(const chatRelay& relay, net::ResponseWriter& writer, co
                                                            {"body_bytes", sent.bodyBytes},
                                                            {"image_bytes", sent.imageBytes},
                                                            {"error", message}});
+    if (signedOut) return writeCloudUnauthorized(writer);
     if (refusal.retryAfter) writer.Headers().Set("Retry-After", *refusal.retryAfter);
     answerFailure(writer, status, withKindsOfWords(base::Error(message), refusal.status));
 }

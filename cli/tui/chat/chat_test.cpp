@@ -254,6 +254,8 @@ TEST_F(Chat, QuittingTakesTheSameKeyTwiceInARow) {
     Expect("\x1b[5~", "press shift+page up, or turn the wheel, to scroll");
     Expect("text\x04\x03\x03", "press ctrl+c again to quit");
     Expect("\x04", "press ctrl+d again to quit");
+    EXPECT_TRUE(test::Eventually([&] { return !console.Screen().contains("again to quit"); }))
+        << "it holds for five seconds";
     Expect("x", "│ x█");
     Expect("\x1b", "press esc again to clear input");
     Expect("\x1b", "hat changed on this branch?");

@@ -210,14 +210,15 @@ void Chat::escape() {
 
 void Chat::armQuit(std::string_view chord) {
     // The chat is kept nowhere: a key that was pressed minutes ago means nothing any more.
-    quitting = armed == chord && Clock::now() - armedAt < armedFor;
+    quitting = armed == chord && Clock::now() < armedUntil;
     armed = chord;
-    armedAt = Clock::now();
+    armedUntil = Clock::now() + armedFor;
     status = fmt::format("press {} again to quit", chord);
 }
 
 void Chat::disarm() {
     armed.clear();
+    armedUntil = Clock::time_point::max();
     if (status.starts_with("press ")) status.clear();
 }
 

@@ -149,7 +149,7 @@ private:
     std::string status;  // empty: ready
     std::string permissionNotice;
     std::string armed;  // the key whose second press does something
-    Clock::time_point armedAt;
+    Clock::time_point armedUntil = Clock::time_point::max();
     bool quitting = false;
 
     base::Threads threads;  // last, so that they have ended before the fields they use go

@@ -37,6 +37,7 @@ Frame Chat::Draw(const Screen& screen) {
         return transcript.Draw(screen.Width);
     }
 
+    if (Clock::now() >= armedUntil) disarm();
     const bool pickerFills = modelPicker ? modelPicker->FillsView() : thinkPicker.has_value();
     if (!inspector && (approval || !(signIn || pickerFills))) {
         auto frame = transcript.Draw(screen.Width);
@@ -89,6 +90,7 @@ void Chat::addBottom(Frame& frame, const Screen& screen) {
 
 Rows Chat::statusRows(Frame& frame, int width) const {
     if (!busy) {
+        frame.Until = armedUntil;
         const auto text = notification();
         return text.empty() ? Rows() : term::WrapText(text, width, theme::Faint);
     }

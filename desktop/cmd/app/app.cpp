@@ -111,7 +111,13 @@ base::Result<> run(const Arguments& arguments, std::string_view page) {
     const bool upgraded = !start.Own.Bundle.empty() && files::Exists(start.Own.Marker());
     // Whoever closed the window and opens the application again wants it back, and the tasks alive.
     const bool plain = arguments.Address.empty() && !arguments.Hidden && !arguments.Dev && !arguments.TakeOver;
-    if (plain && !upgraded && SameProgramRuns() && HandToRunningCopy("kovowenlo://")) return {};
+    if (plain && !upgraded && SameProgramRuns() && HandToRunningCopy("kovowenlo://")) {
+        base::Print(
+            stderr,
+            "Kovo Wenlo is running already, and shows its window. It keeps the cloud that it was started "
+            "with: for another one quit it, and start it again.\n");
+        return {};
+    }
     const bool needless = arguments.Hidden && !upgraded && AnotherCopyRuns();
     if (!needless) logrotate::Rotate(AppLogPath());  // else it is the running copy's
     Log log;

@@ -49,6 +49,7 @@ inline constexpr Bool DisableTelemetry{"KOVOWENLO_DISABLE_TELEMETRY"};
 inline constexpr String APIKey{"KOVOWENLO_API_KEY"};  // sent to the cloud instead of the device's signature
 inline constexpr String CloudBaseURL{"KOVOWENLO_CLOUD_BASE_URL"};      // in place of the maker's cloud
 inline constexpr String GivenGatewayToken{"KOVOWENLO_GATEWAY_TOKEN"};  // see config/gateway_token.h
+inline constexpr String Lifeline{"KOVOWENLO_LIFELINE"};  // an open file: the engine ends when that does
 inline constexpr String TerminalType{"TERM"};
 inline constexpr String Editor{"KOVOWENLO_EDITOR"};
 

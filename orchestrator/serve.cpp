@@ -8,7 +8,9 @@
 
 #include "base/heap.h"
 #include "base/log.h"
+#include "base/process/piped_program.h"
 #include "base/process/signals.h"
+#include "base/text.h"
 #include "config/engine_address.h"
 #include "config/environment.h"
 #include "config/gateway_token.h"
@@ -87,6 +89,13 @@ base::Result<> Serve(net::Listener listener) {
     std::jthread reporting([&] { server.UsageReporter.Run(reportingTime); });
     std::jthread warmUp;
     if (!cloudOff) warmUp = std::jthread([&] { (void)server.Models.Get(running); });
+
+    std::jthread lifeline;
+    if (const auto held = text::Parse<int>(config::Lifeline()))
+        lifeline = std::jthread([&running, held = *held] {
+            (void)base::ReadSome(running, held);  // nothing is ever written there
+            running.Cancel();
+        });
 
     auto serving = net::Server::Serve(std::move(listener), std::move(handler), limits);
     if (serving) {

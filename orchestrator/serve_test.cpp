@@ -30,6 +30,9 @@ public:
     }
     base::Result<> Signal(int number) {
         kill(getpid(), number);
+        return Wait();
+    }
+    base::Result<> Wait() {
         thread.join();
         return *result;
     }
@@ -59,6 +62,17 @@ TEST(Serve, EndsWellOnASignalWhateverIsStillOpen) {
     auto usage = files::Read(home.File(".kovowenlo/usage.json"));
     ASSERT_TRUE(usage) << usage.error().Text();
     EXPECT_NE(usage->find("\"failures\": 1"), std::string::npos) << *usage;
+}
+
+TEST(Serve, EndsWithTheWindowThatStartedIt) {
+    test::TemporaryHome home;
+    test::Cloud cloud;
+    auto held = *base::NewPipe();
+    test::Variable lifeline("KOVOWENLO_LIFELINE", std::to_string(held.Read.Number()));
+    runningEngine engine;
+    held.Write.Close();
+    EXPECT_TRUE(test::Eventually([&] { return engine.Ask("/").Status == 0; }));
+    EXPECT_TRUE(engine.Wait());
 }
 
 TEST(Serve, EndsAtOnceThoughTheModelListIsStillDue) {

@@ -74,10 +74,13 @@ base::Result<> Supervisor::cleanup(base::Context& ctx) {
 base::Result<int> Supervisor::runOnce(base::Context& ctx, const base::Descriptor& log) {
     const auto cloud = TRY(store.CloudStatus());
     const auto token = TRY(config::EnsureGatewayToken(), "gateway token");
+    const auto lifeline = TRY(base::NewPipe());  // ends with this program, however that ends
     const base::ProcessOptions command{
         .Arguments = {options.Program, "serve"},
         .Environment = {"KOVOWENLO_GATEWAY_TOKEN=" + token,
-                        cloud.Disabled ? "KOVOWENLO_NO_CLOUD=1" : "KOVOWENLO_NO_CLOUD=0"},
+                        cloud.Disabled ? "KOVOWENLO_NO_CLOUD=1" : "KOVOWENLO_NO_CLOUD=0",
+                        "KOVOWENLO_LIFELINE=3"},
+        .Descriptors = {lifeline.Read.Number()},
     };
     const base::CancelSignal cancelled(ctx, TRY(base::NewPipe()));
     if (!options.Dev) config::ForgetEngine();

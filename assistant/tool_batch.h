@@ -1,5 +1,6 @@
 // What the tool calls of one answer of the model share. A tool finds it with ToolBatchFrom.
 #pragma once
+#include <atomic>
 #include <chrono>
 #include <functional>
 #include <map>
@@ -31,6 +32,10 @@ public:
     // How much of `want` may be waited: all waits of a batch end `most` after the first one began.
     Clock::duration Wait(Clock::duration want, Clock::duration most, Clock::time_point now = Clock::now());
 
+    // A command has run and ended with an error: a result for the model, but none that brings it on.
+    void NoteFailedCommand() { commandFailed = true; }
+    bool CommandFailed() const { return commandFailed; }
+
     // Whether the model saw the tool when it answered.
     bool Offered(std::string_view tool) const;
     // Offers the tools from the next request on, to the agent that made the calls: that may be a sub-agent,
@@ -40,6 +45,7 @@ public:
 private:
     const std::vector<std::string> offered;
     const Revealer reveal;
+    std::atomic<bool> commandFailed = false;
 
     // Guarded by mutex.
     std::mutex mutex;

@@ -189,7 +189,9 @@ base::Result<ToolBatchResult> batch::runAll() {
         TRY(answer(planned[i]));
     }
     TRY(resumed);
-    return replies.Take(ctx.Cancelled() ? run_status::Canceled : "");
+    auto result = replies.Take(ctx.Cancelled() ? run_status::Canceled : "");
+    if (ToolBatchFrom(ctx)->CommandFailed()) result.AnyFailed = true;
+    return result;
 }
 
 // The gate has judged all calls where the batch began. Once one of them has changed the folder, `cat notes` may

@@ -11,8 +11,9 @@ namespace assistant {
 
 struct ToolBatchResult {
     assistant::Messages Messages;
-    bool AnyDone = false;  // else every call has failed or did not run
-    std::string Stop;      // the run_status with which the turn ends; empty: it goes on
+    bool AnyDone = false;    // else every call has failed or did not run
+    bool AnyFailed = false;  // also a command that has run and ended with an error
+    std::string Stop;        // the run_status with which the turn ends; empty: it goes on
     // The outputs for which the context had no room at all, by their call's position.
     std::map<std::size_t, ToolOutput> Overflows;
 };

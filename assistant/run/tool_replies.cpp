@@ -62,6 +62,7 @@ base::Result<> ToolReplies::Done(const sdk::ToolCall& call, const ToolContext& a
 }
 
 base::Result<> ToolReplies::Failed(const sdk::ToolCall& call, const base::Error& error, std::string_view note) {
+    batch.AnyFailed = true;
     ToolOutput output(call.Function.Name, {.Content = "Error: " + error.Text()}, run.Place().Outputs);
     output.Add(note);
     return run.Emit(finished(tool_status::Failed, call, add(call, std::move(output)), error.Text()));
@@ -72,11 +73,13 @@ base::Result<> ToolReplies::Refused(const sdk::ToolCall& call, const std::string
 }
 
 base::Result<> ToolReplies::NotRun(const sdk::ToolCall& call, const char* status, std::string_view why) {
+    batch.AnyFailed = true;
     const auto told = add(call, {call.Function.Name, {.Content = std::string(why)}});
     return run.Emit(finished(status, call, told, told));
 }
 
 base::Result<> ToolReplies::Skipped(const sdk::ToolCall& call, std::string_view why) {
+    batch.AnyFailed = true;
     const auto& message = batch.Messages.emplace_back(ToolMessage(call, std::string(why)));
     room.Used += EstimateMessageTokens(message);
     return run.Emit(finished(tool_status::Skipped, call, message.Content, message.Content));

@@ -4,6 +4,8 @@
 
 #include <fmt/format.h>
 
+#include <set>
+
 #include "assistant/run/checkpoints.h"
 #include "assistant/run/compaction.h"
 #include "assistant/run/dispatch.h"
@@ -18,7 +20,7 @@ namespace {
 using Clock = base::Context::Clock;
 
 constexpr std::int64_t usualToolRounds = 100;
-constexpr int mostEqualFailures = 20;  // of one round after the other: nothing will come of the next
+constexpr int mostEqualFailures = 20;  // nothing will come of the next
 constexpr auto answerCutOff = "The answer was cut off: it has reached the model's length limit.";
 
 // A turn that comes to an end has a status, or an error after which the conversation can still go on.
@@ -50,23 +52,25 @@ private:
     CheckpointStore* const store;
 };
 
-// Counts the rounds in a row that fail word for word alike. A model that waits for something also repeats
-// itself, but gets answers.
+// Counts the rounds that fail word for word like an earlier one, until one brings something new. A model that
+// waits also repeats itself, but gets answers, or takes its time.
 class failureTracker {
 public:
-    bool IsStuck(const std::vector<sdk::ToolCall>& calls, const ToolBatchResult& batch) {
+    bool IsStuck(const std::vector<sdk::ToolCall>& calls, const ToolBatchResult& batch, Clock::duration took) {
         std::string round;
-        if (!batch.AnyDone) {
-            for (const auto& call : calls) round += json::Write(call.Function);
-            for (const auto& message : batch.Messages) round += message.Content;
-        }
-        equal = !round.empty() && round == latest ? equal + 1 : 1;
-        latest = std::move(round);
+        for (const auto& call : calls) round += json::Write(call.Function);
+        for (const auto& message : batch.Messages) round += message.Content;
+        const bool isNew = seen.insert(std::hash<std::string>()(round)).second;
+        const bool waited = batch.AnyDone && took >= std::chrono::seconds(1);
+        if (isNew || waited)
+            equal = 1;
+        else if (batch.AnyFailed)
+            equal++;
         return equal == mostEqualFailures;
     }
 
 private:
-    std::string latest;
+    std::set<std::size_t> seen;
     int equal = 0;
 };
 
@@ -157,16 +161,16 @@ base::Result<ending> turn::converse() {
 
         if (!run.Host.DisableTools && !run.Offered().Tools) return ending{run_status::Done};
         if (toolRounds == maxToolRounds) return endAtRoundLimit(calls);
+        const auto askedAt = run.Host.Now();
         const auto batch = TRY(answerCalls(calls));
+        const auto took = run.Host.Now() - askedAt;
         const auto fits =
             batch.Overflows.empty() ? compaction.WhenDue() : compaction.ForToolOutput(answer.Message, batch);
         if (!fits) return ending{.Error = fits.error()};
         if (!batch.Stop.empty()) return ending{batch.Stop};
-        if (failures.IsStuck(calls, batch))
-            return endWithReport(fmt::format(
-                "the same tool calls have failed in the same way {} times in a row; send another message to "
-                "continue",
-                mostEqualFailures));
+        if (failures.IsStuck(calls, batch, took))
+            return endWithReport(
+                "the same tool calls keep failing in the same way; send another message to continue");
         toolRounds++;
     }
 }

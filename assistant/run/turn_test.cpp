@@ -5,6 +5,7 @@
 #include "assistant/run/checkpoints.h"
 #include "assistant/run/test_agent.h"
 #include "assistant/skills/catalog.h"
+#include "assistant/tool_batch.h"
 #include "testing/engine.h"
 
 namespace assistant {
@@ -109,18 +110,56 @@ TEST_F(Turns, TheRoundLimitGivesAResultAndAnError) {
                 ElementsAre("tool_finished skipped", "error", "run_usage"));
 }
 
-TEST_F(Turns, TheSameFailureOverAndOverEndsTheTurn) {
+TEST_F(Turns, TheSameFailuresOverAndOverEndTheTurn) {
+    auto now = base::Context::Clock::now();
+    Options.Now = [&] { return now; };
     AddTool("fail").Does = [](auto&&...) { return base::Error("no such file"); };
-    for (int i = 0; i < 30; i++) Model->AnswerWithCall("read", {{"say", "still waiting"}});
-    for (int i = 0; i < 19; i++) Model->AnswerWithCall("fail", {{"path", "a"}});
-    Model->AnswerWithCall("fail", {{"path", "b"}});
-    Model->AnswerWithCall("fail", {{"path", "a"}});
-    const auto outcome = Try();
-    EXPECT_EQ(
-        outcome.Error.value().Text(),
-        "the same tool calls have failed in the same way 20 times in a row; send another message to continue");
-    EXPECT_TRUE(outcome.Result);
-    EXPECT_THAT(Model->Requests(), SizeIs(30 + 19 + 1 + 20));
+    const auto command = [&](std::chrono::seconds takes) {
+        return [&now, takes](base::Context& ctx, auto&&...) {
+            now += takes;
+            ToolBatchFrom(ctx)->NoteFailedCommand();
+            return ToolResult{.Content = "Exit code: 1"};
+        };
+    };
+    AddTool("test").Does = command(0s);
+    AddTool("wait").Does = command(1s);
+    const auto a = Call("fail", {{"path", "a"}}), b = Call("fail", {{"path", "b"}}), read = Call("read");
+    const struct {
+        std::string_view Case;
+        std::vector<std::vector<sdk::ToolCall>> Rounds;
+        std::size_t Want;  // 60: it goes on
+    } cases[] = {
+        {"one call", {{a}}, 20},
+        {"two in turns", {{a}, {b}}, 21},
+        {"beside a good one", {{a, read}}, 20},
+        {"a good one in between", {{a}, {read}}, 39},
+        {"a command", {{Call("test")}}, 20},
+        {"a command that waits", {{Call("wait")}}, 60},
+        {"only good ones", {{read}}, 60},
+    };
+    for (const auto& c : cases) {
+        auto& model = Model->When(std::string(c.Case) + ".");
+        for (std::size_t i = 0; i < 59; i++) model.AnswerWithCalls(c.Rounds[i % c.Rounds.size()]);
+        model.AnswerWith("Done.");
+        const auto outcome = Try(std::string(c.Case) + ".");
+        EXPECT_TRUE(outcome.Result) << c.Case;
+        EXPECT_EQ(outcome.Error ? outcome.Error->Text() : "",
+                  c.Want == 60
+                      ? ""
+                      : "the same tool calls keep failing in the same way; send another message to continue")
+            << c.Case;
+        EXPECT_THAT(model.Requests(), SizeIs(c.Want)) << c.Case;
+    }
+}
+
+TEST_F(Turns, AnythingNewRenewsThePatienceWithFailures) {
+    AddTool("fail").Does = [](auto&&...) { return base::Error("no such file"); };
+    for (int i = 0; i < 40; i++) {
+        Model->AnswerWithCall("fail");
+        if (i % 10 == 0) Model->AnswerWithCall("write", {{"say", json::Value(i)}});
+    }
+    Model->AnswerWith("Done.");
+    EXPECT_EQ(Say().back().Content, "Done.");
 }
 
 TEST_F(Turns, OnlyACloudModelHasNoRoundLimit) {

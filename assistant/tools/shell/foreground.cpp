@@ -4,6 +4,7 @@
 
 #include <climits>
 
+#include "assistant/tool_batch.h"
 #include "assistant/tools/args/workspace.h"
 #include "assistant/tools/shell/command.h"
 #include "assistant/tools/shell/output.h"
@@ -57,6 +58,7 @@ base::Result<assistant::ToolResult> bashResult(base::Context& ctx, base::Process
     process.Environment.emplace_back("GIT_EDITOR=true");
     base::Context limited(ctx, limit);
     const auto ended = base::Run(limited, process);
+    if (ended && ended->Status != 0) assistant::ToolBatchFrom(ctx)->NoteFailedCommand();
     return output.Result(TRY(endMessage(limited, ended, limit)));
 }
 

@@ -35,13 +35,14 @@ bool isOf(const std::string& kind, const json::Value& value) {
 std::optional<json::Value> meant(const std::string& kind, const json::Value& value) {
     // A tool may know better what true is: "1" in a tick box.
     if (kind == "string" && value.is_number()) return json::Value(json::Write(value));
-    if (!value.is_string()) return std::nullopt;
-    const auto typed = text::Trim(json::Text(&value));
     if (kind == "boolean") {
-        if (text::EqualFold(typed, "true")) return json::Value(true);
-        if (text::EqualFold(typed, "false")) return json::Value(false);
+        const auto said = text::Lower(value.is_string() ? text::Trim(json::Text(&value)) : json::Write(value));
+        if (said == "true" || said == "yes" || said == "1") return json::Value(true);
+        if (said == "false" || said == "no" || said == "0") return json::Value(false);
         return std::nullopt;
     }
+    if (!value.is_string()) return std::nullopt;
+    const auto typed = text::Trim(json::Text(&value));
     auto inside = json::Parse(typed);
     if (!inside || !isOf(kind, *inside)) return std::nullopt;
     return *std::move(inside);
@@ -69,13 +70,14 @@ void fit(json::Value& value, const sdk::ToolProperty& wanted) {
         if (auto* member = value.get_object().if_contains(name)) fit(*member, property);
 }
 
-bool isNamedIn(const json::Value& schema, std::string_view name) {
+bool takes(const json::Value& schema, std::string_view name) {
     if (schema.is_array())
-        return std::ranges::any_of(schema.get_array(), [&](const auto& each) { return isNamedIn(each, name); });
+        return std::ranges::any_of(schema.get_array(), [&](const auto& each) { return takes(each, name); });
     if (!schema.is_object()) return false;
-    return std::ranges::any_of(schema.get_object(), [&](const auto& member) {
-        return member.key() == name || isNamedIn(member.value(), name);
-    });
+    const auto* properties = json::Find(schema, "properties");
+    if (properties && json::Find(*properties, name)) return true;
+    return std::ranges::any_of(schema.get_object(),
+                               [&](const auto& member) { return takes(member.value(), name); });
 }
 
 }  // namespace
@@ -86,18 +88,27 @@ Arguments FittedArguments(const sdk::ToolFunction& schema, Arguments arguments) 
     return arguments;
 }
 
-std::string UnknownArguments(const sdk::ToolFunction& schema, const Arguments& arguments) {
+std::string IgnoredArguments(const sdk::ToolFunction& schema, const Arguments& arguments) {
     if (schema.Name.starts_with("mcp__")) return "";  // a server's tool may take more than it says
-    std::vector<std::string> known, unknown;
-    for (const auto& [name, property] : schema.Parameters.Properties.All()) known.push_back(name);
+    std::vector<std::string> known, unknown, lines;
+    for (const auto& [name, property] : schema.Parameters.Properties.All()) {
+        known.push_back(name);
+        const auto kind = kindOf(property);
+        const auto* value = arguments.if_contains(name);
+        if (!value || value->is_null() || kind.empty() || isOf(kind, *value)) continue;
+        if (kind == "string" && value->is_bool()) continue;  // of a tick box it says enough
+        lines.push_back(fmt::format("[{} takes {} only as {}.]", schema.Name, name, kind));
+    }
     if (known.empty()) return "";  // a tool that takes anything
     // Anywhere: some tools also take the members of their only entry.
-    const auto all = json::Parse(json::Write(schema.Parameters.Properties)).value_or(json::Value());
+    const auto all = json::Parse(json::Write(schema.Parameters)).value_or(json::Value());
     for (const auto& [name, value] : arguments)
-        if (!isNamedIn(all, name)) unknown.emplace_back(name);
-    if (unknown.empty()) return "";
-    return fmt::format("[{} takes no {}, so that was ignored. It takes: {}.]", schema.Name,
-                       text::Join(unknown, ", "), text::Join(known, ", "));
+        // Models describe their commands unasked.
+        if (name != "description" && !takes(all, name)) unknown.emplace_back(name);
+    if (!unknown.empty())
+        lines.push_back(fmt::format("[{} takes no {}, so that was ignored. It takes: {}.]", schema.Name,
+                                    text::Join(unknown, ", "), text::Join(known, ", ")));
+    return text::Join(lines, "\n");
 }
 
 }  // namespace assistant

@@ -10,7 +10,8 @@ namespace assistant {
 // Each value becomes one of the kind that the schema names, where it can mean only that. The others stay, for
 // the tool to refuse.
 Arguments FittedArguments(const sdk::ToolFunction& schema, Arguments arguments);
-// One line for the model about the arguments that the schema doesn't know; empty when it knows all.
-std::string UnknownArguments(const sdk::ToolFunction& schema, const Arguments& arguments);
+// What the model has to know of fitted arguments: which of them the tool doesn't take, or not so. Empty: it
+// takes all.
+std::string IgnoredArguments(const sdk::ToolFunction& schema, const Arguments& arguments);
 
 }  // namespace assistant

@@ -35,7 +35,7 @@ struct plannedToolCall {
     sdk::ToolCall Call;  // its arguments fitted to the tool, so that everybody judges and shows what will run
     assistant::Arguments Args{};
     assistant::Tool* Tool = nullptr;
-    std::string Ignored{};  // a line for the model about arguments that the tool doesn't know
+    std::string Ignored{};  // what the model is told of the arguments that the tool doesn't take
     assistant::Verdict Verdict{.Outcome = Behavior::Allow};
     bool Concurrent = false;
     std::string Lane;
@@ -47,8 +47,8 @@ struct plannedToolCall {
     const std::string& Name() const { return Call.Function.Name; }
     void Fit() {
         const auto schema = Tool->Schema();
-        Ignored = UnknownArguments(schema, Args);
         Args = FittedArguments(schema, std::move(Args));
+        Ignored = IgnoredArguments(schema, Args);
         for (const auto& [name, value] : Args) Call.Function.Arguments.Set(name, value);
     }
     base::Error Panic() const {

@@ -380,18 +380,25 @@ TEST_F(Dispatch, ArgumentsAreFittedToTheToolBeforeTheyAreJudged) {
         {R"({"all":"True","mark":" 3 ","name":7,"names":"a"})",
          R"({"all":true,"mark":3,"name":"7","names":["a"]})"},
         {R"({"names":"[\"a\",2]","edit":"{\"at\":\"1.5\"}"})", R"({"edit":{"at":1.5},"names":["a","2"]})"},
-        {R"({"all":"maybe","mark":"2.5","name":{},"names":null})",
-         R"({"all":"maybe","mark":"2.5","name":{},"names":null})"},
+        {R"({"all":1,"edit":{"at":2}})", R"({"all":true,"edit":{"at":2}})"},
+        {R"({"all":"No"})", R"({"all":false})"},
+        {R"({"name":true,"names":null})", R"({"name":true,"names":null})"},
     };
     for (const auto& [given, want] : cases) {
         const auto arguments = json::Read<sdk::ToolCallFunctionArguments>(given).value();
         EXPECT_THAT(results({Call("picky", arguments)}), ElementsAre(want));
         EXPECT_EQ(json::Write(Person->Asked.back().Calls.at(0).Args), want);
     }
-    EXPECT_THAT(
-        results({Call("picky", {{"mark", 1}, {"offset", 2}, {"limit", 3}})}),
-        ElementsAre(EndsWith("\n\n[picky takes no offset, limit, so that was ignored. It takes: all, mark, "
-                             "name, names, edit.]")));
+    const std::pair<const char*, const char*> ignored[] = {
+        {R"({"mark":1,"offset":2,"type":"py","at":3,"description":"Marks it"})",
+         "[picky takes no offset, type, so that was ignored. It takes: all, mark, name, names, edit.]"},
+        {R"({"all":"maybe","mark":"2.5","name":"a"})",
+         "[picky takes all only as boolean.]\n[picky takes mark only as integer.]"},
+    };
+    for (const auto& [given, want] : ignored) {
+        const auto arguments = json::Read<sdk::ToolCallFunctionArguments>(given).value();
+        EXPECT_THAT(results({Call("picky", arguments)}), ElementsAre(EndsWith("}\n\n" + std::string(want))));
+    }
 }
 
 TEST_F(Dispatch, AToolThatIsMissingLeadsToTheOneThatWasMeant) {
@@ -403,6 +410,8 @@ TEST_F(Dispatch, AToolThatIsMissingLeadsToTheOneThatWasMeant) {
         {"str_replace", "Use edit."},
         {"serch", "Use search."},
         {"run_command", "Use bash."},
+        {"edit_file_contents", "Use edit."},
+        {"read_email", "The tools of this session are: bash, edit, read, search, web_search, write."},
         {"fly_to_the_moon", "The tools of this session are: bash, edit, read, search, web_search, write."},
     };
     for (const auto& [called, want] : cases)

@@ -1,6 +1,7 @@
 #include "assistant/run/missing_tool.h"
 
 #include <fmt/format.h>
+#include <re2/re2.h>
 
 #include <algorithm>
 #include <numeric>
@@ -41,6 +42,14 @@ std::size_t distance(std::string_view one, std::string_view other) {
     return row.back();
 }
 
+// "read_file" is a longer name for read. "read_email" is another thing: who is led to read there, or to write,
+// takes a file for a mail.
+bool isLongerNameOf(std::string_view tool, std::string_view wanted) {
+    static const RE2 sayingNoMore("(?:to|files?|texts?|contents?|folder|dir|directory|code|tool|command)*");
+    return tool.size() > 3 && wanted.starts_with(tool) &&
+           RE2::FullMatch(wanted.substr(tool.size()), sayingNoMore);
+}
+
 // Empty when none is near.
 std::string nearest(std::string_view called, const std::vector<std::string>& tools) {
     const auto wanted = plain(called.substr(0, 100));
@@ -50,8 +59,7 @@ std::string nearest(std::string_view called, const std::vector<std::string>& too
         return std::string(known->second);
     const auto from = [&](const std::string& tool) {
         const auto name = plain(tool);
-        // "read_file" is a longer name for read.
-        return name.size() > 3 && wanted.starts_with(name) ? 1 : distance(wanted, name);
+        return isLongerNameOf(name, wanted) ? 1 : distance(wanted, name);
     };
     const auto found = std::ranges::min_element(tools, {}, from);
     return found != tools.end() && from(*found) <= wanted.size() / 4 ? *found : "";

@@ -73,6 +73,16 @@ base::Result<> rejectForeign(const std::string& workingDir, std::string_view pat
         path));
 }
 
+// Of what isn't there yet the folder: a new file in "SRC" belongs into "src".
+std::optional<std::string> corrected(const std::string& base, const std::string& path) {
+    if (auto whole = pathmatch::Correct(base, path)) return whole;
+    const std::string folder(files::Folder(path));
+    if (folder == "." || folder == "/") return std::nullopt;
+    const auto known = corrected(base, folder);
+    if (!known) return std::nullopt;
+    return files::Join(*known, files::Base(path));
+}
+
 }  // namespace
 
 std::string OutsideWorkspaceError::Text() const {
@@ -115,19 +125,20 @@ std::optional<std::string> RelativeIfInside(const std::string& workingDir, std::
 
 std::string MeantPath(const std::string& workingDir, std::string_view path) {
     std::string typed(text::Trim(path));
-    if (typed == "~" || typed.starts_with("~/"))
-        if (const auto home = files::Home()) return files::Join(*home, std::string_view(typed).substr(1));
+    if (typed == "~" || typed.starts_with("~/") || typed.starts_with(R"(~\)"))
+        if (const auto home = files::Home())
+            typed = files::Join(*home, typed.size() > 2 ? std::string_view(typed).substr(2) : "");
     if (!typed.contains('\\') || isNamed(workingDir, typed) || !rejectForeign(workingDir, typed)) return typed;
     return text::ReplaceAll(text::ReplaceAll(typed, "\\ ", " "), "\\", "/");  // the first as a shell has it
 }
 
 std::string ExistingPath(const std::string& workingDir, std::string_view path) {
     const auto typed = MeantPath(workingDir, path);
-    if (typed.starts_with('/')) return pathmatch::Correct("", files::Clean(typed)).value_or(typed);
+    if (typed.starts_with('/')) return corrected("", files::Clean(typed)).value_or(typed);
     const auto relative = CleanWorkspacePath(workingDir, typed);
     const auto folder = WorkingDirAbs(workingDir);
     if (!relative || !folder) return typed;
-    return pathmatch::Correct(*folder, *relative).value_or(typed);
+    return corrected(*folder, *relative).value_or(typed);
 }
 
 base::Result<std::string> CanonicalPath(std::string_view path) {

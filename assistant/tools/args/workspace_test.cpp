@@ -48,6 +48,7 @@ TEST_F(WorkspacePaths, AreTakenAsTheModelMeansThem) {
     const std::pair<std::string, std::string> cases[] = {
         {" ~/Desktop/a ", home.File("Desktop/a")},
         {"~", home.Path()},
+        {R"(~\Documents\a b)", home.File("Documents/a b")},
         {"./~/old", "~/old"},
         {R"(src\new.py)", "src/new.py"},
         {R"(My\ File)", "My File"},
@@ -60,6 +61,20 @@ TEST_F(WorkspacePaths, AreTakenAsTheModelMeansThem) {
     }
     for (const auto* typed : {R"(C:\Users\me\a.txt)", "d:/a.txt", "file:///etc/passwd", "FILE://a"})
         EXPECT_FALSE(WriteFileAtomic(work.Path(), MeantPath(work.Path(), typed), "x")) << typed;
+}
+
+TEST_F(WorkspacePaths, FindWhatIsThereInAnotherLetterCase) {
+    for (const auto* name : {"src/deep/a.py", "two/x", "TWO/x"}) work.Write(name, "x");
+    const std::pair<std::string, std::string> cases[] = {
+        {"SRC/Deep/A.py", "src/deep/a.py"},
+        {"SRC/new.py", "src/new.py"},
+        {"SRC/New/Deep/b.py", "src/New/Deep/b.py"},
+        {work.File("SRC/new.py"), work.File("src/new.py")},
+        {"src/new.py", "src/new.py"},
+        {"Two/new.py", "Two/new.py"},  // in which of the two?
+        {"New.py", "New.py"},
+    };
+    for (const auto& [typed, want] : cases) EXPECT_EQ(ExistingPath(work.Path(), typed), want) << typed;
 }
 
 TEST_F(WorkspacePaths, LinksAreFollowedOnlyInside) {

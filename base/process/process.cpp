@@ -12,6 +12,8 @@
 namespace base {
 namespace {
 
+constexpr std::chrono::milliseconds killedWithin{500};  // even when the machine is busy
+
 // Our end of one of the program's streams. Never waits; Poll says when there is something to do.
 class stream {
 public:
@@ -73,7 +75,8 @@ Result<ProcessResult> Run(Context& ctx, const ProcessOptions& options) {
     bool killed = false, ended = false;
     auto latest = Context::Clock::time_point::max();  // once it has ended: how long its output is waited for
     while (!ended || output.IsOpen() || errors.IsOpen()) {
-        if (!killed && ctx.Cancelled()) {
+        const bool late = result.Abandoned;
+        if (!killed && !late && ctx.Cancelled()) {
             child->KillGroup();
             // What a program that has ended by itself has said still holds: only its heirs are too late.
             killed = !ended;
@@ -81,12 +84,12 @@ Result<ProcessResult> Run(Context& ctx, const ProcessOptions& options) {
         }
         pollfd watched[] = {
             {ended ? -1 : child->Ended(), POLLIN, 0},
-            {killed ? -1 : cancel.Number(), POLLIN, 0},
+            {killed || late ? -1 : cancel.Number(), POLLIN, 0},
             {input.Number(), POLLOUT, 0},
             {output.Number(), POLLIN, 0},
             {errors.Number(), POLLIN, 0},
         };
-        Poll(watched, killed ? latest : std::min(latest, ctx.Deadline()));
+        Poll(watched, killed || late ? latest : std::min(latest, ctx.Deadline()));
         if (watched[2].revents) input.Send(unsent);
         if (watched[3].revents) output.Receive(onOutput);
         if (watched[4].revents) errors.Receive(onErrors);
@@ -95,8 +98,10 @@ Result<ProcessResult> Run(Context& ctx, const ProcessOptions& options) {
             latest = Context::Clock::now() + options.Grace;
         } else if (ended && Context::Clock::now() >= latest) {
             result.Abandoned = true;
-            if (options.KillLate) child->KillGroup();
-            break;
+            result.Escaped = late;
+            if (late || !options.KillLate) break;
+            child->KillGroup();
+            latest = Context::Clock::now() + killedWithin;
         }
     }
     auto waited = child->Wait();

@@ -42,6 +42,7 @@ struct ProcessResult {
     std::string Errors;
     bool Truncated = false;
     bool Abandoned = false;  // somebody still held the output open when Grace was over
+    bool Escaped = false;    // and goes on, though Run killed the group
 };
 
 // Runs the program in a process group of its own and waits. When the Context ends first, the whole group is

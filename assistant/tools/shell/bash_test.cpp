@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include <csignal>
 #include <thread>
 
 #include "assistant/saved_outputs.h"
@@ -126,6 +127,12 @@ TEST_F(Bash, KillsChildrenThatHoldItsOutput) {
               "Error: command output pipes did not close after 1s. What it had left running was stopped. Use "
               "run_in_background for what keeps running.");
     EXPECT_TRUE(test::Ends(Work.Read("pid")));
+}
+
+TEST_F(Bash, TellsOfAChildThatHasDetachedItself) {
+    EXPECT_THAT(Shell("setsid sleep 300 & echo $! >pid"), HasSubstr("has detached itself and still runs"));
+    const auto pid = text::Parse<pid_t>(text::Trim(Work.Read("pid"))).value();
+    EXPECT_EQ(::kill(pid, SIGKILL), 0);
 }
 
 TEST_F(Bash, EndsACommandThatPrintsWithoutEnd) {

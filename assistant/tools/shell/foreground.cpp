@@ -43,9 +43,10 @@ base::Result<std::string> endMessage(const base::Context& ctx, const base::Resul
         lines.push_back(fmt::format("Exit code: {}", ended->Signal != 0 ? -1 : ended->Status));
     if (ended->Abandoned)
         lines.push_back(
-            fmt::format("Error: command output pipes did not close after {}. What it had left running was "
-                        "stopped. Use run_in_background for what keeps running.",
-                        base::DurationText(WaitDelay)));
+            fmt::format("Error: command output pipes did not close after {}. What it had left running {}. Use "
+                        "run_in_background for what keeps running.",
+                        base::DurationText(WaitDelay),
+                        ended->Escaped ? "has detached itself and still runs: end it first" : "was stopped"));
     return text::Join(lines, "\n");
 }
 

@@ -17,8 +17,8 @@ using pattern::In;
 
 const re2::LazyRE2 failedWords{
     R"((?i)\b(card|payment)\s+(was|has\s+been|is)\s+(declined|refused|rejected|not\s+accepted)\b|)"
-    R"(\b(payment|transaction|booking|order)\s+(has\s+)?(failed|was\s+declined|declined|was\s+unsuccessful|)"
-    R"(unsuccessful|could\s+not\s+be\s+(processed|completed)|was\s+not\s+(successful|completed))|)"
+    R"(\b(card|payment|transaction|booking|order)\s+(has\s+)?(failed|was\s+declined|declined|)"
+    R"((was\s+)?unsuccessful|could\s+not\s+be\s+(processed|completed)|was\s+not\s+(successful|completed))|)"
     R"(\b(otp|one[- ]time\s+(password|code)|session)\s+(has\s+)?(expired|timed\s+out)|\btimed\s+out\b|)"
     R"(\binsufficient\s+(funds|balance)\b|)"
     R"(\bwe\s+could\s?n[o']t\s+(process|complete)\s+(your\s+)?(payment|booking))"};
@@ -38,7 +38,8 @@ const re2::LazyRE2 condition{
 const re2::LazyRE2 confirmedWords{
     R"((?i)\b(booking|reservation|trip|ticket|payment)\s+(is\s+|has\s+been\s+)?)"
     R"((confirmed|successful|complete[d]?)\b|\b(your\s+)?(booking|trip)\s+is\s+(confirmed|booked)\b|)"
-    R"(\bthank\s+you\s+for\s+(booking|your\s+(booking|purchase|payment))\b|\bbooked\s+successfully\b|)"
+    R"(\bthank\s+you\s+for\s+(booking|your\s+(booking|purchase|payment|order))\b|\bbooked\s+successfully\b|)"
+    R"(\border\s+(is\s+|has\s+been\s+)?(received|placed)\b|)"
     R"(\bconfirmed\b)"};
 const re2::LazyRE2 notConfirmed{
     R"((?i)(\bnot|\bcannot|n['’]t|\bwill|\byet\s+to)\s+(yet\s+)?(be\s+|been\s+)?confirmed\b)"};
@@ -162,7 +163,7 @@ void readStatus(const std::string& page, bool onPaymentPage, BookingDetails& boo
         booking.Status = status;
         booking.Said = saidAround(stated, words);
         if (booking.Said.empty()) booking.Said = saidAround(page, words);
-        if (!inWords || status == Confirmed || onPaymentPage) return;
+        if (!inWords || status == Confirmed) return;
         booking.Status = Disputed;
         booking.But = std::exchange(booking.Said, saidAround(stated, confirmedWords));
     };
@@ -171,14 +172,15 @@ void readStatus(const std::string& page, bool onPaymentPage, BookingDetails& boo
     if (awaitsPayment(whole)) return says(Unpaid, awaitingPayment);
     if (In(whole, promisedForPayment)) return says(Unpaid, promisedForPayment);
     if (In(flat, pendingWords)) return says(Pending, pendingWords);
-    // A payment page may show the reference of what is only held, or promise a confirmation.
-    if (onPaymentPage && !(inWords && referenced)) {
-        booking.Status = Unpaid;
+    if (onPaymentPage && !inWords) {
+        booking.Status = Unpaid;  // the reference may be of what is only held
     } else if (denied && !inWords) {
         says(Pending, notConfirmed);
     } else if (inWords || referenced) {
         says(Confirmed, confirmedWords);
         if (booking.Said.empty()) booking.Said = "PNR " + booking.PNR;
+        // Many shops confirm at such an address; others speak of a confirmation before they are paid.
+        if (onPaymentPage && !referenced) booking.Status = Disputed;
     }
 }
 
@@ -200,6 +202,9 @@ std::string outcomeOf(const BookingDetails& booking) {
     case BookingStatus::Unpaid:
         return "The tab is still on the payment page: nothing says it was paid.";
     case BookingStatus::Disputed:
+        if (booking.But.empty())
+            return fmt::format("The page says {}, but its address is that of a payment page.",
+                               text::Quote(booking.Said));
         return fmt::format("The page says two things: {}, but also {}.", text::Quote(booking.Said),
                            text::Quote(booking.But));
     case BookingStatus::Unknown:
@@ -253,9 +258,8 @@ std::string BookingDetails::NextStep() const {
                "email or SMS, or check the booking later on the site's \"My trips\" / \"Manage booking\" "
                "page with the PNR; do not pay again meanwhile.";
     case BookingStatus::Disputed:
-        return "Next: read the page (browser_read) to see which of them is about this booking, or ask the "
-               "person. "
-               "Nobody should pay again before that is clear.";
+        return "Next: read the page (browser_read) to see which of the two holds for this booking, or ask the "
+               "person. Nobody should pay again before that is clear.";
     case BookingStatus::Unknown:
         break;
     }

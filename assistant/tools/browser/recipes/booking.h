@@ -11,7 +11,7 @@ enum class BookingStatus {
     Failed,
     Pending,
     Unpaid,
-    Disputed,  // the page says that it is confirmed, and also that it isn't
+    Disputed,  // the page says that it is confirmed, but also that it isn't, or is still a payment page
     Unknown,
 };
 
@@ -19,7 +19,7 @@ enum class BookingStatus {
 struct BookingDetails {
     BookingStatus Status = BookingStatus::Unknown;
     std::string Said;  // the page's own words about the outcome
-    std::string But;   // those against it, when it is disputed
+    std::string But;   // those against it, when it is disputed; empty: the address is
     std::string PNR, Flight, Route, Date;
     std::vector<std::string> Times;  // two at most
     std::string Passenger, Amount;

@@ -24,7 +24,10 @@ TEST(Booking, TellsHowItWent) {
         {"PNR: NUMBER", "/done", Unknown},
         {"Booking reference: pending", "/done", Unknown},
         {"Payment failed. PNR: AB12CD", "/done", Failed, "AB12CD"},
-        {"Your booking is confirmed", "/checkout", Unpaid},
+        {"Your booking is confirmed", "/checkout", Disputed},
+        {"Order received\nThank you for your order. Order number: 1234", "/checkout/order-received/1234",
+         Disputed},
+        {"Choose how to pay\nTotal: $240", "/checkout", Unpaid},
         {"PNR: AB12CD", "/book#payment", Unpaid, "AB12CD"},
         {"PNR: AB12CD will be confirmed once you pay", "/payment", Unpaid, "AB12CD"},
         {"Booking confirmed. PNR: AB12CD", "/payment/done", Confirmed, "AB12CD"},
@@ -36,7 +39,9 @@ TEST(Booking, TellsHowItWent) {
         {"Review your trip. Your booking will be confirmed after payment.", "/review", Unpaid},
         {"Your booking will be confirmed once the payment is verified.", "/done", Pending},
         {"Your card was declined.", "/done", Failed},
+        {"Card declined", "/done", Failed},
         {"Booking confirmed\nThe card has been declined", "/done", Disputed},
+        {"Booking confirmed, PNR AB12CD. An earlier payment failed.", "/payment/done", Disputed, "AB12CD"},
     };
     for (const auto& c : cases) {
         const auto booking = ReadBooking(c.page, std::string("https://air.example") + c.path);
@@ -56,6 +61,8 @@ TEST(Booking, SumsUpThePage) {
         R"(The booking did NOT go through: the page says "Payment declined: Your bank said no at 10:15.".)");
     EXPECT_EQ(summary("Hello. Your payment\nis pending for now! Bye"),
               R"(The booking is still pending: the page says "Your payment\nis pending for now!".)");
+    EXPECT_EQ(ReadBooking("Thank you for your order.", "/checkout/done").Summary(),
+              R"(The page says "Thank you for your order.", but its address is that of a payment page.)");
 }
 
 TEST(Booking, NamesTheTicketPlainly) {

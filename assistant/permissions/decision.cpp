@@ -305,8 +305,9 @@ std::vector<Rule> SuggestRules(std::string_view tool, const Classification& call
         if (words.size() >= 2) {
             const auto prefix = fmt::format("{} {}", words[0], words[1]);
             // "cat >:*" would be every file.
-            const bool anything =
-                IsShellTool(tool) && (prefix.find_first_of("<>") != prefix.npos || StartsAnyCommand(prefix));
+            const bool anything = IsShellTool(tool)
+                                      ? prefix.find_first_of("<>") != prefix.npos || StartsAnyCommand(prefix)
+                                      : scope.starts_with('"');  // "Continue and pay" is another button
             if (prefix + ":*" != scope && !anything) suggest(prefix + ":*");
         }
         // For a shell, "/bin/*" would be every command.

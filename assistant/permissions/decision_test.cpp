@@ -332,6 +332,7 @@ TEST(SuggestRules, OffersTheNarrowestFirst) {
         {"write", write("/code/app/notes.txt"), {"write(/code/app/notes.txt)", "write(/code/app/*)", "write"}},
         {"write", write("/notes.txt"), {"write(/notes.txt)", "write"}},
         {"plan", {Risk::Write, "plan", "", {}, false, "plan"}, {"plan"}},
+        {"press", {Risk::Write, "", "", {}, false, "\"Keep it all\""}, {"press(\"Keep it all\")", "press"}},
         {"bash", run("rm x", Risk::Destructive), {}},
         // What looks narrow and allows every command
         {"bash", run("timeout 60 make"), {"bash(timeout 60 make)", "bash"}},

@@ -6,6 +6,7 @@
 
 #include "assistant/callers_tools.h"
 #include "assistant/fitting.h"
+#include "assistant/judged.h"
 #include "assistant/prechecked.h"
 #include "assistant/prompt/project_rules.h"
 #include "assistant/prompt/system_prompt.h"
@@ -272,7 +273,9 @@ void batch::execute(plannedToolCall& call, const ToolContext& at) try {
         return;
     }
     if (checkpoints) checkpoints->Record(change, at.WorkingDir);
-    call.Outcome = call.Tool->Execute(ctx, at, call.Args);
+    base::Context own(ctx);
+    own.Set(Judged{&call.Verdict.Call});
+    call.Outcome = call.Tool->Execute(own, at, call.Args);
     if (checkpoints) checkpoints->NoteResult(change, at.WorkingDir, call.Outcome->has_value());
     if (*call.Outcome) run.Seen().Note(change, at.WorkingDir);
     call.Paths = std::move(change.Paths);

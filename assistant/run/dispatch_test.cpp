@@ -3,6 +3,7 @@
 
 #include <atomic>
 
+#include "assistant/judged.h"
 #include "assistant/prechecked.h"
 #include "assistant/run/checkpoints.h"
 #include "assistant/run/test_agent.h"
@@ -122,6 +123,19 @@ TEST_F(Dispatch, ThePersonIsAskedOnceAboutAllCallsThatNeedIt) {
     ASSERT_THAT(Person->Asked, SizeIs(1));
     EXPECT_THAT(Person->Asked[0].Calls, ElementsAre(Field(&ApprovalToolCall::ToolCallID, "call_1"),
                                                     Field(&ApprovalToolCall::ToolCallID, "call_3")));
+}
+
+TEST_F(Dispatch, AToolCanSeeWhatThePersonWasShown) {
+    auto& open = AddTool("open", Risk::Write);
+    auto& act = AddTool("act", Risk::Write);
+    open.Does = [&](auto&&...) {
+        act.Risk = Risk::ReadOnly;
+        return ToolResult{};
+    };
+    act.Does = [](base::Context& ctx, auto&&...) {
+        return ToolResult{std::string(String(ctx.Get<Judged>()->Call->Risk))};
+    };
+    EXPECT_EQ(results({Call("open"), Call("act")}).back(), "write");
 }
 
 TEST_F(Dispatch, ARuleThatCouldNotBeSavedIsToldWithTheResult) {

@@ -37,25 +37,21 @@ std::vector<Property> typeProperties() {
     return all;
 }
 
-// In the order in which the driver reads a Target.
-std::string describeTarget(const Arguments& arguments) {
-    if (const int mark = SmallInt(arguments, "mark"); mark > 0) return fmt::format("element [{}]", mark);
-    const auto name = TrimmedString(arguments, "name");
-    return OptionalString(arguments, "selector", name.empty() ? "" : text::Quote(name));
-}
-
-// What the person approves. An element that isn't there yet is told as the model has named it.
+// What the person approves.
 struct aim {
-    std::string Words, Name;
+    std::string Words;
+    std::string Name;   // the element's whole one; empty when it isn't known
+    Arguments Shown{};  // none as long as the page has no such element
 };
 
-aim aimOf(const BrowserChat& chat, const Arguments& arguments, browser::Purpose purpose, ShownNames& shown) {
+aim aimOf(const BrowserChat& chat, const Arguments& arguments, browser::Purpose purpose) {
     base::Context ctx;
     const auto target = TargetFrom(arguments).value_or(browser::Target());
     const auto element = AimOf(ctx, chat, TrimmedString(arguments, "tab"), target, purpose);
-    if (element.Name.empty()) return {describeTarget(arguments), describeTarget(arguments)};
-    shown.Add(element.Name);
-    return {InWords(element), text::Quote(element.Name)};
+    if (!element.Name.empty()) return {InWords(element), element.Name, InWordsOfPage(arguments, element)};
+    if (target.Mark > 0) return {"element " + target.Describe(), ""};
+    if (!target.Selector.empty()) return {target.Selector, ""};
+    return {target.Empty() ? "" : target.Describe(), target.Name};
 }
 
 class browserClick : public BrowserTool {
@@ -65,27 +61,26 @@ public:
                       targetProperties("element")) {}
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
-        const auto [words, name] = aimOf(Chat, arguments, browser::Purpose::Press, shown);
-        const bool isMarked = SmallInt(arguments, "mark") > 0;
+        auto [words, name, shown] = aimOf(Chat, arguments, browser::Purpose::Press);
         return {
             .Risk = Risk::Write,
             .Summary = "click " + words,
             .Warning = "Clicks in the agent's browser, which may submit a form or navigate.",
-            // "Always allow" for a mark would hold for whatever has that number on another day; for a selector
-            // or the beginning of a name, for whatever that leads to.
-            .Scope = isMarked ? "" : name,
+            // "Always allow" for a mark or a selector would hold for whatever that is on another day.
+            .Scope = name.empty() ? "" : text::Quote(name),
+            .Shown = std::move(shown),
         };
     }
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
                                      const Arguments& arguments) override {
         Deed press{.Target = TRY(TargetFrom(arguments))};
-        press.Target.Vet = shown.Vet(press.Target.Name);
+        const auto shown = ShownArguments(ctx);
+        press.Target.Vet = VetAgainst(shown, press.Target.Name);
+        // The person has allowed "Delete", and not the "Delete account" that the page has brought since.
+        press.Target.Fixed = shown.empty();
         return ToolResult{.Content = TRY(ActOnce(ctx, Chat, arguments, press))};
     }
-
-private:
-    mutable ShownNames shown;
 };
 
 class browserType : public BrowserTool {
@@ -94,17 +89,19 @@ public:
         : BrowserTool(chat, "browser_type", std::string(texts::browser_type), {"text"}, typeProperties()) {}
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
+        auto [words, name, shown] = aimOf(Chat, arguments, browser::Purpose::Fill);
         return {
             .Risk = Risk::Write,
-            .Summary = "type into " + aimOf(Chat, arguments, browser::Purpose::Fill, shown).Words,
+            .Summary = "type into " + words,
             .Warning = "Enters text in the agent's browser and may submit a form.",
+            .Shown = std::move(shown),
         };
     }
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
                                      const Arguments& arguments) override {
         auto target = TRY(TargetFrom(arguments));
-        target.Vet = shown.Vet(target.Name);
+        target.Vet = VetAgainst(ShownArguments(ctx), target.Name);
         const auto text = AnyString(arguments, "text");
         if (!text) return base::Error("text is required");
         const Deed fill{.Kind = DeedKind::Fill,
@@ -114,9 +111,6 @@ public:
                         .Submit = OptionalBool(arguments, "submit")};
         return ToolResult{.Content = TRY(ActOnce(ctx, Chat, arguments, fill))};
     }
-
-private:
-    mutable ShownNames shown;
 };
 
 class browserFields : public BrowserTool {

@@ -167,9 +167,10 @@ TEST_F(ActingTools, SendNoFormThatHasLostAField) {
                   {"<input id=f>", R"({"action": "type", "name": "It", "text": "500"})", "f.value = 0"}};
     for (const auto& [field, fill, back] : fields) {
         SCOPED_TRACE(field);
-        Open(fmt::format("<label>It {}</label> <label>Name <input oninput='{}'></label>"
-                         "<button onclick=did('sent')>Send</button>",
-                         field, back));
+        Open(
+            fmt::format("<label>It {}</label> <label>Name <input oninput='{}'></label>"
+                        "<button onclick=did('sent')>Send</button>",
+                        field, back));
         EXPECT_THAT(run(fmt::format(R"({}, {{"action": "type", "name": "Name", "text": "Ann"}},
             {{"action": "press", "text": "Tab"}}, {{"action": "click", "name": "Send"}})",
                                     fill)),
@@ -213,13 +214,12 @@ TEST_F(ActingTools, ShowThePersonWhatWillBePressed) {
     EXPECT_EQ(summary(R"({"mark": 1, "text": "4"})", "browser_type"), R"(type into input/text "Card")");
     const auto steps = R"({"steps": [{"action": "click", "mark": 2}, {"action": "click", "mark": 9}]})";
     EXPECT_EQ(summary(steps, "browser_sequence"), "run 2 browser steps");
-    EXPECT_EQ(
-        json::Write(Work.Classify(*Tools.Get("browser_sequence"), steps).Shown),
-        R"({"steps":[{"action":"click","mark":2,"name":"Book","near":"Noon"},{"action":"click","mark":9}]})");
+    EXPECT_EQ(json::Write(Work.Classify(*Tools.Get("browser_sequence"), steps).Shown),
+              R"({"steps":[{"action":"click","name":"Book","near":"Noon"},{"action":"click","mark":9}]})");
     const auto call = Work.Classify(*Tools.Get("browser_click"), R"({"mark": 3})");
     const auto rules = assistant::SuggestRules("browser_click", call);
-    ASSERT_EQ(rules.size(), 1u);  // not one for the third element of any page
-    EXPECT_EQ(rules[0].String(), "browser_click");
+    ASSERT_EQ(rules.size(), 2u);
+    EXPECT_EQ(rules[0].String(), R"(browser_click("Book"))");  // not for the third element of any page
 
     // A name may be only the beginning, and a selector anything.
     Open("<button id=b>Continue and pay 240 EUR</button>");
@@ -242,16 +242,21 @@ TEST_F(ActingTools, PayOnlyByWhatThePersonHasRead) {
     const std::string page =
         "<button onclick=\"outerHTML = '<button onclick=did(`paid`)>Continue and pay 240 EUR'\">"
         "Next</button>";
-    const std::string pay = R"({"name": "Continue"})";
-    // Both are asked about before the first is run.
+    const std::string pay = R"({"name": "Continue"})", first = R"({"selector": "button"})";
+    // All are asked about before the first is run.
     Open(page);
-    EXPECT_EQ(Work.Classify(*Tools.Get("browser_click"), pay).Summary, R"(click "Continue")");
+    const auto& tool = *Tools.Get("browser_click");
+    const auto asked = Work.Classify(tool, pay), askedOfFirst = Work.Classify(tool, first);
+    EXPECT_EQ(asked.Summary, R"(click "Continue")");
+    EXPECT_EQ(askedOfFirst.Summary, R"(click button "Next")");
     click(R"({"name": "Next"})");
-    EXPECT_THAT(click(pay), HasSubstr("would pay or order, and the person has not been shown that"));
+    EXPECT_THAT(Call("browser_click", pay, asked), StartsWith("error: nothing matches \"Continue\""));
+    EXPECT_THAT(Work.Classify(tool, pay).Summary, HasSubstr("pay 240 EUR"));  // which they decline
+    EXPECT_THAT(Call("browser_click", first, askedOfFirst),
+                HasSubstr("would pay or order, and the person has not been shown that"));
     EXPECT_THAT(run(R"({"action": "press", "text": "Tab, Space"})"), HasSubstr("would pay or order"));
     EXPECT_EQ(Did(), "");
 
-    EXPECT_THAT(Work.Classify(*Tools.Get("browser_click"), pay).Summary, HasSubstr("pay 240 EUR"));
     EXPECT_THAT(click(pay), StartsWith("Clicked"));
     EXPECT_EQ(Did(), "paid");
     Open("<form onsubmit=\"did('paid'); return false\"><input aria-label=Note><button>Buy now</button></form>");

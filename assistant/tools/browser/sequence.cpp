@@ -64,7 +64,7 @@ base::Result<std::vector<SequenceStep>> stepsFrom(const Arguments& arguments) {
 
 // As the person sees them: each step with the name that the page has for its element. A name is looked up only
 // as long as the steps stay on this page; a mark is always of it.
-Arguments withNamesOfPage(const BrowserChat& chat, Arguments arguments, ShownNames& all) {
+Arguments withNamesOfPage(const BrowserChat& chat, Arguments arguments) {
     const auto steps = stepsFrom(arguments);
     if (!steps) return arguments;
     base::Context ctx, brief(ctx, timeToDescribe);
@@ -79,9 +79,7 @@ Arguments withNamesOfPage(const BrowserChat& chat, Arguments arguments, ShownNam
                                  : browser::Identity();
         if (!element.Name.empty()) {
             auto& shown = arguments["steps"].as_array()[i].as_object();
-            shown["name"] = element.Name;
-            all.Add(element.Name);
-            if (!element.Context.empty()) shown["near"] = element.Context;
+            shown = InWordsOfPage(std::move(shown), element);
         }
         const bool closes = presses && PressLingerFor(element.Role, element.Name) == Linger::None;
         isHere = isHere && (closes || StaysOnPage(step));
@@ -170,21 +168,21 @@ public:
             .Risk = Risk::Write,
             .Summary = fmt::format("run {} browser steps", countSteps(arguments)),
             .Warning = "Runs several actions in the agent's browser without pausing between them.",
-            .Shown = withNamesOfPage(Chat, arguments, shown),
+            .Shown = withNamesOfPage(Chat, arguments),
         };
     }
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
                                      const Arguments& arguments) override {
         auto steps = TRY(stepsFrom(arguments));
-        for (auto& step : steps) step.Target.Vet = shown.Vet(step.Target.Name);
+        const auto shown = ShownArguments(ctx);
+        const auto& told = (shown.empty() ? arguments : shown).at("steps").get_array();
+        for (std::size_t i = 0; i < steps.size(); i++)
+            steps[i].Target.Vet = VetAgainst(told[i].get_object(), steps[i].Target.Name);
         TRY(Chat.ActTab(ctx, arguments));
         sequenceRun run(ctx, Chat, at.WorkingDir, OptionalStringSlice(arguments, "dismiss"));
         return ToolResult{.Content = TRY(run.Run(steps))};
     }
-
-private:
-    mutable ShownNames shown;
 };
 
 }  // namespace

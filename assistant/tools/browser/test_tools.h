@@ -3,6 +3,7 @@
 #include <re2/re2.h>
 
 #include "assistant/browser/test_browser.h"
+#include "assistant/judged.h"
 #include "assistant/registry.h"
 #include "assistant/tools/args/test_workspace.h"
 #include "assistant/tools/browser/browsing.h"
@@ -13,13 +14,19 @@ class BrowserTools : public BrowserTest {
 protected:
     BrowserTools() { Browser.Register(Tools, nullptr); }
 
-    base::Result<assistant::ToolResult> Execute(std::string_view tool, const assistant::Arguments& arguments) {
-        return Tools.Get(tool)->Execute(Ctx, Work.At, arguments);
+    // As a run does. `judged`: before something else has happened.
+    base::Result<assistant::ToolResult> Execute(std::string_view tool, const assistant::Arguments& arguments,
+                                                std::optional<assistant::Classification> judged = {}) {
+        if (!judged) judged = assistant::Classify(*Tools.Get(tool), Work.At, arguments);
+        base::Context call(Ctx);
+        call.Set(assistant::Judged{&*judged});
+        return Tools.Get(tool)->Execute(call, Work.At, arguments);
     }
     // What the model reads: the result's text, or "error: " and the failure's. In it and in the arguments,
     // SITE stands for the site's address.
-    std::string Call(std::string_view tool, std::string_view arguments = "{}") {
-        const auto result = Execute(tool, Args(text::ReplaceAll(arguments, "SITE", Address(""))));
+    std::string Call(std::string_view tool, std::string_view arguments = "{}",
+                     std::optional<assistant::Classification> judged = {}) {
+        const auto result = Execute(tool, Args(text::ReplaceAll(arguments, "SITE", Address(""))), judged);
         return text::ReplaceAll(result ? result->Content : "error: " + result.error().Text(), Address(""),
                                 "SITE");
     }

@@ -3,30 +3,35 @@
 #include <fmt/format.h>
 #include <re2/re2.h>
 
+#include "assistant/judged.h"
 #include "assistant/skills/recipe.h"
+#include "assistant/tools/args/arguments.h"
 #include "base/text.h"
 
 namespace tools {
 namespace {
 
-constexpr std::size_t mostNames = 200;
-
 bool pays(const std::string& name) { return RE2::PartialMatch(name, assistant::PayingPressPattern()); }
 
 }  // namespace
 
-void ShownNames::Add(const std::string& name) {
-    if (!pays(name)) return;
-    std::lock_guard lock(mutex);
-    if (names.size() >= mostNames) names.clear();
-    names.insert(name);
+Arguments InWordsOfPage(Arguments given, const browser::Identity& element) {
+    given.erase("mark");
+    given.erase("selector");
+    given["name"] = element.Name;
+    if (!element.Context.empty()) given["near"] = element.Context;
+    return given;
 }
 
-browser::Vetting ShownNames::Vet(const std::string& given) const {
-    return [this, isNamed = pays(given)](const browser::Identity& element) -> base::Result<> {
-        if (isNamed || !pays(element.Name)) return {};
-        std::lock_guard lock(mutex);
-        if (names.contains(element.Name)) return {};
+Arguments ShownArguments(base::Context& ctx) {
+    const auto* judged = ctx.Get<assistant::Judged>();
+    return judged ? judged->Call->Shown : Arguments();
+}
+
+browser::Vetting VetAgainst(const Arguments& shown, const std::string& given) {
+    return [name = OptionalString(shown, "name"),
+            isNamed = pays(given)](const browser::Identity& element) -> base::Result<> {
+        if (isNamed || !pays(element.Name) || element.Name == name) return {};
         return base::Error(
             fmt::format("{} {} would pay or order, and the person has not been shown that: it was not pressed. "
                         "Press it by its mark or its full name",

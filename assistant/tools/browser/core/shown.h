@@ -1,24 +1,19 @@
-// What the person has read about the elements of a call when they were asked.
+// What the person has read about the element of a call, or of a step, when they were asked.
 #pragma once
-#include <mutex>
-#include <set>
 #include <string>
 
 #include "assistant/browser/page/records.h"
+#include "assistant/tool.h"
 
 namespace tools {
 
-// Of one tool. Safe to use from several threads.
-class ShownNames {
-public:
-    void Add(const std::string& name);
-    // For an element that the model has called `given`. "Continue" may be "Continue and pay 240 EUR" by the
-    // time of the press: what pays or orders must have been called so, or shown.
-    browser::Vetting Vet(const std::string& given) const;
+// The arguments as the person is to see them. To them a mark or a selector says nothing.
+assistant::Arguments InWordsOfPage(assistant::Arguments given, const browser::Identity& element);
+// What those of the running call looked like. Empty: as given, since the page had no such element yet.
+assistant::Arguments ShownArguments(base::Context& ctx);
 
-private:
-    mutable std::mutex mutex;
-    std::set<std::string> names;
-};
+// For an element that the model has called `given`. "Continue" may be "Continue and pay 240 EUR" by the time of
+// the press: what pays or orders must have been called so, or shown.
+browser::Vetting VetAgainst(const assistant::Arguments& shown, const std::string& given);
 
 }  // namespace tools

@@ -211,6 +211,7 @@ TEST_F(Recipes, RefuseWhatTurnsOutToPay) {
 }
 
 TEST_F(Recipes, PressNothingThatIsOnlyCalledAlmostSo) {
+    const assistant::RecipeStep annsDelete{.Action = "click", .Name = "Delete", .Near = "Ann Smith"};
     const struct {
         const char *shape, *html;
         assistant::RecipeStep step;
@@ -233,6 +234,20 @@ TEST_F(Recipes, PressNothingThatIsOnlyCalledAlmostSo) {
         {"a field for something else",
          "<label>Work address <input oninput=did('typed')></label>",
          {.Action = "type", .Name = "Work phone", .Text = "5"}},
+        {"a day without that record",
+         "<table><tr><td>Ann Smith-Jones<td><button onclick=did('hers')>Delete</button></table>", annsDelete},
+        {"the same, with the name at the top of the page",
+         "<div>Ann Smith<table><tr><td>Bob<td><button onclick=did('his')>Delete</button></table></div>",
+         annsDelete},
+        {"that record among others",
+         "<table><tr><td>Ann Smith-Jones<td><button onclick=did('hers')>Delete</button>"
+         "<tr><td>Ann Smith<td><button onclick=did('it')>Delete</button></table>",
+         annsDelete, "it"},
+        {"the beginning of a long text",
+         "<p>Economy saver by the window <button onclick=did('it')>Take</button>"
+         "<p>Economy saver in the middle <button onclick=did('other')>Take</button>",
+         {.Action = "click", .Name = "Take", .Near = "Economy saver by the …"},
+         "it"},
     };
     for (const auto& c : cases) {
         const auto report = run(c.html, {c.step, {.Action = "handover"}});

@@ -41,18 +41,24 @@ function nameRank(element, target, fit = fitOfTarget(target)) {
     : Infinity;
 }
 
-// Those around which that text stands closest, in a piece of the page that holds none of the others.
-function nearText(elements, near) {
+const recordSelector = "tr, li, article, [role=row], [role=listitem], [role=article]";
+
+// Those around which that text stands closest, in a piece of the page that holds none of the others. Written in
+// advance it is a record's own name, unless it ends in "…": of "Ann" and "Ann Smith", the other is another record.
+function nearText(elements, { near, fixed }) {
   const wanted = plain(near);
   const holders = countHolders(elements);
   const cells = elementsSaying((text) => text === wanted).slice(0, 50); // of "Ann" and "Ann Smith", the one is meant
   const distance = (element) => {
     const line = lineage(element).slice(0, 9);
-    const own = line.filter((each) => holders.get(each) === 1 && !isPage(each));
+    const alone = line.filter((each) => holders.get(each) === 1 && !isPage(each));
+    // The last record of a list stands alone on the whole page, whose other texts are not about it.
+    const record = fixed ? alone.findLastIndex((each) => each.matches(recordSelector)) : -1;
+    const own = record < 0 ? alone : alone.slice(0, record + 1);
     const texts = [...own.map((each) => plain(textOf(each, element))), plain(captionOf(element))];
     const isWhole = (text) => holdsWords(text, wanted) || (near.endsWith("…") && text.includes(wanted));
     if (texts.includes(wanted) || own.some((each) => cells.some((cell) => holds(each, cell)))) return 0;
-    return texts.some(isWhole) ? 1 : Infinity;
+    return (!fixed || near.endsWith("…")) && texts.some(isWhole) ? 1 : Infinity;
   };
   return least(elements, distance).elements;
 }
@@ -258,7 +264,7 @@ function findByName(target) {
 function findAmong(all, target) {
   const fits = (elements) =>
     target.role ? elements.filter((each) => hasRole(each, target.role.toLowerCase())) : elements;
-  const near = (elements) => (target.near ? nearText(elements, target.near) : elements);
+  const near = (elements) => (target.near ? nearText(elements, target) : elements);
   const found = (rank, elements) => {
     const left = narrow(near(elements), target);
     return left.length ? answer("found", rank, left) : null;

@@ -94,7 +94,7 @@ TEST(RecipeBuilding, LeavesChoicesToTheModel) {
         stepsOf(built),
         R"(Press button "No thanks"?; )"
         R"(Decide button "Select" (one of 12 alike); then button "Book for …" (with a price); )"
-        R"(Press button "Add" (the one by "{{fare}}"); Press button "Seat" (the one by "Economy saver by the"); )"
+        R"(Press button "Add" (the one by "{{fare}}"); Press button "Seat" (the one by "Economy saver by the …"); )"
         R"(Tick checkbox "I agree to the terms"?; Hand the page to you: Pay for your booking)");
     EXPECT_EQ(built.Recipe.ParamsLine(), "fare (default Flexi)");
     EXPECT_THAT(built.Recipe.Dismiss, ElementsAre("No thanks"));

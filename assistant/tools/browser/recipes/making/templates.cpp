@@ -70,6 +70,11 @@ bool isChoice(const RecordedStep& step) {
            (step.Context.empty() || In(step.Context, pattern::Price) || In(step.Context, pattern::ClockTime));
 }
 
+// What follows the first words may change from day to day.
+std::string beginningOf(const std::string& context) {
+    return FirstWords(context, 4) + (text::Words(context).size() > 4 ? " …" : "");
+}
+
 RecipeStep decision(const RecordedStep& step, const std::string& stableName) {
     auto options = step.Role + " " + text::Quote(stableName);
     if (step.Same > 1)
@@ -116,7 +121,7 @@ RecipeStep TemplateStep(const RecipeParamValues& params, const RecordedStep& ste
     if (ParamWithin(step.Name, params) || IsNextPress(step.Name)) return out;
     if (isChoice(step)) return decision(step, out.Name);
     if (step.Same > 1 && step.Context.find_first_of("0123456789") == std::string::npos)
-        out.Near = FirstWords(step.Context, 4);
+        out.Near = beginningOf(step.Context);
     return out;
 }
 

@@ -349,9 +349,18 @@ TEST_F(Recipes, DoAgainWhatWasDoneAndPressNothingElse) {
             "Travel insurance</button>"
             "<button onclick=\"did(c.ariaChecked == 'true' ? 'insured' : 'bare')\">Book</button>",
         town = "<input id=i aria-label=Town value=Oslo><button onclick=did(i.value)>Go</button>",
+        street =
+            "<input aria-label='Item 1'><input aria-label='Item 2'><button onclick=\"did(["
+            "...document.querySelectorAll('input')].map((each) => each.value))\">Go</button>",
+        rooms = "<button onclick=did('204')>Room 204</button><button onclick=did('305')>Room 305</button>",
+        stay =
+            "<label>Weight (10-digit) <input id=i></label><button onclick=did(i.value)>Take the 2-night "
+            "stay</button>",
         attach = "<input type=file id=f aria-label=CV><button onclick=did(f.files.length)>Send</button>";
     const std::string untick =
         R"({"action": "click", "name": "Travel insurance"}, {"action": "click", "name": "Book"})";
+    const std::string fillStreet = R"({"action": "type", "name": "Item 1", "text": "Mill"},
+        {"action": "type", "name": "Item 2", "text": "Left"}, {"action": "click", "name": "Go"})";
     const struct {
         std::string page, steps, changed, report, did;
     } cases[] = {
@@ -369,6 +378,16 @@ TEST_F(Recipes, DoAgainWhatWasDoneAndPressNothingElse) {
         {draft, R"({"action": "click", "name": "Delete draft"})", account, "Stopped at step 2", ""},
         {draft, R"({"action": "click", "name": "Delete draft"})", account + draft, "It reached the end",
          "gone"},
+        {street, fillStreet, street, "It reached the end", "Mill,Left"},
+        {street, fillStreet, text::ReplaceAll(street, "<input aria-label='Item 2'>", ""), "Stopped at step 3",
+         ""},
+        {rooms, R"({"action": "click", "name": "Room 204"})", rooms, "It reached the end", "204"},
+        {rooms, R"({"action": "click", "name": "Room 204"})", text::ReplaceAll(rooms, "Room 204", "Hall"),
+         "Stopped at step 2", ""},
+        {stay,
+         R"~({"action": "type", "name": "Weight (10-digit)", "text": "5"},
+             {"action": "click", "name": "Take the 2-night stay"})~",
+         text::ReplaceAll(stay, "2-night", "3-night"), "It reached the end", "5"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.page + c.steps + c.changed);

@@ -186,9 +186,18 @@ TEST(RecipeBuilding, KeepsWhatIsStableInNamesAndAddresses) {
         {"Hotel Lotus Palace, Jaipur", "Hotel Lotus Palace, Jaipur"},
         {"Flight  6E 2131 (2 seats)", "Flight … seats)"},
         {"₹ 4,999", "₹ 4,999"},
+        {"Pay in €", "Pay in €"},
+        {"Take the 2-night stay", "Take the … night stay"},
+        {"Mobile (10-digit)", "Mobile … digit)"},
+        {"Gate 6E · 21", "Gate …"},
+        {"Show 14 rooms", "Show … rooms"},
+        {"Room 204", "Room 204"},
+        {"Thu, Dec 14", "Thu, Dec …"},
+        {"14 December 2030", "… December …"},
         {"İ To — NEW DELHI", "İ To — {{city}}"},
         {"Visit it", "Visit it"}};
     for (const auto& [name, stable] : names) EXPECT_EQ(StableName(name, params), stable);
+    EXPECT_EQ(StableName("Passenger 2 name", params, NameOf::Field), "Passenger 2 name");
     EXPECT_EQ(WithParams("new delhi it", params), "{{city}} {{name}}");
 
     const std::pair<const char*, const char*> opened[] = {

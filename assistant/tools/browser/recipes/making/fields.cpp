@@ -50,7 +50,7 @@ bool IsWordish(const std::string& field) {
 std::string ParamNameFor(const std::string& field, const std::string& label) {
     if (IsWordish(field)) return RecipeParamKey(withHumpsParted(field, "_"));
     auto said = text::Lower(withHumpsParted(StableName(label, {}), " "));
-    said = said.substr(0, said.find("…"));
+    said = WithoutCounter(said.substr(0, said.find("…")));
     if (const auto aside = said.find_first_of("?:("); aside > 0) said = said.substr(0, aside);
 
     std::vector<std::string> kept;

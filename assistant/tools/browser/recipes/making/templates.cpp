@@ -90,18 +90,15 @@ RecipeStep decision(const RecordedStep& step, const std::string& stableName) {
 
 RecipeStep TemplateStep(const RecipeParamValues& params, const RecordedStep& step) {
     if (step.Action == "open") return {.Action = "open", .Text = openAddress(step, params)};
-    if (step.Action == "press")
-        return {.Action = "press", .Role = step.Role, .Name = StableName(step.Name, params), .Text = step.Text};
+    const auto name = StableName(step.Name, params, step.Action == "click" ? NameOf::Press : NameOf::Field);
+    if (step.Action == "press") return {.Action = "press", .Role = step.Role, .Name = name, .Text = step.Text};
     if (step.Action == "attach")
         return {.Action = "decide",
-                .Ask = fmt::format("Attach the file that the task asks for to {}, with browser_upload",
-                                   StableName(step.Name, params))};
+                .Ask = fmt::format("Attach the file that the task asks for to {}, with browser_upload", name)};
 
     const auto* named = ParamEqualTo(step.Name, params);
     if (!named && step.Action == "click") named = ParamAtStart(step.Name, params);
-    RecipeStep out{.Action = step.Action,
-                   .Role = step.Role,
-                   .Name = named ? named->Placeholder() : StableName(step.Name, params)};
+    RecipeStep out{.Action = step.Action, .Role = step.Role, .Name = named ? named->Placeholder() : name};
     if (step.Action == "type") {
         templateTyping(params, step, out);
         return out;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cctype>
 
+#include "assistant/tools/browser/recipes/making/patterns.h"
 #include "base/text_forms.h"
 
 namespace tools {
@@ -54,10 +55,16 @@ std::string replaceFrom(std::string_view text, const RecipeParamValues& params, 
     return std::string(text);
 }
 
-bool hasFigure(std::string_view word) {
-    return !word.contains("{{") && (word.find_first_of("0123456789$") != nowhere || word.contains("₹") ||
-                                    word.contains("€") || word.contains("£"));
-}
+// With the marks around it. Letters that stand together with a digit belong to it, as they do for the page's
+// script that looks for the rest of the name.
+const re2::LazyRE2 figure{R"([^\pL\pM\pN]*[\pL\pM]*\pN(?:[\pL\pM\pN'’‘]|[.,:/⁄-]\pN)*[^\pL\pM\pN]*)"};
+const re2::LazyRE2 beginsWithFigure{R"(^[^\pL\pM\pN{]*[\pL\pM]*\pN)"};
+// One "…" takes all the figures that stand together.
+const re2::LazyRE2 severalFigures{R"(…(?:[^\pL\pM\pN]*(?:…|\b\d+\b))+)"};
+const re2::LazyRE2 shortNumber{R"(^\d{1,3}$)"};
+const re2::LazyRE2 monthOrWeekday{
+    R"((?i)\b(jan(uary)?|feb(ruary)?|mar(ch)?|apr(il)?|may|june?|july?|aug(ust)?|sept?(ember)?|oct(ober)?|)"
+    R"((nov|dec)(ember)?|(sun|mon|tues?|wed(nes)?|thu(rs)?|fri|sat(ur)?)(day)?)\b)"};
 
 }  // namespace
 
@@ -87,7 +94,7 @@ std::string WithParams(std::string_view text, const RecipeParamValues& params) {
     return replaceFrom(text, params, 0);
 }
 
-std::string StableName(std::string_view name, const RecipeParamValues& params) {
+std::string StableName(std::string_view name, const RecipeParamValues& params, NameOf of) {
     auto whole = text::OneLine(name);
     for (const auto& param : params) {
         const auto value = plain(param.Value);
@@ -97,16 +104,19 @@ std::string StableName(std::string_view name, const RecipeParamValues& params) {
         if (at == 0 || (isBoundary(whole, at - 1) && whole[at - 1] != '{'))
             whole.replace(at, value.size(), param.Placeholder());
     }
+    const bool isDate = pattern::In(whole, monthOrWeekday);
+    if (!isDate && pattern::In(whole, beginsWithFigure)) return whole;
     const auto words = text::Words(whole);
-    if (words.empty() || hasFigure(words.front())) return whole;
     std::vector<std::string> stable;
     for (const auto word : words) {
-        if (!hasFigure(word))
-            stable.emplace_back(word);
-        else if (stable.back() != "…")
-            stable.emplace_back("…");
+        auto& kept = stable.emplace_back(word);
+        const bool tellsApart =
+            !isDate && pattern::In(word, shortNumber) && (of == NameOf::Field || stable.size() == words.size());
+        if (!tellsApart && !word.contains("{{")) RE2::GlobalReplace(&kept, *figure, " … ");
     }
-    return text::Join(stable, " ");
+    auto joined = text::OneLine(text::Join(stable, " "));
+    RE2::GlobalReplace(&joined, *severalFigures, "…");
+    return joined;
 }
 
 bool ContainsWords(std::string_view text, std::string_view word) {

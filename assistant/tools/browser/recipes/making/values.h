@@ -27,8 +27,10 @@ const RecipeParamValue* ParamAtStart(std::string_view text, const RecipeParamVal
 
 // With placeholders in the place of the values.
 std::string WithParams(std::string_view text, const RecipeParamValues& params);
-// An element's name as it can be found at the next visit: with placeholders, and "…" for words with figures.
-std::string StableName(std::string_view name, const RecipeParamValues& params);
+enum class NameOf { Press, Field };
+// An element's name as it can be found at the next visit: with placeholders, and "…" for words with figures. A
+// short number stays where it tells the element from its neighbours: "Room 204", "Passenger 2 name".
+std::string StableName(std::string_view name, const RecipeParamValues& params, NameOf of = NameOf::Press);
 
 bool ContainsWords(std::string_view text, std::string_view word);
 bool ContainsFold(std::string_view text, std::string_view part);  // without regard to letter case

@@ -67,14 +67,15 @@ base::Result<Reply> ModelRounds::NextAnswer() {
         TRY(run.WaitIfPaused());
         deliverNews();
         auto reply = askModel();
-        if (retryIncomplete(reply)) continue;
+        const auto unusable = incompleteRound(reply, run.Offered().Names());
+        if (retryIncomplete(reply, unusable)) continue;
         usage.ToolCalls += std::ssize(reply.Message.ToolCalls);
         if (reply.Error) {
             if (recover(reply)) continue;
             return run.Fail(*reply.Error);
         }
 
-        if (const auto unusable = incompleteRound(reply, run.Offered().Names()); !unusable.empty()) {
+        if (!unusable.empty()) {
             if (run.Ctx.Cancelled()) reply.Canceled = true;  // while waiting to ask again
             if (!reply.Canceled) reply.Error = whyUnusable(unusable);
             return reply;
@@ -149,8 +150,7 @@ ModelRounds::tries ModelRounds::triesAfter(std::string_view kind) {
     return {incomplete.Others, mostRoundRetries};
 }
 
-bool ModelRounds::retryIncomplete(const Reply& reply) {
-    const auto kind = incompleteRound(reply, run.Offered().Names());
+bool ModelRounds::retryIncomplete(const Reply& reply, std::string_view kind) {
     if (kind.empty() || reply.Canceled || run.Ctx.Cancelled()) return false;
     const auto error = reply.Error.value_or(whyUnusable(kind));
     const auto [count, most] = triesAfter(kind);
@@ -196,8 +196,8 @@ bool ModelRounds::repairConversation(const Reply& reply, std::string_view kind, 
         std::string advice("Continue from where it stopped: make the calls again if they are still needed.");
         if (mangled) advice += fmt::format(" {}", validJsonAdvice);
         say(fmt::format(
-            "Your previous response was cut off before it was complete ({}). None of its tool calls "
-            "ran. {}",
+            "Your previous response was cut off before it was complete ({}). None of its tool calls ran. "
+            "{}",
             why, asksTooMuch ? smallerCallsAdvice() : advice));
     } else if (asksTooMuch) {
         say(fmt::format("Your last response could not be used ({}), so none of it ran. {}", why,

@@ -32,7 +32,7 @@ private:
     void tellContextUsage();
     struct tries;
     tries triesAfter(std::string_view kind);
-    bool retryIncomplete(const Reply& reply);
+    bool retryIncomplete(const Reply& reply, std::string_view kind);
     bool repairConversation(const Reply& reply, std::string_view kind, const std::string& why);
     bool recover(const Reply& reply);
     std::string smallerCallsAdvice() const;

@@ -52,8 +52,7 @@ base::Error editAmbiguousError(std::string_view path, std::size_t index, std::si
     if (edits == 1)
         return base::Error(
             fmt::format("old_text matched {} times in {}; set replace_all to true to replace every match, or "
-                        "add surrounding "
-                        "lines to change one",
+                        "add surrounding lines to change one",
                         count, path));
     return base::Error(
         fmt::format("edits[{}].old_text matched {} times in {}; each edit must match exactly once, so provide "

@@ -14,6 +14,8 @@ namespace xlsx {
 namespace {
 
 constexpr std::size_t maxSheetName = 31, maxSheets = 5000;
+// Excel's own limits begin at 1. But then nobody could tell a circle that comes to rest from a running count.
+constexpr int fewestRounds = 100, mostRounds = 32767;
 
 std::string_view linkID(xml::Node sheet) {
     return sheet
@@ -114,7 +116,10 @@ base::Result<> Workbook::read() {
     const auto calculation = xml::Child(root, "calcPr");
     const bool isComplete = calculation.attribute("calcCompleted").as_bool();
     IsManual = std::string_view(calculation.attribute("calcMode").value()) == "manual";
-    Iterates = calculation.attribute("iterate").as_bool();
+    if (calculation.attribute("iterate").as_bool()) {
+        Rounds = std::clamp(calculation.attribute("iterateCount").as_int(), fewestRounds, mostRounds);
+        SmallestStep = calculation.attribute("iterateDelta").as_double(0.001);
+    }
     isToBeCalculated = calculation.attribute("fullCalcOnLoad").as_bool() && !isComplete;
     for (auto name : xml::Children(xml::Child(root, "definedNames"), "definedName"))
         Names.emplace_back(name.attribute("name").value(), name.text().get(),

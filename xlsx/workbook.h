@@ -48,7 +48,10 @@ public:
     int ActiveSheet = 0;
     bool IsManual = false;      // nothing was calculated until somebody asked: results may be old
     bool HasOnlyZeros = false;  // for results: some programs write that for every formula, and don't say so
-    bool Iterates = false;      // cells may refer to themselves, and go on from their last results
+    // Cells that refer to themselves are calculated from their last results that often at most, until none
+    // moves by more than that. 0: they may not.
+    int Rounds = 0;
+    double SmallestStep = 0;
     std::vector<DefinedName> Names;
     xlsx::Styles Styles;
     xlsx::Calendar Calendar;

@@ -15,13 +15,16 @@ namespace {
 
 constexpr std::string_view otherSize =
     "its result now takes another number of cells; Excel fills them in on opening";
-constexpr std::string_view calculatedInRounds =
-    "it goes on from its own last result, which it does not have yet; Excel computes it on opening";
 
 // In more than the last digits, on which applications don't agree.
 bool differ(const Value& a, const Value& b) {
     if (a.Type() != b.Type() || !a.IsNumber()) return a.Type() != b.Type() || a.Plain() != b.Plain();
     return std::abs(a.Number() - b.Number()) > 1e-9 * std::abs(a.Number());
+}
+
+double stepBetween(const Value& a, const Value& b) {
+    if (a.IsNumber() && b.IsNumber()) return std::abs(a.Number() - b.Number());
+    return differ(a, b) ? std::numeric_limits<double>::infinity() : 0;
 }
 
 }  // namespace
@@ -33,15 +36,20 @@ std::string FormulaProblem::Text() const {
 
 Calculator::Calculator(base::Context& ctx, const Workbook& book, Recalculate what)
     : ctx(ctx), book(book), cells(book, what) {
-    for (const auto& [place, circle] : CircularCells(ctx, book, cells)) {
-        if (formulaOf(place) != place) continue;
-        const bool hasResult = book.HasResult(cellAt(place));
-        if (book.Iterates ? !hasResult : circle.IsNew) {
-            fail(place, book.Iterates ? std::string(calculatedInRounds) : circle.Message);
+    for (auto& circle : FindCircles(ctx, book, cells)) {
+        if (book.Rounds > 0) {
+            join(circle.Cells, std::move(circle.Reads));
             continue;
         }
-        keep(place);
-        if (!book.Iterates) oldCircles[place] = circle.Message;
+        for (const auto& [place, message] : circle.Messages) {
+            if (formulaOf(place) != place) continue;
+            if (circle.IsNew) {
+                fail(place, message);
+                continue;
+            }
+            keep(place);
+            oldCircles[place] = message;
+        }
     }
 }
 
@@ -82,10 +90,11 @@ void Calculator::fail(Place formula, const std::string& why) {
 void Calculator::store(Place formula, const Operand& result) {
     for (const auto at : shownIn(formula)) {
         auto& line = *cells.LineAt(formula.Sheet, at.Column);
-        auto& value = line.Values[line.From(at.Row)];
+        const auto& last = line.Values[line.From(at.Row)];
         auto anew = ShownValue(result, at.Row - formula.At.Row, at.Column - formula.At.Column);
-        if (cells.HasResults && differ(anew, value)) cells.NoteChange({formula.Sheet, at});
-        value = std::move(anew);
+        if (cells.HasResults && differ(anew, last)) cells.NoteChange({formula.Sheet, at});
+        largestStep = std::max(largestStep, stepBetween(anew, last));
+        line.Set(at.Row, std::move(anew));
         line.Open.erase(at.Row);
     }
 }
@@ -104,16 +113,20 @@ bool Calculator::mayStand(Place place) const {
            !ctx.Cancelled() && book.HasResult(cellAt(place));
 }
 
-std::optional<Range> Calculator::checkLast(Place place, bool canRun) {
+Evaluator Calculator::checkLast(Place place, bool canRun) {
     Evaluator last(ctx, book, cells, memory, place);
     last.CheckLastResult(cellAt(place).Formula->TextAt(place.At), canRun);
-    if (!last.Halted()) keep(place);
-    return last.Awaited;
+    return last;
 }
 
 std::optional<Range> Calculator::run(Place place) {
     if (mayStand(place)) {
-        if (const auto awaited = checkLast(place, true); awaited || !isOpen(place)) return awaited;
+        const auto last = checkLast(place, true);
+        if (last.Awaited) return last.Awaited;
+        if (!last.Halted()) {
+            keep(place);
+            return std::nullopt;
+        }
         stale.insert(place);
     }
     const auto& cell = cellAt(place);
@@ -142,8 +155,14 @@ std::optional<Range> Calculator::run(Place place) {
         formula.Grows ? storeGrowing(place, result) : store(place, result);
         return std::nullopt;
     }
-    if (book.HasResult(cell) && !ctx.Cancelled())
-        if (const auto awaited = checkLast(place, false); awaited || !isOpen(place)) return awaited;
+    if (book.HasResult(cell) && !ctx.Cancelled()) {
+        const auto last = checkLast(place, false);
+        if (last.Awaited) return last.Awaited;
+        if (!last.Halted()) {
+            keep(place);
+            return std::nullopt;
+        }
+    }
     fail(place, evaluator.Failure);
     if (formula.Typed && !formula.Fills && MayWorkOnArrays(book, text, place.Sheet))
         spilling[place] = Area::Between(place.At, place.At);  // Excel fills in the others on opening
@@ -188,28 +207,31 @@ void Calculator::settle(Place first) {
         const auto [place, awaited] = tasks.back();
         auto needed = awaited ? cells.FirstOpen(*awaited) : std::nullopt;
         if (needed) needed = formulaOf(*needed);
-        if (ctx.Cancelled()) {
+        if (!isOpen(place)) {  // it was part of a circle that has been calculated meanwhile
+        } else if (ctx.Cancelled()) {
             fail(place, std::string(OutOfTime));
         } else if (needed && waiting.contains(*needed)) {
             // Often only the look at last results has led here: =INDEX(A:A,3) needs one cell, but rests on all.
-            while (!mayStand(tasks.back().Cell) && tasks.back().Cell != *needed) leave();
+            std::vector<Place> loop;
+            for (; !mayStand(tasks.back().Cell) && tasks.back().Cell != *needed; leave())
+                loop.push_back(tasks.back().Cell);
             const auto checked = tasks.back().Cell;
-            if (mayStand(checked)) {
+            loop.push_back(checked);
+            if (mayStand(checked))
                 stale.insert(checked);
-                tasks.back().Awaited.reset();
-                waiting.erase(checked);
-                continue;
-            }
-            // By way of a name, OFFSET or the like.
-            if (book.Iterates && book.HasResult(cellAt(checked)))
-                keep(checked);
+            else if (book.Rounds > 0)  // here and below, by way of a name, OFFSET or the like
+                join(loop);
             else
                 fail(checked, CircleMessage({CellLabel(book, place, checked.Sheet)}));
+            tasks.back().Awaited.reset();
+            waiting.erase(checked);
+            continue;
         } else if (needed) {
             tasks.push_back({*needed});
             continue;
         } else {
-            if ((tasks.back().Awaited = run(place))) {
+            const auto circle = circles.find(place);
+            if ((tasks.back().Awaited = circle == circles.end() ? run(place) : runCircle(*circle->second))) {
                 waiting.insert(place);
                 continue;
             }
@@ -270,16 +292,16 @@ Calculation calculateAll(Workbook& book, Calculator& calculator, Recalculate wha
         const std::set<Position> edited(sheet.Edited.begin(), sheet.Edited.end());
         const auto all = sheet.Cells();
         for (const auto& [at, cell] : all) {
-            if (sheet.Filled.contains(at) && !trusted(*cell)) {
-                const auto part = calculator.Compute({index, at});
-                sheet.SetResult(at, part ? *part : Value());
-            }
+            const auto show = [&](const base::Result<Value>& result) {
+                if (result || !calculator.GoesOn({index, at})) sheet.SetResult(at, result.value_or(Value()));
+            };
+            if (sheet.Filled.contains(at) && !trusted(*cell)) show(calculator.Compute({index, at}));
             if (!cell->Formula || trusted(*cell) || (!cell->Formula->Computable && !book.HasResult(*cell)))
                 continue;
             const auto result = calculator.Compute({index, at});
             const bool hadResult = !cell->Stored.IsBlank();
             const bool isNew = result ? differ(*result, cell->Stored) : hadResult;
-            sheet.SetResult(at, result ? *result : Value());
+            show(result);
             if (!cell->Formula->Computable && result) continue;
             done.Formulas++;
             if (cell->Formula->Grows && edited.contains(at))

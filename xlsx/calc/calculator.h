@@ -7,6 +7,7 @@
 namespace xlsx {
 
 class Evaluator;
+struct Circle;
 
 // A formula that did not compute cleanly.
 struct FormulaProblem {
@@ -31,6 +32,8 @@ public:
     const std::map<Place, Area>& FindSpilling();
     // Circles that the file came with. Their cells keep what they show.
     const std::map<Place, std::string>& OldCircles() const { return oldCircles; }
+    // Whether it is calculated from its own last result, which so must not get lost.
+    bool GoesOn(Place place) const { return circles.contains(formulaOf(place)); }
 
 private:
     Place formulaOf(Place place) const;
@@ -38,8 +41,10 @@ private:
     void settle(Place place);
     void store(Place formula, const Operand& result);
     std::optional<Range> run(Place formula);  // the cells that it has to wait for
-    // Keeps the last result if it stands; answers what it has to wait for.
-    std::optional<Range> checkLast(Place formula, bool canRun);
+    std::optional<Range> runCircle(Circle& circle);
+    std::optional<Range> runInRounds(const Circle& circle);
+    void join(const std::vector<Place>& loop, std::vector<Place> reads = {});
+    Evaluator checkLast(Place formula, bool canRun);  // halted, unless its last result stands
     const Cell& cellAt(Place place) const { return *book.Sheets[place.Sheet].Find(place.At); }
     bool mayStand(Place formula) const;
     bool isOpen(Place place) { return cells.LineAt(place.Sheet, place.At.Column)->Open.contains(place.At.Row); }
@@ -57,6 +62,8 @@ private:
     std::set<Place> stale;  // whose last result does not stand, or nobody can tell
     std::map<Place, Area> spilling;
     std::map<Place, std::string> oldCircles;
+    std::map<Place, std::shared_ptr<Circle>> circles;  // by each of their cells; those that go on in rounds
+    double largestStep = 0;                            // by which a result has moved in this round
 };
 
 struct Calculation {

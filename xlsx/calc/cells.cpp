@@ -26,6 +26,13 @@ std::size_t Line::From(int row) const {
     return std::ranges::lower_bound(Rows, row) - Rows.begin();
 }
 
+void Line::Set(int row, Value value) {
+    const auto at = From(row);
+    if (at < LastSum.To) LastSum = {};
+    index.clear();
+    Values[at] = std::move(value);
+}
+
 std::span<const int> Line::RowsOf(const Value& value) {
     if (index.empty())
         for (std::size_t at = 0; at < Rows.size(); at++) index[keyOf(Values[at])].push_back(Rows[at]);

@@ -21,6 +21,7 @@ struct Line {
     std::map<int, std::string> Failed;  // rows whose formula cannot be, and why
 
     std::size_t From(int row) const;  // the index of the first cell at or below that row
+    void Set(int row, Value value);
     // The rows that hold this number or text, ascending. Only once nothing is Open.
     std::span<const int> RowsOf(const Value& value);
 

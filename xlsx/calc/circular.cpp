@@ -44,11 +44,12 @@ public:
     }
 
     // Tarjan's search for strongly connected components, on a stack of its own.
-    std::map<Place, Circle> Circles() const {
+    std::vector<Circle> Circles() const {
         constexpr int finished = std::numeric_limits<int>::max();
-        std::map<Place, Circle> circles;
-        std::vector<int> order(nodes.size()), low(nodes.size()), path, members, next = firstLink;
-        int visited = 0;
+        std::vector<Circle> circles;
+        std::vector<int> order(nodes.size()), low(nodes.size()), turn(nodes.size()), path, members,
+            next = firstLink;
+        int visited = 0, left = 0;
         const auto enter = [&](int node) {
             order[node] = low[node] = ++visited;
             path.push_back(node);
@@ -67,11 +68,14 @@ public:
                     continue;
                 }
                 path.pop_back();
+                turn[node] = ++left;
                 if (!path.empty()) low[path.back()] = std::min(low[path.back()], low[node]);
                 if (low[node] != order[node]) continue;
                 const auto start = std::find(members.rbegin(), members.rend(), node).base() - 1;
                 for (auto member = start; member != members.end(); ++member) order[*member] = finished;
-                describe({start, members.end()}, circles);
+                const std::span all(start, members.end());
+                std::ranges::sort(all, {}, [&](int member) { return turn[member]; });
+                if (all.size() > 1 || selfReferences.contains(node)) circles.push_back(describe(all));
                 members.erase(start, members.end());
             }
         }
@@ -92,12 +96,14 @@ private:
         return true;
     }
 
-    void describe(std::span<int> members, std::map<Place, Circle>& circles) const {
+    Circle describe(std::span<int> members) const {
+        Circle circle;
+        const std::set<int> own(members.begin(), members.end());
+        for (const int member : members) circle.Cells.push_back(placeOf(member));
         std::ranges::sort(members, {}, [&](int node) {
             return std::pair(std::string_view(book.Sheets[nodes[node][0]].Name), node);
         });
-        const bool isNew = std::ranges::any_of(members, [&](int node) {
-            const auto place = placeOf(node);
+        circle.IsNew = std::ranges::any_of(circle.Cells, [&](Place place) {
             return !book.HasResult(*book.Sheets[place.Sheet].Find(place.At));
         });
         for (const int member : members) {
@@ -107,16 +113,17 @@ private:
                 if (members[at] != member) others.push_back(CellLabel(book, placeOf(members[at]), place.Sheet));
             const auto self = selfReferences.find(member);
             if (self != selfReferences.end())
-                circles[place] = {
-                    fmt::format("a circular reference: {} takes in this cell itself{}, so Excel warns and "
-                                "shows 0 — end "
-                                "the range above it{}",
-                                self->second, others.empty() ? "" : " (and " + text::Join(others, ", ") + ")",
-                                others.empty() ? " (e.g. the rows of the items only)" : ""),
-                    isNew};
-            else if (!others.empty())
-                circles[place] = {CircleMessage(others), isNew};
+                circle.Messages[place] = fmt::format(
+                    "a circular reference: {} takes in this cell itself{}, so Excel warns and shows 0 — end "
+                    "the range above it{}",
+                    self->second, others.empty() ? "" : " (and " + text::Join(others, ", ") + ")",
+                    others.empty() ? " (e.g. the rows of the items only)" : "");
+            else
+                circle.Messages[place] = CircleMessage(others);
+            for (int at = firstLink[member]; at < firstLink[member + 1]; at++)
+                if (!own.contains(links[at])) circle.Reads.push_back(placeOf(links[at]));
         }
+        return circle;
     }
 
     const Workbook& book;
@@ -128,7 +135,7 @@ private:
 
 }  // namespace
 
-std::map<Place, Circle> CircularCells(base::Context& ctx, const Workbook& book, Cells& cells) {
+std::vector<Circle> FindCircles(base::Context& ctx, const Workbook& book, Cells& cells) {
     graph formulas(book, cells);
     if (!formulas.Link(ctx)) return {};
     return formulas.Circles();

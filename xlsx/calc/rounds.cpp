@@ -1,0 +1,71 @@
+// Circles in workbooks that allow them: Calculator runs their cells again and again, each time from the last
+// results, until these come to rest.
+#include "xlsx/calc/calculator.h"
+#include "xlsx/calc/circular.h"
+#include "xlsx/calc/evaluator.h"
+
+namespace xlsx {
+namespace {
+
+constexpr std::string_view restless =
+    "it goes on from its own last result with each calculation; Excel computes it on opening";
+
+}  // namespace
+
+void Calculator::join(const std::vector<Place>& loop, std::vector<Place> reads) {
+    const auto whole = std::make_shared<Circle>();
+    whole->Reads = std::move(reads);
+    for (const auto place : loop) {
+        const auto known = circles[formulaOf(place)];
+        for (const auto cell : known ? known->Cells : std::vector{formulaOf(place)})
+            if (std::exchange(circles[cell], whole) != whole) whole->Cells.push_back(cell);
+    }
+}
+
+// All others wait for the whole circle, while its own cells go on from each other's last results.
+std::optional<Range> Calculator::runCircle(Circle& circle) {
+    for (; !circle.Reads.empty(); circle.Reads.pop_back())
+        if (const auto [sheet, at] = circle.Reads.back(); isOpen({sheet, at}))
+            return Range{sheet, Area::Between(at, at)};
+    std::map<Place, Value> before;
+    for (const auto formula : circle.Cells) {
+        for (const auto at : shownIn(formula)) before[{formula.Sheet, at}] = cells.At({formula.Sheet, at});
+        keep(formula);
+    }
+    auto remembered = std::exchange(memory, {});
+    const auto awaited = runInRounds(circle);
+    memory = std::move(remembered);
+    if (!awaited) return std::nullopt;
+    const auto needed = *cells.FirstOpen(*awaited);
+    for (auto& [place, value] : before) {
+        auto& line = *cells.LineAt(place.Sheet, place.At.Column);
+        line.Set(place.At.Row, std::move(value));
+        line.Failed.erase(place.At.Row);
+        line.Open.insert(place.At.Row);
+    }
+    return Range{needed.Sheet, Area::Between(needed.At, needed.At)};
+}
+
+std::optional<Range> Calculator::runInRounds(const Circle& circle) {
+    bool stands = true;
+    for (auto place = circle.Cells.begin(); stands && place != circle.Cells.end(); ++place) {
+        const auto last = checkLast(*place, true);
+        if (last.Awaited) return last.Awaited;
+        stands = !last.Halted() && book.HasSureResult(cellAt(*place));
+    }
+    if (stands) return std::nullopt;
+    stale.insert(circle.Cells.begin(), circle.Cells.end());
+    for (int round = 0; round < book.Rounds && !ctx.Cancelled(); round++) {
+        largestStep = 0;
+        for (const auto place : circle.Cells) {
+            memory.clear();  // of cells that move
+            if (const auto awaited = run(place)) return awaited;
+        }
+        if (largestStep <= book.SmallestStep) return std::nullopt;
+    }
+    // Such as a running count: Excel, which calculates on opening, would count twice.
+    for (const auto place : circle.Cells) fail(place, std::string(ctx.Cancelled() ? OutOfTime : restless));
+    return std::nullopt;
+}
+
+}  // namespace xlsx

@@ -20,10 +20,11 @@ struct Formula {
     Position Origin;                            // the cell that Source is written for
     std::string Attributes;                     // of its element in the file
     int Group = -1;                             // of a shared formula
-    bool Computable = true;                     // data tables and what has metadata stay as they are
-    std::optional<Area> Fills;                  // an array formula's: the cells that show its result
-    bool Grows = false;                         // … and the area is as large as that
-    bool Typed = false;  // not read from a file: it may turn out to be an array formula, see Spill
+    bool Computable = true;                     // what-if tables and what has metadata are left to Excel
+    bool IsWhatIf = false;      // its Source is ours, and names what it rests on: files have none
+    std::optional<Area> Fills;  // an array formula's: the cells that show its result
+    bool Grows = false;         // … and the area is as large as that
+    bool Typed = false;         // not read from a file: it may turn out to be an array formula, see Spill
 
     std::string TextAt(Position at) const;  // as a person would type it, without the "="
 };

@@ -1,3 +1,5 @@
+#include <fmt/format.h>
+
 #include <cmath>
 
 #include "base/text.h"
@@ -37,19 +39,23 @@ public:
         for (const auto from : arrays) {
             const auto& formula = sheet.Columns[from.Column][from.Row].Formula;
             if (!formula || !formula->Fills) continue;  // another cell of the same name has replaced it
-            const int size = formula->Fills->Height() * formula->Fills->Width();
-            formula->Computable = size <= reading.ArrayRoom;
-            if (!formula->Computable) continue;
+            const auto fills = *formula->Fills;
+            const int size = fills.Height() * fills.Width();
+            const bool isComputable = std::exchange(formula->Computable, false);
+            if (formula->IsWhatIf) formula->Fills.reset();
+            if (size > reading.ArrayRoom) continue;
             reading.ArrayRoom -= size;
             std::vector<Position> others;
-            for (int row = formula->Fills->Top; row <= formula->Fills->Bottom; row++)
-                for (int column = formula->Fills->Left; column <= formula->Fills->Right; column++)
+            for (int row = fills.Top; row <= fills.Bottom; row++)
+                for (int column = fills.Left; column <= fills.Right; column++)
                     if (Position{row, column} != from) others.push_back({row, column});
-            formula->Computable = std::ranges::none_of(others, [&](Position other) {
+            const bool meetsAnother = std::ranges::any_of(others, [&](Position other) {
                 const auto* cell = sheet.Find(other);
                 return sheet.Filled.contains(other) || (cell && cell->Formula);
             });
-            if (!formula->Computable) continue;
+            if (meetsAnother) continue;
+            formula->Computable = isComputable;
+            formula->Fills = fills;
             for (const auto other : others) {
                 if (!sheet.Find(other)) {
                     TRY(reading.TakeRoom());
@@ -84,7 +90,8 @@ private:
                 cell.Formula->Grows = node.attribute("cm");
                 if (node.attribute("vm") || (node.attribute("cm") && !cell.Formula->Fills))
                     cell.Formula->Computable = false;
-                if (cell.Formula->Computable && cell.Formula->Fills) arrays.push_back(at);
+                if (cell.Formula->Fills && (cell.Formula->Computable || cell.Formula->IsWhatIf))
+                    arrays.push_back(at);
             } else if (name == "v" || name == "is") {
                 if (!readValue(child, type, cell)) kept.Content = xml::Print(child);
             } else if (!name.empty()) {
@@ -132,12 +139,19 @@ private:
         auto formula = std::make_unique<Formula>(
             source.empty() ? noText : std::make_shared<const std::string>(xml::DecodeText(source)), at,
             xml::AttributesExcept(node, {}));
-        if (kind == "array") {
+        if (kind == "array" || kind == "dataTable") {
             const auto area = ParseArea(node.attribute("ref").value());
             if (area && Position{area->Top, area->Left} == at && area->Width() <= MostFilled / area->Height())
                 formula->Fills = area;
         }
         formula->Computable = kind != "dataTable" && (kind != "array" || formula->Fills);
+        if (kind == "dataTable" && formula->Fills && source.empty() && at.Row > 1 && at.Column > 1) {
+            const auto& [top, left, bottom, right] = *formula->Fills;
+            formula->IsWhatIf = true;
+            formula->Source = std::make_shared<const std::string>(fmt::format(
+                "TABLE({},{},{},{})", node.attribute("r1").value(), node.attribute("r2").value(),
+                AreaName({top - 1, left - 1, top - 1, right}), AreaName({top, left - 1, bottom, left - 1})));
+        }
         if (kind == "shared") {
             formula->Group = node.attribute("si").as_int();
             if (!source.empty()) groups.try_emplace(formula->Group, formula->Source, at);

@@ -66,7 +66,7 @@ private:
 
     void writeFormula(Position at, const Formula& formula) {
         if (formula.Origin == at)
-            element("f", xml::EncodeText(*formula.Source), formula.Attributes);
+            element("f", formula.IsWhatIf ? "" : xml::EncodeText(*formula.Source), formula.Attributes);
         else if (wholeGroups.contains(formula.Group))
             element("f", "", formula.Attributes);
         else  // the cell that held the group's text was overwritten

@@ -72,7 +72,7 @@ Place Calculator::formulaOf(Place place) const {
 std::vector<Position> Calculator::shownIn(Place place) const {
     const auto& formula = *cellAt(place).Formula;
     const auto own = Area::Between(place.At, place.At);
-    const auto area = formula.Computable ? formula.Fills.value_or(own) : own;
+    const auto area = formula.Computable || formula.IsWhatIf ? formula.Fills.value_or(own) : own;
     std::vector<Position> all;
     for (int row = area.Top; row <= area.Bottom; row++)
         for (int column = area.Left; column <= area.Right; column++) all.push_back({row, column});

@@ -238,6 +238,25 @@ TEST_F(Editing, DoesNotBelieveALibraryThatWritesOnlyZeros) {
     EXPECT_EQ(edit({2, 1}, 5), "0 0 3");
 }
 
+TEST_F(Editing, WhatIfTablesAreExcelsOnceWhatTheyRestOnHasChanged) {
+    const auto rows = R"(<row><c r="A1"><v>3</v></c><c r="B1"><f>A1*10</f><v>30</v></c></row>)"
+                      R"(<row><c r="B2"><f>B1+1</f><v>31</v></c></row><row><c r="A3"><v>5</v></c>)"
+                      R"(<c r="B3"><f t="dataTable" ref="B3:B4" dt2D="0" dtr="0" r1="A1"/><v>51</v></c>)"
+                      R"(<c r="C3"><f>SUM(B3:B4)</f><v>112</v></c></row>)"
+                      R"(<row><c r="A4"><v>6</v></c><c r="B4"><v>61</v></c></row>)";
+    const auto shownBelow = [&] { return book->Sheets[0].Find({4, 2})->Stored.Plain(); };
+    open(rows);
+    EXPECT_EQ(edit({9, 1}, 2), "30 31 51 112");
+    EXPECT_EQ(shownBelow(), "61");
+    const std::pair<Position, const char*> inputs[] = {{{1, 1}, "70 71  "}, {{4, 1}, "30 31  "}};
+    for (const auto& [input, want] : inputs) {
+        open(rows);
+        EXPECT_EQ(edit(input, 7), want);
+        EXPECT_EQ(shownBelow(), "");
+        EXPECT_THAT(problems, testing::ElementsAre("B3", "C3"));
+    }
+}
+
 TEST_F(Editing, KeepsWhatCellsThatReferToThemselvesHaveRecorded) {
     const auto rows =
         R"(<row><c r="A1"><v>1</v></c><c r="B1"><f>IF(A1=1,IF(B1=0,NOW(),B1),0)</f><v>44000</v></c>)"

@@ -105,58 +105,55 @@ TEST_F(RulesForCommands, AreSuggestedForWhatChangesSomething) {
     }
 }
 
-TEST_F(RulesForCommands, AndSoDoesWhatWasAllowedForTheSession) {
+class AllowedForTheSession : public RulesForCommands {
+protected:
+    Behavior Outcome(std::string_view line) { return resolve(line).Outcome; }
+    void Allow(std::string_view line) { gate.Approvals->GrantScopes({resolve(line).Scope}); }
+
+    assistant::ToolContext At = folder.At;
+
+private:
+    assistant::Verdict resolve(std::string_view line) {
+        return gate.Resolve(ctx, *bash, At, {{"command", line}});
+    }
+
     base::Context ctx;
     const assistant::Gate gate{
         .Policy = std::make_shared<assistant::Policy>(assistant::Mode::Default, folder.Path())};
-    const auto bash = NewBashTool({});
-    const auto ask = [&](std::string_view line) {
-        return gate.Resolve(ctx, *bash, folder.At, {{"command", line}});
-    };
-    gate.Approvals->GrantScopes({ask("cd web && npm test 2>&1 | tail -20").Scope});
+    const std::shared_ptr<assistant::Tool> bash = NewBashTool({});
+};
+
+TEST_F(AllowedForTheSession, HoldsWithWhateverOnlyReadsBesideIt) {
+    Allow("cd web && npm test 2>&1 | tail -20");
     for (const auto* line : {"npm test", "npm test 2>&1", "npm test | grep fail"})
-        EXPECT_EQ(ask(line).Outcome, Behavior::Allow) << line;
+        EXPECT_EQ(Outcome(line), Behavior::Allow) << line;
     for (const auto* line : {"npm test -- -u", "npm test; cat /etc/passwd", "npm test > log", "npm test; make"})
-        EXPECT_EQ(ask(line).Outcome, Behavior::Ask) << line;
+        EXPECT_EQ(Outcome(line), Behavior::Ask) << line;
 }
 
-TEST_F(RulesForCommands, AreForTheSessionsFolderWhereverTheShellHasGone) {
-    base::Context ctx;
-    const assistant::Gate gate{
-        .Policy = std::make_shared<assistant::Policy>(assistant::Mode::Default, folder.Path())};
-    const auto bash = NewBashTool({});
-    auto at = folder.At;
-    const auto ask = [&](std::string_view line) { return gate.Resolve(ctx, *bash, at, {{"command", line}}); };
-    for (const auto* line : {"npm test", "./run", "node build", "echo 1 | sh run"})
-        gate.Approvals->GrantScopes({ask(line).Scope});
-    EXPECT_EQ(ask("cd " + folder.File("web") + " && node build").Outcome, Behavior::Ask);
-    at.ShellDir = folder.File("web");
-    EXPECT_EQ(ask("npm test | tail").Outcome, Behavior::Allow);
+TEST_F(AllowedForTheSession, IsForItsFolderWhereverTheShellHasGone) {
+    for (const auto* line : {"npm test", "./run", "node build", "echo 1 | sh run"}) Allow(line);
+    EXPECT_EQ(Outcome("cd " + folder.File("web") + " && node build"), Behavior::Ask);
+    At.ShellDir = folder.File("web");
+    EXPECT_EQ(Outcome("npm test | tail"), Behavior::Allow);
     for (const auto* line : {"./run", "node build", "echo 1 | sh run"}) {
-        EXPECT_EQ(ask(line).Outcome, Behavior::Ask) << line;
-        gate.Approvals->GrantScopes({ask(line).Scope});
-        EXPECT_EQ(ask(line).Outcome, Behavior::Allow) << line;
+        EXPECT_EQ(Outcome(line), Behavior::Ask) << line;
+        Allow(line);
+        EXPECT_EQ(Outcome(line), Behavior::Allow) << line;
     }
 }
 
 // What is sent to a program may be a program.
-TEST_F(RulesForCommands, WhatWasAllowedForTheSessionCoversNoOtherInput) {
-    base::Context ctx;
-    const assistant::Gate gate{
-        .Policy = std::make_shared<assistant::Policy>(assistant::Mode::Default, folder.Path())};
-    const auto bash = NewBashTool({});
-    const auto ask = [&](std::string_view line) {
-        return gate.Resolve(ctx, *bash, folder.At, {{"command", line}});
-    };
+TEST_F(AllowedForTheSession, CoversNoOtherInput) {
     const std::pair<const char*, const char*> cases[] = {
         {"echo 'print(1)' | python3", "echo 'import os' | python3"},
         {"python3 - <<'E'\nprint(1)\nE", "python3 - <<'E'\nimport os\nE"},
         {"cat <<'E' | sh\nmake\nE", "cat <<'E' | sh\nmake clean\nE"},
     };
     for (const auto& [allowed, other] : cases) {
-        gate.Approvals->GrantScopes({ask(allowed).Scope});
-        EXPECT_EQ(ask(allowed).Outcome, Behavior::Allow) << allowed;
-        EXPECT_EQ(ask(other).Outcome, Behavior::Ask) << other;
+        Allow(allowed);
+        EXPECT_EQ(Outcome(allowed), Behavior::Allow) << allowed;
+        EXPECT_EQ(Outcome(other), Behavior::Ask) << other;
     }
 }
 

@@ -167,7 +167,9 @@ TEST_F(WholeApplication, BringsAKilledEngineBackAndYieldsToTheNextCopy) {
     EXPECT_EQ(shell("KovoWenlo kovowenlo://anything; echo $?"), "0");
     ASSERT_TRUE(windowShows());
 
-    EXPECT_EQ(shell("KovoWenlo; echo $?; kill -0 $app; echo $?"), "0\n0") << "the same program: it only shows itself";
+    EXPECT_THAT(shell("KovoWenlo; echo $?; kill -0 $app; echo $?"),
+                testing::MatchesRegex("Kovo Wenlo is running already.*\n0\n0"))
+        << "the same program: it only shows itself";
     EXPECT_THAT(shell("DISPLAY= KovoWenlo --take-over; echo status $?"),
                 testing::ContainsRegex("no display.*status 1"));
     // With a page loaded, whose interpreter would like the hand-off signal for itself.

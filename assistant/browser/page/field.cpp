@@ -21,6 +21,7 @@ using namespace std::chrono_literals;
 constexpr auto timeToOpen = 2s;
 constexpr auto timeForMore = 1s;  // for the calendar or list of a field that can be typed into as well
 constexpr auto timeToSuggest = 6s;
+constexpr auto timeToAnswer = 10s;
 
 constexpr base::ErrorKind errNotTaken{"the field wants it in another form"};
 
@@ -40,10 +41,11 @@ public:
 
     base::Result<> Run(Element element);
     bool Pressed() const { return pressed; }
-    void Note();  // for LookAgain
+    base::Result<> Note();  // for LookAtFills
 
 private:
     Answer ask(ScriptCall call) { return AskAbout(ctx, page, field, std::move(call)); }
+    Answer askUnlessLeft(const ScriptCall& call);
     base::Result<> refuseIfBarred(const json::Value& about);
     base::Result<> awaitUsable();
     base::Result<> chooseOption();
@@ -153,10 +155,19 @@ base::Result<> filling::setValue(const std::string& type) {
                                    type, format == std::end(formats) ? "another value" : format->second));
 }
 
+// A page that is on its way to the next one doesn't answer. One that is only busy does in the end.
+Answer filling::askUnlessLeft(const ScriptCall& call) {
+    for (const auto deadline = Clock::now() + timeToAnswer;;) {
+        base::Context brief(ctx, 1s);
+        auto answer = AskAbout(brief, page, field, call);
+        const bool isBusy = !answer && answer.error().Is(base::ErrDeadline) && !page.Progress.Now().Navigating;
+        if (!isBusy || ctx.Cancelled() || Clock::now() >= deadline) return answer;
+    }
+}
+
 // The page has the last word on what was set. It may also raise a dialog, or go on to the next page.
 void filling::readWhatWasSet() {
-    base::Context brief(ctx, 1s);
-    const auto shown = AskAbout(brief, page, field, {"readBack"});
+    const auto shown = askUnlessLeft({"readBack"});
     acted.Dialog = !shown && shown.error().Is(ErrDialog);
     if (shown && At(*shown, "value").is_string()) acted.Value = TextAt(*shown, "value");
 }
@@ -435,11 +446,12 @@ base::Result<> filling::readBack() {
     return {};
 }
 
-void filling::Note() {
-    if (isHalfDone || page.Progress.Now().Navigating) return;
-    base::Context brief(ctx, 1s);
-    (void)AskAbout(brief, page, field,
-                   {"noteFill", {{"call", page.Fills.load()}}});  // it may have gone with its page
+base::Result<> filling::Note() {
+    if (isHalfDone || page.Progress.Now().Navigating) return {};
+    const auto noted = askUnlessLeft({"noteFill", {{"call", page.Fills.load()}}});
+    // It may have gone with its page.
+    if (noted || !noted.error().Is(base::ErrDeadline) || page.Progress.Now().Navigating) return {};
+    return base::Error(acted.Label() + " was filled, but the page has not answered since: look what it shows");
 }
 
 }  // namespace
@@ -448,7 +460,7 @@ base::Result<> FillField(base::Context& ctx, PageCore& page, Element field, cons
                          const std::string& wanted, Acted& acted, bool* pressed) {
     filling one(ctx, page, text, wanted, acted);
     auto done = one.Run(std::move(field));
-    if (done) one.Note();
+    if (done) done = one.Note();
     if (pressed) *pressed = one.Pressed();
     return done;
 }

@@ -9,4 +9,8 @@ namespace browser {
 base::Result<> FillField(base::Context& ctx, PageCore& page, Element field, const std::string& text,
                          const std::string& wanted, Acted& acted, bool* pressed = nullptr);
 
+enum class LastField { Leave, Stay };  // Stay: the next key is meant for it
+// Page::LookAgain.
+base::Result<> LookAtFills(base::Context& ctx, PageCore& page, LastField last);
+
 }  // namespace browser

@@ -16,6 +16,8 @@ namespace {
 using namespace devtools;
 using namespace std::chrono_literals;
 
+constexpr auto longestLook = 10s;
+
 base::Result<> fillOne(base::Context& ctx, PageCore& page, const std::string& text, const std::string& wanted,
                        const Target& target, Acted& acted) {
     for (int round = 1;; round++) {
@@ -125,25 +127,37 @@ std::string whatWasLost(const json::Value& lost) {
 
 }  // namespace
 
-void Page::BeginFills() { core->Fills++; }
-
-base::Result<> Page::LookAgain(base::Context& ctx) {
-    const auto turn = TRY(core->Acting.Take(ctx));
-    if (core->HeldByPerson || core->Progress.Now().Navigating || core->Session.Obstacle()) return {};
-    base::Context brief(ctx, 3s);
-    const ScriptCall look{"lookAgain", {{"call", core->Fills.load()}}};
-    auto answers = AskFrames(brief, *core, look);
-    if (!answers) return ctx.Check();  // leaving a field may have led to another page, or raised a dialog
-    // What was chosen in a list or a clock may be taken back when that goes without its OK.
-    const auto open =
-        std::ranges::find_if(*answers, [](const auto& each) { return IntAt(each.Value, "open") > 0; });
-    if (open != answers->end() && PressBesidePopup(brief, *core, {open->Frame, IntAt(open->Value, "open")}))
-        answers = AskFrames(brief, *core, look);
-    if (!answers) return ctx.Check();
+base::Result<> LookAtFills(base::Context& ctx, PageCore& page, LastField last) {
+    if (page.HeldByPerson || page.Progress.Now().Navigating || page.Session.Obstacle()) return {};
+    base::Context limited(ctx, longestLook);
+    const ScriptCall look{"lookAgain", {{"call", page.Fills.load()}, {"stay", last == LastField::Stay}}};
+    auto answers = AskFrames(limited, page, look);
+    if (answers) {
+        // What was chosen in a list or a clock may be taken back when that goes without its OK.
+        const auto open =
+            std::ranges::find_if(*answers, [](const auto& each) { return IntAt(each.Value, "open") > 0; });
+        if (open != answers->end() &&
+            PressBesidePopup(limited, page, {open->Frame, IntAt(open->Value, "open")}))
+            answers = AskFrames(limited, page, look);
+    }
+    if (!answers) {
+        TRY(ctx.Check());
+        // Leaving a field may have led to another page, or raised a dialog.
+        if (!answers.error().Is(base::ErrDeadline) || page.Progress.Now().Navigating) return {};
+        return base::Error(
+            "the page does not answer, so what it has kept of the fields is not known: look at them");
+    }
     for (const auto& [frame, answer] : *answers)
         if (const auto lost = whatWasLost(At(answer, "lost")); !lost.empty())
             return base::Error(lost + ". Fill it again, and look what the page says about it");
     return {};
+}
+
+void Page::BeginFills() { core->Fills++; }
+
+base::Result<> Page::LookAgain(base::Context& ctx) {
+    const auto turn = TRY(core->Acting.Take(ctx));
+    return LookAtFills(ctx, *core, LastField::Leave);
 }
 
 base::Result<> Page::FillTarget(base::Context& ctx, const std::string& text, const Target& target,

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "assistant/browser/devtools/values.h"
+#include "assistant/browser/page/field.h"
 #include "base/text.h"
 
 namespace browser {
@@ -170,6 +171,7 @@ base::Result<> Page::PressKeys(base::Context& ctx, const std::vector<std::string
     const auto before = core->Progress.Now();
     for (const auto& each : keys) {
         if (core->HeldByPerson) return ErrHeld;
+        if (each.Key == "Enter") TRY(LookAtFills(ctx, *core, LastField::Stay));  // it may send the form
         TRY(vetPressOf(ctx, *core, each, target.Vet));
         const auto struck = strike(ctx, *core, each);
         acted.Dialog = !struck && struck.error().Is(ErrDialog);

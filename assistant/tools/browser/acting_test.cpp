@@ -164,7 +164,9 @@ TEST_F(ActingTools, SendNoFormThatHasLostAField) {
     } fields[] = {{"<input type=checkbox id=f>", R"({"action": "check", "name": "It"})", "f.checked = false"},
                   {"<select id=f><option>--<option>Ohio</select>",
                    R"({"action": "type", "name": "It", "text": "Ohio"})", "f.selectedIndex = 0"},
-                  {"<input id=f>", R"({"action": "type", "name": "It", "text": "500"})", "f.value = 0"}};
+                  {"<input id=f>", R"({"action": "type", "name": "It", "text": "500"})", "f.value = 0"},
+                  {"<input id=f>", R"({"action": "type", "name": "It", "text": "500"})",
+                   "f.value = 50; history.pushState(0, 0, `?name=${value}`)"}};
     for (const auto& [field, fill, back] : fields) {
         SCOPED_TRACE(field);
         Open(
@@ -175,12 +177,19 @@ TEST_F(ActingTools, SendNoFormThatHasLostAField) {
             {{"action": "press", "text": "Tab"}}, {{"action": "click", "name": "Send"}})",
                                     fill)),
                     HasSubstr("\"It\" no longer shows"));
+        EXPECT_THAT(run(fmt::format(R"({}, {{"action": "type", "name": "Name", "text": "Ann"}},
+            {{"action": "press", "text": "Enter"}})",
+                                    fill)),
+                    HasSubstr("\"It\" no longer shows"));
         EXPECT_EQ(Did(), "");
     }
     EXPECT_THAT(run(R"({"action": "type", "name": "It", "text": "500"},
                        {"action": "type", "name": "Name", "text": "Ann"},
                        {"action": "click", "name": "Accept", "optional": true})"),
                 StartsWith("error: step 3 (click) failed: \"It\" no longer shows"));
+    Open(R"~(<select aria-label=It onchange="setTimeout(() => { const begun = Date.now();
+        while (Date.now() < begun + 1500); selectedIndex = 0 })"><option>--<option>Ohio</select>)~");
+    EXPECT_THAT(type(R"({"name": "It", "text": "Ohio"})"), HasSubstr("the page put it back"));
     // It is not left while its suggestions are still to come.
     Open(
         "<input aria-label=Town oninput='setTimeout(() => l.hidden = document.activeElement != this, 200)' "
@@ -192,6 +201,21 @@ TEST_F(ActingTools, SendNoFormThatHasLostAField) {
     type(R"({"name": "Name", "text": "Ann"})");
     run(R"({"action": "press", "text": "Enter"})");
     EXPECT_EQ(Did(), "sent");
+}
+
+// What a page takes out of its fields by itself is no loss.
+TEST_F(ActingTools, KnowAFormThatWasSentFromOneThatLostAField) {
+    Open(R"~(<div id=d></div><script>const draw = () => d.innerHTML = `<label>Name <input id=n></label>
+        <label>Mail <input id=m></label><button onclick="did(n.value); draw()">Add</button>`; draw()</script>)~");
+    EXPECT_THAT(run(R"({"action": "type", "name": "Name", "text": "Ann"},
+                       {"action": "type", "name": "Mail", "text": "a@b"}, {"action": "click", "name": "Add"},
+                       {"action": "type", "name": "Name", "text": "Bob"}, {"action": "click", "name": "Add"})"),
+                StartsWith("Ran 5 steps"));
+    EXPECT_EQ(Did(), "Ann Bob");
+    Open(R"~(<input aria-label=Find oninput="l.hidden = false"><ul id=l hidden><li role=option tabindex=0
+        onclick="l.hidden = true; history.pushState(0, '', '?q'); setTimeout(() => document.querySelector('input').value = '')">
+        Shoes</ul>)~");
+    EXPECT_THAT(type(R"({"name": "Find", "text": "Sh", "choose": "Shoes"})"), StartsWith("Picked Shoes"));
 }
 
 TEST_F(ActingTools, DoNotCallAPageLoadedThatWasHeldUp) {

@@ -59,6 +59,7 @@ function shownBesides(field) {
 }
 
 function prepareFill({ ref }) {
+  beforeNextFill();
   const field = fieldIn(byRef(ref));
   const way = wayToFill(field);
   if (way === "keys" || way === "press") beforeFill = { shown: new WeakSet(shownBesides(field)), focus: focused() };

@@ -184,7 +184,8 @@ browser::Change Acting::Settle(base::Context& ctx, Pace pace) {
                                  isBrisk ? Linger::None : linger);
     watch.reset();
     log(ctx, change);
-    if (change.MovingOn()) unlooked = false;  // a field of that name is another one now
+    // Its fields are gone. A change within the document may only write into the address what was filled.
+    if (change.Navigated || change.Opened || change.Dialog) unlooked = false;
     return change;
 }
 

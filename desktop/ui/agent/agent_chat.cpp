@@ -95,7 +95,8 @@ void agentSocket::begin(const AgentChatClientMsg& start, const std::string& work
 // Why the run can't start. The message then goes back into the composer.
 std::string agentSocket::obstacleTo(const AgentChatClientMsg& start) {
     if (!room.Stops.IsFirst(start.ChatID, run))
-        return "This task is working already, in another window or for an automation. Send your message when it "
+        return "This task is working already, in another window or for an automation. Send your message when "
+               "it "
                "has finished.";
     // A model that knows nothing of it would answer as if it did.
     const auto state = room.Services.Store.ChatTaskState(start.ChatID);
@@ -118,7 +119,7 @@ void agentSocket::read() {
             if (const auto paused = controls.SetPaused(type == "pause"))
                 page->Tell({.Type = "paused", .Paused = *paused});
         } else if (type == "cancel") {
-            run.Cancel();
+            run.Cancel(ErrStopped);
             return;
         }
     }

@@ -204,7 +204,8 @@ TEST_F(AgentSocket, ACancelKeepsWhatWasSaidAndMarksTheStep) {
     window.Say({.Type = "cancel"});
     EXPECT_EQ(window.AwaitClose(), 1006);
     ASSERT_TRUE(Idle());
-    EXPECT_THAT(Stored(), ElementsAre("user: Work", _, _, StartsWith("assistant: So"), "user: too late"));
+    EXPECT_THAT(Stored(),
+                ElementsAre("user: Work", _, _, StartsWith("assistant: So"), "user: too late", "stop: "));
 
     // The old plan is told of, but not pressed on the model.
     Converse({.Prompt = "Go on"});
@@ -255,7 +256,7 @@ TEST_F(AgentSocket, EndsWhenItsChatIsStoppedOrTheServerEnds) {
     auto again = Start({.Prompt = "Again"});
     again.Await("message_delta");
     desktop.Restart();
-    EXPECT_THAT(Stored(), ElementsAre(_, _, "user: Again", StartsWith("assistant: So")));
+    EXPECT_THAT(Stored(), ElementsAre(_, _, "stop: ", "user: Again", StartsWith("assistant: So")));
 }
 
 TEST_F(AgentSocket, ExpandsCommandsAndLoadsSkills) {

@@ -7,6 +7,7 @@
 #include "base/random.h"
 #include "base/thrown.h"
 #include "desktop/ui/automations/scheduler.h"
+#include "desktop/ui/runs/stops.h"
 
 namespace ui {
 namespace {
@@ -172,7 +173,7 @@ base::Result<ScheduleState> Scheduler::StopRun(const std::string& id) {
     if (!state.Running) return ErrNotRunning;
     const auto ctx = running[id].Ctx;
     lock.unlock();
-    ctx->Cancel();
+    ctx->Cancel(ErrStopped);
     return state;
 }
 

@@ -9,8 +9,8 @@
 
 namespace ui {
 
-// Roles of stored messages that are for the model alone (schema.sql).
-inline constexpr auto SummaryRole = "summary", RemarkRole = "remark";
+// Roles of stored messages that no conversation with a model has (schema.sql).
+inline constexpr auto SummaryRole = "summary", RemarkRole = "remark", StopRole = "stop";
 
 // Around what a message tells the model of the plan that the last run has left.
 inline constexpr std::string_view SavedPlanOpening = "<saved_plan>", SavedPlanClosing = "</saved_plan>";

@@ -102,6 +102,12 @@ void AgentHistory::RecordPlan(const Plan& plan) {
     appendLocked(store::NewMessage("plan", json::Write(plan)));
 }
 
+void AgentHistory::RecordStop() {
+    std::lock_guard lock(mu);
+    flushAssistantLocked();
+    appendLocked(store::NewMessage(StopRole, ""));
+}
+
 void AgentHistory::Close() {
     std::lock_guard lock(mu);
     flushAssistantLocked();

@@ -27,6 +27,7 @@ public:
     base::Result<> TakeBack(std::int64_t message);  // and what was stored after it
     void Observe(const assistant::Event& event);
     void RecordPlan(const Plan& plan);  // one that has ended
+    void RecordStop();                  // by the person
     void Close();                       // nothing is recorded afterwards
 
     // For the model, from now on this stands for all that was loaded. Refuses when the chat has gone on since.

@@ -60,17 +60,17 @@ bool RunStops::IsFirst(std::string_view chatID, const base::Context& run) {
     return true;
 }
 
-bool RunStops::Stop(std::string_view chatID) {
+bool RunStops::Stop(std::string_view chatID, const base::Error& why) {
     const auto handles = handlesOf(chatID);
     for (const auto& filed : handles) {
         std::lock_guard lock(filed->Mutex);
-        if (filed->Run) filed->Run->Cancel();
+        if (filed->Run) filed->Run->Cancel(why);
     }
     return !handles.empty();
 }
 
-bool RunStops::stopThen(const StopHooks::Hook& hook, const std::string& chatID) {
-    if (!Stop(chatID)) return false;
+bool RunStops::stopThen(const StopHooks::Hook& hook, const std::string& chatID, const base::Error& why) {
+    if (!Stop(chatID, why)) return false;
     hook(chatID);
     return true;
 }
@@ -81,13 +81,15 @@ std::vector<std::string> RunStops::StopAll() {
         std::lock_guard lock(mu);
         for (const auto& [id, handles] : stops) ids.push_back(id);
     }
-    std::erase_if(ids, [&](const std::string& id) { return !stopThen(hooks.EndScope, id); });
+    std::erase_if(ids,
+                  [&](const std::string& id) { return !stopThen(hooks.EndScope, id, base::ErrCancelled); });
     return ids;
 }
 
 base::Result<> RunStops::StopRun(Call& call) {
     const auto asked = call.Body<StopRunRequest>({.Limit = 4096}).value_or(StopRunRequest{});
-    return call.Answer(StopRunResponse{stopThen(hooks.Interrupt, std::string(text::Trim(asked.ChatID)))});
+    return call.Answer(
+        StopRunResponse{stopThen(hooks.Interrupt, std::string(text::Trim(asked.ChatID)), ErrStopped)});
 }
 
 }  // namespace ui

@@ -26,6 +26,9 @@ constexpr auto JsonFields(const StopRunResponse&) {
     return json::Fields{json::Field("stopped", &StopRunResponse::Stopped)};
 }
 
+// Why a run's Context ends when the person has pressed Stop: its chat says so from then on.
+inline constexpr base::ErrorKind ErrStopped{"cancelled"};
+
 // What else ends with a chat's runs. Neither is called for a chat that had none.
 struct StopHooks {
     using Hook = std::function<void(const std::string& chatID)>;
@@ -40,7 +43,8 @@ public:
 
     // While it is held, stopping the chat cancels `run`. A blank id files nothing.
     base::Hold Register(std::string_view chatID, base::Context& run);
-    bool Stop(std::string_view chatID);  // false: it had no run. Does not wait for the runs to end.
+    // False: it had no run. Does not wait for the runs to end.
+    bool Stop(std::string_view chatID, const base::Error& why = base::ErrCancelled);
     std::vector<std::string> StopAll();  // the chats that it stopped
 
     // Until the chat's stopped runs have stored their ends, which its next run must read. Gives up on one that
@@ -54,7 +58,7 @@ public:
 private:
     struct handle;
     std::vector<std::shared_ptr<handle>> handlesOf(std::string_view chatID);
-    bool stopThen(const StopHooks::Hook& hook, const std::string& chatID);
+    bool stopThen(const StopHooks::Hook& hook, const std::string& chatID, const base::Error& why);
 
     const StopHooks hooks;
 

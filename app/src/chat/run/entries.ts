@@ -67,6 +67,8 @@ export type Item = Entry | StepGroup;
 
 export const TASK_REPORTED = "A background task reported back; its result was added to the conversation.";
 
+export const STOPPED = "You stopped it here.";
+
 export const SUMMARISED = "Earlier messages summarised.";
 
 const LONGEST_RESULT = 20_000;

@@ -1,7 +1,8 @@
 // How a run begins and ends.
-import type { Draft, Entry, NewEntry } from "./entries";
+import type { ApprovalCall } from "@/api/task/agent";
+import { type Draft, type Entry, type NewEntry, STOPPED, stepDetail } from "./entries";
 import { isFinished, requeued } from "./plan";
-import { addEntry, addNotice, endThinking, type TaskState, withEntries } from "./state";
+import { addEntries, addEntry, addNotice, endThinking, type TaskState, withEntries } from "./state";
 
 export type Request =
   { kind: "prompt"; draft: Draft } | { kind: "resume" } | { kind: "compact"; keepUserTurns?: number };
@@ -53,8 +54,18 @@ export const failUnsent = (state: TaskState, text: string) =>
 const cutShort = (entry: Entry, now: number): Entry =>
   entry.kind === "tool" && entry.status === "running" ? { ...entry, status: "stopped", finishedAt: now } : entry;
 
+/** What the person was asked for when they pressed Stop; the server stores the same. */
+const neverRun = ({ toolCallId: callId, toolName: tool, args }: ApprovalCall): NewEntry => ({
+  kind: "tool",
+  callId,
+  tool,
+  args,
+  detail: stepDetail(args),
+  status: "skipped",
+});
+
 function tellEnding(state: TaskState, ending: Ending, opened: boolean): TaskState {
-  if (ending === "stopped") return opened ? addNotice(state, "You stopped it here.") : takeBack(state);
+  if (ending === "stopped") return opened ? addNotice(state, STOPPED) : takeBack(state);
   if (state.run?.outcomeShown) return state;
   return opened ? addEntry(state, { kind: "error", text: CONNECTION_LOST }) : failUnsent(state, NEVER_REACHED);
 }
@@ -62,7 +73,9 @@ function tellEnding(state: TaskState, ending: Ending, opened: boolean): TaskStat
 export function endRun(before: TaskState, ending: Ending, opened: boolean, now: number): TaskState {
   const { todos, notice } = requeued(before.todos);
   const entries = before.entries.map((entry) => cutShort(entry, now));
-  const state = addNotice(endThinking(withEntries({ ...before, todos }, entries), now), notice);
+  const asked = ending === "stopped" ? before.approval?.calls : undefined;
+  const ended = addEntries(withEntries({ ...before, todos }, entries), (asked ?? []).map(neverRun));
+  const state = addNotice(endThinking(ended, now), notice);
   return {
     ...tellEnding(state, ending, opened),
     run: undefined,

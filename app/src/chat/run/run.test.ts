@@ -129,6 +129,14 @@ describe("a run's beginning and end", () => {
     });
   });
 
+  test("a stop tells what the person was asked for", () => {
+    const call = { toolCallId: "1", toolName: "bash", risk: "write", summary: "", args: { command: "make" } };
+    const state = told(running, { type: "approval_request", requestId: "a", calls: [call] });
+    const asked = { kind: "tool", tool: "bash", detail: "make", status: "skipped" };
+    expect(endRun(state, "stopped", true, 0).entries).toMatchObject([{}, asked, { text: "You stopped it here." }]);
+    expect(kinds(endRun(state, "closed", true, 0))).toBe("user error"); // the server may still be waiting
+  });
+
   test("a message that never left is taken back, with the plan that it had archived", () => {
     const todos = [todo("Test", "completed")];
     const begun = beginRun({ ...idle, todos }, { kind: "prompt", draft }, 0);
@@ -191,12 +199,14 @@ describe("a stored chat", () => {
     expect(loaded).toMatchObject({ files: { written: ["a.md"] }, loadedAt: Date.parse(time) });
   });
 
-  test("a command that was stopped does not read as done", () => {
+  test("tells where the person stopped it, and a command that was stopped does not read as done", () => {
     const stored = [
       message("assistant", "", { tool_calls: [call("bash", "{}")] }),
       message("tool", "started\n\nError: command was canceled", { tool_result: { status: "done" } }),
+      message("stop", ""),
     ];
-    expect(loadChat(idle, { messages: stored, plan: [] }, 0).entries).toMatchObject([{ status: "stopped" }]);
+    const { entries } = loadChat(idle, { messages: stored, plan: [] }, 0);
+    expect(entries).toMatchObject([{ status: "stopped" }, { text: "You stopped it here." }]);
   });
 
   test("tells what became of each step, whatever its words", () => {

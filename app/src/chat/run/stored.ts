@@ -5,7 +5,7 @@ import { storedMedia } from "@/api/task/stepMedia";
 import type { TaskUsage } from "@/api/task/usage";
 import type { StoreMessage as Message } from "@/api/wire";
 import { listArg, textArg } from "../wording/names";
-import { type Attachment, cutResult, type NewEntry, SUMMARISED, stepDetail, TASK_REPORTED } from "./entries";
+import { type Attachment, cutResult, type NewEntry, STOPPED, SUMMARISED, stepDetail, TASK_REPORTED } from "./entries";
 import { allFiles, mergedFiles, NO_FILES, type TaskFiles, withShown, withWritten, writtenFile } from "./files";
 import { requeued } from "./plan";
 import { addEntries, addNotice, type ContextUsage, type TaskState, waitsForPerson, withEntries } from "./state";
@@ -73,6 +73,8 @@ function storedEntries(messages: Message[], now: number): NewEntry[] {
       if (todos.length > 0) entries.push({ kind: "archived-plan", todos });
     } else if (role === "summary") {
       entries.push({ kind: "notice", text: SUMMARISED });
+    } else if (role === "stop") {
+      entries.push({ kind: "notice", text: STOPPED });
     } else if (role === "assistant") {
       // The words came before the steps that they announce, and were first seen so.
       if (text || thinking) entries.push({ kind: "assistant", text, thinking, thinkingStart: now, thinkingEnd: now });

@@ -15,6 +15,7 @@
 #include "desktop/ui/runs/setup/classifier.h"
 #include "desktop/ui/runs/setup/local_model.h"
 #include "desktop/ui/runs/setup/worktrees.h"
+#include "desktop/ui/runs/stops.h"
 
 namespace ui {
 
@@ -190,6 +191,11 @@ assistant::RunOutcome AgentRun::Run(assistant::RunOptions turn, assistant::Promp
     if (const auto now = session->Place().WorkingDir; now != folder)
         SaveWorkingFolder(services.Store, setup.ChatID, setup.Workspace, now);
     return outcome;
+}
+
+void AgentRun::CloseHistory() {
+    if (const auto cause = ctx.Cause(); cause && cause->Is(ErrStopped)) History().RecordStop();
+    events->Close();
 }
 
 void AgentRun::loadPolicy() {

@@ -79,7 +79,7 @@ public:
 
     // Both records are filled in with what is known here: the model, the folder, the tools, the prompts.
     assistant::RunOutcome Run(assistant::RunOptions turn, assistant::PromptOptions prompt);
-    void CloseHistory() { events->Close(); }  // also done at its end
+    void CloseHistory();  // also done at its end
     void TellLoss() { events->TellLoss(); }
 
     const std::shared_ptr<assistant::Policy>& Policy() const { return policy; }

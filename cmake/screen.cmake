@@ -13,6 +13,7 @@ target_compile_definitions(testing_display PUBLIC FORM_PROGRAM="${CMAKE_SOURCE_D
 target_link_libraries(assistant_screen_system_tests PRIVATE testing_display assistant_screen_access)
 target_link_libraries(assistant_tools_screen_tests PRIVATE testing_display assistant_screen_system)
 target_compile_definitions(assistant_tools_screen_tests PRIVATE
+    TWINS_PROGRAM="${CMAKE_SOURCE_DIR}/testing/display/twins.py"
     ODD_PROGRAM="${CMAKE_SOURCE_DIR}/testing/display/odd.py"
     TARGET_PROGRAM="${CMAKE_SOURCE_DIR}/testing/display/target.py"
     GTK4_PROGRAM="${CMAKE_SOURCE_DIR}/testing/display/gtk4.py")

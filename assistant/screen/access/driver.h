@@ -28,6 +28,8 @@ public:
     base::Result<AXSnapshot> Snapshot(base::Context& ctx, const AXApp& app, const AXQuery& query);
     // The answer is a note for the model, mostly empty. ErrNoValue tells that the value has to be typed.
     base::Result<std::string> Perform(base::Context& ctx, const AXApp& app, int id, const AXOp& op);
+    // Brings its window forward and gives it the focus. Fails unless keys would now reach it.
+    base::Result<> TakeKeyboard(base::Context& ctx, const AXApp& app, int id);
     // Chooses an item, and answers its path as the menus spell it.
     base::Result<std::string> Menu(base::Context& ctx, const AXApp& app, const std::vector<std::string>& path);
     // All that a field or text area holds; of a long one the first 20,000 characters, of a terminal the last.

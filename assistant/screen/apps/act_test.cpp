@@ -118,13 +118,37 @@ TEST_F(Steps, KeysBringTheApplicationForward) {
 2. Pressed cmd+s in Notes.
 Now: [N] text field "Title" = "Aé😀" (focused)
 (Notes was brought to the front for this.))");
-    EXPECT_THAT(Done(), ElementsAre("focus Title", "raise Notes", "type é😀", "key return", "key cmd+s"));
+    EXPECT_THAT(Done(), ElementsAre("raise Draft", "main Draft", "front Notes", "focus Title", "type é😀",
+                                    "key return", "key cmd+s"));
     EXPECT_THAT(
         Told, ElementsAre(R"(type: typed 2 characters into "Title" in Notes)", "key: pressed cmd+s in Notes"));
 
     EXPECT_EQ(Act({{.Action = "type", .Value = std::string(4001, 'a')}}),
               "error: that is 4001 characters; type at most 4000 at once, or use set");
     EXPECT_EQ(title.Text(), "Aé😀");
+}
+
+TEST_F(Steps, KeysGoToTheWindowThatTheirElementIsIn) {
+    Draft.AddField("Title");
+    Notes.AddWindow("Plan").AddField("Step");
+    std::vector<std::string> reached;
+    Desktop.OnInput = [&](const std::string&) {
+        reached.push_back(Notes.MainWindow->Title + ": " + Notes.Focus->Title);
+    };
+    const AXStep save{.Name = "Title", .Action = "key", .Value = "cmd+s"};
+    Desktop.PutInFront(Notes);
+    Act({save, {.Name = "Step", .Action = "type", .Value = "a", .Submit = true}, save});
+    EXPECT_THAT(reached, ElementsAre("Draft: Title", "Plan: Step", "Plan: Step", "Draft: Title"));
+}
+
+TEST_F(Steps, NoKeyIsSentWhereItsElementDidNotTakeTheFocus) {
+    Draft.AddField("Title");
+    Draft.Add({.Role = "AXTextField", .Title = "Stubborn", .Value = "", .Answer = AXCode::NotImplemented});
+    Notes.Focus = Draft.Children.front();
+    for (const std::string action : {"key", "type"})
+        EXPECT_THAT(Act({{.Name = "Stubborn", .Action = action, .Value = "a"}}),
+                    StartsWith("error: [N] text field \"Stubborn\" did not take the keyboard"));
+    EXPECT_EQ(Desktop.Typed(), "");
 }
 
 TEST_F(Steps, NoKeyGoesToAnApplicationThatStaysBehind) {
@@ -155,8 +179,8 @@ TEST_F(Steps, AFieldThatTakesNoValueIsTypedOver) {
 Now: [N] text field "Title" = "new" (focused)
 (Notes was brought to the front for this.))");
     Act({{.Name = "Title", .Action = "set"}});
-    EXPECT_THAT(Done(), ElementsAre("focus Title", "raise Notes", "key cmd+a", "type new", "focus Title",
-                                    "key cmd+a", "key backspace"));
+    EXPECT_THAT(Done(), ElementsAre("raise Draft", "main Draft", "front Notes", "focus Title", "key cmd+a",
+                                    "type new", "key cmd+a", "key backspace"));
 }
 
 TEST_F(Steps, SubmitConfirmsOrPressesReturnInThatField) {
@@ -169,8 +193,8 @@ TEST_F(Steps, SubmitConfirmsOrPressesReturnInThatField) {
                 HasSubstr(" to \"a\". Submitted.\n"));
     EXPECT_THAT(Act({submitTitle}),
                 testing::AllOf(HasSubstr(" to \"b\". Pressed Return.\n"), EndsWith("for this.)")));
-    EXPECT_THAT(Done(), ElementsAre("set Search", "confirm Search", "set Title", "focus Title", "raise Notes",
-                                    "key return"));
+    EXPECT_THAT(Done(), ElementsAre("set Search", "confirm Search", "set Title", "raise Found", "main Found",
+                                    "front Notes", "focus Title", "key return"));
 
     search.OnPress = nullptr;
     EXPECT_THAT(Act({{.Name = "Search", .Action = "set", .Value = "c", .Submit = true}}),

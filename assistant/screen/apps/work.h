@@ -48,7 +48,7 @@ private:
     base::Result<StepOutcome> keyStep(const AXNode& target, const std::string& chord);
     base::Result<StepOutcome> typeStep(const AXNode& target, const AXStep& step, typing how);
     base::Result<> typeText(const AXNode& target, const AXStep& step, typing how);
-    base::Result<base::Turn::Held> takeKeyboard();
+    base::Result<base::Turn::Held> takeKeyboard(const AXNode& target);
     base::Result<> press(std::string_view chord);
 
     base::Context& ctx;

@@ -39,9 +39,7 @@ base::Result<> AppWork::submit(const AXNode& target, StepOutcome& outcome) {
         return {};
     }
     TRY(control.GatePerson(ctx, Detect::PersonsUse));
-    // Setting a value moves no focus, and Return would press whatever has it. Not every control takes it.
-    (void)perform(target.ID, "focus");
-    TRY(keyStep({}, "return"));
+    TRY(keyStep(target, "return"));
     outcome.Sentence += " Pressed Return.";
     outcome.KeptInFront = true;
     return {};
@@ -55,8 +53,7 @@ bool AppWork::hasChangedSince(const std::string& state, int element) {
 }
 
 base::Result<StepOutcome> AppWork::keyStep(const AXNode& target, const std::string& chord) {
-    if (target.ID != 0) TRY(perform(target.ID, "focus"));
-    auto keyboard = TRY(takeKeyboard());
+    auto keyboard = TRY(takeKeyboard(target));
     TRY(press(chord));
     keyboard.reset();
 
@@ -75,7 +72,6 @@ base::Result<StepOutcome> AppWork::typeStep(const AXNode& target, const AXStep& 
     if (count > mostCharacters)
         return base::Error(
             fmt::format("that is {} characters; type at most {} at once, or use set", count, mostCharacters));
-    if (target.ID != 0) TRY(perform(target.ID, "focus"));
 
     const auto place = fmt::format("{} in {}", QuoteName(target), app.Name);
     if (const auto typed = typeText(target, step, how); !typed) {
@@ -98,7 +94,7 @@ base::Result<StepOutcome> AppWork::typeStep(const AXNode& target, const AXStep& 
 }
 
 base::Result<> AppWork::typeText(const AXNode& target, const AXStep& step, typing how) {
-    const auto keyboard = TRY(takeKeyboard());
+    const auto keyboard = TRY(takeKeyboard(target));
     if (how == typing::Replacing) TRY(press(control.Computer.Ports.SelectAll()));
     if (step.Value.empty()) {
         TRY(press("backspace"));  // no text would leave the old one standing, selected
@@ -111,17 +107,19 @@ base::Result<> AppWork::typeText(const AXNode& target, const AXStep& step, typin
     return {};
 }
 
-// With the application in front.
-base::Result<base::Turn::Held> AppWork::takeKeyboard() {
+// With the application in front, and the target, if there is one, ready for the keys.
+base::Result<base::Turn::Held> AppWork::takeKeyboard(const AXNode& target) {
     auto& computer = control.Computer;
     TRY(computer.Probes.InputAccess());
     auto input = TRY(control.TakeInput(ctx));
     control.SetTarget(app.Name, app.PID);
+    const auto taken = target.ID == 0 ? base::Result<>() : driver.TakeKeyboard(ctx, app, target.ID);
     if (!BringForward(ctx, computer, app.Name, app.PID))
         return base::Error(
             fmt::format("{} did not come to the front ({} is), so the keys would go to the wrong application; "
                         "nothing was typed",
                         app.Name, FrontName(computer)));
+    TRY(taken);
     TRY(control.StillAllowed(ctx));
     return input;
 }

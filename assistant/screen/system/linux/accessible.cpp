@@ -88,8 +88,8 @@ Accessible::nature Accessible::natureNow(base::Context& ctx) {
     return now;
 }
 
-// Nothing ties the two but the title and the place. An open menu is a window here, and none to the window
-// manager.
+// Nothing ties the two but the title, whether they are active, and the place, which two that are maximized
+// share. An open menu is a window here, and none to the window manager.
 std::optional<XWindow> Accessible::xWindow(const std::vector<XWindow>& candidates, const AXInfo& info) const {
     constexpr double decoration = 150;
     const auto distance = [&](const XWindow& window) {
@@ -98,8 +98,9 @@ std::optional<XWindow> Accessible::xWindow(const std::vector<XWindow>& candidate
     const auto otherTitle = [&](const XWindow& window) {
         return info.Title.empty() || text::Trim(window.Title) != info.Title;
     };
-    const auto best = std::ranges::min_element(
-        candidates, {}, [&](const XWindow& window) { return std::pair(otherTitle(window), distance(window)); });
+    const auto best = std::ranges::min_element(candidates, {}, [&](const XWindow& window) {
+        return std::tuple(otherTitle(window), window.Active != info.Main, distance(window));
+    });
     if (best == candidates.end() || (otherTitle(*best) && distance(*best) > decoration)) return std::nullopt;
     return *best;
 }

@@ -85,6 +85,7 @@ private:
     std::map<AXAction, int> ownActions(base::Context& ctx, AtspiRole role);
     AXCode doAction(base::Context& ctx, int index, std::chrono::milliseconds limit);
     AXCode select(base::Context& ctx);
+    AXCode focusRow(base::Context& ctx);
     AXCode clickInPopup(base::Context& ctx);
     AXCode closeMenu(base::Context& ctx);
     AXCode scrollToVisible(base::Context& ctx);

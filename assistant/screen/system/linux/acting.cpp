@@ -50,7 +50,11 @@ std::set<AXAction> Accessible::Actions(base::Context& ctx) {
 }
 
 AXCode Accessible::Perform(base::Context& ctx, AXAction action, std::chrono::milliseconds limit) {
-    if (isWindow() && action == AXAction::Raise) return onWindow(ctx, Activate);
+    if (isWindow() && action == AXAction::Raise)
+        return onWindow(ctx, [](XServer& x, xcb_window_t window) {
+            Activate(x, window);
+            AwaitProgram(x, window);  // which tells who has the focus only when it has noticed
+        });
     if (isWindow() && action == AXAction::Cancel) return onWindow(ctx, AskToClose);
     if (action == AXAction::ScrollToVisible) return scrollToVisible(ctx);
     // A second press on a pop-up closes its list.
@@ -99,6 +103,13 @@ AXCode Accessible::select(base::Context& ctx) {
     if (code != AXCode::NotImplemented) return code;
     const auto actions = ownActions(ctx, now.Role);
     return actions.contains(AXAction::Press) ? doAction(ctx, actions.at(AXAction::Press), AXTimeout) : code;
+}
+
+// By its first cell: Return and the arrows go by the row that holds the cursor, not by the selected one.
+AXCode Accessible::focusRow(base::Context& ctx) {
+    const auto cell = ask(ctx, "Table.GetAccessibleAt", g_variant_new("(ii)", place.Row, 0));
+    const auto address = cell.Address();
+    return address ? outcome(Calls(ctx, *trees->Bus).AskNow(*address, "Component.GrabFocus")) : cell.Code;
 }
 
 // Qt has no action that chooses from a pop-up. Its list is open, and so holds the pointer.
@@ -185,8 +196,21 @@ AXCode Accessible::SetNumber(base::Context& ctx, double number) {
 
 AXCode Accessible::onWindow(base::Context& ctx, const std::function<void(XServer&, xcb_window_t)>& act) {
     auto x = XServer::Open(trees->Session);
-    const auto window = x && isWindow() ? xWindow(WindowsOf(*x, place.PID), Info(ctx)) : std::nullopt;
+    if (!x || !isWindow()) return AXCode::NotImplemented;
+    auto all = WindowsOf(*x, place.PID);
+    auto window = xWindow(all, Info(ctx));
     if (!window) return AXCode::NotImplemented;
+    const auto looksAlike = [&](const XWindow& other) {
+        return other.Title == window->Title && other.Frame == window->Frame;
+    };
+    // Two maximized terminals, say, are told apart only by which of them is active. One must be, then.
+    if (!all.front().Active && std::ranges::count_if(all, looksAlike) > 1) {
+        Activate(*x, window->ID);
+        AwaitProgram(*x, window->ID);
+        all = WindowsOf(*x, place.PID);
+        window = xWindow(all, Info(ctx));
+        if (!window) return AXCode::NotImplemented;
+    }
     act(*x, window->ID);
     return AXCode::Done;
 }
@@ -210,7 +234,7 @@ AXCode Accessible::Set(base::Context& ctx, AXFlag flag) {
     case AXFlag::Minimized:
         return onWindow(ctx, Minimize);
     case AXFlag::Focused:
-        if (place.Row >= 0) return select(ctx);
+        if (place.Row >= 0) return focusRow(ctx);
         trees->NoteFocus(place.Address);
         // A field that has it already would select all its text, and lose it to the next key.
         if (natureNow(ctx).States.Has(ATSPI_STATE_FOCUSED)) return AXCode::Done;

@@ -269,8 +269,10 @@ private:
     void askRow() {
         info.Role = "AXRow";
         info.Value.emplace();
-        ask("Table.IsRowSelected", g_variant_new("(i)", place.Row),
-            [this](const Reply& is) { info.Selected = is.Whole(); });
+        ask("Table.IsRowSelected", g_variant_new("(i)", place.Row), [this](const Reply& is) {
+            info.Selected = is.Whole();
+            if (info.Selected) askRowFocus();
+        });
         ask("Component.GetExtents", onScreen(), [this](const Reply& extents) { table = frameOf(extents); });
         get("Table.NColumns", [this](const Reply& count) {
             const int columns = std::clamp(count.Whole(), 0, mostColumns);
@@ -288,6 +290,20 @@ private:
                             calls.Ask(*address, "Component.GetExtents", onScreen(),
                                       noted([this](const Reply& extents) { widenRow(frameOf(extents)); }));
                     });
+        });
+    }
+
+    // Qt says of a cell that it has the focus also while another control has it.
+    void askRowFocus() {
+        ask("Accessible.GetState", nullptr, [this](const Reply& ofTable) {
+            if (!StatesOf(ofTable).Has(ATSPI_STATE_FOCUSED)) return;
+            ask("Table.GetAccessibleAt", g_variant_new("(ii)", place.Row, 0), [this](const Reply& cell) {
+                const auto address = cell.Address();
+                if (!address) return;
+                calls.Ask(*address, "Accessible.GetState", nullptr, noted([this](const Reply& ofCell) {
+                    info.Focused = StatesOf(ofCell).Has(ATSPI_STATE_FOCUSED);
+                }));
+            });
         });
     }
 

@@ -146,6 +146,31 @@ TEST_F(RealApps, WhatIsToldOfACarelessOneIsTrue) {
     EXPECT_TRUE(comesToSay("text field \"Town\" = \"xyz\"")) << shown;
 }
 
+TEST_F(RealApps, TwoWindowsThatLookAlikeAreToldApart) {
+    display.Start({.Arguments = {TWINS_PROGRAM}});
+    display.Start({.Arguments = {FORM_PROGRAM}});
+    const auto ask = [&](std::string_view tool, std::string_view more) {
+        return shown = chat.Call(tool, fmt::format(R"({{"app": "twins", {}}})", more));
+    };
+    const auto comesToSay = [&](const std::string& words) {
+        return test::Eventually([&] { return ask("app_snapshot", R"("all": true)").contains(words); });
+    };
+    for (const std::string typed : {"a", "ab", "abc"})
+        for (const std::string page : {"Left", "Right"}) {
+            ASSERT_TRUE(comesToSay("text area \"" + page + "\"")) << shown;
+            ASSERT_NE(display.WaitForWindow("Order form"), "");
+            ask("app_act", fmt::format(R"("name": "{}", "action": "type", "value": "{}")", page, typed.back()));
+            EXPECT_TRUE(comesToSay(fmt::format(R"(text area "{}" = "{}")", page, typed))) << shown;
+        }
+
+    ASSERT_NE(display.WaitForWindow("Order form"), "");
+    int window = 0;
+    ASSERT_TRUE(RE2::PartialMatch(shown, R"(Window \[(\d+)\] "Untitled".*\n.*"Left")", &window)) << shown;
+    ask("app_act", fmt::format(R"("element": {}, "action": "close")", window));
+    EXPECT_TRUE(test::Eventually([&] { return !ask("app_snapshot", R"("all": true)").contains("\"Left\""); }));
+    EXPECT_THAT(shown, HasSubstr("text area \"Right\" = \"abc\""));
+}
+
 TEST_F(RealApps, AFrozenOneCostsATimeOutAndNotTheRun) {
     const int pid = display.Start({.Arguments = {FORM_PROGRAM}}).Pid();
     ASSERT_TRUE(comesToShow("button \"Save\""));

@@ -52,6 +52,7 @@ std::optional<XWindow> describe(XServer& x, xcb_window_t id) {
     const auto oldTitle = x.AskProperty(id, "WM_NAME"), classes = x.AskProperty(id, "WM_CLASS");
     const auto state = x.AskProperty(id, "_NET_WM_STATE"), kind = x.AskProperty(id, "_NET_WM_WINDOW_TYPE");
     const auto owner = x.AskProperty(id, "WM_TRANSIENT_FOR");
+    const auto active = x.AskProperty(x.Root(), "_NET_ACTIVE_WINDOW");
 
     XWindow window{.ID = id, .Top = topOf(x, id), .PID = int(first(x.Numbers(pid))), .Title = x.Text(title)};
     if (window.PID == 0) window.PID = OwnerOf(x, id);
@@ -62,6 +63,7 @@ std::optional<XWindow> describe(XServer& x, xcb_window_t id) {
     if (names.size() >= 2) std::tie(window.Instance, window.Class) = std::pair(names[0], names[1]);
     window.Minimized = has(x, x.Numbers(state), "_NET_WM_STATE_HIDDEN");
     window.OnScreen = !window.Minimized && isViewable(x, id);
+    window.Active = first(x.Numbers(active)) == id;
     window.Dialog = first(x.Numbers(owner)) != 0;
 
     const auto kinds = x.Numbers(kind);
@@ -95,6 +97,8 @@ std::vector<XWindow> WindowsOf(XServer& x, int pid) {
         if (auto window = OwnerOf(x, id) == pid ? describe(x, id) : std::nullopt)
             windows.push_back(std::move(*window));
     std::ranges::stable_partition(windows, &XWindow::OnScreen);
+    // A palette may stay above the window that one works in.
+    std::ranges::stable_partition(windows, &XWindow::Active);
     return windows;
 }
 
@@ -144,8 +148,7 @@ void Activate(XServer& x, xcb_window_t window) {
 bool ActivateProgram(XServer& x, int pid) {
     const auto windows = WindowsOf(x, pid);
     if (windows.empty()) return false;
-    const auto active = ActiveWindow(x);
-    Activate(x, std::ranges::count(windows, active, &XWindow::ID) ? active : windows.front().ID);
+    Activate(x, windows.front().ID);
     return true;
 }
 

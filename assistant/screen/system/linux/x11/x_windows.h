@@ -12,11 +12,12 @@ struct XWindow {
     std::string Title{}, Instance{}, Class{};
     bool Minimized = false;
     bool OnScreen = false;  // neither minimized nor on another desktop
+    bool Active = false;    // it has the keyboard
     bool Dialog = false;    // it belongs to another window
 };
 
 std::vector<XWindow> ListWindows(XServer& x);           // front to back, without panels and the desktop
-std::vector<XWindow> WindowsOf(XServer& x, int pid);    // the same, of one program
+std::vector<XWindow> WindowsOf(XServer& x, int pid);    // of one program, the active one first
 std::optional<XWindow> WindowAt(XServer& x, Point at);  // an open menu too
 bool IsCovered(XServer& x, const XWindow& window);      // or partly off the screen
 xcb_window_t ActiveWindow(XServer& x);

@@ -35,6 +35,11 @@ elseif(KOVOWENLO_THREADS)
     link_libraries(timed_lock)
 endif()
 
+if(KOVOWENLO_SANITIZE OR KOVOWENLO_THREADS)
+    # With its checks each of a hundred test programs would hold half a gigabyte of the same code.
+    set(BUILD_SHARED_LIBS ON)
+endif()
+
 find_program(MOLD mold)
 if(MOLD)
     add_link_options(-fuse-ld=mold)
@@ -100,7 +105,7 @@ function(module folder)
 
     string(REPLACE / _ needs "${ARGN}")
     if(sources)
-        add_library(${name} STATIC ${sources})
+        add_library(${name} ${sources})
         set(reach PUBLIC)
     else()
         add_library(${name} INTERFACE)
@@ -133,7 +138,11 @@ endfunction()
 # carries(FOLDER PACKAGE...): the same, but from their archives. Each shared library slows every start.
 function(carries folder)
     string(REPLACE / _ name ${folder})
-    pkg_check_modules(${name}_carried REQUIRED ${ARGN})
+    pkg_check_modules(${name}_carried REQUIRED IMPORTED_TARGET ${ARGN})
+    if(BUILD_SHARED_LIBS)  # many of the archives can't be a part of one
+        target_link_libraries(${name} PRIVATE PkgConfig::${name}_carried)
+        return()
+    endif()
     target_include_directories(${name} SYSTEM PRIVATE ${${name}_carried_INCLUDE_DIRS})
     foreach(library ${${name}_carried_LIBRARIES})
         find_library(${library}_archive lib${library}.a HINTS ${${name}_carried_LIBRARY_DIRS} REQUIRED)

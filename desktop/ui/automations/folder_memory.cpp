@@ -1,13 +1,19 @@
 #include "desktop/ui/automations/folder_memory.h"
 
 #include <algorithm>
+#include <array>
 #include <utility>
 
 namespace ui {
+
+using namespace std::chrono_literals;
+
 namespace {
 
 constexpr std::chrono::seconds quietFor{29};
-constexpr int lastEcho = 2, mostFailures = 3;
+constexpr int lastEcho = 2;
+// Before the next run is told of the same files: a cloud may be away for a night.
+constexpr std::array<std::chrono::minutes, 5> afterFailures{0min, 15min, 1h, 4h, 16h};
 
 }  // namespace
 
@@ -63,9 +69,11 @@ void FolderMemory::TakeBack(const FolderScan& found, base::Time now) {
     for (const auto& [name, told] : Telling) {
         const auto file = found.Files.find(name);
         if (file == found.Files.end()) continue;
-        const int failures = told.Failures + 1;
         Told.Files.erase(name);
-        News[name] = {file->second, now, failures < mostFailures ? told.Echo : lastEcho, failures};
+        auto& news = News[name] = {file->second, now, lastEcho, told.Failures + 1};
+        if (told.Failures >= std::ssize(afterFailures)) continue;
+        news.Since = now + afterFailures[told.Failures];
+        news.Echo = told.Echo;
     }
 }
 

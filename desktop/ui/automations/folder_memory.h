@@ -43,9 +43,9 @@ constexpr auto JsonFields(const FolderScan&) {
 // A file that no run has been told of.
 struct FileNews {
     FileVersion Version;
-    base::Time Since;  // when it was first seen like this
+    base::Time Since;  // when it was first seen like this; later, after failures
     // 0: somebody changed it. 1: it appeared while a run worked, which may have made it. 2: while a run worked
-    // that was told only of such files, or three runs failed that were told of it. Those wait for company, or
+    // that was told only of such files, or all the runs failed that were told of it. Those wait for company, or
     // an automation that writes, or always fails, would never rest.
     int Echo = 0;
     int Failures = 0;  // of runs that were told of it
@@ -79,7 +79,7 @@ struct FolderMemory {
     // A run has ended. What it changed among the files that were there `before` it is its own work. `echo`: of
     // the new ones.
     void Settle(const FolderScan& found, const std::set<std::string>& before, int echo, base::Time now);
-    // The run that was told last failed, or was cut short: what it was told is due for the next one.
+    // The run that was told last failed, or was cut short: what it was told is due again, later each time.
     void TakeBack(const FolderScan& found, base::Time now);
 };
 constexpr auto JsonFields(const FolderMemory&) {

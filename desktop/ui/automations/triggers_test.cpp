@@ -225,11 +225,11 @@ TEST_F(folder, TellsAgainWhatARunWasToldThatAQuitCutShort) {
 
 TEST_F(folder, GivesUpOnARunThatAlwaysFailsUntilSomethingElseComes) {
     Write("a");
-    for (const int wait : {2, 10, 10}) {
+    for (const int wait : {2, 10, 32, 122, 482, 1922}) {
         EXPECT_EQ(ToldAfter(wait), "a");
         Finish(ID, "");
     }
-    EXPECT_FALSE(RunsAfter(40));
+    EXPECT_FALSE(RunsAfter(4000));
     Write("b");
     EXPECT_EQ(ToldAfter(2), "a\nb");
 }

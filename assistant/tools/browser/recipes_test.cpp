@@ -257,6 +257,33 @@ TEST_F(Recipes, PressNothingThatIsOnlyCalledAlmostSo) {
     }
 }
 
+TEST_F(Recipes, TypeLessToFindASuggestionAndTakeNoOther) {
+    const std::string towns = R"~(<input aria-label=Town autocomplete=off oninput="offers.innerHTML =
+        TOWNS.filter((one) => one.startsWith(value) || one.endsWith(value)).map((one) => `<li role=option
+        onclick='did(textContent); parentNode.replaceChildren()'>${one}`).join('')"><ul id=offers role=listbox></ul>)~";
+    const auto travelTo = [](const std::string& town) {
+        return assistant::RecipeStep{.Action = "type", .Name = "Town", .Text = town, .Choose = town};
+    };
+    EXPECT_THAT(run(text::ReplaceAll(towns, "TOWNS", "['York', 'New Delhi']"), {travelTo("New York")}),
+                HasSubstr("Stopped at step 2"));
+    EXPECT_EQ(Did(), "");
+    EXPECT_THAT(run(text::ReplaceAll(towns, "TOWNS", "['York', 'New York USA']"), {travelTo("New York, USA")}),
+                HasSubstr("It reached the end"));
+    EXPECT_EQ(Did(), "New York USA");
+}
+
+TEST_F(Recipes, TellOfAFieldThatHasLostItsText) {
+    const std::string page = "<input aria-label=Country onblur=\"value = ''\"><button>Go</button>";
+    const assistant::RecipeStep fill{.Action = "type", .Name = "Country", .Text = "Peru"};
+    for (const std::string next : {"", "decide", "handover"}) {
+        std::vector steps{fill};
+        if (!next.empty()) steps.push_back({.Action = next, .Ask = "Which?"});
+        EXPECT_THAT(run(page, steps),
+                    AllOf(HasSubstr("Stopped at step 2"), HasSubstr(R"("Country" no longer shows "Peru")")));
+    }
+    EXPECT_THAT(Call("browser_run_recipe", R"({"resume": true})"), HasSubstr("It reached the payment page"));
+}
+
 TEST_F(Recipes, CloseACoverByTheNameThatTheyKnow) {
     const auto report = run(
         "<form onsubmit=\"did('sent'); return false\"><input aria-label=Note><button>Send</button></form>"

@@ -6,6 +6,7 @@
 
 #include "assistant/tools/browser/recipes/making/fields.h"
 #include "assistant/tools/browser/recipes/making/patterns.h"
+#include "assistant/tools/browser/recipes/making/values.h"
 #include "base/text.h"
 
 namespace tools {
@@ -152,7 +153,7 @@ private:
         if (!done && done.error().Is(browser::ErrCovered) && TRY(closeCover()))
             done = perform(step, target, &own);
         if (!done && isNotFound(done.error())) done = findOtherwise(done.error());
-        if (!done && done.error().Is(browser::ErrNoSuggestion)) done = suggestByWords(done.error());
+        if (!done && done.error().Is(browser::ErrNoSuggestion)) done = suggestByBeginning(done.error());
         return done;
     }
 
@@ -188,17 +189,16 @@ private:
         return failure;
     }
 
-    said suggestByWords(const base::Error& failure) {
-        auto words = text::Words(step.Choose);
-        std::ranges::stable_sort(words, std::greater(), text::CountRunes);
-        for (const auto word : words) {
-            if (text::CountRunes(word) < 3 || text::EqualFold(word, step.Choose)) continue;
+    // A list that knows the name in other words may need less of it. Another entry is never taken.
+    said suggestByBeginning(const base::Error& failure) {
+        const auto words = text::Words(step.Choose);
+        for (auto count = std::min<std::size_t>(words.size(), 4); count-- > 1;) {
             auto shorter = step;
-            shorter.Text = shorter.Choose = word;
+            shorter.Text = text::TrimAny(FirstWords(step.Choose, count), ",;(");
             const auto done = perform(shorter, target, &own);
             if (done)
-                outcome.Healed.push_back(
-                    fmt::format("no suggestion read {}; {} did", Quote(step.Choose), Quote(word)));
+                outcome.Healed.push_back(fmt::format("no suggestion came for {}; it did for {}",
+                                                     Quote(step.Choose), Quote(shorter.Text)));
             if (isFinal(done)) return done;
         }
         return failure;

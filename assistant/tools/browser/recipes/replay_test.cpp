@@ -171,11 +171,11 @@ TEST_F(Replay, ClosesCoversButNeverByPaying) {
     EXPECT_THAT(done, IsEmpty());
 }
 
-TEST_F(Replay, TriesASuggestionsWordsAndThePressInFront) {
+TEST_F(Replay, TypesLessForASuggestionAndPressesAgainInFront) {
     show(R"("From")", "From");
     failures = {browser::ErrNoSuggestion, browser::ErrNoSuggestion};
-    EXPECT_THAT(run({{.Action = "type", .Name = "From", .Choose = "Jaipur Jn Junction"}}).Healed,
-                ElementsAre(R"(no suggestion read "Jaipur Jn Junction"; "Jaipur" did)"));
+    EXPECT_THAT(run({{.Action = "type", .Name = "From", .Choose = "Jaipur, Rajasthan, India"}}).Healed,
+                ElementsAre(R"(no suggestion came for "Jaipur, Rajasthan, India"; it did for "Jaipur")"));
 
     show(R"("From" in front)", "From");
     EXPECT_THAT(run({{.Action = "click", .Name = "From", .Expect = {{.URL = "/there"}}}}).Healed,

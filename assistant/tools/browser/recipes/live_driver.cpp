@@ -125,6 +125,11 @@ base::Result<> LiveRecipeDriver::Open(base::Context& ctx, const std::string& add
     return {};
 }
 
+base::Result<> LiveRecipeDriver::Finish(base::Context& ctx) {
+    TRY(acting.Finish(ctx));
+    return {};
+}
+
 std::string LiveRecipeDriver::Options(base::Context& ctx, const RecipeStep& decide) {
     const auto tab = chat.CurrentTab();
     return tab ? decisionView(ctx, tab->Page(), decide) : tabIsGone;

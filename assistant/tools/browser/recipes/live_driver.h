@@ -23,6 +23,7 @@ public:
     bool TargetShows(base::Context& ctx, const browser::Target& target, browser::Duration limit) override;
     base::Result<> Open(base::Context& ctx, const std::string& address,
                         const assistant::RecipeStep& own) override;
+    base::Result<> Finish(base::Context& ctx) override;
     std::string Options(base::Context& ctx, const assistant::RecipeStep& decide) override;
     bool PersonHolds() override;
     std::string Dialog() override;

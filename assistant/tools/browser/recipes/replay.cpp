@@ -251,6 +251,15 @@ void stopFor(base::Context& ctx, RecipeDriver& driver, const base::Error& error,
     if (!ctx.Cancelled()) outcome.PageText = driver.State(ctx);
 }
 
+// Before somebody else goes on: some fields show what was filled only until they are left.
+bool hasLostAField(base::Context& ctx, RecipeDriver& driver, ReplayOutcome& outcome) {
+    const auto kept = driver.Finish(ctx);
+    if (kept) return false;
+    outcome.At--;  // a resumed run goes on with the step after this
+    stopFor(ctx, driver, kept.error(), outcome);
+    return true;
+}
+
 }  // namespace
 
 browser::Target Guarded(browser::Target target, const std::string& action) {
@@ -263,6 +272,8 @@ ReplayOutcome ReplayRecipe(base::Context& ctx, RecipeDriver& driver, const assis
     ReplayOutcome outcome{.Start = from, .At = std::min(from, steps.size())};
     for (; outcome.At < steps.size(); outcome.At++) {
         const auto& step = steps[outcome.At];
+        const bool pauses = step.Action == "decide" || step.Action == "handover";
+        if (pauses && hasLostAField(ctx, driver, outcome)) return outcome;
         if (const auto ended = ctx.Cause()) {
             stopFor(ctx, driver, *ended, outcome);
         } else if (driver.PersonHolds()) {
@@ -280,6 +291,7 @@ ReplayOutcome ReplayRecipe(base::Context& ctx, RecipeDriver& driver, const assis
         }
         if (outcome.Stop != ReplayStop::End) return outcome;
     }
+    if (hasLostAField(ctx, driver, outcome)) return outcome;
     // The last press may have brought it.
     if (outcome.Reason = driver.Dialog(); !outcome.Reason.empty())
         outcome.Stop = ReplayStop::Dialog;

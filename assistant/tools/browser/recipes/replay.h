@@ -28,6 +28,7 @@ public:
     virtual bool TargetShows(base::Context& ctx, const browser::Target& target, browser::Duration limit) = 0;
     virtual base::Result<> Open(base::Context& ctx, const std::string& address,
                                 const assistant::RecipeStep& own) = 0;
+    virtual base::Result<> Finish(base::Context& ctx) = 0;  // looks again at what was filled in this call
     virtual std::string Options(base::Context& ctx, const assistant::RecipeStep& decide) = 0;
     virtual bool PersonHolds() = 0;
     virtual std::string Dialog() = 0;  // which the page is showing; empty: none

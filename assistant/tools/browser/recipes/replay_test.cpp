@@ -66,6 +66,7 @@ private:
         recorded.push_back(own.Words());
         return {};
     }
+    base::Result<> Finish(base::Context&) override { return {}; }
     std::string Options(base::Context&, const RecipeStep&) override { return "options"; }
     std::string State(base::Context&) override { return "state"; }
     bool PersonHolds() override { return held; }

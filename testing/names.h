@@ -42,6 +42,8 @@ inline const std::vector<NameCase> NameCases = {
     {"15", {"1.5"}, "", ""},
     {"×", {"+", "Close"}, "", ""},
     {"5", {"5%"}, "", ""},
+    {"Seat 1 12", {"Seat 11 2"}, "", ""},
+    {"Row 3 B", {"Row 3B"}, "Row 3B", "Row 3B"},
 };
 
 }  // namespace test

@@ -75,9 +75,13 @@ std::vector<std::u32string> wordsOf(std::string_view text) {
     return words;
 }
 
+// Blanks tell nothing, but for those between two numbers: "Seat 1 12" is not "Seat 11 2".
 std::u32string joined(const std::vector<std::u32string>& words) {
     std::u32string all;
-    for (const auto& word : words) all += word;
+    for (const auto& word : words) {
+        if (!all.empty() && isNumber(all.back()) && isNumber(word.front())) all += U' ';
+        all += word;
+    }
     return all;
 }
 

@@ -16,14 +16,17 @@ function nameWords(text) {
   return bare.match(namePart) ?? [];
 }
 
+// Blanks tell nothing, but for those between two numbers: "Seat 1 12" is not "Seat 11 2".
+const joined = (words) => words.join(" ").replace(/(?<!\p{N}) | (?!\p{N})/gu, "");
+
 // For comparing many names with one.
 function fitTo(wanted) {
   const [own, words] = [tidy(wanted), nameWords(wanted)];
-  const whole = words.join("");
+  const whole = joined(words);
   return (name) => {
     if (tidy(name) === own) return own ? nameFits.exact : nameFits.none;
     const others = whole ? nameWords(name) : [];
-    if (whole && others.join("") === whole) return nameFits.same;
+    if (whole && joined(others) === whole) return nameFits.same;
     const begins = whole && others.length > words.length && words.every((word, at) => word === others[at]);
     return begins ? nameFits.begins : nameFits.none;
   };

@@ -124,10 +124,9 @@ TEST(RecipeBuilding, NamesParamsAfterTheirFields) {
                type("Travel day", "2026-12-09", "input_7"), gender, click("Mr", "radio"),
                clickOneOf(3, "Book", "Saver ₹900"), click("Cabin"), click("Economy, 2 left", "option"),
                type("Your phone (with code)", "9876543210"), type("Date of birth", "1/2/1990")});
-    EXPECT_EQ(
-        built.Recipe.ParamsLine(),
-        "to (e.g. Delhi), date (YYYY-MM-DD), date_2 (YYYY-MM-DD), gender, title, book_option (default Saver), "
-        "cabin (e.g. Economy), mobile (10 digits), date_3");
+    EXPECT_EQ(built.Recipe.ParamsLine(),
+              "to, date (YYYY-MM-DD), date_2 (YYYY-MM-DD), gender, title, book_option (default Saver), "
+              "cabin (e.g. Economy), mobile (10 digits), date_3");
 }
 
 TEST(RecipeBuilding, WritesNoneOfThePersonsDetails) {
@@ -146,6 +145,7 @@ TEST(RecipeBuilding, WritesNoneWhereTheyAreHardToSee) {
     const auto mira = type("Full name", "Mira Rao");
     const std::pair<entries, RecipeParamValues> cases[] = {
         {{click("Enter details"), mira}, {}},
+        {{type("To", "Mira Rao"), type("Text", "Hello")}, {}},
         {{click("Enter details"), mira}, {{"to", "Goa"}}},
         {{type("Search", "Mira Rao"), mira}, {}},
         {{mira}, {{"who", "Mira Rao"}}},

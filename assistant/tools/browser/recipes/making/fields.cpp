@@ -20,8 +20,9 @@ const re2::LazyRE2 personalName{
     R"(^(first|last|middle|given|family|surname)(_|$)|gender|sex|title|salutation|mobile|phone|email|mail|)"
     R"(birth|dob|age$|passport|address|pin_?code|zip|nationality|traveller|passenger|guest|contact|)"
     R"(street|user|login|nick|message|comment|remark)"};
+// Not "from" and "to", which may be those of a message.
 const re2::LazyRE2 placeName{
-    R"((^|_)(from|to|via|where|origin|destination|place|location|city|town|region|country|airport|station)(_|$))"};
+    R"((^|_)(via|where|origin|destination|place|location|city|town|region|country|airport|station)(_|$))"};
 const re2::LazyRE2 usableFieldName{"^[A-Za-z][A-Za-z_-]{1,23}$"};
 const re2::LazyRE2 camelHump{"([a-z])([A-Z])"};
 const re2::LazyRE2 labelWord{"([a-z0-9]+)"};

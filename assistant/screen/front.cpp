@@ -1,8 +1,10 @@
 #include "assistant/screen/front.h"
 
+#include <algorithm>
+
 #include "assistant/screen/access/applications.h"
 #include "assistant/screen/words/lines.h"
-#include "base/text.h"
+#include "assistant/screen/words/names.h"
 
 namespace screen {
 namespace {
@@ -18,7 +20,7 @@ bool inFront(Computer& computer, std::string_view name, int pid) {
     const auto front = Frontmost(*computer.Ports.Applications);
     if (front.Name.empty()) return true;
     const int frontPID = computer.Driver.FrontPID();
-    return pid > 0 && frontPID > 0 ? pid == frontPID : SameApp(front.Name, name);
+    return pid > 0 && frontPID > 0 ? pid == frontPID : FitOf(front.Name, name) != NameFit::None;
 }
 
 // Outcomes are let go: only what is then in front counts.
@@ -53,15 +55,10 @@ std::string FrontName(Computer& computer) {
 
 std::string FrontWindow(Computer& computer) {
     const int pid = computer.Driver.FrontPID();
-    for (const auto& window : computer.Ports.Display->Windows().value_or(std::vector<Window>{}))
-        if (pid > 0 && window.OwnerPID == pid) return WindowName(window);
-    return "";
-}
-
-bool SameApp(std::string_view a, std::string_view b) {
-    const auto one = text::Lower(text::Trim(a));
-    const auto other = text::Lower(text::Trim(b));
-    return !one.empty() && !other.empty() && (one.contains(other) || other.contains(one));
+    const auto windows = computer.Ports.Display->Windows().value_or(std::vector<Window>{});
+    auto found = std::ranges::find_if(windows, &Window::Active);
+    if (found == windows.end() && pid > 0) found = std::ranges::find(windows, pid, &Window::OwnerPID);
+    return found == windows.end() ? "" : WindowName(*found);
 }
 
 bool BringForward(base::Context& ctx, Computer& computer, std::string_view name, int pid) {

@@ -4,9 +4,6 @@
 
 namespace screen {
 
-// Loosely: one name contains the other, in any letter case.
-bool SameApp(std::string_view a, std::string_view b);
-
 std::string FrontName(Computer& computer);    // for a refusal; never empty
 std::string FrontWindow(Computer& computer);  // `"Draft" (Notes)`; empty when that cannot be told
 

@@ -41,10 +41,13 @@ void targetFromFront(Controller& control) {
     if (!front.IsSelf) control.SetTarget(front.Name, control.Computer.Driver.FrontPID());
 }
 
-base::Result<> ensureTarget(base::Context& ctx, Controller& control) {
+// `chord` is empty for text.
+base::Result<> ensureTarget(base::Context& ctx, Controller& control, std::string_view chord) {
     const auto target = control.Target();
     const bool came = target.Name.empty() || BringForward(ctx, control.Computer, target.Name, target.PID);
-    if (control.Computer.Ports.System != System::Mac && control.Computer.Driver.FrontPID() == 0)
+    const bool noFocus =
+        control.Computer.Ports.System != System::Mac && control.Computer.Driver.FrontPID() == 0;
+    if (noFocus && !MayBeDesktops(chord))
         return base::Error(
             "no window has the focus, so the keys would go nowhere; nothing was typed. Open the application, "
             "or "
@@ -58,10 +61,10 @@ base::Result<> ensureTarget(base::Context& ctx, Controller& control) {
 
 template <typename Keys>
 base::Result<std::string> sendToTarget(base::Context& ctx, Controller& control, std::chrono::seconds limit,
-                                       Keys keys) {
+                                       std::string_view chord, Keys keys) {
     const auto held = TRY(control.TakeInput(ctx));
     base::Context limited(ctx, limit);
-    TRY(ensureTarget(limited, control));
+    TRY(ensureTarget(limited, control, chord));
     TRY(control.Computer.Probes.InputAccess());
     TRY(KeepKeysOut(control.Computer));
     TRY(control.StillAllowed(ctx));
@@ -135,7 +138,7 @@ base::Result<std::string> Type(base::Context& ctx, Controller& control, std::str
             fmt::format("that is {} characters; type at most {} at once, or write it to a file instead",
                         characters, mostCharacters));
 
-    auto typed = sendToTarget(ctx, control, typingLimit,
+    auto typed = sendToTarget(ctx, control, typingLimit, {},
                               [&](base::Context& limited) { return TypeWatched(limited, control, text); });
     if (typed)
         control.Record({"type", fmt::format("typed {} characters", characters)});
@@ -147,7 +150,7 @@ base::Result<std::string> Type(base::Context& ctx, Controller& control, std::str
 base::Result<std::string> Key(base::Context& ctx, Controller& control, std::string_view combination) {
     TRY(control.Allow(ctx));
     if (combination.empty()) return base::Error("no key given");
-    auto window = TRY(sendToTarget(ctx, control, keyLimit, [&](base::Context&) {
+    auto window = TRY(sendToTarget(ctx, control, keyLimit, combination, [&](base::Context&) {
         return PressKeys(*control.Computer.Ports.Input, combination);
     }));
     control.Record({"key", fmt::format("pressed {}", combination)});

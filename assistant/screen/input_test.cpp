@@ -131,6 +131,9 @@ TEST_F(Input, NothingIsTypedIntoTheWrongProgram) {
                 StartsWith("Notes is not in front (Mail is), so the keys would go to the wrong application"));
     EXPECT_THAT(desktop.Done(), testing::IsSupersetOf({"raise Notes", "front Notes"}));
     EXPECT_EQ(desktop.Typed(), "");
+
+    control.SetTarget("Ma");
+    EXPECT_THAT(Failure(Type(ctx, control, "secret")), StartsWith("Ma is not in front (Mail is)"));
 }
 
 TEST_F(Input, TheLongestTextArrivesWholeInPiecesOfCharacters) {

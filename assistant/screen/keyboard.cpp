@@ -88,6 +88,15 @@ base::Result<> PressKeys(InputPort& input, std::string_view combination) {
     return input.Press(chord);
 }
 
+bool MayBeDesktops(std::string_view combination) {
+    const auto lower = text::Lower(combination);
+    return std::ranges::any_of(text::Split(lower, "+"), [](std::string_view part) {
+        const auto* found = std::ranges::find(modifiers, text::Trim(part), &modifier::Word);
+        return found != std::end(modifiers) &&
+               (found->Flag == &Chord::Option || found->Flag == &Chord::Command);
+    });
+}
+
 std::string TypingInterrupted::Text() const {
     return fmt::format(
         "Typed {} of {} characters into {}, then stopped: {}. The rest was not typed; look at the field before "

@@ -7,6 +7,10 @@ namespace screen {
 // "enter", "a", "cmd+shift+z".
 base::Result<> PressKeys(InputPort& input, std::string_view combination);
 
+// Whether the desktop itself may take it, which it does also while no window has the focus: "super+d",
+// "alt+f2".
+bool MayBeDesktops(std::string_view combination);
+
 // Travels in a base::Error.
 struct TypingInterrupted {
     std::size_t Typed = 0, Of = 0;  // characters

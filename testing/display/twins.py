@@ -1,5 +1,6 @@
 #!/usr/bin/python3
-"""A GTK program with two windows of one title, the one exactly above the other, as two that are maximized."""
+"""A GTK program with two windows of one title, the one exactly above the other, as two that are maximized.
+A palette stays above both."""
 import gi
 
 gi.require_version("Gtk", "3.0")
@@ -13,4 +14,7 @@ for words in ("Left", "Right"):
     window.add(page)
     window.maximize()
     window.show_all()
+palette = Gtk.Window(title="Tools", accept_focus=False)
+palette.set_keep_above(True)
+palette.show_all()
 Gtk.main()

@@ -103,20 +103,25 @@ TEST_F(Acting, PicksInPopupsAndLists) {
     auto& list = window.Add({.Role = "AXList"});
     const int listID = lastNumber();
     for (int i = 0; i < 100; i++) list.AddRow({"Song", std::to_string(i)});
-    EXPECT_EQ(perform(listID, "pick", "song 77"), "");
+    EXPECT_EQ(perform(listID, "pick", "song 77"), R"(the row "Song · 77")");
     EXPECT_TRUE(list.Children[77]->Selected);
-    EXPECT_EQ(perform(listID, "pick", "78"), "");
-    EXPECT_TRUE(list.Children[78]->Selected);
     EXPECT_THAT(perform(listID, "pick", "Song"), HasSubstr(R"(list has several rows with "Song")"));
-    EXPECT_THAT(perform(listID, "pick", "x"), HasSubstr(R"(list has no row with "x")"));
+    EXPECT_THAT(perform(listID, "pick", "x"), HasSubstr(R"(list has no row that is called "x")"));
 
     auto& people = window.Add({.Role = "AXTable"});
     const int peopleID = lastNumber();
     people.AddRow({"Anna Smithson", "Leeds"});
-    people.AddRow({"Joanna Smith", "York"});
+    people.AddRow({"Bob Jones", "Anna Smith"});  // his manager
     EXPECT_THAT(
         perform(peopleID, "pick", "Anna Smith"),
-        HasSubstr(R"(no row with "Anna Smith"; the nearest: "Anna Smithson Leeds", "Joanna Smith York")"));
+        HasSubstr(
+            R"(no row that is called "Anna Smith"; pick one by all of its text: "Anna Smithson · Leeds", "Bob Jones · Anna Smith")"));
+    EXPECT_EQ(perform(peopleID, "pick", "Bob Jones · Anna Smith"), R"(the row "Bob Jones · Anna Smith")");
+
+    auto& busy = window.Add({.Role = "AXPopUpButton", .Title = "Paper"});
+    const int busyID = lastNumber();
+    busy.AddField("");
+    EXPECT_THAT(perform(busyID, "pick", "A3"), HasSubstr("its list did not open, so the text was set"));
 }
 
 TEST_F(Acting, ScrollsAControlToTheMiddle) {

@@ -2,6 +2,8 @@
 
 #include "assistant/screen/access/menus.h"
 #include "assistant/screen/access/target.h"
+#include "assistant/screen/access/walker.h"
+#include "assistant/screen/words/lines.h"
 #include "assistant/screen/words/matching.h"
 #include "assistant/screen/words/names.h"
 #include "base/text.h"
@@ -14,30 +16,33 @@ using outcome = base::Result<std::string>;
 
 constexpr auto menuTimeout = 400ms;  // an application that shows a menu often does not answer
 constexpr auto menuComes = 800ms, menuGoes = 1000ms, menuPoll = 20ms;
-constexpr std::size_t mostRows = 2000;
+constexpr std::size_t mostRows = 2000, shownOfRow = 200;
 
 base::Error noSuchOption(const AXTarget& target, const base::Error& mismatch) {
     return base::Error(target.Description + " has " + TrimNo(mismatch).Text());
 }
 
-// By the whole text of a cell, or of all: of a record that is called almost so, the next press could delete it.
+// By its first text, or by all of them: the next press could delete the record. One that only mentions the
+// words, as its manager's name say, is another's.
 outcome pickRow(AXReader& reader, const AXTarget& target, const std::string& option) {
     auto rows = target.Object->List(reader.Ctx, AXList::Rows);
     if (rows.empty()) rows = target.Info.Children;
     if (rows.size() > mostRows) rows.resize(mostRows);
     AXRef found;
     bool several = false;
+    std::string whole;
     std::vector<std::string> others;
     reader.Each(rows, [&](const AXRef& row, const AXInfo& info) {
-        auto texts = RowTexts(reader, info);
-        auto all = text::Join(texts, " ");
-        texts.push_back(all);
-        if (Named(texts, option, Wording::Fixed).empty()) {
+        const auto texts = RowTexts(reader, info);
+        if (texts.empty()) return true;
+        auto all = text::Join(texts, RowTextSeparator);
+        if (Named({texts.front(), all}, option, Wording::Fixed).empty()) {
             others.push_back(std::move(all));
-        } else {
-            several = found != nullptr;
-            if (!several) found = row;
+            return true;
         }
+        several = found != nullptr;
+        found = row;
+        whole = texts.size() > 1 ? "the row " + QuoteClipped(all, shownOfRow) : "";
         return !several;
     });
     TRY(reader.Ctx.Check());
@@ -47,13 +52,14 @@ outcome pickRow(AXReader& reader, const AXTarget& target, const std::string& opt
                         target.Description, text::Quote(option)));
     if (!found) {
         const auto near = Nearest(others, option);
-        return base::Error(fmt::format("{} has no row with {}{}", target.Description, text::Quote(option),
-                                       near.empty() ? "" : "; the nearest: " + near));
+        return base::Error(fmt::format("{} has no row that is called {}{}", target.Description,
+                                       text::Quote(option),
+                                       near.empty() ? "" : "; pick one by all of its text: " + near));
     }
 
     found->Perform(reader.Ctx, AXAction::ScrollToVisible, ActionTimeout);  // only for the person's eyes
     const auto code = found->Set(reader.Ctx, AXFlag::Selected);
-    if (code == AXCode::Done) return "";
+    if (code == AXCode::Done) return whole;
     return AXFailure(
         fmt::format("the row {} in {} could not be selected", text::Quote(option), target.Description), code);
 }
@@ -93,7 +99,9 @@ outcome pickInPopup(AXReader& reader, const AXTarget& target, const std::string&
     const auto level = openMenu(reader, target);
     if (!level) {
         const auto field = FieldInside(reader, target);
-        return field ? SetValue(reader, *field, option) : outcome(level.error());
+        if (!field) return level.error();
+        TRY(SetValue(reader, *field, option));
+        return "its list did not open, so the text was set, whether it is an option or not";
     }
     const auto index = MatchMenuTitle(level->Titles, option);
     if (!index) {

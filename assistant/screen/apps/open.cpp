@@ -16,6 +16,12 @@ namespace {
 
 constexpr std::chrono::seconds openLimit{20};
 
+// It may draw its own controls, or just be loading a large document.
+constexpr auto silent =
+    "It has not answered through Accessibility yet. If app_snapshot does not read it either, use screenshot "
+    "and "
+    "computer_click.";
+
 constexpr std::string_view webBrowsers[] = {"Google Chrome",  "Safari",        "Firefox",
                                             "Microsoft Edge", "Brave Browser", "Arc"};
 
@@ -49,11 +55,9 @@ std::string listing(base::Context& ctx, Computer& computer, const base::Result<S
     if (!started)
         return fmt::format("It is not answering yet ({}); app_snapshot reads it once it does.",
                            started.error().Text());
-    if (!started->Answers)
-        return "Its controls cannot be read: it does not answer through Accessibility. Use screenshot and "
-               "computer_click.";
+    if (!started->Answers) return silent;
     const auto snapshot = ReadApp(ctx, computer, started->App, {});
-    if (!snapshot) return {};
+    if (!snapshot) return silent;
     return (started->HasWindow ? "" : "It has no window open yet.\n") + FormatSnapshot({}, *snapshot);
 }
 
@@ -133,14 +137,14 @@ base::Result<> Raise(base::Context& ctx, Controller& control, std::string_view t
     const auto name = TRY(trimmedName(typed));
     auto& computer = control.Computer;
     auto& applications = *computer.Ports.Applications;
-    const auto app = FindRunning(applications, name);
-    if (!app || !applications.Raise(app->PID))
+    const auto app = TRY(FindRunning(applications, name));
+    if (!applications.Raise(app.PID))
         return base::Error(fmt::format(
             "no window belonging to {} could be brought forward; use list_windows to see what is open",
             text::Quote(name)));
 
-    control.SetTarget(app->Name, app->PID);
-    if (!BringForward(ctx, computer, app->Name, app->PID))
+    control.SetTarget(app.Name, app.PID);
+    if (!BringForward(ctx, computer, app.Name, app.PID))
         return base::Error(
             fmt::format("{} did not come to the front ({} is still in front)", name, FrontName(computer)));
     if (!canReadControls(computer)) letItDraw(ctx);

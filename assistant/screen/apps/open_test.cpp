@@ -84,7 +84,7 @@ TEST_F(OpeningApps, RaisingOneIsChecked) {
     EXPECT_EQ(test::Failure(Raise(Ctx, Chat, " Notes ")), "");
     EXPECT_EQ(Desktop.FrontPID(), Notes.PID);
     EXPECT_EQ(Chat.Target().Name, "Notes");
-    EXPECT_THAT(test::Failure(Raise(Ctx, Chat, "Zebra")), StartsWith("no window belonging to \"Zebra\""));
+    EXPECT_THAT(test::Failure(Raise(Ctx, Chat, "Zebra")), StartsWith("\"Zebra\" is not running; open it"));
     Desktop.KeepFront();
     EXPECT_EQ(test::Failure(Raise(Ctx, Chat, "Mail")),
               "Mail did not come to the front (Notes is still in front)");

@@ -37,6 +37,7 @@ struct Window {
     int ID = 0;
     int OwnerPID = 0;
     int X = 0, Y = 0, Width = 0, Height = 0;
+    bool Active = false;  // it has the keyboard; a Mac tells it of none
 };
 
 // A control, for the pointer. Roles have the Mac's names ("AXButton") on every system.

@@ -85,7 +85,8 @@ public:
             const Window listed{window.Title,   programs.OwnerOf(window, all).App.Name,
                                 int(window.ID), window.PID,
                                 int(left),      int(top),
-                                int(width),     int(height)};
+                                int(width),     int(height),
+                                window.Active};
             if (window.OnScreen && WorthListing(listed)) shown.push_back(listed);
         }
         return shown;

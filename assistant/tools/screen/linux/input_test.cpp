@@ -165,6 +165,7 @@ TEST_F(RealInput, KeysReachTheTargetWhenNoWindowHasTheFocus) {
     ASSERT_TRUE(test::Eventually([&] { return chat.Computer.Driver.FrontPID() < 1; }));
     EXPECT_THAT(chat.Call("computer_type", R"({"text": "lost"})"),
                 StartsWith("error: no window has the focus, so the keys would go nowhere"));
+    EXPECT_EQ(chat.Call("computer_key", R"({"key": "alt+f2"})"), "Pressed alt+f2.") << "the desktop takes it";
 }
 
 TEST_F(RealInput, ThePersonsClickStopsALongText) {

@@ -163,6 +163,9 @@ TEST_F(RealApps, TwoWindowsThatLookAlikeAreToldApart) {
             EXPECT_TRUE(comesToSay(fmt::format(R"(text area "{}" = "{}")", page, typed))) << shown;
         }
 
+    EXPECT_EQ(chat.Call("computer_key", R"({"key": "shift+home"})"),
+              "Pressed shift+home in \"Untitled\" (Twins.py).");
+
     ASSERT_NE(display.WaitForWindow("Order form"), "");
     int window = 0;
     ASSERT_TRUE(RE2::PartialMatch(shown, R"(Window \[(\d+)\] "Untitled".*\n.*"Left")", &window)) << shown;

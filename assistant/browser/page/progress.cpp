@@ -97,6 +97,7 @@ void Progress::takeRequestLocked(std::string_view method, const json::Value& par
         if (requests.size() < mostRequests) requests[id] = {time, {}};
         return;
     }
+    if (method == "Network.webSocketFrameSent") now.Sent++;  // an order may go this way too
     const auto found = requests.find(id);
     if (found == requests.end()) return;
     if (method == "Network.responseReceived" || method == "Network.dataReceived") {

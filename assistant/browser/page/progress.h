@@ -24,7 +24,7 @@ struct Moment {
     bool Navigating = false;  // until the new document has been read
     int Starts = 0, Commits = 0, SameDocument = 0, Windows = 0;
     bool Dialog = false;
-    int Sent = 0;           // requests
+    int Sent = 0;           // requests, and messages over an open connection
     int YoungRequests = 0;  // under way, and worth waiting for
     int Requests = 0;
     Clock::time_point LastRequest{}, LastInput{}, LastKey{};

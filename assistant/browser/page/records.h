@@ -115,7 +115,7 @@ struct Identity {
 // What a Watch saw.
 struct Change {
     bool Navigated = false, SameDocument = false, Opened = false, Dialog = false;
-    bool Asked = false;  // the page has sent a request
+    bool Asked = false;  // the page has sent something
     int Mutations = 0;
     std::vector<std::string> Texts;
     int Removed = 0;

@@ -468,13 +468,21 @@ TEST_F(Recipes, KnowAPressThatWasInVainFromASlowOne) {
     Site.On("GET", "/slow", [](net::Request& request, net::ResponseWriter&) {
         (void)request.Ctx.Sleep(std::chrono::minutes(1));
     });
+    Site.On("GET", "/live", [](net::Request& request, net::ResponseWriter& out) {
+        const auto socket = out.Upgrade().value();
+        while (socket->Read(request.Ctx)) continue;
+    });
     Open(
         "<button>Dead</button><button onclick=\"fetch('/slow')\">Order</button>"
+        "<script>const live = new WebSocket(location.origin.replace('http', 'ws') + '/live'); live.onopen = () "
+        "=> "
+        "document.body.insertAdjacentHTML('beforeend', '<button onclick=live.send(1)>Bid</button>')</script>"
         "<button onclick=\"setTimeout(() => { did('late'); document.body.append('x') }, 4000)\">Late</button>");
     ActionLog log;
     const BrowserChat chat{Host, log, "chat"};
     LiveRecipeDriver driver(chat);
-    for (const auto& [name, inVain] : {std::pair("Dead", true), {"Order", false}, {"Late", false}}) {
+    for (const auto& [name, inVain] :
+         {std::pair("Dead", true), {"Order", false}, {"Bid", false}, {"Late", false}}) {
         const assistant::RecipeStep step{.Action = "click", .Expect = {{.URL = "/there"}}};
         EXPECT_TRUE(driver.Do(Ctx, step, {.Name = name}, nullptr));
         if (name == std::string("Late")) {

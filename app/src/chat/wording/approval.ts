@@ -87,10 +87,14 @@ function stepLine(step: unknown): string {
 }
 
 /** What a step in the browser or on the screen enters, attaches or does; its summary may not say that. */
-function operation(tool: string, args: Args | undefined): string {
+function operation(tool: string, args: Args = {}): string {
   if (!tool.startsWith("browser_") && !isComputerTool(tool)) return "";
   // A site recipe has params, and a choice where it had stopped.
-  const steps = [args?.steps, args?.choice, args?.params].flatMap((given) => given ?? []);
+  const steps = [args.steps, args.choice, args.params].flatMap((given) => given ?? []);
+  const only = (...names: string[]) =>
+    Object.fromEntries(Object.entries(args).filter(([name]) => names.includes(name)));
+  if (args.choose || args.submit) steps.push(only("text", "value", "choose", "submit"));
+  if (args.dismiss) steps.push(only("dismiss")); // pressed too, where something covers a step
   return steps.map(stepLine).join("\n") || listArg(args, "paths").join("\n") || textArg(args, "value", "text");
 }
 

@@ -83,6 +83,8 @@ test.each([
 
 test.each([
   ["browser_type", { mark: 3, text: "4111" }, "type into element [3]", "4111"],
+  ["browser_type", { text: "Jai", choose: "Jaipur" }, "type into To", 'text "Jai", choose "Jaipur"'],
+  ["browser_sequence", { steps: [{ action: "back" }], dismiss: ["No"] }, "run 1 browser steps", 'back\ndismiss ["No"]'],
   ["browser_upload", { selector: "#f", paths: ["a.pdf", "b.pdf"] }, "attach files to a page", "a.pdf\nb.pdf"],
   ["computer_type", { text: "ls; rm -r b" }, 'type "ls;…"', "ls; rm -r b"],
   ["browser_run_recipe", { name: "t", params: { date: "2030-01-11" } }, "run the recipe t", 'date "2030-01-11"'],

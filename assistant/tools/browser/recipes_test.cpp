@@ -58,8 +58,10 @@ protected:
     // From the choice of a time on.
     std::string chooseAndFinish(const std::string& choices) {
         const auto mark = MarkOf(choices, R"(button "Reserve" in "20:30)");
-        const auto report =
-            Call("browser_run_recipe", R"({"resume": true, "choice": [{"mark": )" + mark + "}]}");
+        const auto choose = R"({"resume": true, "choice": [{"mark": )" + mark + "}]}";
+        EXPECT_THAT(json::Write(Work.Classify(*Tools.Get("browser_run_recipe"), choose).Shown.at("choice")),
+                    StartsWith(R"([{"name":"Reserve","near":"20:30)"));
+        const auto report = Call("browser_run_recipe", choose);
         EXPECT_THAT(report, HasSubstr("It reached the payment page (" + site.Url() + "/payment)"));
         EXPECT_EQ(lastBooking(), "2030-05-02 Old Mill 4 people 20:30 Jo Lind jo@lind.example 555 030 0400");
         return report;

@@ -4,6 +4,7 @@
 #include "assistant/skills/recipe_store.h"
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/browser/core/action_log.h"
+#include "assistant/tools/browser/core/shown.h"
 #include "assistant/tools/browser/recipes/live_driver.h"
 #include "assistant/tools/browser/recipes/making/naming.h"
 #include "assistant/tools/browser/recipes/recipes.h"
@@ -39,20 +40,34 @@ std::vector<Property> properties() {
     };
 }
 
+browser::Target targetOf(const json::Value& choice) {
+    if (!choice.is_object()) return {};
+    const auto& given = choice.get_object();
+    return {.Mark = SmallInt(given, "mark"),
+            .Name = TrimmedString(given, "name"),
+            .Role = TrimmedString(given, "role"),
+            .Near = TrimmedString(given, "near")};
+}
+
 std::vector<browser::Target> choiceTargets(const Arguments& arguments) {
     const auto* choice = arguments.if_contains("choice");
     if (!choice || !choice->is_array()) return {};
     std::vector<browser::Target> targets;
-    for (const auto& item : choice->get_array()) {
-        if (!item.is_object()) continue;
-        const auto& given = item.get_object();
-        const browser::Target target{.Mark = SmallInt(given, "mark"),
-                                     .Name = TrimmedString(given, "name"),
-                                     .Role = TrimmedString(given, "role"),
-                                     .Near = TrimmedString(given, "near")};
-        if (!target.Empty()) targets.push_back(target);
-    }
+    for (const auto& item : choice->get_array())
+        if (auto target = targetOf(item); !target.Empty()) targets.push_back(std::move(target));
     return targets;
+}
+
+// As the person is to see them.
+Arguments withChoicesInWords(const BrowserChat& chat, Arguments arguments) {
+    auto* choice = arguments.if_contains("choice");
+    if (!choice || !choice->is_array()) return arguments;
+    base::Context ctx, brief(ctx, std::chrono::milliseconds(1500));
+    for (auto& item : choice->get_array())
+        if (const auto element = AimOf(brief, chat, "", targetOf(item), browser::Purpose::Press);
+            !element.Name.empty())
+            item = InWordsOfPage(item.get_object(), element);
+    return arguments;
 }
 
 class runRecipe : public BrowserTool {
@@ -72,7 +87,8 @@ public:
                 .Warning =
                     "Runs the recipe's recorded steps in the agent's browser (filling forms, pressing "
                     "buttons) until a choice, a surprise or the hand-over at payment; never pays.",
-                .Scope = name};
+                .Scope = name,
+                .Shown = withChoicesInWords(Chat, arguments)};
     }
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,

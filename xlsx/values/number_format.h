@@ -13,7 +13,8 @@ class NumberFormat {
 public:
     explicit NumberFormat(std::string_view code = {});
 
-    bool IsGeneral() const { return numbers.empty(); }  // it leaves numbers as they are
+    bool IsGeneral() const { return numbers.empty(); }        // it leaves numbers as they are
+    bool IsText() const { return numbers.empty() && texts; }  // what is typed into such a cell stays text
     // None for a date that the calendar does not hold.
     std::optional<std::string> Show(const Value& value, Calendar calendar) const;
 

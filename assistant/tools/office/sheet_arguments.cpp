@@ -36,18 +36,22 @@ base::Result<std::string> resolveFormat(std::string_view written) {
     return std::string(written);
 }
 
-base::Result<xlsx::Area> targetCells(std::string_view written, int usedRows) {
+// Whole columns have no rows.
+base::Result<xlsx::Area> parseTarget(std::string_view written) {
     written = text::Trim(written);
     const auto [from, to] = endsOf(written);
     const auto first = xlsx::ParseCorner(from), last = xlsx::ParseCorner(to);
     if (!first || !last || !first->At.Column || !last->At.Column || !first->At.Row != !last->At.Row)
         return base::Error(text::Quote(written) + " is not a cell, range or column (B3, C2:E20, C or C:E)");
-    auto area = xlsx::Area::Between(first->At, last->At);
+    return xlsx::Area::Between(first->At, last->At);
+}
+
+base::Result<xlsx::Area> cellsInUse(std::string_view written, xlsx::Area area, int usedRows) {
     area.Bottom = area.Top ? std::min(area.Bottom, std::max(usedRows, area.Top + rowsBeyondUse - 1))
                            : std::max(usedRows, 1);
     area.Top = std::max(area.Top, 1);
     if (double(area.Height()) * area.Width() > maxCells)
-        return base::Error(text::Quote(written) + " covers too many cells");
+        return base::Error(text::Quote(text::Trim(written)) + " covers too many cells");
     return area;
 }
 
@@ -75,6 +79,11 @@ public:
     sheetPlan(xlsx::Workbook& book, xlsx::Sheet& sheet) : book(book), sheet(sheet), used(sheet.Extent()) {}
 
     base::Result<> SetCells(const SheetArgs& args) {
+        for (const auto& [target, written] : args.Formats) {
+            auto code = TRY(resolveFormat(written), "formats " + text::Quote(target));
+            const bool isText = xlsx::NumberFormat(code).IsText();
+            formats.emplace_back(target, TRY(parseTarget(target), "formats"), std::move(code), isText);
+        }
         const auto start = text::Trim(args.Start).empty() || args.Rows.empty() ? "A1" : text::Trim(args.Start);
         const auto corner = TRY(xlsx::ParseCell(plainReference(start)), "start " + text::Quote(start));
         for (int row = 0; row < std::ssize(args.Rows); row++)
@@ -101,11 +110,9 @@ public:
                 return base::Error(fmt::format("bold_rows: {} is not a row number", row));
             TRY(mark({row, 1, row, std::max(used.Column, 1)}, [](auto& look) { look.Bold = true; }));
         }
-        for (const auto& [target, format] : args.Formats) {
-            const auto code = TRY(resolveFormat(format), "formats " + text::Quote(target));
-            const auto area = TRY(targetCells(target, used.Row), "formats");
-            TRY(mark(area, [&](auto& look) { look.NumberFormat = code; }));
-        }
+        for (const auto& [target, cells, code, isText] : formats)
+            TRY(mark(TRY(cellsInUse(target, cells, used.Row), "formats"),
+                     [&](auto& look) { look.NumberFormat = code; }));
         return applyLooks();
     }
 
@@ -128,6 +135,17 @@ private:
             sheet.SetStyle(at, style->second);
         }
         return {};
+    }
+
+    bool hasTextFormat(Position at) const { return book.Styles.FormatAt(sheet.StyleAt(at)).IsText(); }
+    // As it will be: a later format overrides an earlier one, and both the cell's own.
+    bool isForText(Position at) const {
+        for (const auto& format : formats | std::views::reverse)
+            if (format.Cells.Holds({format.Cells.Top ? at.Row : 0, at.Column})) return format.IsText;
+        const Position above{at.Row - 1, at.Column};
+        const auto cell = sheet.Find(above);
+        const bool goesOn = !sheet.Find(at) && cell && cell->Stored.IsText();  // a new row of a list
+        return hasTextFormat(at) || (goesOn && hasTextFormat(above));
     }
 
     base::Result<> setTypedCell(Position at, const json::Value& value) {
@@ -155,6 +173,10 @@ private:
             return sheet.SetFormula(at, text::Trim(typed.substr(1)));
         if (typed.empty()) return sheet.SetValue(at, {});  // COUNTA would count a text without letters
         if (typed.starts_with('\'')) return sheet.SetValue(at, typed.substr(1));
+        if (isForText(at)) {
+            if (!hasTextFormat(at)) looks[at].NumberFormat = "@";
+            return sheet.SetValue(at, typed);
+        }
         if (RE2::FullMatch(typed, plain) && fitsNumber(typed))
             return sheet.SetValue(at, text::Parse<double>(typed).value_or(0));
         if (std::string digits, decimals;
@@ -181,8 +203,16 @@ private:
         return sheet.SetValue(at, *serial);
     }
 
+    struct format {
+        std::string_view Target;
+        xlsx::Area Cells;
+        std::string Code;
+        bool IsText;
+    };
+
     xlsx::Workbook& book;
     xlsx::Sheet& sheet;
+    std::vector<format> formats;
     Position used;
     std::map<Position, xlsx::StyleChange> looks;
 };

@@ -77,6 +77,19 @@ TEST_F(Spreadsheet, SaysWhichNumbersATotalLeavesOut) {
     EXPECT_THAT(report(numbers[0], "x"), testing::Not(HasSubstr("Stored as text")));
 }
 
+// Such as article numbers and postcodes: a lookup would miss the one that has become a number.
+TEST_F(Spreadsheet, WhatIsTypedIntoACellForTextStaysText) {
+    EXPECT_THAT(
+        call("write", R"~({"rows":[["01234","5"],["99999","6"]],"header_row":0,"formats":{"A":"text"}})~"),
+        testing::Not(HasSubstr("Stored as text")));
+    EXPECT_THAT(
+        call(
+            "edit",
+            R"~({"cells":{"A2":"1003","A3":"1004","A4":"12","A5":"=COUNT(A1:A4)","B4":"=COUNT(B1:B3)","B3":"7"},
+                                  "formats":{"A4":"number"}})~"),
+        HasSubstr("| 2 | 1003 | 6 |\n| 3 | 1004 | 7 |\n| 4 | 12.00 | 3 |\n| 5 | 1 | |"));
+}
+
 TEST_F(Spreadsheet, ATimesheetAddsUp) {
     const auto report = call("write", R"~({"rows":[["Day","From","To","Hours"],
         ["2026-11-02","8:30","17:00","=C2-B2"],["2026-11-03","08:00","23:30:30","=C3-B3"],

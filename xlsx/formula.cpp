@@ -210,6 +210,11 @@ std::string withNames(std::string_view reference, const std::map<std::string, st
     return out;
 }
 
+bool isYounger(std::string_view function) {
+    static const auto younger = text::Words(texts::younger_functions);
+    return text::IsOneOf(function, younger);
+}
+
 }  // namespace
 
 std::string WithColumnsRenamed(std::string_view formula, std::string_view table, bool inTable,
@@ -245,8 +250,12 @@ std::string Shifted(std::string_view formula, int rows, int columns) {
     });
 }
 
+bool IsExcelFunction(std::string_view name) {
+    static const auto older = text::Words(texts::older_functions);
+    return isYounger(name) || text::IsOneOf(name, older);
+}
+
 std::string AsStored(std::string_view formula) {
-    static const auto younger = text::Words(texts::younger_functions);
     const auto parameters = parametersOf(formula);
     const auto marked = [&](std::string_view written) {
         const std::string name(unmarked(written));
@@ -256,7 +265,7 @@ std::string AsStored(std::string_view formula) {
     return rewritten(named, Function, [&](std::string_view written) {
         const auto name = FunctionName(written);
         if (name == "FILTER" || name == "SORT") return "_xlfn._xlws." + name;
-        return text::IsOneOf(name, younger) ? "_xlfn." + name : marked(written);
+        return isYounger(name) ? "_xlfn." + name : marked(written);
     });
 }
 

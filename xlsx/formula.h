@@ -27,6 +27,8 @@ std::string Shifted(std::string_view formula, int rows, int columns);
 std::string AsStored(std::string_view formula);
 std::string AsTyped(std::string_view formula);
 std::string FunctionName(std::string_view written);  // in capitals, without such marks
+// Of those that are not calculated here, whether Excel has it. Files hold the English names only.
+bool IsExcelFunction(std::string_view name);
 
 // With the new names of a table's columns, by their old ones in small letters. `inTable`: the formula lies in
 // it, and so need not name it.

@@ -313,10 +313,15 @@ Operand Evaluator::call(const Node& node, bool asArray) {
     const auto name = FunctionName(node.Source.Body);
     if (name == "LET") return callLet(node, asArray);
     const auto function = FindFunction(name);
-    if (!function)
+    if (!function && (IsExcelFunction(name) || FindName(Book, node.Source, Own.Sheet)))
         return Refuse(name +
                       " is not a function this checker computes; Excel computes it on opening, other apps may "
                       "show the cell empty until then");
+    if (!function)
+        return Refuse(
+            name +
+            " is not a function that Excel has: it shows #NAME?, unless an add-in brings it. Formulas "
+            "take the English names, such as SUM");
     const int count = node.Children.size();
     if (count < function->Least || count > function->Most)
         return Refuse(fmt::format("{} has too {} arguments", name, count < function->Least ? "few" : "many"));

@@ -49,9 +49,12 @@ TEST_F(Spreadsheet, WritesTypedCellsAndReadsThemBack) {
 TEST_F(Spreadsheet, NamesWhatDidNotCompute) {
     const auto report = call(
         "write",
-        R"~({"name":"S","cells":{"A1":"=1/0","B9":"=SUM(B2:B9)","C1":"=D1","D1":"=C1","E1":"=FOO(1)","F1":"=1+"}})~");
-    for (const auto line : {"6 formulas did not", "S!A1 =1/0 → #DIV/0!", "B2:B9 takes in this cell itself",
-                            "reference with D1: each", "FOO is not a function", "ends too early"})
+        R"~({"name":"S","cells":{"A1":"=1/0","B9":"=SUM(B2:B9)","C1":"=D1","D1":"=C1","E1":"=GCD(4,6)","F1":"=1+",
+                                 "G1":"=SUMME(A1)"}})~");
+    for (const auto line :
+         {"7 formulas did not", "S!A1 =1/0 → #DIV/0!", "B2:B9 takes in this cell itself",
+          "reference with D1: each", "GCD is not a function this checker computes; Excel computes",
+          "SUMME is not a function that Excel has: it shows #NAME?", "ends too early"})
         EXPECT_THAT(report, HasSubstr(line));
     folder.Write("b.xlsx", "\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1");
     EXPECT_THAT(call("edit", "{}"), HasSubstr("save it as .xlsx first"));

@@ -44,7 +44,7 @@ Calculator::Calculator(base::Context& ctx, const Workbook& book, Recalculate wha
         for (const auto& [place, message] : circle.Messages) {
             if (formulaOf(place) != place) continue;
             if (circle.IsNew) {
-                fail(place, message);
+                failInCircle(place, message);
                 continue;
             }
             keep(place);
@@ -85,6 +85,17 @@ void Calculator::fail(Place formula, const std::string& why) {
         line.Open.erase(at.Row);
         line.Failed[at.Row] = why;
     }
+}
+
+void Calculator::failInCircle(Place formula, const std::string& message) {
+    fail(formula, message);
+    inCircles.insert(formula);
+}
+
+std::optional<Place> Calculator::LeftToExcel(Place formula) const {
+    const auto cause = causes.find(formula);
+    const auto first = cause == causes.end() ? formula : cause->second;
+    return inCircles.contains(first) ? std::nullopt : std::optional(first);
 }
 
 void Calculator::store(Place formula, const Operand& result) {
@@ -164,6 +175,11 @@ std::optional<Range> Calculator::run(Place place) {
         }
     }
     fail(place, evaluator.Failure);
+    if (evaluator.Lacks) {
+        const auto lacks = formulaOf(*evaluator.Lacks);
+        const auto cause = causes.find(lacks);
+        causes[place] = cause == causes.end() ? lacks : cause->second;
+    }
     if (formula.Typed && !formula.Fills && MayWorkOnArrays(book, text, place.Sheet))
         spilling[place] = Area::Between(place.At, place.At);  // Excel fills in the others on opening
     return std::nullopt;
@@ -222,7 +238,7 @@ void Calculator::settle(Place first) {
             else if (book.Rounds > 0)  // here and below, by way of a name, OFFSET or the like
                 join(loop);
             else
-                fail(checked, CircleMessage({CellLabel(book, place, checked.Sheet)}));
+                failInCircle(checked, CircleMessage({CellLabel(book, place, checked.Sheet)}));
             tasks.back().Awaited.reset();
             waiting.erase(checked);
             continue;
@@ -287,9 +303,11 @@ Calculation calculateAll(Workbook& book, Calculator& calculator, Recalculate wha
     const auto trusted = [&](const Cell& cell) {
         return what == Recalculate::Missing && book.HasSureResult(cell);
     };
+    std::set<Place> edited;
+    for (int index = 0; index < std::ssize(book.Sheets); index++)
+        for (const auto at : book.Sheets[index].Edited) edited.insert({index, at});
     for (int index = 0; index < std::ssize(book.Sheets); index++) {
         auto& sheet = book.Sheets[index];
-        const std::set<Position> edited(sheet.Edited.begin(), sheet.Edited.end());
         const auto all = sheet.Cells();
         for (const auto& [at, cell] : all) {
             const auto show = [&](const base::Result<Value>& result) {
@@ -304,20 +322,23 @@ Calculation calculateAll(Workbook& book, Calculator& calculator, Recalculate wha
             show(result);
             if (!cell->Formula->Computable && result) continue;
             done.Formulas++;
-            if (cell->Formula->Grows && edited.contains(at))
+            if (cell->Formula->Grows && edited.contains({index, at}))
                 done.Youngest.merge(GrowingFunctions(cell->Formula->TextAt(at)));
             if (isNew && result && (hadResult || what == Recalculate::Missing))
                 done.Computed.insert(done.Computed.end(), {index, at});
             const auto circle = calculator.OldCircles().find({index, at});
             const bool isCircular = circle != calculator.OldCircles().end();
             if (result && !isCircular && (!result->IsFault() || what == Recalculate::Missing)) continue;
+            const auto lacks = result ? std::nullopt : calculator.LeftToExcel({index, at});
+            const bool isOurs = edited.contains({index, at}) || (lacks && edited.contains(*lacks));
             done.Problems.push_back(
                 {.Sheet = sheet.Name,
                  .Ref = CellName(at),
                  .Formula = done.Problems.size() < withFormula ? cell->Formula->TextAt(at) : "",
                  .Result = isCircular ? circle->second : told(result),
                  .Computed = result && !isCircular,
-                 .IsOld = !isNew && !edited.contains(at)});
+                 .IsOld = !isNew && !isOurs,
+                 .IsExcels = lacks && !edited.contains(*lacks)});
         }
     }
     return done;

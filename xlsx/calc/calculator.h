@@ -14,7 +14,8 @@ struct FormulaProblem {
     std::string Sheet, Ref, Formula;
     std::string Result;  // the error value, or why there is none
     bool Computed = false;
-    bool IsOld = false;  // its cell was not edited, and shows what it showed before
+    bool IsOld = false;     // its cell was not edited, and shows what it showed before
+    bool IsExcels = false;  // nothing is wrong: it is, or rests on, an old formula that only Excel computes
 
     std::string Text() const;
 };
@@ -34,6 +35,9 @@ public:
     const std::map<Place, std::string>& OldCircles() const { return oldCircles; }
     // Whether it is calculated from its own last result, which so must not get lost.
     bool GoesOn(Place place) const { return circles.contains(formulaOf(place)); }
+    // Of one that can't be computed: which formula is left to Excel, itself or one that it rests on. None when
+    // that is wrong instead.
+    std::optional<Place> LeftToExcel(Place formula) const;
 
 private:
     Place formulaOf(Place place) const;
@@ -53,6 +57,7 @@ private:
     void storeGrowing(Place formula, const Operand& result);
     void keep(Place formula);
     void fail(Place formula, const std::string& why);
+    void failInCircle(Place formula, const std::string& message);
     bool cancelsToZero(Place place, std::string_view formula, double result);
 
     base::Context& ctx;
@@ -62,6 +67,8 @@ private:
     std::set<Place> stale;  // whose last result does not stand, or nobody can tell
     std::map<Place, Area> spilling;
     std::map<Place, std::string> oldCircles;
+    std::set<Place> inCircles;                         // new ones, that may not be
+    std::map<Place, Place> causes;                     // of formulas that can't be computed for another's sake
     std::map<Place, std::shared_ptr<Circle>> circles;  // by each of their cells; those that go on in rounds
     double largestStep = 0;                            // by which a result has moved in this round
 };

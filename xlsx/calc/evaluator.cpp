@@ -159,9 +159,9 @@ bool Evaluator::Require(const Range& range) {
     if (Halted()) return false;
     if (Values.FirstOpen(range))
         Awaited = range;
-    else if (const auto failed = Values.FirstFailed(range))
-        Refuse(fmt::format("it depends on {}!{}, which was not computed", Book.Sheets[failed->Sheet].Name,
-                           CellName(failed->At)));
+    else if ((Lacks = Values.FirstFailed(range)))
+        Refuse(fmt::format("it depends on {}!{}, which was not computed", Book.Sheets[Lacks->Sheet].Name,
+                           CellName(Lacks->At)));
     return !Halted();
 }
 

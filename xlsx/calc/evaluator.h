@@ -33,6 +33,7 @@ public:
 
     std::optional<Range> Awaited;  // it halted for the open cells in here
     std::string Failure;           // it halted for good
+    std::optional<Place> Lacks;    // … because this cell was not computed
     // Where there were several values, it took the one in its own row or column, or shows only the first. With
     // arrays, another result may come out.
     bool TookOwn = false, ShowsFirst = false;

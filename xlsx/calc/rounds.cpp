@@ -58,6 +58,7 @@ std::optional<Range> Calculator::runInRounds(const Circle& circle) {
     for (int round = 0; round < book.Rounds && !ctx.Cancelled(); round++) {
         largestStep = 0;
         for (const auto place : circle.Cells) {
+            if (cells.LineAt(place.Sheet, place.At.Column)->Failed.contains(place.At.Row)) continue;
             memory.clear();  // of cells that move
             if (const auto awaited = run(place)) return awaited;
         }

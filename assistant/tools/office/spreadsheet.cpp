@@ -81,9 +81,9 @@ std::string formulas(std::size_t count) {
     return fmt::format("{} {}", count, count == 1 ? "formula" : "formulas");
 }
 
-std::string problemList(const std::vector<xlsx::FormulaProblem>& problems) {
+std::string problemList(const std::vector<xlsx::FormulaProblem>& problems, std::string_view what) {
     if (problems.empty()) return "";
-    auto out = fmt::format("\n\n{} did not compute cleanly — fix these:", formulas(problems.size()));
+    auto out = fmt::format("\n\n{} {}:", formulas(problems.size()), what);
     for (const auto& problem : problems | std::views::take(maxProblemLines)) out += "\n- " + problem.Text();
     if (problems.size() > maxProblemLines)
         out += fmt::format("\n… and {} more", problems.size() - maxProblemLines);
@@ -92,18 +92,19 @@ std::string problemList(const std::vector<xlsx::FormulaProblem>& problems) {
 
 std::string verdict(const xlsx::Calculation& done) {
     if (done.Formulas == 0) return "";
-    std::vector<xlsx::FormulaProblem> old, own;
-    std::ranges::partition_copy(done.Problems, std::back_inserter(old), std::back_inserter(own),
-                                &xlsx::FormulaProblem::IsOld);
-    auto out = problemList(own);
-    if (own.empty() && old.empty())
+    std::vector<xlsx::FormulaProblem> old, excels, own;
+    for (const auto& problem : done.Problems)
+        (problem.IsOld ? old : problem.IsExcels ? excels : own).push_back(problem);
+    auto out = problemList(own, "did not compute cleanly — fix these") +
+               problemList(excels, "can only be computed by Excel, which does so on opening — nothing to fix");
+    if (done.Problems.empty())
         out =
             " Every formula computed without an error; each stores its result, so the totals show in any app.";
-    else if (own.empty())
+    else if (own.empty() && excels.empty())
         out = " What this call changed computed without an error.";
     if (!old.empty())
-        out += fmt::format("\n\n{} had an error before, such as {}!{}: left as they were.",
-                           formulas(old.size()), old[0].Sheet, old[0].Ref);
+        out += fmt::format("\n\n{} had an error before, such as {}!{}: left as {}.", formulas(old.size()),
+                           old[0].Sheet, old[0].Ref, old.size() == 1 ? "it was" : "they were");
     if (!done.Youngest.empty())
         out += fmt::format(
             "\n\nExcel before 2021 and LibreOffice before 24.8 don't know {} and show #NAME? in its place.",

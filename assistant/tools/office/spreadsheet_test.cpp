@@ -60,6 +60,21 @@ TEST_F(Spreadsheet, NamesWhatDidNotCompute) {
     EXPECT_THAT(call("edit", "{}"), HasSubstr("save it as .xlsx first"));
 }
 
+// Whoever is told to fix an add-in's formulas overwrites them.
+TEST_F(Spreadsheet, AsksToFixOnlyWhatIsWrong) {
+    auto book = xlsx::Workbook::New().value();
+    auto& sheet = book.Sheets[book.AddSheet("S").value()];
+    for (int column = 2; const auto formula : {"PRICEOF(A1)", "B1*2", "F1"}) {
+        sheet.SetFormula({1, column}, formula).value();
+        sheet.SetResult({1, column++}, 5);
+    }
+    folder.Write("b.xlsx", book.Save().value());
+    EXPECT_THAT(call("edit", R"~({"cells":{"A1":7,"E1":"=C1+1","F1":"=D1","G1":"=1/0"}})~"),
+                testing::ContainsRegex("3 formulas did not compute cleanly — fix these:\n- S!D1 .*\n- S!F1 .*\n"
+                                       "- S!G1 .*\n\n3 formulas can only be computed by Excel, .*\n- S!B1 .*\n"
+                                       "- S!C1 .*\n- S!E1 .*\n\nAs the"));
+}
+
 TEST_F(Spreadsheet, SaysWhichNumbersATotalLeavesOut) {
     const std::string_view numbers[] = {"1,200.00", "€ 45",  "(1.234,50)", "(500)",          "+5", "1e3", "5 %",
                                         "12,5 %",   "1 200", "11/1/2026",  "11/1/2026 14:30"};

@@ -76,6 +76,33 @@ lines linesAround(const xlsx::Sheet& sheet, xlsx::Position extent, const std::ve
     return {{rows.begin(), rows.end()}, {columns.begin(), columns.end()}};
 }
 
+std::vector<std::string> runsOf(const std::vector<int>& numbers, const std::function<bool(int)>& belongs,
+                                const std::function<std::string(int)>& nameOf) {
+    std::vector<std::pair<int, int>> runs;
+    for (const int number : numbers) {
+        if (!belongs(number)) continue;
+        if (runs.empty() || runs.back().second != number - 1) runs.emplace_back(number, number);
+        runs.back().second = number;
+    }
+    std::vector<std::string> names;
+    for (const auto& [first, last] : runs) names.push_back(nameOf(first) + ":" + nameOf(last));
+    return names;
+}
+
+// By a filter, or by hand.
+std::string hiddenAmong(const xlsx::Sheet& sheet, const lines& shown) {
+    const auto isHidden = [&](int row) {
+        const auto settings = sheet.Rows.find(row);
+        return settings != sheet.Rows.end() && settings->second.Hidden;
+    };
+    auto hidden = runsOf(shown.Rows, isHidden, [](int row) { return std::to_string(row); });
+    std::ranges::move(
+        runsOf(
+            shown.Columns, [&](int column) { return sheet.ColumnAt(column).Hidden; }, xlsx::ColumnName),
+        std::back_inserter(hidden));
+    return hidden.empty() ? "" : fmt::format("(hidden from the person: {})\n", text::Join(hidden, ", "));
+}
+
 std::string sheetNames(const xlsx::Workbook& book, std::size_t from = 0) {
     std::vector<std::string> names;
     for (; from < book.Sheets.size(); from++) names.push_back(book.Sheets[from].Name);
@@ -148,6 +175,7 @@ std::string RenderSheet(const xlsx::Workbook& book, int index, const RenderOptio
         }
         out += '\n';
     }
+    out += hiddenAmong(sheet, shown);
     if (isCut && !options.Around.empty())
         return out + "(the rows around the changes: read others with a range)\n";
     if (height > bottom)

@@ -253,6 +253,17 @@ TEST_F(Spreadsheet, RefusesWhatItCannotWrite) {
                 HasSubstr("a.XLS is the old binary Excel format"));
 }
 
+TEST_F(Spreadsheet, SaysWhatAFilterHides) {
+    auto book = xlsx::Workbook::New().value();
+    auto& sheet = book.Sheets[book.AddSheet("S").value()];
+    for (int row = 1; row <= 300; row++) sheet.SetValue({row, 1}, row).value();
+    for (const int row : {2, 4, 5, 199, 201}) sheet.Rows[row].Attributes = R"( hidden="1")";
+    folder.Write("b.xlsx", book.Save().value());
+    EXPECT_THAT(read(), HasSubstr("| 100 | 100 |\n(hidden from the person: 2:2, 4:5)\n"));
+    EXPECT_THAT(call("edit", R"({"cells":{"A199":7}})"),
+                HasSubstr("| 201 | 201 |\n(hidden from the person: 199:199, 201:201)\n"));
+}
+
 TEST_F(Spreadsheet, TellsHowToReadOn) {
     call("write", R"([{"name":"Big","cells":{"B5":"a|b\nc","AD250":1}},{"name":"None"}])");
     EXPECT_THAT(read(), AllOf(HasSubstr("## Big (A1:AD250)\n"),

@@ -311,7 +311,7 @@ Calculation calculateAll(Workbook& book, Calculator& calculator, Recalculate wha
         const auto all = sheet.Cells();
         for (const auto& [at, cell] : all) {
             const auto show = [&](const base::Result<Value>& result) {
-                if (result || !calculator.GoesOn({index, at})) sheet.SetResult(at, result.value_or(Value()));
+                if (result || !calculator.GoesOn({index, at})) sheet.SetResult(at, result ? *result : Value());
             };
             if (sheet.Filled.contains(at) && !trusted(*cell)) show(calculator.Compute({index, at}));
             if (!cell->Formula || trusted(*cell) || (!cell->Formula->Computable && !book.HasResult(*cell)))

@@ -27,6 +27,7 @@ constexpr known functions[] = {
     {"WORKDAY.INTL", {.Day = true}},
     {"AVERAGE", {}, 0},
     {"AVERAGEIFS", {}, 0},
+    {"CHOOSE", {}, 1},
     {"FILTER", {}, 0},
     {"IF", {}, 1},
     {"IFERROR", {}, 0},
@@ -48,6 +49,8 @@ constexpr known functions[] = {
     {"UNIQUE", {}, 0},
     {"XLOOKUP", {}, 2},
 };
+
+constexpr std::string_view givingOneOfMany[] = {"CHOOSE", "IF", "MAX", "MIN"};
 
 class reader {
 public:
@@ -94,8 +97,11 @@ private:
         if (found == std::end(functions)) return {};
         const int count = node.Children.size(), argument = std::min(found->Argument, count - 1);
         if (argument < 0) return found->Gives;
-        const auto kind = Read(node.Children[argument]);
-        return name == "IF" && !kind.Day && !kind.Hour && count > 2 ? Read(node.Children[2]) : kind;
+        auto kind = Read(node.Children[argument]);
+        if (text::IsOneOf(name, givingOneOfMany))
+            for (int next = argument + 1; next < count && !kind.Day && !kind.Hour; next++)
+                kind = Read(node.Children[next]);
+        return kind;
     }
 
     // A date less a date is a number of days, and a time times 24 a number of hours.

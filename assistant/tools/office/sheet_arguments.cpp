@@ -66,11 +66,14 @@ bool fitsNumber(std::string digits) {
 bool isNumberLike(std::string_view typed, xlsx::Calendar calendar) {
     static const RE2 name("0[0-9]+"), shortDate("[0-9]{1,2}([-/][0-9]{1,2}){1,2}"),
         signs("[-+()0-9.,/%$ eE]+|.*[0-9]:[0-5][0-9].*"), grouped(R"([,'$€£¥ \x{A0}\x{2009}\x{202F}])"),
-        amount(R"([-+(]?([$€£¥] ?)?[0-9]+([,.' \x{A0}\x{2009}\x{202F}][0-9]{3})*([.,][0-9]+)?( ?[$€£¥%])?\)?)");
+        amount(R"([-+(]?([$€£¥] ?)?[0-9]+([,.' \x{A0}\x{2009}\x{202F}][0-9]{3})*([.,][0-9]+)?( ?[$€£¥%])?\)?)"),
+        measured("[0-9]+([.,][0-9]+)* ?(h|USD|EUR|GBP|CHF|JPY|CAD|AUD|SEK|NOK|DKK|PLN|INR|CNY)"),
+        dottedDate(R"([0-9]{1,2}\.[0-9]{1,2}\.[0-9]{4})");
     typed = text::Trim(typed);
     if (!fitsNumber(std::string(typed)) || RE2::FullMatch(typed, name) || RE2::FullMatch(typed, shortDate))
         return false;
-    return (RE2::PartialMatch(typed, grouped) && RE2::FullMatch(typed, amount)) ||
+    return RE2::FullMatch(typed, measured) || RE2::FullMatch(typed, dottedDate) ||
+           (RE2::PartialMatch(typed, grouped) && RE2::FullMatch(typed, amount)) ||
            (RE2::FullMatch(typed, signs) && xlsx::NumberIn(typed, calendar));
 }
 

@@ -76,11 +76,12 @@ TEST_F(Spreadsheet, AsksToFixOnlyWhatIsWrong) {
 }
 
 TEST_F(Spreadsheet, SaysWhichNumbersATotalLeavesOut) {
-    const std::string_view numbers[] = {"1,200.00", "€ 45",  "(1.234,50)", "(500)",          "+5", "1e3", "5 %",
-                                        "12,5 %",   "1 200", "11/1/2026",  "11/1/2026 14:30"};
-    const std::string_view others[] = {"007",      "'1,000", "a, b",     "1 2",      "3-4",
-                                       "3/4/5",    "1.2.3",  "May 2026", "at 14:30", "1234567890123456",
-                                       "10.1.1.2", "2020-24"};
+    const std::string_view numbers[] = {
+        "1,200.00", "€ 45",  "(1.234,50)", "(500)",           "+5",     "1e3",  "5 %",
+        "12,5 %",   "1 200", "11/1/2026",  "11/1/2026 14:30", "20 USD", "7.5h", "01.12.2026"};
+    const std::string_view others[] = {"007",      "'1,000",  "a, b",     "1 2",      "3-4",
+                                       "3/4/5",    "1.2.3",   "May 2026", "at 14:30", "1234567890123456",
+                                       "10.1.1.2", "2020-24", "12 JAN"};
     const auto report = [&](std::string_view typed, std::string_view formula) {
         return call("write", fmt::format(R"~({{"name":"S","rows":[["{}"],["{}"]]}})~", typed, formula));
     };
@@ -139,6 +140,11 @@ TEST_F(Spreadsheet, HoursOfDaysToComeWillReadAsHours) {
                 HasSubstr("| 17:00 | 8:30 |\n| 3 | | | 0:00 |\n| 4 | 9:00 | 17:00 | 8:00 |"));
     EXPECT_THAT(call("write", R"~({"rows":[["9:00",""],[null,"8:00"],[5],["=SUM(A2:A3)","=SUM(B1:B3)"]]})~"),
                 HasSubstr("| 4 | 5 | 8:00 |"));
+}
+
+TEST_F(Spreadsheet, OvertimeReadsAsHours) {
+    EXPECT_THAT(call("write", R"~({"rows":[["8:00","18:30","=MAX(0,B1-A1-8/24)","=MAX(0,5)"]]})~"),
+                HasSubstr("| 18:30 | 2:30 | 5 |"));
 }
 
 TEST_F(Spreadsheet, ASummaryMayStandBeforeWhatItSumsUp) {

@@ -14,8 +14,9 @@ namespace xlsx {
 namespace {
 
 constexpr std::size_t maxSheetName = 31, maxSheets = 5000;
-// Excel's own limits begin at 1. But then nobody could tell a circle that comes to rest from a running count.
-constexpr int fewestRounds = 100, mostRounds = 32767;
+// Excel allows 1 to 32,767. After one, nobody can tell a circle that comes to rest from a running count; and
+// what moves for so long is not worth the time of all other formulas.
+constexpr int fewestRounds = 100, mostRounds = 1000;
 
 std::string_view linkID(xml::Node sheet) {
     return sheet

@@ -13,7 +13,10 @@ struct ToolBatchResult {
     assistant::Messages Messages;
     bool AnyDone = false;    // else every call has failed or did not run
     bool AnyFailed = false;  // also a command that has run and ended with an error
-    std::string Stop;        // the run_status with which the turn ends; empty: it goes on
+    // The same for equal outcomes. The messages differ even then: by what they had room for, or the file that
+    // holds the rest.
+    std::size_t Outcome = 0;
+    std::string Stop;  // the run_status with which the turn ends; empty: it goes on
     // The outputs for which the context had no room at all, by their call's position.
     std::map<std::size_t, ToolOutput> Overflows;
 };

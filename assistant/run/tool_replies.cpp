@@ -45,6 +45,7 @@ ToolReplies::ToolReplies(RunState& run)
 base::Result<> ToolReplies::Done(const sdk::ToolCall& call, const ToolContext& at, ToolResult result,
                                  std::string_view note) {
     batch.AnyDone = true;
+    noteOutcome(result.Content);
     auto images = std::move(result.Images);
     ToolOutput output(call.Function.Name, std::move(result),
                       run.Host.DisableToolResultPersistence ? "" : at.Outputs);
@@ -63,6 +64,7 @@ base::Result<> ToolReplies::Done(const sdk::ToolCall& call, const ToolContext& a
 
 base::Result<> ToolReplies::Failed(const sdk::ToolCall& call, const base::Error& error, std::string_view note) {
     batch.AnyFailed = true;
+    noteOutcome(error.Text());
     ToolOutput output(call.Function.Name, {.Content = "Error: " + error.Text()}, run.Place().Outputs);
     output.Add(note);
     return run.Emit(finished(tool_status::Failed, call, add(call, std::move(output)), error.Text()));
@@ -74,12 +76,14 @@ base::Result<> ToolReplies::Refused(const sdk::ToolCall& call, const std::string
 
 base::Result<> ToolReplies::NotRun(const sdk::ToolCall& call, const char* status, std::string_view why) {
     batch.AnyFailed = true;
+    noteOutcome(why);
     const auto told = add(call, {call.Function.Name, {.Content = std::string(why)}});
     return run.Emit(finished(status, call, told, told));
 }
 
 base::Result<> ToolReplies::Skipped(const sdk::ToolCall& call, std::string_view why) {
     batch.AnyFailed = true;
+    noteOutcome(why);
     const auto& message = batch.Messages.emplace_back(ToolMessage(call, std::string(why)));
     room.Used += EstimateMessageTokens(message);
     return run.Emit(finished(tool_status::Skipped, call, message.Content, message.Content));
@@ -88,6 +92,10 @@ base::Result<> ToolReplies::Skipped(const sdk::ToolCall& call, std::string_view 
 ToolBatchResult ToolReplies::Take(std::string stop) {
     batch.Stop = std::move(stop);
     return std::move(batch);
+}
+
+void ToolReplies::noteOutcome(std::string_view outcome) {
+    batch.Outcome = 31 * batch.Outcome + std::hash<std::string_view>()(outcome);
 }
 
 // Gives what the chat keeps: where the context had no room, a summary makes some, and the model gets that too.

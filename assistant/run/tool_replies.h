@@ -21,6 +21,7 @@ public:
     ToolBatchResult Take(std::string stop = "");
 
 private:
+    void noteOutcome(std::string_view outcome);
     std::string add(const sdk::ToolCall& call, ToolOutput output, std::vector<sdk::ImageData> images = {});
 
     RunState& run;

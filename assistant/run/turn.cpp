@@ -21,6 +21,9 @@ using Clock = base::Context::Clock;
 
 constexpr std::int64_t usualToolRounds = 100;
 constexpr int mostEqualFailures = 20;  // nothing will come of the next
+constexpr auto equalFailuresAdvice =
+    "The same tool calls keep failing in the same way. Try another way, or say what is missing. If you are "
+    "waiting for something, let more time pass between the tries.";
 constexpr auto answerCutOff = "The answer was cut off: it has reached the model's length limit.";
 
 // A turn that comes to an end has a status, or an error after which the conversation can still go on.
@@ -53,20 +56,18 @@ private:
 };
 
 // Counts the rounds that fail word for word like an earlier one, until one brings something new. A model that
-// waits also repeats itself, but gets answers, or takes its time.
+// waits also repeats itself, but takes its time.
 class failureTracker {
 public:
-    bool IsStuck(const std::vector<sdk::ToolCall>& calls, const ToolBatchResult& batch, Clock::duration took) {
-        std::string round;
+    // How many there are by now. 0: this round is none of them.
+    int Count(const std::vector<sdk::ToolCall>& calls, const ToolBatchResult& batch, Clock::duration took) {
+        auto round = std::to_string(batch.Outcome);
         for (const auto& call : calls) round += json::Write(call.Function);
-        for (const auto& message : batch.Messages) round += message.Content;
         const bool isNew = seen.insert(std::hash<std::string>()(round)).second;
-        const bool waited = batch.AnyDone && took >= std::chrono::seconds(1);
-        if (isNew || waited)
-            equal = 1;
-        else if (batch.AnyFailed)
-            equal++;
-        return equal == mostEqualFailures;
+        // Many tools need some time to fail, without having waited for anything.
+        const bool waited = took >= (batch.AnyDone ? std::chrono::seconds(1) : std::chrono::minutes(1));
+        if (isNew || waited) equal = 0;
+        return batch.AnyFailed ? ++equal : 0;
     }
 
 private:
@@ -168,9 +169,12 @@ base::Result<ending> turn::converse() {
             batch.Overflows.empty() ? compaction.WhenDue() : compaction.ForToolOutput(answer.Message, batch);
         if (!fits) return ending{.Error = fits.error()};
         if (!batch.Stop.empty()) return ending{batch.Stop};
-        if (failures.IsStuck(calls, batch, took))
+        const auto equalFailures = failures.Count(calls, batch, took);
+        if (equalFailures == mostEqualFailures)
             return endWithReport(
                 "the same tool calls keep failing in the same way; send another message to continue");
+        if (equalFailures == mostEqualFailures / 2)
+            run.Transcript.Append(sdk::Message{.Role = "user", .Content = equalFailuresAdvice});
         toolRounds++;
     }
 }

@@ -113,16 +113,25 @@ TEST_F(Turns, TheRoundLimitGivesAResultAndAnError) {
 TEST_F(Turns, TheSameFailuresOverAndOverEndTheTurn) {
     auto now = base::Context::Clock::now();
     Options.Now = [&] { return now; };
-    AddTool("fail").Does = [](auto&&...) { return base::Error("no such file"); };
-    const auto command = [&](std::chrono::seconds takes) {
-        return [&now, takes](base::Context& ctx, auto&&...) {
+    const auto failure = [&](std::chrono::seconds takes) {
+        return [&now, takes](auto&&...) {
             now += takes;
-            ToolBatchFrom(ctx)->NoteFailedCommand();
-            return ToolResult{.Content = "Exit code: 1"};
+            return base::Error("no such file");
         };
     };
-    AddTool("test").Does = command(0s);
-    AddTool("wait").Does = command(1s);
+    AddTool("fail").Does = failure(0s);
+    AddTool("load").Does = failure(30s);
+    AddTool("wait_for").Does = failure(60s);
+    const auto command = [&](std::chrono::seconds takes, std::string output) {
+        return [&now, takes, output](base::Context& ctx, auto&&...) {
+            now += takes;
+            ToolBatchFrom(ctx)->NoteFailedCommand();
+            return ToolResult{.Content = output + "Exit code: 1"};
+        };
+    };
+    AddTool("test").Does = command(0s, "");
+    AddTool("wait").Does = command(1s, "");
+    AddTool("test_all").Does = command(0s, std::string(100'000, 'x'));  // each time saved in another file
     const auto a = Call("fail", {{"path", "a"}}), b = Call("fail", {{"path", "b"}}), read = Call("read");
     const struct {
         std::string_view Case;
@@ -132,9 +141,12 @@ TEST_F(Turns, TheSameFailuresOverAndOverEndTheTurn) {
         {"one call", {{a}}, 20},
         {"two in turns", {{a}, {b}}, 21},
         {"beside a good one", {{a, read}}, 20},
-        {"a good one in between", {{a}, {read}}, 39},
+        {"a good one in between", {{a}, {read}}, 41},
         {"a command", {{Call("test")}}, 20},
+        {"a command with a long output", {{Call("test_all")}}, 20},
         {"a command that waits", {{Call("wait")}}, 60},
+        {"a tool that is slow to fail", {{Call("load")}}, 20},
+        {"a tool that waits", {{Call("wait_for")}}, 60},
         {"only good ones", {{read}}, 60},
     };
     for (const auto& c : cases) {
@@ -148,7 +160,11 @@ TEST_F(Turns, TheSameFailuresOverAndOverEndTheTurn) {
                       ? ""
                       : "the same tool calls keep failing in the same way; send another message to continue")
             << c.Case;
-        EXPECT_THAT(model.Requests(), SizeIs(c.Want)) << c.Case;
+        ASSERT_THAT(model.Requests(), SizeIs(c.Want)) << c.Case;
+        EXPECT_EQ(std::ranges::count_if(Contents(model.Requests().back().Messages),
+                                        [](auto& text) { return text.contains("let more time pass"); }),
+                  c.Want == 60 ? 0 : 1)
+            << c.Case;
     }
 }
 

@@ -141,6 +141,8 @@ TEST(ChatRelay, TellsWhyTheCloudRefused) {
         {400, R"({"error":{"message":"Could NOT read request body"}})", 408,
          "Orvanta did not receive the whole request in time ("},
         {400, "m does not support tools", 400, "m does not support tools"},
+        {500, R"({"error":{"message":"error parsing tool call: raw='{\"path'"}})", 400,
+         "error parsing tool call"},
     };
     for (const auto& c : cases) {
         engine.Cloud.RefuseWith(c.status, c.body, {{"Retry-After", "7"}});
@@ -184,6 +186,8 @@ TEST(ChatRelay, TellsOfWhatKindAFailureIs) {
         {500, "could not read request body", "connection "},
         {400, "messages.3: invalid tool call arguments", "answer_cut_off "},
         {422, "arguments are not valid JSON", "answer_cut_off "},
+        {500, "Failed to parse tool call arguments as JSON", "answer_cut_off "},
+        {400, "Failed to call a function. Please adjust your prompt.", "answer_cut_off "},
         {400, "m does not support tool calling", "tools_refused "},
         {400, "m cannot stop thinking", "thinking_refused "},
         {400, "m does not support thinking", "thinking_refused think_value "},

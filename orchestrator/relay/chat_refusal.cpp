@@ -135,6 +135,9 @@ void writeCloudChatError(const chatRelay& relay, net::ResponseWriter& writer, co
                                                            {"image_bytes", sent.imageBytes},
                                                            {"error", message}});
     if (signedOut) return writeCloudUnauthorized(writer);
+    // The model's slip: after a 500 the agent would ask again for as long as it takes.
+    if (isAboutWrittenCall(message))
+        return answerFailure(writer, 400, base::Error(message).WithKind(sdk::ErrAnswerCutOff));
     if (refusal.retryAfter) writer.Headers().Set("Retry-After", *refusal.retryAfter);
     answerFailure(writer, status, withKindsOfWords(base::Error(message), refusal.status));
 }

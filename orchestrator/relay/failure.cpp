@@ -80,6 +80,13 @@ base::Error withKindsOfWords(base::Error error, int status) {
     return error;
 }
 
+bool isAboutWrittenCall(std::string_view refusal) {
+    constexpr std::string_view words[] = {"parsing tool call", "parse tool call", "parse input at pos",
+                                          "failed to call a function"};
+    const auto said = text::Lower(refusal);
+    return std::ranges::any_of(words, [&](std::string_view word) { return said.contains(word); });
+}
+
 chatFailure::chatFailure(const base::Error& why) : error(why.Text()) {
     for (const auto* kind : sdk::ChatFailures)
         if (why.Is(*kind) || (kind == &sdk::ErrConnection && why.Is(net::ErrNetwork)))

@@ -13,6 +13,9 @@ namespace orchestrator {
 // is; they are read here, and by nobody after. `status`: of the provider's answer.
 base::Error withKindsOfWords(base::Error error, int status);
 
+// Whether a provider refuses because it can't read the call that its own model has just written.
+bool isAboutWrittenCall(std::string_view refusal);
+
 // The engine's record of a failed chat: the body of a refusal, or the last line of an answer that had begun.
 struct chatFailure {
     explicit chatFailure(const base::Error& why);

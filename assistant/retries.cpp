@@ -36,6 +36,11 @@ bool UploadTooLarge(const base::Error& error) { return statusOf(error) == 413 ||
 
 bool ServerError(const base::Error& error) { return statusOf(error) >= 500; }
 
+bool AnswerLost(const base::Error& error) {
+    if (ConnectionFailure(error)) return error.Is(sdk::ErrAnswerCutOff);
+    return ServerError(error) && statusOf(error) != 503;  // that one is busy with others
+}
+
 std::int64_t MaxRetriesFor(const base::Error& error, std::int64_t configured) {
     const auto most =
         RetryableModelError(error) && !error.Is(sdk::ErrToolsRefused) ? EndlessRetries : fewRetries;

@@ -16,6 +16,8 @@ bool ConnectionFailure(const base::Error& error);
 bool RetryableModelError(const base::Error& error);
 bool UploadTooLarge(const base::Error& error);  // the request did not get through whole
 bool ServerError(const base::Error& error);     // a status of 500 or more
+// The request had arrived, so the model may have been at work, and its answer was lost on the way.
+bool AnswerLost(const base::Error& error);
 
 // How often a request is sent again after such failures. `configured`: 0 for the default, negative for never.
 std::int64_t MaxRetriesFor(const base::Error& error, std::int64_t configured);

@@ -21,6 +21,7 @@ std::string meaning(const Error& error) {
     if (RetryableModelError(error)) out += "retry ";
     if (ConnectionFailure(error)) out += "connection ";
     if (UploadTooLarge(error)) out += "upload ";
+    if (AnswerLost(error)) out += "lost ";
     return out;
 }
 
@@ -42,8 +43,10 @@ TEST(Retries, WhatAnErrorMeans) {
         {status(408).WithKind(sdk::ErrConnection), "retry connection upload "},
         {status(413), "upload "},
         {status(429), "retry "},
-        {status(502), "retry "},
         {status(502).WithKind(sdk::ErrConnection), "retry connection "},
+        {status(502).WithKind(sdk::ErrConnection).WithKind(sdk::ErrAnswerCutOff), "retry connection lost "},
+        {status(503), "retry "},
+        {status(504), "retry lost "},
     };
     for (const auto& c : cases) EXPECT_EQ(meaning(c.Error), c.Want) << c.Error.Text();
 }

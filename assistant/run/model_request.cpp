@@ -13,6 +13,8 @@
 namespace assistant {
 namespace {
 
+constexpr std::chrono::seconds longWork{20};  // gateways with a time limit wait for longer
+
 bool carriesImages(const sdk::ChatRequest& request) {
     return std::ranges::any_of(request.Messages, [](const auto& message) { return !message.Images.empty(); });
 }
@@ -90,12 +92,15 @@ base::Result<> ModelRequests::sendWithRetry(sdk::ChatRequest& whole, Reply& repl
     std::int64_t connectionFailures = 0, otherFailures = 0;
     for (std::int64_t attempt = 1;; attempt++) {
         auto& request = refused && refused->Smaller ? *refused->Smaller : whole;
+        const auto sentAt = run.Host.Now();
         const auto sent = run.Host.Client->Chat(run.Ctx, request, take);
-        // What has been shown can't be taken back, and a call that was cut off would be as long again: the
-        // round decides what becomes of it.
-        if (sent || !reply.Empty() || sent.error().Is(sdk::ErrCallCutOff)) return sent;
+        if (sent) return sent;
 
         const auto& error = sent.error();
+        reply.Lost = reply.Empty() && AnswerLost(error) && run.Host.Now() - sentAt >= longWork;
+        // What has been shown can't be taken back, and what was cut off or lost would take as long again: the
+        // round decides what becomes of it.
+        if (!reply.Empty() || reply.Lost || error.Is(sdk::ErrCallCutOff)) return sent;
         if (UploadTooLarge(error)) {
             if (!refused && !run.Ctx.Cancelled()) {
                 refused = shrink(request, attempt, error);

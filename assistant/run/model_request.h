@@ -12,6 +12,7 @@ struct Reply {
     sdk::Message Message{.Role = "assistant"};
     bool GotFrame = false;  // the run's Latest is this reply's
     bool Canceled = false;
+    bool Lost = false;  // nothing has arrived of an answer on which the model may have worked for long
     std::optional<base::Error> Error;
 
     // Nothing has arrived.

@@ -16,7 +16,8 @@ namespace assistant {
 namespace {
 
 constexpr int mostRoundRetries = 2;
-constexpr int mostCuts = 5, cutsByChance = 2;
+constexpr int mostCuts = 5, mostLosses = 19, byChance = 2;
+constexpr int soundRow = 10;            // whole answers, after which the earlier losses were chance
 constexpr std::size_t longCall = 1000;  // bytes of arguments
 constexpr std::chrono::seconds mostRoundWaiting{10};
 constexpr int mostInterruptions = 2;
@@ -24,8 +25,9 @@ constexpr int mostNudgesInARow = 3, mostNudges = 12;
 
 constexpr std::string_view cutByConnection = "cut off by the connection",
                            cutThought = "cut off by the connection before its first word",
-                           cutCall = "cut off by the connection in the midst of a call", cutOff = "cut off",
-                           tooLong = "too long", empty = "empty", writtenCall = "a tool call written as text";
+                           cutCall = "cut off by the connection in the midst of a call",
+                           lost = "lost on the way", cutOff = "cut off", tooLong = "too long", empty = "empty",
+                           writtenCall = "a tool call written as text";
 constexpr std::string_view emptyResponse = "the model returned an empty response";
 constexpr std::string_view validJsonAdvice =
     "Send each tool call's arguments as complete, valid JSON: quote every string, escape tabs and newlines "
@@ -40,6 +42,7 @@ std::string_view incompleteRound(const Reply& reply, const std::vector<std::stri
                    : "";
     const auto& error = *reply.Error;
     const bool mangled = error.Is(sdk::ErrAnswerCutOff);
+    if (reply.Lost) return lost;
     if (error.Is(sdk::ErrAnswerTooLong)) return tooLong;
     if (ConnectionFailure(error) && error.Is(sdk::ErrCallCutOff)) return cutCall;
     if (reply.Empty()) return mangled ? cutOff : "";
@@ -140,13 +143,14 @@ struct ModelRounds::tries {
     std::int64_t Most;
 };
 
-// A connection may fail for as long as it likes, while words arrive: the model goes on behind them. Of thoughts
-// and calls it begins anew each time, and each time is paid for.
+// A connection may fail for as long as it likes, while words arrive: the model goes on behind them. Of all else
+// it begins anew each time, and each time is paid for. What got lost without a trace may also be the fault of
+// an overloaded cloud, which takes some patience.
 ModelRounds::tries ModelRounds::triesAfter(std::string_view kind) {
     if (kind == cutByConnection) return {incomplete.ConnectionCuts, EndlessRetries};
-    if (kind == cutThought) return {incomplete.CutThoughts, mostCuts};
-    if (kind == cutCall) return {longCalls.Cut, mostCuts};
-    if (kind == tooLong) return {longCalls.TooLong, mostRoundRetries};
+    if (kind == cutThought || kind == cutCall) return {inVain.Cut, mostCuts};
+    if (kind == lost) return {inVain.Lost, mostLosses};
+    if (kind == tooLong) return {inVain.TooLong, mostRoundRetries};
     return {incomplete.Others, mostRoundRetries};
 }
 
@@ -156,11 +160,12 @@ bool ModelRounds::retryIncomplete(const Reply& reply, std::string_view kind) {
     const auto [count, most] = triesAfter(kind);
     const auto wait = RetryDelay(count + 1, error);
     if (count >= most) return false;
-    if (!ConnectionFailure(error)) {
+    if (most == mostRoundRetries) {
         if (incomplete.Waited + wait > mostRoundWaiting) return false;
         incomplete.Waited += wait;
     }
     count++;
+    inVain.SoundSince = 0;
 
     base::log::Warn(fmt::format("asking the model again: its response was {}", kind),
                     {{"attempt", count},
@@ -185,7 +190,9 @@ bool ModelRounds::repairConversation(const Reply& reply, std::string_view kind, 
             say("Your last response was empty. Continue the task, or if it is finished, give your answer.");
         return true;
     }
-    const bool asksTooMuch = kind == tooLong || (kind == cutCall && longCalls.Cut > cutsByChance);
+    if (kind == lost && inVain.Lost != byChance + 1) return true;
+    const bool asksTooMuch =
+        kind == tooLong || kind == lost || ((kind == cutThought || kind == cutCall) && inVain.Cut > byChance);
     const bool mangled = reply.Error->Is(sdk::ErrAnswerCutOff);
     if (kind == cutOff && mangled) requests.AskNextInOnePiece();
     if (!reply.Empty()) {
@@ -212,7 +219,7 @@ bool ModelRounds::repairConversation(const Reply& reply, std::string_view kind, 
 std::string ModelRounds::smallerCallsAdvice() const {
     const bool shell = std::ranges::count(run.Offered().Names(), "bash") > 0;
     return fmt::format(
-        "It was too long for one answer, and would be again. Do the same in several smaller calls, one in each "
+        "It seems to be too long for one answer. Do the same in several smaller calls, one in each "
         "answer: of a long file write the first part, then add each further part at its end with edit{}.",
         shell ? " (above 200,000 bytes with bash: cat >> FILE <<'EOF')" : "");
 }
@@ -233,7 +240,7 @@ void ModelRounds::accept(const Reply& reply) {
     errors = {};
     if (reply.SaysNothing()) return;  // it was cancelled
     incomplete = {};
-    if (hasLongCall(reply)) longCalls = {};
+    if (hasLongCall(reply) || ++inVain.SoundSince == soundRow) inVain = {};
     if (!reply.Message.ToolCalls.empty()) nudges.InARow = 0;
     run.Transcript.Append(reply.Message);
 }

@@ -62,16 +62,17 @@ private:
     // Since the last whole answer with anything in it.
     struct {
         std::int64_t ConnectionCuts = 0;
-        std::int64_t CutThoughts = 0;
         std::int64_t Others = 0;
         std::chrono::nanoseconds Waited{0};  // for the others
     } incomplete;
 
     // Since the last long call that arrived whole: who only looks something up in between sends the same again.
     struct {
-        std::int64_t Cut = 0;  // by the connection
+        std::int64_t Cut = 0;  // by the connection, before a word that one could go on from
+        std::int64_t Lost = 0;
         std::int64_t TooLong = 0;
-    } longCalls;
+        int SoundSince = 0;  // whole answers in a row
+    } inVain;
 
     struct {
         int InARow = 0;  // since the model last called a tool

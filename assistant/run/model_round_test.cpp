@@ -251,6 +251,47 @@ TEST_F(Rounds, ThoughtsThatTheConnectionCutsAreNotPaidForWithoutEnd) {
     EXPECT_THAT(Model->Requests(), SizeIs(6));
 }
 
+TEST_F(Rounds, AnAnswerThatIsLostAfterLongWorkIsNotPaidForWithoutEnd) {
+    auto now = base::Context::Clock::now();
+    Options.Now = [&] { return now; };
+    const auto timeout = status(504, "upstream request timeout"), down = reset;
+    const struct {
+        std::string_view Case;
+        base::Error Error;
+        std::chrono::seconds Took;
+        std::size_t Want;  // 31: it goes on
+    } cases[] = {
+        {"a gateway's limit", timeout, 30s, 20},
+        {"a connection that closes", down.WithKind(sdk::ErrAnswerCutOff), 30s, 20},
+        {"a gateway without its server", timeout, 1s, 31},
+        {"no connection", down, 30s, 31},
+    };
+    for (const auto& c : cases) {
+        auto& model = Model->When(std::string(c.Case));
+        for (int i = 0; i < 30; i++)
+            model.AnswerWith([&](auto&&...) -> base::Result<> {
+                now += c.Took;
+                return c.Error;
+            });
+        model.AnswerWith("Done.");
+        const auto outcome = Try(std::string(c.Case));
+        EXPECT_EQ(outcome.Error.has_value(), c.Want < 31) << c.Case;
+        ASSERT_THAT(model.Requests(), SizeIs(c.Want)) << c.Case;
+        EXPECT_EQ(model.Requests().back().Messages.size(), c.Want < 31 ? 2u : 1u)  // the advice, once
+            << c.Case;
+    }
+}
+
+TEST_F(Rounds, CutsThatAreFarApartAreChance) {
+    const auto cut = reset.WithKind(sdk::ErrAnswerCutOff).WithKind(sdk::ErrCallCutOff);
+    for (int i = 0; i < 10; i++) {
+        Model->FailAfter("", cut);
+        for (int k = 0; k < 10; k++) Model->AnswerWithCall("read");
+    }
+    Model->AnswerWith("Done.");
+    EXPECT_EQ(Say().back().Content, "Done.");
+}
+
 TEST_F(Rounds, AQuestionWaitsForThePerson) {
     Options.OutstandingWork = [] { return test::Texts{"tests"}; };
     Model->AnswerWith("All is ready. **Shall I drop the old table first?**\n\n- yes\n- no");

@@ -44,6 +44,7 @@ public:
         return std::chrono::round<std::chrono::milliseconds>(*written - *connected);
     }
     bool Sending() const { return connected && !written; }
+    bool Sent() const { return written.has_value(); }
 
 private:
     std::optional<Clock::time_point> connected, written;
@@ -126,6 +127,7 @@ void answerUnsent(const net::Request& request, net::ResponseWriter& writer, base
     if (why.Is(base::ErrDeadline) && !request.Ctx.Cancelled())
         why = base::Error(net::ErrNetwork,
                           fmt::format("no answer from {} within 15 minutes: connection timed out", cloud));
+    if (upload.Sent()) why = why.WithKind(sdk::ErrAnswerCutOff);
     if (!upload.Sending() || request.Ctx.Cancelled()) return answerFailure(writer, 502, why);
     base::log::Warn("the connection to the cloud dropped while sending a request",
                     {{"model", sent.model},

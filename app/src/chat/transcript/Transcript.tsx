@@ -30,7 +30,8 @@ export function Transcript() {
         aria-label="Conversation"
         // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must do so by keyboard too
         tabIndex={0}
-        className="relative flex-1 overflow-y-auto px-6 -outline-offset-2 @max-md:px-4"
+        // Contained, or WebKit lays out and paints the whole window again for each streamed word, and typing lags.
+        className="relative flex-1 overflow-y-auto px-6 -outline-offset-2 contain-strict @max-md:px-4"
       >
         <div className="mx-auto flex min-h-full max-w-read flex-col gap-3 pt-5 pb-6">
           {loading && <Loading>Opening the task…</Loading>}

@@ -78,7 +78,7 @@ public:
         const auto shown = ShownArguments(ctx);
         press.Target.Vet = VetAgainst(shown, press.Target.Name);
         // The person has allowed "Delete", and not the "Delete account" that the page has brought since.
-        press.Target.Fixed = shown.empty();
+        press.Target.Fixed = OptionalString(shown, "name", press.Target.Name) == press.Target.Name;
         return ToolResult{.Content = TRY(ActOnce(ctx, Chat, arguments, press))};
     }
 };

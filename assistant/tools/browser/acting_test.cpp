@@ -262,6 +262,15 @@ TEST_F(ActingTools, ShowThePersonWhatWillBePressed) {
                                               "browser_tabs"));
 }
 
+TEST_F(ActingTools, PressWhatWasAllowedAndNotWhatHasComeInItsPlace) {
+    Open("<button onclick=\"did('deleted'); textContent = 'Delete account'\">Delete</button>");
+    const std::string remove = R"({"name": "Delete"})";
+    const auto asked = Work.Classify(*Tools.Get("browser_click"), remove);
+    click(remove);
+    EXPECT_THAT(Call("browser_click", remove, asked), StartsWith("error: nothing matches \"Delete\""));
+    EXPECT_EQ(Did(), "deleted");
+}
+
 TEST_F(ActingTools, PayOnlyByWhatThePersonHasRead) {
     const std::string page =
         "<button onclick=\"outerHTML = '<button onclick=did(`paid`)>Continue and pay 240 EUR'\">"

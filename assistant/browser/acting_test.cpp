@@ -130,6 +130,28 @@ TEST_F(Acting, PressesTheRightThing) {
     }
 }
 
+TEST_F(Acting, SaysWhenThePageMayHaveHeardNoClick) {
+    const std::string redrawn = "<div id=d><button>Go</button></div><script>d.onclick = () => did('go');";
+    const struct {
+        std::string page;
+        bool isTold;
+    } cases[] = {
+        {redrawn + "d.onmousedown = () => d.innerHTML += ''</script>", true},
+        {redrawn + "d.onpointerdown = () => d.firstChild.replaceWith(d.firstChild.cloneNode(true))</script>",
+         true},
+        // It has done its work.
+        {redrawn + "d.onmousedown = () => d.innerHTML = 'Gone'</script>", false},
+        {redrawn + "d.onclick = () => d.innerHTML += ''</script>", false},
+    };
+    for (const auto& [page, isTold] : cases) {
+        SCOPED_TRACE(page);
+        Show(page);
+        EXPECT_EQ(click({.Name = "Go"}), "");
+        EXPECT_EQ(Did(), "");
+        EXPECT_EQ(acted.Note.contains("may have heard no click"), isTold);
+    }
+}
+
 TEST_F(Acting, RefusesRatherThanPressAnother) {
     Show(
         R"~(<ul id=l><li>Ann <button onclick="did('1')">Delete</button><li>Bob <button onclick="did('2')">Delete</button>

@@ -162,22 +162,30 @@ async function guard({ ref, x, y }) {
   const element = byRef(ref);
   if (!element?.isConnected || isFadingOut(element)) return { armed: false };
   if (x !== undefined && !reaches(elementAt(x, y), element)) return { armed: false };
-  guarded = { element, missed: null, clicked: false, until: performance.now() + 3000 };
+  const isTwin = isLike(element);
+  guarded = { element, isTwin, missed: null, clicked: false, until: performance.now() + 3000 };
   beforePress(element);
   pressedLine = new WeakSet(lineage(element));
   return { armed: true };
 }
 
-// `unheard`: the element is still there, and no click came of the press.
+function isLike(element) {
+  const [role, name] = [roleOf(element), nameOf(element)];
+  return (other) => other.localName === element.localName && roleOf(other) === role && nameOf(other) === name;
+}
+
+// `unheard`: the element is still there, or one like it in its place, and no click came of the press.
 function unguard() {
-  const { missed, clicked, element } = guarded ?? { clicked: true };
+  const { missed, clicked, element, isTwin, at } = guarded ?? { clicked: true };
   guarded = null;
-  return { missed: missed === true, unheard: missed === false && !clicked && element.isConnected };
+  const isThere = () => element.isConnected || lineage(elementAt(at.clientX, at.clientY)).some(isTwin);
+  return { missed: missed === true, unheard: missed === false && !clicked && isThere() };
 }
 
 for (const type of ["pointerdown", "mousedown", "pointerup", "mouseup", "click"]) {
   const inspect = (event) => {
     if (!guarded || !event.isTrusted || performance.now() > guarded.until) return;
+    guarded.at ??= event;
     guarded.missed ??= !reaches(elementAt(event.clientX, event.clientY), guarded.element);
     if (type === "click") guarded.clicked = true;
     if (!guarded.missed) return;

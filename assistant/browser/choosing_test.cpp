@@ -97,6 +97,46 @@ TEST_F(Choosing, InLists) {
            did(it.textContent = text))">Pick</button>)~" +
              list,
          "Asia / Japan", "Japan"},
+        {"a path whose beginning is another entry's",
+         select + "onclick=\"offer('Bed only', 'Half board')\">Pick</button>" + list, "Bed/Breakfast", "",
+         "no option matches", true},
+        {"an entry that only holds the name",
+         select + "onclick=\"offer('Northern Ireland', 'Wales')\">Pick</button>" + list, "Ireland", "",
+         R"(it offers "Northern Ireland", "Wales")", true},
+        {"an entry that only a mark tells from it",
+         select + "onclick=\"offer('C', 'Java')\">Pick</button>" + list, "C#", "", "no option matches", true},
+        {"a code in brackets",
+         select + "onclick=\"offer('Jaipur (JAI)', 'Jaffna (JAF)')\">Pick</button>" + list, "JAI",
+         "Jaipur (JAI)"},
+        {"a name beside somebody's letters",
+         select + "onclick=\"offer('Ann Smith<p>AS', '<p>AS<p>Ann Smith<p>a@b.example')\">Pick</button>" +
+             text::ReplaceAll(list, "firstChild.text", "text"),
+         "a@b.example", "ASAnn Smitha@b.example"},
+        {"one of two that read alike",
+         select + R"~(onclick="offer('Portland', 'Salem', 'Portland');
+           l.innerHTML = '<b>Maine</b>' + l.innerHTML.replace(/<div[^>]*>Sal/, '<b>Oregon</b>$&')">Pick</button>)~" +
+             list,
+         "Portland", "", R"(it offers "Maine: Portland", "Salem", "Oregon: Portland")", true},
+        {"one of two that read alike, by its heading",
+         select + R"~(onclick="offer('Portland', 'Salem', 'Portland');
+           l.innerHTML = '<b>Maine</b>' + l.innerHTML.replace(/<div[^>]*>Sal/, '<b>Oregon</b>$&');
+           l.lastChild.onclick = () => did('Oregon')">Pick</button>)~" +
+             list,
+         "Oregon: Portland", "Oregon Portland"},
+        {"one of two options that read alike",
+         "<select aria-label=It onchange=did(value)><option><optgroup label=Maine><option "
+         "value=1>Portland</optgroup>"
+         "<optgroup label=Oregon><option value=2>Portland</select>",
+         "Portland", "", R"(it offers "", "Maine: Portland", "Oregon: Portland")", true},
+        {"one of two options that read alike, by its heading",
+         "<select aria-label=It onchange=did(value)><option><optgroup label=Maine><option "
+         "value=1>Portland</optgroup>"
+         "<optgroup label=Oregon><option value=2>Portland</select>",
+         "Oregon: Portland", "2"},
+        {"an option that stands there twice",
+         "<select aria-label=It onchange=did(value)><option><optgroup label=Often><option>Peru</optgroup>"
+         "<optgroup label=All><option>Peru</select>",
+         "Peru", "Peru"},
         {"names in a field that does not say whether it takes tags",
          "<input aria-label=It onchange=did(value)>", "Ana, Ben", "", "as one text"},
         {"several tags",
@@ -128,6 +168,19 @@ TEST_F(Choosing, SeveralEntriesAtOnce) {
          list + "const take = (one) => { it.textContent = all[0] ||= one }; l.onmousedown = ({target}) => "
                 "target.ariaSelected = true</script>",
          "Spa, Bar", "Spa Bar", R"(does not show "Bar" as chosen: it now reads "Spa")", true},
+        {"in one that does not take it, with another number beside",
+         list + "const take = (one) => { it.innerHTML = `<b>${all[0] ||= one}</b> <i>10 km</i>` }; "
+                "l.onmousedown = "
+                "({target}) => target.ariaSelected = true</script>",
+         "Spa, Bar", "Spa Bar", R"(does not show "Bar" as chosen)", true},
+        {"in one that only counts the rest",
+         list + "const take = (one) => { all.push(one); it.innerHTML = `<b>${all[0]}</b> <i>+${all.length - "
+                "1}</i>` "
+                "}</script>",
+         "Spa, Bar, Gym", "Spa Bar Gym"},
+        {"in one that only counts",
+         list + "const take = (one) => { all.push(one); it.textContent = `${all.length} of 3` }</script>",
+         "Spa, Bar", "Spa Bar"},
         {"where there is room for one",
          list + "const take = (one) => { it.textContent = one; l.hidden = true }</script>", "Spa, Bar",
          "Spa Bar", R"(does not show "Spa" as chosen: it now reads "Bar")", true},

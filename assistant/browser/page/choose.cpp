@@ -72,7 +72,7 @@ base::Result<bool> pickPath(base::Context& ctx, PageCore& page, const Element& f
     for (const auto& step : steps) {
         const bool isLast = &step == &steps.back();
         std::string shown;
-        const Choice choice{std::string(text::Trim(step)), timeToFill, Choice::Only, !isLast};
+        const Choice choice{std::string(text::Trim(step)), timeToFill, Choice::None, !isLast};
         if (TRY(PickEntry(ctx, page, field, choice, acted, shown))) continue;
         if (&step == &steps.front()) return false;
         return base::Error(fmt::format("{} was opened in {}, which then offers {}, not {}",

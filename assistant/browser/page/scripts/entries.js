@@ -77,22 +77,53 @@ const isOffer = (entry) =>
     textOf(entry),
   );
 
-// 0, 1: it reads just so, or names the same time. Then: one of its lines does; it begins so; it holds those words in
-// a row; it holds them all.
-function entryRank(entry, wanted) {
-  const text = textOf(entry) || nameOf(entry);
-  if (plain(text) === plain(wanted)) return 0;
-  const [words, sought] = [wordsOf(text), wordsOf(wanted)];
-  if (sought.length === 0 || !isOffer(entry)) return Infinity;
+// The text above each one that is none itself.
+function headingsOf(entries) {
+  const headings = new Map();
+  let heading = "";
+  const list = lineage(entries[0]).find((each) => holds(each, entries.at(-1)));
+  for (const holder of textHolders(list)) {
+    const entry = lineage(holder).find((each) => entries.includes(each));
+    if (entry) headings.set(entry, heading);
+    else heading = ownText(holder);
+  }
+  return headings;
+}
+
+// Of several that read alike, each is known by its heading too: "Oregon: Portland". What sends the same value is the
+// same.
+function namesApart(names, valueAt, headingAt) {
+  const twins = Map.groupBy(names.keys(), (at) => plain(names[at]));
+  const differ = (places, of) => new Set(places.map(of)).size > 1;
+  const areTwo = (places) => places.length > 1 && (!valueAt(places[0]) || differ(places, valueAt));
+  return names.map((name, at) => {
+    const alike = twins.get(plain(name));
+    return name && areTwo(alike) && differ(alike, headingAt) && headingAt(at) ? `${headingAt(at)}: ${name}` : name;
+  });
+}
+
+function entryNames(entries) {
+  let headings = null; // most lists need none
+  const headingAt = (at) => (headings ??= headingsOf(entries)).get(entries[at]);
+  const names = entries.map((entry) => textOf(entry) || nameOf(entry));
+  return namesApart(names, (at) => attribute(entries[at], "data-value"), headingAt);
+}
+
+// 0, 1: it reads just so, or names the same time. 2: its first or its last line does. Then, when there is no second one:
+// it begins so; another part of it reads so, as the end of a path or a code in brackets.
+function entryRank(entry, name, wanted, fit) {
+  const own = fit(name);
+  if (own <= nameFits.same) return own;
+  if (plain(name) === plain(wanted)) return 1;
+  if (!isOffer(entry)) return Infinity;
   const isTime = (each) => /^\d\d?:\d\d ?([ap]m)?$/i.test(each);
-  if (isTime(text) && isTime(wanted)) return timesNamed(text)[0] === timesNamed(wanted)[0] ? 1 : Infinity;
-  const at = ` ${words.join(" ")} `.indexOf(` ${sought.join(" ")} `);
-  if (at === 0 && words.length === sought.length) return 1;
-  if (at === 0 && linesOf(entry).some((line) => plain(line) === plain(wanted))) return 2;
-  // The last part of a path: "Croatia / Split".
-  if (at > 0 && plain(linesOf(entry).at(-1) ?? "") === plain(wanted)) return 2;
-  if (at >= 0) return at > 0 ? 4 : 3;
-  return sought.every((word) => words.includes(word)) ? 5 : Infinity;
+  if (isTime(name) && isTime(wanted)) return timesNamed(name)[0] === timesNamed(wanted)[0] ? 1 : Infinity;
+  const isNamed = (part) => fit(part) <= nameFits.same;
+  const lines = linesOf(entry);
+  if (isNamed(lines.at(-1) ?? "") || (own === nameFits.begins && lines.some(isNamed))) return 2;
+  if (own === nameFits.begins) return 3;
+  const inBrackets = [...name.matchAll(/\(([^()]+)\)/g)].map(([, part]) => part);
+  return [...lines, name.split(/\s[/›»>→]\s/).at(-1), ...inBrackets].some(isNamed) ? 4 : Infinity;
 }
 
 // A name and what is said about it stand in boxes of their own. The letters that were typed may be marked in a name.
@@ -115,10 +146,11 @@ const isMarked = (entry) =>
 // `chosen`: it is among the widget's choices already, and a press would take it out again.
 function entries({ ref, wanted }) {
   const all = entriesOf(byRef(ref));
-  const { best, elements } = least(all, (entry) => entryRank(entry, wanted));
+  const [names, fit] = [new Map(entryNames(all).map((name, at) => [all[at], name])), fitTo(wanted)];
+  const { best, elements } = least(all, (entry) => entryRank(entry, names.get(entry), wanted, fit));
   // When the one that is meant can't be had, no other will do.
   const first = elements.find((each) => !isDisabled(each));
-  const rivals = new Set(elements.map((entry) => textOf(entry))).size > 1;
+  const rivals = new Set(elements.map((entry) => names.get(entry))).size > 1;
   const exact = Boolean(first) && (best <= 1 || (best === 2 && !rivals));
   const mayHold = all.length > 0 || choosing.choices.length > 1;
   choosing.had = mayHold && isAmong(choosing.choices, wanted) ? wanted : "";
@@ -126,7 +158,7 @@ function entries({ ref, wanted }) {
   // One text alone may be a placeholder.
   const isHeld = choosing.had && (!exact || isMarked(first) || choosing.choices.length > 1);
   const hasBox = exact && Boolean(first.querySelector("input:checked, [aria-checked=true]"));
-  const labels = all.slice(0, 200).map((entry) => textOf(entry) + (isDisabled(entry) ? " (not available)" : ""));
+  const labels = all.slice(0, 200).map((entry) => names.get(entry) + (isDisabled(entry) ? " (not available)" : ""));
   return {
     shown: all.length ? optionsText(labels, 12) : "",
     rivals,
@@ -154,7 +186,7 @@ function entriesNamed({ ref, inner, text }) {
 }
 
 // After several were picked: those that the widget shows, and those that it does not. It may also tell only how many
-// there are.
+// there are: "2 selected", or "+1" for the rest.
 function showsPicked({ ref, inner, picked }) {
   const field = byRef(ref);
   const both = [field, byRef(inner)].filter((each) => each?.isConnected);
@@ -164,7 +196,10 @@ function showsPicked({ ref, inner, picked }) {
     .map((entry) => textOf(entry));
   const texts = [...both.flatMap((each) => [...choicesOf(each), readingOf(each)]), ...ticked];
   const { shown = [], missing = [] } = Object.groupBy(picked, (each) => (isAmong(texts, each) ? "shown" : "missing"));
-  const isCount = (text) => !isAmong(picked, text) && parseInt(/^[+(]? ?(\d+)/.exec(text)?.[1]) >= missing.length;
+  const isCount = (text) => {
+    const [, sign, count] = /^([+(]?) ?(\d+)/.exec(text) ?? [];
+    return !isAmong(picked, text) && (Number(count) === picked.length || (sign && Number(count) === missing.length));
+  };
   return texts.some(isCount) ? { shown: picked, missing: [] } : { shown, missing, value: readingOf(field) };
 }
 

@@ -90,8 +90,7 @@ function chooseOption({ ref, label }) {
   const whole = optionNamed(options, label);
   const several = select.multiple && !whole ? partsOf(label).map((part) => optionNamed(options, part)) : [whole];
   if (several.length === 0 || !several.every(Boolean)) {
-    const labels = options.map((option) => option.label);
-    return { taken: false, options: optionsText(labels, 30) };
+    return { taken: false, options: optionsText(optionNames(options), 30) };
   }
   changeSoon(select, () => several.forEach((option) => (option.selected = true)));
   const chosen = select.multiple ? options.filter((option) => option.selected || several.includes(option)) : several;
@@ -99,11 +98,18 @@ function chooseOption({ ref, label }) {
   return { taken: true, value: secretKind(select) ? "" : cut(value, 200, "…") };
 }
 
+const optionNames = (options) =>
+  namesApart(
+    options.map((option) => option.label),
+    (at) => options[at].value,
+    (at) => tidy(closest(options[at], "optgroup")?.label ?? ""),
+  );
+
 function optionNamed(options, label) {
-  const fit = fitTo(label);
-  const { best, elements } = least(options, (option) => fit(option.label));
-  if (best <= nameFits.same) return elements[0];
-  return options.find((option) => option.value === label) ?? (elements.length === 1 ? elements[0] : null);
+  const [fit, names] = [fitTo(label), optionNames(options)];
+  const { best, elements: places } = least([...names.keys()], (at) => fit(names[at]));
+  if (best <= nameFits.same) return options[places[0]];
+  return options.find((option) => option.value === label) ?? (places.length === 1 ? options[places[0]] : null);
 }
 
 // "2027-01-05 8:22 PM" as 2027-01-05T20:22.

@@ -68,8 +68,15 @@ TEST_F(RealTree, AnswersTheDialogThatAMenuItemOpens) {
 
     EXPECT_EQ(driver.Menu(ctx, app, {"Order", "Send"}).value_or(""), "Order > Send…");
     ASSERT_TRUE(Eventually([&] { return find("Send").ID != 0; }));
+    // A key would hang the program if anything of what opened the dialog were taken away by now.
+    display.Press("Tab");
+    ASSERT_TRUE(Eventually([&] { return find("Send").Focused; }));
+    EXPECT_EQ(act("Send", "focus"), "");
     EXPECT_EQ(act("Send", "press"), "");
     EXPECT_TRUE(comesToSay("Sent"));
+    display.Press("Tab");
+    EXPECT_EQ(act("Save", "press"), "");
+    EXPECT_TRUE(comesToSay("Pressed Save"));
 
     EXPECT_EQ(Failure(driver.Quit(app)), "");
     EXPECT_TRUE(Eventually([&] { return !driver.Alive(app); }));

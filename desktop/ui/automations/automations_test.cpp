@@ -169,8 +169,10 @@ TEST_F(automations, TellHowARunEnded) {
     const auto path = PathOf(created);
     Post(path + "/run");
     Engine.WaitForChat(1);
-    Post("/api/v1/agent/stop-run", fmt::format(R"({{"chatId":"{}"}})", created.As<ScheduleView>().ChatID));
+    const auto chatID = created.As<ScheduleView>().ChatID;
+    Post("/api/v1/agent/stop-run", fmt::format(R"({{"chatId":"{}"}})", chatID));
     EXPECT_EQ(AfterRuns(1).LastNote, "stopped by you");
+    EXPECT_EQ(Store.Chat(chatID)->Messages.back().Role, "stop");
 
     Post(path + "/run");
     EXPECT_THAT(json::Write(Engine.WaitForChat(2).Messages), HasSubstr("This task's conversation"));
@@ -180,7 +182,7 @@ TEST_F(automations, TellHowARunEnded) {
     ASSERT_TRUE(files::RemoveAll(Folder));
     Post(path + "/run");
     EXPECT_EQ(AfterRuns(3).Runs[0].Note, "Its folder " + Folder + " is not available.");
-    EXPECT_EQ(Ask("DELETE", "/api/v1/chat/" + created.As<ScheduleView>().ChatID).Status / 100, 2);
+    EXPECT_EQ(Ask("DELETE", "/api/v1/chat/" + chatID).Status / 100, 2);
     EXPECT_EQ(Post(path + "/run").Status, 404);
 }
 

@@ -202,9 +202,10 @@ void Gate::applyDecision(Approval& approval, const std::string& workingDir,
             const auto& folder = settings.empty() ? workingDir : settings;
             const auto saved = wasShown(rule, calls) ? PersistRule(Policy.get(), folder, rule)
                                                      : base::Error(rule.String() + " was not offered");
-            if (!saved)
-                approval.Reason =
-                    "Allowed, but the rule could not be saved for future sessions: " + saved.error().Text();
+            if (saved) continue;
+            approval.Reason =
+                "Allowed, but the rule could not be saved for future sessions: " + saved.error().Text();
+            allowTheseScopes();
         }
         if (approval.Remember.empty()) allowTheseScopes();
         return;

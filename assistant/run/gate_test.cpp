@@ -113,6 +113,8 @@ TEST_F(GateTest, SaysWhenARuleCannotBeSaved) {
     EXPECT_EQ(approval->Reason,
               "Allowed, but the rule could not be saved for future sessions: policy settings are "
               "administrator-managed and cannot be changed from a session");
+    EXPECT_EQ(call("npm test"), "runs");
+    EXPECT_EQ(outcome("npm test"), "allow");  // for this one it holds
     EXPECT_EQ(outcome("make"), "ask");
 }
 

@@ -100,7 +100,7 @@ void ModelRounds::deliverNews() {
     auto rules = run.NestedRules().Drain();
     std::erase_if(rules, [&](const auto& text) { return isKnown(run.Transcript.All(), text); });
     if (!rules.empty())
-        say("Additional project rules discovered for the directories you are working in:\n\n" +
+        Say("Additional project rules discovered for the directories you are working in:\n\n" +
             text::Join(rules, "\n\n"));
     if (!run.Host.MessageSource) return;
     for (auto& note : run.Host.MessageSource())
@@ -185,9 +185,9 @@ bool ModelRounds::retryIncomplete(const Reply& reply, std::string_view kind) {
 bool ModelRounds::repairConversation(const Reply& reply, std::string_view kind, const std::string& why) {
     if (!reply.Error) {
         if (!reply.SaysNothing())
-            say("Your last answer was a tool call written as text, so nothing ran. Call the tool itself.");
+            Say("Your last answer was a tool call written as text, so nothing ran. Call the tool itself.");
         else if (incomplete.Others == mostRoundRetries)
-            say("Your last response was empty. Continue the task, or if it is finished, give your answer.");
+            Say("Your last response was empty. Continue the task, or if it is finished, give your answer.");
         return true;
     }
     if (kind == lost && inVain.Lost != byChance + 1) return true;
@@ -202,15 +202,15 @@ bool ModelRounds::repairConversation(const Reply& reply, std::string_view kind, 
             return false;
         std::string advice("Continue from where it stopped: make the calls again if they are still needed.");
         if (mangled) advice += fmt::format(" {}", validJsonAdvice);
-        say(fmt::format(
+        Say(fmt::format(
             "Your previous response was cut off before it was complete ({}). None of its tool calls ran. "
             "{}",
             why, asksTooMuch ? smallerCallsAdvice() : advice));
     } else if (asksTooMuch) {
-        say(fmt::format("Your last response could not be used ({}), so none of it ran. {}", why,
+        Say(fmt::format("Your last response could not be used ({}), so none of it ran. {}", why,
                         smallerCallsAdvice()));
     } else if (mangled) {
-        say(fmt::format("Your last response could not be used ({}), so none of it ran. Send it again. {}", why,
+        Say(fmt::format("Your last response could not be used ({}), so none of it ran. Send it again. {}", why,
                         validJsonAdvice));
     }
     return true;
@@ -230,7 +230,7 @@ bool ModelRounds::recover(const Reply& reply) {
     if (error.Is(sdk::ErrContextLength)) return compaction.AfterOverflow(errors.Overflows);
     if (reply.Empty() || !ServerError(error) || errors.Interrupted == mostInterruptions) return false;
     errors.Interrupted++;
-    say(fmt::format(
+    Say(fmt::format(
         "Your previous response was interrupted by an error: {}\n\nPlease try again with a valid response.",
         error.As<sdk::StatusError>()->ErrorMessage));
     return true;
@@ -263,7 +263,7 @@ bool ModelRounds::nudgeOutstandingWork() {
     if (items.empty() || nudges.Total >= mostNudges) return false;
 
     nudges = {nudges.InARow + 1, nudges.Total + 1, items.size()};
-    say(fmt::format(
+    Say(fmt::format(
         "You ended your turn with these tasks still incomplete:\n\n- {}\n\nContinue working on them now. Use "
         "your tools to actually carry the work out rather than describing what you would do. If a task cannot "
         "be completed, mark it and say concretely what blocked it. This is an automatic reminder: the user has "
@@ -275,7 +275,7 @@ bool ModelRounds::nudgeOutstandingWork() {
     return true;
 }
 
-void ModelRounds::say(std::string text) {
+void ModelRounds::Say(std::string text) {
     if (run.Options.OnRemark) run.Options.OnRemark(text);
     pass(std::move(text));
 }

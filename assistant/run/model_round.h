@@ -24,6 +24,7 @@ public:
     // an error in place of a reply the sinks have been told, unless it is the end of a pause.
     base::Result<Reply> NextAnswer();
     const RunUsage& Usage() const { return usage; }
+    void Say(std::string text);                       // to the model, in the program's name
     void OfferNoTools() { requests.OfferNoTools(); }  // from now on
 
 private:
@@ -39,7 +40,6 @@ private:
     void accept(const Reply& reply);
     base::Error whyUnusable(std::string_view kind) const;
     bool nudgeOutstandingWork();
-    void say(std::string text);
     void pass(std::string text);  // what others say, and have told the host of
 
     RunState& run;

@@ -173,8 +173,7 @@ base::Result<ending> turn::converse() {
         if (equalFailures == mostEqualFailures)
             return endWithReport(
                 "the same tool calls keep failing in the same way; send another message to continue");
-        if (equalFailures == mostEqualFailures / 2)
-            run.Transcript.Append(sdk::Message{.Role = "user", .Content = equalFailuresAdvice});
+        if (equalFailures == mostEqualFailures / 2) model.Say(equalFailuresAdvice);
         toolRounds++;
     }
 }
@@ -221,13 +220,11 @@ base::Result<ending> turn::endWithReport(const std::string& why) {
 bool turn::continueForBudget() {
     const auto spent = model.Usage().OutputTokens, total = run.Options.TokenBudget;
     if (run.IsSubagent() || !budget.ShouldContinue(spent, total)) return false;
-    run.Transcript.Append({.Role = "user",
-                           .Content = fmt::format(
-                               "You have used ~{} of your {}-token budget ({}%). Do not stop yet: continue "
-                               "working on the task autonomously — verify what you have done, handle the parts "
-                               "you deferred, and improve weak spots. Stop only when the work is genuinely "
-                               "complete or the budget is spent.",
-                               spent, total, spent * 100 / total)});
+    model.Say(fmt::format(
+        "You have used ~{} of your {}-token budget ({}%). Do not stop yet: continue working on the task "
+        "autonomously — verify what you have done, handle the parts you deferred, and improve weak spots. Stop "
+        "only when the work is genuinely complete or the budget is spent.",
+        spent, total, spent * 100 / total));
     return true;
 }
 

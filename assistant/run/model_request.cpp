@@ -13,6 +13,8 @@
 namespace assistant {
 namespace {
 
+using Clock = base::Context::Clock;
+
 constexpr std::chrono::seconds longWork{20};  // gateways with a time limit wait for longer
 
 bool carriesImages(const sdk::ChatRequest& request) {
@@ -87,20 +89,24 @@ sdk::ChatRequest& ModelRequests::buildChatRequest() {
 }
 
 base::Result<> ModelRequests::sendWithRetry(sdk::ChatRequest& whole, Reply& reply) {
-    const sdk::ChatResponseFunc take = [&](const sdk::ChatResponse& frame) { return takeFrame(frame, reply); };
+    Clock::time_point latest;  // piece, or the request
+    const sdk::ChatResponseFunc take = [&](const sdk::ChatResponse& frame) {
+        if (!frame.Message.Content.empty() || !frame.Message.Thinking.empty()) latest = run.Host.Now();
+        return takeFrame(frame, reply);
+    };
     std::optional<upload> refused;
     std::int64_t connectionFailures = 0, otherFailures = 0;
     for (std::int64_t attempt = 1;; attempt++) {
         auto& request = refused && refused->Smaller ? *refused->Smaller : whole;
-        const auto sentAt = run.Host.Now();
+        latest = run.Host.Now();
         const auto sent = run.Host.Client->Chat(run.Ctx, request, take);
         if (sent) return sent;
 
         const auto& error = sent.error();
-        reply.Lost = reply.Empty() && AnswerLost(error) && run.Host.Now() - sentAt >= longWork;
+        reply.LostWork = AnswerLost(error) && run.Host.Now() - latest >= longWork;
         // What has been shown can't be taken back, and what was cut off or lost would take as long again: the
         // round decides what becomes of it.
-        if (!reply.Empty() || reply.Lost || error.Is(sdk::ErrCallCutOff)) return sent;
+        if (!reply.Empty() || reply.LostWork || error.Is(sdk::ErrCallCutOff)) return sent;
         if (UploadTooLarge(error)) {
             if (!refused && !run.Ctx.Cancelled()) {
                 refused = shrink(request, attempt, error);

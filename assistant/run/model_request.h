@@ -12,7 +12,7 @@ struct Reply {
     sdk::Message Message{.Role = "assistant"};
     bool GotFrame = false;  // the run's Latest is this reply's
     bool Canceled = false;
-    bool Lost = false;  // nothing has arrived of an answer on which the model may have worked for long
+    bool LostWork = false;  // the model may have worked for long on something that has not arrived
     std::optional<base::Error> Error;
 
     // Nothing has arrived.

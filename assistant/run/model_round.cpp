@@ -16,7 +16,7 @@ namespace assistant {
 namespace {
 
 constexpr int mostRoundRetries = 2;
-constexpr int mostCuts = 5, mostLosses = 19, byChance = 2;
+constexpr int mostCuts = 5, mostInVain = 19, byChance = 2;
 constexpr int soundRow = 10;            // whole answers, after which the earlier losses were chance
 constexpr std::size_t longCall = 1000;  // bytes of arguments
 constexpr std::chrono::seconds mostRoundWaiting{10};
@@ -24,8 +24,7 @@ constexpr int mostInterruptions = 2;
 constexpr int mostNudgesInARow = 3, mostNudges = 12;
 
 constexpr std::string_view cutByConnection = "cut off by the connection",
-                           cutThought = "cut off by the connection before its first word",
-                           cutCall = "cut off by the connection in the midst of a call",
+                           cutWork = "cut off by the connection in the midst of its work",
                            lost = "lost on the way", cutOff = "cut off", tooLong = "too long", empty = "empty",
                            writtenCall = "a tool call written as text";
 constexpr std::string_view emptyResponse = "the model returned an empty response";
@@ -42,11 +41,11 @@ std::string_view incompleteRound(const Reply& reply, const std::vector<std::stri
                    : "";
     const auto& error = *reply.Error;
     const bool mangled = error.Is(sdk::ErrAnswerCutOff);
-    if (reply.Lost) return lost;
     if (error.Is(sdk::ErrAnswerTooLong)) return tooLong;
-    if (ConnectionFailure(error) && error.Is(sdk::ErrCallCutOff)) return cutCall;
+    if (ConnectionFailure(error) && error.Is(sdk::ErrCallCutOff)) return cutWork;
+    if (reply.Empty() && reply.LostWork) return lost;
     if (reply.Empty()) return mangled ? cutOff : "";
-    if (ConnectionFailure(error)) return reply.SaysNothing() ? cutThought : cutByConnection;
+    if (ConnectionFailure(error)) return reply.SaysNothing() || reply.LostWork ? cutWork : cutByConnection;
     return mangled || !ServerError(error) ? cutOff : "";
 }
 
@@ -143,13 +142,13 @@ struct ModelRounds::tries {
     std::int64_t Most;
 };
 
-// A connection may fail for as long as it likes, while words arrive: the model goes on behind them. Of all else
-// it begins anew each time, and each time is paid for. What got lost without a trace may also be the fault of
-// an overloaded cloud, which takes some patience.
+// A connection may fail for as long as it likes, while words arrive: the model goes on behind them. Thoughts
+// and calls it begins anew each time, and each time is paid for. Where nothing at all arrives, the cloud may
+// also be overloaded, which takes some patience.
 ModelRounds::tries ModelRounds::triesAfter(std::string_view kind) {
     if (kind == cutByConnection) return {incomplete.ConnectionCuts, EndlessRetries};
-    if (kind == cutThought || kind == cutCall) return {inVain.Cut, mostCuts};
-    if (kind == lost) return {inVain.Lost, mostLosses};
+    if (kind == cutWork) return {inVain.Cut, mostCuts};
+    if (kind == lost) return {inVain.Lost, mostInVain};
     if (kind == tooLong) return {inVain.TooLong, mostRoundRetries};
     return {incomplete.Others, mostRoundRetries};
 }
@@ -191,8 +190,7 @@ bool ModelRounds::repairConversation(const Reply& reply, std::string_view kind, 
         return true;
     }
     if (kind == lost && inVain.Lost != byChance + 1) return true;
-    const bool asksTooMuch =
-        kind == tooLong || kind == lost || ((kind == cutThought || kind == cutCall) && inVain.Cut > byChance);
+    const bool asksTooMuch = kind == tooLong || kind == lost || (kind == cutWork && inVain.Cut > byChance);
     const bool mangled = reply.Error->Is(sdk::ErrAnswerCutOff);
     if (kind == cutOff && mangled) requests.AskNextInOnePiece();
     if (!reply.Empty()) {
@@ -239,7 +237,7 @@ bool ModelRounds::recover(const Reply& reply) {
 void ModelRounds::accept(const Reply& reply) {
     errors = {};
     if (reply.SaysNothing()) return;  // it was cancelled
-    incomplete = {};
+    if (incomplete.Others == 0 || ++inVain.Renewals < mostInVain) incomplete = {};
     if (hasLongCall(reply) || ++inVain.SoundSince == soundRow) inVain = {};
     if (!reply.Message.ToolCalls.empty()) nudges.InARow = 0;
     run.Transcript.Append(reply.Message);

@@ -68,9 +68,10 @@ private:
 
     // Since the last long call that arrived whole: who only looks something up in between sends the same again.
     struct {
-        std::int64_t Cut = 0;  // by the connection, before a word that one could go on from
+        std::int64_t Cut = 0;  // by the connection
         std::int64_t Lost = 0;
         std::int64_t TooLong = 0;
+        int Renewals = 0;    // of the tries for other incomplete answers
         int SoundSince = 0;  // whole answers in a row
     } inVain;
 

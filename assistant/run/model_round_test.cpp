@@ -242,13 +242,39 @@ TEST_F(Rounds, ALongCallThatNeverArrivesIsGivenUpThoughTheModelLooksAroundInBetw
     }
 }
 
-TEST_F(Rounds, ThoughtsThatTheConnectionCutsAreNotPaidForWithoutEnd) {
-    Model->AnswerWith([&](auto&, auto&, const sdk::ChatResponseFunc& frame) -> base::Result<> {
-        TRY(frame({.Message = {.Thinking = "Hm."}}));
-        return reset;
-    });
-    EXPECT_EQ(Failure(), "connection reset");
-    EXPECT_THAT(Model->Requests(), SizeIs(6));
+TEST_F(Rounds, GoodAnswersInBetweenDontRenewTheTriesForEver) {
+    for (int i = 0; i < 40; i++) {
+        Model->FailAfter("", base::Error(sdk::ErrAnswerCutOff, "the write call is not valid JSON"));
+        Model->AnswerWithCall("read");
+    }
+    EXPECT_EQ(Failure(), "the write call is not valid JSON");
+    EXPECT_THAT(Model->Requests(), SizeIs(41));
+}
+
+TEST_F(Rounds, WorkThatTheConnectionCutsIsNotPaidForWithoutEnd) {
+    auto now = base::Context::Clock::now();
+    Options.Now = [&] { return now; };
+    const struct {
+        std::string_view Case;
+        sdk::Message Arrives;
+        std::chrono::seconds Silence;
+    } cases[] = {
+        {"thoughts", {.Thinking = "Hm."}, 0s},
+        {"a call that the gateway holds back", {.Content = "I write it."}, 30s},
+    };
+    for (const auto& c : cases) {
+        auto& model = Model->When(std::string(c.Case));
+        model.AnswerWith([&](auto&, auto&, const sdk::ChatResponseFunc& frame) -> base::Result<> {
+            now += 30s;
+            TRY(frame({.Message = c.Arrives}));
+            now += c.Silence;
+            TRY(frame({}));  // the engine's last one
+            return reset.WithKind(sdk::ErrAnswerCutOff);
+        });
+        EXPECT_EQ(Failure(std::string(c.Case)), "connection reset") << c.Case;
+        ASSERT_THAT(model.Requests(), SizeIs(6)) << c.Case;
+        EXPECT_THAT(model.Requests().back().Messages.back().Content, HasSubstr("in several smaller calls"));
+    }
 }
 
 TEST_F(Rounds, AnAnswerThatIsLostAfterLongWorkIsNotPaidForWithoutEnd) {

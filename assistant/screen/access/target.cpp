@@ -17,6 +17,7 @@ constexpr int deepestRowText = 3;
 void addTextsInside(AXReader& reader, const AXInfo& parent, int depth, std::vector<std::string>& texts) {
     if (depth > deepestRowText) return;
     reader.Each(parent.Children, [&](const AXRef& child, const AXInfo& info) {
+        if (info.Frame && !HasArea(info)) return true;  // in a hidden column
         if (!text::IsOneOf(info.Role, RowTextRoles)) {
             addTextsInside(reader, info, depth + 1, texts);
         } else if (auto words = FirstText({reader.ShortValue(child, info), info.Title}); !words.empty()) {

@@ -130,14 +130,20 @@ private:
     void tellOtherChanges() {
         std::vector<std::string> texts;
         std::vector<const AXNode*> changed, added;
+        // Qt makes its cells anew, and they get other numbers.
+        std::multiset<std::string> gone;
+        for (const auto& node : before.Nodes)
+            if (node.IsText() && isBystander(node) && !nodesAfter.Find(node.ID))
+                gone.insert(node.Value + node.Name);
         for (const auto& node : after.Nodes) {
             // The focus line has told of a control that took the focus.
             const bool told = node.ID == after.Focused && after.Focused != before.Focused;
             if (!isBystander(node) || told) continue;
             const auto* was = nodesBefore.Find(node.ID);
             if (node.IsText()) {
-                if (!was || was->Value != node.Value || was->Name != node.Name)
-                    texts.push_back(node.Value + node.Name);
+                auto words = node.Value + node.Name;
+                if (was ? was->Value + was->Name != words : !gone.extract(words))
+                    texts.push_back(std::move(words));
             } else if (!was) {
                 added.push_back(&node);
             } else if (was->Name != node.Name || stateDiffers(*was, node)) {

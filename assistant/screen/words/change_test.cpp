@@ -49,6 +49,12 @@ New controls (earlier numbers still work):
     EXPECT_EQ(DescribeChange({3}, before, after), "") << "the window was not read again";
 }
 
+TEST(Change, ATextThatWasMadeAnewIsNotNew) {
+    const auto before = Notes({Label(2, "Ann"), Label(3, "Bob")});
+    const auto after = Notes({Label(4, "Bob"), Label(5, "Ann"), Label(6, "Ann")});
+    EXPECT_EQ(DescribeChange({}, before, after), "New text: \"Ann\"");
+}
+
 TEST(Change, KeysThatWentIntoTheFieldWhichHadTheFocusAreAChange) {
     auto before = Notes({Field(2, "Name", "")});
     auto after = Notes({Field(2, "Name", "Ada")});

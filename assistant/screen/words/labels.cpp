@@ -25,7 +25,8 @@ bool hasPlace(const AXNode& node) { return node.InView && node.Width > 0 && node
 // Empty for what is no label.
 std::string labelIn(const AXNode& node) {
     const bool box = (node.Role == "AXCheckBox" || node.Role == "AXRadioButton") && node.Subrole.empty();
-    if (!node.IsText() && !box) return "";
+    const bool icon = node.Width < node.Height * 3 / 2;  // a tool bar's, with a caption that nobody sees
+    if (!node.IsText() && (!box || icon)) return "";
     auto words = text::OneLine(node.IsText() ? node.Value : node.Name);
     if (words.ends_with(':')) words.pop_back();
     return text::CountRunes(words) > longestLabel ? "" : std::string(text::Trim(words));

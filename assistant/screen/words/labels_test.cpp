@@ -48,8 +48,10 @@ TEST(Labels, BelongToTheFieldThatTheyStandBesideOrAbove) {
                     at(0, 60, "AXCheckBox", "Limit to"),
                     at(90, 60, "AXIncrementor"),
                     at(180, 60, "AXStaticText", "files"),
+                    at(0, 90, "AXCheckBox", "Settings", 33, 32),
+                    at(40, 94, "AXTextField"),
                 }),
-                ElementsAre("Street", "Limit to", "Limit to"));
+                ElementsAre("Street", "Limit to", "Limit to", "Settings", ""));
 }
 
 TEST(Labels, OfAnotherFieldAreNotTaken) {

@@ -286,9 +286,8 @@ private:
                         const auto address = cell.Address();
                         if (!address) return;
                         inSheet ? takeSheetCell(column, *address) : takeChild(column, cell, Within::Row);
-                        if (column == 0 || column == columns - 1)
-                            calls.Ask(*address, "Component.GetExtents", onScreen(),
-                                      noted([this](const Reply& extents) { widenRow(frameOf(extents)); }));
+                        if (column == 0) askEdge(*address, column, 1);
+                        if (column == columns - 1) askEdge(*address, column, -1);
                     });
         });
     }
@@ -305,6 +304,20 @@ private:
                 }));
             });
         });
+    }
+
+    // The row's first or last cell, or the next one inwards, as a hidden column tells of no place.
+    void askEdge(const BusAddress& cell, int column, int inwards) {
+        calls.Ask(cell, "Component.GetExtents", onScreen(), noted([=, this](const Reply& extents) {
+                      const auto frame = frameOf(extents);
+                      const int next = column + inwards;
+                      if (!frame || frame->Width > 0 || next < 0 || next >= int(info.ChildCount))
+                          return widenRow(frame);
+                      ask("Table.GetAccessibleAt", g_variant_new("(ii)", place.Row, next),
+                          [=, this](const Reply& beside) {
+                              if (const auto address = beside.Address()) askEdge(*address, next, inwards);
+                          });
+                  }));
     }
 
     void takeSheetCell(int column, const BusAddress& cell) {

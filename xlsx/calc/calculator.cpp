@@ -59,6 +59,8 @@ base::Result<Value> Calculator::Compute(Place place) {
         if (const auto failed = line->Failed.find(place.At.Row); failed != line->Failed.end())
             return base::Error(failed->second);
     }
+    if (const auto why = unfinished.find(formulaOf(place)); why != unfinished.end())
+        return base::Error(std::string(why->second));
     return cells.At(place);
 }
 

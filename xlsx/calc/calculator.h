@@ -70,6 +70,7 @@ private:
     std::set<Place> inCircles;                         // new ones, that may not be
     std::map<Place, Place> causes;                     // of formulas that can't be computed for another's sake
     std::map<Place, std::shared_ptr<Circle>> circles;  // by each of their cells; those that go on in rounds
+    std::map<Place, std::string_view> unfinished;      // of those that never come to rest: why
     double largestStep = 0;                            // by which a result has moved in this round
 };
 

@@ -60,7 +60,14 @@ TEST(CirclesThatMayBe, FollowWhatTheyRead) {
     EXPECT_THAT(Calculate(ctx, book, Recalculate::All).Problems, testing::IsEmpty());
     const auto theirs = test::ThroughLibreOffice({loans(2000, false)});
     EXPECT_THAT(resultsIn(book), testing::Pointwise(testing::DoubleNear(1e-3), resultsIn(theirs[0])));
-    EXPECT_NEAR(resultsIn(book).back(), 2000 * std::pow(1.05 / 0.95, 4), 1e-3);
+    const auto last = 2000 * std::pow(1.05 / 0.95, 4);
+    EXPECT_NEAR(resultsIn(book).back(), last, 1e-3);
+
+    for (const auto& opening : {Value("a slip"), Value(2000)}) {
+        book.Sheets[0].SetValue({1, 1}, opening).value();
+        Calculate(ctx, book, Recalculate::All);
+    }
+    EXPECT_NEAR(resultsIn(book).back(), last, 1e-3);
 }
 
 }  // namespace

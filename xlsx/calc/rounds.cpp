@@ -8,7 +8,8 @@ namespace xlsx {
 namespace {
 
 constexpr std::string_view restless =
-    "it goes on from its own last result with each calculation; Excel computes it on opening";
+    "it goes on from its own last result with each calculation; Excel computes it, and what rests on it, on "
+    "opening";
 
 }  // namespace
 
@@ -33,17 +34,27 @@ std::optional<Range> Calculator::runCircle(Circle& circle) {
         keep(formula);
     }
     auto remembered = std::exchange(memory, {});
+    largestStep = 0;
     const auto awaited = runInRounds(circle);
     memory = std::move(remembered);
-    if (!awaited) return std::nullopt;
-    const auto needed = *cells.FirstOpen(*awaited);
+    if (!awaited && !ctx.Cancelled() && largestStep <= book.SmallestStep) return std::nullopt;
+    const auto needed = awaited ? cells.FirstOpen(*awaited) : std::nullopt;
     for (auto& [place, value] : before) {
         auto& line = *cells.LineAt(place.Sheet, place.At.Column);
         line.Set(place.At.Row, std::move(value));
         line.Failed.erase(place.At.Row);
-        line.Open.insert(place.At.Row);
+        if (needed) line.Open.insert(place.At.Row);
     }
-    return Range{needed.Sheet, Area::Between(needed.At, needed.At)};
+    if (needed) return Range{needed->Sheet, Area::Between(needed->At, needed->At)};
+    // Excel calculates on opening, and would count twice what we have counted. Until then all that rests on a
+    // running count fits what it shows.
+    for (const auto formula : circle.Cells) {
+        if (ctx.Cancelled() || !book.HasResult(cellAt(formula)))
+            fail(formula, std::string(ctx.Cancelled() ? OutOfTime : restless));
+        else
+            unfinished[formula] = restless;
+    }
+    return std::nullopt;
 }
 
 std::optional<Range> Calculator::runInRounds(const Circle& circle) {
@@ -55,6 +66,10 @@ std::optional<Range> Calculator::runInRounds(const Circle& circle) {
     }
     if (stands) return std::nullopt;
     stale.insert(circle.Cells.begin(), circle.Cells.end());
+    // An error would go round for ever, also when its cause has been mended.
+    for (const auto place : circle.Cells)
+        for (const auto at : shownIn(place))
+            if (cells.At({place.Sheet, at}).IsFault()) cells.LineAt(place.Sheet, at.Column)->Set(at.Row, {});
     for (int round = 0; round < book.Rounds && !ctx.Cancelled(); round++) {
         largestStep = 0;
         for (const auto place : circle.Cells) {
@@ -64,8 +79,6 @@ std::optional<Range> Calculator::runInRounds(const Circle& circle) {
         }
         if (largestStep <= book.SmallestStep) return std::nullopt;
     }
-    // Such as a running count: Excel, which calculates on opening, would count twice.
-    for (const auto place : circle.Cells) fail(place, std::string(ctx.Cancelled() ? OutOfTime : restless));
     return std::nullopt;
 }
 

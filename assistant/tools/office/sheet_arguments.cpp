@@ -92,10 +92,11 @@ public:
         for (int row = 0; row < std::ssize(args.Rows); row++)
             for (int column = 0; column < std::ssize(args.Rows[row]); column++)
                 TRY(setTypedCell({corner.Row + row, corner.Column + column}, args.Rows[row][column]));
-        for (const auto& [name, value] : args.Cells) {
-            const auto at = TRY(xlsx::ParseCell(plainReference(name)), "cell " + text::Quote(name));
-            TRY(value.is_null() ? sheet.SetValue(at, {}) : setTypedCell(at, value));
-        }
+        std::map<Position, const json::Value*> cells;  // from the top, since a list goes on as it began
+        for (const auto& [name, value] : args.Cells)
+            cells[TRY(xlsx::ParseCell(plainReference(name)), "cell " + text::Quote(name))] = &value;
+        for (const auto& [at, value] : cells)
+            TRY(value->is_null() ? sheet.SetValue(at, {}) : setTypedCell(at, *value));
         return {};
     }
 
@@ -140,14 +141,21 @@ private:
         return {};
     }
 
-    bool hasTextFormat(Position at) const { return book.Styles.FormatAt(sheet.StyleAt(at)).IsText(); }
+    bool hasTextFormat(Position at) const {
+        const auto look = looks.find(at);
+        return look != looks.end() && !look->second.NumberFormat.empty()
+                   ? xlsx::NumberFormat(look->second.NumberFormat).IsText()
+                   : book.Styles.FormatAt(sheet.StyleAt(at)).IsText();
+    }
     // As it will be: a later format overrides an earlier one, and both the cell's own.
     bool isForText(Position at) const {
         for (const auto& format : formats | std::views::reverse)
             if (format.Cells.Holds({format.Cells.Top ? at.Row : 0, at.Column})) return format.IsText;
         const Position above{at.Row - 1, at.Column};
         const auto cell = sheet.Find(above);
-        const bool goesOn = !sheet.Find(at) && cell && cell->Stored.IsText();  // a new row of a list
+        // A new row of a list of such numbers. A heading above it may be formatted as text, too.
+        const bool goesOn = !sheet.Find(at) && cell && cell->Stored.IsText() &&
+                            xlsx::NumberIn(cell->Stored.Text(), book.Calendar);
         return hasTextFormat(at) || (goesOn && hasTextFormat(above));
     }
 
@@ -178,6 +186,7 @@ private:
         if (typed.starts_with('\'')) return sheet.SetValue(at, typed.substr(1));
         if (isForText(at)) {
             if (!hasTextFormat(at)) looks[at].NumberFormat = "@";
+            if (isNumberLike(typed, book.Calendar)) NumberLike.push_back(at);
             return sheet.SetValue(at, typed);
         }
         if (RE2::FullMatch(typed, plain) && fitsNumber(typed))

@@ -8,6 +8,7 @@
 #include "assistant/tools/formats/workbook_text.h"
 #include "assistant/tools/office/sheet_arguments.h"
 #include "base/text.h"
+#include "xlsx/calc/references.h"
 
 namespace tools {
 namespace {
@@ -19,7 +20,7 @@ struct draft {
     xlsx::Workbook Book;
     std::vector<int> Touched{};
     std::set<int> Created{};
-    std::vector<std::string> NumberLike{};  // cells whose text only looks like a number
+    std::vector<xlsx::Place> NumberLike{};  // cells whose text only looks like a number
 
     base::Result<int> Add(const std::string& name) {
         const int index = TRY(Book.AddSheet(name), "sheet " + text::Quote(name));
@@ -30,8 +31,7 @@ struct draft {
     base::Result<> Apply(int index, bool created, const SheetArgs& args) {
         auto& sheet = Book.Sheets[index];
         for (const auto at : TRY(ApplySheet(Book, sheet, created, args)))
-            if (const auto& value = sheet.Find(at)->Stored; value.IsText())
-                NumberLike.push_back(fmt::format("{}!{} ({})", sheet.Name, CellName(at), value.Text()));
+            if (sheet.Find(at)->Stored.IsText()) NumberLike.push_back({index, at});
         return {};
     }
 };
@@ -118,12 +118,48 @@ std::string listed(std::vector<std::string> cells) {
     return text::Join(cells, ", ") + (more ? fmt::format(" and {} more", more) : "");
 }
 
-// The person would believe a total that leaves some of its numbers out.
-std::string numbersAsText(std::vector<std::string> cells) {
-    if (cells.empty()) return "";
+std::vector<xlsx::Range> cellsInTotals(const xlsx::Workbook& book) {
+    constexpr std::string_view totals[] = {"AVERAGE", "MAX", "MIN", "SUBTOTAL", "SUM"};
+    std::vector<xlsx::Range> all;
+    for (int sheet = 0; sheet < std::ssize(book.Sheets); sheet++)
+        for (const auto& [at, cell] : book.Sheets[sheet].Cells()) {
+            if (!cell->Formula) continue;
+            const auto formula = cell->Formula->TextAt(at);
+            bool isTotal = false;
+            for (const auto& token : TokensRead(formula, xlsx::Reads::Surely)) {
+                xlsx::Operand read;
+                if (token.Is == xlsx::Token::Kind::Function)
+                    isTotal = text::IsOneOf(xlsx::FunctionName(token.Body), totals);
+                else if (isTotal && token.Is == xlsx::Token::Kind::Reference)
+                    read = CellsNamed(book, token, sheet);
+                else if (isTotal && token.Is == xlsx::Token::Kind::Table)
+                    read = TableCellsNamed(book, token.Body, {sheet, at});
+                std::ranges::copy(read.Ranges, std::back_inserter(all));
+            }
+        }
+    return all;
+}
+
+// The person would believe a total that leaves some of its numbers out. But article numbers and the like are
+// texts on purpose.
+std::string numbersAsText(const xlsx::Workbook& book, const std::vector<xlsx::Place>& cells) {
+    std::optional<std::vector<xlsx::Range>> totals;
+    std::vector<std::string> leftOut;
+    for (const auto& [index, at] : cells) {
+        const auto& sheet = book.Sheets[index];
+        if (book.Styles.FormatAt(sheet.StyleAt(at)).IsText()) {
+            if (!totals) totals = cellsInTotals(book);
+            if (std::ranges::none_of(*totals, [&](const xlsx::Range& range) {
+                    return range.Sheet == index && range.Area.Holds(at);
+                }))
+                continue;
+        }
+        leftOut.push_back(fmt::format("{}!{} ({})", sheet.Name, CellName(at), sheet.Find(at)->Stored.Text()));
+    }
+    if (leftOut.empty()) return "";
     return fmt::format(
         "\n\nStored as text, which totals leave out: {}. Write them as plain numbers, with a number format.",
-        listed(std::move(cells)));
+        listed(std::move(leftOut)));
 }
 
 using changedCells = std::map<int, std::set<xlsx::Position>>;  // by sheet
@@ -178,10 +214,10 @@ base::Result<std::string> saveAndDescribe(base::Context& ctx, const std::string&
     for (const auto& place : done.Computed)
         if (const auto cells = changed.find(place.Sheet); cells != changed.end())
             cells->second.insert(place.At);
+    const auto asText = done.Formulas > 0 ? numbersAsText(made.Book, made.NumberLike) : "";
     made.Book.Sheets.clear();  // one copy in memory is enough
     const auto saved =
         TRY(xlsx::Workbook::Open(std::move(bytes)), fmt::format("{} was saved but cannot be read back", path));
-    const auto asText = done.Formulas > 0 ? numbersAsText(std::move(made.NumberLike)) : "";
     auto out = fmt::format("{} {}: {}, {}.{}{}{}\n\nAs the person sees it:\n", verb, path, SheetList(saved),
                            formulas(done.Formulas), verdict(done), asText, unseen(saved, changed));
     for (const int index : made.Touched)

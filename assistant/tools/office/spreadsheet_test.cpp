@@ -107,6 +107,15 @@ TEST_F(Spreadsheet, WhatIsTypedIntoACellForTextStaysText) {
             R"~({"cells":{"A2":"1003","A3":"1004","A4":"12","A5":"=COUNT(A1:A4)","B4":"=COUNT(B1:B3)","B3":"7"},
                                   "formats":{"A4":"number"}})~"),
         HasSubstr("| 2 | 1003 | 6 |\n| 3 | 1004 | 7 |\n| 4 | 12.00 | 3 |\n| 5 | 1 | |"));
+
+    call(
+        "write",
+        R"~({"rows":[["No","Amount"],["1001"]],"start":"A7","header_row":0,"formats":{"A":"text","B7":"text"}})~");
+    EXPECT_THAT(call("edit", R"~({"cells":{"A9":"1002","A10":"1003","B8":"5","B9":"7","B10":"=SUM(B8:B9)"}})~"),
+                AllOf(HasSubstr("| 10 | 1003 | 12 |"), testing::Not(HasSubstr("Stored as text"))));
+    EXPECT_THAT(call("edit", R"~({"cells":{"A11":"1004","B11":"=COUNT(A8:A11)","C11":"=SUM(A8:A11)"}})~"),
+                AllOf(HasSubstr("| 11 | 1004 | 0 | 0 |"),
+                      HasSubstr("Stored as text, which totals leave out: Sheet1!A11 (1004).")));
 }
 
 TEST_F(Spreadsheet, ATimesheetAddsUp) {

@@ -69,6 +69,7 @@ for words in ("Milk", "Bread"):
     rows.append([words])
 table = Gtk.TreeView(model=rows, headers_visible=False)
 table.append_column(Gtk.TreeViewColumn("", Gtk.CellRendererText(), text=0))
+table.get_selection().set_mode(Gtk.SelectionMode.MULTIPLE)
 table.get_accessible().set_name("Groceries")
 
 notes = Gtk.TextView()

@@ -74,13 +74,19 @@ private:
         return nearest && !labelIn(*nearest).empty() ? nearest : nullptr;
     }
 
+    bool isBesideField(const AXNode& label) const {
+        return std::ranges::any_of(nodes, [&](const AXNode& field) {
+            return isField(field) && hasPlace(field) && beside(field) == &label;
+        });
+    }
+
     const AXNode* above(const AXNode& field) const {
         const AXNode* nearest = nullptr;
         for (const auto& other : nodes) {
             const int gap = field.Y - bottomOf(other);
             if (!other.IsText() || other.Window != field.Window || !hasPlace(other)) continue;
             if (gap < -touching || gap > farthestAbove || std::abs(other.X - field.X) > mostIndented) continue;
-            if (labelIn(other).empty()) continue;
+            if (labelIn(other).empty() || isBesideField(other)) continue;
             if (!nearest || bottomOf(other) > bottomOf(*nearest)) nearest = &other;
         }
         return nearest;

@@ -50,8 +50,11 @@ TEST(Labels, BelongToTheFieldThatTheyStandBesideOrAbove) {
                     at(180, 60, "AXStaticText", "files"),
                     at(0, 90, "AXCheckBox", "Settings", 33, 32),
                     at(40, 94, "AXTextField"),
+                    at(0, 140, "AXStaticText", "From:"),
+                    at(90, 140, "AXTextField"),
+                    at(0, 164, "AXPopUpButton"),
                 }),
-                ElementsAre("Street", "Limit to", "Limit to", "Settings", ""));
+                ElementsAre("Street", "Limit to", "Limit to", "Settings", "", "From", ""));
 }
 
 TEST(Labels, OfAnotherFieldAreNotTaken) {

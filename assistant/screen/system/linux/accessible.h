@@ -86,6 +86,7 @@ private:
     AXCode doAction(base::Context& ctx, int index, std::chrono::milliseconds limit);
     std::optional<int> openDialogs(base::Context& ctx);
     AXCode select(base::Context& ctx);
+    AXCode selectRow(base::Context& ctx, int wanted);
     AXCode focusRow(base::Context& ctx);
     AXCode clickInPopup(base::Context& ctx);
     AXCode closeMenu(base::Context& ctx);

@@ -104,23 +104,39 @@ std::optional<int> Accessible::openDialogs(base::Context& ctx) {
     return windows.Code == AXCode::NoAnswer ? std::nullopt : open;
 }
 
+// It alone: whatever stayed selected beside it would be deleted with it.
 AXCode Accessible::select(base::Context& ctx) {
-    if (place.Row >= 0) {
-        if (place.Parent->natureNow(ctx).States.Has(ATSPI_STATE_MULTISELECTABLE))
-            ask(ctx, "Selection.ClearSelection");
-        else if (ask(ctx, "Table.IsRowSelected", g_variant_new("(i)", place.Row)).Whole())
-            return AXCode::Done;
-        return outcome(ask(ctx, "Table.AddRowSelection", g_variant_new("(i)", place.Row)));
-    }
+    if (place.Row >= 0) return selectRow(ctx, place.Row);
     const auto now = natureNow(ctx);
-    if (now.States.Has(ATSPI_STATE_SELECTED)) return AXCode::Done;
+    const bool isSelected = now.States.Has(ATSPI_STATE_SELECTED);
+    const auto count =
+        Calls(ctx, *trees->Bus).GetNow(place.Parent->place.Address, "Selection.NSelectedChildren").Whole();
+    if (isSelected && count <= 1) return AXCode::Done;
     const auto index = ask(ctx, "Accessible.GetIndexInParent");
     if (!index) return index.Code;  // it would read as 0, and select the first
+    // Qt's lists are tables of one column.
+    if (now.Role == ATSPI_ROLE_LIST_ITEM && place.Parent->offers(ctx, "Table"))
+        return place.Parent->selectRow(ctx, index.Whole());
+    if (count > 0) place.Parent->ask(ctx, "Selection.ClearSelection");
     const auto code =
         outcome(place.Parent->ask(ctx, "Selection.SelectChild", g_variant_new("(i)", index.Whole())));
     if (code != AXCode::NotImplemented) return code;
     const auto actions = ownActions(ctx, now.Role);
     return actions.contains(AXAction::Press) ? doAction(ctx, actions.at(AXAction::Press), AXTimeout) : code;
+}
+
+AXCode Accessible::selectRow(base::Context& ctx, int wanted) {
+    bool isSelected = false;
+    const auto selected = ask(ctx, "Table.GetSelectedRows");
+    for (std::size_t i = 0; i < selected.Size(); i++) {
+        const int row = selected[i].Whole();
+        if (row == wanted)
+            isSelected = true;
+        else
+            ask(ctx, "Table.RemoveRowSelection", g_variant_new("(i)", row));
+    }
+    if (isSelected) return AXCode::Done;
+    return outcome(ask(ctx, "Table.AddRowSelection", g_variant_new("(i)", wanted)));
 }
 
 // By its first cell: Return and the arrows go by the row that holds the cursor, not by the selected one.

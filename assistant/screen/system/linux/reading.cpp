@@ -343,7 +343,7 @@ private:
     // Toolkits name a pop-up by what it shows, unless the program has given it a name.
     void finishPopup() {
         const auto choice = shown.value_or(info.Title);
-        if (info.Title == choice) info.Title.clear();
+        if (info.Title == choice || text::Trim(withoutMarkup(info.Title)) == choice) info.Title.clear();
         info.Value = choice;
     }
 

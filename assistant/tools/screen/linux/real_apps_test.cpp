@@ -132,6 +132,10 @@ TEST_F(RealApps, WhatIsToldOfACarelessOneIsTrue) {
     for (int time = 1; time <= 2; time++)
         EXPECT_THAT(ask("app_act", R"("name": "Groceries", "action": "pick", "value": "Milk")"),
                     StartsWith("Chose \"Milk\""));
+    // What stayed selected beside it would be deleted with it.
+    ask("app_act", R"("name": "Groceries", "action": "pick", "value": "Bread")");
+    EXPECT_TRUE(comesToSay("row \"Bread\" (selected)")) << shown;
+    EXPECT_THAT(shown, Not(HasSubstr("row \"Milk\" (")));
     EXPECT_THAT(ask("app_act", R"("name": "Town", "action": "key", "value": "x")"),
                 StartsWith("Pressed x in ["));
     EXPECT_TRUE(comesToSay("text field \"Town\" = \"x\"")) << shown;

@@ -241,9 +241,12 @@ TEST_F(Recipes, PressNothingThatIsOnlyCalledAlmostSo) {
         {"the same, with the name at the top of the page",
          "<div>Ann Smith<table><tr><td>Bob<td><button onclick=did('his')>Delete</button></table></div>",
          annsDelete},
+        {"a record that names her as its manager",
+         "<table><tr><td>1<td>Bob<td>Ann Smith<td><button onclick=did('his')>Delete</button></table>",
+         annsDelete},
         {"that record among others",
          "<table><tr><td>Ann Smith-Jones<td><button onclick=did('hers')>Delete</button>"
-         "<tr><td>Ann Smith<td><button onclick=did('it')>Delete</button></table>",
+         "<tr><td>2<td>Ann Smith<td><button onclick=did('it')>Delete</button></table>",
          annsDelete, "it"},
         {"the beginning of a long text",
          "<p>Economy saver by the window <button onclick=did('it')>Take</button>"

@@ -44,9 +44,10 @@ function nameRank(element, target, fit = fitOfTarget(target)) {
 const recordSelector = "tr, li, article, [role=row], [role=listitem], [role=article]";
 
 // Those around which that text stands closest, in a piece of the page that holds none of the others. Written in
-// advance it is a record's own name, unless it ends in "…": of "Ann" and "Ann Smith", the other is another record.
+// advance it is a record's own name: whole, unless it ends in "…", and the first in the record, unless it begins so.
+// Of "Ann" and "Ann Smith" the other is another record, and so is the one that names Ann as its manager.
 function nearText(elements, { near, fixed }) {
-  const wanted = plain(near);
+  const wanted = plain(near.replace(/^… /, ""));
   const holders = countHolders(elements);
   const cells = elementsSaying((text) => text === wanted).slice(0, 50); // of "Ann" and "Ann Smith", the one is meant
   const distance = (element) => {
@@ -55,6 +56,7 @@ function nearText(elements, { near, fixed }) {
     // The last record of a list stands alone on the whole page, whose other texts are not about it.
     const record = fixed ? alone.findLastIndex((each) => each.matches(recordSelector)) : -1;
     const own = record < 0 ? alone : alone.slice(0, record + 1);
+    if (fixed && !near.startsWith("…") && !isFirstIn(rowText(own.at(-1), element), wanted)) return Infinity;
     const texts = [...own.map((each) => plain(textOf(each, element))), plain(captionOf(element))];
     const isWhole = (text) => holdsWords(text, wanted) || (near.endsWith("…") && text.includes(wanted));
     if (texts.includes(wanted) || own.some((each) => cells.some((cell) => holds(each, cell)))) return 0;

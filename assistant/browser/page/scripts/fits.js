@@ -32,10 +32,18 @@ function fitTo(wanted) {
   };
 }
 
+const hasFigure = (word) => /\p{N}/u.test(word ?? "");
+
+// But for the numbers that a record may begin with.
+function isFirstIn(text, name) {
+  const [words, wanted] = [text, name].map(nameWords);
+  const at = words.findIndex((_, start) => wanted.every((word, i) => words[start + i] === word));
+  return at >= 0 && words.slice(0, at).every(hasFigure);
+}
+
 // Names that were written in advance are taken whole. Their "…" stands for words with figures, which each visit changes.
 function fitToFixed(wanted) {
   const parts = wanted.split(" ").flatMap((word) => (word === "…" ? [null] : nameWords(word)));
-  const hasFigure = (word) => /\p{N}/u.test(word ?? "");
   const isWhole = (words) => {
     let at = 0;
     for (const part of parts) {

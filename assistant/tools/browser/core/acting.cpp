@@ -214,6 +214,7 @@ void Acting::log(base::Context& ctx, const browser::Change& change) {
         }
         if (step.Action == "check" && !change.MovingOn()) step.Text = finalTick(ctx, noted);
         step.After = &noted == &done.back() ? address : step.Before;
+        step.Changed = change.Mutations > 0;
         chat.Log.Add(chat.SessionID, std::move(step));
     }
 }

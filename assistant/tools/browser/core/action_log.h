@@ -24,6 +24,7 @@ struct RecordedStep {
     std::string Field{};  // its name attribute or id
     // The page's address; empty where it was not taken.
     std::string Before{}, After{};
+    bool Changed = false;                             // something on the page
     std::optional<assistant::RecipeStep> Template{};  // the step of a recipe that it stands for
     bool Decision = false;                            // it belongs to a choice at a recipe's "decide"
     base::Time At{};

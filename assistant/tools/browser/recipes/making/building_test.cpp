@@ -55,6 +55,8 @@ std::string stepsOf(const BuiltRecipe& built) {
 }
 
 TEST(RecipeBuilding, FoldsPressesIntoSteps) {
+    auto more = click("One more");
+    more.Changed = true;
     const RecipeParamValues params{{"from", "Jaipur"}, {"date", "2026-12-14"}, {"back", "2026-12-20"}};
     const std::pair<entries, std::string> cases[] = {
         {{click("Departure"), click("›"), click("›"), click("14"), click("Return"), click("20")},
@@ -65,7 +67,10 @@ TEST(RecipeBuilding, FoldsPressesIntoSteps) {
         {{click("From"), type("City", "Jai"), click("Jaipur, Rajasthan", "option")},
          R"(Type {{from}} into button "From" and pick "{{from}}" from its suggestions)"},
         {{type("City", "J"), click("Jodhpur")}, R"(Type J into input/text "City"; Press button "Jodhpur")"},
+        {{click("Departure"), click("December 14, 2026"), click("Return"), click("Sun, 20th of December")},
+         R"(Type {{date}} into button "Departure"; Type {{back}} into button "Return")"},
         {{click("Search"), click("Search")}, R"(Press button "Search")"},
+        {{more, more}, R"(Press button "One more"; Press button "One more")"},
         {{leadingTo("/a", click("Search")), click("Search")},
          R"(Press button "Search" > /a; Press button "Search")"},
         {{click("Note", "input/text"), type("Note", "x"), type("Note", "to JAIPUR")},
@@ -198,6 +203,9 @@ TEST(RecipeBuilding, KeepsWhatIsStableInNamesAndAddresses) {
         {"Visit it", "Visit it"}};
     for (const auto& [name, stable] : names) EXPECT_EQ(StableName(name, params), stable);
     EXPECT_EQ(StableName("Passenger 2 name", params, NameOf::Field), "Passenger 2 name");
+    const RecipeParamValue ann{"who", "Ann Smith"};
+    EXPECT_EQ(BesideParam(ann, "7 ANN Smith Bob"), "{{who}}");
+    EXPECT_EQ(BesideParam(ann, "Bob Ann Smith"), "… {{who}}");
     EXPECT_EQ(WithParams("new delhi it", params), "{{city}} {{name}}");
 
     const std::pair<const char*, const char*> opened[] = {

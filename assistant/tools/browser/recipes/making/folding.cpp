@@ -1,5 +1,7 @@
 #include "assistant/tools/browser/recipes/making/folding.h"
 
+#include <algorithm>
+
 #include "assistant/tools/browser/core/cycle.h"
 #include "assistant/tools/browser/recipes/making/fields.h"
 #include "assistant/tools/browser/recipes/making/patterns.h"
@@ -16,7 +18,7 @@ constexpr std::string_view tickRoles[] = {"radio", "checkbox", "switch"};
 // A day's number, perhaps with a mark and a word behind it, or what turns the month.
 const re2::LazyRE2 calendarPress{
     R"((?i)^\s*(\d{1,2}(\s+[^\pL\s][^\pL]*\pL?)?|‹|›|<|>|«|»|←|→|prev(ious)?( month)?|next month)\s*$)"};
-const re2::LazyRE2 dayNumber{R"(^\s*(\d{1,2}))"};
+const re2::LazyRE2 dayNumber{R"(\b(\d{1,2})(?:st|nd|rd|th)?\b)"};
 
 bool isOwn(const RecordedStep& step, std::string_view action) {
     return !step.Template && step.Action == action;
@@ -37,15 +39,25 @@ bool isOffer(const RecordedStep& step) {
     return In(about, pattern::Price) || In(about, pattern::ClockTime);
 }
 
+bool fallsOn(const RecipeParamValue& param, const RecordedStep& press) {
+    int day = 0;
+    RE2::PartialMatch(press.Name, *dayNumber, &day);
+    return LooksLikeDate(param.Value) && text::Parse<int>(text::Trim(param.Value).substr(8)) == day;
+}
+
+// Many calendars call a day "Saturday, December 14, 2030".
+bool isInCalendar(const RecordedStep& press, const RecipeParamValues& params) {
+    const auto isPressed = [&](const RecipeParamValue& param) { return fallsOn(param, press); };
+    return In(press.Name, calendarPress) ||
+           (In(press.Name, pattern::MonthOrWeekday) && std::ranges::any_of(params, isPressed));
+}
+
 // Of two dates, the one whose day was pressed.
 const RecipeParamValue* dateOf(const RecordedStep& lastPress, const RecipeParamValues& params) {
-    int day = 0;
-    RE2::PartialMatch(lastPress.Name, *dayNumber, &day);
     const RecipeParamValue* first = nullptr;
     for (const auto& param : params) {
-        if (!LooksLikeDate(param.Value)) continue;
-        if (text::Parse<int>(text::Trim(param.Value).substr(8)) == day) return &param;
-        if (!first) first = &param;
+        if (fallsOn(param, lastPress)) return &param;
+        if (!first && LooksLikeDate(param.Value)) first = &param;
     }
     return first;
 }
@@ -86,7 +98,7 @@ private:
     bool calendar() {
         if (log[at].Action != "click") return false;
         auto last = at;
-        while (last + 1 < log.size() && isOwn(log[last + 1], "click") && In(log[last + 1].Name, calendarPress))
+        while (last + 1 < log.size() && isOwn(log[last + 1], "click") && isInCalendar(log[last + 1], params))
             last++;
         const auto* date = dateOf(log[last], params);
         return last > at && date && keepAsTyping(last, date->Value, "");
@@ -134,7 +146,9 @@ private:
     }
 
     bool repeatedPress() {
-        if (!repeats("click") || kept.back().Navigated() || !SameAddress(kept.back().Before, log[at].Before))
+        // What the first has changed, the second has changed again: the number of guests, or a list's order.
+        if (!repeats("click") || kept.back().Navigated() || kept.back().Changed ||
+            !SameAddress(kept.back().Before, log[at].Before))
             return false;
         kept.back() = log[at++];
         return true;

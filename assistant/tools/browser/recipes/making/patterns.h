@@ -10,6 +10,9 @@ inline const re2::LazyRE2 PaymentPage{R"((?i)payment|/pay\b|/pay[/.?#]|checkout|
 inline const re2::LazyRE2 Price{
     R"((?i)(₹|rs\.?|inr|\$|€|£|usd|eur|aed)\s?\d|\d[\d,.]*\s?(₹|inr|usd|eur|aed)\b)"};
 inline const re2::LazyRE2 ClockTime{R"(\b([01]?\d|2[0-3])[:.][0-5]\d\b)"};
+inline const re2::LazyRE2 MonthOrWeekday{
+    R"((?i)\b(jan(uary)?|feb(ruary)?|mar(ch)?|apr(il)?|may|june?|july?|aug(ust)?|sept?(ember)?|oct(ober)?|)"
+    R"((nov|dec)(ember)?|(sun|mon|tues?|wed(nes)?|thu(rs)?|fri|sat(ur)?)(day)?)\b)"};
 inline const re2::LazyRE2 Email{R"([\w.+-]+@[\w-]+(\.[\w-]+)+)"};
 inline const re2::LazyRE2 LongNumber{R"(\d(?:[ -]?\d){7,})"};
 // The answer to a banner, or the press that closes something.

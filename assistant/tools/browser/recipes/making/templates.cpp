@@ -112,7 +112,7 @@ RecipeStep TemplateStep(const RecipeParamValues& params, const RecordedStep& ste
     out.Optional = In(step.Name, pattern::DismissPress);
     if (out.Optional || named) return out;
     if (const auto* beside = step.Same > 1 ? ParamWithin(step.Context, params) : nullptr) {
-        out.Near = beside->Placeholder();
+        out.Near = BesideParam(*beside, step.Context);
         return out;
     }
     if (ParamWithin(step.Name, params) || IsNextPress(step.Name)) return out;

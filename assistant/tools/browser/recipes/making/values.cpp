@@ -61,10 +61,8 @@ const re2::LazyRE2 figure{R"([^\pL\pM\pN]*[\pL\pM]*\pN(?:[\pL\pM\pN'’‘]|[.,:
 const re2::LazyRE2 beginsWithFigure{R"(^[^\pL\pM\pN{]*[\pL\pM]*\pN)"};
 // One "…" takes all the figures that stand together.
 const re2::LazyRE2 severalFigures{R"(…(?:[^\pL\pM\pN]*(?:…|\b\d+\b))+)"};
+const re2::LazyRE2 letter{R"(\pL)"};
 const re2::LazyRE2 shortNumber{R"(^\d{1,3}$)"};
-const re2::LazyRE2 monthOrWeekday{
-    R"((?i)\b(jan(uary)?|feb(ruary)?|mar(ch)?|apr(il)?|may|june?|july?|aug(ust)?|sept?(ember)?|oct(ober)?|)"
-    R"((nov|dec)(ember)?|(sun|mon|tues?|wed(nes)?|thu(rs)?|fri|sat(ur)?)(day)?)\b)"};
 
 }  // namespace
 
@@ -104,7 +102,7 @@ std::string StableName(std::string_view name, const RecipeParamValues& params, N
         if (at == 0 || (isBoundary(whole, at - 1) && whole[at - 1] != '{'))
             whole.replace(at, value.size(), param.Placeholder());
     }
-    const bool isDate = pattern::In(whole, monthOrWeekday);
+    const bool isDate = pattern::In(whole, pattern::MonthOrWeekday);
     if (!isDate && pattern::In(whole, beginsWithFigure)) return whole;
     const auto words = text::Words(whole);
     std::vector<std::string> stable;
@@ -117,6 +115,13 @@ std::string StableName(std::string_view name, const RecipeParamValues& params, N
     auto joined = text::OneLine(text::Join(stable, " "));
     RE2::GlobalReplace(&joined, *severalFigures, "…");
     return joined;
+}
+
+std::string BesideParam(const RecipeParamValue& param, std::string_view text) {
+    const auto said = plain(text);
+    auto before = said.substr(0, said.find(plain(param.Value)));
+    RE2::GlobalReplace(&before, *figure, " ");
+    return (pattern::In(before, letter) ? "… " : "") + param.Placeholder();
 }
 
 bool ContainsWords(std::string_view text, std::string_view word) {

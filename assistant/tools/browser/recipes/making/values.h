@@ -32,6 +32,10 @@ enum class NameOf { Press, Field };
 // short number stays where it tells the element from its neighbours: "Room 204", "Passenger 2 name".
 std::string StableName(std::string_view name, const RecipeParamValues& params, NameOf of = NameOf::Press);
 
+// What tells an element from others of its name: the value in the text beside it. With "…" before it where
+// other words come first, as the name of a record's manager does.
+std::string BesideParam(const RecipeParamValue& param, std::string_view text);
+
 bool ContainsWords(std::string_view text, std::string_view word);
 bool ContainsFold(std::string_view text, std::string_view part);  // without regard to letter case
 std::string FirstWords(std::string_view text, std::size_t count);

@@ -388,6 +388,9 @@ TEST_F(Recipes, DoAgainWhatWasDoneAndPressNothingElse) {
         stay =
             "<label>Weight (10-digit) <input id=i></label><button onclick=did(i.value)>Take the 2-night "
             "stay</button>",
+        nonstop =
+            "<button aria-pressed=false id=t onclick=\"ariaPressed = ariaPressed != 'true'\">Nonstop</button>"
+            "<button onclick=did(t.ariaPressed)>Go</button>",
         attach = "<input type=file id=f aria-label=CV><button onclick=did(f.files.length)>Send</button>";
     const std::string untick =
         R"({"action": "click", "name": "Travel insurance"}, {"action": "click", "name": "Book"})";
@@ -413,6 +416,8 @@ TEST_F(Recipes, DoAgainWhatWasDoneAndPressNothingElse) {
         {street, fillStreet, street, "It reached the end", "Mill,Left"},
         {street, fillStreet, text::ReplaceAll(street, "<input aria-label='Item 2'>", ""), "Stopped at step 3",
          ""},
+        {nonstop, R"({"action": "click", "name": "Nonstop"}, {"action": "click", "name": "Go"})",
+         text::ReplaceAll(nonstop, "pressed=false", "pressed=true"), "It reached the end", "true"},
         {rooms, R"({"action": "click", "name": "Room 204"})", rooms, "It reached the end", "204"},
         {rooms, R"({"action": "click", "name": "Room 204"})", text::ReplaceAll(rooms, "Room 204", "Hall"),
          "Stopped at step 2", ""},

@@ -291,7 +291,7 @@ function who({ ref }) {
     ref,
     role: roleOf(element),
     name: nameOf(element),
-    value: shownValue(element),
+    value: toggleState(element) ? (isTicked(element) ? "checked" : "unchecked") : shownValue(element),
     kind: secretKind(element),
     disabled: isDisabled(element),
     ticked: isTicked(element),

@@ -26,7 +26,8 @@ std::string filledText(const std::string& typed, const browser::Acted& acted) {
     if (!acted.Picked.empty()) return fmt::format("Picked {} for {}.{}", acted.Picked, label, reads);
     if (acted.Role.starts_with("select"))
         return fmt::format("Chose {} in {}.", text::Quote(acted.Value), label);
-    if (acted.Role == "checkbox" || acted.Role == "radio" || acted.Role == "switch")
+    const bool staysPressed = acted.Role == "button" && !TickWord(acted.Value).empty();
+    if (acted.Role == "checkbox" || acted.Role == "radio" || acted.Role == "switch" || staysPressed)
         return fmt::format("{} is now {}.", label, acted.Value);
     return fmt::format("Typed {} characters into {}.{}", text::CountRunes(typed), label,
                        acted.Value == typed ? "" : reads);

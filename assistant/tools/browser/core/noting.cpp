@@ -8,6 +8,12 @@ namespace {
 
 bool takesTick(const std::string& role) { return role == "checkbox" || role == "switch"; }
 
+// "Nonstop only", which stays pressed. A site may remember it, and another press would turn it off.
+bool isToggled(const browser::Identity& before, const browser::Acted& acted) {
+    const auto was = TickWord(before.Value), is = TickWord(acted.Value);
+    return acted.Role == "button" && !was.empty() && !is.empty() && was != is;
+}
+
 // One of a row of buttons is chosen as a radio button is.
 bool isChoice(const browser::Identity& before, const browser::Acted& acted) {
     return acted.Role == "radio" ||
@@ -53,7 +59,7 @@ RecordedStep RecordOf(const Deed& deed, const browser::Identity& before, const b
     case DeedKind::Press:
     case DeedKind::Fill:
         // A press on a box may have unticked it.
-        if (takesTick(acted.Role)) {
+        if (takesTick(acted.Role) || (deed.Kind == DeedKind::Press && isToggled(before, acted))) {
             step.Action = "check";
             step.Text = TickWord(acted.Value);
             if (step.Text.empty()) step.Text = deed.Kind == DeedKind::Fill ? deed.Text : "yes";

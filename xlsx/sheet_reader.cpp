@@ -9,6 +9,22 @@
 namespace xlsx {
 namespace {
 
+// Of a what-if table: its input cells, its formulas, and the values that Excel puts into the former. Empty when
+// it has lost one of them.
+std::string whatIfText(xml::Node node, const Area& fills) {
+    const auto& [top, left, bottom, right] = fills;
+    const bool hasTwo = node.attribute("dt2D").as_bool();
+    const std::string first = node.attribute("r1").value(), second = node.attribute("r2").value();
+    if (top == 1 || left == 1 || !ParseCell(first) || (hasTwo && !ParseCell(second))) return "";
+    const auto above = AreaName({top - 1, left, top - 1, right}),
+               before = AreaName({top, left - 1, bottom, left - 1});
+    if (hasTwo)
+        return fmt::format("TABLE({},{},{},{},{})", first, second, CellName({top - 1, left - 1}), above,
+                           before);
+    const bool isRow = node.attribute("dtr").as_bool();
+    return fmt::format("TABLE({},{},{})", first, isRow ? before : above, isRow ? above : before);
+}
+
 class rowReader {
 public:
     rowReader(Reading& reading, Sheet& sheet) : reading(reading), sheet(sheet) {}
@@ -145,12 +161,10 @@ private:
                 formula->Fills = area;
         }
         formula->Computable = kind != "dataTable" && (kind != "array" || formula->Fills);
-        if (kind == "dataTable" && formula->Fills && source.empty() && at.Row > 1 && at.Column > 1) {
-            const auto& [top, left, bottom, right] = *formula->Fills;
-            formula->IsWhatIf = true;
-            formula->Source = std::make_shared<const std::string>(fmt::format(
-                "TABLE({},{},{},{})", node.attribute("r1").value(), node.attribute("r2").value(),
-                AreaName({top - 1, left - 1, top - 1, right}), AreaName({top, left - 1, bottom, left - 1})));
+        if (kind == "dataTable" && formula->Fills && source.empty()) {
+            const auto text = whatIfText(node, *formula->Fills);
+            formula->IsWhatIf = !text.empty();
+            formula->Source = std::make_shared<const std::string>(text);
         }
         if (kind == "shared") {
             formula->Group = node.attribute("si").as_int();

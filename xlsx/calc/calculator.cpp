@@ -9,6 +9,7 @@
 #include "xlsx/calc/circular.h"
 #include "xlsx/calc/evaluator.h"
 #include "xlsx/calc/references.h"
+#include "xlsx/calc/what_if.h"
 
 namespace xlsx {
 namespace {
@@ -128,7 +129,11 @@ bool Calculator::mayStand(Place place) const {
 
 Evaluator Calculator::checkLast(Place place, bool canRun) {
     Evaluator last(ctx, book, cells, memory, place);
-    last.CheckLastResult(cellAt(place).Formula->TextAt(place.At), canRun);
+    const auto& formula = *cellAt(place).Formula;
+    if (!formula.IsWhatIf)
+        last.CheckLastResult(formula.TextAt(place.At), canRun);
+    else if (RestsOnEdits(book, place))
+        last.Refuse("it rests on a cell that has changed");
     return last;
 }
 

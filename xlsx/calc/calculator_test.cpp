@@ -239,22 +239,31 @@ TEST_F(Editing, DoesNotBelieveALibraryThatWritesOnlyZeros) {
 }
 
 TEST_F(Editing, WhatIfTablesAreExcelsOnceWhatTheyRestOnHasChanged) {
-    const auto rows = R"(<row><c r="A1"><v>3</v></c><c r="B1"><f>A1*10</f><v>30</v></c></row>)"
-                      R"(<row><c r="B2"><f>B1+1</f><v>31</v></c></row><row><c r="A3"><v>5</v></c>)"
-                      R"(<c r="B3"><f t="dataTable" ref="B3:B4" dt2D="0" dtr="0" r1="A1"/><v>51</v></c>)"
-                      R"(<c r="C3"><f>SUM(B3:B4)</f><v>112</v></c></row>)"
-                      R"(<row><c r="A4"><v>6</v></c><c r="B4"><v>61</v></c></row>)";
+    // B2 shows the same whatever D1 holds, but what the table shows for 2 does not.
+    const auto rows = R"(<row><c r="A1"><v>3</v></c><c r="B1"><f>A1*10*D1</f><v>30</v></c>)"
+                      R"(<c r="D1"><v>1</v></c></row><row><c r="B2"><f>MIN(B1,25)</f><v>25</v></c></row>)"
+                      R"(<row><c r="A3"><v>2</v></c>)"
+                      R"(<c r="B3"><f t="dataTable" ref="B3:B4" dt2D="0" dtr="0" r1="A1"/><v>20</v></c>)"
+                      R"(<c r="C3"><f>SUM(B3:B4)</f><v>45</v></c></row>)"
+                      R"(<row><c r="A4"><v>6</v></c><c r="B4"><v>25</v></c></row>)";
     const auto shownBelow = [&] { return book->Sheets[0].Find({4, 2})->Stored.Plain(); };
-    open(rows);
-    EXPECT_EQ(edit({9, 1}, 2), "30 31 51 112");
-    EXPECT_EQ(shownBelow(), "61");
-    const std::pair<Position, const char*> inputs[] = {{{1, 1}, "70 71  "}, {{4, 1}, "30 31  "}};
-    for (const auto& [input, want] : inputs) {
+    const std::pair<Position, const char*> others[] = {{{9, 1}, "30 25 20 45"}, {{1, 1}, "70 25 20 45"}};
+    for (const auto& [at, want] : others) {
         open(rows);
-        EXPECT_EQ(edit(input, 7), want);
+        EXPECT_EQ(edit(at, 7), want);
+        EXPECT_EQ(shownBelow(), "25");
+        EXPECT_THAT(problems, testing::IsEmpty());
+    }
+    const std::pair<Position, const char*> inputs[] = {{{1, 4}, "210 25  "}, {{4, 1}, "30 25  "}};
+    for (const auto& [at, want] : inputs) {
+        open(rows);
+        EXPECT_EQ(edit(at, 7), want);
         EXPECT_EQ(shownBelow(), "");
         EXPECT_THAT(problems, testing::ElementsAre("B3", "C3"));
     }
+    book->Sheets[0].SetFormula({5, 1}, "B4*2").value();
+    calculate();
+    EXPECT_THAT(problems, testing::ElementsAre("C3 before", "A5"));
 }
 
 TEST_F(Editing, KeepsWhatCellsThatReferToThemselvesHaveRecorded) {

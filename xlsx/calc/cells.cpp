@@ -63,8 +63,12 @@ Cells::Cells(const Workbook& book, Recalculate what) {
             }
             if (!line.Rows.empty()) lines[column] = std::move(line);
         }
-        for (const auto& [at, from] : sheet.Filled)
-            if (lines[from.Column].Open.contains(from.Row)) lines[at.Column].Open.insert(at.Row);
+        for (const auto& [at, from] : sheet.Filled) {
+            const auto& formula = lines[from.Column];
+            const auto failed = formula.Failed.find(from.Row);
+            if (formula.Open.contains(from.Row)) lines[at.Column].Open.insert(at.Row);
+            if (failed != formula.Failed.end()) lines[at.Column].Failed[at.Row] = failed->second;
+        }
     }
     changed.resize(sheets.size());
     for (int sheet = 0; HasResults && sheet < std::ssize(book.Sheets); sheet++)

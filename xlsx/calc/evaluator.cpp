@@ -129,15 +129,10 @@ void Evaluator::CheckLastResult(std::string_view formula, bool canRun) {
             Refuse("its text does not tell all that it rests on");
         if (Halted()) break;
         if (token.Prefix.contains('[') && !token.Prefix.starts_with("[0]")) continue;
-        Operand read;
-        if (token.Is == Token::Kind::Reference) read = CellsNamed(Book, token, Own.Sheet);
-        if (token.Is == Token::Kind::Table) read = TableCellsNamed(Book, token.Body, Own);
-        if (token.Is == Token::Kind::Name) {
+        if (token.Is == Token::Kind::Name)
             if (const auto name = FindName(Book, token, Own.Sheet))
                 CheckLastResult(Shifted(name->Formula, Own.At.Row - 1, Own.At.Column - 1), canRun);
-            else
-                read = TableCellsNamed(Book, token.Body, Own);
-        }
+        const auto read = CellsRead(Book, token, Own);
         requireAll(read);
         if (std::ranges::any_of(read.Ranges, [&](const Range& range) { return Values.AnyChanged(range); }))
             Refuse("it reads a cell that has changed");

@@ -145,6 +145,13 @@ std::vector<Token> TokensRead(std::string_view formula, Reads which) {
     return tokens;
 }
 
+Operand CellsRead(const Workbook& book, const Token& token, Place from) {
+    if (token.Is == Token::Kind::Reference) return CellsNamed(book, token, from.Sheet);
+    if (token.Is == Token::Kind::Table || (token.Is == Token::Kind::Name && !FindName(book, token, from.Sheet)))
+        return TableCellsNamed(book, token.Body, from);
+    return {};
+}
+
 Operand CombineRanges(const Operand& a, char sign, const Operand& b) {
     for (const auto side : {&a, &b})
         if (side->Ranges.empty()) return side->Scalar.IsFault() ? side->Scalar.Fault() : Fault::Value;

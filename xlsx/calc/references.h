@@ -22,6 +22,9 @@ std::string FromR1C1(std::string_view reference, Position from);
 enum class Reads { Surely, Perhaps };
 std::vector<Token> TokensRead(std::string_view formula, Reads which);
 
+// What one of them names: cells, or a table's. A name of the workbook's own is left to the caller.
+Operand CellsRead(const Workbook& book, const Token& token, Place from);
+
 // The operators ":", " " and ",".
 Operand CombineRanges(const Operand& a, char sign, const Operand& b);
 

@@ -127,14 +127,10 @@ std::vector<xlsx::Range> cellsInTotals(const xlsx::Workbook& book) {
             const auto formula = cell->Formula->TextAt(at);
             bool isTotal = false;
             for (const auto& token : TokensRead(formula, xlsx::Reads::Surely)) {
-                xlsx::Operand read;
                 if (token.Is == xlsx::Token::Kind::Function)
                     isTotal = text::IsOneOf(xlsx::FunctionName(token.Body), totals);
-                else if (isTotal && token.Is == xlsx::Token::Kind::Reference)
-                    read = CellsNamed(book, token, sheet);
-                else if (isTotal && token.Is == xlsx::Token::Kind::Table)
-                    read = TableCellsNamed(book, token.Body, {sheet, at});
-                std::ranges::copy(read.Ranges, std::back_inserter(all));
+                else if (isTotal)
+                    std::ranges::copy(CellsRead(book, token, {sheet, at}).Ranges, std::back_inserter(all));
             }
         }
     return all;

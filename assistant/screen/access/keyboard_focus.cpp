@@ -4,10 +4,12 @@
 
 #include "assistant/screen/access/driver.h"
 #include "assistant/screen/access/target.h"
+#include "base/text.h"
 
 namespace screen {
 namespace {
 
+constexpr std::string_view itemRoles[] = {"AXRow", "AXCell", "AXStaticText"};
 constexpr std::chrono::milliseconds focusLimit{3000}, focusPoll{25};
 
 // From the innermost: a sheet lies in a window. None for an element that was reached without its way.
@@ -36,16 +38,21 @@ base::Result<> AXDriver::TakeKeyboard(base::Context& ctx, const AXApp& app, int 
         return !active || windows.empty() || std::ranges::any_of(windows, isActive);
     };
 
+    // Qt's current row or tab says that it has the focus also while another control has it.
+    bool isSure = !text::IsOneOf(target.Info.Role, itemRoles) && target.Info.Subrole != "AXTabButton";
+
     // Programs and window managers say yes to both before it has come true.
     base::Context waiting(ctx, focusLimit);
     do {
         if (!inFront()) {
             if (windows.empty()) break;
             TRY(PerformOn(reader, app, windows.back(), {.Action = "raise"}));
-        } else if (reader.Info(target.Object).Focused) {
+        } else if (isSure && reader.Info(target.Object).Focused) {
             return {};
         } else if (!PerformOn(reader, app, target, {.Action = "focus"})) {
             break;
+        } else {
+            isSure = true;
         }
     } while (waiting.Sleep(focusPoll));
     TRY(ctx.Check());

@@ -21,6 +21,12 @@ AXCode outcome(const Reply& reply) { return reply && !reply.Whole() ? AXCode::No
 
 bool isSelectable(AtspiRole role) { return role == ATSPI_ROLE_PAGE_TAB; }
 
+// Qt says of a list's current one that it has the focus also while another control has it.
+bool isItem(AtspiRole role) {
+    return role == ATSPI_ROLE_LIST_ITEM || role == ATSPI_ROLE_TREE_ITEM || role == ATSPI_ROLE_TABLE_CELL ||
+           role == ATSPI_ROLE_PAGE_TAB;
+}
+
 }  // namespace
 
 std::map<AXAction, int> Accessible::ownActions(base::Context& ctx, AtspiRole role) {
@@ -271,7 +277,8 @@ AXCode Accessible::Set(base::Context& ctx, AXFlag flag) {
         if (place.Row >= 0) return focusRow(ctx);
         trees->NoteFocus(place.Address);
         // A field that has it already would select all its text, and lose it to the next key.
-        if (natureNow(ctx).States.Has(ATSPI_STATE_FOCUSED)) return AXCode::Done;
+        if (const auto now = natureNow(ctx); now.States.Has(ATSPI_STATE_FOCUSED) && !isItem(now.Role))
+            return AXCode::Done;
         return outcome(ask(ctx, "Component.GrabFocus"));
     case AXFlag::Main:
         return onWindow(ctx, [&](XServer& x, xcb_window_t window) {

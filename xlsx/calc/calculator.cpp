@@ -61,7 +61,7 @@ base::Result<Value> Calculator::Compute(Place place) {
             return base::Error(failed->second);
     }
     if (const auto why = unfinished.find(formulaOf(place)); why != unfinished.end())
-        return base::Error(std::string(why->second));
+        return base::Error(why->second);
     return cells.At(place);
 }
 
@@ -92,13 +92,13 @@ void Calculator::fail(Place formula, const std::string& why) {
 
 void Calculator::failInCircle(Place formula, const std::string& message) {
     fail(formula, message);
-    inCircles.insert(formula);
+    wrong.insert(formula);
 }
 
 std::optional<Place> Calculator::LeftToExcel(Place formula) const {
     const auto cause = causes.find(formula);
     const auto first = cause == causes.end() ? formula : cause->second;
-    return inCircles.contains(first) ? std::nullopt : std::optional(first);
+    return wrong.contains(first) ? std::nullopt : std::optional(first);
 }
 
 void Calculator::store(Place formula, const Operand& result) {

@@ -67,10 +67,10 @@ private:
     std::set<Place> stale;  // whose last result does not stand, or nobody can tell
     std::map<Place, Area> spilling;
     std::map<Place, std::string> oldCircles;
-    std::set<Place> inCircles;                         // new ones, that may not be
-    std::map<Place, Place> causes;                     // of formulas that can't be computed for another's sake
+    std::set<Place> wrong;          // that can not be computed for a reason of their own, such as a new circle
+    std::map<Place, Place> causes;  // of formulas that can't be computed for another's sake
     std::map<Place, std::shared_ptr<Circle>> circles;  // by each of their cells; those that go on in rounds
-    std::map<Place, std::string_view> unfinished;      // of those that never come to rest: why
+    std::map<Place, std::string> unfinished;           // of those that had to keep their last results: why
     double largestStep = 0;                            // by which a result has moved in this round
 };
 

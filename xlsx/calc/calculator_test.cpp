@@ -276,6 +276,8 @@ TEST_F(Editing, KeepsWhatCellsThatReferToThemselvesHaveRecorded) {
     EXPECT_THAT(problems, testing::ElementsAre("D1 before"));
     EXPECT_EQ(edit({1, 1}, 2), "0 1  7 8");  // one that counts on is Excel's, which calculates on opening
     EXPECT_THAT(problems, testing::ElementsAre("D1 before", "E1"));
+    EXPECT_EQ(edit({1, 1}, "a slip"), "0 1 #VALUE! 7 8");
+    EXPECT_THAT(problems, testing::ElementsAre("D1", "E1"));
     open(rows);
     EXPECT_EQ(edit({2, 1}, 2), "44000 44001  7 8");
     EXPECT_THAT(problems, testing::ElementsAre("B1 before", "D1 before", "E1 before"));

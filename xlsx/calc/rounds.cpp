@@ -1,5 +1,7 @@
 // Circles in workbooks that allow them: Calculator runs their cells again and again, each time from the last
 // results, until these come to rest.
+#include <fmt/format.h>
+
 #include "xlsx/calc/calculator.h"
 #include "xlsx/calc/circular.h"
 #include "xlsx/calc/evaluator.h"
@@ -37,7 +39,20 @@ std::optional<Range> Calculator::runCircle(Circle& circle) {
     largestStep = 0;
     const auto awaited = runInRounds(circle);
     memory = std::move(remembered);
-    if (!awaited && !ctx.Cancelled() && largestStep <= book.SmallestStep) return std::nullopt;
+
+    const auto first = circle.Cells[0];
+    const auto& result = cells.At(first);
+    // One that refers to itself has recorded what can't be calculated again, such as a count.
+    const bool wouldLose = circle.Cells.size() == 1 && book.HasResult(cellAt(first)) && result.IsFault() &&
+                           !before.at(first).IsFault();
+    std::string why;
+    if (ctx.Cancelled())
+        why = OutOfTime;
+    else if (largestStep > book.SmallestStep)
+        why = restless;
+    else if (wouldLose)
+        why = fmt::format("it would become {}, and keeps its last result until that is mended", result.Plain());
+    if (!awaited && why.empty()) return std::nullopt;
     const auto needed = awaited ? cells.FirstOpen(*awaited) : std::nullopt;
     for (auto& [place, value] : before) {
         auto& line = *cells.LineAt(place.Sheet, place.At.Column);
@@ -50,9 +65,10 @@ std::optional<Range> Calculator::runCircle(Circle& circle) {
     // running count fits what it shows.
     for (const auto formula : circle.Cells) {
         if (ctx.Cancelled() || !book.HasResult(cellAt(formula)))
-            fail(formula, std::string(ctx.Cancelled() ? OutOfTime : restless));
+            fail(formula, why);
         else
-            unfinished[formula] = restless;
+            unfinished[formula] = why;
+        if (wouldLose) wrong.insert(formula);
     }
     return std::nullopt;
 }

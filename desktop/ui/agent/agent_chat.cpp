@@ -96,8 +96,7 @@ void agentSocket::begin(const AgentChatClientMsg& start, const std::string& work
 std::string agentSocket::obstacleTo(const AgentChatClientMsg& start) {
     if (!room.Stops.IsFirst(start.ChatID, run))
         return "This task is working already, in another window or for an automation. Send your message when "
-               "it "
-               "has finished.";
+               "it has finished.";
     // A model that knows nothing of it would answer as if it did.
     const auto state = room.Services.Store.ChatTaskState(start.ChatID);
     if (start.Known && !state && state.error().Is(store::ErrNotFound))

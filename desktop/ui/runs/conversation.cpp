@@ -70,8 +70,7 @@ storedPlans replayStoredPlans(const std::vector<store::Message>& stored) {
 
 constexpr auto unanswered =
     "Error: nobody knows how this ended, since the program stopped while it ran. It may have done its work, "
-    "wholly or "
-    "in part: look before you do it again.";
+    "wholly or in part: look before you do it again.";
 
 // The calls of the latest answer, as their results arrive. Earlier versions stored no ids.
 class awaitedResults {

@@ -32,6 +32,7 @@ Conversation AgentHistory::LoadConversation(Sight model) {
     if (!recording) return {};
     const auto chat = store.ChatWithOptions(chatID, store::Attachments::NamesOnly);
     if (!chat) return {};
+    chatExists = true;
     lastLoaded = lastOf(*chat);
     auto conversation = ConversationOf(chat->Messages);
     FetchImages(conversation.Messages, model);
@@ -105,7 +106,7 @@ void AgentHistory::RecordPlan(const Plan& plan) {
 void AgentHistory::RecordStop() {
     std::lock_guard lock(mu);
     flushAssistantLocked();
-    appendLocked(store::NewMessage(StopRole, ""));
+    if (chatExists) appendLocked(store::NewMessage(StopRole, ""));  // else it had not begun, and leaves no chat
 }
 
 void AgentHistory::Close() {

@@ -33,6 +33,18 @@ protected:
     AgentHistory history{store, "chat", "large"};
 };
 
+TEST_F(History, AStopLeavesNoChatOfItsOwn) {
+    history.RecordStop();
+    EXPECT_TRUE(store.Chat("chat").error().Is(store::ErrNotFound));
+    history.RecordUser("Look");
+    history.Close();
+
+    AgentHistory resumed(store, "chat", "large");
+    resumed.LoadConversation(Sight::Sees);
+    resumed.RecordStop();
+    EXPECT_EQ(Stored().back().Role, "stop");
+}
+
 TEST_F(History, StoresWholeMessagesInTheirOrder) {
     history.RecordUser("Look");
     history.Observe({.Type = event::MessageDelta, .Content = "I "});

@@ -199,14 +199,15 @@ describe("a stored chat", () => {
     expect(loaded).toMatchObject({ files: { written: ["a.md"] }, loadedAt: Date.parse(time) });
   });
 
-  test("tells where the person stopped it, and a command that was stopped does not read as done", () => {
+  test("tells where the person stopped it, and a step that was stopped reads neither as done nor as failed", () => {
     const stored = [
-      message("assistant", "", { tool_calls: [call("bash", "{}")] }),
+      message("assistant", "", { tool_calls: [call("bash", "{}"), call("task", "{}")] }),
       message("tool", "started\n\nError: command was canceled", { tool_result: { status: "done" } }),
+      message("tool", "Error: cancelled", { tool_result: { status: "failed" } }),
       message("stop", ""),
     ];
     const { entries } = loadChat(idle, { messages: stored, plan: [] }, 0);
-    expect(entries).toMatchObject([{ status: "stopped" }, { text: "You stopped it here." }]);
+    expect(entries).toMatchObject([{ status: "stopped" }, { status: "stopped" }, { text: "You stopped it here." }]);
   });
 
   test("tells what became of each step, whatever its words", () => {

@@ -30,8 +30,8 @@ const OUTCOMES: [start: RegExp, status: string][] = [
 ];
 
 function statusOf({ content, tool_result }: Message): string {
-  // The shell's answer counts as a result, but the step must read as it did when it was stopped.
-  if (content.endsWith("Error: command was canceled")) return "stopped";
+  // The step must read as it did when it was stopped, also where the server has it as done or failed.
+  if (/Error: (command was canceled|(.*: )?cancelled)$/.test(content)) return "stopped";
   const stored = textArg(tool_result as Args | undefined, "status");
   return stored || (OUTCOMES.find(([start]) => start.test(content))?.[1] ?? "done");
 }

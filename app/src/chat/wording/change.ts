@@ -19,8 +19,10 @@ const isRecord = (value: unknown): value is Args =>
 const records = (value: unknown) => [parsed(value)].flat().filter(isRecord);
 
 function replacement(before: string, after: string): string[] {
-  const old = before === "" ? [] : before.split("\n");
-  const now = after === "" ? [] : after.split("\n");
+  // The last line's end is no line of its own, unless it is there only before or after.
+  const whole = [before, after].every((text) => text === "" || text.endsWith("\n"));
+  const lines = (text: string) => (text === "" ? [] : (whole ? text.slice(0, -1) : text).split("\n"));
+  const [old, now] = [lines(before), lines(after)];
   let head = 0;
   while (head < Math.min(old.length, now.length) && old[head] === now[head]) head++;
   let tail = 0;

@@ -110,9 +110,9 @@ test.each([
   ["edit", replaced, "edit a.ts", " a\n-b\n+B\n c", "change"],
   [
     "edit",
-    { edits: JSON.stringify(replaced.edits), old_text: "x", new_text: "" },
+    { edits: JSON.stringify(replaced.edits), old_text: "x\n", new_text: "y\n" },
     "",
-    " a\n-b\n+B\n c\n@@\n-x",
+    " a\n-b\n+B\n c\n@@\n-x\n+y",
     "change",
   ],
   ["write", { path: "a", content: "1\n2\n" }, "create a", "+1\n+2", "change"],

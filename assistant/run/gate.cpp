@@ -55,12 +55,13 @@ bool readsOnlyOwnOutputs(const Classification& call, const ToolContext& at, cons
 }
 
 // Into which file it goes is the person's choice.
-bool wasShown(const Rule& rule, const std::vector<ApprovalToolCall>& calls) {
-    return std::ranges::any_of(calls, [&](const ApprovalToolCall& call) {
-        return std::ranges::any_of(call.Suggestions, [&](const Rule& shown) {
+std::vector<ApprovalToolCall> thoseOffering(const Rule& rule, std::vector<ApprovalToolCall> calls) {
+    std::erase_if(calls, [&](const ApprovalToolCall& call) {
+        return std::ranges::none_of(call.Suggestions, [&](const Rule& shown) {
             return shown.Behavior == rule.Behavior && shown.String() == rule.String();
         });
     });
+    return calls;
 }
 
 }  // namespace
@@ -200,12 +201,13 @@ void Gate::applyDecision(Approval& approval, const std::string& workingDir,
             // Not into a worktree, where the next run wouldn't look.
             const auto settings = Policy ? Policy->SettingsFolder() : "";
             const auto& folder = settings.empty() ? workingDir : settings;
-            const auto saved = wasShown(rule, calls) ? PersistRule(Policy.get(), folder, rule)
-                                                     : base::Error(rule.String() + " was not offered");
+            const auto meant = thoseOffering(rule, calls);
+            const auto saved = meant.empty() ? base::Error(rule.String() + " was not offered")
+                                             : PersistRule(Policy.get(), folder, rule);
             if (saved) continue;
             approval.Reason =
                 "Allowed, but the rule could not be saved for future sessions: " + saved.error().Text();
-            allowTheseScopes();
+            std::ranges::move(scopesOf(meant), std::back_inserter(approval.AllowScopes));
         }
         if (approval.Remember.empty()) allowTheseScopes();
         return;

@@ -107,8 +107,10 @@ TEST_F(GateTest, RefusesWhatIsDeniedWhateverWasApproved) {
 TEST_F(GateTest, SaysWhenARuleCannotBeSaved) {
     user.Answer = Approval{.Decision = ApprovalDecision::Always,
                            .Remember = {{RuleSource::PolicySettings, Behavior::Allow, "bash"}}};
-    const auto approval = gate.Authorize(
-        ctx, at.WorkingDir, {{.ToolName = "bash", .ApprovalScope = "x", .Suggestions = {{.Tool = "bash"}}}});
+    const auto approval =
+        gate.Authorize(ctx, at.WorkingDir,
+                       {{.ToolName = "bash", .ApprovalScope = "x", .Suggestions = {{.Tool = "bash"}}},
+                        {.ToolName = "write", .ApprovalScope = "beside"}});
     EXPECT_TRUE(approval->Allow);
     EXPECT_EQ(approval->Reason,
               "Allowed, but the rule could not be saved for future sessions: policy settings are "
@@ -116,6 +118,7 @@ TEST_F(GateTest, SaysWhenARuleCannotBeSaved) {
     EXPECT_EQ(call("npm test"), "runs");
     EXPECT_EQ(outcome("npm test"), "allow");  // for this one it holds
     EXPECT_EQ(outcome("make"), "ask");
+    EXPECT_FALSE(gate.Approvals->Allows("beside"));
 }
 
 TEST_F(GateTest, NeedsSomebodyToAsk) {

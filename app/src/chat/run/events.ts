@@ -2,7 +2,16 @@
 import type { RunEvent } from "@/api/task/agent";
 import { eventMedia } from "@/api/task/stepMedia";
 import { knownKind } from "@/lib/paths";
-import { cutResult, isThinking, type NewEntry, SUMMARISED, stepDetail, TASK_REPORTED, type ToolEntry } from "./entries";
+import {
+  cutResult,
+  isThinking,
+  type NewEntry,
+  STOPPED,
+  SUMMARISED,
+  stepDetail,
+  TASK_REPORTED,
+  type ToolEntry,
+} from "./entries";
 import { withWritten, writtenFile } from "./files";
 import { addEntry, addNotice, endThinking, offerPanel, replaceLast, type TaskState, withEntries } from "./state";
 
@@ -137,7 +146,9 @@ export function applyEvent(state: TaskState, event: RunEvent, now: number): Task
     case "thinking_delta":
       return main && event.thinking ? addThinking(state, event.thinking, now) : state;
     case "run_finished":
-      return addNotice(endThinking(state, now), main ? event.content : undefined);
+      if (!main) return endThinking(state, now);
+      // By another window: a stop in this one has ended the connection.
+      return addNotice(endThinking(state, now), event.status === "canceled" ? STOPPED : event.content);
     case "tool_started":
       return startStep(state, event, now);
     case "tool_finished":

@@ -110,6 +110,7 @@ describe("a run's beginning and end", () => {
   test.each([
     ["finished", after({ type: "run_finished" }), "closed", "user"],
     ["stopped", running, "stopped", "user notice"],
+    ["stopped in another window", after({ type: "run_finished", status: "canceled" }), "closed", "user notice"],
     ["lost", running, "closed", "user error"],
     ["lost after a helper had finished", after({ type: "run_finished", agentType: "explore" }), "closed", "user error"],
   ] as const)("%s", (_, state, ending, expected) => {

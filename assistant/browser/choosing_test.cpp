@@ -123,6 +123,16 @@ TEST_F(Choosing, InLists) {
            l.lastChild.onclick = () => did('Oregon')">Pick</button>)~" +
              list,
          "Oregon: Portland", "Oregon Portland"},
+        {"one of two that read alike, below headings that are options without a value",
+         select + R"~(onclick="offer('East', 'Suite', 'West', 'Suite');
+           l.children[1].dataset.value = l.lastChild.dataset.value = 1; l.lastChild.dataset.value = 2">Pick</button>)~" +
+             list,
+         "Suite", "", R"("East: Suite", "West", "West: Suite")", true},
+        {"one of two that read alike, in a tree",
+         select + R"~(onclick="offer('Sales', 'North', 'Help', 'North');
+           l.children[1].style.paddingLeft = l.lastChild.style.paddingLeft = '20px'">Pick</button>)~" +
+             list,
+         "North", "", R"("Sales: North", "Help", "Help: North")", true},
         {"one of two options that read alike",
          "<select aria-label=It onchange=did(value)><option><optgroup label=Maine><option "
          "value=1>Portland</optgroup>"

@@ -190,6 +190,10 @@ TEST_F(ActingTools, SendNoFormThatHasLostAField) {
     Open(R"~(<select aria-label=It onchange="setTimeout(() => { const begun = Date.now();
         while (Date.now() < begun + 1500); selectedIndex = 0 })"><option>--<option>Ohio</select>)~");
     EXPECT_THAT(type(R"({"name": "It", "text": "Ohio"})"), HasSubstr("the page put it back"));
+    Open(
+        "<input aria-label=Land onblur=\"value = ''\" oninput='l.hidden = false'>"
+        "<ul id=l hidden onclick='hidden = true'><li tabindex=0 role=option>Northern Ireland</ul>");
+    EXPECT_THAT(type(R"({"name": "Land", "text": "Ireland"})"), HasSubstr(R"(which shows "Northern Ireland")"));
     // It is not left while its suggestions are still to come.
     Open(
         "<input aria-label=Town oninput='setTimeout(() => l.hidden = document.activeElement != this, 200)' "

@@ -77,15 +77,20 @@ const isOffer = (entry) =>
     textOf(entry),
   );
 
-// The text above each one that is none itself.
+// The text above each one that is none itself, or that stands further out, as in a tree. A heading may call itself an
+// option, but has no value.
 function headingsOf(entries) {
+  const valued = entries.filter((each) => each.hasAttribute("data-value"));
+  const own = new Set(valued.length ? valued : entries);
   const headings = new Map();
-  let heading = "";
+  const above = [];
   const list = lineage(entries[0]).find((each) => holds(each, entries.at(-1)));
   for (const holder of textHolders(list)) {
-    const entry = lineage(holder).find((each) => entries.includes(each));
-    if (entry) headings.set(entry, heading);
-    else heading = ownText(holder);
+    const entry = lineage(holder).find((each) => own.has(each));
+    if (headings.has(entry)) continue; // its second line
+    const left = boxOf(holder).left + parseFloat(styleOf(holder).paddingLeft);
+    if (entry) headings.set(entry, above.findLast((each) => !each.entry || each.left < left - 4)?.text ?? "");
+    above.push({ entry, left, text: ownText(holder) });
   }
   return headings;
 }

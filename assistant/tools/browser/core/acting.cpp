@@ -242,8 +242,11 @@ base::Result<std::string> ActOnce(base::Context& ctx, const BrowserChat& chat,
     Acting acting(chat);
     const auto done = acting.Do(ctx, deed);
     if (!done) return acting.Explain(ctx, done.error());
-    const auto change = TRY(acting.Finish(ctx));
-    return done->Sentence + "\n" + ObserveAfter(ctx, chat, acting.Tab(), change);
+    const auto change = acting.Finish(ctx);
+    if (!change && !done->Acted.Note.empty())
+        return change.error().WithText(change.error().Text() + ". " + done->Acted.Note);
+    TRY(change);
+    return done->Sentence + "\n" + ObserveAfter(ctx, chat, acting.Tab(), *change);
 }
 
 }  // namespace tools

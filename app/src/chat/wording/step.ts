@@ -171,6 +171,8 @@ const ROWS: Record<string, Wording> = {
   remember: ["save", "a memory"],
   forget: ["forget", "a memory"],
   task: (args) => ["start", "a helper", textArg(args, "description")],
+  enter_worktree: (args) => ["open", "a separate copy of the project", textArg(args, "branch")],
+  exit_worktree: (args) => (args.remove ? ["delete", "the project's separate copy"] : ["go", "back to the project"]),
   skill: (args) => ["load", textArg(args, "name") ? `the ${textArg(args, "name")} skill` : "a skill"],
   skill_search: ["look", "for a skill"],
   tool_search: ["look", "for a tool"],

@@ -1,5 +1,6 @@
 // How a run begins and ends.
 import type { ApprovalCall } from "@/api/task/agent";
+import { FOLDER_CONSENT } from "../wording/names";
 import { type Draft, type Entry, type NewEntry, STOPPED, stepDetail } from "./entries";
 import { isFinished, requeued } from "./plan";
 import { addEntries, addEntry, addNotice, endThinking, type TaskState, withEntries } from "./state";
@@ -54,7 +55,7 @@ export const failUnsent = (state: TaskState, text: string) =>
 const cutShort = (entry: Entry, now: number): Entry =>
   entry.kind === "tool" && entry.status === "running" ? { ...entry, status: "stopped", finishedAt: now } : entry;
 
-/** What the person was asked for when they pressed Stop; the server stores the same. */
+/** What the person was asked for when they pressed Stop, as the server stores it. */
 const neverRun = ({ toolCallId: callId, toolName: tool, args }: ApprovalCall): NewEntry => ({
   kind: "tool",
   callId,
@@ -73,8 +74,9 @@ function tellEnding(state: TaskState, ending: Ending, opened: boolean): TaskStat
 export function endRun(before: TaskState, ending: Ending, opened: boolean, now: number): TaskState {
   const { todos, notice } = requeued(before.todos);
   const entries = before.entries.map((entry) => cutShort(entry, now));
-  const asked = ending === "stopped" ? before.approval?.calls : undefined;
-  const ended = addEntries(withEntries({ ...before, todos }, entries), (asked ?? []).map(neverRun));
+  const asked = ending === "stopped" ? (before.approval?.calls ?? []) : [];
+  const skipped = asked.filter(({ toolName }) => toolName !== FOLDER_CONSENT).map(neverRun);
+  const ended = addEntries(withEntries({ ...before, todos }, entries), skipped);
   const state = addNotice(endThinking(ended, now), notice);
   return {
     ...tellEnding(state, ending, opened),

@@ -132,7 +132,8 @@ describe("a run's beginning and end", () => {
 
   test("a stop tells what the person was asked for", () => {
     const call = { toolCallId: "1", toolName: "bash", risk: "write", summary: "", args: { command: "make" } };
-    const state = told(running, { type: "approval_request", requestId: "a", calls: [call] });
+    const calls = [call, { ...call, toolName: "folder_consent" }];
+    const state = told(running, { type: "approval_request", requestId: "a", calls });
     const asked = { kind: "tool", tool: "bash", detail: "make", status: "skipped" };
     expect(endRun(state, "stopped", true, 0).entries).toMatchObject([{}, asked, { text: "You stopped it here." }]);
     expect(kinds(endRun(state, "closed", true, 0))).toBe("user error"); // the server may still be waiting

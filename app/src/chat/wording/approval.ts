@@ -1,10 +1,8 @@
 import type { ApprovalCall, Args } from "@/api/task/agent";
 import { capitalised, uncapitalised } from "@/lib/format";
 import { changeOf } from "./change";
-import { connectionTool, isComputerTool, listArg, spaced, textArg } from "./names";
+import { connectionTool, FOLDER_CONSENT, isComputerTool, listArg, spaced, textArg } from "./names";
 import { describeStep } from "./step";
-
-const FOLDER_CONSENT = "folder_consent";
 
 const FILE_BELOW = "The exact file is shown below.";
 

@@ -3,6 +3,9 @@ import type { Args } from "@/api/task/agent";
 import { capitalised, cut } from "@/lib/format";
 import { isMac } from "@/lib/native";
 
+/** What an approval of the folder's own settings has as its tool: the question is no call of the model's. */
+export const FOLDER_CONSENT = "folder_consent";
+
 export function textArg(args: Args | undefined, ...names: string[]): string {
   for (const name of names) {
     const value = args?.[name];

@@ -107,6 +107,7 @@ void ModelRounds::deliverNews() {
 }
 
 Reply ModelRounds::askModel() {
+    if (run.Ctx.Cancelled()) return {.Canceled = true};  // nor is the model's window known then
     auto reply = requests.Send();
     run.MarkModelRound();
     usage.Rounds++;

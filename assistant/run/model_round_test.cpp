@@ -347,6 +347,14 @@ TEST_F(Rounds, ACancelBeforeTheFirstWordIsNoEmptyAnswerAndCostsNothing) {
     EXPECT_THAT(context.at(1).Tokens, AllOf(Gt(700), Lt(730)));  // measured, and the call and its result since
 }
 
+TEST_F(Rounds, ARunThatIsStoppedBeforeItBeginsMeasuresNothing) {
+    UseCompactor(100'000);
+    Ctx.Cancel();
+    Say();
+    EXPECT_EQ(Events->Story().back(), "run_finished canceled");
+    EXPECT_THAT(Events->Of(event::ContextUsage), IsEmpty());
+}
+
 TEST_F(Rounds, ACancelAfterAnEmptyAnswerEndsTheTurnAsCancelled) {
     Options.Wait = [&](auto&&...) {
         Ctx.Cancel();

@@ -9,9 +9,10 @@
 namespace xlsx {
 namespace {
 
+// Who changes an input twice before that loses the first one to the count.
 constexpr std::string_view restless =
     "it goes on from its own last result with each calculation; Excel computes it, and what rests on it, on "
-    "opening";
+    "opening, from what its inputs hold then";
 
 }  // namespace
 

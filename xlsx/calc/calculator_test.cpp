@@ -270,17 +270,18 @@ TEST_F(Editing, KeepsWhatCellsThatReferToThemselvesHaveRecorded) {
     const auto rows =
         R"(<row><c r="A1"><v>1</v></c><c r="B1"><f>IF(A1=1,IF(B1=0,NOW(),B1),0)</f><v>44000</v></c>)"
         R"(<c r="C1"><f>B1+1</f><v>44001</v></c><c r="D1"><f>D1+A1</f></c>)"
-        R"(<c r="E1"><f>E1+A1</f><v>7</v></c><c r="F1"><f>E1+1</f><v>8</v></c></row>)";
+        R"(<c r="E1"><f>E1+A1</f><v>7</v></c><c r="F1"><f>E1+1</f><v>8</v></c>)"
+        R"(<c r="G1"><f>MAX(0,G1-A1)</f><v>50</v></c></row>)";
     open(rows, R"(iterate="1" iterateCount="1")");
-    EXPECT_EQ(edit({2, 1}, 2), "44000 44001  7 8");
+    EXPECT_EQ(edit({2, 1}, 2), "44000 44001  7 8 50");
     EXPECT_THAT(problems, testing::ElementsAre("D1 before"));
-    EXPECT_EQ(edit({1, 1}, 2), "0 1  7 8");  // one that counts on is Excel's, which calculates on opening
-    EXPECT_THAT(problems, testing::ElementsAre("D1 before", "E1"));
-    EXPECT_EQ(edit({1, 1}, "a slip"), "0 1 #VALUE! 7 8");
-    EXPECT_THAT(problems, testing::ElementsAre("D1", "E1"));
+    EXPECT_EQ(edit({1, 1}, 2), "0 1  7 8 50");  // one that counts on is Excel's, which calculates on opening
+    EXPECT_THAT(problems, testing::ElementsAre("D1 before", "E1", "G1"));
+    EXPECT_EQ(edit({1, 1}, "a slip"), "0 1 #VALUE! 7 8 50");
+    EXPECT_THAT(problems, testing::ElementsAre("D1", "E1", "G1"));
     open(rows);
-    EXPECT_EQ(edit({2, 1}, 2), "44000 44001  7 8");
-    EXPECT_THAT(problems, testing::ElementsAre("B1 before", "D1 before", "E1 before"));
+    EXPECT_EQ(edit({2, 1}, 2), "44000 44001  7 8 50");
+    EXPECT_THAT(problems, testing::ElementsAre("B1 before", "D1 before", "E1 before", "G1 before"));
 }
 
 TEST_F(Editing, TellsNewErrorsFromOldOnes) {

@@ -87,6 +87,7 @@ std::optional<Range> Calculator::runInRounds(const Circle& circle) {
     for (const auto place : circle.Cells)
         for (const auto at : shownIn(place))
             if (cells.At({place.Sheet, at}).IsFault()) cells.LineAt(place.Sheet, at.Column)->Set(at.Row, {});
+    double firstStep = 0;
     for (int round = 0; round < book.Rounds && !ctx.Cancelled(); round++) {
         largestStep = 0;
         for (const auto place : circle.Cells) {
@@ -95,6 +96,10 @@ std::optional<Range> Calculator::runInRounds(const Circle& circle) {
             if (const auto awaited = run(place)) return awaited;
         }
         if (largestStep <= book.SmallestStep) return std::nullopt;
+        // A count moves by as much again. =MAX(0,B1-A1) in B1 would come to rest only once the stock is used
+        // up.
+        if (round == 1 && circle.Cells.size() == 1 && largestStep > 0.999 * firstStep) return std::nullopt;
+        if (round == 0) firstStep = largestStep;
     }
     return std::nullopt;
 }

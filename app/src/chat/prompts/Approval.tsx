@@ -6,6 +6,7 @@ import { onEnter } from "@/lib/keys";
 import { useTask, useTaskState } from "../run/useTask";
 import { Lines } from "../transcript/steps/Diff";
 import { describeApproval } from "../wording/approval";
+import { FOLDER_CONSENT } from "../wording/names";
 
 const RISK_TONES: Record<string, Tone> = { destructive: "danger", write: "attention" };
 
@@ -64,7 +65,7 @@ function Card({ requestId, calls }: { requestId: string; calls: ApprovalCall[] }
               hint={
                 <>
                   <span className="font-mono wrap-anywhere">{label}</span>
-                  {!label.includes("(") && " — whatever it is used for"}
+                  {calls[0]?.toolName !== FOLDER_CONSENT && !label.includes("(") && " — whatever it is used for"}
                 </>
               }
               onClick={() => task.decide(requestId, "always", { remember })}

@@ -21,6 +21,12 @@ assistant::ApprovalRequest requestFor(const ConsentQuestion& question) {
 
 }  // namespace
 
+assistant::Consent FolderConsent::AgreedIn(const std::string& chatID, const std::string& workspace) {
+    std::lock_guard lock(mutex);
+    const auto before = agreed.find({chatID, workspace});
+    return before == agreed.end() ? assistant::Consent() : before->second;
+}
+
 ConsentAnswer FolderConsent::Ask(base::Context& ctx, assistant::ApprovalPrompter& person,
                                  ConsentQuestion question) {
     const std::pair place(question.ChatID, question.Workspace);
@@ -36,6 +42,10 @@ ConsentAnswer FolderConsent::Ask(base::Context& ctx, assistant::ApprovalPrompter
         lock.lock();
         if (!question.ChatID.empty()) declined[place].Add(question.Waiting);
         return {};
+    }
+    if (approval->Decision == assistant::ApprovalDecision::Session && !question.ChatID.empty()) {
+        lock.lock();
+        agreed[place].Add(question.Waiting);
     }
     if (approval->Decision == assistant::ApprovalDecision::Always)
         if (const auto recorded = assistant::RecordConsent(question.Workspace, question.Waiting); !recorded)

@@ -21,15 +21,18 @@ struct ConsentAnswer {
     std::optional<base::Error> NotRecorded;  // it was for good, but holds for this run only
 };
 
-// Remembers what each chat has declined. Safe to use from several threads.
+// Remembers what each chat has declined, or allowed for its session. Safe to use from several threads.
 class FolderConsent {
 public:
+    assistant::Consent AgreedIn(const std::string& chatID, const std::string& workspace);
     // Straight to the person, past the gate: no mode, rule, hook or grant answers for them.
     ConsentAnswer Ask(base::Context& ctx, assistant::ApprovalPrompter& person, ConsentQuestion question);
 
 private:
+    using consents = std::map<std::pair<std::string, std::string>, assistant::Consent>;  // by chat and folder
+
     std::mutex mutex;
-    std::map<std::pair<std::string, std::string>, assistant::Consent> declined;  // by chat and folder
+    consents declined, agreed;
 };
 
 }  // namespace ui

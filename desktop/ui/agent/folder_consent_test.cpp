@@ -57,7 +57,7 @@ TEST_F(DownloadedFolder, RunsNothingOfItsOwnWhenThePersonDeclines) {
     Decide("reject", {.Prompt = "Hello", .ChatID = "another"}).AwaitClose();
 }
 
-TEST_F(DownloadedFolder, GetsItsWayForOneRunOrForGood) {
+TEST_F(DownloadedFolder, GetsItsWayForOneChatOrForGood) {
     ModelWrites("unasked");
     engine.AnswerWith("Hello.");
     auto window = Decide("session");
@@ -67,8 +67,12 @@ TEST_F(DownloadedFolder, GetsItsWayForOneRunOrForGood) {
     EXPECT_EQ(window.AwaitClose(), 1000);
     EXPECT_TRUE(Exists("hooked") && Exists("unasked"));
 
-    Decide("always").AwaitClose();
-    EXPECT_EQ(Converse({.Prompt = "Again"}).Seen.at(0).Mode, "acceptEdits");
+    const auto again = Converse({.Prompt = "Again"});
+    EXPECT_THAT(again.Types(), Not(Contains("approval_request")));
+    EXPECT_EQ(again.Seen.at(0).Mode, "acceptEdits");
+
+    Decide("always", {.Prompt = "Hello", .ChatID = "another"}).AwaitClose();
+    EXPECT_EQ(Converse({.Prompt = "Again", .ChatID = "third"}).Seen.at(0).Mode, "acceptEdits");
     EXPECT_FALSE(Exists(".kovowenlo/settings.local.json"));
 }
 

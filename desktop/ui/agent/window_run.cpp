@@ -63,7 +63,8 @@ std::shared_ptr<assistant::EventSink> tellingTo(std::shared_ptr<AgentChatConn> p
 }
 
 RunSetup setupOf(const AgentChatClientMsg& start, const std::string& workspace,
-                 const std::shared_ptr<AgentChatConn>& page, const std::shared_ptr<ToolServers>& servers) {
+                 const std::shared_ptr<AgentChatConn>& page, const std::shared_ptr<ToolServers>& servers,
+                 assistant::Consent agreed) {
     return {
         .ChatID = start.ChatID,
         .Model = start.Model,
@@ -71,6 +72,7 @@ RunSetup setupOf(const AgentChatClientMsg& start, const std::string& workspace,
         .Mode = start.Mode,
         .SessionID = start.SessionID,
         .Request = start.Prompt,
+        .Agreed = std::move(agreed),
         .Vision = start.Vision,
         .Asker = page,
         .Servers = servers,
@@ -92,7 +94,8 @@ WindowRun::WindowRun(AgentChat& room, base::Context& ctx, std::shared_ptr<AgentC
       start(start),
       workspace(workspace),
       kept(room.Kept.Take(start.ChatID, workspace, tellingTo(page))),
-      agent(room.Services, ctx, setupOf(start, workspace, page, kept.Servers)) {}
+      agent(room.Services, ctx,
+            setupOf(start, workspace, page, kept.Servers, room.Consent.AgreedIn(start.ChatID, workspace))) {}
 
 base::Result<> WindowRun::Run() {
     prepare();

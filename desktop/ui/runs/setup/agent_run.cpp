@@ -239,6 +239,7 @@ void AgentRun::loadSkills() {
 // Read each time: the person may approve a server in the settings while the run goes on.
 assistant::Consent AgentRun::consent() const {
     auto given = assistant::LoadConsent(setup.Workspace);
+    given.Add(setup.Agreed);
     given.Add(agreed);
     return given;
 }

@@ -39,6 +39,7 @@ struct RunSetup {
     std::string Mode;              // empty: as the settings say
     std::string SessionID;         // for the hooks
     std::string Request;           // the person's words, as typed
+    assistant::Consent Agreed{};   // to what the folder asks, besides what is recorded
     std::optional<bool> Vision{};  // whether the model takes pictures; none: find out
     // The names of the only tool servers to connect; none: all.
     std::optional<std::vector<std::string>> Connectors;

@@ -3,7 +3,7 @@
 import gi
 
 gi.require_version("Gtk", "3.0")
-from gi.repository import GLib, Gtk
+from gi.repository import Atk, GLib, Gtk
 
 GLib.set_prgname("odd")
 window = Gtk.Window(title="Picture 1", default_width=500, default_height=500)
@@ -72,13 +72,28 @@ table.append_column(Gtk.TreeViewColumn("", Gtk.CellRendererText(), text=0))
 table.get_selection().set_mode(Gtk.SelectionMode.MULTIPLE)
 table.get_accessible().set_name("Groceries")
 
+spices = Gtk.ListStore(str)
+for words in ("Salt", "Pepper"):
+    spices.append([words])
+unselectable = Gtk.TreeView(model=spices, headers_visible=False)
+unselectable.append_column(Gtk.TreeViewColumn("", Gtk.CellRendererText(), text=0))
+unselectable.get_selection().set_mode(Gtk.SelectionMode.NONE)
+
+# As a web page's label may be.
+around = Gtk.Box()
+around.get_accessible().set_role(Atk.Role.LABEL)
+around.get_accessible().set_name("Street")
+street = Gtk.Entry()
+street.get_accessible().set_name("Street")
+around.add(street)
+
 notes = Gtk.TextView()
 notes.get_accessible().set_name("Notes")
 notes.get_buffer().set_text("\n".join(f"Line {number}" for number in range(1, 101)))
 paper = Gtk.ScrolledWindow(min_content_height=60)
 paper.add(notes)
 
-for each in (bar, status, people, forward, scrolled, tiles, table, paper):
+for each in (bar, status, people, forward, scrolled, tiles, table, unselectable, around, paper):
     column.add(each)
 window.show_all()
 Gtk.main()

@@ -125,10 +125,8 @@ private:
     bool isCell() const {
         return role == ATSPI_ROLE_TABLE_CELL || (place.Within == Within::Row && kind.Role == "AXStaticText");
     }
-    // With a name, it has nothing in it but that name again.
-    bool isSimple() const {
-        return role == ATSPI_ROLE_LABEL || role == ATSPI_ROLE_PUSH_BUTTON || role == ATSPI_ROLE_CHECK_BOX;
-    }
+    // With a name, it has nothing in it but that name again. A label in a web page may hold its field.
+    bool isSimple() const { return role == ATSPI_ROLE_PUSH_BUTTON || role == ATSPI_ROLE_CHECK_BOX; }
     bool isControl() const {
         return kind.Role != "AXGroup" && kind.Role != "AXStaticText" && kind.Role != "AXScrollBar" &&
                kind.Role != "AXRow";
@@ -269,10 +267,9 @@ private:
     void askRow() {
         info.Role = "AXRow";
         info.Value.emplace();
-        ask("Table.IsRowSelected", g_variant_new("(i)", place.Row), [this](const Reply& is) {
-            info.Selected = is.Whole();
-            if (info.Selected) askRowFocus();
-        });
+        ask("Table.IsRowSelected", g_variant_new("(i)", place.Row),
+            [this](const Reply& is) { info.Selected = is.Whole(); });
+        askRowFocus();
         ask("Component.GetExtents", onScreen(), [this](const Reply& extents) { table = frameOf(extents); });
         get("Table.NColumns", [this](const Reply& count) {
             const int columns = std::clamp(count.Whole(), 0, mostColumns);
@@ -364,7 +361,8 @@ private:
         const auto own = element.xWindow(all, info);
         if (!own) return;
         info.Minimized = own->Minimized;
-        if (isGtk4) info.Frame = own->Frame;
+        // Java tells of no place for its windows, and GTK 4 counts from their corner.
+        if (isGtk4 || !info.Frame || info.Frame->Width <= 0) info.Frame = own->Frame;
         info.Main = own->ID == all.front().ID && !own->Minimized;
         if (own->Dialog) info.Subrole = "AXDialog";
     }

@@ -148,6 +148,12 @@ TEST_F(RealApps, WhatIsToldOfACarelessOneIsTrue) {
     EXPECT_TRUE(comesToSay("Chose Opened 3")) << shown;
     chat.Call("computer_type", R"({"text": "yz"})");
     EXPECT_TRUE(comesToSay("text field \"Town\" = \"xyz\"")) << shown;
+    EXPECT_THAT(shown, HasSubstr("text field \"Street\""));
+
+    // The keys go by the row that has the focus, also where none can be selected.
+    EXPECT_THAT(ask("app_act", R"("name": "Pepper", "action": "key", "value": "down")"),
+                StartsWith("Pressed down in ["));
+    EXPECT_TRUE(comesToSay("row \"Pepper\" (focused)")) << shown;
 }
 
 TEST_F(RealApps, TwoWindowsThatLookAlikeAreToldApart) {

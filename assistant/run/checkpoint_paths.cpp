@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 #include <sys/stat.h>
 
+#include <filesystem>
+
 #include "base/files/confined.h"
 #include "base/log.h"
 #include "base/random.h"
@@ -38,15 +40,21 @@ std::optional<std::string> KeyOf(const std::string& workspace, const std::string
     return key;
 }
 
-std::optional<std::string> TargetOf(const std::string& workspace, const std::string& recorded, FinalLink link) {
-    if (recorded.starts_with('/') || recorded.contains('\0') || !KeyOf(workspace, recorded, link))
+std::optional<std::string> TargetOf(const std::string& workspace, const std::string& recorded) {
+    if (recorded.starts_with('/') || recorded.contains('\0') || !KeyOf(workspace, recorded, FinalLink::Keep))
         return std::nullopt;
     return files::Join(workspace, recorded);
+}
+
+std::string ReadLink(const std::string& path) {
+    std::error_code none;
+    return std::filesystem::read_symlink(path, none).string();
 }
 
 std::string HashBytes(std::string_view bytes) { return base::Hex(base::Sha256(bytes)).substr(0, 32); }
 
 std::string HashFile(const std::string& path) {
+    if (const auto link = ReadLink(path); !link.empty()) return HashBytes("link to " + link);
     const auto info = files::Stat(path);
     if (info && info->IsRegular && info->Size > maxHashed)
         return HashBytes(fmt::format("{} {}", info->Size, info->Modified.Text()));

@@ -20,8 +20,8 @@ enum class FinalLink { Follow, Keep };  // who moves a link doesn't mean its tar
 std::optional<std::string> KeyOf(const std::string& workspace, const std::string& path,
                                  FinalLink link = FinalLink::Follow);
 // The absolute path behind a record's. A record may have come with the folder: nothing in it is believed.
-std::optional<std::string> TargetOf(const std::string& workspace, const std::string& recorded,
-                                    FinalLink link = FinalLink::Follow);
+// A link there is meant itself.
+std::optional<std::string> TargetOf(const std::string& workspace, const std::string& recorded);
 bool IsIn(std::string_view folder, std::string_view path);  // or is it; never in an empty one
 // The uppermost folder that has to be made for the file; empty: none.
 std::string MissingFolder(const std::string& workspace, const std::string& key);
@@ -30,8 +30,10 @@ std::string MissingFolder(const std::string& workspace, const std::string& key);
 base::Result<std::string> ReadFrom(const std::string& folder, std::string_view name, std::uint64_t limit);
 void WarnIfFailed(const base::Result<>& done, std::string_view path);
 
+std::string ReadLink(const std::string& path);  // empty when it is none
 std::string HashBytes(std::string_view bytes);
-// Empty when the file can't be read. One too large to be held is known by its size and time.
+// Empty when the file can't be read. One too large to be held is known by its size and time, a link by what it
+// says.
 std::string HashFile(const std::string& path);
 // Tells a folder from another that has its name by now; empty for what is none.
 std::string FolderMark(const std::string& path);

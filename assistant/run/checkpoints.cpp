@@ -98,8 +98,10 @@ void CheckpointStore::Record(const Classification& call, const std::string& work
     std::lock_guard lock(mutex);
     if (!current) return;
     if (call.PathsOnlyTighten) commandBegan = base::Time::Now();
+    // The tools remove and replace a link itself. Only a copy and a command write to what it leads to.
+    const bool follows = call.PathsOnlyTighten || call.Change == Classification::Change::Copied;
     for (const auto& path : changedBy(call, workingDir)) {
-        const auto key = KeyOf(workspace, path);
+        const auto key = KeyOf(workspace, path, follows ? FinalLink::Follow : FinalLink::Keep);
         if (!key || (call.PathsOnlyTighten && !latestLocked(*key))) continue;
         if (!isTransfer(call)) {
             recordLocked(*key);
@@ -122,6 +124,8 @@ void CheckpointStore::NoteResult(const Classification& call, const std::string& 
             // What a command has moved there is no work of the run, and may be the only one.
             if (call.PathsOnlyTighten && info && info->Modified + clockStep < commandBegan) continue;
             if (const auto key = KeyOf(workspace, path)) noteLocked(*key);
+            if (ReadLink(path).empty()) continue;
+            if (const auto link = KeyOf(workspace, path, FinalLink::Keep)) noteLocked(*link);
         }
         return;
     }
@@ -175,7 +179,13 @@ bool CheckpointStore::recordLocked(const std::string& key, Wanted wanted) {
 
 base::Result<> CheckpointStore::keepLocked(const std::string& key) {
     const auto path = files::Join(workspace, key);
-    CheckpointFile file{.Path = key};
+    CheckpointFile file{.Path = key, .LinkTo = ReadLink(path)};
+    if (!file.LinkTo.empty()) {
+        if (!text::IsUtf8(file.LinkTo)) return base::Error("JSON can't hold what the link says");
+        file.SHA = HashFile(path);
+        current->Files.push_back(std::move(file));
+        return {};
+    }
     const auto info = files::Stat(path);
     if (!info && !info.error().Is(base::ErrNotExist)) return info.error();
     if (info && !info->IsRegular) return {};
@@ -295,13 +305,13 @@ std::optional<Checkpoint> CheckpointStore::Find(std::string_view id) const {
 
 std::vector<std::string> CheckpointStore::Targets(std::string_view id) const {
     std::vector<std::string> out;
-    const auto add = [&](const std::string& recorded, FinalLink link) {
-        if (auto target = TargetOf(workspace, recorded, link)) out.push_back(*std::move(target));
+    const auto add = [&](const std::string& recorded) {
+        if (auto target = TargetOf(workspace, recorded)) out.push_back(*std::move(target));
     };
     for (const auto& file : Find(id).value_or(Checkpoint{}).Files) {
         const auto& from = file.MovedFrom.empty() ? file.CopiedFrom : file.MovedFrom;
-        if (!file.TooLarge) add(file.Path, from.empty() ? FinalLink::Follow : FinalLink::Keep);
-        if (!from.empty()) add(from, FinalLink::Keep);
+        if (!file.TooLarge) add(file.Path);
+        if (!from.empty()) add(from);
     }
     return out;
 }

@@ -20,7 +20,8 @@ namespace assistant {
 // it was moved.
 struct CheckpointFile {
     std::string Path;    // from the workspace
-    std::string Stored;  // the copy's name; empty: the run created the file, or it was too large
+    std::string Stored;  // the copy's name; empty: the run created the file, or it was too large or a link
+    std::string LinkTo;  // what it said, if it was a link
     std::uint32_t Mode = 0;
     std::optional<base::Time> Modified;  // the old content's date
     std::string SHA;                     // of the old content
@@ -35,6 +36,7 @@ constexpr auto JsonFields(const CheckpointFile&) {
     return json::Fields{
         json::Field("path", &CheckpointFile::Path),
         json::Field("stored", &CheckpointFile::Stored, json::WhenSet),
+        json::Field("linkTo", &CheckpointFile::LinkTo, json::WhenSet),
         json::Field("mode", &CheckpointFile::Mode, json::WhenSet),
         json::Field("modified", &CheckpointFile::Modified, json::WhenSet),
         json::Field("sha", &CheckpointFile::SHA, json::WhenSet),

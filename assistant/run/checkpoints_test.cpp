@@ -8,6 +8,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <filesystem>
 #include <functional>
 #include <thread>
 
@@ -206,7 +207,7 @@ TEST_F(Checkpoints, NeverTakeAnothersFileForTheirOwn) {
 
     EXPECT_EQ(restore(), "restored ; deleted ; skipped notes letter; stayed second/film");
     store.Begin("", "");
-    EXPECT_EQ(restore(true), "restored ; deleted notes; skipped letter; stayed second/film");
+    EXPECT_EQ(restore(true), "restored letter; deleted notes; skipped ; stayed second/film");
     EXPECT_TRUE(read("second/film") == film);
     EXPECT_TRUE(read("video") == film);
 }
@@ -243,6 +244,33 @@ TEST_F(Checkpoints, LeaveWhatThePersonHasArrangedAnew) {
     EXPECT_EQ(restore(true), "restored ; deleted ; skipped archive; stayed films/film");
     EXPECT_EQ(all(), before);
     EXPECT_EQ(read("film"), "f");
+}
+
+TEST_F(Checkpoints, MakeALinkAgain) {
+    write("releases/5/page", "original");
+    write("video", std::string(9 << 20, 'v'));
+    write("draft", "d");
+    const std::pair<std::string, std::string> links[] = {{"current", "releases/5"},
+                                                         {"latest", "releases/5/page"},
+                                                         {"film", "video"},
+                                                         {"outside", "/usr"},
+                                                         {"broken", "nowhere"}};
+    for (const auto& [name, target] : links) link(name, target);
+    store.Begin("first", "");
+    for (const auto* name : {"current", "latest", "outside", "broken"}) remove(name);
+    change("latest", "by the run");
+    move("draft", "film");
+    store.Finish();
+
+    store.Begin("undo", "");
+    EXPECT_EQ(restore(), "restored current latest outside broken film draft; deleted ; skipped ");
+    store.Finish();
+    for (const auto& [name, target] : links)
+        EXPECT_EQ(std::filesystem::read_symlink(file(name)).string(), target) << name;
+
+    // And "no, do it after all": what the link leads to stays as it is.
+    EXPECT_EQ(restore(), "restored latest; deleted ; skipped ; stayed draft");
+    EXPECT_EQ(read("latest") + read("releases/5/page"), "by the runoriginal");
 }
 
 // "Undo that", and then "no, do it after all".

@@ -18,9 +18,19 @@ using namespace checkpoint;
 
 namespace {
 
+base::Result<> linkBack(const std::string& to, const std::string& target) {
+    if (files::LStat(target)) TRY(files::Remove(target));
+    TRY(files::MakeFolders(std::string(files::Folder(target))));
+    if (::symlink(to.c_str(), target.c_str()) != 0) return base::Error::System("link " + target, errno);
+    return {};
+}
+
 base::Result<> writeBack(const std::string& folder, const CheckpointFile& file, const std::string& target) {
+    if (!file.LinkTo.empty()) return linkBack(file.LinkTo, target);
     const auto content = TRY(ReadFrom(folder, file.Stored, MaxCopy));
     if (!file.SHA.empty() && HashBytes(content) != file.SHA) return base::Error("the copy is damaged");
+    // Written to, it would change what it leads to.
+    if (!ReadLink(target).empty()) TRY(files::Remove(target));
     const auto there = files::Stat(target);
     if (there && !there->IsRegular) return base::Error("not a regular file");
     const mode_t mode = (file.Mode & 0777) != 0 ? file.Mode & 0777 : 0644;
@@ -132,14 +142,14 @@ bool CheckpointStore::restoring::takeBack(const CheckpointFile& file) {
         if (!target || file.TooLarge) return leave(target ? out.NotKept : out.Skipped, file);
         return takeBackContent(file, *target);
     }
-    const auto target = TargetOf(store.workspace, file.Path, FinalLink::Keep);
-    const auto source = TargetOf(store.workspace, from, FinalLink::Keep);
+    const auto target = TargetOf(store.workspace, file.Path);
+    const auto source = TargetOf(store.workspace, from);
     if (!target || !source) return leave(out.Skipped, file);
     return file.MovedFrom.empty() ? takeBackCopy(file, *target, *source) : takeBackMove(file, *target, *source);
 }
 
 bool CheckpointStore::restoring::takeBackContent(const CheckpointFile& file, const std::string& target) {
-    const bool created = file.Stored.empty();
+    const bool created = file.Stored.empty() && file.LinkTo.empty();
     const auto there = files::LStat(target);
     if (!there && (created || (!file.AfterSHA.empty() && wasBroughtThere(file, file.Path)))) {
         removeNewFolders(file);
@@ -153,7 +163,7 @@ bool CheckpointStore::restoring::takeBackContent(const CheckpointFile& file, con
     // steps keeps none.
     if (changed && (!force || ownRun || there->Size > MaxCopy)) return leave(out.Skipped, file);
 
-    const auto key = KeyOf(store.workspace, target);
+    const auto key = KeyOf(store.workspace, target, FinalLink::Keep);
     // What comes back is not noted: to undo that would remove it.
     const bool records = store.current && !ownRun && key && there;
     const bool isKept = !records || store.recordLocked(*key);

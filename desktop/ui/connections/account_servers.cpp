@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/log.h"
 #include "base/text.h"
 #include "config/home.h"
 #include "identity/identity.h"
@@ -15,7 +16,7 @@ constexpr std::size_t longestList = 4u << 20, longestComplaint = 4096;
 
 struct accountConnector {
     std::string Name;
-    mcp::ServerConfig Config;
+    json::Entry<mcp::ServerConfig> Config;
     bool Disabled = false;
 };
 constexpr auto JsonFields(const accountConnector&) {
@@ -25,7 +26,7 @@ constexpr auto JsonFields(const accountConnector&) {
         json::Field("disabled", &accountConnector::Disabled),
     };
 }
-using connectors = std::vector<accountConnector>;
+using connectors = json::Entries<accountConnector>;
 
 struct connectorList {
     connectors Connectors;
@@ -36,8 +37,18 @@ constexpr auto JsonFields(const connectorList&) {
 
 std::vector<mcp::ServerConfig> serversOf(const connectors& all) {
     std::vector<mcp::ServerConfig> servers;
-    for (const auto& connector : all) {
-        auto& server = servers.emplace_back(connector.Config);
+    const auto report = [](const base::Error& error) {
+        base::log::Warn("a connector of the account can't be read", {{"error", error.Text()}});
+    };
+    for (const auto& entry : all) {
+        if (!entry.Value) {
+            report(entry.Value.error());
+            continue;
+        }
+        const auto& connector = *entry.Value;
+        if (!connector.Config.Value) report(connector.Config.Value.error().Wrap(connector.Name));
+        // An unreadable one stays as an empty one, which is reported by name: else a new one could replace it.
+        auto& server = servers.emplace_back(connector.Config.Value.value_or(mcp::ServerConfig()));
         server.Name = connector.Name;
         server.Disabled |= connector.Disabled;
     }
@@ -46,7 +57,7 @@ std::vector<mcp::ServerConfig> serversOf(const connectors& all) {
 
 void saveAccountCache(const std::vector<mcp::ServerConfig>& servers) {
     connectors all;
-    for (const auto& server : servers) all.push_back({server.Name, server, server.Disabled});
+    for (const auto& server : servers) all.emplace_back(accountConnector{server.Name, server, server.Disabled});
     (void)diskCopy.Write(json::Write(all));  // only for a day without network
 }
 

@@ -108,7 +108,16 @@ base::Result<> Connections::McpImportRoute(Call& call) {
     for (const auto& [name, server] : servers) TRY(refuseTakenName(call.Ctx, scope, name));
     for (auto& [name, server] : servers) {
         server.Name = name;
-        TRY(save(call.Ctx, scope, asked.Workspace, server));
+        if (const auto saved = save(call.Ctx, scope, asked.Workspace, server); !saved) {
+            // Pasted again, those before it would be refused as taken.
+            std::erase_if(answer.Installed, [&](const std::string& before) {
+                return remove(call.Ctx, scope, asked.Workspace, before).has_value();
+            });
+            const auto left = text::Join(answer.Installed, ", ");
+            return PlainRefusal(saved.error().As<Refused>()->Status,
+                                fmt::format("{}: {}{}", name, saved.error().Text(),
+                                            left.empty() ? "" : fmt::format(" (saved before it: {})", left)));
+        }
         answer.Installed.push_back(name);
     }
     return call.Answer(answer);
@@ -128,10 +137,7 @@ base::Result<> Connections::McpRemoveRoute(Call& call) {
     const McpServerRequest asked{call.TrimmedQuery("workspace"), call.TrimmedQuery("name")};
     if (asked.Name.empty()) return PlainRefusal(400, "name is required");
     const auto server = TRY(find(call.Ctx, asked));
-    if (server.Scope == mcp::Scope::Account)
-        TRY(OrRefuse(502, account.Delete(call.Ctx, server.Name)));
-    else
-        TRY(OrRefuse(500, mcp::RemoveServer(server.Scope, asked.Workspace, server.Name)));
+    TRY(remove(call.Ctx, server.Scope, asked.Workspace, server.Name));
 
     if (!server.URL.empty())
         if (const auto forgotten = signIns.ForgetStoredToken(call.Ctx, server.URL); !forgotten)
@@ -167,6 +173,12 @@ base::Result<> Connections::save(base::Context& ctx, mcp::Scope scope, std::stri
                                  const mcp::ServerConfig& server) {
     if (scope == mcp::Scope::Account) return OrRefuse(502, account.Save(ctx, server));
     return OrRefuse(500, tools::SaveServer(scope, trimmed(workspace), server));
+}
+
+base::Result<> Connections::remove(base::Context& ctx, mcp::Scope scope, std::string_view workspace,
+                                   const std::string& name) {
+    if (scope == mcp::Scope::Account) return OrRefuse(502, account.Delete(ctx, name));
+    return OrRefuse(500, mcp::RemoveServer(scope, trimmed(workspace), name));
 }
 
 base::Result<> Connections::refuseTakenName(base::Context& ctx, mcp::Scope scope, const std::string& name) {

@@ -35,6 +35,8 @@ private:
     base::Result<mcp::ServerConfig> find(base::Context& ctx, const McpServerRequest& asked);
     base::Result<> save(base::Context& ctx, mcp::Scope scope, std::string_view workspace,
                         const mcp::ServerConfig& server);
+    base::Result<> remove(base::Context& ctx, mcp::Scope scope, std::string_view workspace,
+                          const std::string& name);
     base::Result<> refuseTakenName(base::Context& ctx, mcp::Scope scope, const std::string& name);
     std::vector<McpServerStatus> check(base::Context& ctx, const std::vector<mcp::ServerConfig>& servers,
                                        std::chrono::seconds limit);

@@ -116,6 +116,33 @@ TEST_F(ConnectionRoutes, ImportsWhatWasPasted) {
     EXPECT_THAT(List().Diagnostics, Contains(HasSubstr("is not valid JSON")));
 }
 
+TEST_F(ConnectionRoutes, OfPastedServersAllAreSavedOrNone) {
+    service.Answer("GET", connectors, 200, R"({"connectors":[]})");
+    service.Answer("PUT", connectors + "/b", 507, "full");
+    for (const auto* name : {"a", "c"}) service.Answer("PUT", connectors + "/" + name, 200, "");
+    service.Answer("DELETE", connectors + "/a", 200, "");
+    const auto import = [&] {
+        return Post("/import",
+                    R"("scope":"account","config":)" +
+                        json::Write(R"({"a":{"command":"x"},"b":{"command":"x"},"c":{"command":"x"}})"))
+            .Text();
+    };
+    EXPECT_EQ(import(), "502 b: saving to your account failed (507): full");
+    EXPECT_EQ(service.Requests(connectors + "/a").back().Method, "DELETE");
+
+    service.Answer("DELETE", connectors + "/a", 503, "");
+    EXPECT_EQ(import(), "502 b: saving to your account failed (507): full (saved before it: a)");
+}
+
+TEST_F(ConnectionRoutes, OneBadConnectorOfTheAccountCostsThatOneOnly) {
+    service.Answer(
+        "GET", connectors, 200,
+        R"({"connectors":[{"name":"bad","config":{"command":7}},{"name":"crm","config":{"command":"x"}}]})");
+    ASSERT_EQ(List().Servers.size(), 1u);
+    EXPECT_EQ(List().Servers[0].Name, "crm");
+    EXPECT_THAT(List().Diagnostics, Contains(HasSubstr("bad")));
+}
+
 TEST_F(ConnectionRoutes, NobodyTalksToAFoldersServerBeforeItIsApproved) {
     for (const std::string file : {".mcp.json", ".kovowenlo/mcp.json"}) {
         SCOPED_TRACE(file);

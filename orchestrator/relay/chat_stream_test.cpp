@@ -90,9 +90,10 @@ constexpr std::string_view failedFrame = "{\"content\":\"\"},\"done\":false}\n";
 
 std::string cutOff(std::string_view text) {
     const auto byConnection = text.ends_with("unexpected EOF") ? "\"connection\"," : "";
+    const auto call = text.contains("call was cut off") ? ",\"call_cut_off\"" : "";
     const auto tooLong = text.contains("too long for one answer") ? ",\"answer_too_long\"" : "";
-    return fmt::format("{}{{\"error\":{},\"kinds\":[{}\"answer_cut_off\"{}]}}\n", failedFrame,
-                       json::Write(std::string(text)), byConnection, tooLong);
+    return fmt::format("{}{{\"error\":{},\"kinds\":[{}\"answer_cut_off\"{}{}]}}\n", failedFrame,
+                       json::Write(std::string(text)), byConnection, call, tooLong);
 }
 
 TEST(ChatStream, ForwardsAllThatArrivedTogetherAtOnce) {

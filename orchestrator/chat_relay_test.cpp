@@ -137,6 +137,8 @@ TEST(ChatRelay, TellsWhyTheCloudRefused) {
         {400, R"({"code":"x","error":"bad name"})", 400, "bad name"},
         {400, R"({"error":"Bad Request","message":"no such key"})", 400, "no such key"},
         {503, "", 503, "503 Service Unavailable"},
+        {502, "<html><head><title>502 Bad Gateway</title></head><body><h1>502 Bad Gateway</h1><hr>nginx</body>",
+         502, "502 Bad Gateway nginx"},
         {413, "<html>", 413, "The request to the model was too large for Orvanta to accept ("},
         {400, R"({"error":{"message":"Could NOT read request body"}})", 408,
          "Orvanta did not receive the whole request in time ("},

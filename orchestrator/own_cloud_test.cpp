@@ -218,11 +218,17 @@ TEST(OwnCloud, HearsThePersonsNeighbouringMessagesAsOne) {
 
 TEST(OwnCloud, EndsTheTurnWithTheWordsThatCameInPlaceOfAnAnswer) {
     engine engine;
+    const auto page = fmt::format(
+        "<!DOCTYPE html>\n<html><head><meta charset=\"utf-8\"><style>{}</style><title>Access "
+        "denied</title></head>"
+        "<body><h1>Category &quot;AI&quot; is blocked.</h1><p>Ask the help desk.</p></body></html>",
+        std::string(3000, 'x'));
     const struct {
         const char *body, *words;
     } cases[] = {
         {R"({"code":1113,"msg":"insufficient balance"})", "insufficient balance"},
         {"<html><title>Blocked by your network</title></html>", "Blocked by your network"},
+        {page.c_str(), R"(the answer: Access denied Category \"AI\" is blocked. Ask the help desk.")"},
     };
     for (const auto& c : cases) {
         engine.Cloud.RefuseWith(200, c.body);
@@ -261,13 +267,14 @@ TEST(OwnCloud, GetsItsLimitUnderTheKeyThatItTakes) {
 
 TEST(OwnCloud, IsNotAskedForMoreThanItsModelCanDo) {
     engine engine;
-    refuse(engine,
-           {{R"("max_tokens":90)", "max_tokens: 90 > 50, which is the maximum allowed number of output tokens"},
-            {R"("max_tokens":8)", "could not finish: max_tokens was reached; try again with higher max_tokens"},
-            {R"("reasoning_effort":"none")", "'reasoning_effort' does not support 'none' with this model"},
-            {R"("max_tokens":32768)",
-             "This model's maximum context length is 8192 tokens. However, you requested 32790 tokens (22 in the "
-             "messages, 32768 in the completion)."}});
+    refuse(
+        engine,
+        {{R"("max_tokens":90)", "max_tokens: 90 > 50, which is the maximum allowed number of output tokens"},
+         {R"("max_tokens":8)", "could not finish: max_tokens was reached; try again with higher max_tokens"},
+         {R"("reasoning_effort":"none")", "'reasoning_effort' does not support 'none' with this model"},
+         {R"("max_tokens":32768)",
+          "This model's maximum context length is 8192 tokens. However, you requested 32790 tokens (22 in the "
+          "messages, 32768 in the completion)."}});
     const struct {
         const char* more;
         std::size_t requestsSoFar;

@@ -77,7 +77,7 @@ cloudRefusal readRefusal(base::Context& ctx, net::Response& answer) {
         if (!piece || piece->empty()) break;  // what has arrived must do
         body.append(piece->substr(0, longestMessage - body.size()));
     }
-    cloudRefusal refusal{.status = answer.Status, .message = std::string(text::Trim(body)), .body = body};
+    cloudRefusal refusal{.status = answer.Status, .message = pageWords(body), .body = body};
     if (const auto told = json::Parse(body)) {
         if (auto words = errorWords(*told); !words.empty()) {
             refusal.worded = !text::EqualFold(words, net::StatusText(answer.Status));  // else a missing page's

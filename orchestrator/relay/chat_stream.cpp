@@ -23,7 +23,7 @@ namespace {
 using Clock = base::Context::Clock;
 
 constexpr std::size_t longestEvent = 8u << 20;
-constexpr std::size_t longestExcerpt = 1000;  // of a page in place of an answer
+constexpr std::size_t longestPage = 64u << 10;  // in place of an answer; its head may be long
 constexpr json::WriteOptions frameOptions{.EscapeHtml = true};
 constexpr std::string_view frameEnd = "},\"done\":false}\n";
 
@@ -46,7 +46,7 @@ public:
             begun = true;
             isDocument = text::Trim(piece).starts_with('{');
         }
-        if (isDocument || (!hasEvents && document.size() < longestExcerpt)) document += piece;
+        if (isDocument || (!hasEvents && document.size() < longestPage)) document += piece;
         if (isDocument ? document.size() > longestEvent
                        : !events.Take(piece, [&](const net::Event& event) { return take(event); }))
             stop(base::Error(fmt::format("an event is longer than {} bytes", longestEvent)));

@@ -7,6 +7,7 @@
 #include <span>
 
 #include "base/text.h"
+#include "internal/html/page_text.h"
 #include "orchestrator/relay/failure.h"
 
 namespace orchestrator {
@@ -132,6 +133,15 @@ std::string errorWords(const json::Value& told) {
     return "";
 }
 
+std::string pageWords(std::string_view body) {
+    body = text::Trim(body);
+    if (!body.starts_with('<')) return std::string(body);
+    const auto title = html::Title(body);
+    auto words = text::ReplaceAll(html::PlainText(body), "\n", " ");
+    if (!words.starts_with(title)) words = words.empty() ? title : fmt::format("{}: {}", title, words);
+    return std::string(text::CutRunes(words, longestExcerpt));
+}
+
 bool isEventStream(std::string_view body) {
     constexpr std::string_view fields[] = {":", "data:", "event:", "id:", "retry:"};
     body = text::Trim(body);
@@ -147,7 +157,7 @@ std::string refusalWords(std::string_view body) {
     } else if (body.starts_with('{')) {
         return "";
     }
-    return std::string(text::CutRunes(body, longestExcerpt));
+    return std::string(text::CutRunes(pageWords(body), longestExcerpt));
 }
 
 base::Error stoppedByProvider(std::string_view why) {

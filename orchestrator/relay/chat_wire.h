@@ -210,9 +210,11 @@ constexpr auto JsonFields(const inboundChoice&) {
 // What a provider says went wrong, wherever its record has the words: {"error":{"message":…}}, {"error":…},
 // {"message":…}, {"detail":[{"msg":…}]}. Empty when it has none.
 std::string errorWords(const json::Value& told);
+// What a gateway's page says, shortened; any other text as it is.
+std::string pageWords(std::string_view body);
 // Whether a body is a stream of events, if only the beginning of one.
 bool isEventStream(std::string_view body);
-// What a body says in place of an answer: a provider's record, or the beginning of a gateway's page. Empty: it
+// What a body says in place of an answer: a provider's record, or a gateway's page. Empty: it
 // is an answer, or a record that broke off.
 std::string refusalWords(std::string_view body);
 

@@ -137,7 +137,7 @@ void CheckpointStore::NoteResult(const Classification& call, const std::string& 
     if (!from || !to) return;
     CheckpointFile file{.Path = *to, .NewFolder = newFolders[*to]};
     (moved ? file.MovedFrom : file.CopiedFrom) = *from;
-    noteTransferLocked(std::move(file));
+    noteStepLocked(std::move(file));
 }
 
 void CheckpointStore::Record(const std::vector<std::string>& paths) {
@@ -209,7 +209,7 @@ void CheckpointStore::noteLocked(const std::string& key) {
         file->AfterSHA = HashFile(files::Join(workspace, key));
 }
 
-void CheckpointStore::noteTransferLocked(CheckpointFile file) {
+void CheckpointStore::noteStepLocked(CheckpointFile file) {
     if (!file.MovedFrom.empty()) file.AfterSHA = FolderMark(files::Join(workspace, file.Path));
     current->Files.push_back(std::move(file));
     WarnIfFailed(saveLocked(), current->ID);

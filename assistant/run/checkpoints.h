@@ -31,6 +31,8 @@ struct CheckpointFile {
     std::string MovedFrom;
     std::string CopiedFrom;  // removed only while that still holds the same
     std::string NewFolder;   // the uppermost folder that had to be made for it
+    // An undo has removed it as a run's work: brought back, it can be removed again.
+    bool WasMade = false;
 };
 constexpr auto JsonFields(const CheckpointFile&) {
     return json::Fields{
@@ -45,6 +47,7 @@ constexpr auto JsonFields(const CheckpointFile&) {
         json::Field("movedFrom", &CheckpointFile::MovedFrom, json::WhenSet),
         json::Field("copiedFrom", &CheckpointFile::CopiedFrom, json::WhenSet),
         json::Field("newFolder", &CheckpointFile::NewFolder, json::WhenSet),
+        json::Field("wasMade", &CheckpointFile::WasMade, json::WhenSet),
     };
 }
 
@@ -120,7 +123,7 @@ private:
     // Tells whether what the file holds now can be put back.
     bool recordLocked(const std::string& key, Wanted wanted = Wanted::WhenNew);
     void noteLocked(const std::string& key);
-    void noteTransferLocked(CheckpointFile file);
+    void noteStepLocked(CheckpointFile file);
     base::Result<std::string> makeFolderLocked();
     void finishLocked();
     std::vector<Checkpoint> allLocked() const;

@@ -300,6 +300,33 @@ TEST_F(Checkpoints, AnUndoCanBeUndone) {
     EXPECT_EQ(read("gone"), "once");  // it is not the undo's work, and may be the only one
 }
 
+// "Undo that", "no, do it after all", "no, undo it": what the second brings back is not in the way of the
+// third.
+TEST_F(Checkpoints, GiveTheOriginalBackAfterEveryOtherUndo) {
+    write("letter", "original");
+    const std::function<void()> stories[] = {
+        [&] { change("new/notes", "by the run"); },
+        [&] {
+            change("letter", "draft");
+            move("letter", "old/letter");
+            change("letter", "by the run");
+        },
+    };
+    for (const auto& story : stories) {
+        const auto before = all() + read("letter");
+        store.Begin("", "");
+        story();
+        store.Finish();
+        const auto after = all() + read("letter");
+        for (const bool undone : {true, false, true, false, true}) {
+            store.Begin("", "");
+            restore();
+            store.Finish();
+            EXPECT_EQ(all() + read("letter"), undone ? before : after);
+        }
+    }
+}
+
 // Two tasks and a person in one folder.
 TEST_F(Checkpoints, LeaveWhatOthersWroteWhileTheRunWentOn) {
     write("notes", "old");

@@ -102,6 +102,7 @@ private:
     bool moveTo(const CheckpointFile& file, const std::string& target, const std::string& source);
 
     bool wasBroughtThere(const CheckpointFile& file, const std::string& place) const;
+    void note(const std::string& key, bool wasMade) const;
     bool leave(paths& list, const CheckpointFile& file);
     void removeNewFolders(const CheckpointFile& file) const;
 
@@ -164,14 +165,17 @@ bool CheckpointStore::restoring::takeBackContent(const CheckpointFile& file, con
     if (changed && (!force || ownRun || there->Size > MaxCopy)) return leave(out.Skipped, file);
 
     const auto key = KeyOf(store.workspace, target, FinalLink::Keep);
-    // What comes back is not noted: to undo that would remove it.
+    // What comes back is only noted where a run had made it: to undo that removes it.
     const bool records = store.current && !ownRun && key && there;
     const bool isKept = !records || store.recordLocked(*key);
     if (changed && !isKept) return leave(out.Skipped, file);
+    auto newFolder = there ? "" : MissingFolder(store.workspace, file.Path);
     const auto done = created ? files::Remove(target) : writeBack(copies, file, target);
     WarnIfFailed(done, file.Path);
     if (!done) return leave(out.Skipped, file);
-    if (records) store.noteLocked(*key);
+    if (records) note(*key, created && !changed);
+    if (store.current && !ownRun && key && !there && file.WasMade)
+        store.noteStepLocked({.Path = *key, .AfterSHA = HashFile(target), .NewFolder = std::move(newFolder)});
     if (created) removeNewFolders(file);
     add(created ? out.Deleted : out.Restored, file.Path);
     return true;
@@ -196,6 +200,11 @@ bool CheckpointStore::restoring::takeBackMove(const CheckpointFile& file, const 
     return isFree ? moveTo(file, target, source) : leave(out.Stayed, file);
 }
 
+void CheckpointStore::restoring::note(const std::string& key, bool wasMade) const {
+    store.noteLocked(key);
+    if (auto* step = store.latestLocked(key)) step->WasMade = wasMade;
+}
+
 bool CheckpointStore::restoring::takeBackCopy(const CheckpointFile& file, const std::string& target,
                                               const std::string& source) {
     if (!files::LStat(target)) return true;
@@ -214,7 +223,7 @@ bool CheckpointStore::restoring::takeBackCopy(const CheckpointFile& file, const 
         WarnIfFailed(removed, file.Path);
         return leave(out.Skipped, file);
     }
-    if (records) store.noteLocked(file.Path);
+    if (records) note(file.Path, true);
     removeNewFolders(file);
     add(out.Deleted, file.Path);
     return true;
@@ -229,7 +238,7 @@ bool CheckpointStore::restoring::moveTo(const CheckpointFile& file, const std::s
     WarnIfFailed(moved, file.Path);
     if (!moved) return leave(out.Skipped, file);
     if (store.current && !ownRun)
-        store.noteTransferLocked({.Path = from, .MovedFrom = file.Path, .NewFolder = std::move(newFolder)});
+        store.noteStepLocked({.Path = from, .MovedFrom = file.Path, .NewFolder = std::move(newFolder)});
     removeNewFolders(file);
 
     // What was said of the file, or of what is in the folder, is said of it where it is now.

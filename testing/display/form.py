@@ -38,9 +38,25 @@ def button(words):
     return made
 
 
+# Takes the place of the dialog that it was opened from.
+def insure(_, dialog):
+    dialog.hide()
+    options = Gtk.Dialog(title="Options", transient_for=window, modal=True)
+    options.get_content_area().add(Gtk.CheckButton(label="Insured"))
+    options.add_button("Done", 1)
+    options.show_all()
+    options.run()
+    options.destroy()
+
+
 def ask(_):
     dialog = Gtk.Dialog(title="Send it?", transient_for=window, modal=True)
     dialog.add_buttons("Keep", 0, "Send", 1)
+    options = Gtk.Button(label="Options")
+    options.connect("clicked", insure, dialog)
+    dialog.get_content_area().add(options)
+    options.show()
+    dialog.get_widget_for_response(0).grab_focus()
     status.set_text("Sent" if dialog.run() == 1 else "Kept")
     dialog.destroy()
 

@@ -84,7 +84,7 @@ private:
 
     std::map<AXAction, int> ownActions(base::Context& ctx, AtspiRole role);
     AXCode doAction(base::Context& ctx, int index, std::chrono::milliseconds limit);
-    std::optional<int> openDialogs(base::Context& ctx);
+    std::optional<std::set<std::string>> openDialogs(base::Context& ctx);
     AXCode select(base::Context& ctx);
     AXCode selectRow(base::Context& ctx, int wanted);
     AXCode focusRow(base::Context& ctx);

@@ -78,6 +78,14 @@ TEST_F(RealTree, AnswersTheDialogThatAMenuItemOpens) {
     EXPECT_EQ(act("Save", "press"), "");
     EXPECT_TRUE(comesToSay("Pressed Save"));
 
+    // Here one dialog takes the other's place.
+    EXPECT_TRUE(driver.Menu(ctx, app, {"Order", "Send"}));
+    ASSERT_TRUE(Eventually([&] { return act("Options", "press").empty(); }));
+    ASSERT_TRUE(Eventually([&] { return act("Insured", "press").empty(); }));
+    display.Press("Tab");
+    EXPECT_EQ(act("Done", "press"), "");
+    EXPECT_TRUE(comesToSay("Kept"));
+
     EXPECT_EQ(Failure(driver.Quit(app)), "");
     EXPECT_TRUE(Eventually([&] { return !driver.Alive(app); }));
 }

@@ -5,6 +5,7 @@
 #include <deque>
 #include <map>
 #include <mutex>
+#include <set>
 
 #include "assistant/screen/ports/accessibility.h"
 
@@ -29,9 +30,9 @@ public:
     void SwitchOn(base::Context& ctx);
 
     // GTK runs a dialog inside the action that opens it. Closed before the dialog is, the action's connection
-    // makes the program hang for good at the next key. So it stays open until no more dialogs are than before
-    // it.
-    void KeepWhileInDialog(const std::string& name, BusConnection ofAction, int dialogs);
+    // makes the program hang for good at the next key, and so does anything more that is sent on it. So it
+    // stays open while a dialog is that wasn't before it.
+    void KeepWhileInDialog(const std::string& name, BusConnection ofAction, std::set<std::string> dialogs);
 
     // Of a program that let a read time out just now nothing more is asked: one operation costs one time-out.
     void NoteSilence(const std::string& name);
@@ -51,7 +52,7 @@ private:
     struct action {
         std::string Name;
         BusConnection Connection;
-        int DialogsBefore = 0;
+        std::set<std::string> DialogsBefore;
     };
     std::vector<action> actions;
 };

@@ -13,13 +13,14 @@ namespace {
 
 // What models know such a tool as from elsewhere.
 constexpr std::pair<std::string_view, std::string_view> otherNames[] = {
-    {"shell", "bash"},       {"terminal", "bash"},      {"exec", "bash"},
-    {"execute", "bash"},     {"runcommand", "bash"},    {"cat", "read"},
-    {"openfile", "read"},    {"viewfile", "read"},      {"ls", "list"},
-    {"listdir", "list"},     {"listdirectory", "list"}, {"glob", "list"},
-    {"grep", "search"},      {"find", "search"},        {"ripgrep", "search"},
-    {"createfile", "write"}, {"savefile", "write"},     {"strreplace", "edit"},
-    {"applypatch", "edit"},  {"replaceinfile", "edit"}, {"todowrite", "todo_write"}};
+    {"shell", "bash"},           {"terminal", "bash"},      {"exec", "bash"},
+    {"execute", "bash"},         {"runcommand", "bash"},    {"cat", "read"},
+    {"openfile", "read"},        {"viewfile", "read"},      {"ls", "list"},
+    {"listdir", "list"},         {"listdirectory", "list"}, {"glob", "list"},
+    {"grep", "search"},          {"find", "search"},        {"ripgrep", "search"},
+    {"createfile", "write"},     {"savefile", "write"},     {"strreplace", "edit"},
+    {"applypatch", "edit"},      {"replaceinfile", "edit"}, {"todowrite", "todo_write"},
+    {"ask", "ask_user_question"}};
 
 std::string plain(std::string_view name) {
     auto lowered = text::Lower(name);
@@ -50,26 +51,26 @@ bool isLongerNameOf(std::string_view tool, std::string_view wanted) {
            RE2::FullMatch(wanted.substr(tool.size()), sayingNoMore);
 }
 
-// Empty when none is near.
-std::string nearest(std::string_view called, const std::vector<std::string>& tools) {
+}  // namespace
+
+std::string NearestTool(std::string_view called, const std::vector<std::string>& tools) {
     const auto wanted = plain(called.substr(0, 100));
     const auto known =
         std::ranges::find(otherNames, wanted, &std::pair<std::string_view, std::string_view>::first);
-    if (known != std::end(otherNames) && std::ranges::count(tools, known->second) > 0)
-        return std::string(known->second);
+    if (known != std::end(otherNames))
+        return std::string(std::ranges::count(tools, known->second) > 0 ? known->second : "");
     const auto from = [&](const std::string& tool) {
         const auto name = plain(tool);
         return isLongerNameOf(name, wanted) ? 1 : distance(wanted, name);
     };
     const auto found = std::ranges::min_element(tools, {}, from);
-    return found != tools.end() && from(*found) <= wanted.size() / 4 ? *found : "";
+    return found != tools.end() && from(*found) <= std::max<std::size_t>(wanted.size() / 4, 1) ? *found : "";
 }
-
-}  // namespace
 
 std::string MissingTool(std::string_view called, const std::vector<std::string>& tools, bool isSubagent) {
     auto said = fmt::format("unknown tool: {}.", called);
-    if (const auto meant = nearest(called, tools); !meant.empty()) return said + fmt::format(" Use {}.", meant);
+    if (const auto meant = NearestTool(called, tools); !meant.empty())
+        return said + fmt::format(" Use {}.", meant);
     if (tools.empty()) return said + " There are no tools in this session.";
     said += isSubagent ? " An agent that was started by another one has only these: "
                        : " The tools of this session are: ";

@@ -287,6 +287,16 @@ TEST_F(AgentSocket, ExpandsCommandsAndLoadsSkills) {
     EXPECT_EQ(Stored().back(), "assistant: Yes.");
 }
 
+TEST_F(AgentSocket, NamesARuleThatForbidsNothingSinceItsToolIsMisspelt) {
+    Write("../.kovowenlo/settings.json",
+          R"-({"permissions":{"deny":["Bsh(touch *)","BASH(rm *)","mcp__docs__send","browser_click"],
+                              "ask":["WebFetch","task_output"]}})-");
+    engine.AnswerWith("Yes.");
+    EXPECT_THAT(Converse({.Prompt = "Do it"}).Seen.at(0).Diagnostics,
+                ElementsAre("the deny rule \"Bsh(touch *)\" has no effect: there is no such tool. Use bash.",
+                            "the ask rule \"WebFetch\" has no effect: there is no such tool. Use web_fetch."));
+}
+
 TEST_F(AgentSocket, HandsWorkToAnAgentThatTheFolderDefines) {
     Write(".kovowenlo/agents/critic.md", "---\nname: critic\ndescription: Finds faults\n---\nBe harsh.");
     engine.AnswerWithCall("task", {{"agent", "critic"}, {"description", "Judge"}, {"prompt", "Judge it."}});

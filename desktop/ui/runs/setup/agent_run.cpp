@@ -6,6 +6,7 @@
 
 #include "assistant/lsp/manager.h"
 #include "assistant/run/checkpoints.h"
+#include "assistant/run/missing_tool.h"
 #include "assistant/run/seen_files.h"
 #include "assistant/tools/protocol/consent.h"
 #include "assistant/tools/shell/named_paths.h"
@@ -55,6 +56,21 @@ std::set<std::string> alwaysAdvertised(const mcp::Manager& servers) {
     for (const auto& server : servers.Servers())
         if (server->Config.Advertise) names.insert(server->Config.Name);
     return names;
+}
+
+// Rules that forbid nothing, though somebody relies on them. What is near no tool may be one that a server
+// brings.
+std::vector<base::Error> misspeltRules(const assistant::Policy& policy) {
+    const auto known = tools::Default().Names();
+    std::vector<base::Error> found;
+    for (const auto& rule : policy.Rules()) {
+        const auto meant = assistant::NearestTool(rule.Tool, known);
+        if (rule.Behavior == assistant::Behavior::Allow || meant.empty() || text::EqualFold(rule.Tool, meant))
+            continue;
+        found.emplace_back(fmt::format("the {} rule {} has no effect: there is no such tool. Use {}.",
+                                       String(rule.Behavior), text::Quote(rule.String()), meant));
+    }
+    return found;
 }
 
 }  // namespace
@@ -202,6 +218,7 @@ void AgentRun::loadPolicy() {
     const auto loaded = assistant::LoadPolicy(setup.Workspace, consent());
     note(loaded.Errors);
     policy = loaded.Value;
+    note(misspeltRules(*policy));
     if (!setup.Mode.empty()) policy->SetMode(assistant::ParseMode(text::Trim(setup.Mode)));
 }
 

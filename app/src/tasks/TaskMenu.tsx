@@ -57,7 +57,7 @@ export function TaskMenu({ task }: { task: ChatListItem }) {
 function TaskItems({ task }: { task: ChatListItem }) {
   const [view, setView] = useState<"items" | "groups" | "delete">("items");
   const { onSchedule } = use(Offers);
-  const schedules = useQuery(schedulesQuery).data?.schedules ?? [];
+  const schedules = useQuery(schedulesQuery).data?.schedules;
 
   if (view === "groups") return <GroupChoice task={task} />;
   if (view === "delete") {
@@ -65,7 +65,7 @@ function TaskItems({ task }: { task: ChatListItem }) {
       <MenuQuestion confirm="Delete" onConfirm={() => taskActions.remove(task.id)}>
         {deleteQuestion(
           task.title,
-          schedules.filter(({ chatId, done }) => chatId === task.id && !done),
+          schedules?.filter(({ chatId, done }) => chatId === task.id && !done),
         )}
       </MenuQuestion>
     );

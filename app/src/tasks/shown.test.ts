@@ -20,6 +20,7 @@ test("the question cuts a long title and names each schedule that goes", () => {
   const morning = { name: "Morning news", prompt: "Sum it up" };
   const scans = { prompt: "File the scans.\nThen say so." };
   expect(deleteQuestion("x".repeat(41), [])).toBe(`Delete “${"x".repeat(40)}…”? This cannot be undone.`);
+  expect(deleteQuestion("x", undefined)).toContain("Any schedules that it has are removed too.");
   expect(deleteQuestion("x", [morning])).toContain("Its schedule “Morning news” is removed too.");
   expect(deleteQuestion("x", [morning, scans])).toContain(
     "Its schedules “Morning news” and “File the scans.” are removed too.",

@@ -28,11 +28,13 @@ export function nextRunLabel(nextRun: string | undefined, now: number): string {
 
 type Named = Pick<Automation, "name" | "prompt">;
 
-/** `automations`: those whose runs land in it, and that go with it. */
-export function deleteQuestion(title: string, automations: Named[]): string {
+/** `automations`: those whose runs land in it, and that go with it. None: they could not be loaded. */
+export function deleteQuestion(title: string, automations: Named[] | undefined): string {
+  const ask = (what: string) => `Delete “${cut(title, 40)}”? ${what}This cannot be undone.`;
+  if (!automations) return ask("Any schedules that it has are removed too. ");
   const names = automations.map(({ name, prompt }) => `“${cut(name || (prompt.trim().split("\n")[0] ?? ""), 40)}”`);
   const list = new Intl.ListFormat("en").format(names);
   const schedules =
     names.length > 1 ? `Its schedules ${list} are removed too. ` : `Its schedule ${list} is removed too. `;
-  return `Delete “${cut(title, 40)}”? ${names.length > 0 ? schedules : ""}This cannot be undone.`;
+  return ask(names.length > 0 ? schedules : "");
 }

@@ -44,6 +44,10 @@ base::Result<std::vector<Application>> Applications(ApplicationsPort& port) {
     };
     add(RunningBundles(port), true);
     add(port.Installed(), false);
+    // Without a desktop entry, as many written in Java are, one can be worked but not opened.
+    for (const auto& running : port.Running())
+        if (running.Regular && running.Path.empty() && listed.insert(running.App.Name).second)
+            all.push_back({running.App.Name, "", true});
     if (all.empty()) return ErrNoApplications;
     std::ranges::stable_sort(
         all, {}, [](const Application& app) { return std::pair(!app.Running, text::Lower(app.Name)); });
@@ -71,7 +75,7 @@ base::Result<Application> FindApplication(ApplicationsPort& port, std::string_vi
     int bestScore = 1;
     for (const auto& app : TRY(Applications(port))) {
         const int score = MatchScore(typed, app.Name);
-        if (score < bestScore) continue;
+        if (score < bestScore || app.Path.empty()) continue;
         if (score > bestScore) best.clear();
         bestScore = score;
         best.push_back(app);

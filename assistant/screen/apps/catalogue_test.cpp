@@ -21,11 +21,13 @@ TEST(Catalogue, ListsWhatAPersonWouldOpenWithThoseThatRunFirst) {
     desktop.Start("Zed").Path = "/opt/Zed.app";
     desktop.Start("xterm").Path = "/usr/share/applications/xterm.desktop";
     desktop.Start("DockAgent");
+    desktop.Start("Jar").Path = "";
 
     const auto all = Applications(*port).value();
     std::vector<std::string> listed;
-    for (const auto& app : all) listed.push_back((app.Running ? "*" : "") + app.Path);
-    EXPECT_THAT(listed, testing::ElementsAre("*/Applications/Notes.app",
+    for (const auto& app : all)
+        listed.push_back((app.Running ? "*" : "") + (app.Path.empty() ? app.Name : app.Path));
+    EXPECT_THAT(listed, testing::ElementsAre("*Jar", "*/Applications/Notes.app",
                                              "*/usr/share/applications/xterm.desktop", "*/opt/Zed.app",
                                              "/Applications/Books.app", "/System/Applications/Books.app",
                                              "/Applications/my-tool.app", "/Applications/Xcode.app"));
@@ -56,6 +58,8 @@ TEST(Catalogue, OfEqualMatchesTheOneThatRunsIsMeant) {
     desktop.Start("Photo Lab");
     EXPECT_EQ(FindApplication(*port, "photo").value().Name, "Photo Lab");
     EXPECT_EQ(FindApplication(*port, "pf").value().Name, "Photo Fix");
+    desktop.Start("Photo").Path = "";  // it cannot be opened
+    EXPECT_EQ(FindApplication(*port, "photo").value().Name, "Photo Lab");
 }
 
 }  // namespace

@@ -19,6 +19,7 @@ using Clock = base::Context::Clock;
 constexpr auto settleLimit = 1500ms;
 constexpr auto lookEvery = 50ms;
 constexpr int roomForMorePoints = 8;
+constexpr base::ErrorKind errNothingThere{"nothing can be seen at its place"};
 
 std::vector<Point> aimPoints(const Element& element) {
     const auto center = element.Center();
@@ -58,7 +59,8 @@ base::Result<Point> aimAt(base::Context& ctx, AXDriver& driver, const Element& e
         if (reaches(*hit, element)) return point;
         if (!cover) cover = describe(*hit);
     }
-    return base::Error(cover.value_or("nothing the accessibility tree can name"));
+    if (!cover) return errNothingThere;
+    return base::Error(*cover);
 }
 
 bool sameFrame(const Element& a, const Element& b) {
@@ -79,6 +81,10 @@ base::Result<Point> lookAgain(base::Context& ctx, AXDriver& driver, const sought
     if (!sameFrame(before, last)) return base::Error(name + " kept moving; nothing was clicked");
     const auto point = aimAt(ctx, driver, last);
     if (point) return point;
+    if (point.error().Is(errNothingThere))
+        return base::Error(fmt::format(
+            "{} was not clicked: {}. It may be scrolled out of view; app_act with action scroll_to shows it",
+            name, point.error().Text()));
     return base::Error(fmt::format(
         "{} is covered by {}; nothing was clicked. Close or move what covers it, or raise {}, and try again",
         name, point.error().Text(), wanted.App));

@@ -17,7 +17,7 @@ constexpr int mostVisited = 3000;
 constexpr int mostTexts = 400;
 constexpr int mostRowsOutOfView = 8;
 constexpr std::size_t mostRows = 50;
-constexpr std::size_t textAreaCharacters = 200;
+constexpr std::size_t textAreaCharacters = 200, comparedCharacters = 100'000;
 constexpr std::size_t textsInRowName = 3;
 constexpr std::chrono::seconds budget{2};
 constexpr Rect unbounded{-1e6, -1e6, 2e6, 2e6};
@@ -172,6 +172,8 @@ void Walker::addNode(const AXRef& object, const AXInfo& info, const place& at) {
             reader.Value(object, info, info.Role == "AXTextArea" ? textAreaCharacters : ShortValueBytes);
         node.HasValue = !std::holds_alternative<std::monostate>(value);
         node.Value = ValueText(value);
+        if (info.Role == "AXTextArea" && text::CountRunes(node.Value) >= textAreaCharacters)
+            node.Whole = std::hash<std::string>{}(ValueText(reader.Value(object, info, comparedCharacters)));
         node.Value.resize(text::CutBytes(node.Value, ShortValueBytes).size());
     }
     if (isText) {

@@ -82,7 +82,8 @@ struct AXNode {
     std::string Role{};
     std::string Subrole{};
     std::string Name{};
-    std::string Value{};
+    std::string Value{};    // of a long text the beginning, of a terminal the end
+    std::size_t Whole = 0;  // tells a long text from another that begins alike
     bool HasValue = false;
     bool Enabled = false, Focused = false, Selected = false;
     bool Secure = false;  // a password field: its value is never read

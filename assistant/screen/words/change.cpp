@@ -21,7 +21,7 @@ constexpr std::size_t charactersOfAllTexts = 300;
 bool has(const std::vector<int>& numbers, int id) { return std::ranges::find(numbers, id) != numbers.end(); }
 
 bool stateDiffers(const AXNode& a, const AXNode& b) {
-    return a.Value != b.Value || a.Enabled != b.Enabled || a.Selected != b.Selected;
+    return a.Value != b.Value || a.Whole != b.Whole || a.Enabled != b.Enabled || a.Selected != b.Selected;
 }
 
 class nodeIndex {

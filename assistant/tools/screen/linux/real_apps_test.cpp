@@ -121,6 +121,7 @@ TEST_F(RealApps, WhatIsToldOfACarelessOneIsTrue) {
     EXPECT_TRUE(comesToSay("text field \"Town\" = \"\" (focused)")) << shown;
 
     // What lies in these tells another place than it has, or calls itself a table.
+    EXPECT_THAT(ask("app_click", R"("name": "Extra 9")"), HasSubstr("may be scrolled out of view"));
     ask("app_act", R"("name": "Extra 9", "action": "scroll_to")");
     ask("app_click", R"("name": "Extra 9")");
     EXPECT_TRUE(comesToSay("Pressed Extra 9")) << shown;
@@ -149,6 +150,9 @@ TEST_F(RealApps, WhatIsToldOfACarelessOneIsTrue) {
     chat.Call("computer_type", R"({"text": "yz"})");
     EXPECT_TRUE(comesToSay("text field \"Town\" = \"xyz\"")) << shown;
     EXPECT_THAT(shown, HasSubstr("text field \"Street\""));
+    // Far beyond what a snapshot shows of it.
+    ask("app_act", R"("name": "Notes", "action": "key", "value": "ctrl+end")");
+    EXPECT_THAT(ask("app_act", R"("name": "Notes", "action": "type", "value": "!")"), HasSubstr("Now: ["));
 
     // The keys go by the row that has the focus, also where none can be selected.
     EXPECT_THAT(ask("app_act", R"("name": "Pepper", "action": "key", "value": "down")"),

@@ -17,6 +17,8 @@ using pattern::In;
 
 const re2::LazyRE2 failedWords{
     R"((?i)\b(card|payment)\s+(was|has\s+been|is)\s+(declined|refused|rejected|not\s+accepted)\b|)"
+    R"(\b(card|payment|transaction|booking|order)\s+(did\s+not|didn['’]t)\s+go\s+through\b|)"
+    R"(\bunable\s+to\s+(process|complete)\s+(your|the|this)\s+(payment|transaction|booking|order)\b|)"
     R"(\b(card|payment|transaction|booking|order)\s+(has\s+)?(failed|was\s+declined|declined|)"
     R"((was\s+)?unsuccessful|could\s+not\s+be\s+(processed|completed)|was\s+not\s+(successful|completed))|)"
     R"(\b(otp|one[- ]time\s+(password|code)|session)\s+(has\s+)?(expired|timed\s+out)|\btimed\s+out\b|)"
@@ -36,13 +38,24 @@ const re2::LazyRE2 promisedForPayment{
 const re2::LazyRE2 condition{
     R"((?i)\b(if|unless|in\s+case|in\s+the\s+event|should\s+(you|your|the|a|any)|when(ever)?|once|until|as\s+soon\s+as)\b)"};
 const re2::LazyRE2 confirmedWords{
-    R"((?i)\b(booking|reservation|trip|ticket|payment)\s+(is\s+|has\s+been\s+)?)"
-    R"((confirmed|successful|complete[d]?)\b|\b(your\s+)?(booking|trip)\s+is\s+(confirmed|booked)\b|)"
-    R"(\bthank\s+you\s+for\s+(booking|your\s+(booking|purchase|payment|order))\b|\bbooked\s+successfully\b|)"
-    R"(\border\s+(is\s+|has\s+been\s+)?(received|placed)\b|)"
-    R"(\bconfirmed\b)"};
+    R"((?i)\b(booking|reservation|trip|ticket|order|purchase)s?\s+((is|are|was|has\s+been|have\s+been)\s+)?)"
+    R"((confirmed|successful|completed?)\b|\border\s+((is|was|has\s+been)\s+)?(received|placed)\b|)"
+    R"(\byour\b[^.!?|]*\s(is|are)\s+(now\s+)?booked\b|)"
+    R"(\b(thank\s+you|thanks)\s+for\s+(booking|your\s+(booking|reservation|purchase|payment|order))\b|)"
+    R"(\b(vielen\s+dank|danke)\s+für\s+(ihre|deine)[nr]?\s+(buchung|bestellung|einkauf|zahlung)\b|)"
+    R"(\bmerci\s+pour\s+votre\s+(commande|réservation|achat|paiement)\b|)"
+    R"(\bgracias\s+por\s+(su|tu)\s+(compra|pedido|reserva|pago)\b|)"
+    R"(\bgrazie\s+per\s+(il\s+(tuo|suo)|la\s+(tua|sua))\s+(ordine|acquisto|pagamento|prenotazione)\b|)"
+    R"(\bbooked\s+successfully\b|\bsuccessfully\s+booked\b|\bconfirmed\b)"};
+const re2::LazyRE2 paidWords{
+    R"((?i)\b(payment|transaction)\s+((is|was|has\s+been)\s+)?(successful|completed?|received|approved)\b)"};
 const re2::LazyRE2 notConfirmed{
     R"((?i)(\bnot|\bcannot|n['’]t|\bwill|\byet\s+to)\s+(yet\s+)?(be\s+|been\s+)?confirmed\b)"};
+const re2::LazyRE2 confirmedLater{
+    R"((?i)\b(confirmed[ \t]+(only[ \t]+)?(after|if|once|when|until|upon|on[ \t]+receipt|subject[ \t]+to))\b)"};
+const re2::LazyRE2 asksToPay{
+    R"((?i)\bpay\s+now\b|\b(proceed|continue)\s+to\s+pay(ment)?\b|\bcomplete\s+(your\s+|the\s+)?payment\b)"};
+const re2::LazyRE2 newLine{R"(\n\s*([^a-z\s]))"};
 
 // Captures what stands between the label and the reference, and the reference.
 const re2::LazyRE2 labelledReference{
@@ -104,8 +117,9 @@ bool awaitsPayment(std::string_view text) {
 }
 
 // "If the payment failed, call us" says nothing about this one, nor does "Payment failed?" above the answer.
+// Blanks stand in their place.
 std::string withoutConditions(std::string_view page) {
-    std::string stated;
+    std::string stated(page);
     for (std::size_t at = 0; at < page.size();) {
         auto end = page.find_first_of(".!?\n", at);
         // A line may end in the middle of a sentence.
@@ -117,19 +131,27 @@ std::string withoutConditions(std::string_view page) {
         end = std::min(end, page.size());
         const auto sentence = page.substr(at, end - at);
         re2::StringPiece word;
-        const bool depends = condition->Match(sentence, 0, sentence.size(), RE2::UNANCHORED, &word, 1);
+        const auto depends = [&](const re2::LazyRE2& pattern) {
+            return pattern->Match(sentence, 0, sentence.size(), RE2::UNANCHORED, &word, 1);
+        };
         const bool asks = end < page.size() && page[end] == '?';
-        if (!asks) stated += depends ? sentence.substr(0, word.data() - sentence.data()) : sentence;
-        if (end < page.size()) stated += page[end];
+        auto unsaid = end;
+        if (asks)
+            unsaid = at;
+        else if (depends(confirmedLater) || depends(condition))
+            unsaid = word.data() - page.data();
+        for (; unsaid < end; unsaid++)
+            if (stated[unsaid] != '\n') stated[unsaid] = ' ';
         at = end + 1;
     }
     return stated;
 }
 
-std::string sentenceAround(std::string_view page, const re2::LazyRE2& pattern) {
+// These find the pattern in `stated`, which is as long as the page, and give the page's own words.
+std::string sentenceAround(std::string_view page, std::string_view stated, const re2::LazyRE2& pattern) {
     constexpr std::size_t before = 60, after = 100;
     constexpr auto stops = ".!?\n";
-    matches match(page, pattern);
+    matches match(stated, pattern);
     if (!match.Next()) return "";
     auto from = text::CutBytes(page, match.Start() - std::min(match.Start(), before)).size();
     if (const auto stop = page.substr(from, match.Start() - from).find_last_of(stops); stop != page.npos)
@@ -139,33 +161,49 @@ std::string sentenceAround(std::string_view page, const re2::LazyRE2& pattern) {
     return std::string(text::Trim(page.substr(from, match.End() - from + tail.size())));
 }
 
-std::string saidAround(std::string_view page, const re2::LazyRE2& pattern) {
-    const auto lines = text::Split(page, "\n");
-    for (auto line = lines.begin(); line != lines.end(); line++) {
-        auto said = text::OneLine(*line);
-        if (!In(said, pattern)) continue;
+std::string saidAround(std::string_view page, std::string_view stated, const re2::LazyRE2& pattern) {
+    const auto lines = text::Split(page, "\n"), statedLines = text::Split(stated, "\n");
+    for (std::size_t at = 0; at < lines.size(); at++) {
+        if (!In(text::OneLine(statedLines[at]), pattern)) continue;
+        auto said = text::OneLine(lines[at]);
         // A heading has its reason below it.
-        const auto next =
-            std::find_if(line + 1, lines.end(), [](auto one) { return !text::Trim(one).empty(); });
+        const auto next = std::find_if(lines.begin() + at + 1, lines.end(),
+                                       [](auto one) { return !text::Trim(one).empty(); });
         if (said.size() < 30 && next != lines.end()) said += ": " + text::OneLine(*next);
         return text::Abridge(said, 220);
     }
-    return sentenceAround(page, pattern);
+    return sentenceAround(page, stated, pattern);
 }
 
 void readStatus(const std::string& page, bool onPaymentPage, BookingDetails& booking) {
     using enum BookingStatus;
     const auto stated = withoutConditions(page), flat = text::OneLine(stated), whole = text::OneLine(page);
-    auto affirmed = flat;
-    const bool denied = RE2::GlobalReplace(&affirmed, *notConfirmed, "") > 0;
-    const bool inWords = In(affirmed, confirmedWords), referenced = !booking.PNR.empty();
+    // "Your trip", and below it "Complete your payment", are two things.
+    auto affirmed = stated;
+    RE2::GlobalReplace(&affirmed, *newLine, R"( | \1)");
+    affirmed = text::OneLine(affirmed);
+    const bool denied = RE2::GlobalReplace(&affirmed, *notConfirmed, "") > 0 || In(page, confirmedLater);
+    const bool isBooked = In(affirmed, confirmedWords), inWords = isBooked || In(affirmed, paidWords);
+    const bool referenced = !booking.PNR.empty();
+    const auto said = [&](const re2::LazyRE2& words) {
+        const auto found = saidAround(page, stated, words);
+        return found.empty() ? saidAround(page, page, words) : found;
+    };
+    const auto& affirming = isBooked ? confirmedWords : paidWords;
     const auto says = [&](BookingStatus status, const re2::LazyRE2& words) {
         booking.Status = status;
-        booking.Said = saidAround(stated, words);
-        if (booking.Said.empty()) booking.Said = saidAround(page, words);
-        if (!inWords || status == Confirmed) return;
+        booking.Said = said(words);
+        // What is paid may well be pending.
+        if (!isBooked && (!inWords || status == Pending)) return;
+        auto yes = said(affirming), no = booking.Said;
+        if (yes == no) {
+            yes = sentenceAround(page, stated, affirming);
+            no = sentenceAround(page, stated, words);
+        }
+        if (yes == no) return;  // "The payment was successful, but the booking has failed"
         booking.Status = Disputed;
-        booking.But = std::exchange(booking.Said, saidAround(stated, confirmedWords));
+        booking.Said = yes;
+        booking.But = no;
     };
 
     if (In(flat, failedWords)) return says(Failed, failedWords);
@@ -175,12 +213,15 @@ void readStatus(const std::string& page, bool onPaymentPage, BookingDetails& boo
     if (onPaymentPage && !inWords) {
         booking.Status = Unpaid;  // the reference may be of what is only held
     } else if (denied && !inWords) {
-        says(Pending, notConfirmed);
+        says(Pending, In(page, confirmedLater) ? confirmedLater : notConfirmed);
     } else if (inWords || referenced) {
-        says(Confirmed, confirmedWords);
-        if (booking.Said.empty()) booking.Said = "PNR " + booking.PNR;
+        booking.Status = Confirmed;
+        booking.Said = inWords ? said(affirming) : "PNR " + booking.PNR;
         // Many shops confirm at such an address; others speak of a confirmation before they are paid.
         if (onPaymentPage && !referenced) booking.Status = Disputed;
+        if (inWords || !In(whole, asksToPay)) return;
+        booking.Status = Disputed;
+        booking.But = said(asksToPay);
     }
 }
 

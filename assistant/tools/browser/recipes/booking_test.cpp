@@ -41,6 +41,16 @@ TEST(Booking, TellsHowItWent) {
         {"Your card was declined.", "/done", Failed},
         {"Card declined", "/done", Failed},
         {"Booking confirmed\nThe card has been declined", "/done", Disputed},
+        {"Your payment was successful but your booking has failed.", "/done", Failed},
+        {"We were unable to process your payment", "/payment", Failed},
+        {"Thanks for your order!", "/checkout/done", Disputed},
+        {"Purchase complete", "/payment/status", Disputed},
+        {"Vielen Dank für Ihre Bestellung!", "/checkout/danke", Disputed},
+        {"You're all set! Your table is booked.", "/done", Confirmed},
+        {"Your trip\nComplete your payment", "/review", Unknown},
+        {"Payment received. We are processing your booking.", "/done", Pending},
+        {"Your booking is confirmed after we receive your payment. PNR: AB12CD", "/done", Pending, "AB12CD"},
+        {"Your seats are held for 10 minutes. PNR: AB12CD\nPay now", "/review", Disputed, "AB12CD"},
         {"Booking confirmed, PNR AB12CD. An earlier payment failed.", "/payment/done", Disputed, "AB12CD"},
     };
     for (const auto& c : cases) {
@@ -61,6 +71,11 @@ TEST(Booking, SumsUpThePage) {
         R"(The booking did NOT go through: the page says "Payment declined: Your bank said no at 10:15.".)");
     EXPECT_EQ(summary("Hello. Your payment\nis pending for now! Bye"),
               R"(The booking is still pending: the page says "Your payment\nis pending for now!".)");
+    EXPECT_EQ(summary("Payment pending\nWe will write when your bank has agreed."),
+              "The booking is still pending: the page says "
+              "\"Payment pending: We will write when your bank has agreed.\".");
+    EXPECT_EQ(summary("Booking confirmed. An earlier payment failed."),
+              "The page says two things: \"Booking confirmed.\", but also \"An earlier payment failed.\".");
     EXPECT_EQ(ReadBooking("Thank you for your order.", "/checkout/done").Summary(),
               R"(The page says "Thank you for your order.", but its address is that of a payment page.)");
 }

@@ -62,6 +62,17 @@ std::vector<SnapItem> candidates(base::Context& ctx, PageCore& page, const Searc
     return items;
 }
 
+// Whose the only one of that name is. A listing doesn't tell it of an element without look-alikes.
+std::string otherRecord(base::Context& ctx, PageCore& page, Target target) {
+    if (target.Near.empty()) return "";
+    target.Near.clear();
+    const auto only = Find(ctx, page, target, Purpose::Press);
+    if (!only || only->State != "found") return "";
+    const auto who = AskAbout(ctx, page, only->Matches.front(), {"identify"});
+    const auto record = who ? TextAt(*who, "record") : "";
+    return record.empty() ? "" : ": the only one belongs to " + text::Quote(record);
+}
+
 }  // namespace
 
 base::Result<> Vet(base::Context& ctx, PageCore& page, const Element& element) {
@@ -96,7 +107,7 @@ base::Error NotFound(base::Context& ctx, PageCore& page, const Target& target, c
     } else {
         error.Message = search.State == "hidden"
                             ? what + " is not visible: first open the menu, tab or section that holds it"
-                            : "nothing matches " + what;
+                            : "nothing matches " + what + otherRecord(ctx, page, target);
         error.Missing = true;
     }
     return base::Error::Of(std::move(error));

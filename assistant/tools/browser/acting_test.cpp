@@ -275,6 +275,35 @@ TEST_F(ActingTools, PressWhatWasAllowedAndNotWhatHasComeInItsPlace) {
     EXPECT_EQ(Did(), "deleted");
 }
 
+TEST_F(ActingTools, PressTheButtonOfTheRecordThatIsMeant) {
+    const auto row = [](const char* cells) {
+        return fmt::format("<tr>{}<td><button onclick=\"did('pressed')\">Delete</button>", cells);
+    };
+    const struct {
+        std::string rows;
+        const char* near;
+        bool presses;
+    } cases[] = {
+        {row("<td>Ann Smith<td>Sales") + row("<td>Ann Smith-Jones<td>Sales"), "Ann Smith", true},
+        {row("<td>Ann Smith-Jones<td>Sales") + row("<td>Bob Lee<td>Sales"), "Ann Smith", false},
+        {row("<td>Ann Smith-Jones<td>Sales"), "Ann Smith", false},
+        {row("<td>Bob Lee<td>Ann Smith"), "Ann Smith", false},  // who is his manager
+        {row("<td>Bob Lee<td>Sales"), "People", false},         // the heading of them all
+        {row("<td>Bob Lee<td>Sales"), "Bob Lee Sales", true},
+        {row("<td>Window<td>19:00") + row("<td>Window<td>20:00"), "19:00", true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.rows + c.near);
+        Open("<main><h1>People</h1><table>" + c.rows + "</table></main>");
+        run(fmt::format(R"({{"action": "click", "name": "Delete", "near": "{}"}})", c.near));
+        EXPECT_EQ(Did(), c.presses ? "pressed" : "");
+    }
+    Open("<table>" + row("<td>Ann Smith-Jones") + "</table>");
+    EXPECT_THAT(
+        run(R"({"action": "click", "name": "Delete", "near": "Ann Smith"})"),
+        HasSubstr(R"(nothing matches "Delete" near "Ann Smith": the only one belongs to "Ann Smith-Jones".)"));
+}
+
 TEST_F(ActingTools, PayOnlyByWhatThePersonHasRead) {
     const std::string page =
         "<button onclick=\"outerHTML = '<button onclick=did(`paid`)>Continue and pay 240 EUR'\">"

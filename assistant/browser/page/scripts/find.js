@@ -8,11 +8,6 @@ const plain = (text) =>
     /\s*[*:…]+$|\s*\.\.\.$/,
     "",
   );
-const endsWord = (text, at) => !/[\p{L}\p{N}]/u.test(text[at] ?? " ");
-const holdsWords = (text, words) => {
-  const at = text.indexOf(words);
-  return at >= 0 && endsWord(text, at - 1) && endsWord(text, at + words.length);
-};
 
 function hasRole(element, wanted) {
   const role = roleOf(element);
@@ -43,24 +38,26 @@ function nameRank(element, target, fit = fitOfTarget(target)) {
 
 const recordSelector = "tr, li, article, [role=row], [role=listitem], [role=article]";
 
-// Those around which that text stands closest, in a piece of the page that holds none of the others. Written in
-// advance it is a record's own name: whole, unless it ends in "…", and the first in the record, unless it begins so.
-// Of "Ann" and "Ann Smith" the other is another record, and so is the one that names Ann as its manager.
-function nearText(elements, { near, fixed }) {
+// Those around which that text stands closest, in a piece of the page that holds none of the others. It is a record's
+// own name: whole, unless it ends in "…", and the first in the record, unless it begins so. Of "Ann" and "Ann Smith"
+// the other is another record, and so is the one that names Ann as its manager.
+function nearText(elements, near) {
   const wanted = plain(near.replace(/^… /, ""));
+  const isTimeOrPrice = /\p{Sc}|\d[:.,]\d/u.test(near); // which no record is called, though it may be known by it
+  const isFirst = !near.startsWith("…") && !isTimeOrPrice;
   const holders = countHolders(elements);
-  const cells = elementsSaying((text) => text === wanted).slice(0, 50); // of "Ann" and "Ann Smith", the one is meant
+  const cells = elementsSaying((text) => text === wanted).slice(0, 50);
   const distance = (element) => {
     const line = lineage(element).slice(0, 9);
     const alone = line.filter((each) => holders.get(each) === 1 && !isPage(each));
     // The last record of a list stands alone on the whole page, whose other texts are not about it.
-    const record = fixed ? alone.findLastIndex((each) => each.matches(recordSelector)) : -1;
+    const record = alone.findLastIndex((each) => each.matches(recordSelector));
     const own = record < 0 ? alone : alone.slice(0, record + 1);
-    if (fixed && !near.startsWith("…") && !isFirstIn(rowText(own.at(-1), element), wanted)) return Infinity;
+    if (isFirst && !isFirstIn(rowText(own.at(-1), element), wanted)) return Infinity;
     const texts = [...own.map((each) => plain(textOf(each, element))), plain(captionOf(element))];
-    const isWhole = (text) => holdsWords(text, wanted) || (near.endsWith("…") && text.includes(wanted));
     if (texts.includes(wanted) || own.some((each) => cells.some((cell) => holds(each, cell)))) return 0;
-    return (!fixed || near.endsWith("…")) && texts.some(isWhole) ? 1 : Infinity;
+    const isHeld = (text) => (near.endsWith("…") ? text.includes(wanted) : isTimeOrPrice && wordsBefore(text, wanted));
+    return texts.some(isHeld) ? 1 : Infinity;
   };
   return least(elements, distance).elements;
 }
@@ -266,7 +263,7 @@ function findByName(target) {
 function findAmong(all, target) {
   const fits = (elements) =>
     target.role ? elements.filter((each) => hasRole(each, target.role.toLowerCase())) : elements;
-  const near = (elements) => (target.near ? nearText(elements, target) : elements);
+  const near = (elements) => (target.near ? nearText(elements, target.near) : elements);
   const found = (rank, elements) => {
     const left = narrow(near(elements), target);
     return left.length ? answer("found", rank, left) : null;
@@ -336,6 +333,7 @@ function identify({ ref }) {
     ...who({ ref }),
     same: alikes.count(element),
     context: rowText(alikes.rowOf(element), element),
+    record: rowText(closest(element, recordSelector), element),
     field: cut(attribute(element, "name") || attribute(element, "id"), 40),
   };
 }

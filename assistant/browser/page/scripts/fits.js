@@ -34,12 +34,15 @@ function fitTo(wanted) {
 
 const hasFigure = (word) => /\p{N}/u.test(word ?? "");
 
-// But for the numbers that a record may begin with.
-function isFirstIn(text, name) {
+// Null when the text doesn't hold the name.
+function wordsBefore(text, name) {
   const [words, wanted] = [text, name].map(nameWords);
   const at = words.findIndex((_, start) => wanted.every((word, i) => words[start + i] === word));
-  return at >= 0 && words.slice(0, at).every(hasFigure);
+  return at < 0 ? null : words.slice(0, at);
 }
+
+// But for the numbers that a record may begin with.
+const isFirstIn = (text, name) => wordsBefore(text, name)?.every(hasFigure) ?? false;
 
 // Names that were written in advance are taken whole. Their "…" stands for words with figures, which each visit changes.
 function fitToFixed(wanted) {

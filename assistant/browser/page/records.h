@@ -25,9 +25,10 @@ using Vetting = std::function<base::Result<>(const Identity&)>;
 struct Target {
     int Mark = 0;
     std::string Selector{}, Name{}, Role{}, Near{};
-    bool Front = false;  // the front-most of several alike
-    bool Fixed = false;  // the name was written in advance: nothing that only begins so will do
-    Vetting Vet{};       // also sees the way out of a cover, and the field that a button has opened
+    bool Front = false;    // the front-most of several alike
+    bool Fixed = false;    // the name was written in advance: nothing that only begins so will do
+    std::string Called{};  // what else it is called by now, but for its figures, isn't pressed
+    Vetting Vet{};         // also sees the way out of a cover, and the field that a button has opened
 
     bool Empty() const;
     std::string Describe() const;

@@ -62,6 +62,12 @@ std::vector<SnapItem> candidates(base::Context& ctx, PageCore& page, const Searc
     return items;
 }
 
+// "Show 40 results" is the same button when there are 12.
+std::string withoutFigures(std::string name) {
+    std::erase_if(name, [](char each) { return std::string_view("0123456789.,").contains(each); });
+    return name;
+}
+
 // Whose the only one of that name is. A listing doesn't tell it of an element without look-alikes.
 std::string otherRecord(base::Context& ctx, PageCore& page, Target target) {
     if (target.Near.empty()) return "";
@@ -76,12 +82,16 @@ std::string otherRecord(base::Context& ctx, PageCore& page, Target target) {
 }  // namespace
 
 base::Result<> Vet(base::Context& ctx, PageCore& page, const Element& element) {
-    if (!element.Vet) return {};
+    if (!element.Vet && element.Called.empty()) return {};
     const auto who = TRY(AskAbout(ctx, page, element, {"who"}));
-    return element.Vet({.State = "found",
-                        .Role = TextAt(who, "role"),
-                        .Name = TextAt(who, "name"),
-                        .Kind = TextAt(who, "kind")});
+    const Identity now{.State = "found",
+                       .Role = TextAt(who, "role"),
+                       .Name = TextAt(who, "name"),
+                       .Kind = TextAt(who, "kind")};
+    if (!element.Called.empty() && withoutFigures(now.Name) != withoutFigures(element.Called))
+        return base::Error(fmt::format("{} {} has come in place of {}: it was not pressed", now.Role,
+                                       text::Quote(now.Name), text::Quote(element.Called)));
+    return element.Vet ? element.Vet(now) : base::Result<>();
 }
 
 base::Result<Search> Find(base::Context& ctx, PageCore& page, const Target& target, Purpose purpose,
@@ -128,6 +138,7 @@ base::Result<Element> AwaitTarget(base::Context& ctx, PageCore& page, const Targ
             acted.Count = search->Count;
             auto element = search->Matches.front();
             element.Vet = target.Vet;
+            element.Called = target.Called;
             TRY(Vet(ctx, page, element));
             return element;
         }

@@ -10,7 +10,8 @@ inline constexpr std::chrono::seconds TimeToBeReady{5};
 struct Element {
     std::string Frame;
     int Ref = 0;
-    Vetting Vet{};  // of the Target that led to it
+    Vetting Vet{};  // these two are of the Target that led to it
+    std::string Called{};
 };
 
 inline devtools::Answer AskAbout(base::Context& ctx, PageCore& page, const Element& element, ScriptCall call) {
@@ -18,7 +19,7 @@ inline devtools::Answer AskAbout(base::Context& ctx, PageCore& page, const Eleme
     return page.Worlds.Call(ctx, element.Frame, std::move(call));
 }
 
-// Asks the element's Vet, if it has one, about what the element is now.
+// Whether the element may be acted on as what it is now.
 base::Result<> Vet(base::Context& ctx, PageCore& page, const Element& element);
 
 struct Search {

@@ -75,10 +75,7 @@ public:
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
                                      const Arguments& arguments) override {
         Deed press{.Target = TRY(TargetFrom(arguments))};
-        const auto shown = ShownArguments(ctx);
-        press.Target.Vet = VetAgainst(shown, press.Target.Name);
-        // The person has allowed "Delete", and not the "Delete account" that the page has brought since.
-        press.Target.Fixed = OptionalString(shown, "name", press.Target.Name) == press.Target.Name;
+        AimAsShown(press.Target, ShownArguments(ctx));
         return ToolResult{.Content = TRY(ActOnce(ctx, Chat, arguments, press))};
     }
 };

@@ -273,6 +273,25 @@ TEST_F(ActingTools, PressWhatWasAllowedAndNotWhatHasComeInItsPlace) {
     click(remove);
     EXPECT_THAT(Call("browser_click", remove, asked), StartsWith("error: nothing matches \"Delete\""));
     EXPECT_EQ(Did(), "deleted");
+
+    // Also where it was called by the beginning of its name, or by no name. Figures may change on the way.
+    const std::string draft =
+        "<label><input type=checkbox onclick=\"b.textContent = 'Show 12 results'\">Nonstop</label>"
+        "<button id=b onclick=did('shown')>Show 40 results</button>"
+        "<button id=d onclick=\"did('draft'); textContent = 'Delete account'\">Delete draft</button>";
+    for (const auto* aim : {R"({"name": "Delete"})", R"({"selector": "#d"})"}) {
+        Open(draft);
+        const auto both = Work.Classify(*Tools.Get("browser_click"), aim);
+        Call("browser_click", aim, both);
+        EXPECT_THAT(Call("browser_click", aim, both), HasSubstr("has come in place of \"Delete draft\""));
+        EXPECT_EQ(Did(), "draft");
+    }
+    Open(draft);
+    EXPECT_THAT(run(R"({"action": "check", "name": "Nonstop"}, {"action": "click", "name": "Show"})"),
+                StartsWith("Ran 2 steps"));
+    EXPECT_THAT(run(R"({"action": "click", "name": "Delete"}, {"action": "click", "name": "Delete"})"),
+                StartsWith("error: step 2 (click) failed: nothing matches"));
+    EXPECT_EQ(Did(), "shown draft");
 }
 
 TEST_F(ActingTools, PressTheButtonOfTheRecordThatIsMeant) {
@@ -319,7 +338,7 @@ TEST_F(ActingTools, PayOnlyByWhatThePersonHasRead) {
     EXPECT_THAT(Call("browser_click", pay, asked), StartsWith("error: nothing matches \"Continue\""));
     EXPECT_THAT(Work.Classify(tool, pay).Summary, HasSubstr("pay 240 EUR"));  // which they decline
     EXPECT_THAT(Call("browser_click", first, askedOfFirst),
-                HasSubstr("would pay or order, and the person has not been shown that"));
+                HasSubstr(R"("Continue and pay 240 EUR" has come in place of "Next")"));
     EXPECT_THAT(run(R"({"action": "press", "text": "Tab, Space"})"), HasSubstr("would pay or order"));
     EXPECT_EQ(Did(), "");
 
@@ -332,8 +351,15 @@ TEST_F(ActingTools, PayOnlyByWhatThePersonHasRead) {
     EXPECT_EQ(Did(), "");
     Open(page);
     EXPECT_THAT(run(R"({"action": "click", "name": "Next"}, {"action": "click", "name": "Continue"})"),
-                HasSubstr("would pay or order"));
+                HasSubstr("nothing matches \"Continue\""));
     EXPECT_THAT(click(R"({"name": "Continue and pay 240 EUR"})"), StartsWith("Clicked"));
+    // The price has risen since they were asked.
+    Open("<button onclick=did('paid')>Pay 240 EUR (04:59)</button>");
+    const auto cheap = Work.Classify(tool, R"({"name": "Pay"})");
+    Open("<button onclick=did('paid')>Pay 480 EUR (04:55)</button>");
+    EXPECT_THAT(Call("browser_click", R"({"name": "Pay"})", cheap), HasSubstr("would pay or order"));
+    Open("<button onclick=did('paid')>Pay 240 EUR (04:55)</button>");
+    EXPECT_THAT(Call("browser_click", R"({"name": "Pay"})", cheap), StartsWith("Clicked"));
 }
 
 TEST_F(ActingTools, RunASequence) {

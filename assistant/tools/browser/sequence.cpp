@@ -177,8 +177,14 @@ public:
         auto steps = TRY(stepsFrom(arguments));
         const auto shown = ShownArguments(ctx);
         const auto& told = (shown.empty() ? arguments : shown).at("steps").get_array();
-        for (std::size_t i = 0; i < steps.size(); i++)
-            steps[i].Target.Vet = VetAgainst(told[i].get_object(), steps[i].Target.Name);
+        for (std::size_t i = 0; i < steps.size(); i++) {
+            const auto& asTold = told[i].get_object();
+            auto& target = steps[i].Target;
+            if (steps[i].Action == "click")
+                AimAsShown(target, asTold);
+            else
+                target.Vet = VetAgainst(asTold, target.Name);
+        }
         TRY(Chat.ActTab(ctx, arguments));
         sequenceRun run(ctx, Chat, at.WorkingDir, OptionalStringSlice(arguments, "dismiss"));
         return ToolResult{.Content = TRY(run.Run(steps))};

@@ -8,6 +8,7 @@
 #include "assistant/browser/tab/destinations.h"
 #include "assistant/browser/test_browser.h"
 #include "base/queue.h"
+#include "base/random.h"
 #include "net/file_url.h"
 
 namespace browser {
@@ -267,6 +268,21 @@ TEST_F(Browsing, ThePanelSeesThePageAndAnswersItsPrompts) {
     EXPECT_EQ(test::Failure(tab->Pick(Ctx, tab->Info().Picker->ID, 1, "", false)), "");
     EXPECT_TRUE(test::Eventually([&] { return Did() == "cv.txt 52.5 Two"; })) << Did();
     EXPECT_FALSE(tab->HeldByPerson());
+}
+
+TEST(Cast, ThePictureThatStaysIsTheNewest) {
+    const auto nowhere = std::make_shared<devtools::Connection>(base::Descriptor(), base::Descriptor());
+    devtools::Session session(nowhere, "");
+    Cast cast(session);
+    std::string seen;
+    cast.Join(800, 600, [&](const CastFrame& frame) { seen += frame.JPEG; });
+    const std::pair<double, const char*> pictures[] = {
+        {100.1, "a"}, {100.3, "b"}, {100.2, "late"}, {100.4, "c"}, {50, "d"}};  // then the clock is set back
+    for (const auto& [time, jpeg] : pictures) {
+        const json::Object about{{"timestamp", time}};
+        cast.Take(json::Object{{"data", base::ToBase64(jpeg)}, {"metadata", about}});
+    }
+    EXPECT_EQ(seen, "abcd");
 }
 
 TEST(Destinations, ReadWhatWasTyped) {

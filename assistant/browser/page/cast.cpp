@@ -7,6 +7,10 @@ namespace browser {
 
 using namespace devtools;
 
+namespace {
+constexpr double longestDelay = 10;  // seconds; what is older comes from a clock that was set back
+}
+
 int Cast::Join(int maxWidth, int maxHeight, std::function<void(const CastFrame&)> onFrame) {
     std::lock_guard lock(mutex);
     if (last) onFrame(*last);
@@ -54,6 +58,10 @@ void Cast::Take(const json::Value& frameEvent) {
     const auto& about = At(frameEvent, "metadata");
     std::lock_guard lock(mutex);
     if (!jpeg || watchers.empty()) return;
+    // The browser packs several pictures at a time, so an older one may come last, and would stay.
+    const double time = NumberAt(about, "timestamp");
+    if (last && time < lastTime && time > lastTime - longestDelay) return;
+    lastTime = time;
     last = CastFrame{std::move(*jpeg), NumberAt(about, "deviceWidth"), NumberAt(about, "deviceHeight"),
                      NumberAt(about, "scrollOffsetX"), NumberAt(about, "scrollOffsetY")};
     for (const auto& [id, each] : watchers) each.OnFrame(*last);

@@ -37,6 +37,7 @@ private:
     int lastWatcher = 0;
     int width = 0, height = 0;      // of the cast; 0: there is none
     std::optional<CastFrame> last;  // a still page sends no other
+    double lastTime = 0;            // of `last`, by the browser's clock, in seconds
 };
 
 }  // namespace browser

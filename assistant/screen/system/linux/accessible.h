@@ -1,7 +1,7 @@
 // One element of another program, as AT-SPI shows it. accessible.cpp finds one's way, reading.cpp reads,
 // acting.cpp acts.
 #pragma once
-#include "assistant/screen/system/linux/bus.h"
+#include "assistant/screen/system/linux/kept_actions.h"
 #include "assistant/screen/system/linux/roles.h"
 #include "assistant/screen/system/linux/x11/x_windows.h"
 
@@ -22,6 +22,7 @@ public:
 
     const screen::Session Session;
     const std::shared_ptr<screen::Bus> Bus;
+    KeptActions Actions{Bus};
 
 private:
     std::mutex mutex;
@@ -84,7 +85,6 @@ private:
 
     std::map<AXAction, int> ownActions(base::Context& ctx, AtspiRole role);
     AXCode doAction(base::Context& ctx, int index, std::chrono::milliseconds limit);
-    std::optional<std::set<std::string>> openDialogs(base::Context& ctx);
     AXCode select(base::Context& ctx);
     AXCode selectRow(base::Context& ctx, int wanted);
     AXCode focusRow(base::Context& ctx);

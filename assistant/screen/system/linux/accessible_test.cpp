@@ -90,6 +90,20 @@ TEST_F(RealTree, AnswersTheDialogThatAMenuItemOpens) {
     EXPECT_TRUE(Eventually([&] { return !driver.Alive(app); }));
 }
 
+TEST_F(RealTree, WhoeverOpenedADialogMayEndBeforeIt) {
+    {
+        AXDriver other(SystemPorts());
+        EXPECT_TRUE(other.Menu(ctx, app, {"Order", "Send"}));
+        ASSERT_TRUE(Eventually([&] { return find("Send").ID != 0; }));
+        display.Press("Tab");
+        ASSERT_TRUE(Eventually([&] { return find("Send").Focused; }));
+    }
+    display.Press("Tab");
+    EXPECT_TRUE(Eventually([&] { return find("Options").Focused; }));
+    EXPECT_EQ(act("Send", "press"), "");
+    EXPECT_TRUE(comesToSay("Sent"));
+}
+
 TEST_F(RealTree, ActionsLeaveNoDescriptorOpen) {
     constexpr std::size_t presses = 20;
     const auto descriptors = [] { return files::List("/proc/self/fd").value().size(); };

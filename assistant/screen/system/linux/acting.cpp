@@ -85,30 +85,12 @@ AXCode Accessible::doAction(base::Context& ctx, int index, std::chrono::millisec
     // Nothing has been sent, so this must not pass for an action that is slow to answer.
     if (offered.Code == AXCode::NoAnswer) return AXCode::Failure;
     const auto direct = Connect(ctx, offered.Text(), Peer::Program);
-    auto dialogs = direct ? openDialogs(ctx) : std::set<std::string>{};
-    if (ctx.Cancelled() || !dialogs) return AXCode::Failure;
-    if (direct) trees->Bus->KeepWhileInDialog(place.Address.Name, direct, *std::move(dialogs));
+    if (direct && !trees->Actions.Keep(ctx, place.Address.Name, place.PID, direct)) return AXCode::Failure;
+    if (ctx.Cancelled()) return AXCode::Failure;
     const auto reply = Calls(ctx, direct ? direct : trees->Bus->Connection(), limit)
                            .AskNow({direct ? "" : place.Address.Name, place.Address.Path}, "Action.DoAction",
                                    g_variant_new("(i)", index));
     return reply.Code == AXCode::Gone ? AXCode::Done : outcome(reply);  // it was "Quit"
-}
-
-// None when the program does not answer.
-std::optional<std::set<std::string>> Accessible::openDialogs(base::Context& ctx) {
-    Calls calls(ctx, *trees->Bus);
-    const auto windows = calls.AskNow({place.Address.Name, RootPath}, "Accessible.GetChildren");
-    std::optional<std::set<std::string>> open(std::in_place);
-    for (std::size_t i = 0; i < windows.Size(); i++)
-        if (const auto window = windows[i].Address())
-            calls.Ask(*window, "Accessible.GetState", nullptr, [&, path = window->Path](const Reply& reply) {
-                const auto states = StatesOf(reply);
-                if (reply.Code == AXCode::NoAnswer) open.reset();
-                if (open && states.Has(ATSPI_STATE_MODAL) && states.Has(ATSPI_STATE_SHOWING))
-                    open->insert(path);
-            });
-    calls.Run();
-    return windows.Code == AXCode::NoAnswer ? std::nullopt : open;
 }
 
 // It alone: whatever stayed selected beside it would be deleted with it.

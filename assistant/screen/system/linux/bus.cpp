@@ -151,19 +151,6 @@ void Bus::SwitchOn(base::Context& ctx) {
                 g_variant_new("(ssv)", "org.a11y.Status", "IsEnabled", g_variant_new_boolean(true)));
 }
 
-void Bus::KeepWhileInDialog(const std::string& name, BusConnection ofAction, std::set<std::string> dialogs) {
-    std::vector<action> over;  // these close after the lock
-    std::lock_guard lock(mutex);
-    const auto stays = [&](const action& each) {
-        return !g_dbus_connection_is_closed(each.Connection.get()) &&
-               (each.Name != name || !std::ranges::includes(each.DialogsBefore, dialogs));
-    };
-    const auto ended = std::ranges::stable_partition(actions, stays);
-    over.assign(std::move_iterator(ended.begin()), std::move_iterator(ended.end()));
-    actions.erase(ended.begin(), ended.end());
-    actions.push_back({name, std::move(ofAction), std::move(dialogs)});
-}
-
 void Bus::NoteSilence(const std::string& name) {
     std::lock_guard lock(mutex);
     silentUntil[name] = clock::now() + silence;

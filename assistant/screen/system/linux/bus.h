@@ -5,7 +5,6 @@
 #include <deque>
 #include <map>
 #include <mutex>
-#include <set>
 
 #include "assistant/screen/ports/accessibility.h"
 
@@ -29,11 +28,6 @@ public:
     // Tells the session that somebody reads trees, whereupon Qt programs join. The desktop remembers it.
     void SwitchOn(base::Context& ctx);
 
-    // GTK runs a dialog inside the action that opens it. Closed before the dialog is, the action's connection
-    // makes the program hang for good at the next key, and so does anything more that is sent on it. So it
-    // stays open while a dialog is that wasn't before it.
-    void KeepWhileInDialog(const std::string& name, BusConnection ofAction, std::set<std::string> dialogs);
-
     // Of a program that let a read time out just now nothing more is asked: one operation costs one time-out.
     void NoteSilence(const std::string& name);
     bool IsSilent(const std::string& name);
@@ -49,12 +43,6 @@ private:
     std::mutex mutex;
     std::map<std::string, int> processes;  // a bus name is never given twice
     std::map<std::string, base::Context::Clock::time_point> silentUntil;
-    struct action {
-        std::string Name;
-        BusConnection Connection;
-        std::set<std::string> DialogsBefore;
-    };
-    std::vector<action> actions;
 };
 
 // To a bus, or straight to a program. Null when it is not there in time.

@@ -156,7 +156,8 @@ public:
     AXCode Set(base::Context&, AXFlag flag) override {
         return act(flagWords[int(flag)], [&] {
             if (flag == AXFlag::Main) control.Application().MainWindow = &control;
-            if (flag == AXFlag::Focused) control.Application().Focus = &control;
+            if (flag == AXFlag::Focused)
+                control.Application().Focus = control.Focused ? control.Focused : &control;
             if (flag == AXFlag::Selected) control.Selected = true;
             if (flag == AXFlag::Minimized) control.Minimized = true;
             if (flag == AXFlag::Frontmost && !world.FrontStays) world.FrontPID = control.PID;

@@ -51,6 +51,7 @@ public:
     const int Number;  // a window's ID in the window list
     std::vector<Control*> Children;
     Control* TitleElement = nullptr;
+    Control* Focused = nullptr;  // when it is given the focus; unset: itself
     bool Gone = false;
     int ValueReads = 0;
 

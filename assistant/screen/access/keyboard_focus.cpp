@@ -10,7 +10,11 @@ namespace screen {
 namespace {
 
 constexpr std::string_view itemRoles[] = {"AXRow", "AXCell", "AXStaticText"};
-constexpr std::chrono::milliseconds focusLimit{3000}, focusPoll{25};
+constexpr std::chrono::milliseconds focusLimit{3000}, focusPoll{25}, timeToTell{500};
+constexpr int mostVisited = 3000;
+
+// Qt's current row or tab says that it has the focus also while another control has it.
+bool isItem(const AXInfo& info) { return text::IsOneOf(info.Role, itemRoles) || info.Subrole == "AXTabButton"; }
 
 // From the innermost: a sheet lies in a window. None for an element that was reached without its way.
 std::vector<AXTarget> windowsAround(AXReader& reader, const AXTarget& target) {
@@ -21,6 +25,24 @@ std::vector<AXTarget> windowsAround(AXReader& reader, const AXTarget& target) {
         windows.push_back({target.ID, at, std::move(info), target.Description});
     }
     return windows;
+}
+
+// A web page's search field leaves the focus to the entry that is chosen below it, and some programs tell of
+// none.
+bool isElsewhere(AXReader& reader, const AXTarget& window) {
+    bool found = false;
+    int visited = 0;
+    for (auto level = window.Info.Children; !level.empty() && !found && visited < mostVisited;) {
+        std::vector<AXRef> below;
+        reader.Each(level, [&](const AXRef&, const AXInfo& info) {
+            visited++;
+            found = info.Focused && !isItem(info);
+            if (!info.Hidden) below.insert(below.end(), info.Children.begin(), info.Children.end());
+            return !found;
+        });
+        level = std::move(below);
+    }
+    return found;
 }
 
 }  // namespace
@@ -38,11 +60,10 @@ base::Result<> AXDriver::TakeKeyboard(base::Context& ctx, const AXApp& app, int 
         return !active || windows.empty() || std::ranges::any_of(windows, isActive);
     };
 
-    // Qt's current row or tab says that it has the focus also while another control has it.
-    bool isSure = !text::IsOneOf(target.Info.Role, itemRoles) && target.Info.Subrole != "AXTabButton";
+    bool isSure = !isItem(target.Info);
 
     // Programs and window managers say yes to both before it has come true.
-    base::Context waiting(ctx, focusLimit);
+    base::Context waiting(ctx, focusLimit), telling(ctx, timeToTell);
     do {
         if (!inFront()) {
             if (windows.empty()) break;
@@ -51,6 +72,8 @@ base::Result<> AXDriver::TakeKeyboard(base::Context& ctx, const AXApp& app, int 
             return {};
         } else if (!PerformOn(reader, app, target, {.Action = "focus"})) {
             break;
+        } else if (telling.Cancelled() && !windows.empty() && !isElsewhere(reader, windows.front())) {
+            return {};
         } else {
             isSure = true;
         }

@@ -151,6 +151,17 @@ TEST_F(Steps, NoKeyIsSentWhereItsElementDidNotTakeTheFocus) {
     EXPECT_EQ(Desktop.Typed(), "");
 }
 
+TEST_F(Steps, ASearchFieldMayLeaveTheFocusToItsEntryButToNoOtherField) {
+    auto& search = Draft.AddField("Search");
+    search.Focused = &Draft.Add({.Role = "AXList"}).AddRow({"First hit"});
+    const AXStep type{.Name = "Search", .Action = "type", .Value = "a"};
+    EXPECT_THAT(Act({type}), StartsWith("Typed 1 characters into [N] text field \"Search\""));
+
+    search.Focused = &Draft.AddField("Replace");
+    EXPECT_THAT(Act({type}), StartsWith("error: [N] text field \"Search\" did not take the keyboard"));
+    EXPECT_EQ(Desktop.Typed(), "a");
+}
+
 TEST_F(Steps, NoKeyGoesToAnApplicationThatStaysBehind) {
     Desktop.KeepFront();
     EXPECT_EQ(

@@ -53,9 +53,11 @@ struct RecipeStep {
     std::string Action;     // "open", "click", "type", "check", "press", "wait", "decide", "handover"
     std::string Role;       // of the element: "button", "textbox"…
     std::string Name;       // the element's, or the field's label
-    std::string Near;       // a text beside it that tells it from others of that name
+    std::string Near;       // a text beside or above it that tells it from others of that name
+    std::string Place;      // else "2 of 3", of fields that read alike
     std::string Text;       // the address, what is typed or set, the keys, or what is waited for
     std::string Choose;     // the suggestion to pick after typing
+    bool Whole = false;     // what is chosen reads just as the value, and not only begins so
     bool Optional = false;  // skipped when its element doesn't show
     std::optional<RecipeCheck> Expect;
     std::string Ask;      // what is to be decided
@@ -74,8 +76,10 @@ constexpr auto JsonFields(const RecipeStep&) {
         json::Field("role", &RecipeStep::Role, json::WhenSet),
         json::Field("name", &RecipeStep::Name, json::WhenSet),
         json::Field("near", &RecipeStep::Near, json::WhenSet),
+        json::Field("place", &RecipeStep::Place, json::WhenSet),
         json::Field("text", &RecipeStep::Text, json::WhenSet),
         json::Field("choose", &RecipeStep::Choose, json::WhenSet),
+        json::Field("whole", &RecipeStep::Whole, json::WhenSet),
         json::Field("optional", &RecipeStep::Optional, json::WhenSet),
         json::Field("expect", &RecipeStep::Expect, json::WhenSet),
         json::Field("ask", &RecipeStep::Ask, json::WhenSet),

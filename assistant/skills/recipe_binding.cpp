@@ -51,13 +51,14 @@ std::string withDefault(const RecipeParam& param, const std::string& given) {
     return given.empty() || (!letters.empty() && letters == squashed(param.Default)) ? param.Default : given;
 }
 
-// Models say "travel_date" for "depart". Empty unless there is exactly one stray value of that kind.
-std::string takenOver(const std::string& name, const valueMap& stray) {
+// Models say "travel_date" for "depart". Empty unless there is exactly one stray value of that kind, which
+// serves one parameter: a second traveller has another name.
+std::string takenOver(const std::string& name, valueMap& stray) {
     const auto kind = ParamKind(name);
     std::vector<std::string> found;
     for (const auto& [key, value] : stray)
-        if (!kind.empty() && !value.empty() && ParamKind(key) == kind) found.push_back(value);
-    return found.size() == 1 ? found.front() : "";
+        if (!kind.empty() && !value.empty() && ParamKind(key) == kind) found.push_back(key);
+    return found.size() == 1 ? stray.extract(found.front()).mapped() : "";
 }
 
 base::Result<> checkValue(const RecipeParam& param, const std::string& value) {

@@ -25,6 +25,7 @@ std::string targetOf(const RecipeStep& step) {
         target = step.Role + " " + Quote(step.Name);
     else if (!step.Name.empty())
         target = Quote(step.Name);
+    if (!step.Place.empty()) return fmt::format("{} ({})", target, step.Place);
     return step.Near.empty() ? target : fmt::format("{} (the one by {})", target, Quote(step.Near));
 }
 

@@ -165,6 +165,13 @@ TEST(Recipe, RefusesValuesThatAreMissingOrWrong) {
     };
     for (const auto& [values, want] : cases) EXPECT_THAT(ErrorText(trains().Bind(values)), StartsWith(want));
     EXPECT_TRUE(trains().Bind({{"origin", "a"}, {"depart", "2025-02-03"}, {"phone", "123456789012"}}));
+
+    // What stands for one of two is not both.
+    auto thereAndBack = trains();
+    thereAndBack.Params.push_back({.Name = "depart_2", .Kind = "date"});
+    thereAndBack.Steps[3].Text = "{{depart_2}}";
+    EXPECT_THAT(ErrorText(thereAndBack.Bind({{"from", "a"}, {"travel_date", "2026-01-02"}})),
+                StartsWith("give params for depart_2 ("));
 }
 
 TEST(Recipe, NamesKindsAndSites) {

@@ -131,7 +131,7 @@ base::Result<bool> PickEntry(base::Context& ctx, PageCore& page, const Element& 
             return true;
         }
         const auto& best = At(list, "best");
-        const bool willDo = choice.Nearly == Choice::Only && !FlagAt(list, "rivals");
+        const bool willDo = choice.Nearly == Choice::Only && !field.Whole && !FlagAt(list, "rivals");
         if (best.is_object() && (FlagAt(best, "exact") || (steady && willDo))) {
             const auto pressed = PressPart(ctx, page, field, best, "it");
             if (pressed) {

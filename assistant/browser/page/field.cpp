@@ -127,7 +127,7 @@ base::Result<> filling::chooseOption() {
     const auto& label = wanted.empty() ? text : wanted;
     // Its options may depend on a choice that was made a moment ago.
     for (const auto deadline = Clock::now() + 1s;;) {
-        const auto chosen = TRY(ask({"chooseOption", {{"label", label}}}));
+        const auto chosen = TRY(ask({"chooseOption", {{"label", label}, {"whole", field.Whole}}}));
         acted.Value = TextAt(chosen, "value");
         if (FlagAt(chosen, "taken")) {
             readWhatWasSet();

@@ -14,6 +14,7 @@ std::string Target::Describe() const {
     auto said = text::Quote(Name);
     if (!Role.empty()) said = Role + " " + said;
     if (!Near.empty()) said += " near " + text::Quote(Near);
+    if (!Place.empty()) said += fmt::format(" ({})", Place);
     return said;
 }
 

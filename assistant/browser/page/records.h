@@ -25,8 +25,10 @@ using Vetting = std::function<base::Result<>(const Identity&)>;
 struct Target {
     int Mark = 0;
     std::string Selector{}, Name{}, Role{}, Near{};
+    std::string Place{};   // "2 of 3": of so many fields that read alike
     bool Front = false;    // the front-most of several alike
     bool Fixed = false;    // the name was written in advance: nothing that only begins so will do
+    bool Whole = false;    // and so is the choice: no option that only begins so will do
     std::string Called{};  // what else it is called by now, but for its figures, isn't pressed
     Vetting Vet{};         // also sees the way out of a cover, and the field that a button has opened
 
@@ -108,6 +110,9 @@ struct Identity {
     std::string Context;
     std::string Kind;  // "card", "password", "otp", "upi" or empty
     std::string Field;
+    // Of a field that has others of its name: its place among them, as in Target, and the heading or group that
+    // only it stands under.
+    std::string Place, Under;
     std::vector<SnapItem> Items;
     int Count = 0;
     int Next = 0;

@@ -27,6 +27,7 @@ base::Result<ranked> askFrames(base::Context& ctx, PageCore& page, const Target&
                            {"name", target.Name},
                            {"role", target.Role},
                            {"near", target.Near},
+                           {"place", target.Place},
                            {"front", target.Front},
                            {"fixed", target.Fixed},
                            {"option", text::CutRunes(option, 200)},
@@ -139,6 +140,7 @@ base::Result<Element> AwaitTarget(base::Context& ctx, PageCore& page, const Targ
             auto element = search->Matches.front();
             element.Vet = target.Vet;
             element.Called = target.Called;
+            element.Whole = target.Whole;
             TRY(Vet(ctx, page, element));
             return element;
         }
@@ -173,6 +175,8 @@ base::Result<Identity> Page::Identify(base::Context& ctx, const Target& target, 
         identity.Context = TextAt(who, "context");
         identity.Kind = TextAt(who, "kind");
         identity.Field = TextAt(who, "field");
+        identity.Under = TextAt(who, "under");
+        identity.Place = TextAt(who, "place");
     }
     const auto turn = TRY(core->Marks->Listing.Take(ctx));
     identity.Next = core->Marks->Next;

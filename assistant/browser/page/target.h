@@ -10,8 +10,9 @@ inline constexpr std::chrono::seconds TimeToBeReady{5};
 struct Element {
     std::string Frame;
     int Ref = 0;
-    Vetting Vet{};  // these two are of the Target that led to it
+    Vetting Vet{};  // these are of the Target that led to it
     std::string Called{};
+    bool Whole = false;
 };
 
 inline devtools::Answer AskAbout(base::Context& ctx, PageCore& page, const Element& element, ScriptCall call) {

@@ -1,4 +1,6 @@
 // Bookings and their recipes through the tools, in the real browser, judged by what the site was sent.
+#include <fmt/format.h>
+
 #include "assistant/skills/recipe_store.h"
 #include "assistant/tools/browser/core/action_log.h"
 #include "assistant/tools/browser/recipes/live_driver.h"
@@ -391,6 +393,9 @@ TEST_F(Recipes, DoAgainWhatWasDoneAndPressNothingElse) {
         nonstop =
             "<button aria-pressed=false id=t onclick=\"ariaPressed = ariaPressed != 'true'\">Nonstop</button>"
             "<button onclick=did(t.ariaPressed)>Go</button>",
+        meal =
+            "<select aria-label=Meal id=s><option>None<option>Fish</select><button "
+            "onclick=did(s.value)>Go</button>",
         attach = "<input type=file id=f aria-label=CV><button onclick=did(f.files.length)>Send</button>";
     const std::string untick =
         R"({"action": "click", "name": "Travel insurance"}, {"action": "click", "name": "Book"})";
@@ -418,6 +423,10 @@ TEST_F(Recipes, DoAgainWhatWasDoneAndPressNothingElse) {
          ""},
         {nonstop, R"({"action": "click", "name": "Nonstop"}, {"action": "click", "name": "Go"})",
          text::ReplaceAll(nonstop, "pressed=false", "pressed=true"), "It reached the end", "true"},
+        {meal, R"({"action": "type", "name": "Meal", "text": "Fish"}, {"action": "click", "name": "Go"})", meal,
+         "It reached the end", "Fish"},
+        {meal, R"({"action": "type", "name": "Meal", "text": "Fish"}, {"action": "click", "name": "Go"})",
+         text::ReplaceAll(meal, "Fish", "Fish curry"), R"(it offers "None", "Fish curry")", ""},
         {rooms, R"({"action": "click", "name": "Room 204"})", rooms, "It reached the end", "204"},
         {rooms, R"({"action": "click", "name": "Room 204"})", text::ReplaceAll(rooms, "Room 204", "Hall"),
          "Stopped at step 2", ""},
@@ -454,6 +463,41 @@ TEST_F(Recipes, DoAgainWhatWasDoneAndPressNothingElse) {
     upload();
     EXPECT_THAT(Call("browser_run_recipe", R"({"resume": true})"), HasSubstr("It reached the end"));
     EXPECT_EQ(Did(), "1");
+}
+
+// Two people travel under one surname, and the next two under two.
+TEST_F(Recipes, TellFieldsOfOneNameApart) {
+    const auto form = [](const std::string& parts) {
+        return parts +
+               "<button onclick=\"did([...document.querySelectorAll('input')].map((each) => "
+               "each.value))\">Go</button>";
+    };
+    const std::string names = "<label>First name <input></label> <label>Last name <input></label>",
+                      first = "<h3>Passenger 1</h3>" + names, second = "<h3>Passenger 2</h3>" + names,
+                      folded = "<h3>Passenger 1</h3>Ann Smith", row = "<p>" + names;
+    const struct {
+        std::string recorded, changed, report, did;
+    } cases[] = {
+        {first + second, second + first, "It reached the end", "Bob,Lee,Ann,Smith"},
+        {first + second, folded + second, "Stopped at step 2", ""},
+        {row + row, row + row, "It reached the end", "Ann,Smith,Bob,Lee"},
+        {row + row, row + row + row, "Stopped at step 2", ""},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.recorded + " -> " + c.changed);
+        const auto listed = Open(form(c.recorded));
+        int mark = std::stoi(MarkOf(listed, "input/text \"First name\""));
+        for (const auto* text : {"Mira", "Rao", "Jo", "Rao"})
+            Call("browser_type", fmt::format(R"({{"mark": {}, "text": "{}"}})", mark++, text));
+        Call("browser_click", R"({"name": "Go"})");
+        EXPECT_EQ(Did(), "Mira,Rao,Jo,Rao");
+        save();
+        Serve("/", form(c.changed));
+        EXPECT_THAT(Call("browser_run_recipe", R"({"name": "again", "params": {"first_name": "Ann",
+                        "last_name": "Smith", "first_name_2": "Bob", "last_name_2": "Lee"}})"),
+                    HasSubstr(c.report));
+        EXPECT_EQ(Did(), c.did);
+    }
 }
 
 TEST_F(Recipes, StopForADialogAndGoOnWhereItCame) {

@@ -84,11 +84,11 @@ const partsOf = (text) =>
     .map(tidy)
     .filter(Boolean);
 
-function chooseOption({ ref, label }) {
+function chooseOption({ ref, label, whole }) {
   const select = byRef(ref);
   const options = [...select.options].filter((option) => !option.matches(":disabled"));
-  const whole = optionNamed(options, label);
-  const several = select.multiple && !whole ? partsOf(label).map((part) => optionNamed(options, part)) : [whole];
+  const named = (text) => optionNamed(options, text, whole);
+  const several = select.multiple && !named(label) ? partsOf(label).map(named) : [named(label)];
   if (several.length === 0 || !several.every(Boolean)) {
     return { taken: false, options: optionsText(optionNames(options), 30) };
   }
@@ -105,11 +105,12 @@ const optionNames = (options) =>
     (at) => tidy(closest(options[at], "optgroup")?.label ?? ""),
   );
 
-function optionNamed(options, label) {
+function optionNamed(options, label, whole) {
   const [fit, names] = [fitTo(label), optionNames(options)];
   const { best, elements: places } = least([...names.keys()], (at) => fit(names[at]));
   if (best <= nameFits.same) return options[places[0]];
-  return options.find((option) => option.value === label) ?? (places.length === 1 ? options[places[0]] : null);
+  const only = places.length === 1 && !whole ? options[places[0]] : null;
+  return options.find((option) => option.value === label) ?? only;
 }
 
 // "2027-01-05 8:22 PM" as 2027-01-05T20:22.

@@ -36,8 +36,6 @@ function nameRank(element, target, fit = fitOfTarget(target)) {
     : Infinity;
 }
 
-const recordSelector = "tr, li, article, [role=row], [role=listitem], [role=article]";
-
 // Those around which that text stands closest, in a piece of the page that holds none of the others. It is a record's
 // own name: whole, unless it ends in "…", and the first in the record, unless it begins so. Of "Ann" and "Ann Smith"
 // the other is another record, and so is the one that names Ann as its manager.
@@ -47,7 +45,13 @@ function nearText(elements, near) {
   const isFirst = !near.startsWith("…") && !isTimeOrPrice;
   const holders = countHolders(elements);
   const cells = elementsSaying((text) => text === wanted).slice(0, 50);
+  const isTitle = cells.some((cell) => closest(cell, `${headingSelector}, legend`));
+  const fit = fitToFixed(near);
   const distance = (element) => {
+    if (isField(element) && !recordAround(element, elements)) {
+      if (titlesOf(element).some((title) => fit(title) <= nameFits.same)) return 0;
+      if (isTitle) return Infinity; // that of another part of the form, whose own field may be folded away
+    }
     const line = lineage(element).slice(0, 9);
     const alone = line.filter((each) => holders.get(each) === 1 && !isPage(each));
     // The last record of a list stands alone on the whole page, whose other texts are not about it.
@@ -265,7 +269,7 @@ function findAmong(all, target) {
     target.role ? elements.filter((each) => hasRole(each, target.role.toLowerCase())) : elements;
   const near = (elements) => (target.near ? nearText(elements, target.near) : elements);
   const found = (rank, elements) => {
-    const left = narrow(near(elements), target);
+    const left = inPlace(narrow(near(elements), target), target.place);
     return left.length ? answer("found", rank, left) : null;
   };
   const controls = fits(all);
@@ -335,5 +339,6 @@ function identify({ ref }) {
     context: rowText(alikes.rowOf(element), element),
     record: rowText(closest(element, recordSelector), element),
     field: cut(attribute(element, "name") || attribute(element, "id"), 40),
+    ...apartFromTwins(element),
   };
 }

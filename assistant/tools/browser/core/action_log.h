@@ -16,10 +16,12 @@ struct RecordedStep {
     // "open", "click", "check", "type", "press", "attach" or "answer"; of a replay, the step's.
     std::string Action;
     std::string Role{}, Name{};
-    int Same = 0;           // visible elements of that role and name
-    std::string Context{};  // the text that tells it from those
-    std::string Text{};     // the address, what was typed or set, the keys; empty for a secret field
+    int Same = 0;                  // visible elements of that role and name
+    std::string Context{};         // the text that tells it from those
+    std::string Place{}, Under{};  // as in browser::Identity
+    std::string Text{};            // the address, what was typed or set, the keys; empty for a secret field
     std::string Choose{};
+    bool Whole = false;   // of a select: the option reads just as Text
     std::string Kind{};   // of a secret field: "card", "password", "otp" or "upi"
     std::string Field{};  // its name attribute or id
     // The page's address; empty where it was not taken.

@@ -37,6 +37,7 @@ void noteFill(const Deed& deed, const browser::Identity& before, const browser::
     step.Text = deed.Text;
     const bool pickedByItself = deed.Choose.empty() && !LooksLikeDate(deed.Text);
     step.Choose = pickedByItself ? acted.Picked : deed.Choose;
+    step.Whole = acted.Role.starts_with("select") && text::EqualFold(acted.Value, text::Trim(deed.Text));
 }
 
 }  // namespace
@@ -49,6 +50,8 @@ RecordedStep RecordOf(const Deed& deed, const browser::Identity& before, const b
         .Name = element.Name,
         .Same = before.Same,
         .Context = before.Context,
+        .Place = before.Place,
+        .Under = before.Under,
         // A secret field that came late, or behind a button, was not there to be identified.
         .Kind = acted.Kind.empty() ? before.Kind : acted.Kind,
         .Field = before.Field,

@@ -65,8 +65,13 @@ bool isFinal(const base::Result<std::string>& done) {
 // `own`: the same step with its placeholders. What stands for one was given just now, and may be the beginning
 // of a name, but not of the record that it is to be found by.
 Target targetOf(const RecipeStep& step, const RecipeStep& own) {
-    const bool fixed = !own.Name.contains("{{") || own.Name.contains("…") || !own.Near.empty();
-    return {.Name = step.Name, .Role = step.Role, .Near = step.Near, .Fixed = fixed};
+    const bool fixed = own.Whole || !own.Name.contains("{{") || own.Name.contains("…") || !own.Near.empty();
+    return {.Name = step.Name,
+            .Role = step.Role,
+            .Near = step.Near,
+            .Place = step.Place,
+            .Fixed = fixed,
+            .Whole = own.Whole};
 }
 
 Target inFront(Target target) {

@@ -69,6 +69,7 @@ TEST(RecipeBuilding, FoldsPressesIntoSteps) {
         {{type("City", "J"), click("Jodhpur")}, R"(Type J into input/text "City"; Press button "Jodhpur")"},
         {{click("Departure"), click("December 14, 2026"), click("Return"), click("Sun, 20th of December")},
          R"(Type {{date}} into button "Departure"; Type {{back}} into button "Return")"},
+        {{click("Jaipur 90 EUR")}, R"(Press button "{{from}} … EUR")"},
         {{click("Search"), click("Search")}, R"(Press button "Search")"},
         {{more, more}, R"(Press button "One more"; Press button "One more")"},
         {{leadingTo("/a", click("Search")), click("Search")},

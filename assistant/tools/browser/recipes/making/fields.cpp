@@ -7,7 +7,6 @@
 
 #include "assistant/skills/recipe.h"
 #include "assistant/tools/browser/recipes/making/patterns.h"
-#include "assistant/tools/browser/recipes/making/values.h"
 #include "base/text.h"
 
 namespace tools {
@@ -84,6 +83,23 @@ bool IsNamedAfter(std::string_view paramName, const RecordedStep& field) {
     for (const auto& name : {ParamNameFor(field.Field, field.Name), ParamNameFor("", field.Name)})
         if (stem == StandardName(name) || ("_" + name + "_").contains(fmt::format("_{}_", stem))) return true;
     return false;
+}
+
+int TwinOf(const RecordedStep& field) {
+    return text::Parse<int>(field.Place.substr(0, field.Place.find(' '))).value_or(1);
+}
+
+bool IsTwins(const RecipeParamValue& param, const RecordedStep& field) {
+    return param.Twin > 0 && param.Twin != TwinOf(field);
+}
+
+const RecipeParamValue* ParamFor(const RecordedStep& field, std::string_view value,
+                                 const RecipeParamValues& params) {
+    const auto isOwn = [&](const RecipeParamValue& param) {
+        return ParamEqualTo(value, {param}) && !IsTwins(param, field);
+    };
+    const auto own = std::ranges::find_if(params, isOwn);
+    return own == params.end() ? ParamEqualTo(value, params) : &*own;
 }
 
 // The field's own name may say nothing where its label does.

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "assistant/tools/browser/core/action_log.h"
+#include "assistant/tools/browser/recipes/making/values.h"
 
 namespace tools {
 
@@ -17,6 +18,13 @@ bool IsWordish(const std::string& field);
 std::string StandardName(const std::string& name);       // "date" of "depart_on"
 std::string_view WithoutCounter(std::string_view name);  // "date" of "date_2"
 bool IsNamedAfter(std::string_view paramName, const RecordedStep& field);
+
+int TwinOf(const RecordedStep& field);  // 2 for the second "Last name" of a page, 1 for its first or only one
+// Two travellers of one surname have a parameter each, since the next two may have two.
+bool IsTwins(const RecipeParamValue& param, const RecordedStep& field);
+// The one with that value, the field's own if there is one. Null when there is none.
+const RecipeParamValue* ParamFor(const RecordedStep& field, std::string_view value,
+                                 const RecipeParamValues& params);
 bool IsPersonalField(const RecordedStep& field);
 bool NamesPlace(std::string_view paramName);
 bool IsPersonalParam(std::string_view name, const std::string& value);

@@ -24,7 +24,7 @@ bool isOwn(const RecordedStep& step, std::string_view action) {
     return !step.Template && step.Action == action;
 }
 bool isSameElement(const RecordedStep& a, const RecordedStep& b) {
-    return a.Role == b.Role && a.Name == b.Name;
+    return a.Role == b.Role && a.Name == b.Name && a.Under == b.Under && a.Place == b.Place;
 }
 
 // Not what closed a banner or led on: typing into that would find no field.
@@ -125,6 +125,8 @@ private:
         typing->Name = opener.Name;
         typing->Same = opener.Same;
         typing->Context = opener.Context;
+        typing->Place = opener.Place;
+        typing->Under = opener.Under;
         typing->Before = opener.Before;
         typing->Field = opener.Field;
         at++;

@@ -79,11 +79,14 @@ bool keepsText(const assistant::RecipeStep& step) {
     return In(typed, letterOrDigit);
 }
 
-// Whether there was a parameter of that value.
-bool markPersonal(std::string_view value, RecipeParamValues& params) {
-    const auto* found = ParamEqualTo(value, params);
-    if (found) params[found - params.data()].Personal = true;
-    return found != nullptr;
+// Whether the field has a parameter of that value.
+bool markPersonal(const RecordedStep& field, std::string_view value, RecipeParamValues& params) {
+    const auto* found = ParamFor(field, value, params);
+    if (!found || IsTwins(*found, field)) return false;
+    auto& own = params[found - params.data()];
+    own.Personal = true;
+    own.Twin = TwinOf(field);
+    return true;
 }
 
 }  // namespace
@@ -97,7 +100,7 @@ RecipeParamValues InferParams(const std::vector<RecordedStep>& log) {
         const auto found = candidateOf(step, i + 1 < steps.size() ? &steps[i + 1] : nullptr);
         const std::string value(text::Trim(found.Value));
         const auto hasValue = [&](const RecipeParamValue& param) {
-            return text::EqualFold(param.Value, value);
+            return text::EqualFold(param.Value, value) && !IsTwins(param, step);
         };
         if (value.empty() || found.Name.empty() || std::ranges::any_of(params, hasValue)) continue;
         // The standard name may hide whose it is: "date" of "date_of_birth".
@@ -106,6 +109,7 @@ RecipeParamValues InferParams(const std::vector<RecordedStep>& log) {
         params.push_back({.Name = freeName(StandardName(found.Name), params),
                           .Value = value,
                           .Personal = typed && IsPersonalField(step),
+                          .Twin = TwinOf(step),
                           .Unvetted = typed && !listed && !NamesPlace(found.Name)});
     }
     return params;
@@ -114,17 +118,21 @@ RecipeParamValues InferParams(const std::vector<RecordedStep>& log) {
 void AddPersonalParams(const std::vector<RecordedStep>& log, RecipeParamValues& params) {
     for (const auto& step : MergeRecorded(log, LongestFirst(params))) {
         if (step.Template) continue;
-        if (choosesGenderOrTitle(step) && !markPersonal(step.Name, params))
-            params.push_back({freeName(genderOrTitleName(step), params), step.Name, true});
+        if (choosesGenderOrTitle(step) && !markPersonal(step, step.Name, params))
+            params.push_back({.Name = freeName(genderOrTitleName(step), params),
+                              .Value = step.Name,
+                              .Personal = true,
+                              .Twin = TwinOf(step)});
         if (step.Action != "type" || !IsPersonalField(step)) continue;
-        markPersonal(step.Text, params);
-        if (!keepsText(TemplateStep(LongestFirst(params), step))) continue;
+        const bool isKnown = markPersonal(step, step.Text, params) || !ParamEqualTo(step.Text, params);
+        if (isKnown && !keepsText(TemplateStep(LongestFirst(params), step))) continue;
         // Its own name, not the standard one: a run would take any stray date for the date of birth.
         auto name = ParamNameFor(step.Field, step.Name);
         if (name.empty()) name = In(step.Text, pattern::Email) ? "email" : "number";
         params.push_back({.Name = freeName(name, params),
                           .Value = std::string(text::Trim(step.Choose.empty() ? step.Text : step.Choose)),
-                          .Personal = true});
+                          .Personal = true,
+                          .Twin = TwinOf(step)});
     }
 }
 

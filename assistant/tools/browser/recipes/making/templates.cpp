@@ -18,6 +18,9 @@ const re2::LazyRE2 consentTick{R"((?i)^\W*i\s+(confirm|agree|accept|have read|un
 const re2::LazyRE2 secretInAddress{
     R"((?i)(token|secret|password|passwd|pwd|otp|auth|sess(ion)?[_-]?(id)?|api[_-]?key|signature)=)"};
 
+// "Economy 90 EUR" with that class as a parameter.
+const re2::LazyRE2 paramWithPrice{R"((?i)^\{\{\w+\}\} …( (inr|usd|eur|aed))?$)"};
+
 std::string decoded(const std::string& text) { return net::Unescape(text).value_or(text); }
 
 bool holdsDetails(const std::string& partOfAddress) {
@@ -48,7 +51,7 @@ std::string openAddress(const RecordedStep& step, const RecipeParamValues& param
 
 // A value of one character could be anybody's, and counts only in the field that its parameter is named after.
 const RecipeParamValue* paramTyped(const RecordedStep& step, const RecipeParamValues& params) {
-    if (const auto* param = ParamEqualTo(step.Text, params)) return param;
+    if (const auto* param = ParamFor(step, step.Text, params)) return param;
     for (const auto& param : params)
         if (text::Trim(step.Text) == param.Value && IsNamedAfter(param.Name, step)) return &param;
     return nullptr;
@@ -56,23 +59,39 @@ const RecipeParamValue* paramTyped(const RecordedStep& step, const RecipeParamVa
 
 void templateTyping(const RecipeParamValues& params, const RecordedStep& step, RecipeStep& out) {
     if (const auto* chosen = ParamWithin(step.Choose, params)) {
-        out.Text = out.Choose = chosen->Placeholder();
+        const auto* own = ParamFor(step, step.Choose, params);
+        out.Text = out.Choose = (own ? own : chosen)->Placeholder();
+        out.Whole = own != nullptr;
         return;
     }
     const auto* typed = paramTyped(step, params);
+    out.Whole = step.Whole || !step.Choose.empty();
     out.Text = typed ? typed->Placeholder() : WithParams(step.Text, params);
     out.Choose = WithParams(step.Choose, params);
+}
+
+// What follows the first words may change from day to day.
+std::string beginningOf(const std::string& context) {
+    return FirstWords(context, 4) + (text::Words(context).size() > 4 ? " …" : "");
+}
+
+// Of several fields of one name, by what stands above each; else by their order, where nothing else differs.
+void tellApart(const RecipeParamValues& params, const RecordedStep& step, RecipeStep& out) {
+    if (step.Place.empty()) return;
+    if (!step.Under.empty())
+        out.Near = StableName(step.Under, params, NameOf::Field);
+    else if (step.Context.empty())
+        out.Place = step.Place;
+    else if (const auto* record = ParamAtStart(step.Context, params))
+        out.Near = record->Placeholder();
+    else
+        out.Near = beginningOf(step.Context);
 }
 
 bool isChoice(const RecordedStep& step) {
     if (In(step.Name, pattern::Price)) return true;
     return step.Same > 1 &&
            (step.Context.empty() || In(step.Context, pattern::Price) || In(step.Context, pattern::ClockTime));
-}
-
-// What follows the first words may change from day to day.
-std::string beginningOf(const std::string& context) {
-    return FirstWords(context, 4) + (text::Words(context).size() > 4 ? " …" : "");
 }
 
 RecipeStep decision(const RecordedStep& step, const std::string& stableName) {
@@ -91,25 +110,38 @@ RecipeStep decision(const RecordedStep& step, const std::string& stableName) {
 RecipeStep TemplateStep(const RecipeParamValues& params, const RecordedStep& step) {
     if (step.Action == "open") return {.Action = "open", .Text = openAddress(step, params)};
     const auto name = StableName(step.Name, params, step.Action == "click" ? NameOf::Press : NameOf::Field);
-    if (step.Action == "press") return {.Action = "press", .Role = step.Role, .Name = name, .Text = step.Text};
+    if (step.Action == "press") {
+        RecipeStep keys{.Action = "press", .Role = step.Role, .Name = name, .Text = step.Text};
+        tellApart(params, step, keys);
+        return keys;
+    }
     if (step.Action == "attach")
         return {.Action = "decide",
                 .Ask = fmt::format("Attach the file that the task asks for to {}, with browser_upload", name)};
 
-    const auto* named = ParamEqualTo(step.Name, params);
-    if (!named && step.Action == "click") named = ParamAtStart(step.Name, params);
-    RecipeStep out{.Action = step.Action, .Role = step.Role, .Name = named ? named->Placeholder() : name};
+    const auto* named = ParamFor(step, step.Name, params);
+    RecipeStep out{.Action = step.Action, .Role = step.Role, .Name = name};
+    if (named) {
+        out.Name = named->Placeholder();
+        out.Whole = step.Action == "click";
+    } else if (step.Action == "click" && !In(name, paramWithPrice)) {
+        named = ParamAtStart(step.Name, params);
+        if (named) out.Name = named->Placeholder();
+    }
     if (step.Action == "type") {
+        tellApart(params, step, out);
         templateTyping(params, step, out);
         return out;
     }
     if (step.Action == "check") {
+        tellApart(params, step, out);
         out.Text = step.Text;
         out.Optional = In(step.Name, consentTick);
         return out;
     }
 
     out.Optional = In(step.Name, pattern::DismissPress);
+    if (named) tellApart(params, step, out);
     if (out.Optional || named) return out;
     if (const auto* beside = step.Same > 1 ? ParamWithin(step.Context, params) : nullptr) {
         out.Near = BesideParam(*beside, step.Context);

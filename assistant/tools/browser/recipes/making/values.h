@@ -12,6 +12,7 @@ struct RecipeParamValue {
     std::string Name, Value;
     bool Personal = false;
     std::string About{};
+    int Twin = 0;           // which of several fields of one name it is for; 0: any
     bool Unvetted = false;  // typed freely under a name that nobody gave: it may be private, and is no example
 
     std::string Placeholder() const { return "{{" + Name + "}}"; }

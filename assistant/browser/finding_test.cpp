@@ -115,6 +115,13 @@ TEST_F(Finding, FillsWhatACaptionStandsFor) {
          "Spa, Bar", "a c"},
         {"a number that is taken when its field is left",
          "<label>It <input type=number id=it onchange='did(value)'></label>", "7", "it 7"},
+        {"a box to tick that is there for screen readers alone",
+         R"~(<label><span style="position:absolute;width:1px;height:1px;overflow:hidden"><input type=checkbox id=it></span>
+            It</label>)~",
+         "yes"},
+        {"a field that stands outside the box that holds it",
+         R"~(<label for=it>It</label><div style="position:relative;height:30px"><div style="overflow:hidden;height:0">
+            <div style="position:absolute"><input id=it></div></div></div>)~"},
         {"an editor, and text of several lines",
          R"~(<div contenteditable aria-label=It oninput="event.stopPropagation();
             document.documentElement.dataset.did = innerText" onkeydown="did('key')"></div>)~",

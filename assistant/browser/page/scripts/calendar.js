@@ -10,8 +10,7 @@ function calendarMonths() {
       if (!byDepth.has(depth)) byDepth.set(depth, []);
       byDepth.get(depth).push({ element, number: Number(own) });
     }
-    // A day that can't be chosen may lack the button or link that the others have.
-    const next = element.matches("a, button") || element.childElementCount === 1 ? depth : depth + 1;
+    const next = isWrapperOfDay(element) ? depth : depth + 1;
     for (const child of childrenOf(element)) if (isElement(child)) visit(child, next);
   };
   if (document.body) visit(document.body, 0);
@@ -19,6 +18,15 @@ function calendarMonths() {
   const inOrder = (a, b) =>
     Math.round((boxOf(a[0]).top - boxOf(b[0]).top) / 100) || boxOf(a[0]).left - boxOf(b[0]).left;
   return runs.sort(inOrder).map((days) => ({ days }));
+}
+
+// A day that can't be chosen may lack the button or link that the others have, and a chosen one may have words for
+// screen readers beside it. The last week may have one day only.
+function isWrapperOfDay(element) {
+  if (element.matches("tr, [role=row]")) return false;
+  const isSaid = (child) => boxOf(child).width === 1;
+  const { childElementCount: count, children } = element;
+  return element.matches("a, button") || count === 1 || (count === 2 && [...children].some(isSaid));
 }
 
 function runsOfDays(cells) {
@@ -165,8 +173,9 @@ function arrowOf(month, forward, kind) {
 }
 
 function isUnavailable(cell) {
+  // "disabled-interactive" only says how it would behave.
   const says = (each) =>
-    /disabled|unavailable|blocked|not-?allowed/i.test(attribute(each, "class").replace(/\S*:\S*/g, ""));
+    /disabled(?!-interactive)|unavailable|blocked|not-?allowed/i.test(attribute(each, "class").replace(/\S*:\S*/g, ""));
   return isDisabled(cell) || styleOf(cell).cursor === "not-allowed" || lineage(cell).slice(0, 2).some(says);
 }
 

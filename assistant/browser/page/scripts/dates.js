@@ -17,7 +17,9 @@ function openingButton(field, { date, time }) {
       /dialog|grid/.test(attribute(each, "aria-haspopup")) || /calendar|(pick|choose|select).*date|📅|📆/iu.test(about)
     );
   };
-  for (const box of lineage(field).slice(1, 4)) {
+  // Without a frame of its own, it lies deeper in what a person takes for the field.
+  const isItsBox = (box, at) => at < 3 || (boxOf(box).height <= 160 && !isOutlined(field));
+  for (const box of lineage(field).slice(1, 9).filter(isItsBox)) {
     if (isPage(box)) break;
     const near = scanControls(box).filter((each) => isBeside(each.box) && !isField(each.element));
     const buttons = near.map((each) => each.element).filter(saysSo);
@@ -28,7 +30,9 @@ function openingButton(field, { date, time }) {
 
 function timeAs(minutes, halved) {
   const [hour, minute] = [Math.floor(minutes / 60), String(minutes % 60).padStart(2, "0")];
-  return halved ? `${hour % 12 || 12}:${minute} ${hour < 12 ? "AM" : "PM"}` : `${String(hour).padStart(2, "0")}:${minute}`;
+  return halved
+    ? `${hour % 12 || 12}:${minute} ${hour < 12 ? "AM" : "PM"}`
+    : `${String(hour).padStart(2, "0")}:${minute}`;
 }
 
 // As its placeholder or label asks for it: "dd.mm.yyyy". Else as it was given. A field that shows that day already, with

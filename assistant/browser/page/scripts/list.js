@@ -1,5 +1,7 @@
 // The controls of the document, and their marks. A mark is an element, never a position.
 
+const unclipped = { clipped: false, tucked: false, top: -Infinity, bottom: Infinity };
+
 // Every control that a person could see, scrolling included, in the order of the document: the element, its box,
 // and what its scrollers leave of the view (`top`, `bottom`).
 function scanControls(top = document.documentElement) {
@@ -9,10 +11,9 @@ function scanControls(top = document.documentElement) {
     const style = styleOf(element);
     const role = declaredRole(element);
     if (style.display === "none" && element.localName !== "input") return;
-    let within =
-      around.clipped && style.position === "fixed"
-        ? { ...around, clipped: false, tucked: false, top: -Infinity, bottom: Infinity }
-        : around;
+    // Only what places an element cuts it off: for some that is a box further out.
+    const placedBy = { fixed: unclipped, absolute: around.frame }[style.position];
+    const within = placedBy ? { ...around, ...placedBy } : around;
 
     const pointer = style.cursor === "pointer";
     const place = found.length;
@@ -41,6 +42,11 @@ function scanControls(top = document.documentElement) {
         bottom: isShut ? from : Math.max(from + 0.01, Math.min(within.bottom, bottom)),
       };
     }
+    if (isClippedAway(style)) inside.tucked = true;
+    if (style.position !== "static" || style.transform !== "none") {
+      const { clipped, tucked, top, bottom } = inside;
+      inside.frame = { clipped, tucked, top, bottom };
+    }
     for (const child of childrenOf(element)) if (isElement(child)) visit(child, inside);
 
     // One line for a select that calls both its box and the field in it so.
@@ -64,7 +70,7 @@ function scanControls(top = document.documentElement) {
       if (pointer || boxOf(element).height < innerHeight / 2) offer();
     }
   };
-  if (top) visit(top, { top: -Infinity, bottom: Infinity });
+  if (top) visit(top, { ...unclipped, frame: unclipped });
   return found;
 }
 

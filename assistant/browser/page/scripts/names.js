@@ -240,6 +240,7 @@ const shownValue = (element) => (secretKind(element) ? "" : cut(rawValue(element
 const isDisabled = (element) => element.matches(":disabled") || Boolean(closest(element, "[aria-disabled=true]"));
 const isRequired = (element) => element.required === true || attribute(element, "aria-required") === "true";
 const isInvalid = (element) => attribute(element, "aria-invalid") === "true" || element.matches(":user-invalid");
+const looksInvalid = (element) => /(^|[\s_-])(error|invalid)\b/i.test(attribute(element, "class"));
 
 // What the page says is wrong with a field.
 function faultOf(field) {
@@ -257,14 +258,17 @@ function faultOf(field) {
 
 function needsInput(element) {
   if (!isField(element) || isDisabled(element)) return false;
-  if (isInvalid(element) || faultOf(element) || /(^|[\s_-])(error|invalid)\b/i.test(attribute(element, "class")))
-    return true;
+  if (isInvalid(element) || faultOf(element) || looksInvalid(element)) return true;
   if (element.validity?.valueMissing) return true;
   if (declaredRole(element) !== "checkbox") return isRequired(element) && !rawValue(element);
   return (
     !isTicked(element) && (isRequired(element) || /\b(agree|accept|confirm|terms|acknowledge)/i.test(nameOf(element)))
   );
 }
+
+// What such a box holds keeps its size, and is cut off.
+const isForReadersAlone = (box) =>
+  Boolean(box) && boxOf(box).width <= 1 && boxOf(box).height <= 1 && styleOf(box).overflowX !== "visible";
 
 // What is pressed for it: a hidden box has a styled label.
 function faceOf(element) {
@@ -274,7 +278,10 @@ function faceOf(element) {
   }
   if (tickRoles.has(element.type) || element.type === "file") {
     const isPlain =
-      isVisible(element) && element.checkVisibility({ opacityProperty: true }) && boxOf(element).right > 0;
+      isVisible(element) &&
+      element.checkVisibility({ opacityProperty: true }) &&
+      boxOf(element).right > 0 &&
+      !isForReadersAlone(parentOf(element));
     return isPlain ? element : (labelsOf(element).find((label) => isVisible(label)) ?? element);
   }
   const isDrawnOver = opensList(element) || element.type === "range";

@@ -95,6 +95,9 @@ function isVisible(element, box = boxOf(element)) {
   return element.checkVisibility({ opacityProperty: true }) || styleOf(element).pointerEvents !== "none";
 }
 
+// Some lists are closed by that alone.
+const isClippedAway = (style) => style.clipPath.startsWith("inset(100%");
+
 function isInert(element) {
   const modal = [...document.querySelectorAll(":modal")].at(-1);
   return Boolean(closest(element, "[inert]") || (modal && !holds(modal, element)));

@@ -1,4 +1,6 @@
 // Choosing in lists, calendars, clocks and sliders. Each page has the shape of a widget that once went wrong.
+#include <fmt/format.h>
+
 #include "assistant/browser/test_browser.h"
 
 namespace browser {
@@ -46,6 +48,17 @@ TEST_F(Choosing, InLists) {
          R"~(<input id=it aria-label=It role=combobox onfocus="offer('Peru')" oninput=offer() onblur="value = ''">)~" +
              list,
          "Atlantis", "", "no option matches", true},
+        {"a list with a field to search in, which finds nothing",
+         select +
+             R"~(onclick="offer('Peru'); l.insertAdjacentHTML('afterbegin', '<input id=s aria-label=Filter>'); s.focus();
+           s.oninput = () => l.lastChild.textContent = 'No results found'">Pick</button>)~" +
+             list,
+         "Atlantis", "", "no option matches", true},
+        {"a list with a field to search in, cut away while it is closed",
+         R"~(<label for=s>It</label><select id=s hidden></select><div><div style="cursor:pointer" id=it onclick="l.style.clipPath = 'none'">Pick</div><div id=l
+           style="position:absolute;clip-path:inset(100%)" onclick="did(it.textContent = event.target.textContent);
+           style.clipPath = 'inset(100%)'"><input><ul><li>Chile<li>Peru</ul></div></div>)~",
+         "Peru", "Peru"},
         {"entries with a second line",
          select + "onclick=\"offer('<p>Guinea-Bissau<p>1 airport', '<p>Guinea<p>2 airports')\">Pick</button>" +
              list,
@@ -117,6 +130,11 @@ TEST_F(Choosing, InLists) {
            l.innerHTML = '<b>Maine</b>' + l.innerHTML.replace(/<div[^>]*>Sal/, '<b>Oregon</b>$&')">Pick</button>)~" +
              list,
          "Portland", "", R"(it offers "Maine: Portland", "Salem", "Oregon: Portland")", true},
+        {"one that a shortlist repeats",
+         select + R"~(onclick="offer('Peru', 'Salem', 'Peru');
+           l.innerHTML = '<b>Popular</b>' + l.innerHTML.replace(/<div[^>]*>Sal/, '<b>All</b>$&')">Pick</button>)~" +
+             list,
+         "Peru", "Peru"},
         {"one of two that read alike, by its heading",
          select + R"~(onclick="offer('Portland', 'Salem', 'Portland');
            l.innerHTML = '<b>Maine</b>' + l.innerHTML.replace(/<div[^>]*>Sal/, '<b>Oregon</b>$&');
@@ -208,6 +226,16 @@ TEST_F(Choosing, GoesOnAfterAListThatStaysOpen) {
         EXPECT_EQ(test::Failure(Page().FillTarget(Ctx, text, {.Name = name}, acted)), "");
     }
     EXPECT_EQ(Did(), "Spa Gym x");
+    // It is closed by what dims the page.
+    Show(R"~(<button role=combobox aria-label=Extras onclick="l.hidden = o.hidden = false">Pick</button>
+        <div id=o role=button hidden style="position:fixed;inset:0" onclick="l.hidden = o.hidden = true"></div>
+        <div id=l hidden style="position:fixed;bottom:0;height:200px"><p role=option>Spa</div>
+        <p><input aria-label=Name oninput=did(value)>)~");
+    Acted acted;
+    EXPECT_THAT(test::Failure(Page().FillTarget(Ctx, "Gym", {.Name = "Extras"}, acted)),
+                testing::HasSubstr("no option matches"));
+    EXPECT_EQ(test::Failure(Page().FillTarget(Ctx, "x", {.Name = "Name"}, acted)), "");
+    EXPECT_EQ(Did(), "x");
 }
 
 TEST_F(Choosing, InCalendars) {
@@ -300,6 +328,25 @@ TEST_F(Choosing, InCalendars) {
              more.innerHTML = "<button>OK</button>";
              more.onclick = () => did(it.value = `${day} ${parts[0]}:${parts[1]} ${parts[2]}`) }, 300)</script>)~",
          "2030-01-30 14:30", "30.1.2030 2:30 PM"},
+        {"two fields of one range in a frame, far from the button that opens it",
+         R"~(<div style="display:flex;border:1px solid;height:40px"><div><div><div><p style="margin:0"><input id=it
+           aria-label=It style="border:0"><input id=last style="border:0"></p></div></div></div><button aria-label="Open calendar"
+           onclick="c.hidden = false">v</button></div>)~" +
+             calendar + R"~(<script>take = (day) => { did(day); (it.value ? last : it).value = day; };
+           for (const each of c.querySelectorAll("button")) each.className = "x-disabled-interactive"</script>)~",
+         "2030-02-03 to 2030-02-05", "3.2.2030 5.2.2030"},
+        {"a last week of one day, and words for screen readers beside the chosen one",
+         R"~(<input id=it aria-label=It readonly onclick="c.hidden = false"><div id=c hidden style="position:absolute">February 2032
+           <table>)~" +
+             [] {
+                 std::string days;
+                 for (int day = 1; day <= 29; day++)
+                     days += fmt::format("{}<td><b>{}</b>{}", day % 7 == 1 ? "<tr>" : "", day,
+                                         day == 3 ? "<i style='position:absolute;width:1px'>3</i>" : "");
+                 return days;
+             }() +
+             R"~(</table></div><script>c.onclick = (event) => did(it.value = `${event.target.textContent}.2.2032`)</script>)~",
+         "2032-02-09", "9.2.2032"},
         {"a column of months", R"~(<input id=it aria-label=It readonly onclick="c.hidden = false">
            <div id=c hidden style="position:absolute;height:200px;overflow:auto"><div id=g style="height:2400px"></div></div>
            <script>c.onscroll = () => { const month = Math.floor(c.scrollTop / 200) + 1;

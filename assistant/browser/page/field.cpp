@@ -400,7 +400,11 @@ base::Result<> filling::typeAndPick(const json::Value& opened) {
         TRY(PickWhatWasTyped(ctx, page, field, {text, FlagAt(opened, "maySelect"), FlagAt(opened, "list")},
                              acted));
     if (!acted.Picked.empty()) return {};
-    if (const auto time = TimeIn(text)) return commit({{"time", time->Hour * 60 + time->Minute}});
+    if (const auto time = TimeIn(text)) {
+        TRY(commit({{"time", time->Hour * 60 + time->Minute}}));
+        acted.Note = "";  // its list may offer every half hour only
+        return {};
+    }
     TRY(readBack());
     if (!readsOtherwise) return {};
     // A mask may put the caret back a moment after the focus came, between the first characters.

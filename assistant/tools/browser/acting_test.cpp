@@ -194,6 +194,10 @@ TEST_F(ActingTools, SendNoFormThatHasLostAField) {
         "<input aria-label=Land onblur=\"value = ''\" oninput='l.hidden = false'>"
         "<ul id=l hidden onclick='hidden = true'><li tabindex=0 role=option>Northern Ireland</ul>");
     EXPECT_THAT(type(R"({"name": "Land", "text": "Ireland"})"), HasSubstr(R"(which shows "Northern Ireland")"));
+    Open("<label>Code <input oninput='ariaInvalid = value.length < 8'></label>");
+    EXPECT_THAT(type(R"({"name": "Code", "text": "abc"})"), HasSubstr("the page finds fault with it"));
+    Open("<label>Code <input class=is-invalid aria-invalid=true></label>");  // until it is sent again
+    EXPECT_THAT(type(R"({"name": "Code", "text": "abc"})"), StartsWith("Typed 3 characters"));
     // It is not left while its suggestions are still to come.
     Open(
         "<input aria-label=Town oninput='setTimeout(() => l.hidden = document.activeElement != this, 200)' "

@@ -62,7 +62,10 @@ function partOfPopup(element) {
 
 // One that has faded out may still be laid out.
 const isShowing = (element) =>
-  Boolean(element?.isConnected) && isVisible(element) && element.checkVisibility({ opacityProperty: true });
+  Boolean(element?.isConnected) &&
+  isVisible(element) &&
+  element.checkVisibility({ opacityProperty: true }) &&
+  !lineage(element).some((each) => isClippedAway(styleOf(each)));
 
 function openPopup(opener = choosing.opener) {
   const popup = lastPopup.opener === opener && byRef(lastPopup.layer);
@@ -196,20 +199,23 @@ function afterTyping({ ref }) {
   return { offers: offers.length > 0, tags: takesTags(field), typed: field.value !== "" };
 }
 
-// A drawn select forgets what was typed when its field is left.
+// A drawn select forgets what was typed when its field is left. Its list may have a field of its own to search with.
 async function keepsTyped({ ref }) {
   const field = byRef(ref);
+  const isSearch = field !== byRef(choosing.opener) && holds(openPopup(), field);
   const typed = field.value;
   field.blur();
   for (let waits = 0; waits < 6 && field.value === typed; waits++) await pause(50);
   const kept =
-    (field.value === typed && isShowing(field)) || isAmong(choicesOf(byRef(choosing.opener) ?? field), typed);
+    (field.value === typed && isShowing(field) && !isSearch) ||
+    isAmong(choicesOf(byRef(choosing.opener) ?? field), typed);
   if (kept) field.focus();
   return { kept };
 }
 
 // What the widget makes of the entry that was pressed. `ignored`: nothing shows that it was.
 async function afterPick({ ref, picked }) {
+  typedIn = null; // no suggestions are on their way any more
   await nextTask();
   const [opener, field, entry] = [choosing.opener, ref, choosing.part].map(byRef);
   const readings = [opener, field].filter(isShowingField).map(readingOf);
@@ -239,7 +245,8 @@ async function leftBehind({ leave }) {
 function confirmButton() {
   const [popup, opener] = [openPopup(), byRef(choosing.opener)];
   if (!popup || !opener) return null;
-  const anyLanguage = "确定|确认|確定|完成|決定|확인|применить|готово|ubernehmen|anwenden|fertig|valider|appliquer|aceptar|aplicar|conferma|applica|toepassen";
+  const anyLanguage =
+    "确定|确认|確定|完成|決定|확인|применить|готово|ubernehmen|anwenden|fertig|valider|appliquer|aceptar|aplicar|conferma|applica|toepassen";
   const words = new RegExp(`^(ok|apply|done|${anyLanguage}${isField(opener) ? "|select|set|choose|confirm" : ""})$`);
   const confirms = (each) => !isField(each) && !each.matches(entrySelector) && words.test(plain(nameOf(each)));
   const buttons = scanControls(popup).filter(({ element }) => confirms(element) && !isUnavailable(element));
@@ -267,13 +274,18 @@ function blankSpot({ ref }) {
     hit && holds(hit, element) && holds(hit, byRef(lastPopup.opener)) && lineage(hit).every(isPlain) && !ownText(hit);
   // What dims the page behind the popup, and belongs to it.
   const isBackdrop = (hit) =>
-    hit && holds(popup, hit) && !textOf(hit) && !declaredRole(hit) && areaOf(hit) > 0.9 * innerWidth * innerHeight;
+    hit &&
+    holds(parentOf(popup), hit) &&
+    !textOf(hit) &&
+    /^(button)?$/.test(declaredRole(hit)) &&
+    areaOf(hit) > 0.9 * innerWidth * innerHeight;
   const area = dialog ? boxOf(dialog) : new DOMRect(0, 0, document.documentElement.clientWidth, innerHeight);
   for (const across of [0.99, 0.01, 0.75, 0.25]) {
     for (const down of [0.5, 0.2, 0.8]) {
       const [x, y] = [area.x + across * area.width, area.y + down * area.height];
       const hit = elementAt(x, y);
-      if (isBackdrop(hit) || (isBlank(hit) && (!dialog || holds(dialog, hit)))) return { state: "ready", x, y, ref: refOf(hit) };
+      if (isBackdrop(hit) || (isBlank(hit) && (!dialog || holds(dialog, hit))))
+        return { state: "ready", x, y, ref: refOf(hit) };
     }
   }
   return { state: "none" };

@@ -95,16 +95,23 @@ function headingsOf(entries) {
   return headings;
 }
 
+const repeatsOthers = (heading) => /\b(popular|frequent|commonly|suggested|recent|most used)/i.test(heading);
+
 // Of several that read alike, each is known by its heading too: "Oregon: Portland". What sends the same value is the
 // same.
 function namesApart(names, valueAt, headingAt) {
   const twins = Map.groupBy(names.keys(), (at) => plain(names[at]));
   const differ = (places, of) => new Set(places.map(of)).size > 1;
-  const areTwo = (places) => places.length > 1 && (!valueAt(places[0]) || differ(places, valueAt));
-  return names.map((name, at) => {
-    const alike = twins.get(plain(name));
-    return name && areTwo(alike) && differ(alike, headingAt) && headingAt(at) ? `${headingAt(at)}: ${name}` : name;
-  });
+  const areTwo = (places) =>
+    places.length > 1 &&
+    (!valueAt(places[0]) || differ(places, valueAt)) &&
+    differ(
+      places.filter((at) => !repeatsOthers(headingAt(at))),
+      headingAt,
+    );
+  return names.map((name, at) =>
+    name && areTwo(twins.get(plain(name))) && headingAt(at) ? `${headingAt(at)}: ${name}` : name,
+  );
 }
 
 function entryNames(entries) {
@@ -173,8 +180,12 @@ function entries({ ref, wanted }) {
 }
 
 const takesSeveral = (field) =>
-  listsOf(field).some((list) => closest(list, "[aria-multiselectable=true]") ?? list.querySelector("[aria-multiselectable=true]")) ||
-  lineage(field).slice(0, 5).some((each) => /(^|[^a-z])multi(ple|select)?([^a-z]|$)/i.test(attribute(each, "class")));
+  listsOf(field).some(
+    (list) => closest(list, "[aria-multiselectable=true]") ?? list.querySelector("[aria-multiselectable=true]"),
+  ) ||
+  lineage(field)
+    .slice(0, 5)
+    .some((each) => /(^|[^a-z])multi(ple|select)?([^a-z]|$)/i.test(attribute(each, "class")));
 
 // "Spa, Gym" may stand for two entries of the list, or for two tags: `sure` when each part is one, and the whole is
 // none. `inner`: the field to type in that has opened, if any.

@@ -45,7 +45,9 @@ function wayToFill(element) {
 function shownElements() {
   const shown = [];
   walk(document, (element) => {
-    if (unread.has(element.localName) || styleOf(element).display === "none") return false;
+    if (unread.has(element.localName)) return false;
+    const style = styleOf(element);
+    if (style.display === "none" || isClippedAway(style)) return false;
     if (isVisible(element)) shown.push(element);
   });
   return shown;
@@ -59,8 +61,8 @@ function shownBesides(field) {
 }
 
 function prepareFill({ ref }) {
-  beforeNextFill();
   const field = fieldIn(byRef(ref));
+  beforeNextFill(field);
   const way = wayToFill(field);
   if (way === "keys" || way === "press") beforeFill = { shown: new WeakSet(shownBesides(field)), focus: focused() };
   return { ref: refOf(field), way, type: attribute(field, "type").toLowerCase(), kind: secretKind(field) };
@@ -209,7 +211,8 @@ async function readBack({ ref, text }) {
   if (!field?.isConnected || secretKind(field)) return {};
   const boxes = codeBoxes(field);
   const value = boxes.length ? boxes.map((box) => box.value).join("") : shownValue(field);
-  const parts = field.localName === "input" && !isSearchField(field) ? partsOf(value) : [];
+  const mayList = field.localName === "input" && !isSearchField(field) && amountsIn(value).length === 0;
+  const parts = mayList ? partsOf(value) : [];
   const otherwise = Boolean(text && value) && !isStillSaid(text, value);
   return { value, otherwise, list: parts.length > 1 && parts.every((part) => part.length <= 30) };
 }

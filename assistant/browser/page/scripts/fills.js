@@ -11,7 +11,10 @@ function showing(field) {
   return isField(field) && field.localName !== "input" ? rawValue(field) || readingOf(field) : readingOf(field);
 }
 
-let addressBefore = location.href; // the latest fill
+let fillStart = { address: location.href, faults: 0 }; // of the latest fill
+
+// A mark may stay until the form is sent again: only a new one says something of what was filled.
+const faultsOn = (field) => Number(isInvalid(field)) + Number(looksInvalid(field));
 
 function noteFill({ ref, call }) {
   const field = byRef(ref);
@@ -20,32 +23,49 @@ function noteFill({ ref, call }) {
   filled.list = filled.list.filter((each) => fieldNow(each) !== field);
   filled.list.push({
     field,
-    address: addressBefore,
+    ...fillStart,
     name: nameOf(field),
     role: roleOf(field),
     shown: showing(field),
-    wasInvalid: isInvalid(field),
   });
+}
+
+// What a text such as "$1,234.50" or "12 kg" comes to. "2.500" may be two and a half.
+function amountsIn(text) {
+  const [, before, number] = /^(\D*)(\d{1,3}(?:[.,\s'’]\d{3})*(?:[.,]\d+)?|\d+(?:[.,]\d+)?)\D*$/.exec(text) ?? [];
+  if (!number) return [];
+  const sign = /(^|[^\p{L}])[-−]\P{L}*$/u.test(before) ? -1 : 1;
+  const [, whole, decimals] = /^(.*?)(?:[.,](\d+))?$/s.exec(number);
+  const valueOf = (...parts) => sign * Number(parts.map((part) => part.replace(/\D/g, "")).join("."));
+  return [
+    ...(!decimals || decimals.length === 3 ? [valueOf(number)] : []),
+    ...(decimals ? [valueOf(whole, decimals)] : []),
+  ];
 }
 
 // A field may write what it was given in its own form: "5/17/1984" as "17 May 1984", "5550100" as "555 0100".
 function isStillSaid(before, now) {
   const partsOf = (text) => nameWords(text).flatMap((word) => word.match(/\p{N}+|[^\p{N}]+/gu));
-  const bare = (text) => partsOf(text).join("").replace(/[^\p{L}\p{N}]/gu, "");
+  const bare = (text) =>
+    partsOf(text)
+      .join("")
+      .replace(/[^\p{L}\p{N}]/gu, "")
+      .replace(/^0+(?=\d{6})/, "");
   // One that was put back to its start shows nothing, "--", "__/__" or 0, which would be found in many a text.
   const isBlank = (text) => /^[\s\p{Pd}\p{Pc}/:.]*$/u.test(text);
   if (isBlank(now)) return isBlank(before);
-  // Of figures alone only long ones are written with more: "555 0100" as "+1 555 0100", but not "500" as "50".
-  const figures = (text) => bare(text.replace(/[.,]0{1,2}(?=\P{N}*$)/u, "")).replace(/^0+(?=.)/, "");
-  if ([before, now].every((text) => /^\p{N}{1,5}$/u.test(figures(text)))) return figures(before) === figures(now);
+  // Of numbers only long whole ones are written with more: "555 0100" as "+1 555 0100", but not "500" as "50".
+  const [given, shown] = [before, now].map(amountsIn);
+  const isLong = (amounts) => amounts.every((each) => each >= 1e5 && Number.isInteger(each));
+  const isOther = given.length > 0 && shown.length > 0 && !given.some((each) => shown.includes(each));
+  if (isOther && !(isLong(given) && isLong(shown))) return false;
   if (bare(now).includes(bare(before)) || (now && bare(before).includes(bare(now)))) return true;
   const value = (part) => String(/^\p{N}+$/u.test(part) ? Number(part) : (monthOfWord(part) ?? -1) + 1 || part);
   const parts = new Set(partsOf(now).map(value));
   return partsOf(before).every((part) => parts.has(value(part)) || /^[^\p{L}\p{N}]+$/u.test(part));
 }
 
-const isKept = (before, now) =>
-  tickWords.includes(before) ? now === before : isStillSaid(before, now);
+const isKept = (before, now) => (tickWords.includes(before) ? now === before : isStillSaid(before, now));
 
 // Many pages write into the address what their form holds: only another path is another place.
 const placeOf = ({ pathname, hash }) => pathname + (/^#!?\/[^?]*/.exec(hash) ?? "");
@@ -54,7 +74,9 @@ const placeOf = ({ pathname, hash }) => pathname + (/^#!?\/[^?]*/.exec(hash) ?? 
 function fieldNow(each) {
   const isSame = placeOf(new URL(each.address)) === placeOf(location);
   const isMeant = (field) => nameOf(field) === each.name && isVisible(faceOf(field));
-  const twins = isSame ? controlsIn().filter((other) => roleOf(other) === each.role && nameOf(other) === each.name) : [];
+  const twins = isSame
+    ? controlsIn().filter((other) => roleOf(other) === each.role && nameOf(other) === each.name)
+    : [];
   const field = each.field.isConnected ? each.field : twins.length === 1 ? twins[0] : null;
   // What was searched with may empty itself once it has led on.
   const hasLedOn = each === filled.list.at(-1) && each.address !== location.href;
@@ -67,12 +89,14 @@ function isReplaced(field) {
   if (roleOf(field) !== "radio") return false;
   const group = closest(field, "[role=radiogroup], fieldset") ?? field.form ?? document;
   const others = [...group.querySelectorAll("input[type=radio], [role=radio]")];
-  return others.some((each) => each !== field && attribute(each, "name") === attribute(field, "name") && isTicked(each));
+  return others.some(
+    (each) => each !== field && attribute(each, "name") === attribute(field, "name") && isTicked(each),
+  );
 }
 
 // A form that was sent may have emptied itself, and is then filled for another time.
-function beforeNextFill() {
-  addressBefore = location.href;
+function beforeNextFill(field) {
+  fillStart = { address: location.href, faults: faultsOn(field) };
   const isLost = (each) => !fieldNow(each) || !isKept(each.shown, showing(fieldNow(each)));
   if (filled.looked && filled.list.every(isLost)) filled.list = [];
   filled.looked = false;
@@ -101,7 +125,7 @@ async function lookAgain({ call, stay }) {
       const said = { name: each.name, shown: each.shown, now };
       if (!isKept(each.shown, now) && !isReplaced(field)) return [said];
       // It may go on showing a text that it could not read.
-      return field && isInvalid(field) && !each.wasInvalid ? [{ ...said, fault: faultOf(field) || "invalid" }] : [];
+      return field && faultsOn(field) > each.faults ? [{ ...said, fault: faultOf(field) || "invalid" }] : [];
     });
   await nextFrame();
   await nextFrame();

@@ -212,6 +212,7 @@ TEST_F(Acting, FillsEachKindOfField) {
         <p id=c><input maxlength=1 aria-label=PIN><input maxlength=1><input maxlength=1></p>
         <p><label>Jumpy <input oninput="p.focus()"></label>
         <label>Price <input inputmode=decimal onblur="value &&= '$' + Number(value.replace('$', '')).toFixed(2)"></label>
+        <label>Remark <input maxlength=8></label>
         <label>Pieces <input oninput="value = value.replace(/\D/g, '')"></label>
         <p><button type=button onclick="f.hidden = false; f.focus()">From</button><input id=f hidden aria-label=Origin>
         <script>IMask(p, {mask: "(000) 000-00"}); c.oninput = (e) => e.target.nextSibling?.focus()</script>)~");
@@ -240,6 +241,7 @@ TEST_F(Acting, FillsEachKindOfField) {
         {"Scan", "x", "", "is a file field"},
         {"Jumpy", "123", "", "lost the focus after 1 characters"},
         {"Price", "0.5", "$0.50"},
+        {"Remark", "I need 5 apples", "I need 5", "did not take"},
         {"Pieces", "12.50", "1250", R"(did not take "12.50": it reads "1250")"},
     };
     for (const auto& c : cases) {

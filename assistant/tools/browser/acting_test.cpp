@@ -164,6 +164,8 @@ TEST_F(ActingTools, SendNoFormThatHasLostAField) {
     } fields[] = {{"<input type=checkbox id=f>", R"({"action": "check", "name": "It"})", "f.checked = false"},
                   {"<select id=f><option>--<option>Ohio</select>",
                    R"({"action": "type", "name": "It", "text": "Ohio"})", "f.selectedIndex = 0"},
+                  {"<input type=radio name=r id=f></label> <label>Other <input type=radio name=r id=o checked>",
+                   R"({"action": "check", "name": "It"})", "o.checked = true"},
                   {"<input id=f>", R"({"action": "type", "name": "It", "text": "500"})", "f.value = 0"},
                   {"<input id=f>", R"({"action": "type", "name": "It", "text": "500"})",
                    "f.value = 50; history.pushState(0, 0, `?name=${value}`)"}};

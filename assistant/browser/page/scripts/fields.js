@@ -213,7 +213,8 @@ async function readBack({ ref, text }) {
   const value = boxes.length ? boxes.map((box) => box.value).join("") : shownValue(field);
   const mayList = field.localName === "input" && !isSearchField(field) && amountsIn(value).length === 0;
   const parts = mayList ? partsOf(value) : [];
-  const otherwise = Boolean(text && value) && !isStillSaid(text, value);
+  const isCut = /^(input|textarea)$/.test(field.localName) && boxes.length === 0 && isCutShort(text ?? "", field.value);
+  const otherwise = Boolean(text && value) && (isCut || !isStillSaid(text, value));
   return { value, otherwise, list: parts.length > 1 && parts.every((part) => part.length <= 30) };
 }
 

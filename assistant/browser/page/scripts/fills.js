@@ -65,6 +65,13 @@ function isStillSaid(before, now) {
   return partsOf(before).every((part) => parts.has(value(part)) || /^[^\p{L}\p{N}]+$/u.test(part));
 }
 
+// As by a field that takes only so many characters. One for numbers may leave out the unit.
+function isCutShort(text, value) {
+  const [whole, kept] = [text, value].map((each) => joined(nameWords(each)));
+  const isAmount = !/\p{L}/u.test(value) && amountsIn(text).some((each) => amountsIn(value).includes(each));
+  return whole !== kept && whole.startsWith(kept) && !isAmount;
+}
+
 const isKept = (before, now) => (tickWords.includes(before) ? now === before : isStillSaid(before, now));
 
 // Many pages write into the address what their form holds: only another path is another place.
@@ -89,8 +96,9 @@ function isReplaced(field) {
   if (roleOf(field) !== "radio") return false;
   const group = closest(field, "[role=radiogroup], fieldset") ?? field.form ?? document;
   const others = [...group.querySelectorAll("input[type=radio], [role=radio]")];
+  const isLater = (each) => pressedAt.get(each) > (pressedAt.get(field) ?? 0);
   return others.some(
-    (each) => each !== field && attribute(each, "name") === attribute(field, "name") && isTicked(each),
+    (each) => isLater(each) && attribute(each, "name") === attribute(field, "name") && isTicked(each),
   );
 }
 

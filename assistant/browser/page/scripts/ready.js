@@ -155,6 +155,7 @@ function isFadingOut(element) {
 // A layer may come under the pointer after the hit test. The press's first event decides: when it misses, the
 // page gets none of them.
 let guarded = null;
+const pressedAt = new WeakMap(); // by element
 
 // The pointer has just come to `x`, `y`: some icons are drawn anew under it, and a press on the old one is no click.
 async function guard({ ref, x, y }) {
@@ -164,6 +165,7 @@ async function guard({ ref, x, y }) {
   if (x !== undefined && !reaches(elementAt(x, y), element)) return { armed: false };
   const isTwin = isLike(element);
   guarded = { element, isTwin, missed: null, clicked: false, until: performance.now() + 3000 };
+  pressedAt.set(element, performance.now());
   beforePress(element);
   pressedLine = new WeakSet(lineage(element));
   return { armed: true };

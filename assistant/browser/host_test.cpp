@@ -247,6 +247,9 @@ TEST_F(Browsing, ThePanelSeesThePageAndAnswersItsPrompts) {
         if (const auto* frame = std::get_if<ViewFrame>(&next)) pictured |= frame->Width == 700;
         if (const auto* text = std::get_if<std::string>(&next)) told |= text->contains(R"("title":"Test")");
     }
+    const auto opening = Host.Subscribe();  // does not know its size yet
+    opening->Follow("chat");
+    EXPECT_EQ(tab->Info().Viewport.Width, 700);
 
     personClicks(*tab, 20, 10);
     ASSERT_TRUE(test::Eventually([&] { return tab->Info().FileChooser.has_value(); }));

@@ -108,6 +108,7 @@ public:
                 given.Mobile,
                 std::clamp(given.ScreenWidth, 0, 20'000),
                 std::clamp(given.ScreenHeight, 0, 20'000)};
+        isSized = true;
         castLocked();
     }
 
@@ -137,6 +138,7 @@ private:
     bool closed = false;
     std::string chat, agentTab, lastState;
     Viewport size;
+    bool isSized = false;  // until then the page keeps its own size: no page likes to be laid out twice
     TabPtr watched;
     std::vector<std::string> remembered;  // the newest last
     base::Hold cast;
@@ -192,7 +194,7 @@ void panel::watchLocked(TabPtr tab) {
 
 void panel::castLocked() {
     if (!watched) return;
-    watched->Core().SetPanel(size);
+    if (isSized) watched->Core().SetPanel(size);
     auto joined = watched->Page().StartScreencast(
         host.Life, static_cast<int>(size.Width * size.Scale), static_cast<int>(size.Height * size.Scale),
         [this, id = watched->ID()](const CastFrame& frame) {

@@ -316,6 +316,8 @@ TEST_F(ActingTools, PressTheButtonOfTheRecordThatIsMeant) {
         {row("<td>Bob Lee<td>Sales"), "People", false},         // the heading of them all
         {row("<td>Bob Lee<td>Sales"), "Bob Lee Sales", true},
         {row("<td>Window<td>19:00") + row("<td>Window<td>20:00"), "19:00", true},
+        {row("<td>Saver 90 EUR") + row("<td>Saver Plus 99 EUR"), "Saver", true},
+        {row("<td>Seat 1 12"), "Seat 1", false},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.rows + c.near);

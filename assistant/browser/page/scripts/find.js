@@ -60,7 +60,10 @@ function nearText(elements, near) {
     if (isFirst && !isFirstIn(rowText(own.at(-1), element), wanted)) return Infinity;
     const texts = [...own.map((each) => plain(textOf(each, element))), plain(captionOf(element))];
     if (texts.includes(wanted) || own.some((each) => cells.some((cell) => holds(each, cell)))) return 0;
-    const isHeld = (text) => (near.endsWith("…") ? text.includes(wanted) : isTimeOrPrice && wordsBefore(text, wanted));
+    const isHeld = (text) => {
+      if (near.endsWith("…")) return text.includes(wanted);
+      return isTimeOrPrice ? wordsBefore(text, wanted) : leadsToFigure(text, wanted);
+    };
     return texts.some(isHeld) ? 1 : Infinity;
   };
   return least(elements, distance).elements;

@@ -41,6 +41,12 @@ function wordsBefore(text, name) {
   return at < 0 ? null : words.slice(0, at);
 }
 
+// "Saver 90 EUR" is the offer "Saver", as is nothing that goes on with a word.
+function leadsToFigure(text, name) {
+  const [words, wanted] = [text, name].map(nameWords);
+  return fitTo(name)(text) === nameFits.begins && hasFigure(words[wanted.length]) && !hasFigure(wanted.at(-1));
+}
+
 // But for the numbers that a record may begin with.
 const isFirstIn = (text, name) => wordsBefore(text, name)?.every(hasFigure) ?? false;
 

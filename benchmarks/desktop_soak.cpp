@@ -463,8 +463,7 @@ int run(const char* self, std::chrono::seconds time, unsigned people) {
     windows.CheckAll();
     fmt::print(
         "{} answers, {} pages, {} losses that were told; {} faults of the cloud, engine killed {} times, "
-        "browser "
-        "{}, disk full {}\n",
+        "browser {}, disk full {}\n",
         windows.Answers.load(), windows.Browsed.load(), windows.Losses.load(), cloud.Faults.load(), bad.Engine,
         bad.Browser, bad.Disk);
     if (const int status = desktop.Stop(); status != 0)

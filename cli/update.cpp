@@ -100,8 +100,7 @@ void Update(base::Context& ctx, bool checkOnly) {
         base::Print(
             stdout,
             "Kovo Wenlo is downloading it, and installs it as soon as no task is running, the command line "
-            "with "
-            "it. The app restarts by itself; Settings → Updates shows where it stands.\n");
+            "with it. The app restarts by itself; Settings → Updates shows where it stands.\n");
 }
 
 }  // namespace cli

@@ -203,8 +203,7 @@ TEST_F(Choosing, SeveralEntriesAtOnce) {
          "Spa, Bar", "Spa Bar", R"(does not show "Bar" as chosen)", true},
         {"in one that only counts the rest",
          list + "const take = (one) => { all.push(one); it.innerHTML = `<b>${all[0]}</b> <i>+${all.length - "
-                "1}</i>` "
-                "}</script>",
+                "1}</i>` }</script>",
          "Spa, Bar, Gym", "Spa Bar Gym"},
         {"in one that only counts",
          list + "const take = (one) => { all.push(one); it.textContent = `${all.length} of 3` }</script>",

@@ -22,8 +22,7 @@ inline constexpr std::string_view HowTasksReport =
     "While you work, its end is told to you before your next step. Once you have given your answer, you hear "
     "of it "
     "only with the user's next message, so don't promise to report it later: when the user waits for it, wait "
-    "with "
-    "task_output first.";
+    "with task_output first.";
 
 // For callers that have no TaskManager.
 inline constexpr base::ErrorKind ErrNoTasks{"background tasks are not available in this session"};

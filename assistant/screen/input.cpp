@@ -50,8 +50,7 @@ base::Result<> ensureTarget(base::Context& ctx, Controller& control, std::string
     if (noFocus && !MayBeDesktops(chord))
         return base::Error(
             "no window has the focus, so the keys would go nowhere; nothing was typed. Open the application, "
-            "or "
-            "bring its window forward with raise_window or a click in it, then try again");
+            "or bring its window forward with raise_window or a click in it, then try again");
     if (came) return {};
     return base::Error(
         fmt::format("{} is not in front ({} is), so the keys would go to the wrong application; nothing was "

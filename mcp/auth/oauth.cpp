@@ -192,8 +192,7 @@ base::Result<std::string> RegisterOAuthClient(base::Context& ctx, const AuthServ
     if (server.RegistrationEndpoint.empty())
         return base::Error(
             "the authorization server does not offer dynamic registration, so Kovo Wenlo can't sign in by "
-            "itself; "
-            "create an access token on the service's site and add the connection with the header "
+            "itself; create an access token on the service's site and add the connection with the header "
             "\"Authorization: Bearer TOKEN\"");
     const json::Object client{
         {"client_name", "Kovo Wenlo"},

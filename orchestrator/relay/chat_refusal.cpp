@@ -123,8 +123,8 @@ void writeCloudChatError(const chatRelay& relay, net::ResponseWriter& writer, co
                         {{"model", sent.model}, {"status", refusal.status}, {"upstream_message", message}});
         message = fmt::format(
             "The platform refused this request for {0}, reporting that the model does not support tool "
-            "calling. "
-            "{0} does advertise tool support, so this is a fault upstream — most likely capacity or routing — "
+            "calling. {0} does advertise tool support, so this is a fault upstream — most likely capacity or "
+            "routing — "
             "not a limit of the model. Retrying usually clears it. The platform's own words were: {1}",
             sent.model, text::Quote(message));
     }

@@ -68,8 +68,7 @@ base::Result<std::string> Page::Text(base::Context& ctx, const std::string& sele
     if (texts.empty() && !css.empty())
         return base::Error(
             fmt::format("nothing matches {} on this page. Read the whole page by omitting the selector, or use "
-                        "browser_fields "
-                        "to see what is there",
+                        "browser_fields to see what is there",
                         text::Quote(css)));
     if (css.empty())
         for (const auto& site : OtherSitesFrames(ctx))

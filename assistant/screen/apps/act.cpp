@@ -109,8 +109,7 @@ private:
             out +=
                 "\nNothing changed that Accessibility can see. "
                 "If you expected a change, the app may draw it itself or may still be busy: take a screenshot "
-                "to "
-                "check before doing it again.";
+                "to check before doing it again.";
         if (std::ranges::any_of(done, &StepOutcome::KeptInFront))
             out += "\n(" + app.Name + " was brought to the front for this.)";
         return out;

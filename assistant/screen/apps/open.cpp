@@ -19,8 +19,7 @@ constexpr std::chrono::seconds openLimit{20};
 // It may draw its own controls, or just be loading a large document.
 constexpr auto silent =
     "It has not answered through Accessibility yet. If app_snapshot does not read it either, use screenshot "
-    "and "
-    "computer_click.";
+    "and computer_click.";
 
 constexpr std::string_view webBrowsers[] = {"Google Chrome",  "Safari",        "Firefox",
                                             "Microsoft Edge", "Brave Browser", "Arc"};

@@ -529,8 +529,7 @@ TEST_F(Recipes, KnowAPressThatWasInVainFromASlowOne) {
     Open(
         "<button>Dead</button><button onclick=\"fetch('/slow')\">Order</button>"
         "<script>const live = new WebSocket(location.origin.replace('http', 'ws') + '/live'); live.onopen = () "
-        "=> "
-        "document.body.insertAdjacentHTML('beforeend', '<button onclick=live.send(1)>Bid</button>')</script>"
+        "=> document.body.insertAdjacentHTML('beforeend', '<button onclick=live.send(1)>Bid</button>')</script>"
         "<button onclick=\"setTimeout(() => { did('late'); document.body.append('x') }, 4000)\">Late</button>");
     ActionLog log;
     const BrowserChat chat{Host, log, "chat"};

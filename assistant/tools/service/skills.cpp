@@ -26,8 +26,7 @@ std::string howToRun(const assistant::Recipe& recipe) {
 std::string whereItRuns(const assistant::Recipe& recipe) {
     return fmt::format(
         "{} is a site recipe: it runs in a chat of the Kovo Wenlo window that may use the browser, and not "
-        "here. "
-        "Do without it, or tell the person to ask for it there.",
+        "here. Do without it, or tell the person to ask for it there.",
         recipe.Name);
 }
 

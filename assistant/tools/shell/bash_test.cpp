@@ -48,8 +48,7 @@ TEST_F(Bash, TellsOutputAndStatus) {
         {"echo x$KOVOWENLO_GATEWAY_TOKEN$KOVOWENLO_API_KEY", "x\n"},
         {": " + std::string(3u << 20, 'x'),
          "error: the command is too long for this system; put the long text into a file with write, and name "
-         "that "
-         "file in the command"},
+         "that file in the command"},
         {" ", "error: command parameter is required"},
         {std::string("echo a\0b", 8), "error: executing command: start bash: an argument holds a NUL byte"},
     };

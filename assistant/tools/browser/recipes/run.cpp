@@ -20,8 +20,7 @@ std::string choiceToMake(const RecipeRun& run, const ReplayOutcome& outcome) {
                "Step {} is a choice for you: {}{}.\n{}\n"
                R"(Your next call: browser_run_recipe {{"name": {}, "resume": true, "choice": [{{"mark": N}}{}]}})"
                " — it presses your pick, in order, and runs the rest of the recipe to the hand-over. Do not do "
-               "the "
-               "rest by hand: the recipe does it at the browser's speed.",
+               "the rest by hand: the recipe does it at the browser's speed.",
                outcome.At + 1, step.Ask, step.Options.empty() ? "" : " (recorded: " + step.Options + ")",
                outcome.PageText, Quote(run.Recipe.Name),
                step.Options.contains("; then ") ? R"(, {"name": "…", "near": "…"})" : "") +
@@ -63,8 +62,7 @@ std::string whatNext(const RecipeRun& run, const ReplayOutcome& outcome) {
             "Step {0} ({1}) was done, but {2}.\n{3}\nDon't do it again, unless the page shows that nothing "
             "came of "
             "it: it may only be slow. Wait for what it leads to, or do what the page needs besides; then {4} "
-            "runs "
-            "the rest from step {5}. What is done by hand, by you or by the person, is not added to the "
+            "runs the rest from step {5}. What is done by hand, by you or by the person, is not added to the "
             "recipe.",
             number, run.Steps[outcome.At].Words(), outcome.Reason, outcome.PageText, resume, number + 1);
     case ReplayStop::Deviation:

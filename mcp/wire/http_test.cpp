@@ -109,6 +109,17 @@ TEST_F(HttpTest, HearsWhatTheServerAsksByItself) {
     client.Close();
 }
 
+TEST_F(HttpTest, MakesNoCallBeforeTheServerCanAsk) {
+    std::atomic canAsk = false;
+    server.Http.On("GET", "/mcp", [&](net::Request& request, net::ResponseWriter& writer) {
+        canAsk = request.Ctx.Sleep(100ms).has_value();
+        writer.Status(405);
+    });
+    auto client = Streamable();
+    ASSERT_TRUE(client.Initialize(ctx));
+    EXPECT_TRUE(canAsk);
+}
+
 TEST_F(HttpTest, AnAnswerCountsBeforeItsStreamEndsAndWhatFollowsItToo) {
     server.On("ping", [&](const std::string& id, net::ResponseWriter& writer) {
         test::SendEvent(writer, test::RpcAnswer(id, "{}"), "any name");

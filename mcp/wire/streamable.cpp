@@ -22,6 +22,8 @@ using Clock = base::Context::Clock;
 constexpr auto sessionHeader = "Mcp-Session-Id";
 constexpr auto versionHeader = "MCP-Protocol-Version";
 constexpr auto timeToSayGoodbye = 2s;
+// The standing stream. Some servers don't answer there before they have something to say.
+constexpr auto timeToOpen = 500ms;
 // Streams that owe us nothing any more. A server should end them, and some never do.
 constexpr auto timeToLinger = 60s;
 constexpr std::size_t mostLingering = 16;
@@ -70,14 +72,17 @@ public:
         version = agreed;
     }
 
+    // The first call waits until the stream stands, for what the server asks the person before that is lost.
     void Listen() override {
-        (void)lingering.Start([this] {
+        const auto started = lingering.Start([this] {
             auto pause = shortestPause;
             for (auto begun = Clock::now(); hear(); begun = Clock::now()) {
                 pause = Clock::now() - begun > longestPause ? shortestPause : std::min(2 * pause, longestPause);
                 if (!life.Sleep(pause)) return;
             }
         });
+        base::Context limited(life, timeToOpen);
+        if (started) (void)standing.Pop(limited);
     }
 
     void Close() override {
@@ -146,6 +151,7 @@ private:
         if (!session) return false;
         session->Set("Accept", "text/event-stream");
         auto response = DoWithinOrigin(life, client, {.Url = endpoint, .Headers = *std::move(session)});
+        standing.TryPush(true);
         if (!response || (*response)->Status >= 500) return true;  // it may be starting again
         if ((*response)->Status != 200 ||
             !(*response)->Headers.Get("Content-Type").contains("text/event-stream"))
@@ -197,6 +203,7 @@ private:
     base::Context life;
     std::once_flag closed;
     base::Queue<std::string> inbound{16};
+    base::Queue<bool> standing{1};  // filled once the server has answered to the standing stream
 
     // Guarded by mutex.
     std::mutex mutex;

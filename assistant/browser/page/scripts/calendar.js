@@ -70,7 +70,7 @@ function monthOfWord(word) {
     monthNames = new Map([["sept", 8]]);
     const own = /^[a-z]{2,3}\b/i.exec(document.documentElement.lang)?.[0] ?? "en";
     for (const language of ["ru", "pl", "tr", "sv", "nl", "pt", "it", "es", "fr", "de", own, "en"]) {
-      for (const month of ["short", "long"]) {
+      for (const month of /** @type {const} */ (["short", "long"])) {
         const format = new Intl.DateTimeFormat(language, { month, calendar: "gregory" });
         for (let number = 0; number < 12; number++)
           monthNames.set(wordsOf(format.format(new Date(2001, number, 15)))[0], number);
@@ -86,7 +86,7 @@ function monthsNamed(text) {
   if (numeric.length) return numeric.map(([, year, month]) => year * 12 + Number(month) - 1);
   const [, inEastAsia] = /(?<!\d)(\d\d?) ?[月월]/.exec(text) ?? [];
   const itsYear = /(?<!\d)(19|20|21)\d\d(?!\d)/.exec(text)?.[0];
-  if (inEastAsia && itsYear) return [itsYear * 12 + Number(inEastAsia) - 1];
+  if (inEastAsia && itsYear) return [Number(itsYear) * 12 + Number(inEastAsia) - 1];
   const words = wordsOf(text.replace(/(\p{L})(?=\d)/gu, "$1 "));
   const isYear = (word) => /^(19|20|21)\d\d$/.test(word ?? "");
   return words.flatMap((word, at) => {

@@ -247,7 +247,9 @@ function captionsAsField(control) {
   const kept = keptField(control);
   if (kept) return [{ text: tiedLabel(kept), isLabel: true }];
   const opens =
-    control.matches("[aria-haspopup]:not([aria-haspopup=false])") || looksLikeField(control) || Boolean(momentOn(control));
+    control.matches("[aria-haspopup]:not([aria-haspopup=false])") ||
+    looksLikeField(control) ||
+    Boolean(momentOn(control));
   if (!opens && declaredRole(control)) return [];
   return [...captionsOf(control)].filter((each) => !each.minor && (opens || each.isLabel));
 }

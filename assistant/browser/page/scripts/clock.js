@@ -87,7 +87,8 @@ const hourField = () =>
   freshControls().find((each) => takesKeys(each) && !each.readOnly && kindOfPart(each) === "hour");
 const timeField = () => freshControls().find((each) => each.type === "time" && !each.readOnly);
 const showsClock = () =>
-  clockColumns().length > 0 || Boolean(timeField() || hourField() || (dialOf("hour") && dialOf("minute")) || clockFace());
+  clockColumns().length > 0 ||
+  Boolean(timeField() || hourField() || (dialOf("hour") && dialOf("minute")) || clockFace());
 
 // A calendar may keep its clock behind a button that shows the time, or says so.
 function clockCame() {

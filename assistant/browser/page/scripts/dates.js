@@ -47,8 +47,8 @@ function dateToType({ ref, date, time }) {
   const about = [attribute(field, "placeholder"), nameOf(field), textOfIds(field, "aria-describedby")].join(" ");
   const part = "(dd?|tt|jj|mm?|yyyy|yy|jjjj|aaaa)";
   const form = new RegExp(`\\b${part}( ?[-/.] ?)${part}\\2${part}\\b`, "i").exec(about)?.[0].toLowerCase();
-  const valueOf = (word) => (word[0] === "m" ? month : /^(y|....)/.test(word) ? year.slice(-word.length) : day);
-  const whole = form ? form.replace(/[a-z]+/g, valueOf) : date;
+  const digitsOf = (word) => (word[0] === "m" ? month : /^(y|....)/.test(word) ? year.slice(-word.length) : day);
+  const whole = form ? form.replace(/[a-z]+/g, digitsOf) : date;
   return { text: time === undefined ? whole : `${whole} ${timeAs(time, /\b[ap]\.?m\b/i.test(about))}` };
 }
 
@@ -154,7 +154,8 @@ function partsToFill({ ref, dates, hour, minute }) {
     const [year, month, day] = dates[Math.floor(at / 3)]?.split("-") ?? [];
     const values = { year, month, day, minute, hour: halved ? hour % 12 || 12 : hour, half: hour < 12 ? "AM" : "PM" };
     const text = String(values[kind]).padStart(2, "0");
-    const reads = (label) => +label === +text || (kind === "month" && monthOfWord(wordsOf(label)[0]) === text - 1);
+    const reads = (label) =>
+      +label === +text || (kind === "month" && monthOfWord(wordsOf(label)[0]) === Number(text) - 1);
     const option = [...(element.options ?? [])].find((each) => reads(each.label));
     const select = element.localName === "select";
     return { ref: refOf(element), select, text: option?.label ?? (kind === "half" && !select ? text[0] : text) };
@@ -175,6 +176,7 @@ async function afterParts({ parts }) {
   const readings = parts
     .map(({ ref }) => byRef(ref))
     .map((part) => (part.options ? rawValue(part) : (part.value ?? textOf(part))));
-  const holdsText = ({ text }, at) => parseInt(readings[at]) === +text || plain(readings[at]).startsWith(plain(text));
+  const holdsText = ({ text }, at) =>
+    parseInt(readings[at], 10) === +text || plain(readings[at]).startsWith(plain(text));
   return { value: cut(readings.join(" "), 200), taken: parts.every(holdsText) };
 }

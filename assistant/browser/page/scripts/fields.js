@@ -94,7 +94,9 @@ function chooseOption({ ref, label, whole }) {
   if (several.length === 0 || !several.every(Boolean)) {
     return { taken: false, options: optionsText(optionNames(options), 30) };
   }
-  changeSoon(select, () => several.forEach((option) => (option.selected = true)));
+  changeSoon(select, () => {
+    for (const option of several) option.selected = true;
+  });
   const chosen = select.multiple ? options.filter((option) => option.selected || several.includes(option)) : several;
   const value = chosen.map((option) => tidy(option.label)).join(", ");
   return { taken: true, value: secretKind(select) ? "" : cut(value, 200, "…") };

@@ -36,10 +36,10 @@ function amountsIn(text) {
   if (!number) return [];
   const sign = /(^|[^\p{L}])[-−]\P{L}*$/u.test(before) ? -1 : 1;
   const [, whole, decimals] = /^(.*?)(?:[.,](\d+))?$/s.exec(number);
-  const valueOf = (...parts) => sign * Number(parts.map((part) => part.replace(/\D/g, "")).join("."));
+  const numberOf = (...parts) => sign * Number(parts.map((part) => part.replace(/\D/g, "")).join("."));
   return [
-    ...(!decimals || decimals.length === 3 ? [valueOf(number)] : []),
-    ...(decimals ? [valueOf(whole, decimals)] : []),
+    ...(!decimals || decimals.length === 3 ? [numberOf(number)] : []),
+    ...(decimals ? [numberOf(whole, decimals)] : []),
   ];
 }
 
@@ -97,9 +97,7 @@ function isReplaced(field) {
   const group = closest(field, "[role=radiogroup], fieldset") ?? field.form ?? document;
   const others = [...group.querySelectorAll("input[type=radio], [role=radio]")];
   const isLater = (each) => pressedAt.get(each) > (pressedAt.get(field) ?? 0);
-  return others.some(
-    (each) => isLater(each) && attribute(each, "name") === attribute(field, "name") && isTicked(each),
-  );
+  return others.some((each) => isLater(each) && attribute(each, "name") === attribute(field, "name") && isTicked(each));
 }
 
 // A form that was sent may have emptied itself, and is then filled for another time.

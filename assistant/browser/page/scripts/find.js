@@ -299,7 +299,7 @@ function findAmong(all, target) {
   const shown = saying.filter((each) => isVisible(each) || styleOf(each).display === "contents");
   const owners = shown.map((each) => lineage(each).find((at) => declaredRole(at) || at.control));
   const owning = owners.map((each) => each?.control ?? each).filter((each, i) => each && isLineOf(shown[i], each));
-  const isShortened = target.fixed && !target.fill;  // which only the model may do, who sees what is there
+  const isShortened = target.fixed && !target.fill; // which only the model may do, who sees what is there
   const said = isShortened ? [] : controls.filter((each) => owning.includes(each));
   if (said.length) return found(ranks.plainText, said);
   const texts = target.fill ? [] : fits(shown.filter((each, i) => !owners[i] && isVisible(each)));

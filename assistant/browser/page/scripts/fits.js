@@ -4,8 +4,7 @@
 const nameFits = { exact: 0, same: 1, begins: 2, none: Infinity };
 
 // Marks part words, but for those that make another thing of them: "C++", "-1", "1.5".
-const namePart =
-  /(?:(?<![\p{L}\p{M}\p{N}])[+-](?=\p{N}))?(?:[\p{L}\p{M}\p{N}]|(?<=\p{N})[.,:/⁄-](?=\p{N}))+[+#%]*/gu;
+const namePart = /(?:(?<![\p{L}\p{M}\p{N}])[+-](?=\p{N}))?(?:[\p{L}\p{M}\p{N}]|(?<=\p{N})[.,:/⁄-](?=\p{N}))+[+#%]*/gu;
 
 function nameWords(text) {
   const bare = text

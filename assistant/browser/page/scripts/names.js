@@ -150,6 +150,7 @@ function nameOf(element) {
   return cut(choice, 120, "…");
 }
 
+/** @type {[string, RegExp][]} */
 const secretKinds = [
   [
     "card",

@@ -109,5 +109,5 @@ async function fetchBytes({ address, limit }) {
     reader.onloadend = resolve;
     reader.readAsDataURL(new Blob(pieces));
   });
-  return { data: reader.result.split(",")[1] ?? "" };
+  return { data: String(reader.result).split(",")[1] ?? "" };
 }

@@ -35,7 +35,7 @@ async function sliderValue({ ref, dragged }) {
   const [handle, another] = [...slider.querySelectorAll("[style]")].filter(isHandle);
   const shown = handle && !another ? least + ((most - least) * parseFloat(handle.style.left)) / 100 : null;
   return {
-    now: isNaN(said) ? shown : said,
+    now: Number.isNaN(said) ? shown : said,
     least,
     most,
     handle: bare ? refOf(bare.handle) : roleOf(slider) === "spinbutton" ? 0 : ref,

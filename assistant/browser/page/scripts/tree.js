@@ -83,6 +83,7 @@ function slotAt(host, x, y) {
   return null;
 }
 
+/** @returns {any} */
 function focused() {
   let found = document.activeElement;
   while (found && rootOf(found)?.activeElement) found = rootOf(found).activeElement;

@@ -155,7 +155,10 @@ function endWatch({ id }) {
   const closed = watch.popup && !isVisible(watch.popup) ? watch.popup : null;
   const latest = [...watch.texts].filter(([, block]) => !closed?.contains(block));
   const all = new Map([...[...watch.earlier].filter(hasStayed), ...latest]);
-  const texts = [...all.keys()].filter((text) => room > 0 && ((room -= text.length), true));
+  const texts = [...all.keys()].filter((text) => {
+    room -= text.length;
+    return room + text.length > 0;
+  });
   const title = document.title === watch.title ? "" : cut(document.title, 300);
   return { mutations: watch.mutations, removed: watch.removed, texts, title };
 }

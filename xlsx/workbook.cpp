@@ -121,7 +121,7 @@ base::Result<> Workbook::read() {
         Rounds = std::clamp(calculation.attribute("iterateCount").as_int(), fewestRounds, mostRounds);
         SmallestStep = calculation.attribute("iterateDelta").as_double(0.001);
     }
-    isToBeCalculated = calculation.attribute("fullCalcOnLoad").as_bool() && !isComplete;
+    IsToBeCalculated = calculation.attribute("fullCalcOnLoad").as_bool() && !isComplete;
     for (auto name : xml::Children(xml::Child(root, "definedNames"), "definedName"))
         Names.emplace_back(name.attribute("name").value(), name.text().get(),
                            name.attribute("localSheetId").as_int(-1));
@@ -188,7 +188,7 @@ bool Workbook::findOnlyZeros() const {
 
 bool Workbook::HasResult(const Cell& cell) const {
     const auto& value = cell.Stored;
-    return !value.IsBlank() && !(isToBeCalculated && value.IsNumber() && value.Number() == 0);
+    return !value.IsBlank() && !(IsToBeCalculated && value.IsNumber() && value.Number() == 0);
 }
 
 std::string Workbook::Shown(const Value& value, int style) const {

@@ -28,7 +28,7 @@ public:
     // be no more than a placeholder: some programs write it for every formula.
     bool HasResult(const Cell& cell) const;
     // … that can be taken without a look at the formula.
-    bool HasSureResult(const Cell& cell) const { return HasResult(cell) && !HasOnlyZeros; }
+    bool HasSureResult(const Cell& cell) const { return HasResult(cell) && !HasOnlyZeros && !IsToBeCalculated; }
 
     // As the person sees the value in a cell of that style.
     std::string Shown(const Value& value, int style) const;
@@ -46,6 +46,8 @@ public:
     std::string Path;  // of its file, where that is known: formulas may ask for it
     std::deque<Sheet> Sheets;
     int ActiveSheet = 0;
+    // A program has changed it, and leaves the results to whoever opens it: any of them may be old.
+    bool IsToBeCalculated = false;
     bool IsManual = false;      // nothing was calculated until somebody asked: results may be old
     bool HasOnlyZeros = false;  // for results: some programs write that for every formula, and don't say so
     // Cells that refer to themselves are calculated from their last results that often at most, until none
@@ -64,7 +66,6 @@ private:
     bool findOnlyZeros() const;
 
     Package package;
-    bool isToBeCalculated = false;
     std::string stylesPart;  // empty while it has none
 };
 

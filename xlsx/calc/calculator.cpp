@@ -123,8 +123,8 @@ const std::map<Place, Area>& Calculator::FindSpilling() {
 }
 
 bool Calculator::mayStand(Place place) const {
-    return cells.HasResults && !book.IsManual && !book.HasOnlyZeros && !stale.contains(place) &&
-           !ctx.Cancelled() && book.HasResult(cellAt(place));
+    return cells.HasResults && !book.IsManual && book.HasSureResult(cellAt(place)) && !stale.contains(place) &&
+           !ctx.Cancelled();
 }
 
 Evaluator Calculator::checkLast(Place place, bool canRun) {
@@ -132,7 +132,7 @@ Evaluator Calculator::checkLast(Place place, bool canRun) {
     const auto& formula = *cellAt(place).Formula;
     if (!formula.IsWhatIf)
         last.CheckLastResult(formula.TextAt(place.At), canRun);
-    else if (RestsOnEdits(book, place))
+    else if (book.IsToBeCalculated || RestsOnEdits(book, place))
         last.Refuse("it rests on a cell that has changed");
     return last;
 }

@@ -144,8 +144,8 @@ TEST(Placeholders, AreNoResults) {
     const auto done = Calculate(ctx, book, Recalculate::Missing);
     std::string shown;
     for (const auto& [at, cell] : book.Sheets[0].Cells()) shown += cell->Stored.Plain() + " ";
-    EXPECT_EQ(shown, "5 10  0 7 ");
-    EXPECT_EQ(done.Computed, (std::set<Place>{{0, {1, 1}}, {0, {1, 2}}}));
+    EXPECT_EQ(shown, "5 10  0 2 ");
+    EXPECT_EQ(done.Computed, (std::set<Place>{{0, {1, 1}}, {0, {1, 2}}, {0, {1, 5}}}));
     EXPECT_EQ(done.Problems.size(), 1u);
 }
 
@@ -226,6 +226,18 @@ TEST_F(Editing, LeavesResultsThatRestOnNothingThatChanged) {
     EXPECT_EQ(edit({1, 1}, 40), "February February! 9 3 97 96 43 45");
     open(rows, R"(calcMode="manual")");
     EXPECT_EQ(edit({2, 1}, 5), "January January! 6 2 1 #DIV/0! 3 6");
+}
+
+// A program filled in new inputs, left the old results and asks for a calculation.
+TEST_F(Editing, BelievesNoResultsOfAFileThatAsksToBeCalculated) {
+    const auto rows = R"(<row><c r="A1"><v>3</v></c><c r="B1"><f>A1*2</f><v>200</v></c>)"
+                      R"(<c r="C1"><f>SUM(B1:B1)</f><v>200</v></c><c r="D1"><f>NEWEST(A1)</f><v>7</v></c>)"
+                      R"(<c r="E1"><f>[1]Rates!A1</f><v>8</v></c></row>)";
+    open(rows, R"(fullCalcOnLoad="1")");
+    EXPECT_EQ(edit({2, 1}, 5), "6 6  8");
+    EXPECT_THAT(problems, testing::ElementsAre("D1"));
+    open(rows, R"(fullCalcOnLoad="1" calcCompleted="1")");  // ours
+    EXPECT_EQ(edit({2, 1}, 5), "200 200 7 8");
 }
 
 TEST_F(Editing, DoesNotBelieveALibraryThatWritesOnlyZeros) {

@@ -134,7 +134,9 @@ void Evaluator::CheckLastResult(std::string_view formula, bool canRun) {
                 CheckLastResult(Shifted(name->Formula, Own.At.Row - 1, Own.At.Column - 1), canRun);
         const auto read = CellsRead(Book, token, Own);
         requireAll(read);
-        if (std::ranges::any_of(read.Ranges, [&](const Range& range) { return Values.AnyChanged(range); }))
+        if (std::ranges::any_of(read.Ranges, [&](const Range& range) {
+                return Book.IsToBeCalculated || Values.AnyChanged(range);
+            }))
             Refuse("it reads a cell that has changed");
     }
     depth--;

@@ -17,18 +17,33 @@ bool isTotal(const Sheet& sheet, const Table& table, Position at) {
     const auto above = sheet.Find({at.Row - 1, at.Column});
     if (above && above->Formula && at.Row - 1 > table.Area.Top && above->Formula->TextAt(at) == text)
         return false;
-    return std::ranges::any_of(Tokenize(text), [&](const Token& token) {
-        if (token.Is == Token::Kind::Table) return !token.Body.contains("[#This Row]");
-        if (token.Is != Token::Kind::Reference) return false;
+    const int top = table.Area.Top + table.HeaderRows;
+    int first = MaxRow, last = 0;  // of the rows that it names
+    bool namesMore = false;        // so =D2+B3-C3 goes on from the row above
+    for (const auto& token : Tokenize(text)) {
+        if (token.Is == Token::Kind::Table && !token.Body.contains("[#This Row]")) return true;
+        if (token.Is == Token::Kind::Number || token.Is == Token::Kind::Table) namesMore = true;
+        if (token.Is != Token::Kind::Reference) continue;
         const auto area = *ParseArea(token.Body);
         const bool isHere = token.Prefix.empty() || text::EqualFold(token.SheetName(), sheet.Name);
-        return isHere && area.Height() > 1 && area.Meets(table.Area);
-    });
+        if (isHere && area.Meets(table.Area) && area.Bottom >= top) {
+            first = std::min(first, std::max(area.Top, top));
+            last = std::max(last, std::min(area.Bottom, table.Area.Bottom));
+        } else {
+            namesMore = true;
+        }
+    }
+    return first < last || (first == last && top == table.Area.Bottom && !namesMore);
 }
 
-// Whether all that the row holds below the table was set just now.
-bool joins(const Sheet& sheet, const Table& table, const std::set<Position>& edited) {
-    const Area row{table.Area.Bottom + 1, table.Area.Left, table.Area.Bottom + 1, table.Area.Right};
+Area rowBelow(const Table& table, int distance = 1) {
+    return {table.Area.Bottom + distance, table.Area.Left, table.Area.Bottom + distance, table.Area.Right};
+}
+
+// Whether all that the row holds below the table was set just now, each of the `needed` columns among it.
+bool joins(const Sheet& sheet, const Table& table, const std::set<Position>& edited,
+           const std::set<int>& needed) {
+    const auto row = rowBelow(table);
     if (row.Top > MaxRow ||
         std::ranges::any_of(sheet.Merges, [&](const auto& merged) { return merged.Meets(row); }) ||
         std::ranges::any_of(sheet.Tables, [&](const auto& other) { return other.Area.Meets(row); }))
@@ -36,11 +51,27 @@ bool joins(const Sheet& sheet, const Table& table, const std::set<Position>& edi
     bool any = false;
     for (Position at{row.Top, row.Left}; at.Column <= row.Right; at.Column++) {
         const auto cell = sheet.Find(at);
-        if (!cell || cell->IsEmpty()) continue;
+        if (!cell || cell->IsEmpty()) {
+            if (needed.contains(at.Column)) return false;
+            continue;
+        }
         if (!edited.contains(at) || isTotal(sheet, table, at)) return false;
         any = true;
     }
     return any;
+}
+
+int rowsSetBelow(const Sheet& sheet, const Table& table, const std::set<Position>& edited) {
+    const auto isSet = [&](const Area& row) {
+        return std::any_of(edited.lower_bound({row.Top, row.Left}), edited.upper_bound({row.Top, row.Right}),
+                           [&](Position at) {
+                               const auto cell = sheet.Find(at);
+                               return cell && !cell->IsEmpty();
+                           });
+    };
+    int count = 0;
+    while (isSet(rowBelow(table, count + 1))) count++;
+    return count;
 }
 
 // Libraries fill a column with one formula and don't mark it as calculated.
@@ -54,6 +85,21 @@ bool repeatsFormula(const Sheet& sheet, const Table& table, int column) {
         above = cell;
     }
     return true;
+}
+
+// A note or the first word of a total leaves columns empty that no row of the table does. Calculated ones are
+// continued.
+std::set<int> columnsToFill(const Sheet& sheet, const Table& table, const std::vector<bool>& isCalculated) {
+    std::set<int> columns;
+    for (int column = table.Area.Left; column <= table.Area.Right; column++) {
+        const std::size_t index = column - table.Area.Left;
+        if (index < isCalculated.size() && isCalculated[index]) continue;
+        Position at{table.Area.Top + table.HeaderRows, column};
+        for (; at.Row <= table.Area.Bottom; at.Row++)
+            if (const auto cell = sheet.Find(at); !cell || cell->IsEmpty()) break;
+        if (at.Row > table.Area.Bottom) columns.insert(column);
+    }
+    return columns;
 }
 
 // As in the applications, the new row continues the table's calculated columns and its formats.
@@ -91,21 +137,29 @@ base::Result<> nameTables(Sheet& sheet) {
 
 }  // namespace
 
-base::Result<> Workbook::GrowTables() {
+base::Result<std::vector<RowsBelow>> Workbook::GrowTables() {
+    std::vector<RowsBelow> all;
     for (auto& sheet : Sheets) {
         const std::set<Position> edited(sheet.Edited.begin(), sheet.Edited.end());
         for (auto& table : sheet.Tables) {
-            if (edited.empty() || table.TotalRows > 0 || !joins(sheet, table, edited)) continue;
+            const int set = rowsSetBelow(sheet, table, edited);
+            if (set == 0) continue;
+            auto& below = all.emplace_back(table.Name, table.Area.Bottom + 1, 0, set);
+            if (table.TotalRows > 0) continue;
             std::vector<bool> isCalculated;
             const auto document = TRY(ParsePart(package, table.Part));
             for (auto column :
                  xml::Children(xml::Child(document.document_element(), "tableColumns"), "tableColumn"))
                 isCalculated.push_back(xml::Child(column, "calculatedColumnFormula") ||
                                        repeatsFormula(sheet, table, table.Area.Left + isCalculated.size()));
-            while (joins(sheet, table, edited)) {
+            const auto needed = columnsToFill(sheet, table, isCalculated);
+            while (joins(sheet, table, edited, needed)) {
                 table.Area.Bottom++;
+                below.Joined++;
+                below.LeftOut--;
                 TRY(continueRow(sheet, table, isCalculated));
             }
+            if (below.Joined == 0) continue;
             TRY(ChangePart(package, table.Part, [&](xml::Node root) {
                 const auto area = AreaName(table.Area);
                 xml::Attribute(root, "ref") = area.c_str();
@@ -114,7 +168,7 @@ base::Result<> Workbook::GrowTables() {
         }
         TRY(nameTables(sheet));
     }
-    return {};
+    return all;
 }
 
 }  // namespace xlsx

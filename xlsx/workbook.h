@@ -14,6 +14,13 @@ struct DefinedName {
     int Sheet = -1;  // the one sheet that knows it; -1: all do
 };
 
+// Rows that were set right below a table.
+struct RowsBelow {
+    std::string Table;
+    int First = 0;
+    int Joined = 0, LeftOut = 0;  // how many of them, in this order
+};
+
 class Workbook {
 public:
     static base::Result<Workbook> New();  // it needs a sheet before it is saved
@@ -34,8 +41,8 @@ public:
     std::string Shown(const Value& value, int style) const;
 
     // After cells were changed, and before calculating. Rows that were set right below a table join it, so that
-    // its totals don't leave them out.
-    base::Result<> GrowTables();
+    // its totals don't leave them out; but no notes and no totals.
+    base::Result<std::vector<RowsBelow>> GrowTables();
     // Then, too: a table's column takes the name of its heading cell,
     // and formulas follow. Applications take a table whose names differ from its headings for damaged.
     base::Result<> FollowHeadings();

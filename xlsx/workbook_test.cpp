@@ -133,6 +133,59 @@ TEST(Workbook, ATableTakesInTheRowsSetRightBelowIt) {
     EXPECT_EQ(unchanged.Sheets[0].Tables[0].Area.Bottom, 2);
 }
 
+TEST(Workbook, ATableTakesInNeitherNotesNorTotals) {
+    const std::string
+        first = R"(<row><c t="str"><v>Item</v></c><c t="str"><v>Sum</v></c><c t="str"><v>Note</v></c></row>)"
+                R"(<row><c t="str"><v>a</v></c><c><v>5</v></c><c t="str"><v>x</v></c></row>)",
+        second = R"(<row><c t="str"><v>b</v></c><c><v>6</v></c></row>)";
+    const struct {
+        bool HasTwo;
+        const char *Item, *Sum;  // of the row below
+        bool Joins;
+    } cases[] = {
+        {true, "c", "7", true},
+        {true, "Prices exclude VAT.", "", false},
+        {true, "", "7", false},
+        {true, "Total", "=B2+B3", false},
+        {true, "Total", "=SUM(T[Sum])", false},
+        {true, "Total", "=SUM(B2:B3)", false},
+        {true, "c", "=B3*1.1", true},
+        {true, "c", "=B3+E4", true},
+        {false, "c", "7", false},  // nobody can tell that a note may be missing
+    };
+    for (const auto& [hasTwo, item, sum, joins] : cases) {
+        const int below = hasTwo ? 4 : 3;
+        auto book =
+            Workbook::Open(withTable(first + (hasTwo ? second : ""),
+                                     fmt::format(R"(<table displayName="T" ref="A1:C{}"><tableColumns>)"
+                                                 R"(<tableColumn name="Item"/><tableColumn name="Sum"/>)"
+                                                 R"(<tableColumn name="Note"/></tableColumns></table>)",
+                                                 below - 1)))
+                .value();
+        auto& sheet = book.Sheets[0];
+        sheet.SetValue({below, 1}, item).value();
+        if (*sum == '=')
+            sheet.SetFormula({below, 2}, sum + 1).value();
+        else if (*sum)
+            sheet.SetValue({below, 2}, std::stod(sum)).value();
+        const auto told = book.GrowTables().value();
+        ASSERT_EQ(told.size(), 1u);
+        EXPECT_EQ(sheet.Tables[0].Area.Bottom, below - !joins) << item << sum;
+        EXPECT_EQ(told[0].Joined, joins) << item << sum;
+        EXPECT_EQ(told[0].LeftOut, !joins) << item << sum;
+    }
+    // Of a table with one row, too.
+    for (const auto& [formula, joins] : {std::pair("A2", false), {"SUM(A2)", false}, {"A2+7", true}}) {
+        auto book =
+            Workbook::Open(withTable(R"(<row><c t="str"><v>Sum</v></c></row><row><c><v>5</v></c></row>)",
+                                     R"(<table displayName="T" ref="A1:A2"><tableColumns>)"
+                                     R"(<tableColumn name="Sum"/></tableColumns></table>)"))
+                .value();
+        book.Sheets[0].SetFormula({3, 1}, formula).value();
+        EXPECT_EQ(book.GrowTables().value()[0].Joined, joins) << formula;
+    }
+}
+
 TEST(Workbook, ATableContinuesAFormulaThatAllItsRowsHave) {
     for (const auto& [second, continued] : {std::pair("A3*2", "A4*2"), {"A3*3", ""}}) {
         auto book =

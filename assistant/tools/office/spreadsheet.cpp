@@ -21,6 +21,7 @@ struct draft {
     std::vector<int> Touched{};
     std::set<int> Created{};
     std::vector<xlsx::Place> NumberLike{};  // cells whose text only looks like a number
+    std::vector<xlsx::RowsBelow> Below{};   // tables
 
     base::Result<int> Add(const std::string& name) {
         const int index = TRY(Book.AddSheet(name), "sheet " + text::Quote(name));
@@ -72,7 +73,7 @@ base::Result<draft> editSpreadsheet(const std::string& workingDir, std::string_v
         TRY(changed.Apply(index, !known, sheet));
         if (std::ranges::count(changed.Touched, index) == 0) changed.Touched.push_back(index);
     }
-    TRY(book.GrowTables());
+    changed.Below = TRY(book.GrowTables());
     TRY(book.FollowHeadings());
     return changed;
 }
@@ -158,6 +159,28 @@ std::string numbersAsText(const xlsx::Workbook& book, const std::vector<xlsx::Pl
         listed(std::move(leftOut)));
 }
 
+// Sums, counts and means over a table change with its rows.
+std::string tableRows(const std::vector<xlsx::RowsBelow>& tables) {
+    const auto rows = [](int first, int count) {
+        return count == 1 ? fmt::format("row {}", first)
+                          : fmt::format("rows {} to {}", first, first + count - 1);
+    };
+    std::string out;
+    for (const auto& [table, first, joined, leftOut] : tables) {
+        if (joined > 0)
+            out += fmt::format(
+                "\n\nNow part of the table {}, and of what adds it up: {}. "
+                "A total or a note belongs below an empty row.",
+                table, rows(first, joined));
+        if (leftOut > 0)
+            out += fmt::format(
+                "\n\nNot part of the table {}, though right below it: {}. "
+                "It takes in rows that are set whole, with all that its other rows have, and no totals.",
+                table, rows(first + joined, leftOut));
+    }
+    return out;
+}
+
 using changedCells = std::map<int, std::set<xlsx::Position>>;  // by sheet
 
 // What the applications show otherwise than the reply does.
@@ -214,8 +237,9 @@ base::Result<std::string> saveAndDescribe(base::Context& ctx, const std::string&
     made.Book.Sheets.clear();  // one copy in memory is enough
     const auto saved =
         TRY(xlsx::Workbook::Open(std::move(bytes)), fmt::format("{} was saved but cannot be read back", path));
-    auto out = fmt::format("{} {}: {}, {}.{}{}{}\n\nAs the person sees it:\n", verb, path, SheetList(saved),
-                           formulas(done.Formulas), verdict(done), asText, unseen(saved, changed));
+    auto out = fmt::format("{} {}: {}, {}.{}{}{}{}\n\nAs the person sees it:\n", verb, path, SheetList(saved),
+                           formulas(done.Formulas), verdict(done), tableRows(made.Below), asText,
+                           unseen(saved, changed));
     for (const int index : made.Touched)
         out += "\n" + RenderSheet(saved, index,
                                   {.Around = made.Created.contains(index)

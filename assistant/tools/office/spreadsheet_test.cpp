@@ -279,6 +279,25 @@ TEST_F(Spreadsheet, SaysWhatAFilterHides) {
                 HasSubstr("| 201 | 201 |\n(hidden from the person: 199:199, 201:201)\n"));
 }
 
+TEST_F(Spreadsheet, SaysWhichRowsATableTookIn) {
+    auto book = xlsx::Workbook::New().value();
+    auto& sheet = book.Sheets[book.AddSheet("S").value()];
+    sheet.SetValue({1, 1}, "Item").value();
+    sheet.SetValue({1, 2}, "Sum").value();
+    sheet.SetValue({2, 1}, "x").value();
+    sheet.SetValue({2, 2}, 5).value();
+    auto package = xlsx::Package::Open(book.Save().value()).value();
+    package.Put("xl/worksheets/_rels/sheet1.xml.rels",
+                R"(<Relationships><Relationship Id="a" Type="/table" Target="../t.xml"/></Relationships>)");
+    package.Put("xl/t.xml", R"(<table displayName="Costs" ref="A1:B2"><tableColumns><tableColumn name="Item"/>)"
+                            R"(<tableColumn name="Sum"/></tableColumns></table>)");
+    folder.Write("b.xlsx", package.Save().value());
+    const auto report =
+        call("edit", R"({"rows":[["a",1],["b",2],["Prices exclude VAT."],["Thanks"]],"start":"A3"})");
+    EXPECT_THAT(report, HasSubstr("Now part of the table Costs, and of what adds it up: rows 3 to 4."));
+    EXPECT_THAT(report, HasSubstr("Not part of the table Costs, though right below it: rows 5 to 6."));
+}
+
 TEST_F(Spreadsheet, TellsHowToReadOn) {
     call("write", R"([{"name":"Big","cells":{"B5":"a|b\nc","AD250":1}},{"name":"None"}])");
     EXPECT_THAT(read(), AllOf(HasSubstr("## Big (A1:AD250)\n"),

@@ -44,13 +44,24 @@ std::string startOfLongPdf(std::string_view path, const std::vector<std::string>
         PdfRead(files::Base(path), pages, first));
 }
 
+// Else a letter would seem to have no attachment where that is scanned.
+std::string pagesToSee(std::string_view path, const std::vector<std::string>& pages) {
+    const auto little = PagesWithLittleText(pages);
+    return little.empty() ? ""
+                          : fmt::format(
+                                "\n[Pages with little or no text, such as scans and charts: {}. See them with "
+                                "read_pdf (path={}, action=view).]\n",
+                                PageRanges(little), text::Quote(path));
+}
+
 base::Result<ToolResult> readPdf(base::Context& ctx, const RegularFile& file, std::string_view path,
                                  std::optional<LineRange> range) {
     if (file.Info.Size > maxPdfBytes)
         return base::Error(fmt::format("{} is too large to read ({} bytes)", path, file.Info.Size));
     const auto bytes = TRY(ReadAllWithinLimit(file.File.Number(), maxPdfBytes));
     const auto pages = TRY(pdf::PageTexts(ctx, bytes), fmt::format("could not extract text from {}", path));
-    if (!range && pages.size() > maxWholePdfPages) return ToolResult{.Content = startOfLongPdf(path, pages)};
+    if (!range && pages.size() > maxWholePdfPages)
+        return ToolResult{.Content = startOfLongPdf(path, pages) + pagesToSee(path, pages)};
 
     const auto plain = PdfPlainText(pages);
     if (plain.empty())
@@ -62,7 +73,9 @@ base::Result<ToolResult> readPdf(base::Context& ctx, const RegularFile& file, st
                             text::Quote(path))};
     LineSelection selection(range.value_or(LineRange()));
     TRY(selection.Take(plain));
-    return resultOf(std::move(selection));
+    auto result = resultOf(std::move(selection));
+    result.Content += pagesToSee(path, pages);
+    return result;
 }
 
 class readTool : public Described, public Classifier, public AlwaysAsks, public AlwaysConcurrent {

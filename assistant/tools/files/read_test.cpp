@@ -90,15 +90,32 @@ TEST_F(Reading, APdfBecomesText) {
     Work.Write("long.pdf", test::PdfOf(std::vector<std::string>(11, "words")));
     Work.Write("scan.pdf", test::PdfOf({""}));
     Work.Write("damaged.pdf", "no");
-    EXPECT_EQ(Read(R"({"path":"short.PDF"})"), "--- page 2 ---\ntwo\n\n\n--- page 3 ---\nthree\n");
+    EXPECT_THAT(Read(R"({"path":"short.PDF"})"),
+                StartsWith("--- page 2 ---\ntwo\n\n\n--- page 3 ---\nthree\n\n[Pages with little"));
     EXPECT_THAT(Read(R"({"path":"long.pdf"})"),
                 AllOf(StartsWith("long.pdf has 11 pages"),
                       HasSubstr("\n\nlong.pdf, pages 1-5 of 11.\n\n--- page 1 ---\n[Only a few"),
                       Not(HasSubstr("page 6"))));
-    EXPECT_EQ(Read(R"({"path":"long.pdf","start":41})"), "--- page 11 ---\nwords\n");
+    EXPECT_THAT(Read(R"({"path":"long.pdf","start":41})"), StartsWith("--- page 11 ---\nwords\n\n[Pages with"));
     EXPECT_THAT(Read(R"({"path":"scan.pdf"})"), StartsWith("The PDF contains no extractable text"));
     EXPECT_THAT(Read(R"({"path":"damaged.pdf"})"),
                 StartsWith("error: could not extract text from damaged.pdf: parse PDF: "));
+}
+
+TEST_F(Reading, NamesThePagesOfAPdfThatHaveToBeSeen) {
+    const std::string letter = "Please find the lease attached.";
+    Work.Write("letter.pdf",
+               test::PdfOf({letter, "", "Scanned with CamScanner", letter,
+                            "DocuSign Envelope ID: 1A2B3C4D-0000-4444-8888-1234567890AB",
+                            "12/27/2026 10:15   FAX 030 123456   ACME CORP", "27 Dec 2026 10:15 ACME CORP p.7",
+                            "The train leaves at 10:15, and we are back at 6 p.m."}));
+    const auto read = Read(R"({"path":"letter.pdf"})");
+    EXPECT_THAT(read, HasSubstr(letter));
+    EXPECT_THAT(read,
+                EndsWith("\n[Pages with little or no text, such as scans and charts: 2-3, 5-7. See them with "
+                         "read_pdf (path=\"letter.pdf\", action=view).]\n"));
+    Work.Write("whole.pdf", test::PdfOf({letter, letter}));
+    EXPECT_THAT(Read(R"({"path":"whole.pdf"})"), Not(HasSubstr("Pages with")));
 }
 
 TEST_F(Reading, AFileThatIsNoTextIsNamedAsWhatItIs) {

@@ -1,8 +1,9 @@
 #include "assistant/tools/formats/pdf_text.h"
 
 #include <fmt/format.h>
+#include <re2/re2.h>
 
-#include "base/text.h"
+#include "base/text_forms.h"
 
 namespace tools {
 namespace {
@@ -24,7 +25,22 @@ std::string shownPage(std::string_view page) {
 
 }  // namespace
 
-bool HasLittleText(std::string_view page) { return text::CountRunes(page) < fewRunes; }
+bool HasLittleText(std::string_view page) {
+    // What scanners, signing services and fax machines print on the picture of a page.
+    static const RE2 stamp(
+        R"((?im)^.*(scanned (with|by|using) |docusign envelope id|\bfax\b|)"
+        R"([0-9]:[0-9]{2}\b.*\b(p|page|pg)[.:]? ?[0-9]|[0-9]:[0-9]{2}\b.* [0-9]+/[0-9]+\s*$).*$)");
+    std::string own(page);
+    RE2::GlobalReplace(&own, stamp, "");
+    return text::CountRunes(text::OneLine(own)) < fewRunes;
+}
+
+std::vector<int> PagesWithLittleText(const std::vector<std::string>& pages) {
+    std::vector<int> numbers;
+    for (int number = 0; const auto& page : pages)
+        if (++number; HasLittleText(page)) numbers.push_back(number);
+    return numbers;
+}
 
 std::string PdfPlainText(const std::vector<std::string>& pages) {
     std::vector<std::string> parts;

@@ -6,6 +6,7 @@
 namespace tools {
 
 bool HasLittleText(std::string_view page);  // so it may be a scan or a chart
+std::vector<int> PagesWithLittleText(const std::vector<std::string>& pages);
 
 // Each page that has text, under a line with its number.
 std::string PdfPlainText(const std::vector<std::string>& pages);

@@ -14,13 +14,6 @@ namespace {
 
 constexpr std::size_t startRunes = 600, maxHits = 30, aroundHit = 90;
 
-std::vector<int> littleTextPages(const pdf::Document& document) {
-    std::vector<int> pages;
-    for (int number = 0; const auto& page : document.Pages)
-        if (++number; HasLittleText(page)) pages.push_back(number);
-    return pages;
-}
-
 // Letters as a reader sees them: an accent is one with its letter, a ligature is two, a soft hyphen none.
 std::string normalise(std::string_view text) { return text::Compose(text::Fold(text::OneLine(text))); }
 
@@ -86,7 +79,7 @@ struct matches {
 std::string notFound(std::string_view name, const pdf::Document& document, std::string_view query) {
     auto text =
         fmt::format("{} is not in the text of {} ({} pages).", text::Quote(query), name, document.Pages.size());
-    if (const auto count = littleTextPages(document).size(); count > 0)
+    if (const auto count = PagesWithLittleText(document.Pages).size(); count > 0)
         text += fmt::format(
             " {} pages have no text layer, so it may be on one of those: check them with action=view.", count);
     return text + " Try other words, a shorter phrase, or action=info for the outline.";
@@ -127,7 +120,7 @@ std::string PdfInfo(std::string_view name, const pdf::Document& document) {
     text += ".\n";
     if (!document.Outline.empty()) text += outlineText(document.Outline);
 
-    if (const auto little = littleTextPages(document); little.size() == document.Pages.size()) {
+    if (const auto little = PagesWithLittleText(document.Pages); little.size() == document.Pages.size()) {
         text +=
             "\nNo page has a text layer: it is scanned or made of pictures. Use action=view to look at "
             "pages.\n";

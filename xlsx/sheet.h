@@ -70,6 +70,13 @@ struct Table {
     std::string Part{};  // its name in the package
 };
 
+// Only applications make its numbers, from a copy of the cells that it sums up.
+struct Pivot {
+    std::string Source;  // those cells, as a formula names them; empty: they lie elsewhere
+    std::string Cache;   // the part of the copy
+    bool IsOld = false;  // … which is to be renewed on opening
+};
+
 // Read the fields; change it through the functions, which note what has to be saved.
 struct Sheet {
     std::string Name;
@@ -79,6 +86,7 @@ struct Sheet {
     std::vector<ColumnSettings> ColumnRuns;  // ascending
     std::vector<Area> Merges;
     std::vector<Table> Tables;
+    std::vector<Pivot> Pivots;
     std::map<Position, Position> Filled;  // cells that an array formula fills, and where it stands
     std::optional<Area> Dimension;        // as the file states it
     Position Frozen;                      // how many rows and columns

@@ -9,8 +9,9 @@ namespace xlsx {
 struct Reading {
     std::vector<Value> SharedTexts;
     xlsx::Calendar Calendar;
-    std::size_t Room = 5'000'000;  // for rows, cells and texts; each takes some 100 bytes
-    int ArrayRoom = MostFilled;    // for cells that array formulas fill
+    std::map<std::string, Pivot> PivotCaches;  // by their parts
+    std::size_t Room = 5'000'000;              // for rows, cells and texts; each takes some 100 bytes
+    int ArrayRoom = MostFilled;                // for cells that array formulas fill
 
     base::Result<> TakeRoom();
 };

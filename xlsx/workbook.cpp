@@ -49,12 +49,35 @@ base::Result<> readSharedTexts(const Package& package, const std::string& part, 
     return {};
 }
 
+// What is damaged in one is no matter to the cells.
+std::map<std::string, Pivot> readPivotCaches(const Package& package, const std::vector<Link>& links) {
+    std::map<std::string, Pivot> caches;
+    for (const auto& link : links) {
+        if (link.Kind != "pivotCacheDefinition" || caches.contains(link.Part)) continue;
+        auto& cache = caches[link.Part] = {.Cache = link.Part};
+        const auto document = ParsePart(package, link.Part);
+        if (!document) continue;
+        const auto root = document->document_element();
+        cache.IsOld = root.attribute("refreshOnLoad").as_bool();
+        const auto source = xml::Child(xml::Child(root, "cacheSource"), "worksheetSource");
+        if (source.attribute("r:id")) continue;  // in another workbook
+        const auto sheet = xml::DecodeText(source.attribute("sheet").value());
+        if (!sheet.empty()) cache.Source = fmt::format("'{}'!", text::ReplaceAll(sheet, "'", "''"));
+        cache.Source += xml::DecodeText(source.attribute(source.attribute("name") ? "name" : "ref").value());
+    }
+    return caches;
+}
+
 // `seen`: a part that is named a thousand times would be unpacked as often.
 base::Result<> readSheet(const Package& package, Reading& reading, std::set<std::string>& seen, Sheet& sheet) {
     if (sheet.Part.empty() || !seen.insert(text::Lower(sheet.Part)).second) return {};
     TRY(ReadSheet(TRY(package.Read(sheet.Part)), reading, sheet));
     const auto links = TRY(LinksOf(package, sheet.Part));
     for (const auto& link : links) {
+        if (link.Kind == "pivotTable" && seen.insert(text::Lower(link.Part)).second)
+            for (const auto& cache : LinksOf(package, link.Part).value_or(std::vector<Link>()))
+                if (const auto known = reading.PivotCaches.find(cache.Part); known != reading.PivotCaches.end())
+                    sheet.Pivots.push_back(known->second);
         if (link.Kind != "table" || !package.Has(link.Part) || !seen.insert(text::Lower(link.Part)).second)
             continue;
         const auto document = TRY(ParsePart(package, link.Part));
@@ -126,7 +149,7 @@ base::Result<> Workbook::read() {
         Names.emplace_back(name.attribute("name").value(), name.text().get(),
                            name.attribute("localSheetId").as_int(-1));
 
-    Reading reading{.Calendar = Calendar};
+    Reading reading{.Calendar = Calendar, .PivotCaches = readPivotCaches(package, links)};
     TRY(readSharedTexts(package, ofKind("sharedStrings"), reading));
     std::set<std::string> seen;
     for (auto node : xml::Children(xml::Child(root, "sheets"), "sheet")) {
@@ -224,6 +247,11 @@ base::Result<std::string> Workbook::Save() {
         if (sheet.Changed) package.Put(sheet.Part, TRY(WriteSheet(sheet), "sheet " + text::Quote(sheet.Name)));
     TRY(saveStyles());
     TRY(dropCalculationChain(package));
+    for (const auto& sheet : Sheets)
+        for (const auto& pivot : sheet.Pivots)
+            if (pivot.IsOld)
+                TRY(ChangePart(package, pivot.Cache,
+                               [](xml::Node root) { xml::Attribute(root, "refreshOnLoad") = 1; }));
     TRY(ChangePart(package, MainPart, [](xml::Node root) {
         const auto settings =
             xml::Ensure(root, "calcPr", {"sheets", "functionGroups", "externalReferences", "definedNames"});

@@ -304,6 +304,26 @@ std::string told(const base::Result<Value>& result) {
     return result->Plain() + (isBlocked ? " (the cells that it would fill are not empty)" : "");
 }
 
+bool sumsUpOneOf(const Workbook& book, const Pivot& pivot, const std::set<Place>& cells) {
+    for (const auto& token : Tokenize(pivot.Source)) {
+        const auto name = token.Is == Token::Kind::Name ? FindName(book, token, 0) : nullptr;
+        // A name may stand for a range that grows: it is enough to be on that sheet.
+        for (const auto& part : name ? Tokenize(name->Formula) : std::vector{token})
+            for (const auto& range : CellsRead(book, part, {}).Ranges)
+                if (std::ranges::any_of(cells, [&](const Place& place) {
+                        return place.Sheet == range.Sheet && (name || range.Area.Holds(place.At));
+                    }))
+                    return true;
+    }
+    return false;
+}
+
+void findOldPivots(Workbook& book, const std::set<Place>& edited, const std::set<Place>& computed) {
+    for (auto& sheet : book.Sheets)
+        for (auto& pivot : sheet.Pivots)
+            pivot.IsOld = pivot.IsOld || sumsUpOneOf(book, pivot, edited) || sumsUpOneOf(book, pivot, computed);
+}
+
 Calculation calculateAll(Workbook& book, Calculator& calculator, Recalculate what) {
     constexpr std::size_t withFormula = 1000;  // more are only ever counted, and a shared formula may be long
     Calculation done;
@@ -348,6 +368,7 @@ Calculation calculateAll(Workbook& book, Calculator& calculator, Recalculate wha
                  .IsExcels = lacks && !edited.contains(*lacks)});
         }
     }
+    findOldPivots(book, edited, done.Computed);
     return done;
 }
 

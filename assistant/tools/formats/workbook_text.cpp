@@ -209,7 +209,19 @@ base::Result<std::string> DescribeWorkbook(base::Context& ctx, std::string_view 
         out += "\n" + RenderSheet(book, index, {.Window = window, .Calculator = &*calculator});
     }
     out.pop_back();
-    return out;
+    return out + OldPivots(book);
+}
+
+std::string OldPivots(const xlsx::Workbook& book) {
+    std::vector<std::string> sheets;
+    for (const auto& sheet : book.Sheets)
+        if (std::ranges::any_of(sheet.Pivots, &xlsx::Pivot::IsOld)) sheets.push_back(sheet.Name);
+    if (sheets.empty()) return "";
+    return fmt::format(
+        "\n\nThe numbers of the pivot tables on {} are old, and so are formulas that read them: Excel renews "
+        "them "
+        "when it opens the file. Until then, work totals out from the data.",
+        text::Join(sheets, ", "));
 }
 
 std::string SheetList(const xlsx::Workbook& book) {

@@ -239,7 +239,7 @@ base::Result<std::string> saveAndDescribe(base::Context& ctx, const std::string&
         TRY(xlsx::Workbook::Open(std::move(bytes)), fmt::format("{} was saved but cannot be read back", path));
     auto out = fmt::format("{} {}: {}, {}.{}{}{}{}\n\nAs the person sees it:\n", verb, path, SheetList(saved),
                            formulas(done.Formulas), verdict(done), tableRows(made.Below), asText,
-                           unseen(saved, changed));
+                           unseen(saved, changed) + OldPivots(saved));
     for (const int index : made.Touched)
         out += "\n" + RenderSheet(saved, index,
                                   {.Around = made.Created.contains(index)

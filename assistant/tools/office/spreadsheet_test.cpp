@@ -279,6 +279,38 @@ TEST_F(Spreadsheet, SaysWhatAFilterHides) {
                 HasSubstr("| 201 | 201 |\n(hidden from the person: 199:199, 201:201)\n"));
 }
 
+TEST_F(Spreadsheet, SaysThatAPivotTableIsOldOnceItsDataHaveChanged) {
+    auto book = xlsx::Workbook::New().value();
+    book.AddSheet("Data").value();
+    book.Sheets[book.AddSheet("Sums").value()].SetValue({1, 1}, 15).value();
+    auto package = xlsx::Package::Open(book.Save().value()).value();
+    const auto link = [](std::string_view kind, std::string_view part) {
+        return fmt::format(R"(<Relationship Id="p1" Type="/{}" Target="/xl/{}"/></Relationships>)", kind, part);
+    };
+    const std::string links = "xl/_rels/workbook.xml.rels", cache = "xl/cache.xml";
+    package.Put(links, text::ReplaceAll(package.Read(links).value(), "</Relationships>",
+                                        link("pivotCacheDefinition", "cache.xml")));
+    package.Put("xl/worksheets/_rels/sheet2.xml.rels", "<Relationships>" + link("pivotTable", "pivot.xml"));
+    package.Put("xl/_rels/pivot.xml.rels", "<Relationships>" + link("pivotCacheDefinition", "cache.xml"));
+    package.Put("xl/pivot.xml", "<pivotTableDefinition/>");
+    package.Put(cache, R"(<pivotCacheDefinition><cacheSource type="worksheet">)"
+                       R"(<worksheetSource ref="A1:B3" sheet="Data"/></cacheSource></pivotCacheDefinition>)");
+    folder.Write("b.xlsx", package.Save().value());
+    const auto isRenewed = [&] {
+        return xlsx::Package::Open(folder.Read("b.xlsx"))
+            .value()
+            .Read(cache)
+            .value()
+            .contains("refreshOnLoad=\"1\"");
+    };
+    const auto old = HasSubstr("The numbers of the pivot tables on Sums are old");
+    EXPECT_THAT(call("edit", R"({"name":"Data","cells":{"C2":"=Sums!A1"}})"), Not(old));
+    EXPECT_FALSE(isRenewed());
+    EXPECT_THAT(call("edit", R"({"name":"Data","cells":{"B2":500}})"), old);
+    EXPECT_TRUE(isRenewed());
+    EXPECT_THAT(read(), old);
+}
+
 TEST_F(Spreadsheet, SaysWhichRowsATableTookIn) {
     auto book = xlsx::Workbook::New().value();
     auto& sheet = book.Sheets[book.AddSheet("S").value()];

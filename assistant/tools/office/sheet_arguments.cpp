@@ -64,15 +64,22 @@ bool fitsNumber(std::string digits) {
 // Whether totals leave out a text that a person takes for a number. "007" is a name, "3-4" may be a score and
 // "May 2026" a heading.
 bool isNumberLike(std::string_view typed, xlsx::Calendar calendar) {
+    static const std::string
+        minus = R"([-\x{2212}])",
+        digits = R"(([0-9]+([,.'’ \x{A0}\x{2009}\x{202F}][0-9]{3})*|[0-9]{1,2}(,[0-9]{2})+,[0-9]{3}))"
+                 R"(([.,][0-9]+)?)",
+        money = R"((\p{Sc}|[Kk]r|Rs\.?|USD|EUR|GBP|CHF|JPY|CAD|AUD|SEK|NOK|DKK|PLN|INR|CNY))";
     static const RE2 name("0[0-9]+"), shortDate("[0-9]{1,2}([-/][0-9]{1,2}){1,2}"),
-        signs("[-+()0-9.,/%$ eE]+|.*[0-9]:[0-5][0-9].*"), grouped(R"([,'$€£¥ \x{A0}\x{2009}\x{202F}])"),
-        amount(R"([-+(]?([$€£¥] ?)?[0-9]+([,.' \x{A0}\x{2009}\x{202F}][0-9]{3})*([.,][0-9]+)?( ?[$€£¥%])?\)?)"),
-        measured("[0-9]+([.,][0-9]+)* ?(h|USD|EUR|GBP|CHF|JPY|CAD|AUD|SEK|NOK|DKK|PLN|INR|CNY)"),
+        signs("[-+()0-9.,/%$ eE]+|.*[0-9]:[0-5][0-9].*"),
+        // Without one of these it is a number, or a name such as 10.1.1.2. Banks put the minus behind it.
+        grouped(R"([,'’\pL\p{Sc}\x{2212} \x{A0}\x{2009}\x{202F}]|[0-9][0-9]-$)"),
+        amount("(" + minus + "|[+(])?(" + money + " ?" + minus + "?)?" + digits + minus + "?( ?(" + money +
+               "|%|h|C[Rr]|D[Rr]))?\\)?"),
         dottedDate(R"([0-9]{1,2}\.[0-9]{1,2}\.[0-9]{4})");
     typed = text::Trim(typed);
     if (!fitsNumber(std::string(typed)) || RE2::FullMatch(typed, name) || RE2::FullMatch(typed, shortDate))
         return false;
-    return RE2::FullMatch(typed, measured) || RE2::FullMatch(typed, dottedDate) ||
+    return RE2::FullMatch(typed, dottedDate) ||
            (RE2::PartialMatch(typed, grouped) && RE2::FullMatch(typed, amount)) ||
            (RE2::FullMatch(typed, signs) && xlsx::NumberIn(typed, calendar));
 }

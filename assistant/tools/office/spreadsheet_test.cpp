@@ -16,6 +16,7 @@ namespace {
 using testing::AllOf;
 using testing::EndsWith;
 using testing::HasSubstr;
+using testing::Not;
 
 class Spreadsheet : public testing::Test {
 protected:
@@ -77,11 +78,14 @@ TEST_F(Spreadsheet, AsksToFixOnlyWhatIsWrong) {
 
 TEST_F(Spreadsheet, SaysWhichNumbersATotalLeavesOut) {
     const std::string_view numbers[] = {
-        "1,200.00", "€ 45",  "(1.234,50)", "(500)",           "+5",     "1e3",  "5 %",
-        "12,5 %",   "1 200", "11/1/2026",  "11/1/2026 14:30", "20 USD", "7.5h", "01.12.2026"};
-    const std::string_view others[] = {"007",      "'1,000",  "a, b",     "1 2",      "3-4",
-                                       "3/4/5",    "1.2.3",   "May 2026", "at 14:30", "1234567890123456",
-                                       "10.1.1.2", "2020-24", "12 JAN"};
+        "1,200.00", "€ 45",         "(1.234,50)", "(500)",           "+5",     "1e3",    "5 %",
+        "12,5 %",   "1 200",        "11/1/2026",  "11/1/2026 14:30", "20 USD", "7.5h",   "01.12.2026",
+        "₹1,250",   "₹1,25,000.50", "CHF 125.50", "−12.50",          "12.50-", "125 kr", "1,250.00 CR",
+        "-€5",      "1’200"};
+    const std::string_view others[] = {"007",      "'1,000",  "a, b",      "1 2",      "3-4",
+                                       "3/4/5",    "1.2.3",   "May 2026",  "at 14:30", "1234567890123456",
+                                       "10.1.1.2", "2020-24", "12 JAN",    "ABC 12",   "A-1",
+                                       "12 - 14",  "2-",      "10.123.456"};
     const auto report = [&](std::string_view typed, std::string_view formula) {
         return call("write", fmt::format(R"~({{"name":"S","rows":[["{}"],["{}"]]}})~", typed, formula));
     };

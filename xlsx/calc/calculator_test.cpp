@@ -36,7 +36,8 @@ TEST_F(Calculating, GivesWhatApplicationsStore) {
         {"SUM(Sales[Sum])*Rate+Sales[@Sum]", "37"},
         {"Sales[[#This Row],Sum]+SUM(Sales[[#Data], [Sum]])", "9"},
         {"ROW( C2 )", "2"},
-        {R"(TEXT(45000,"[$-407]dddd ""tt"" \tt"))", "Wednesday tt tt"},
+        {"SUM( A2 : A3 )&SUM(A2 :A3)", "77"},
+        {R"(TEXT(45000,"[$-409]dddd ""tt"" \tt"))", "Wednesday tt tt"},
         {R"(TEXT(45000,"TT.MM.JJJJ"))",
          "its format has the letters of another language than English; Excel knows them"},
         {R"(TEXT(45000,"dd/mm/aaaa"))",
@@ -48,6 +49,21 @@ TEST_F(Calculating, GivesWhatApplicationsStore) {
         sheet.SetFormula({2, 3}, formula).value();
         EXPECT_EQ(valueAt({2, 3}), want) << formula;
     }
+}
+
+TEST_F(Calculating, NamesMonthsInTheLanguageOfTheFormat) {
+    const auto shown = [&](const char* formula) {
+        sheet.SetFormula({2, 3}, formula).value();
+        return valueAt({2, 3});
+    };
+    // Where the system lacks the language, nothing is made up.
+    const auto lacks = testing::HasSubstr("in a language that this system does not have");
+    for (const auto* language : {"407", "de-DE", "D000407"})
+        EXPECT_THAT(shown(fmt::format(R"(TEXT(46023,"[$-{}]mmmm"))", language).c_str()),
+                    testing::AnyOf("Januar", lacks));
+    EXPECT_THAT(shown(R"(TEXT(46023,"[$-419]mmmm"))"), lacks);
+    EXPECT_EQ(shown(R"(TEXT(46023,"[$-407]dd.mm.yyyy"))"), "01.01.2026");
+    EXPECT_EQ(shown(R"(TEXT(46023,"[$-en-GB]mmmm")&TEXT(46023,"[$-F800]mmm"))"), "JanuaryJan");
 }
 
 TEST(ArrayFormulas, AreComputedWithAllThatRestsOnThem) {

@@ -149,13 +149,20 @@ std::string padded(long long number, std::size_t letters) {
     return fmt::format("{:0{}}", number, std::min<int>(letters, 2));
 }
 
-std::string showDay(std::string_view code, int serial, Calendar calendar) {
+std::string showDay(std::string_view code, int serial, Calendar calendar,
+                    const std::optional<DayNames>& names) {
     constexpr std::string_view days[] = {"Sunday",   "Monday", "Tuesday", "Wednesday",
                                          "Thursday", "Friday", "Saturday"};
     const auto date = calendar.DateOf(serial);
     if (code == "y" || code == "yy") return padded(date.Year % 100, 2);
     if (code[0] == 'y' || code[0] == 'e') return std::to_string(date.Year);
     if (code.size() <= 2) return padded(code[0] == 'd' ? date.Day : date.Month, code.size());
+    if (names) {
+        const bool isShort = code.size() == 3;
+        const auto& name = code[0] == 'd' ? (isShort ? names->ShortDays : names->Days)[calendar.Weekday(serial)]
+                                          : (isShort ? names->ShortMonths : names->Months)[date.Month - 1];
+        return code == "mmmmm" ? name.substr(0, text::FirstRune(name).Size) : name;
+    }
     const auto name = code[0] == 'd' ? days[calendar.Weekday(serial)] : MonthNames[date.Month - 1];
     return std::string(name.substr(0, code.size() == 3 ? 3 : code == "mmmmm" ? 1 : name.npos));
 }
@@ -200,7 +207,7 @@ std::optional<std::string> ShowDate(const NumberFormat::Section& section, double
         else if (code[0] == 'm' && meansMinutes(pieces, at))
             shown += padded(seconds / 60 % 60, code.size());
         else
-            shown += showDay(code, seconds / SecondsPerDay, calendar);
+            shown += showDay(code, seconds / SecondsPerDay, calendar, section.Names);
     }
     return shown;
 }

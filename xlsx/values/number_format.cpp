@@ -20,7 +20,11 @@ char lower(char c) { return c >= 'A' && c <= 'Z' ? c + 32 : c; }
 void addBracket(Section& section, std::string_view inside) {
     if (inside.empty()) return;
     if (inside[0] == '$') {
-        section.Pieces.push_back({Literal, std::string(inside.substr(1, inside.find('-') - 1))});
+        const auto language = text::Cut(inside.substr(1), "-");
+        section.Pieces.push_back({Literal, std::string(language ? language->first : inside.substr(1))});
+        if (!language || language->second.empty()) return;
+        section.Language = language->second;
+        section.Names = DayNamesIn(section.Language);
     } else if (const auto signs = inside.find_first_not_of("<>="); signs > 0 && signs != inside.npos) {
         section.Comparison = inside.substr(0, signs);
         section.Bound = text::Parse<double>(text::Trim(inside.substr(signs))).value_or(0);
@@ -152,6 +156,16 @@ NumberFormat::Moment NumberFormat::Shows() const {
         shown.Day = shown.Day || (!isHour && (code[0] != 'm' || code.size() > 2));  // "mm" may be minutes
     }
     return shown;
+}
+
+bool NumberFormat::LacksNames() const {
+    return std::ranges::any_of(numbers, [](const Section& section) {
+        return !section.Language.empty() && !section.Names &&
+               std::ranges::any_of(section.Pieces, [](const Piece& piece) {
+                   return piece.Is == Clock && piece.Code.size() > 2 &&
+                          (piece.Code[0] == 'm' || piece.Code[0] == 'd');
+               });
+    });
 }
 
 std::optional<std::string> NumberFormat::Show(const Value& value, Calendar calendar) const {

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "xlsx/values/dates.h"
+#include "xlsx/values/day_names.h"
 #include "xlsx/values/value.h"
 
 namespace xlsx {
@@ -23,6 +24,7 @@ public:
         bool Day = false, Hour = false;
     };
     Moment Shows() const;
+    bool LacksNames() const;  // of months or days in the language that it asks for
 
     struct Piece {
         enum class Kind {
@@ -47,6 +49,8 @@ public:
         std::vector<Piece> Pieces;
         std::string Comparison;  // of a condition such as [>=100]
         double Bound = 0;
+        std::string Language;           // of the names of months and days, if it says one
+        std::optional<DayNames> Names;  // in that, where the system has them; else they are English
 
         bool Has(Piece::Kind kind) const;
     };

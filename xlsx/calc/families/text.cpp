@@ -150,6 +150,9 @@ Operand formatted(Call& c) {
         return c.In.Refuse("its format has the letters of another language than English; Excel knows them");
     const NumberFormat parsed(format);
     if (value.IsNumber() && parsed.IsGeneral()) return GeneralNumber(value.Number());
+    if (value.IsNumber() && parsed.LacksNames())
+        return c.In.Refuse(
+            "it names months or days in a language that this system does not have; Excel knows it");
     const auto shown = parsed.Show(value, c.Dates());
     return shown ? Value(*shown) : Value(Fault::Value);
 }

@@ -241,6 +241,17 @@ std::vector<Token> Tokenize(std::string_view formula) {
     return tokens;
 }
 
+std::string WithRangesJoined(std::string_view formula) {
+    const auto tokens = Tokenize(formula);
+    std::string out;
+    for (std::size_t at = 0; at < tokens.size(); at++) {
+        const bool besideColon =
+            (at > 0 && tokens[at - 1].Body == ":") || (at + 1 < tokens.size() && tokens[at + 1].Body == ":");
+        if (tokens[at].Is != Space || !besideColon) out += tokens[at].Written();
+    }
+    return out;
+}
+
 std::string Shifted(std::string_view formula, int rows, int columns) {
     if (rows == 0 && columns == 0) return std::string(formula);
     return rewritten(formula, Reference, [&](std::string_view written) {
@@ -255,7 +266,8 @@ bool IsExcelFunction(std::string_view name) {
     return isYounger(name) || text::IsOneOf(name, older);
 }
 
-std::string AsStored(std::string_view formula) {
+std::string AsStored(std::string_view typed) {
+    const auto formula = WithRangesJoined(typed);
     const auto parameters = parametersOf(formula);
     const auto marked = [&](std::string_view written) {
         const std::string name(unmarked(written));

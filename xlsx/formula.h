@@ -19,6 +19,9 @@ struct Token {
 // Never fails, and loses no byte: what belongs to nothing is a Sign. The tokens point into `formula`.
 std::vector<Token> Tokenize(std::string_view formula);
 
+// "B1 : B9" is one reference, though only "B1:B9" is read as one.
+std::string WithRangesJoined(std::string_view formula);
+
 // As if it were copied that many rows down and columns to the right.
 std::string Shifted(std::string_view formula, int rows, int columns);
 

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "base/text.h"
+#include "xlsx/formula.h"
 #include "xlsx/sheet_part.h"
 #include "xlsx/xml.h"
 
@@ -151,7 +152,9 @@ private:
     }
 
     std::unique_ptr<Formula> readFormula(xml::Node node) {
-        const std::string_view kind = node.attribute("t").value(), source = node.text().get();
+        const std::string_view kind = node.attribute("t").value();
+        std::string source = node.text().get();
+        if (source.contains(" :") || source.contains(": ")) source = WithRangesJoined(source);
         auto formula = std::make_unique<Formula>(
             source.empty() ? noText : std::make_shared<const std::string>(xml::DecodeText(source)), at,
             xml::AttributesExcept(node, {}));

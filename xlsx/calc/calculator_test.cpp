@@ -36,7 +36,7 @@ TEST_F(Calculating, GivesWhatApplicationsStore) {
         {"SUM(Sales[Sum])*Rate+Sales[@Sum]", "37"},
         {"Sales[[#This Row],Sum]+SUM(Sales[[#Data], [Sum]])", "9"},
         {"ROW( C2 )", "2"},
-        {"SUM( A2 : A3 )&SUM(A2 :A3)", "77"},
+        {"SUM( A2 : A3 )&SUM(A : A)&\" : \"", "77 : "},
         {R"(TEXT(45000,"[$-409]dddd ""tt"" \tt"))", "Wednesday tt tt"},
         {R"(TEXT(45000,"TT.MM.JJJJ"))",
          "its format has the letters of another language than English; Excel knows them"},
@@ -254,6 +254,12 @@ TEST_F(Editing, BelievesNoResultsOfAFileThatAsksToBeCalculated) {
     EXPECT_THAT(problems, testing::ElementsAre("D1"));
     open(rows, R"(fullCalcOnLoad="1" calcCompleted="1")");  // ours
     EXPECT_EQ(edit({2, 1}, 5), "200 200 7 8");
+}
+
+TEST_F(Editing, SeesAChangeBetweenTheEndsOfARange) {
+    open(R"(<row><c r="A1"><v>1</v></c><c r="B1"><v>2</v></c><c r="C1"><v>3</v></c>)"
+         R"(<c r="D1"><f>SUM( A1 : C1 )</f><v>6</v></c></row>)");
+    EXPECT_EQ(edit({1, 2}, 10), "14");
 }
 
 TEST_F(Editing, DoesNotBelieveALibraryThatWritesOnlyZeros) {

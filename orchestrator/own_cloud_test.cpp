@@ -276,6 +276,29 @@ TEST(OwnCloud, IsNotAskedForMoreThanItsModelCanDo) {
           "This model's maximum context length is 8192 tokens. However, you requested 32790 tokens (22 in the "
           "messages, 32768 in the completion)."}});
     const struct {
+TEST(OwnCloud, MayCountTheLimitAgainstThePlan) {
+    engine engine;
+    constexpr std::string_view words =
+        "Request too large for model `m` on tokens per minute (TPM): Limit 6000, Requested 32790, please "
+        "reduce "
+        "your message size and try again.";
+    engine.Cloud.Server.On("POST", "/v1/chat/completions",
+                           [&](net::Request& request, net::ResponseWriter& writer) {
+                               if (!request.Body.contains("max_tokens") && !request.Body.contains("long story"))
+                                   return writer.Write(test::DoneEvent);
+                               writer.Status(413);
+                               writer.Write(json::Write(json::Value{{"error", {{"message", words}}}}));
+                           });
+    const auto say = [&](std::string_view text) {
+        return engine.Ask("POST", "/api/chat",
+                          fmt::format(R"({{"model":"m","messages":[{{"role":"user","content":"{}"}}],)"
+                                      R"("options":{{"num_predict":32768}}}})",
+                                      text));
+    };
+    EXPECT_EQ(say("hi").Status, 200);
+    EXPECT_THAT(say("long story").Error(), HasSubstr(words));
+}
+
         const char* more;
         std::size_t requestsSoFar;
         const char* sent;

@@ -7,6 +7,7 @@
 #include "assistant/task_context.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "sdk/chat_failure.h"
 
 namespace assistant {
 namespace {
@@ -24,7 +25,7 @@ base::Result<> Compaction::FitPrompt() {
     if (compact(forced(), compaction_trigger::Force) && checkPreflightPromptBudget()) return {};
     if (compactToSummary() && checkPreflightPromptBudget()) return {};
     TRY(run.Ctx.Check());
-    return first;
+    return WhyStillTooLong(first.error());
 }
 
 void Compaction::ClearAfterPause() {
@@ -61,7 +62,7 @@ base::Result<> Compaction::WhenDue() {
     announce(trigger, result.Summary);
     const auto fits = checkPostCompactionPromptBudget();
     if (fits || (compactToSummary() && checkPostCompactionPromptBudget())) return {};
-    return run.Fail(fits.error());
+    return run.Fail(WhyStillTooLong(fits.error()));
 }
 
 base::Result<> Compaction::ForToolOutput(const sdk::Message& answer, const ToolBatchResult& batch) {
@@ -108,6 +109,11 @@ bool Compaction::AfterOverflow(int& attempts) {
     return false;
 }
 
+base::Error Compaction::WhyStillTooLong(const base::Error& error) const {
+    if (!failure || failure->Is(sdk::ErrContextLength)) return error;
+    return failure->Wrap("the conversation is too long and could not be summarised");
+}
+
 // Borrows the transcript as it is now.
 CompactionRequest Compaction::request() {
     CompactionRequest out{.ChatID = run.Options.ChatID,
@@ -142,6 +148,7 @@ CompactionResult Compaction::attempt(const CompactionRequest& request, const std
     run.RunHooks(hook_event::PreCompact);
     run.Tell({.Type = event::CompactionStarted, .CompactionTrigger = trigger});
     auto result = run.Host.Compactor->MaybeCompact(run.Ctx, request);
+    failure = result ? std::nullopt : std::optional(result.error());
     return result ? *std::move(result) : CompactionResult{.Due = true, .Reason = result.error().Text()};
 }
 

@@ -23,6 +23,8 @@ public:
     // The model has refused the prompt as too long. `attempts` have been made in a row, and those made here are
     // added. False: nothing is to be gained.
     bool AfterOverflow(int& attempts);
+    // Instead of `error`, that a summary was due and why there is none, where it is so.
+    base::Error WhyStillTooLong(const base::Error& error) const;
 
 private:
     CompactionRequest request();
@@ -40,6 +42,7 @@ private:
 
     RunState& run;
     bool skipNotified = false;
+    std::optional<base::Error> failure;  // of the latest summary
 };
 
 }  // namespace assistant

@@ -109,6 +109,17 @@ TEST_F(Compacting, APromptThatCanNeverFitIsNotSent) {
     EXPECT_THAT(Model->Requests(), IsEmpty());
 }
 
+TEST_F(Compacting, AFailedSummaryIsTheReasonWhyThePromptDoesNotFit) {
+    UseCompactor(20'000).RefuseWith(402, "Insufficient credits");
+    addTurns(5, 3'000);
+    EXPECT_EQ(Failure(), "the conversation is too long and could not be summarised: Insufficient credits");
+
+    EndSession();
+    UseCompactor(200'000).RefuseWith(402, "Insufficient credits");
+    Model->FailAfter("", base::Error::Of(sdk::StatusError{400}).WithKind(sdk::ErrContextLength));
+    EXPECT_EQ(Failure(), "the conversation is too long and could not be summarised: Insufficient credits");
+}
+
 TEST_F(Compacting, AHistoryThatStaysTooLargeEndsTheTurnWithItsResult) {
     UseCompactor(20'000).AnswerWith(tokens(4'000));
     addTurns(5, 10);
@@ -145,7 +156,7 @@ TEST_F(Compacting, ThreeOverflowsKeepLessAndLessAndTheFourthEndsTheTurn) {
     for (int i = 0; i < 40; i++) Turn.Messages.push_back({"assistant", tokens(997)});  // 1,000 with its role
     const auto refusal = base::Error::Of(sdk::StatusError{413, "", "Prompt is too long"});
     Model->FailAfter("", refusal.WithKind(sdk::ErrContextLength));
-    EXPECT_THAT(Session().Run(Ctx, Turn).Error.value().Text(), HasSubstr("too large"));
+    EXPECT_THAT(Session().Run(Ctx, Turn).Error.value().Text(), StartsWith("Prompt is too long"));
     std::vector<std::size_t> kept;
     for (const auto& told : Events->Of(event::Compacted)) kept.push_back(told.Messages.size() - 2);
     EXPECT_THAT(kept, ElementsAre(17, 8, 0));

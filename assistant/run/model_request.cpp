@@ -6,9 +6,9 @@
 
 #include "assistant/run/context/pruning.h"
 #include "base/log.h"
-#include "config/own_cloud.h"
 #include "humanize/humanize.h"
 #include "sdk/chat_failure.h"
+#include "sdk/error.h"
 
 namespace assistant {
 namespace {
@@ -58,8 +58,14 @@ struct ModelRequests::upload {
                                ? fmt::format("Palvo dropped {} and tried again ({}), but it was still refused.",
                                              LeftOut(), humanize::HumanBytes(RetrySize))
                                : "It had no screenshots to leave out, so Palvo could not make it smaller.";
-        return refusal.WithText(fmt::format("The request to the model was too large for {} to accept ({}). {}",
-                                            config::CloudName(), humanize::HumanBytes(Size), tried));
+        // The engine's words hold the cloud's: it may be a plan's limit, which no size tells.
+        const auto said = refusal.As<sdk::StatusError>()->ErrorMessage;
+        return refusal.WithText(fmt::format(
+            "{} {}",
+            said.empty()
+                ? fmt::format("The request to the model was too large ({}).", humanize::HumanBytes(Size))
+                : said,
+            tried));
     }
 };
 

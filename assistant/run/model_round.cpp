@@ -74,7 +74,8 @@ base::Result<Reply> ModelRounds::NextAnswer() {
         usage.ToolCalls += std::ssize(reply.Message.ToolCalls);
         if (reply.Error) {
             if (recover(reply)) continue;
-            return run.Fail(*reply.Error);
+            return run.Fail(reply.Error->Is(sdk::ErrContextLength) ? compaction.WhyStillTooLong(*reply.Error)
+                                                                   : *reply.Error);
         }
 
         if (!unusable.empty()) {

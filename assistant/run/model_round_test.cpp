@@ -411,11 +411,10 @@ TEST_F(Rounds, AfterARefusedUploadTheTurnSendsOneScreenshot) {
 }
 
 TEST_F(Rounds, AnUploadThatStaysTooLargeSaysWhatWasTried) {
-    Model->RefuseWith(413, "too large");
-    EXPECT_THAT(
-        Failure(),
-        AllOf(StartsWith("The request to the model was too large for Orvanta to accept ("),
-              EndsWith(" B). It had no screenshots to leave out, so Palvo could not make it smaller.")));
+    Model->RefuseWith(413, "The request was too large. Its words were: \"6000 tokens per minute\".");
+    EXPECT_EQ(Failure(),
+              "The request was too large. Its words were: \"6000 tokens per minute\". It had no screenshots to "
+              "leave out, so Palvo could not make it smaller.");
     showScreenshots(1);
     EXPECT_THAT(Failure(), HasSubstr("Palvo dropped its screenshots and tried again ("));
     showScreenshots(1);

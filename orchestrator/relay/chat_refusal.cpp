@@ -33,12 +33,13 @@ struct refusedUpload {
     std::string text;
 };
 // None: the refusal has nothing to do with how the request went up.
-std::optional<refusedUpload> uploadRefusal(int status, std::string_view message, std::size_t bodyBytes,
-                                           std::string_view cloud) {
+std::optional<refusedUpload> uploadRefusal(int status, std::string_view message, bool worded,
+                                           std::size_t bodyBytes, std::string_view cloud) {
     auto size = humanize::HumanBytes(static_cast<std::int64_t>(bodyBytes));
     if (status == 413)
         return refusedUpload{
-            413, fmt::format("The request to the model was too large for {} to accept ({}).", cloud, size)};
+            413, fmt::format("The request to the model was too large for {} to accept ({}).{}", cloud, size,
+                             worded ? fmt::format(" Its words were: {}.", text::Quote(message)) : "")};
     if (lostRequest(status, message))
         return refusedUpload{
             408,
@@ -106,7 +107,8 @@ void writeCloudChatError(const chatRelay& relay, net::ResponseWriter& writer, co
         message = fmt::format(
             "{}/chat/completions answered 404; check KOVOWENLO_CLOUD_BASE_URL and the model's name: {}",
             relay.cloud.apiURL, text::CutRunes(message, longestExcerpt));
-    if (auto upload = uploadRefusal(refusal.status, message, sent.bodyBytes, relay.cloud.Name())) {
+    if (auto upload =
+            uploadRefusal(refusal.status, message, refusal.worded, sent.bodyBytes, relay.cloud.Name())) {
         base::log::Warn("cloud chat request did not get in for its size or its upload",
                         {{"status", upload->status},
                          {"model", sent.model},

@@ -16,6 +16,7 @@ namespace {
 using Clock = base::Context::Clock;
 
 constexpr std::chrono::seconds longWork{20};  // gateways with a time limit wait for longer
+constexpr std::chrono::hours mostUnattendedWaiting{1};
 
 bool carriesImages(const sdk::ChatRequest& request) {
     return std::ranges::any_of(request.Messages, [](const auto& message) { return !message.Images.empty(); });
@@ -69,6 +70,12 @@ struct ModelRequests::upload {
     }
 };
 
+// The failures of one kind, since the request was first sent.
+struct ModelRequests::failing {
+    std::int64_t Count = 0;
+    std::chrono::nanoseconds Waited{0};
+};
+
 ModelRequests::ModelRequests(RunState& run) : run(run) {}
 
 Reply ModelRequests::Send() {
@@ -101,7 +108,7 @@ base::Result<> ModelRequests::sendWithRetry(sdk::ChatRequest& whole, Reply& repl
         return takeFrame(frame, reply);
     };
     std::optional<upload> refused;
-    std::int64_t connectionFailures = 0, otherFailures = 0;
+    failing connection, others;
     for (std::int64_t attempt = 1;; attempt++) {
         auto& request = refused && refused->Smaller ? *refused->Smaller : whole;
         latest = run.Host.Now();
@@ -120,8 +127,7 @@ base::Result<> ModelRequests::sendWithRetry(sdk::ChatRequest& whole, Reply& repl
             }
             if (!ConnectionFailure(error)) return refused ? refused->TooLarge(error) : error;
         }
-        auto& failures = ConnectionFailure(error) ? connectionFailures : otherFailures;
-        if (!waitToRetry(attempt, ++failures, error)) return error;
+        if (!waitToRetry(attempt, ConnectionFailure(error) ? connection : others, error)) return error;
         request.Stream.reset();  // a gateway may not wait for a long answer in one piece
     }
 }
@@ -171,12 +177,15 @@ ModelRequests::upload ModelRequests::shrink(const sdk::ChatRequest& request, std
     return refused;
 }
 
-// `failures`: of this error's kind. False: the request is given up.
-bool ModelRequests::waitToRetry(std::int64_t attempt, std::int64_t failures, const base::Error& error) {
-    if (!RetryableModelError(error) || failures > MaxRetriesFor(error, run.Host.MaxModelRetries) ||
+// False: the request is given up.
+bool ModelRequests::waitToRetry(std::int64_t attempt, failing& kind, const base::Error& error) {
+    if (!RetryableModelError(error) || ++kind.Count > MaxRetriesFor(error, run.Host.MaxModelRetries) ||
         run.Ctx.Cancelled())
         return false;
-    const auto wait = RetryDelay(failures, error);
+    // A connection comes back by itself. For a quota or a sign-in page somebody has to be told.
+    if (run.Host.Unattended && !ConnectionFailure(error) && kind.Waited >= mostUnattendedWaiting) return false;
+    const auto wait = RetryDelay(kind.Count, error);
+    kind.Waited += wait;
     base::log::Warn(
         "retrying a failed model request",
         {{"attempt", attempt}, {"in", WaitText(wait)}, {"kind", RetryKind(error)}, {"error", error}});

@@ -35,12 +35,13 @@ public:
 
 private:
     struct upload;
+    struct failing;
 
     sdk::ChatRequest& buildChatRequest();
     base::Result<> sendWithRetry(sdk::ChatRequest& request, Reply& reply);
     base::Result<> takeFrame(const sdk::ChatResponse& frame, Reply& reply);
     upload shrink(const sdk::ChatRequest& request, std::int64_t attempt, const base::Error& error);
-    bool waitToRetry(std::int64_t attempt, std::int64_t failures, const base::Error& error);
+    bool waitToRetry(std::int64_t attempt, failing& kind, const base::Error& error);
 
     RunState& run;
     bool unstreamed = false;

@@ -15,10 +15,11 @@
 namespace assistant {
 namespace {
 
-constexpr int mostRoundRetries = 2;
+constexpr int mostRoundRetries = 2, mostTooLong = 2;
 constexpr int mostCuts = 5, mostInVain = 19, byChance = 2;
 constexpr int soundRow = 10;            // whole answers, after which the earlier losses were chance
 constexpr std::size_t longCall = 1000;  // bytes of arguments
+constexpr std::size_t fewWords = 1000;  // characters: too few for what the whole conversation costs again
 constexpr std::chrono::seconds mostRoundWaiting{10};
 constexpr int mostInterruptions = 2;
 constexpr int mostNudgesInARow = 3, mostNudges = 12;
@@ -142,26 +143,29 @@ void ModelRounds::tellContextUsage() {
 struct ModelRounds::tries {
     std::int64_t& Count;
     std::int64_t Most;
+    bool MayWaitLong = true;  // else no longer than mostRoundWaiting, with the others that may not
 };
 
-// A connection may fail for as long as it likes, while words arrive: the model goes on behind them. Thoughts
-// and calls it begins anew each time, and each time is paid for. Where nothing at all arrives, the cloud may
-// also be overloaded, which takes some patience.
-ModelRounds::tries ModelRounds::triesAfter(std::string_view kind) {
+// A connection may fail for as long as it likes, while enough words arrive: the model goes on behind them.
+// Thoughts and calls it begins anew each time, and each time is paid for. Where nothing at all arrives, the
+// cloud may also be overloaded, which takes some patience.
+ModelRounds::tries ModelRounds::triesAfter(const Reply& reply, std::string_view kind) {
+    if (kind == cutByConnection && text::CountRunes(reply.Message.Content) < fewWords)
+        return {incomplete.EarlyCuts, mostInVain};
     if (kind == cutByConnection) return {incomplete.ConnectionCuts, EndlessRetries};
     if (kind == cutWork) return {inVain.Cut, mostCuts};
     if (kind == lost) return {inVain.Lost, mostInVain};
-    if (kind == tooLong) return {inVain.TooLong, mostRoundRetries};
-    return {incomplete.Others, mostRoundRetries};
+    if (kind == tooLong) return {inVain.TooLong, mostTooLong, false};
+    return {incomplete.Others, mostRoundRetries, false};
 }
 
 bool ModelRounds::retryIncomplete(const Reply& reply, std::string_view kind) {
     if (kind.empty() || reply.Canceled || run.Ctx.Cancelled()) return false;
     const auto error = reply.Error.value_or(whyUnusable(kind));
-    const auto [count, most] = triesAfter(kind);
+    const auto [count, most, mayWaitLong] = triesAfter(reply, kind);
     const auto wait = RetryDelay(count + 1, error);
     if (count >= most) return false;
-    if (most == mostRoundRetries) {
+    if (!mayWaitLong) {
         if (incomplete.Waited + wait > mostRoundWaiting) return false;
         incomplete.Waited += wait;
     }

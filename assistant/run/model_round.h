@@ -32,7 +32,7 @@ private:
     Reply askModel();
     void tellContextUsage();
     struct tries;
-    tries triesAfter(std::string_view kind);
+    tries triesAfter(const Reply& reply, std::string_view kind);
     bool retryIncomplete(const Reply& reply, std::string_view kind);
     bool repairConversation(const Reply& reply, std::string_view kind, const std::string& why);
     bool recover(const Reply& reply);
@@ -62,6 +62,7 @@ private:
     // Since the last whole answer with anything in it.
     struct {
         std::int64_t ConnectionCuts = 0;
+        std::int64_t EarlyCuts = 0;  // after a few words
         std::int64_t Others = 0;
         std::chrono::nanoseconds Waited{0};  // for the others
     } incomplete;

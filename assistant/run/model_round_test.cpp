@@ -3,6 +3,7 @@
 #include <future>
 
 #include "assistant/run/test_agent.h"
+#include "base/text.h"
 #include "net/client.h"
 #include "sdk/chat_failure.h"
 #include "testing/engine.h"
@@ -132,6 +133,50 @@ TEST_F(Rounds, AnAnswerThatTheConnectionCutsIsContinuedAsOftenAsItTakes) {
                       EndsWith("make the calls again if they are still needed.")));
     EXPECT_THAT(Events->Of(event::Retry, &Event::Error),
                 Each(StartsWith("the response was cut off by the connection: ")));
+}
+
+TEST_F(Rounds, AConnectionThatLetsOnlyAFewWordsThroughIsNotPaidForWithoutEnd) {
+    const auto letters = [](std::size_t count) { return text::Join(test::Texts(count, "ж"), ""); };
+    const struct {
+        std::string Arrives;
+        std::size_t Want;  // 31: it goes on
+    } cases[] = {{"Once upon", 20}, {letters(999), 20}, {letters(1000), 31}};
+    for (const auto& c : cases) {
+        auto& model = Model->When(fmt::format("case {}.", &c - cases));
+        for (int i = 0; i < 30; i++) model.FailAfter(c.Arrives, reset);
+        model.AnswerWith("The end.");
+        EXPECT_EQ(Try(fmt::format("case {}.", &c - cases)).Error.has_value(), c.Want < 31) << c.Want;
+        EXPECT_THAT(model.Requests(), SizeIs(c.Want));
+    }
+}
+
+TEST_F(Rounds, AnAutomationDoesNotWaitForEverForWhatOnlyAPersonCanMend) {
+    std::chrono::nanoseconds waited{0};
+    Options.Wait = [&](base::Context& ctx, auto time) {
+        waited += time;
+        if (waited > 24h) ctx.Cancel();
+        return !ctx.Cancelled();
+    };
+    const struct {
+        base::Error Error;
+        bool Unattended, Ends;
+    } cases[] = {
+        {status(429, "Your quota is used up"), true, true},
+        {status(502, "cloud redirects to https://sign-in.example"), true, true},
+        {status(429, "Your quota is used up"), false, false},
+        {reset, true, false},
+    };
+    for (const auto& c : cases) {
+        EndSession();
+        Options.Unattended = c.Unattended;
+        base::Context ctx;
+        waited = {};
+        Model->FailAfter("", c.Error);
+        auto turn = Turn;
+        turn.NewMessages = {{"user", "Go."}};
+        EXPECT_EQ(Session().Run(ctx, std::move(turn)).Error.value().Text(), c.Error.Text());
+        EXPECT_EQ(std::chrono::floor<std::chrono::hours>(waited), c.Ends ? 1h : 24h);
+    }
 }
 
 TEST_F(Rounds, CallsOfAMangledAnswerDontRunAndTheNextComesInOnePiece) {

@@ -233,6 +233,9 @@ TEST_F(Rounds, ThreeAnswersThatCantBeUsedEndTheTurnWithAnError) {
         {"", R"(<tool_call>{"name": "write", "arguments": {"path": "a"}}</tool_call>)", written},
         {"", R"(<function=write>{"path": "a"}</function>)", written},
         {"", R"([TOOL_CALLS][{"arguments": {"path": "a"}, "name": "write"}])", written},
+        {"", R"({"name": "write", "arguments": {"path": "a"}})", written},
+        {"", "```json\n{\n  \"name\": \"write\",\n  \"parameters\": {\"path\": \"a\"}\n}\n```", written},
+        {"", R"([{"type": "function", "function": {"name": "write", "arguments": "{}"}}])", written},
     };
     Options.OutstandingWork = [] { return test::Texts{"everything"}; };
     for (const auto& c : cases) {
@@ -243,8 +246,12 @@ TEST_F(Rounds, ThreeAnswersThatCantBeUsedEndTheTurnWithAnError) {
         EXPECT_TRUE(outcome.Result);  // the conversation can go on
     }
     EXPECT_THAT(Events->Of(event::Error), SizeIs(std::size(cases)));
-    Model->AnswerWith("A call looks like this: <tool_call>{\"name\": \"write\"}</tool_call>");
-    EXPECT_THAT(Say().back().Content, StartsWith("A call looks"));
+    for (const std::string answer : {"A call looks like this: <tool_call>{\"name\": \"write\"}</tool_call>",
+                                     "```json\n{\"name\": \"write\", \"version\": \"1.0.0\"}\n```",
+                                     "{\"name\": \"somebody_elses\", \"arguments\": {}}"}) {
+        Model->When(answer).AnswerWith(answer);
+        EXPECT_EQ(Say(answer).back().Content, answer);
+    }
 }
 
 TEST_F(Rounds, AFileThatIsTooLongForOneAnswerIsToBeWrittenInParts) {

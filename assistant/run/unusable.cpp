@@ -10,12 +10,14 @@ namespace assistant {
 
 std::string CallWrittenAsText(std::string_view answer, const std::vector<std::string>& offered) {
     static const RE2 opening(
-        R"(^(?:<\|?tool_calls?(?:_begin)?\|?>|<function_calls?>|<function=|<invoke |\[TOOL_CALLS\]))");
+        R"re(^(?:<\|?tool_calls?(?:_begin)?\|?>|<function_calls?>|<function=|<invoke |\[TOOL_CALLS\]|)re"
+        R"re((?:```\w*\s*)?\[?\s*\{\s*(?:"type"\s*:\s*"function"\s*,\s*)?(?:"function"\s*:\s*\{\s*)?)re"
+        R"re("name"\s*:\s*"[\w.-]+"\s*,\s*"(?:arguments|parameters)"\s*:))re");
     // In the order in which they stand in the text, the name comes before the arguments or is marked as such.
     static const RE2 name(
         R"re((?:"name"\s*:\s*"|<function=|<invoke name="|\[TOOL_CALLS\]\s*|<tool_call>\s*)([A-Za-z_][\w.-]*))re");
     answer = text::Trim(answer);
-    if (answer.empty() || !std::string_view("]>}").contains(answer.back()) ||
+    if (answer.empty() || !std::string_view("]>}`").contains(answer.back()) ||
         !RE2::PartialMatch(answer, opening))
         return "";
     std::string called;

@@ -5,7 +5,9 @@
 
 #include <csignal>
 #include <cstdlib>
+#include <functional>
 #include <future>
+#include <thread>
 
 #include "base/files/files.h"
 #include "base/process/process.h"
@@ -167,18 +169,31 @@ TEST_F(OnATerminal, ASignalEndsTheAgentTogetherWithItsCommands) {
     ASSERT_TRUE(config::SetLastModel("m"));
     engine.Server.Answer("POST", "/api/show", 200, R"({"capabilities":["tools"]})");
     engine.AnswerWithCall("bash", {{"command", "echo $$ >new; mv new pid; exec sleep 600"}});
-    Start("cd; exec kovowenlo");
-    Until("╭");
-    Type("go\r");
-    Until("Approve once");
-    ASSERT_TRUE(test::Eventually([&] {
-        Type("1");  // a new question takes no key at first
-        return files::Exists(home.File("pid"));
-    }));
-    ::kill(terminal->Pid(), SIGTERM);
-    EXPECT_THAT(Until(""), HasSubstr("\x1b[?25hError: "));
-    EXPECT_EQ(Status(), 1);
-    EXPECT_NE(::kill(std::stoi(files::Read(home.File("pid")).value()), 0), 0);
+    const auto endsBy = [&](const std::function<void(pid_t)>& signalled) {
+        Start("cd; exec kovowenlo");
+        seen.clear();
+        Until("╭");
+        Type("go\r");
+        Until("Approve once");
+        ASSERT_TRUE(test::Eventually([&] {
+            Type("1");  // a new question takes no key at first
+            return files::Exists(home.File("pid"));
+        }));
+        signalled(terminal->Pid());
+        Until("");
+        EXPECT_NE(Status(), 0);
+        EXPECT_NE(::kill(std::stoi(files::Read(home.File("pid")).value()), 0), 0);
+        EXPECT_TRUE(files::Remove(home.File("pid")));
+    };
+    endsBy([](pid_t agent) { ::kill(agent, SIGTERM); });
+    EXPECT_THAT(seen, HasSubstr("\x1b[?25hError: "));
+    // As a terminal does that is closed.
+    endsBy([](pid_t agent) {
+        for (int i = 0; i < 200; i++) {
+            ::kill(agent, SIGHUP);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+    });
 }
 
 }  // namespace

@@ -1,9 +1,11 @@
 #include "cli/agent/agent.h"
 
+#include <signal.h>
 #include <unistd.h>
 
 #include "base/log.h"
 #include "base/process/console.h"
+#include "base/process/signals.h"
 #include "base/text.h"
 #include "cli/agent/host.h"
 #include "cli/config/settings.h"
@@ -23,6 +25,8 @@ void printWarning(std::string_view warning) {
 }  // namespace
 
 base::Result<> runAgent(base::Context& ctx, const sdk::Client& client) {
+    // A terminal that closes says so several times. After the first, what was started has still to be ended.
+    const base::SignalWatch hangUp({SIGHUP}, [&](int) { ctx.Cancel(); });
     agentHost host(client);
     const auto last = config::LastModel(), cloud = config::LastModelCloud();
     auto options = TRY(host.StartOptions(ctx, std::string(text::Trim(last)), cloud));

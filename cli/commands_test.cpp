@@ -137,6 +137,13 @@ TEST_F(Commands, RunAsksWithWhatWasPipedAndTyped) {
     EXPECT_EQ(asked->Think, sdk::ThinkValue(true));
 }
 
+TEST_F(Commands, RunSaysThatThereIsNothingToAsk) {
+    ModelWith({"completion"});
+    for (const auto* piped : {"", "\n"})
+        EXPECT_THAT(Type({"run", "m"}, piped).Failure, StartsWith("there is nothing to ask"));
+    EXPECT_THAT(Type({"run", "m", ""}).Failure, StartsWith("there is nothing to ask"));
+}
+
 TEST_F(Commands, TellWhoIsSignedOutWhereToSignIn) {
     engine.Server.Answer("POST", "/api/show", 401,
                          R"({"error":"unauthorized","signin_url":"https://x.test/connect"})");

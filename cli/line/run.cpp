@@ -109,7 +109,7 @@ base::Result<> generate(base::Context& ctx, const runOptions& options) {
     const bool toFile = !base::IsTerminal(STDOUT_FILENO);
     const bool hideThinking = options.HideThinking || toFile;  // a file gets the answer alone
     sdk::GenerateResponse latest;
-    bool answered = options.Prompt.empty() && options.Images.empty();  // nothing was asked
+    bool answered = false;
     {
         request asking(ctx);
         Answer answer(
@@ -198,6 +198,8 @@ base::Result<> RunHandler(base::Context& ctx, const runArguments& arguments) {
         if (options.MultiModal) options.Images = attachNamed(options.Prompt);
         // Only now: what another program wrote names no files that we would read.
         TRY(takeInput(options, std::move(input)));
+        if (text::Trim(options.Prompt).empty() && options.Images.empty())
+            return base::Error("there is nothing to ask: write a question behind the model, or pipe one in");
         return generate(ctx, options);
     }
     TRY(checkTerminal());

@@ -5,7 +5,7 @@
 #include <string>
 #include <utility>
 
-#include "base/error.h"
+#include "base/descriptor.h"
 #include "net/url.h"
 
 namespace config {
@@ -13,7 +13,9 @@ namespace config {
 // KOVOWENLO_HOST, else what the engine has noted. None: nobody knows of an engine.
 std::optional<net::Url> KnownEngine();
 
-std::string NotedEngine();  // "host:port", also of one that was killed
+// "host:port". Empty once the engine has ended, or was killed: whoever has its port now must not get the
+// secret.
+std::string NotedEngine();
 // For the window, before it starts its own: that one is to take the place of any other.
 void ForgetEngine();
 
@@ -21,12 +23,15 @@ void ForgetEngine();
 class EngineNote {
 public:
     static base::Result<EngineNote> Write(const std::string& address);  // "host:port", as it listens
-    EngineNote(EngineNote&& other) noexcept : address(std::exchange(other.address, {})) {}
+    EngineNote(EngineNote&& other) noexcept
+        : address(std::exchange(other.address, {})), file(std::move(other.file)) {}
     ~EngineNote();
 
 private:
-    explicit EngineNote(std::string address) : address(std::move(address)) {}
+    EngineNote(std::string address, base::Descriptor file)
+        : address(std::move(address)), file(std::move(file)) {}
     std::string address;
+    base::Descriptor file;  // whose lock tells that we live: the system releases it, however we end
 };
 
 }  // namespace config

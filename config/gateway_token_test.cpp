@@ -106,7 +106,7 @@ TEST_F(GatewayToken, GoesToTheEngineOnly) {
     };
     for (const auto& c : cases) {
         const test::Variable host("KOVOWENLO_HOST", c.host), given("KOVOWENLO_GATEWAY_TOKEN", c.given);
-        ASSERT_TRUE(files::Write(folder + "/engine.address", c.noted));
+        const auto note = config::EngineNote::Write(c.noted);
         net::ClientRequest request{.Url = c.url};
         config::AddGatewayToken(request);
         EXPECT_EQ(request.Headers.Get(config::GatewayTokenHeader), c.sent)
@@ -123,6 +123,17 @@ TEST_F(GatewayToken, TheEnginesNoteEndsWithIt) {
         const auto second = config::EngineNote::Write("127.0.0.1:20002");
     }
     EXPECT_FALSE(config::KnownEngine());
+    EXPECT_EQ(config::ConnectableHost().Host, "127.0.0.1:11434");
+}
+
+// Another program may have got its port.
+TEST_F(GatewayToken, AKilledEnginesNoteHoldsNoMore) {
+    const test::Variable host("KOVOWENLO_HOST", "");
+    Holds(lower);
+    ASSERT_TRUE(files::Write(folder + "/engine.address", "127.0.0.1:20001\n"));
+    net::ClientRequest request{.Url = "http://127.0.0.1:20001/api/chat"};
+    config::AddGatewayToken(request);
+    EXPECT_EQ(request.Headers.Get(config::GatewayTokenHeader), "");
     EXPECT_EQ(config::ConnectableHost().Host, "127.0.0.1:11434");
 }
 

@@ -115,6 +115,17 @@ TEST(OwnCloud, GetsBackWhatTheSameModelSaidAndNothingElse) {
     }
 }
 
+TEST(OwnCloud, GetsBackTheThoughtsThatItWroteIntoTheText) {
+    for (const bool stream : {true, false}) {
+        engine engine;
+        constexpr auto written =
+            R"({"content":"<think>hm</think>\n\nI look.","tool_calls":[{"id":"1","function":{"name":"now"}}]})";
+        EXPECT_THAT(secondRound(engine, stream, written, "m"),
+                    HasSubstr(R"("content":"<think>hm</think>\n\n)"));
+        EXPECT_THAT(secondRound(engine, stream, written, "other"), Not(HasSubstr("think")));
+    }
+}
+
 TEST(OwnCloud, HearsNothingOfOtherConversationsWhoseCallsHaveTheSameIds) {
     engine engine;
     const auto round = [&](std::string_view arguments, std::string_view details) {
@@ -265,17 +276,6 @@ TEST(OwnCloud, GetsItsLimitUnderTheKeyThatItTakes) {
     }
 }
 
-TEST(OwnCloud, IsNotAskedForMoreThanItsModelCanDo) {
-    engine engine;
-    refuse(
-        engine,
-        {{R"("max_tokens":90)", "max_tokens: 90 > 50, which is the maximum allowed number of output tokens"},
-         {R"("max_tokens":8)", "could not finish: max_tokens was reached; try again with higher max_tokens"},
-         {R"("reasoning_effort":"none")", "'reasoning_effort' does not support 'none' with this model"},
-         {R"("max_tokens":32768)",
-          "This model's maximum context length is 8192 tokens. However, you requested 32790 tokens (22 in the "
-          "messages, 32768 in the completion)."}});
-    const struct {
 TEST(OwnCloud, MayCountTheLimitAgainstThePlan) {
     engine engine;
     constexpr std::string_view words =
@@ -299,6 +299,17 @@ TEST(OwnCloud, MayCountTheLimitAgainstThePlan) {
     EXPECT_THAT(say("long story").Error(), HasSubstr(words));
 }
 
+TEST(OwnCloud, IsNotAskedForMoreThanItsModelCanDo) {
+    engine engine;
+    refuse(
+        engine,
+        {{R"("max_tokens":90)", "max_tokens: 90 > 50, which is the maximum allowed number of output tokens"},
+         {R"("max_tokens":8)", "could not finish: max_tokens was reached; try again with higher max_tokens"},
+         {R"("reasoning_effort":"none")", "'reasoning_effort' does not support 'none' with this model"},
+         {R"("max_tokens":32768)",
+          "This model's maximum context length is 8192 tokens. However, you requested 32790 tokens (22 in the "
+          "messages, 32768 in the completion)."}});
+    const struct {
         const char* more;
         std::size_t requestsSoFar;
         const char* sent;

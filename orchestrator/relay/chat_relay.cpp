@@ -19,6 +19,7 @@
 #include "orchestrator/relay/failure.h"
 #include "orchestrator/relay/keepsakes.h"
 #include "orchestrator/relay/suiting.h"
+#include "orchestrator/relay/thought_tags.h"
 #include "orchestrator/relay/tool_arguments.h"
 #include "sdk/chat_failure.h"
 
@@ -81,8 +82,11 @@ base::Result<sdk::ChatResponse> chatResponseFromCompletion(inboundCompletion com
     json::Array reasoningDetails;
     addReasoningDetails(reasoningDetails, choice.message.reasoningDetails);
     keepForNextRound(chat.habits, chat.model, choice.message.toolCalls, reasoningDetails);
-    frame.Message.Content = std::move(choice.message.text());
-    frame.Message.Thinking = std::move(choice.message.thinking());
+    thoughtTags tags;
+    const auto said = tags.Take(choice.message.text()), rest = tags.Finish();
+    if (tags.Found()) chat.habits.Note(chat.model, habit::thoughtTags);
+    frame.Message.Content = said.text + rest.text;
+    frame.Message.Thinking = choice.message.thinking() + said.thinking + rest.thinking;
     auto calls = fromOAIToolCalls(std::move(choice.message.toolCalls));
     if (!calls && choice.finishReason && doneReason(*choice.finishReason) == "length")
         return calls.error()

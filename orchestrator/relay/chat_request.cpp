@@ -9,6 +9,7 @@
 #include "base/random.h"
 #include "base/text.h"
 #include "orchestrator/relay/keepsakes.h"
+#include "orchestrator/relay/thought_tags.h"
 #include "orchestrator/relay/tool_history.h"
 
 namespace orchestrator {
@@ -18,7 +19,7 @@ namespace {
 class messageConversion {
 public:
     messageConversion(const std::string& model, const toolNames& names, const modelHabits& habits)
-        : model(model), names(names), habits(habits) {}
+        : model(model), names(names), habits(habits), writesThoughts(habits.Has(model, habit::thoughtTags)) {}
 
     std::vector<oaiMessage> Take(std::vector<sdk::Message> messages) {
         for (auto& message : messages) add(message);
@@ -34,6 +35,8 @@ private:
         if (message.Role == "assistant" && text::Trim(message.Content).empty() && message.ToolCalls.empty() &&
             message.Images.empty())
             return;
+        if (writesThoughts && message.Role == "assistant" && !message.Thinking.empty())
+            message.Content = withThoughts(std::exchange(message.Thinking, {}), message.Content);
         bool isResult = message.Role == "tool";
         if (!isResult) addPictures();
         oaiMessage to{.role = message.Role, .toolCallID = message.ToolCallID};
@@ -96,6 +99,7 @@ private:
     const std::string& model;
     const toolNames& names;
     const modelHabits& habits;
+    const bool writesThoughts;
     std::vector<oaiMessage> out, pictures;
     std::deque<std::string> unanswered;
     int callsSoFar = 0;

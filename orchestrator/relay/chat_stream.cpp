@@ -13,6 +13,7 @@
 #include "orchestrator/relay/failure.h"
 #include "orchestrator/relay/keepsakes.h"
 #include "orchestrator/relay/text_event.h"
+#include "orchestrator/relay/thought_tags.h"
 #include "orchestrator/relay/tool_arguments.h"
 #include "sdk/chat.h"
 #include "sdk/chat_failure.h"
@@ -88,6 +89,7 @@ private:
     oaiToolCall& callOf(const oaiToolCall& delta);
     void takeToolCall(oaiToolCall& delta);
     void learnShape(std::string_view event);
+    void appendText(const thoughtTags::parts& said);
     void appendDelta(std::string_view text, std::string_view thinking);
     std::nullopt_t fail(base::Error why) {
         appendLine(newFrame());
@@ -127,6 +129,7 @@ private:
     std::string document;
     bool hasEvents = false;  // else it may be a page or a record that says why there are none
 
+    thoughtTags tags;
     textEventShape shape;
     inboundChunk chunk;  // used again for each event, with its memory
     std::string frameStart;
@@ -144,7 +147,7 @@ private:
 
 // False when the answer has ended.
 bool chatConversion::take(std::string_view event) {
-    if (auto word = shape.Match(event)) {
+    if (auto word = tags.Over() ? shape.Match(event) : std::nullopt) {
         Out.append(frameStart).append("\"").append(*word).append("\"").append(frameEnd);
         return true;
     }
@@ -178,9 +181,9 @@ bool chatConversion::take(std::string_view event) {
         for (auto& call : said.toolCalls) takeToolCall(call);
         if (const auto key = thinkingKey(said)) thoughtUnder = key;
         addReasoningDetails(reasoningDetails, said.reasoningDetails);
-        auto& text = said.text();
-        auto& thinking = said.thinking();
-        if (!text.empty() || !thinking.empty()) appendDelta(text, thinking);
+        auto parts = tags.Take(said.text());
+        parts.thinking.insert(0, said.thinking());
+        appendText(parts);
     }
     return true;
 }
@@ -224,6 +227,10 @@ void chatConversion::takeToolCall(oaiToolCall& delta) {
     call.function.arguments += delta.function.arguments;
 }
 
+void chatConversion::appendText(const thoughtTags::parts& said) {
+    if (!said.text.empty() || !said.thinking.empty()) appendDelta(said.text, said.thinking);
+}
+
 // What json::Write gives for such an sdk::ChatResponse, at a fraction of the cost: there is one for every word.
 void chatConversion::appendDelta(std::string_view text, std::string_view thinking) {
     json::Writer frame(Out, frameOptions);
@@ -237,6 +244,8 @@ void chatConversion::appendDelta(std::string_view text, std::string_view thinkin
 }
 
 std::optional<sdk::Metrics> chatConversion::Close() {
+    appendText(tags.Finish());
+    if (tags.Found()) habits.Note(model, habit::thoughtTags);
     if (failure) base::log::Warn("cloud chat stream ended early", {{"error", *failure}});
     if (failure && failure->Is(errRefused)) return fail(*failure);
     if (thoughtUnder) habits.Note(model, *thoughtUnder);

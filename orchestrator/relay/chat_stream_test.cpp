@@ -285,6 +285,33 @@ TEST(ChatStream, ReadsContentThatComesInParts) {
                   std::string(lastFrame));
 }
 
+TEST(ChatStream, ShowsWhatStandsBetweenTagsAsThoughts) {
+    const struct {
+        std::string Answer, Thinking, Text;
+    } cases[] = {
+        {"<think>\nhm <b>\n</think>\n\nHello", "\nhm <b>\n", "Hello"},
+        {"\n<think></think>Hello", "", "Hello"},
+        {"<think>cut </thi", "cut </thi", ""},
+        {"<thinker> & co.", "", "<thinker> & co."},
+        {" <thi", "", " <thi"},
+        {"Write <think>so</think>.", "", "Write <think>so</think>."},
+    };
+    const std::string model = "m";
+    const toolNames names;
+    modelHabits habits;
+    const onMetrics done;
+    for (const auto& c : cases)
+        for (std::size_t size = 1; size <= c.Answer.size(); size++) {
+            std::string events;
+            for (std::size_t at = 0; at < c.Answer.size(); at += size)
+                events += word(c.Answer.substr(at, size));
+            const auto answer =
+                wholeAnswer(events + finish("stop"), {model, names, habits, "the cloud", done}).value();
+            EXPECT_EQ(answer.Message.Thinking, c.Thinking) << c.Answer << " by " << size;
+            EXPECT_EQ(answer.Message.Content, c.Text) << c.Answer << " by " << size;
+        }
+}
+
 TEST(ChatStream, StopsWhenTheClientIsGone) {
     auto out = stream({word("a"), word("b"), word("c") + done}, {}, 1);
     EXPECT_EQ(out.frames, "{\"content\":\"a\"},\"done\":false}\n");

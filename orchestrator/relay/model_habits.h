@@ -17,6 +17,7 @@ namespace orchestrator {
 enum class habit {
     reasoning,            // sends its thinking under that key, and may want it back
     reasoningContent,     // the same under this one
+    thoughtTags,          // writes its thinking into the text (thought_tags.h)
     noThinkingBack,       // refuses the thinking that it sent
     maxCompletionTokens,  // takes its limit under that key, and refuses "max_tokens"
     ownEffort,            // can't be told not to think

@@ -1,3 +1,8 @@
+#include <fmt/format.h>
+#include <re2/re2.h>
+
+#include <algorithm>
+
 #include "base/text.h"
 #include "mcp/config/server_config.h"
 
@@ -16,6 +21,47 @@ constexpr auto JsonFields(const snippetFile&) {
 
 bool isServer(const ServerConfig& config) { return !config.Command.empty() || !config.URL.empty(); }
 
+// What a page shows is often only a part of a file, stands in a fence, or has comments.
+std::string asJson(std::string_view pasted) {
+    if (pasted.starts_with("```")) {
+        pasted.remove_prefix(std::min(pasted.find('\n'), pasted.size()));
+        pasted = pasted.substr(0, pasted.rfind("```"));
+    }
+    std::string json;
+    const auto dropComma = [&json] {
+        const auto last = json.find_last_not_of(" \t\r\n");
+        if (last != json.npos && json[last] == ',') json.erase(last, 1);
+    };
+    for (std::size_t at = 0, end; at < pasted.size(); at = end) {
+        const auto rest = pasted.substr(at);
+        end = at + 1;
+        if (rest.starts_with('"')) {
+            while (end < pasted.size() && pasted[end] != '"') end += pasted[end] == '\\' ? 2 : 1;
+            end++;
+        } else if (rest.starts_with("//")) {
+            end = std::min(pasted.find('\n', at), pasted.size());
+            continue;
+        } else if (rest.starts_with("/*")) {
+            end = std::min(pasted.find("*/", at + 2), pasted.size() - 2) + 2;
+            continue;
+        } else if (rest.starts_with('}') || rest.starts_with(']')) {
+            dropComma();
+        }
+        json += pasted.substr(at, end - at);
+    }
+    dropComma();
+    json = text::Trim(json);
+    return json.starts_with('"') ? "{" + json + "}" : json;
+}
+
+// An editor asks the person for such a value. We would send the words that stand for it.
+base::Result<> needsNoInput(const ServerConfig& server) {
+    static const RE2 placeholder(R"((\$\{input:[^}]*\}))");
+    std::string found;
+    if (!RE2::PartialMatch(server.Record(), placeholder, &found)) return {};
+    return base::Error(fmt::format("write your own value in the place of {}", found));
+}
+
 base::Result<WrittenServers> serversIn(std::string_view snippet) {
     auto file = TRY(json::ReadHandwritten<snippetFile>(snippet), "this is not valid JSON");
     if (!file.McpServers.empty()) return file.McpServers;
@@ -28,8 +74,8 @@ base::Result<WrittenServers> serversIn(std::string_view snippet) {
 
 }  // namespace
 
-base::Result<ServersByName> ImportConfig(std::string_view snippet, std::string_view name) {
-    snippet = text::Trim(snippet);
+base::Result<ServersByName> ImportConfig(std::string_view pasted, std::string_view name) {
+    const auto snippet = asJson(text::Trim(pasted));
     if (snippet.empty()) return base::Error("nothing to import");
 
     if (auto single = json::ReadHandwritten<ServerConfig>(snippet); single && isServer(*single)) {
@@ -37,6 +83,7 @@ base::Result<ServersByName> ImportConfig(std::string_view snippet, std::string_v
         if (single->Name.empty())
             return base::Error("this snippet is a single server with no name; give it one");
         TRY(single->Validate());
+        TRY(needsNoInput(*single));
         return ServersByName{{single->Name, *single}};
     }
 
@@ -52,6 +99,7 @@ base::Result<ServersByName> ImportConfig(std::string_view snippet, std::string_v
         auto server = TRY(entry.Value, name).Config;
         server.Name = name;
         TRY(server.Validate(), server.Name);
+        TRY(needsNoInput(server), server.Name);
         imported[server.Name] = server;
     }
     return imported;

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { CatalogEntry } from "@/api/connections";
 import { entryHolds, entryPasses, TOPICS } from "./catalogue";
 import { applyStates, endFullCheck, markChanged, noStates, type States, startCheck } from "./states";
-import { testLine } from "./wording";
+import { argumentsIn, testLine } from "./wording";
 
 const connected = (...names: string[]) => names.map((name) => ({ name, status: "connected" }));
 const told = ({ byName }: States) => [...byName.values()].map(({ name, status }) => `${name} ${status}`).sort();
@@ -36,3 +36,10 @@ test.each([
   [{ error: "" }, "failed: unknown"],
   [{ unsent: true, error: "the check could not be run" }, "failed"],
 ])("the line of test %#", (result, line) => expect(testLine({ ok: false, tools: [], ms: 1, ...result })).toBe(line));
+
+test.each([
+  [" -y  @acme/server ", ["-y", "@acme/server"]],
+  [`"/home/ada/My Documents" '/b c' --in="d e" ""`, ["/home/ada/My Documents", "/b c", "--in=d e", ""]],
+  ["/home/ada/My\\ Documents \\d+", ["/home/ada/My Documents", "\\d+"]],
+  [`it's {"a":1} '{"a": 1}'`, ["it's", '{"a":1}', '{"a": 1}']],
+])("the arguments in %s", (text, words) => expect(argumentsIn(text)).toEqual(words));

@@ -62,3 +62,12 @@ export function whereItRuns({ transport, command, args = [], url }: RegistryEntr
   if (transport === "stdio") return `runs on your computer: ${[command, ...args].join(" ")}`;
   return url ? `${transport} · ${url}` : "";
 }
+
+// What stands in quotes, or behind a backslash, may hold blanks. Other quotes are the argument's own, as in {"a":1}.
+export const argumentsIn = (text: string) =>
+  [...text.matchAll(/([^\s"'=]*=)?(?:"([^"]*)"|'([^']*)')(?=\s|$)|(?:\\\s|\S)+/g)].map(
+    ([word, key = "", double, single]) => {
+      const quoted = double ?? single;
+      return quoted === undefined ? word.replace(/\\(\s)/g, "$1") : key + quoted;
+    },
+  );

@@ -6,7 +6,7 @@ import { Banner, Button, Dialog, Field, notify, Segmented, TextArea, TextInput }
 import { counted, errorText, failureText } from "@/lib/format";
 import { check, checkAll } from "../store";
 import { type Connections, forget, test } from "../useConnections";
-import { EXAMPLE_CONFIGURATION } from "../wording";
+import { argumentsIn, EXAMPLE_CONFIGURATION } from "../wording";
 
 const MODES = [
   { value: "remote", label: "Remote (http)" },
@@ -24,7 +24,7 @@ type Form = typeof blank;
 
 function serverOf({ mode, auth, ...form }: Form): NewServer {
   const [name, url, key, command] = [form.name, form.url, form.key, form.command].map((text) => text.trim());
-  if (mode === "local") return { name, transport: "stdio", command, args: form.args.split(/\s+/).filter(Boolean) };
+  if (mode === "local") return { name, transport: "stdio", command, args: argumentsIn(form.args) };
   return { name, transport: "http", url, headers: auth === "key" && key ? { Authorization: `Bearer ${key}` } : {} };
 }
 

@@ -106,7 +106,6 @@ base::Result<CallToolResult> Manager::CallTool(base::Context& ctx, const std::st
     tokens.NoteRefusal(record->Config.URL, error);
     if (error.Is(base::ErrDeadline))
         return error.WithText(error.Text() + mayHaveRun("it may still be at work, or have run"));
-    if (record->Config.Kind() == KindStdio) return result;
     const bool replacedMeanwhile = error.Is(ErrClientClosed) && !life.Cancelled();
     if (!cannotHaveRun(error) && !error.Is(ErrDropped) && !replacedMeanwhile) return result;
 

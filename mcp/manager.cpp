@@ -222,6 +222,14 @@ std::vector<ServerRecord> Manager::Connected() const {
     return all;
 }
 
+std::vector<std::string> Manager::Starting() const {
+    std::vector<std::string> names;
+    std::lock_guard lock(mutex);
+    for (const auto& [name, config] : attempts)
+        if (!servers.contains(name)) names.push_back(name);
+    return names;
+}
+
 ServerRecord Manager::Find(const std::string& name) const {
     std::lock_guard lock(mutex);
     const auto found = servers.find(name);

@@ -63,6 +63,7 @@ public:
 
     std::vector<ServerRecord> Servers() const;  // sorted by name
     std::vector<ServerRecord> Connected() const;
+    std::vector<std::string> Starting() const;         // the names of those that have no record yet
     ServerRecord Find(const std::string& name) const;  // null when there is none
     std::string Summary() const;                       // "2 server(s) connected, 12 tool(s), 1 disabled"
     Tokens& SignIns() const { return tokens; }
@@ -72,8 +73,8 @@ public:
     std::map<std::string, std::vector<Prompt>> Prompts(base::Context& ctx) const;
     std::map<std::string, std::string> Instructions() const;
 
-    // When a remote server's connection is lost, connects again, once. The call is sent again only when it
-    // can't have run.
+    // When the server's connection is lost, or its program has ended, connects again, once. The call is sent
+    // again only when it can't have run.
     base::Result<CallToolResult> CallTool(base::Context& ctx, const std::string& server,
                                           const std::string& tool, const json::Object& arguments);
 

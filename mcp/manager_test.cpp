@@ -70,9 +70,13 @@ TEST_F(ManagerTest, ServersThatMisbehaveCostASentenceAndLeaveNoProcess) {
               Greeting("pesters", R"(yes '{"id":1,"method":"ping"}')"),
               Greeting("sleeps", "trap '' TERM HUP; sleep 1000")});
     for (const auto* name : {"dies", "floods"}) {
-        EXPECT_EQ(Call(name), "mcp error -32000: mcp: the server connection closed");
-        EXPECT_EQ(Call(name), "mcp: the server connection closed");  // it is not started again
-        EXPECT_TRUE(test::Eventually([&] { return !Runs(name); }));
+        const auto first = Pid(name);
+        EXPECT_EQ(
+            Call(name),
+            "mcp error -32000: mcp: the server connection closed; the connection has been re-established, but "
+            "this call was in flight when it dropped and may have run, so check before calling it again");
+        EXPECT_NE(Pid(name), first);
+        EXPECT_TRUE(test::Eventually([&] { return ::kill(first.value(), 0) != 0; }));
     }
     EXPECT_EQ(Call("babbles"), "");
     for (const std::string name : {"sleeps", "pesters"}) {
@@ -82,7 +86,8 @@ TEST_F(ManagerTest, ServersThatMisbehaveCostASentenceAndLeaveNoProcess) {
     }
     EXPECT_EQ(Call(), "echoed");
     manager->Close();
-    EXPECT_FALSE(Runs("babbles") || Runs("pesters") || Runs("sleeps"));
+    for (const auto* name : {"dies", "floods", "babbles", "pesters", "sleeps"})
+        EXPECT_FALSE(Runs(name)) << name;
 }
 
 TEST_F(ManagerTest, ASilentServerHoldsUpNoOtherAndEndsWithClose) {
@@ -103,6 +108,7 @@ TEST_F(ManagerTest, WaitsNoLongerThanTheCallerAndTellsWhoComesLater) {
     manager->Reconcile(moment, {mute, late, Remote()});
     EXPECT_TRUE(test::Eventually([&] { return manager->Find("docs") != nullptr; }));
     EXPECT_EQ(manager->Summary(), "1 server(s) connected, 1 tool(s)");
+    EXPECT_THAT(manager->Starting(), testing::ElementsAre("late", "mute"));
     // The next message waits for none of them again.
     EXPECT_FALSE(manager->Reconcile(ctx, {mute, late, Remote()}));
     ASSERT_TRUE(files::Write(home.File("go"), ""));
@@ -146,13 +152,18 @@ TEST_F(ManagerTest, ReconcileTouchesOnlyWhatHasChanged) {
 }
 
 TEST_F(ManagerTest, ReconcileStartsAProgramAgainThatHasEnded) {
-    const auto dies = Greeting("dies", "kill -9 $$");
-    manager->Reconcile(ctx, {dies});
-    const auto first = Pid("dies");
-    Call("dies");
-    EXPECT_TRUE(manager->Reconcile(ctx, {dies}));
-    EXPECT_NE(Pid("dies"), first);
+    const auto local = Greeting("local", R"(echo '{"id":2,"result":{}}'; cat)");
+    manager->Reconcile(ctx, {local});
+    const auto end = [&] {
+        ::kill(Pid("local").value(), SIGKILL);
+        ASSERT_TRUE(test::Eventually([&] { return manager->Find("local")->Client->HasEnded(); }));
+    };
+    end();
+    EXPECT_TRUE(manager->Reconcile(ctx, {local}));
+    EXPECT_TRUE(Runs("local"));
     EXPECT_EQ(manager->Connected().size(), 1u);
+    end();
+    EXPECT_EQ(Call("local"), "");  // which it has not seen before
 }
 
 TEST_F(ManagerTest, FollowsAServersTools) {

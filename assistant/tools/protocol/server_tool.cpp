@@ -155,6 +155,12 @@ std::string MCPInstructionsContext(const mcp::Manager* manager) {
     for (const auto& server : manager->Servers())
         if (server->State == mcp::State::Failed)
             missing += fmt::format("- {}: {}\n", server->Config.Name, whatHelps(*server));
+    for (const auto& name : manager->Starting())
+        missing += fmt::format(
+            "- {}: it is still starting. Its tools (mcp__{}__...) come with one of your next steps; when the "
+            "task "
+            "needs them, wait for them with sleep\n",
+            name, text::PlainName(name));
     if (!missing.empty()) missing = "## MCP servers that are not connected\n\n" + missing + "\n";
     for (const auto& [server, instructions] : manager->Instructions())
         if (const auto said = text::Trim(instructions); !said.empty())

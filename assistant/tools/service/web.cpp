@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "assistant/saved_outputs.h"
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/args/scoped.h"
 #include "assistant/tools/service/public_page.h"
@@ -19,11 +20,7 @@ using namespace std::chrono_literals;
 constexpr auto searchLimit = 15s, fetchLimit = 30s;
 constexpr std::int64_t mostResults = 5;
 constexpr std::size_t snippetRunes = 300;
-constexpr assistant::TruncateOptions pageCut{
-    .MaxRunes = 15'000,
-    .Label = "tool output",
-    .HintText = "Use a narrower request or search query if more detail is needed.",
-};
+constexpr std::int64_t longestPage = 15'000;
 constexpr std::string_view searchPage = "https://duckduckgo.com/?q=";
 
 constexpr base::ErrorKind errSignIn{"Not authenticated. Run `kovowenlo signin` and try again."};
@@ -92,15 +89,30 @@ bool isEndpointMissing(const base::Error& error) {
            said.contains("404");
 }
 
-ToolResult pageResult(const std::string& title, const std::string& content) {
+// Both ends of a page that is longer, and a file with all of it.
+ToolResult pageResult(const ToolContext& at, const std::string& title, const std::string& content) {
     const auto heading = title.empty() ? "" : "Title: " + title + "\n\n";
     if (content.empty()) return {.Content = heading + "No content could be extracted from the page."};
-    return {.Content = heading + "Content:\n" + assistant::Truncate(content, pageCut)};
+    ToolResult result{.Content = heading + "Content:\n"};
+    const auto missing = assistant::RuneCount(content) - longestPage;
+    if (missing <= 0) {
+        result.Content += content;
+        return result;
+    }
+    if (const auto file = assistant::NewSavedOutput(at.Outputs, "web_fetch"))
+        if (files::WriteAll(file->File.Number(), file->Path, result.Content + content))
+            result.SavedAt = file->Path;
+    constexpr auto tail = longestPage / 4;
+    const auto shown =
+        fmt::format("{}{}", text::CutRunes(content, longestPage - tail), assistant::LastRunes(content, tail));
+    result.Passages.push_back({.Begin = result.Content.size(), .Length = shown.size(), .Missing = missing});
+    result.Content += shown;
+    return result;
 }
 
-base::Result<ToolResult> fetchLocally(base::Context& ctx, const net::Url& url) {
+base::Result<ToolResult> fetchLocally(base::Context& ctx, const ToolContext& at, const net::Url& url) {
     const auto page = TRY(FetchPublicPage(ctx, url));
-    if (!page.Text.empty()) return pageResult(page.Title, page.Text);
+    if (!page.Text.empty()) return pageResult(at, page.Title, page.Text);
     return ToolResult{
         .Content =
             "The page was reached but no readable text could be extracted. It may render entirely "
@@ -121,7 +133,7 @@ public:
         return {.Summary = "fetch " + address, .Network = true, .Scope = address};
     }
 
-    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
+    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
                                      const Arguments& arguments) override {
         if (config::NoCloud()) return cloudOff("web fetch");
         const auto address = OptionalString(arguments, "url");
@@ -133,9 +145,9 @@ public:
 
         base::Context limited(ctx, fetchLimit);
         const auto page = engine().WebFetchExperimental(limited, {.URL = address});
-        if (page) return pageResult(page->Title, page->Content);
+        if (page) return pageResult(at, page->Title, page->Content);
         if (page.error().As<sdk::AuthorizationError>()) return errSignIn;
-        if (isEndpointMissing(page.error())) return fetchLocally(limited, url);
+        if (isEndpointMissing(page.error())) return fetchLocally(limited, at, url);
         return page.error();
     }
 };

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "assistant/tool_output.h"
 #include "assistant/tools/args/test_workspace.h"
 #include "testing/engine.h"
 #include "testing/network.h"
@@ -21,7 +22,10 @@ protected:
         return at.Call(*NewWebSearchTool(Browsing::Yes), json::Object{{"query", query}});
     }
     std::string fetch(const std::string& url) {
-        return at.Call(*NewWebFetchTool(), json::Object{{"url", url}});
+        at.At.Outputs = at.File("../saved");
+        const auto result = at.Execute(*NewWebFetchTool(), json::Object{{"url", url}});
+        if (!result) return "error: " + result.error().Text();
+        return assistant::ToolOutput("web_fetch", *result).Within(assistant::ToolOutputLimit);
     }
 
     test::Engine engine;
@@ -67,13 +71,19 @@ TEST_F(Web, RefusesWithoutAskingTheEngine) {
 }
 
 TEST_F(Web, ShowsTheEnginesPageUpToALimit) {
-    engine.Server.Answer("POST", fetchRoute, 200,
-                         json::Write(sdk::WebFetchResponse{"T", std::string(15'004, 'x')}));
-    EXPECT_EQ(
-        fetch("https://a.test"),
-        "Title: T\n\nContent:\n" + std::string(15'000, 'x') +
-            "\n\n[tool output truncated: showing first ~3750 tokens; omitted ~1 tokens. Use a narrower request "
-            "or search query if more detail is needed.]");
+    const auto page = [&](std::size_t length) {
+        engine.Server.Answer("POST", fetchRoute, 200,
+                             json::Write(sdk::WebFetchResponse{"T", std::string(length, 'x')}));
+        return fetch("https://a.test");
+    };
+    EXPECT_EQ(page(15'000), "Title: T\n\nContent:\n" + std::string(15'000, 'x'));
+    EXPECT_THAT(page(20'000),
+                testing::AllOf(StartsWith("Title: T\n\nContent:\nxxx"), HasSubstr("omitted ~1250 tokens"),
+                               HasSubstr("The complete output is saved at ")));
+    const auto saved = files::List(at.File("../saved")).value();
+    ASSERT_EQ(saved.size(), 1u);
+    EXPECT_EQ(files::Read(at.File("../saved/" + saved[0].Name)).value(),
+              "Title: T\n\nContent:\n" + std::string(20'000, 'x'));
     engine.Server.Answer("POST", fetchRoute, 200, "{}");
     EXPECT_EQ(fetch("https://a.test"), "No content could be extracted from the page.");
 }

@@ -66,6 +66,8 @@ bool isTransfer(const Classification& call) {
     return call.Change == Classification::Change::Moved || call.Change == Classification::Change::Copied;
 }
 
+bool isCommand(const Classification& call) { return call.PathsOnlyTighten && call.Risk != Risk::ReadOnly; }
+
 // None for a call that changes nothing, or notes that itself.
 std::vector<std::string> changedBy(const Classification& call, const std::string& workingDir) {
     if (call.Risk == Risk::ReadOnly || call.Change == Classification::Change::TakenBack) return {};
@@ -97,7 +99,7 @@ void CheckpointStore::Begin(const std::string& runID, std::string_view prompt) {
 void CheckpointStore::Record(const Classification& call, const std::string& workingDir) {
     std::lock_guard lock(mutex);
     if (!current) return;
-    if (call.PathsOnlyTighten) commandBegan = base::Time::Now();
+    if (isCommand(call)) commandBeginsLocked();
     // The tools remove and replace a link itself. Only a copy and a command write to what it leads to.
     const bool follows = call.PathsOnlyTighten || call.Change == Classification::Change::Copied;
     for (const auto& path : changedBy(call, workingDir)) {
@@ -118,6 +120,7 @@ void CheckpointStore::NoteResult(const Classification& call, const std::string& 
     std::lock_guard lock(mutex);
     if (!current) return;
     const auto paths = changedBy(call, workingDir);
+    if (isCommand(call)) commandEndedLocked();
     if (!isTransfer(call) || !done) {
         for (const auto& path : paths) {
             const auto info = files::Stat(path);
@@ -138,6 +141,34 @@ void CheckpointStore::NoteResult(const Classification& call, const std::string& 
     CheckpointFile file{.Path = *to, .NewFolder = newFolders[*to]};
     (moved ? file.MovedFrom : file.CopiedFrom) = *from;
     noteStepLocked(std::move(file));
+}
+
+void CheckpointStore::HookBegins() {
+    std::lock_guard lock(mutex);
+    if (current) commandBeginsLocked();
+}
+
+void CheckpointStore::HookEnded() {
+    std::lock_guard lock(mutex);
+    if (current) commandEndedLocked();
+}
+
+// `npm run format` names none of the files that it changes.
+void CheckpointStore::commandBeginsLocked() {
+    commandBegan = base::Time::Now();
+    commands++;
+    for (const auto& file : current->Files)
+        if (latestLocked(file.Path) == &file && !file.TooLarge &&
+            !ChangedSince(file, files::Join(workspace, file.Path)))
+            untouched.insert(file.Path);
+}
+
+void CheckpointStore::commandEndedLocked() {
+    for (const auto& key : untouched)
+        if (const auto info = files::Stat(files::Join(workspace, key));
+            info && info->Modified + clockStep >= commandBegan)
+            noteLocked(key);
+    if (--commands <= 0) untouched.clear();
 }
 
 void CheckpointStore::Record(const std::vector<std::string>& paths) {
@@ -255,6 +286,8 @@ void CheckpointStore::finishLocked() {
     current.reset();
     lost.clear();
     newFolders.clear();
+    untouched.clear();
+    commands = 0;
     hasFolder = hasRecord = false;
     folder.Close();
 }

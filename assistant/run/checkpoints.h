@@ -101,6 +101,9 @@ public:
     void Record(const Classification& call, const std::string& workingDir);
     // Just after it: what a person changes from then on is not undone. `done`: it has not failed.
     void NoteResult(const Classification& call, const std::string& workingDir, bool done = true);
+    // The same for a hook, of which nobody knows what it changes.
+    void HookBegins();
+    void HookEnded();
     // Files that are about to change. Those outside the workspace are not kept.
     void Record(const std::vector<std::string>& paths);
     void Finish();
@@ -126,6 +129,8 @@ private:
     void noteStepLocked(CheckpointFile file);
     base::Result<std::string> makeFolderLocked();
     void finishLocked();
+    void commandBeginsLocked();
+    void commandEndedLocked();
     std::vector<Checkpoint> allLocked() const;
     base::Result<Checkpoint> findLocked(std::string_view id) const;
     base::Result<> saveLocked();
@@ -140,6 +145,9 @@ private:
     std::set<std::string> lost;                     // changed by the current run, and could not be kept before
     std::map<std::string, std::string> newFolders;  // that a move or copy makes, by its target
     base::Time commandBegan;                        // the latest one
+    // While commands run: the files that were as the run had left them when one began.
+    std::set<std::string> untouched;
+    int commands = 0;
     bool hasFolder = false, hasRecord = false;
     base::Descriptor folder;  // whose lock tells others that the run goes on
 };

@@ -129,6 +129,11 @@ bool IsHookEvent(std::string_view text) {
     return std::ranges::find(all, text) != std::end(all);
 }
 
+bool HookRunner::Has(std::string_view event, std::string_view tool) const {
+    return std::ranges::any_of(Hooks,
+                               [&](const Hook& hook) { return hook.Event == event && runsFor(hook, tool); });
+}
+
 HookDecision HookRunner::Run(base::Context& ctx, std::string_view event, HookInput input) const {
     HookDecision out;
     std::vector<const Hook*> matching;

@@ -62,6 +62,7 @@ struct HookRunner {
     std::string WorkingDir;   // where they start; empty: this process's folder
     std::string SessionID;
 
+    bool Has(std::string_view event, std::string_view tool) const;
     // One after the other. A hook that fails or takes too long has no opinion; nothing here fails.
     HookDecision Run(base::Context& ctx, std::string_view event, HookInput input) const;
 };

@@ -85,7 +85,7 @@ std::shared_ptr<CheckpointStore> NewCheckpointStore(const std::string& workspace
     return std::make_shared<CheckpointStore>(*absolute, chatID);
 }
 
-void CheckpointStore::Begin(const std::string& runID, std::string_view prompt) {
+void CheckpointStore::Begin(const std::string& runID, std::string_view prompt, bool unattended) {
     std::lock_guard lock(mutex);
     finishLocked();
     const auto now = base::Time::Now();
@@ -93,6 +93,7 @@ void CheckpointStore::Begin(const std::string& runID, std::string_view prompt) {
                          .RunID = runID,
                          .ChatID = chatID,
                          .Prompt = std::string(text::Trim(text::CutBytes(prompt, maxPrompt))),
+                         .Unattended = unattended,
                          .Created = now.Local()};
 }
 
@@ -302,7 +303,9 @@ base::Result<> CheckpointStore::saveLocked() {
 void CheckpointStore::pruneLocked() {
     auto others = readAll(workspace);
     // The new one stays, whatever the dates of the others claim.
-    std::erase_if(others, [&](const Checkpoint& checkpoint) { return checkpoint.ID == current->ID; });
+    std::erase_if(others, [&](const Checkpoint& checkpoint) {
+        return checkpoint.ID == current->ID || checkpoint.Unattended != current->Unattended;
+    });
     for (std::size_t i = 0; i + maxKept <= others.size(); i++) removeLocked(others[i].ID);
 }
 

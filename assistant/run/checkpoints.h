@@ -57,6 +57,7 @@ struct Checkpoint {
     std::string RunID;
     std::string ChatID;
     std::string Prompt;  // its beginning
+    bool Unattended = false;
     base::Time Created;
     std::vector<CheckpointFile> Files;  // in the order of the run's steps
 };
@@ -66,6 +67,7 @@ constexpr auto JsonFields(const Checkpoint&) {
         json::Field("runId", &Checkpoint::RunID, json::WhenSet),
         json::Field("chatId", &Checkpoint::ChatID, json::WhenSet),
         json::Field("prompt", &Checkpoint::Prompt, json::WhenSet),
+        json::Field("unattended", &Checkpoint::Unattended, json::WhenSet),
         json::Field("created", &Checkpoint::Created),
         json::Field("files", &Checkpoint::Files),
     };
@@ -95,7 +97,8 @@ public:
         return !checkpoint.ChatID.empty() && checkpoint.ChatID != chatID;
     }
 
-    void Begin(const std::string& runID, std::string_view prompt);  // finishes one that is still open
+    // Finishes one that is still open. However often an automation runs, the person's own turns can be undone.
+    void Begin(const std::string& runID, std::string_view prompt, bool unattended = false);
     // Just before the call runs, in `workingDir`: the session may have moved out of the workspace. Does nothing
     // for one that only reads. Of a command's paths, only files that the run has changed before are its own.
     void Record(const Classification& call, const std::string& workingDir);

@@ -488,6 +488,20 @@ TEST_F(Checkpoints, PruneOnlyTheirOwnOldest) {
     EXPECT_EQ(read(".kovowenlo/checkpoints/0-photos/a.jpg"), "mine");
 }
 
+// An automation that runs every hour must not use up what the person can undo.
+TEST_F(Checkpoints, OfAutomationsAreCountedByThemselves) {
+    store.Begin("person", "sort my papers");
+    change("a", "x");
+    for (int i = 0; i < 22; i++) {
+        store.Begin("automation", "", true);
+        change("b", std::to_string(i));
+    }
+    store.Finish();
+    const auto kept = store.List();
+    ASSERT_EQ(kept.size(), 21u);
+    EXPECT_EQ(kept.back().RunID, "person");
+}
+
 TEST_F(Checkpoints, AreNeverKeptBehindALink) {
     for (int i = 10; i < 40; i++) plant(std::to_string(i));
     for (const auto* elsewhere : {"../elsewhere", "inside"}) {

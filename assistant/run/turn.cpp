@@ -44,7 +44,7 @@ class openCheckpoint {
 public:
     explicit openCheckpoint(const RunState& run)
         : store(run.IsSubagent() ? nullptr : run.Host.Checkpoints.get()) {
-        if (store) store->Begin(run.ID, FirstUserText(run.Options.NewMessages));
+        if (store) store->Begin(run.ID, FirstUserText(run.Options.NewMessages), run.Host.Unattended);
     }
     ~openCheckpoint() {
         if (store) store->Finish();

@@ -197,15 +197,25 @@ bool CheckpointStore::recordLocked(const std::string& key, Wanted wanted) {
         if (!ChangedSince(*known, files::Join(workspace, key))) return true;
     }
     const auto before = current->Files.size();
-    if (const auto kept = keepLocked(key); !kept) {
-        // A second try would keep what the run has already changed.
-        lost.insert(key);
-        WarnIfFailed(kept, key);
+    base::Result<> saved;
+    for (int tries = 0; tries < 3; tries++) {
+        current->Files.resize(before);
+        if (const auto kept = keepLocked(key); !kept) {
+            // A second try would keep what the run has already changed.
+            lost.insert(key);
+            if (const auto info = files::Stat(files::Join(workspace, key)); info && info->IsRegular)
+                current->Files.push_back({.Path = key, .TooLarge = true});  // an undo names it
+            WarnIfFailed(kept, key);
+        }
+        if (current->Files.size() == before) return false;
+        // At once: a run that is killed can then be undone too.
+        saved = saveLocked();
+        WarnIfFailed(saved, current->ID);
+        // The disk takes its time, and the person may have saved the file meanwhile.
+        const auto& copied = current->Files.back().Modified;
+        const auto now = files::Stat(files::Join(workspace, key));
+        if (!saved || !copied || !now || now->Modified == *copied) break;
     }
-    if (current->Files.size() == before) return false;
-    // At once: a run that is killed can then be undone too.
-    const auto saved = saveLocked();
-    WarnIfFailed(saved, current->ID);
     return saved && !current->Files.back().TooLarge;
 }
 
@@ -275,13 +285,13 @@ void CheckpointStore::Finish() {
 // A run that has undone its own work is kept too: "undo that" would else mean the one before.
 void CheckpointStore::finishLocked() {
     if (!current) return;
-    if (hasFolder) {
+    if (hasFolder || !current->Files.empty()) {
         const auto saved = saveLocked();
         WarnIfFailed(saved, current->ID);
         // On a full disk the record of the step before still stands.
         if (saved)
             pruneLocked();
-        else if (!hasRecord)
+        else if (hasFolder && !hasRecord)
             removeLocked(current->ID);
     }
     current.reset();
@@ -326,6 +336,18 @@ base::Result<Checkpoint> CheckpointStore::findLocked(std::string_view id) const 
     for (auto& checkpoint : allLocked())
         if (checkpoint.ID == id) return std::move(checkpoint);
     return base::Error("no checkpoint " + text::Quote(id));
+}
+
+base::Result<> CheckpointStore::CheckKeeps() const {
+    const auto store = TRY(StoreOf(workspace));
+    // Nothing is made for a mere look.
+    const auto folder = files::LStat(store) ? store : workspace;
+    if (::access(folder.c_str(), W_OK) != 0) return base::Error::System("write to " + folder, errno);
+    if (folder == workspace) return {};
+    const auto trial = fmt::format("{}/.trial-{}", store, ::getpid());
+    const auto written = files::WriteAtomic(trial, "1");
+    (void)files::Remove(trial);  // there is none when it could not be written
+    return written;
 }
 
 std::vector<Checkpoint> CheckpointStore::List() const {

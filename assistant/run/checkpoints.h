@@ -77,8 +77,10 @@ constexpr auto JsonFields(const Checkpoint&) {
 struct RestoreResult {
     std::vector<std::string> Restored;
     std::vector<std::string> Deleted;  // the run had created them
-    std::vector<std::string> Skipped;  // changed since, or not to be written
-    std::vector<std::string> NotKept;  // too large for a copy: what the run did to them stays, be it a deletion
+    std::vector<std::string> Skipped;  // changed since, or outside the workspace
+    std::vector<std::string> NotKept;  // without a copy: what the run did to them stays, be it a deletion
+    std::vector<std::string> Failed;   // the disk is full, say, or they may not be written
+    std::string Failure;               // of the first of those
     std::vector<std::string>
         Partly;  // back to what somebody else had made of them between two of the run's calls
     std::vector<std::string> Stayed;  // where the run had put them: something else is in their old place
@@ -111,6 +113,8 @@ public:
     void Record(const std::vector<std::string>& paths);
     void Finish();
 
+    // An error while no copies can be kept: then the newest of the list is not what was done last.
+    base::Result<> CheckKeeps() const;
     // Newest first, with what the open one has so far. Not those of other runs that go on.
     std::vector<Checkpoint> List() const;
     std::optional<Checkpoint> Find(std::string_view id) const;

@@ -12,6 +12,7 @@
 #include <functional>
 #include <thread>
 
+#include "assistant/run/checkpoint_paths.h"
 #include "base/files/files.h"
 #include "base/process/process.h"
 #include "base/text.h"
@@ -87,6 +88,7 @@ protected:
         auto told = fmt::format("restored {}; deleted {}; skipped {}", text::Join(done->Restored, " "),
                                 text::Join(done->Deleted, " "), text::Join(done->Skipped, " "));
         if (!done->NotKept.empty()) told += "; not kept " + text::Join(done->NotKept, " ");
+        if (!done->Failed.empty()) told += "; failed " + text::Join(done->Failed, " ");
         if (!done->Partly.empty()) told += "; partly " + text::Join(done->Partly, " ");
         if (!done->Stayed.empty()) told += "; stayed " + text::Join(done->Stayed, " ");
         return told;
@@ -183,6 +185,58 @@ TEST_F(Checkpoints, NeverRemoveTheLastCopy) {
     EXPECT_EQ(all(), "./film\n./moved\n./photo\n./song\n./songs\n./songs/song\n./taken\n");
 }
 
+// They knew no moves: what was moved there was "created", and had no copy from its old place.
+TEST_F(Checkpoints, OfEarlierVersionsRemoveNoLargeFile) {
+    const std::string film(9 << 20, 'f');
+    write("films/film", film);
+    write("letters/letter", "l");
+    plant("20260102-150405.250",
+          fmt::format(
+              R"({{"path": "films/film", "afterSha": "{}"}}, {{"path": "letters/letter", "afterSha": "{}"}})",
+              checkpoint::HashFile(file("films/film")), checkpoint::HashFile(file("letters/letter"))));
+    for (const bool force : {false, true}) {
+        EXPECT_THAT(restore(force), testing::EndsWith("; skipped ; not kept films/film"));
+        EXPECT_TRUE(read("films/film") == film);
+    }
+    EXPECT_EQ(all(), "./films\n./films/film\n./letters\n");
+}
+
+TEST_F(Checkpoints, UndoWhatCommandsMadeOfTheirFiles) {
+    const Classification format{.Risk = Risk::Write, .PathsOnlyTighten = true};  // names no file
+    write("a", "old");
+    write("b", "old");
+    store.Begin("r", "");
+    change("a", "new");
+    change("b", "new");
+    write("b", "new, and the person's");
+    for (const auto* name : {"new", "newer"}) {
+        change("a", name);
+        store.Record(format, workspace);
+        store.Record(format, workspace);  // of a helper at the same time
+        write("a", std::string(name) + ", formatted");
+        write("b", "new, and the person's, formatted");
+        store.NoteResult(format, workspace);
+        write("a", std::string(name) + ", formatted twice");
+        store.NoteResult(format, workspace);
+    }
+    store.Finish();
+    EXPECT_EQ(restore(), "restored a; deleted ; skipped b");
+    EXPECT_EQ(read("a") + read("b"), "oldnew, and the person's, formatted");
+}
+
+TEST_F(Checkpoints, NameWhatTheyCouldNotCopy) {
+    write("a", "old");
+    write("b", "old");
+    store.Begin("", "");
+    {
+        const test::FullDisk full;
+        remove("a");
+    }
+    change("b", "new");
+    store.Finish();
+    EXPECT_EQ(restore(), "restored b; deleted ; skipped ; not kept a");
+}
+
 // What a link or a command has put where the run had been.
 TEST_F(Checkpoints, NeverTakeAnothersFileForTheirOwn) {
     const std::string film(9 << 20, 'f');
@@ -221,7 +275,10 @@ TEST_F(Checkpoints, RemoveNothingThatAFullDiskCannotKeep) {
     change("b", "agent");
     {
         const test::FullDisk full;
-        EXPECT_EQ(store.Restore(store.List().at(1).ID, true)->Skipped, std::vector<std::string>{"made"});
+        const auto done = store.Restore(store.List().at(1).ID, true).value();
+        EXPECT_THAT(done.Failed, ElementsAre("made"));
+        EXPECT_THAT(done.Failure, testing::HasSubstr("copied"));
+        EXPECT_FALSE(store.CheckKeeps());
         store.Finish();
     }
     EXPECT_EQ(read("made"), "the person's");
@@ -526,7 +583,7 @@ TEST_F(Checkpoints, ThatCameWithTheFolderReachNothingOutside) {
                   {"path": "a", "stored": "../../../../key"}, {"path": "b", "stored": "linked"},
                   {"path": "c", "stored": "copy", "sha": "other"}, {"path": "d", "stored": "copy", "mode": 2541})");
     EXPECT_THAT(store.Targets("1"), ElementsAre(file("a"), file("b"), file("c"), file("d")));
-    EXPECT_EQ(restore(true), "restored d; deleted ; skipped ../key up/key /key a b c");
+    EXPECT_EQ(restore(true), "restored d; deleted ; skipped ../key up/key /key; failed a b c");
     EXPECT_EQ(read("../key"), "secret");
     EXPECT_EQ(files::Stat(file("d"))->Mode, 0755u);  // without the bit that would run it as its owner
 }

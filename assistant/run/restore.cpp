@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <filesystem>
 #include <fstream>
 #include <span>
@@ -104,6 +105,10 @@ private:
     bool wasBroughtThere(const CheckpointFile& file, const std::string& place) const;
     void note(const std::string& key, bool wasMade) const;
     bool leave(paths& list, const CheckpointFile& file);
+    bool fail(const CheckpointFile& file, const base::Error& error);
+    std::array<paths*, 7> lists() {
+        return {&out.Restored, &out.Deleted, &out.Skipped, &out.NotKept, &out.Failed, &out.Partly, &out.Stayed};
+    }
     void removeNewFolders(const CheckpointFile& file) const;
 
     CheckpointStore& store;
@@ -124,9 +129,9 @@ RestoreResult CheckpointStore::restoring::Run() {
     if (store.current) WarnIfFailed(store.hasFolder ? store.saveLocked() : base::Result<>(), checkpoint.ID);
     for (const auto& path : out.Skipped)
         if (std::erase(out.Restored, path) > 0) out.Partly.push_back(path);
+    for (const auto& path : out.Failed) std::erase(out.Restored, path);
     for (const auto& path : out.Partly) std::erase(out.Skipped, path);
-    for (auto* list : {&out.Restored, &out.Deleted, &out.Skipped, &out.NotKept, &out.Partly, &out.Stayed})
-        std::ranges::reverse(*list);
+    for (auto* list : lists()) std::ranges::reverse(*list);
     return std::move(out);
 }
 
@@ -159,6 +164,8 @@ bool CheckpointStore::restoring::takeBackContent(const CheckpointFile& file, con
     // Nobody writes between the look and the change.
     const auto lock = there ? std::optional(base::FolderLock::TakeFor(target)) : std::nullopt;
     if (!created && !file.SHA.empty() && HashFile(target) == file.SHA) return true;
+    // It would be gone without a copy. Earlier versions also call "created" what a run had only moved there.
+    if (created && there && there->IsRegular && there->Size > MaxCopy) return leave(out.NotKept, file);
     const bool changed = ChangedSince(file, target);
     // Even when forced, the only copy of somebody else's work is not thrown away: a run that takes back its own
     // steps keeps none.
@@ -168,11 +175,10 @@ bool CheckpointStore::restoring::takeBackContent(const CheckpointFile& file, con
     // What comes back is only noted where a run had made it: to undo that removes it.
     const bool records = store.current && !ownRun && key && there;
     const bool isKept = !records || store.recordLocked(*key);
-    if (changed && !isKept) return leave(out.Skipped, file);
+    if (changed && !isKept) return fail(file, base::Error("what is there now can't be copied first"));
     auto newFolder = there ? "" : MissingFolder(store.workspace, file.Path);
     const auto done = created ? files::Remove(target) : writeBack(copies, file, target);
-    WarnIfFailed(done, file.Path);
-    if (!done) return leave(out.Skipped, file);
+    if (!done) return fail(file, done.error());
     if (records) note(*key, created && !changed);
     if (store.current && !ownRun && key && !there && file.WasMade)
         store.noteStepLocked({.Path = *key, .AfterSHA = HashFile(target), .NewFolder = std::move(newFolder)});
@@ -219,10 +225,7 @@ bool CheckpointStore::restoring::takeBackCopy(const CheckpointFile& file, const 
     // Noted: to undo this may change the first one.
     const bool records = store.current && !ownRun;
     if (records) store.recordLocked(file.Path);
-    if (const auto removed = files::Remove(target); !removed) {
-        WarnIfFailed(removed, file.Path);
-        return leave(out.Skipped, file);
-    }
+    if (const auto removed = files::Remove(target); !removed) return fail(file, removed.error());
     if (records) note(file.Path, true);
     removeNewFolders(file);
     add(out.Deleted, file.Path);
@@ -235,14 +238,13 @@ bool CheckpointStore::restoring::moveTo(const CheckpointFile& file, const std::s
     auto newFolder = MissingFolder(store.workspace, from);
     auto moved = files::MakeFolders(std::string(files::Folder(source)));
     if (moved) moved = files::Rename(target, source);
-    WarnIfFailed(moved, file.Path);
-    if (!moved) return leave(out.Skipped, file);
+    if (!moved) return fail(file, moved.error());
     if (store.current && !ownRun)
         store.noteStepLocked({.Path = from, .MovedFrom = file.Path, .NewFolder = std::move(newFolder)});
     removeNewFolders(file);
 
     // What was said of the file, or of what is in the folder, is said of it where it is now.
-    for (auto* list : {&out.Restored, &out.Deleted, &out.Skipped, &out.NotKept, &out.Partly, &out.Stayed}) {
+    for (auto* list : lists()) {
         paths now;
         for (const auto& path : *list)
             add(now, IsIn(file.Path, path) ? from + path.substr(file.Path.size()) : path);
@@ -258,6 +260,12 @@ bool CheckpointStore::restoring::leave(paths& list, const CheckpointFile& file) 
     blocked.push_back(file.Path);
     if (!file.MovedFrom.empty()) blocked.push_back(file.MovedFrom);
     return false;
+}
+
+bool CheckpointStore::restoring::fail(const CheckpointFile& file, const base::Error& error) {
+    WarnIfFailed(error, file.Path);
+    if (out.Failure.empty()) out.Failure = error.Text();
+    return leave(out.Failed, file);
 }
 
 void CheckpointStore::restoring::removeNewFolders(const CheckpointFile& file) const {

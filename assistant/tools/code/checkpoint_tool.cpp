@@ -33,14 +33,23 @@ std::size_t changedFiles(const assistant::Checkpoint& checkpoint) {
 }
 
 constexpr std::string_view ofCommands =
-    "What commands (bash) have changed, moved or deleted is in no checkpoint: undo that by commands.";
+    "What commands (bash) have moved, deleted or changed in other files is in no checkpoint: undo that by "
+    "commands.";
 
 std::string describe(const assistant::CheckpointStore& store) {
     const auto checkpoints = store.List();
+    // "Undo that" would else undo an older turn.
+    std::string out;
+    if (const auto keeps = store.CheckKeeps(); !keeps)
+        out = fmt::format(
+            "No copies can be kept now ({}), so there is no undo for what was done last: tell the "
+            "user, and undo nothing older in its place.\n",
+            keeps.error().Text());
+    if (checkpoints.empty() && !out.empty()) return out;
     if (checkpoints.empty())
         return fmt::format("No checkpoints yet: no file tool has changed anything in this workspace. {}",
                            ofCommands);
-    std::string out = "Checkpoints, newest first:";
+    out += "Checkpoints, newest first:";
     for (const auto& checkpoint : checkpoints) {
         const auto count = changedFiles(checkpoint);
         out += fmt::format("\n- {} ({}, {} file{})", checkpoint.ID, checkpoint.Created.Format("%b %-d %H:%M"),
@@ -62,9 +71,14 @@ std::string describe(std::string_view id, const assistant::RestoreResult& done) 
             text::Join(done.Skipped, ", "));
     if (!done.NotKept.empty())
         out += fmt::format(
-            "\nNot undone, because no copy is kept of files over 8 MB: {}. What was deleted of these is not "
-            "back. Tell the user.",
+            "\nNot undone, because there is no copy of them (they are over 8 MB, or could not be copied): {}. "
+            "What "
+            "was deleted of these is not back. Tell the user.",
             text::Join(done.NotKept, ", "));
+    if (!done.Failed.empty())
+        out += fmt::format(
+            "\nCould not be put back: {} ({}). Tell the user, and restore again once that is mended.",
+            text::Join(done.Failed, ", "), done.Failure);
     if (!done.Partly.empty())
         out += fmt::format(
             "\nTaken back only to what someone else had written there during that turn: {}. Tell the user; "

@@ -5,6 +5,7 @@
 #include "assistant/permissions/policy.h"
 #include "assistant/run/checkpoints.h"
 #include "assistant/tools/args/test_workspace.h"
+#include "testing/full_disk.h"
 
 namespace tools {
 namespace {
@@ -26,12 +27,13 @@ TEST_F(CheckpointTool, ListsInTheTimeThatWasRecorded) {
     folder.Write(
         ".kovowenlo/checkpoints/b/checkpoint.json",
         R"({"id": "b", "created": "2025-11-14T23:00:00Z", "prompt": ")" + std::string(81, 'p') + "\"}");
-    EXPECT_EQ(call(R"({"action": " "})"),
-              "Checkpoints, newest first:\n- a (Mar 4 09:05, 1 file): one [another task's work, not yours]\n"
-              "- b (Nov 14 23:00, 0 files): " +
-                  std::string(80, 'p') +
-                  "...\nWhat commands (bash) have changed, moved or deleted is in no checkpoint: undo that by "
-                  "commands.");
+    EXPECT_EQ(
+        call(R"({"action": " "})"),
+        "Checkpoints, newest first:\n- a (Mar 4 09:05, 1 file): one [another task's work, not yours]\n"
+        "- b (Nov 14 23:00, 0 files): " +
+            std::string(80, 'p') +
+            "...\nWhat commands (bash) have moved, deleted or changed in other files is in no checkpoint: undo "
+            "that by commands.");
     EXPECT_EQ(folder.Classify(*tool, R"({"action": "restore", "id": "a"})").Summary,
               "undo \"one\", which another task has done");
     EXPECT_EQ(folder.Classify(*tool, R"({"action": "restore", "id": "c"})").Summary, "restore checkpoint c");
@@ -53,6 +55,23 @@ TEST_F(CheckpointTool, IsForTheFolderWhoseFilesItKeeps) {
                                                          store->List().at(0).ID + "\"}"})
         EXPECT_THAT(worktree.Call(*tool, arguments),
                     testing::StartsWith("error: the checkpoints are of " + folder.Path() + "; "));
+}
+
+// "Undo that" would else undo what was done before.
+TEST_F(CheckpointTool, SaysWhenThereIsNoUndo) {
+    folder.Write("a", "old");
+    store->Begin("", "");
+    store->Record({"a"});
+    store->Finish();
+    const auto warning = testing::StartsWith("No copies can be kept now (");
+    {
+        const test::FullDisk full;
+        EXPECT_THAT(call("{}"), testing::AllOf(warning, testing::HasSubstr("\nCheckpoints, newest first:\n")));
+    }
+    EXPECT_THAT(call("{}"), testing::StartsWith("Checkpoints, newest first:"));
+    ASSERT_TRUE(files::RemoveAll(folder.File(".kovowenlo/checkpoints")));
+    folder.Write(".kovowenlo/checkpoints", "no folder");
+    EXPECT_THAT(call("{}"), warning);
 }
 
 TEST_F(CheckpointTool, RestoresAndTellsWhatItLeft) {

@@ -78,7 +78,11 @@ TEST_F(Bash, WhatOnlyATerminalUnderstandsIsLeftOut) {
         {R"(printf 'got  1%%\rgot 50%%\r'; sleep .05; printf 'got 100%%\ndone')", "got 100%\ndone"},
         {R"(printf '⠋ wait\r⠙ wait\r      \rready\n')", "ready\n"},
         {R"(printf 'Ann,1\rBob,2\rCid,3')", "Ann,1\nBob,2\nCid,3"},
+        {R"(printf 'Ann 1%%\rBob 2%%\rCid 3%%')", "Ann 1%\nBob 2%\nCid 3%"},
+        {R"(printf 'VAT;7%%\rVAT;19%%\r')", "VAT;7%\nVAT;19%\r"},
+        {R"(printf ' 9  12k --:--\r99 1.2M  0:05\rok\n')", "99 1.2M  0:05\nok\n"},
         {R"(printf 'a\r\nb\r\n')", "a\r\nb\r\n"},
+        {R"(printf '\e]0;never closed\nb\n')", "b\n"},
         {R"(printf 'ab\bc\n')", "ac\n"},
     };
     for (const auto& [command, want] : cases) EXPECT_EQ(Shell(command), want) << command;

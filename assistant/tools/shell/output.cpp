@@ -17,11 +17,23 @@ constexpr std::size_t longestUnsaved = headBytes + tailBytes;
 constexpr std::uint64_t mostSaved = 64u << 20;  // a command that prints without end must not fill the disk
 constexpr std::size_t longestLine = 64u << 10;
 
-// Files of old Macs end their lines like that too, and nothing of theirs may be lost.
+// Files of old Macs end their lines like that too, and nothing of theirs may be lost. A row of a table is none
+// of a progress bar, whatever stands in it.
 bool isProgress(std::string_view line) {
     static const RE2 signs(
         R"(%|/s\b|--:--|\[[=#> .-]+\]|[\x{2580}-\x{259F}\x{2800}-\x{28FF}\x{2500}-\x{257F}])");
-    return text::Trim(line).empty() || RE2::PartialMatch(text::ToUtf8(line), signs);
+    static const RE2 cells(R"([;\t]|[^\d\s],\S|,[^\d\s])");
+    const auto text = text::ToUtf8(line);
+    return text::Trim(line).empty() || (RE2::PartialMatch(text, signs) && !RE2::PartialMatch(text, cells));
+}
+
+// The states of one progress bar say the same, but for numbers with their units. Empty for a blank line.
+std::string wordsOf(std::string_view line) {
+    static const RE2 numbers(R"(\d[\d.,:]*(?:\pL{1,3}|\s[kKMGT]?i?B\b)?)"), others(R"(\PL+)");
+    auto words = text::ToUtf8(line);
+    RE2::GlobalReplace(&words, numbers, " ");
+    RE2::GlobalReplace(&words, others, " ");
+    return std::string(text::Trim(words));
 }
 
 std::string_view withoutBrokenStart(std::string_view text) {
@@ -53,6 +65,7 @@ std::string PlainLines::Take(std::string_view piece) {
         } else if (next == '\r') {
             returned = true;
         } else if (next == '\n') {
+            endState();
             out += std::exchange(line, "") + (std::exchange(returned, false) ? "\r\n" : "\n");
         } else if (next == '\b') {
             while (!line.empty() && (static_cast<unsigned char>(line.back()) & 0xC0) == 0x80) line.pop_back();
@@ -62,12 +75,26 @@ std::string PlainLines::Take(std::string_view piece) {
     return std::exchange(out, "");
 }
 
-std::string PlainLines::End() { return std::exchange(line, "") + (std::exchange(returned, false) ? "\r" : ""); }
+std::string PlainLines::End() {
+    endState();
+    return std::exchange(out, "") + std::exchange(line, "") + (std::exchange(returned, false) ? "\r" : "");
+}
 
 void PlainLines::endRewrittenLine() {
     returned = false;
-    if (!isProgress(line)) out += line + "\n";
+    endState();
+    if (isProgress(line))
+        state = line;
+    else
+        out += line + "\n";
     line.clear();
+}
+
+// Only its next state, or a blank line, may take its place.
+void PlainLines::endState() {
+    const auto earlier = std::exchange(state, "");
+    if (!text::Trim(earlier).empty() && !text::Trim(line).empty() && wordsOf(earlier) != wordsOf(line))
+        out += earlier + "\n";
 }
 
 void PlainLines::skipEscape(char next) {
@@ -80,8 +107,8 @@ void PlainLines::skipEscape(char next) {
         if (next >= 0x20 && next < 0x40) at = place::Sequence;
     } else if (before == place::Title) {
         if (next == '\x1b')
-            at = place::Character;  // the "\" that ends it
-        else if (next != '\a')
+            at = place::Character;              // the "\" that ends it
+        else if (next != '\a' && next != '\n')  // one that is never closed must not hide all that follows
             at = place::Title;
     }
 }

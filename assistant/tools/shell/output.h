@@ -18,12 +18,14 @@ public:
 
 private:
     void endRewrittenLine();
+    void endState();
     void skipEscape(char next);
 
     enum class place { Text, Escape, Sequence, Title, Character };
     place at = place::Text;
     bool returned = false;  // to the beginning of the line
     std::string line, out;
+    std::string state;  // of a progress bar, it seems, which the line has replaced
 };
 std::string PlainText(std::string_view printed);
 

@@ -5,6 +5,7 @@
 
 #include "assistant/run/checkpoint_paths.h"
 #include "base/files/files.h"
+#include "base/text.h"
 
 namespace assistant {
 namespace {
@@ -19,6 +20,15 @@ std::vector<std::string> contentsOf(const Classification& call) {
     auto paths = call.Paths;
     if (call.Change == Classification::Change::Moved && !paths.empty()) paths.erase(paths.begin());
     return paths;
+}
+
+// "Read it again first" would be said for ever of a Word file.
+bool canBeRead(const std::string& file) {
+    static constexpr std::string_view shownByRead[] = {".pdf",  ".png",  ".jpg",  ".jpeg", ".gif",
+                                                       ".webp", ".xlsx", ".xlsm", ".xltx", ".xltm"};
+    const auto start = files::ReadStart(file, 4096).value_or("");
+    return !start.contains('\0') || files::ContentType(start).starts_with("text/") ||
+           text::IsOneOf(text::Lower(files::Extension(file)), shownByRead);
 }
 
 }  // namespace
@@ -71,7 +81,7 @@ base::Result<> SeenFiles::CheckUnchanged(const Classification& call, const std::
         const auto now = stateOf(place);
         if (seen == files.end() || !now || *now == seen->second) continue;
         seen->second.Outdated = true;
-        if (call.Risk == Risk::Destructive)
+        if (call.Risk == Risk::Destructive && canBeRead(place))
             return base::Error(path +
                                " has changed since you last saw it, by the user or by a command. Read it "
                                "again first.");

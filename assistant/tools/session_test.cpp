@@ -65,6 +65,51 @@ TEST_F(RealTools, WhatThePersonHasChangedIsReadBeforeItIsReplaced) {
     EXPECT_EQ(files::Read(notes).value(), "both, and more\n");
 }
 
+// "Read it again first" would be said for ever.
+TEST_F(RealTools, WhatNoToolCanShowNeedsNoReading) {
+    using namespace std::string_view_literals;
+    ASSERT_TRUE(files::WriteAtomic(Workspace + "/template.docx", "PK\x03\x04\0"sv));
+    Model->AnswerWithCalls({Call("copy", {{"from", "template.docx"}, {"to", "letter.docx"}})});
+    Model->AnswerWith("Done.");
+    Say();
+    ASSERT_TRUE(files::WriteAtomic(Workspace + "/letter.docx", "PK\x03\x04\0the person's"sv));
+    Model->AnswerWithCalls({Call("delete", {{"path", "letter.docx"}})});
+    Model->AnswerWith("Done.");
+    EXPECT_THAT(Contents(Say(), "tool"), ElementsAre("Deleted letter.docx."));
+}
+
+TEST_F(RealTools, AFileIsNotLostToItsNewSpelling) {
+    ASSERT_TRUE(files::WriteAtomic(Workspace + "/button.tsx", "old"));
+    const auto write = [](const char* path) { return Call("write", {{"path", path}, {"content", "new"}}); };
+    const auto remove = [](const char* path) { return Call("delete", {{"path", path}}); };
+    Model->AnswerWithCalls({write("Button.tsx"), remove("button.tsx"), write("Other.tsx"), remove("other.tsx"),
+                            write("try.sh"), remove("try.sh")});
+    Model->AnswerWith("Done.");
+    const auto kept = HasSubstr("was not deleted");
+    EXPECT_THAT(Contents(Say(), "tool"),
+                ElementsAre(AllOf(HasSubstr("Wrote button.tsx"), HasSubstr("use move")), kept,
+                            Not(HasSubstr("use move")), kept, HasSubstr("Wrote"), "Deleted try.sh."));
+    EXPECT_EQ(files::Read(Workspace + "/button.tsx").value(), "new");
+}
+
+// By a command that names no file, and by a hook.
+TEST_F(RealTools, WhatFormattersMadeOfAnEditIsUndoneWithIt) {
+    for (const bool byHook : {false, true}) {
+        ASSERT_TRUE(files::WriteAtomic(Workspace + "/app.py", "old"));
+        if (byHook)
+            AddHook(assistant::hook_event::PostToolUse, "echo '# formatted' >> " + Workspace + "/app.py");
+        EndSession();
+        Model->AnswerWithCalls({Call("edit", {{"path", "app.py"}, {"old_text", "old"}, {"new_text", "new"}})});
+        if (!byHook) Model->AnswerWithCalls({bash("for file in *.py; do echo '# formatted' >> $file; done")});
+        Model->AnswerWith("Done.");
+        Say();
+        EXPECT_THAT(files::Read(Workspace + "/app.py").value(), HasSubstr("new# formatted"));
+        EXPECT_THAT(Options.Checkpoints->Restore(Options.Checkpoints->List().at(0).ID, false)->Restored,
+                    ElementsAre("app.py"));
+        EXPECT_EQ(files::Read(Workspace + "/app.py").value(), "old");
+    }
+}
+
 // The next day, after an update.
 TEST_F(RealTools, WhatThePersonHasChangedOvernightIsReadFirstToo) {
     const auto write = [](const char* path) { return Call("write", {{"path", path}, {"content", "mine"}}); };

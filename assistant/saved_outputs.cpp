@@ -1,11 +1,14 @@
 #include "assistant/saved_outputs.h"
 
 #include <fmt/format.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
+#include <ranges>
 
 #include "base/text_forms.h"
 
@@ -24,6 +27,23 @@ base::Result<> makePrivate(const std::string& folder) {
     return {};
 }
 
+constexpr std::size_t mostKept = 10;  // of up to 64 MB
+
+// What is still written to is locked.
+void removeOldest(const std::string& folder) {
+    std::vector<std::pair<base::Time, std::string>> kept;
+    for (const auto& entry : files::List(folder).value_or(std::vector<files::Entry>())) {
+        const auto path = files::Join(folder, entry.Name);
+        if (const auto info = files::LStat(path); info && info->IsRegular)
+            kept.emplace_back(info->Modified, path);
+    }
+    std::ranges::sort(kept, std::greater());
+    for (const auto& [date, path] : kept | std::views::drop(mostKept)) {
+        const base::Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+        if (::flock(file.Number(), LOCK_EX | LOCK_NB) == 0) (void)files::Remove(path);  // or the next time
+    }
+}
+
 }  // namespace
 
 std::string SavedOutputsFolder(std::string_view chat) {
@@ -38,6 +58,8 @@ base::Result<files::TemporaryFile> NewSavedOutput(const std::string& folder, std
     auto path = files::Join(folder, fmt::format("{}-XXXXXX.txt", text::PlainName(tool)));
     const int file = ::mkostemps(path.data(), 4, O_CLOEXEC);
     if (file < 0) return base::Error::System("create " + path, errno);
+    (void)::flock(file, LOCK_SH);  // nobody else has it
+    removeOldest(folder);
     return files::TemporaryFile{std::move(path), base::Descriptor(file)};
 }
 

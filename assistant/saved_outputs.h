@@ -9,7 +9,8 @@ namespace assistant {
 
 // The chat's folder, which may not exist yet. It lies in a temporary folder that only this person can enter.
 std::string SavedOutputsFolder(std::string_view chat);
-// A new, empty file in it. An error when somebody else could read or has made the folder.
+// A new, empty file in it, in place of the oldest where there are many. An error when somebody else could read
+// or has made the folder.
 base::Result<files::TemporaryFile> NewSavedOutput(const std::string& folder, std::string_view tool);
 
 }  // namespace assistant

@@ -1,13 +1,13 @@
 import { FileText } from "lucide-react";
 import { memo } from "react";
-import { readFile } from "@/api/task/files";
+import { readText } from "@/api/task/files";
 import { Empty, Loading } from "@/kit";
 import { baseName, errorText } from "@/lib/format";
 import { extensionOf, knownKind } from "@/lib/paths";
 import { Markdown } from "@/markdown";
 import { useReading } from "./hooks";
 import { Failure, Note, NotShown, PlainTable, Scroller, type ViewerProps } from "./parts";
-import { parseTable } from "./table";
+import { parseTable, separatorOf } from "./table";
 
 const SNIFFED_CHARACTERS = 8192;
 const MOST_CHARACTERS = 500_000; // more would freeze the window
@@ -15,7 +15,7 @@ const MOST_CHARACTERS = 500_000; // more would freeze the window
 const Nothing = () => <Empty icon={FileText} title="The file is empty." />;
 
 export function TextFile({ file }: ViewerProps) {
-  const { data: text, error } = useReading(async (signal) => (await readFile(file, signal)).text());
+  const { data: text, error } = useReading((signal) => readText(file, signal));
   const kind = knownKind(file.path) ?? "text";
   if (error) return <Failure>{errorText(error)}</Failure>;
   if (text === undefined) return <Loading />;
@@ -40,7 +40,7 @@ export function TextFile({ file }: ViewerProps) {
 }
 
 const SeparatedValues = memo(function SeparatedValues({ path, text }: { path: string; text: string }) {
-  const { rows, continues } = parseTable(text, extensionOf(path) === "tsv" ? "\t" : ",");
+  const { rows, continues } = parseTable(text, extensionOf(path) === "tsv" ? "\t" : separatorOf(text));
   if (rows.length === 0) return <Nothing />;
   return (
     <>

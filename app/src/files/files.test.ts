@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { appAddress } from "./app/appAddress";
 import { withAncestors } from "./paths";
 import { stillShown } from "./place";
-import { parseTable } from "./table";
+import { parseTable, separatorOf } from "./table";
 
 test.each([
   ['a,"b, ""c""",d', [["a", 'b, "c"', "d"]]],
@@ -10,6 +10,14 @@ test.each([
   ['5" nail,2\n"never closed', [['5" nail', "2"], ["never closed"]]],
   ["\n\n", []],
 ])("%j as a table", (text, rows) => expect(parseTable(text, ",")).toEqual({ rows, continues: false }));
+
+test.each([
+  ["Datum;Betrag\n1.12.;-69,00\n", ";"],
+  ["1,5;2,5\n3,5;4,5\n", ";"],
+  ["Konto 7\n\nDatum;Text\n1.12.;Miete, Strom\n", ";"],
+  ['name,note\na,"x; y"\nb,x; y\n', ","],
+  ["a\nb\n", ","],
+])("%j is cut at %j", (text, separator) => expect(separatorOf(text)).toBe(separator));
 
 test("a table continues only when a row is left out", () => {
   expect(parseTable("a\r\n".repeat(500), ",").continues).toBe(false);

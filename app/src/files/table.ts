@@ -1,5 +1,12 @@
 export const MOST_ROWS = 500;
 
+/** Where commas are decimal points, a ".csv" is cut at the semicolon. */
+export function separatorOf(text: string): string {
+  const cutRows = (separator: string) => parseTable(text, separator).rows.filter((row) => row.length > 1).length;
+  const bySemicolon = cutRows(";");
+  return bySemicolon > 0 && bySemicolon >= cutRows(",") ? ";" : ",";
+}
+
 /** Comma- or tab-separated text, up to MOST_ROWS. */
 export function parseTable(text: string, separator: string): { rows: string[][]; continues: boolean } {
   const rows: string[][] = [];

@@ -38,11 +38,13 @@ assistant::Passage LineSelection::Passage(std::string file) const {
 
 base::Result<LineSelection> ReadLines(base::Context& ctx, int file, LineRange range) {
     LineSelection selection(range);
+    text::Decoder letters;
     for (Pieces pieces(file); !selection.Complete();) {
         const auto piece = TRY(pieces.Next(ctx));
+        TRY(selection.Take(piece.empty() ? letters.End() : letters.Take(piece)));
         if (piece.empty()) break;
-        TRY(selection.Take(piece));
     }
+    selection.Letters = letters.Found();
     return selection;
 }
 

@@ -4,6 +4,7 @@
 
 #include "assistant/tool.h"
 #include "base/context.h"
+#include "base/text_encoding.h"
 
 namespace tools {
 
@@ -22,6 +23,7 @@ public:
     // The result of a tool that has read these lines. With `file`, as one of several.
     assistant::Passage Passage(std::string file = {}) const;
     std::string Text;
+    text::Encoding Letters = text::Encoding::Utf8;  // of the file
 
 private:
     const LineRange range;

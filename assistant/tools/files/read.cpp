@@ -2,6 +2,7 @@
 
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/args/workspace.h"
+#include "assistant/tools/files/letters.h"
 #include "assistant/tools/files/lines.h"
 #include "assistant/tools/files/not_text.h"
 #include "assistant/tools/files/tools.h"
@@ -31,7 +32,7 @@ base::Result<std::optional<LineRange>> rangeFromArgs(const Arguments& arguments)
 
 ToolResult resultOf(LineSelection read) {
     auto passage = read.Passage();
-    return {.Content = std::move(read.Text), .Passages = {std::move(passage)}};
+    return {.Content = std::move(read.Text) + NoteOn(read.Letters), .Passages = {std::move(passage)}};
 }
 
 std::string startOfLongPdf(std::string_view path, const std::vector<std::string>& pages) {

@@ -2,6 +2,7 @@
 
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/args/workspace.h"
+#include "assistant/tools/files/letters.h"
 #include "assistant/tools/files/lines.h"
 #include "assistant/tools/files/not_text.h"
 #include "assistant/tools/files/tools.h"
@@ -59,7 +60,7 @@ public:
                 result.Passages.push_back(content->Passage(path));
                 result.Passages.back().Begin = blocks.size();
             }
-            blocks += content ? content->Text : "Error: " + content.error().Text();
+            blocks += content ? content->Text + NoteOn(content->Letters) : "Error: " + content.error().Text();
             blocks += "\n\n";
         }
         const auto heading = fmt::format("Read {} of {} file(s).\n\n", read, paths.size());

@@ -127,10 +127,24 @@ TEST_F(Reading, AFileThatIsNoTextIsNamedAsWhatItIs) {
     EXPECT_THAT(Read(R"({"path":"tool"})"), StartsWith("error: tool is not text (no extension, "));
     EXPECT_EQ(Work.Call(*NewSearchTool(), R"({"pattern":"words","include":"tool"})"),
               "tool: matches, but is not text\n\n1 match(es) in 1 file(s).");
-    for (const auto text : {"BMI,weight\n"sv, "OTTO is here"sv, "a\x01log\xE4"sv, "\xFF\xFEw\0o\0"sv, ""sv}) {
+    for (const auto text : {"BMI,weight\n"sv, "OTTO is here"sv, "a\x01log"sv, ""sv}) {
         Work.Write("text", text);
         EXPECT_EQ(Read(R"({"path":"text"})"), text);
     }
+}
+
+TEST_F(Reading, TheLettersOfAFileAreFoundOutAndNamed) {
+    using namespace std::string_view_literals;
+    Work.Write("bank.csv", "J\xFCrgen;5 \x80\n");
+    Work.Write("excel.txt", "\xFF\xFEJ\0\xFC\0"sv);
+    const auto far = std::string(300'000, '\n') + "J\xFCrgen";
+    Work.Write("far.txt", far);
+    EXPECT_THAT(Read(R"({"path":"bank.csv"})"),
+                StartsWith("Jürgen;5 €\n\n[Read as Windows-1252, which edit and write "));
+    EXPECT_EQ(Read(R"({"path":"excel.txt"})"), "Jü\n[Read as UTF-16LE, which edit and write keep.]");
+    EXPECT_THAT(Read(R"({"path":"far.txt","start":300001})"), StartsWith("Jürgen\n[Read as Windows-1252"));
+    EXPECT_THAT(Work.Call(*NewReadFilesTool(), R"({"paths":["bank.csv"]})"),
+                HasSubstr("Jürgen;5 €\n\n[Read as"));
 }
 
 TEST_F(Reading, APictureIsKnownByItsContent) {

@@ -1,5 +1,7 @@
 #include "desktop/ui/workspace/files.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "assistant/prompt/scratch.h"
@@ -7,6 +9,7 @@
 #include "base/files/folders.h"
 #include "base/files/open_file.h"
 #include "base/text.h"
+#include "base/text_encoding.h"
 #include "desktop/ui/http/file_answer.h"
 #include "platform/system.h"
 
@@ -35,6 +38,16 @@ AgentFilesResponse listing(const std::string& dir, const std::string& folder, st
         out.Entries.push_back({entry.Name, entry.IsFolder, info && !entry.IsFolder ? info->Size : 0});
     }
     return out;
+}
+
+// With the letters of a text: what banks export is seldom in UTF-8.
+base::Result<std::string> contentTypeOf(int file, std::uint64_t size) {
+    auto content = TRY(files::ReadUpTo(file, sniffedBytes));
+    const auto type = files::ContentType(content);
+    if (!type.starts_with("text/")) return std::string(type);
+    content += TRY(files::ReadUpTo(file, size));
+    return fmt::format("{}; charset={}", type.substr(0, type.find(';')),
+                       text::Lower(String(text::EncodingOf(content))));
 }
 
 }  // namespace
@@ -66,7 +79,7 @@ base::Result<> AgentFile(Call& call) {
     const auto [file, info] = TRY(located.Open());
     if (info.Size > previewLimit(located.Path)) return Refusal(413, "file is too large to preview");
 
-    const auto type = files::ContentType(TRY(files::ReadUpTo(file.Number(), sniffedBytes)));
+    const auto type = TRY(contentTypeOf(file.Number(), info.Size));
     call.Writer.Headers().Set("Cache-Control", "no-store");
     // Shown as a page, its scripts would have the window's origin and cookie.
     if (type.starts_with("text/")) call.Writer.Headers().Set("Content-Security-Policy", "sandbox");

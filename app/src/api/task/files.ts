@@ -13,6 +13,7 @@ export interface FileRef {
 
 const FILE_ROUTE = "/api/v1/agent/file";
 const FILE_LIMIT = { timeoutMs: 15_000, late: "the file took too long to load" };
+const PREVIEW = { failure: "preview failed", ...FILE_LIMIT };
 const CONVERSION_LIMIT_MS = 120_000;
 
 const paramsOf = ({ workspace, path, dirs }: FileRef) => ({ workspace, path, dir: dirs });
@@ -54,8 +55,14 @@ export function confirmFile(file: FileRef, signal: AbortSignal) {
 const readBlob = (file: FileRef, options: RequestOptions) =>
   requestWith(FILE_ROUTE, { params: paramsOf(file), ...options }, (response) => response.blob());
 
-export const readFile = (file: FileRef, signal: AbortSignal) =>
-  readBlob(file, { signal, failure: "preview failed", ...FILE_LIMIT });
+export const readFile = (file: FileRef, signal: AbortSignal) => readBlob(file, { signal, ...PREVIEW });
+
+/** In the letters that the server has found out: `text()` takes everything for UTF-8. */
+export const readText = (file: FileRef, signal: AbortSignal) =>
+  requestWith(FILE_ROUTE, { params: paramsOf(file), signal, ...PREVIEW }, async (response) => {
+    const charset = /charset=([\w-]+)/.exec(response.headers.get("Content-Type") ?? "")?.[1];
+    return new TextDecoder(charset).decode(await response.arrayBuffer());
+  });
 
 /** For the viewers that take a file apart themselves. */
 export async function readDocument(file: FileRef, signal: AbortSignal): Promise<ArrayBuffer> {

@@ -1,0 +1,42 @@
+#include "assistant/tools/files/letters.h"
+
+#include <fmt/format.h>
+#include <re2/re2.h>
+
+#include "base/text.h"
+
+namespace tools {
+namespace {
+
+// A page or a script may name its own letters, and programs believe it.
+bool saysUtf8(std::string_view text) {
+    static const RE2 word(R"((?i)(?:charset|coding)\s*[:=]\s*["']?utf-?8)");
+    constexpr std::size_t searched = 1024;
+    return text.starts_with("\uFEFF") || RE2::PartialMatch(text::CutBytes(text, searched), word);
+}
+
+}  // namespace
+
+std::string NoteOn(text::Encoding encoding) {
+    const auto name = String(encoding);
+    if (name == String(text::Encoding::Utf8)) return "";
+    const auto* doubt =
+        encoding == text::Encoding::Windows1252
+            ? " If words look wrong, it is another set: `iconv -f WINDOWS-1250 -t UTF-8 FILE`, for one, "
+              "shows Polish."
+            : "";
+    return fmt::format("\n[Read as {}, which edit and write keep.{}]", name, doubt);
+}
+
+base::Result<std::string> InLettersOf(std::string_view path, text::Encoding encoding, std::string_view before,
+                                      std::string_view text) {
+    if (saysUtf8(text) && !saysUtf8(before)) return std::string(text);
+    auto encoded = text::Encode(text, encoding);
+    if (encoded) return encoded;
+    return base::Error(fmt::format(
+        "{0} was not changed: it is not in UTF-8, and {1}. Do without that, or convert the file first: "
+        "`iconv -f {2} -t UTF-8 FILE > NEW`",
+        path, encoded.error().Text(), String(encoding)));
+}
+
+}  // namespace tools

@@ -1,0 +1,18 @@
+// Files that are not in UTF-8, as the model reads and writes them.
+#pragma once
+#include <string>
+#include <string_view>
+
+#include "base/text_encoding.h"
+
+namespace tools {
+
+// To follow what was read of such a file: its letters are a guess. Empty for UTF-8.
+std::string NoteOn(text::Encoding encoding);
+
+// The text as the file is to hold it, which was in `encoding` and said `before`. An error when that lacks a
+// letter.
+base::Result<std::string> InLettersOf(std::string_view path, text::Encoding encoding, std::string_view before,
+                                      std::string_view text);
+
+}  // namespace tools

@@ -1,0 +1,37 @@
+// Files whose letters are not UTF-8: what banks, Outlook and Excel export is mostly Windows-1252, or UTF-16.
+// Nothing is lost on the way to UTF-8 and back.
+#pragma once
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/error.h"
+
+namespace base::text {
+
+enum class Encoding { Utf8, MarkedUtf8, LittleUtf16, BigUtf16, Windows1252 };
+std::string_view String(Encoding encoding);  // as iconv and the web call it
+
+// Of a whole text. Any other set of single bytes looks like Windows-1252, and what is no text like UTF-8.
+Encoding EncodingOf(std::string_view text);
+// In UTF-8, without the mark in front.
+std::string Decode(std::string_view text, Encoding encoding);
+// With the mark again. An error names the letter that the encoding lacks.
+Result<std::string> Encode(std::string_view text, Encoding encoding);
+
+// Decodes a text of any length, as it arrives.
+class Decoder {
+public:
+    std::string Take(std::string_view piece);
+    std::string End();
+    Encoding Found() const { return found.value_or(Encoding::Utf8); }
+
+private:
+    std::optional<Encoding> found;  // none before the first letter that tells
+    bool begun = false;
+    std::string rest;  // of a letter that was cut through
+};
+
+}  // namespace base::text
+
+namespace text = base::text;

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "assistant/tools/formats/workbook_text.h"
 #include "base/files/files.h"
 #include "base/text.h"
 
@@ -12,7 +13,7 @@ namespace tools {
 namespace {
 
 // The commands that are there differ from one computer to the next.
-const struct {
+constexpr struct kind {
     std::string_view Extensions, What, How;
 } kinds[] = {
     {".docx", "a Word document",
@@ -30,6 +31,14 @@ const struct {
     {".sqlite .sqlite3 .db", "a database", "Ask it by a command: `sqlite3 -readonly FILE .schema`."},
 };
 
+const kind* kindOf(std::string_view path) {
+    const auto extension = text::Lower(files::Extension(path));
+    if (extension.empty()) return nullptr;
+    const auto* found = std::ranges::find_if(
+        kinds, [&](const kind& each) { return text::IsOneOf(extension, text::Split(each.Extensions, " ")); });
+    return found == std::end(kinds) ? nullptr : found;
+}
+
 }  // namespace
 
 // A log may hold a stray control character; a NUL stands in no text but UTF-16, which has its mark. Other marks
@@ -41,12 +50,17 @@ bool IsText(std::string_view start) {
 
 std::optional<base::Error> NotText(std::string_view path, std::string_view start) {
     if (IsText(start)) return std::nullopt;
+    if (const auto* kind = kindOf(path))
+        return base::Error(fmt::format("{} is {}, not text. {}", path, kind->What, kind->How));
     const auto extension = text::Lower(files::Extension(path));
-    for (const auto& kind : kinds)
-        if (!extension.empty() && text::IsOneOf(extension, text::Split(kind.Extensions, " ")))
-            return base::Error(fmt::format("{} is {}, not text. {}", path, kind.What, kind.How));
     return base::Error(fmt::format("{} is not text ({}, {}). `file` may tell more about it.", path,
                                    extension.empty() ? "no extension" : extension, files::ContentType(start)));
+}
+
+std::string_view SearcherOf(std::string_view path) {
+    if (text::Lower(files::Extension(path)) == ".pdf") return "read_pdf with action=search";
+    if (IsWorkbookPath(path)) return "read";
+    return kindOf(path) ? "a command, which read names" : "";
 }
 
 std::optional<base::Error> NotText(std::string_view path, int file) {

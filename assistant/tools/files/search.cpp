@@ -1,5 +1,9 @@
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <map>
+#include <span>
+
 #include "assistant/permissions/policy.h"
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/args/root.h"
@@ -7,32 +11,30 @@
 #include "assistant/tools/files/glob.h"
 #include "assistant/tools/files/line_finder.h"
 #include "assistant/tools/files/not_text.h"
+#include "assistant/tools/files/pieces.h"
 #include "assistant/tools/files/tools.h"
 #include "assistant/tools/files/walk.h"
+#include "base/files/folders.h"
 #include "base/text.h"
+#include "base/text_encoding.h"
 
 namespace tools {
 namespace {
 
 constexpr std::size_t maxMatches = 200;
-constexpr std::size_t maxFileBytes = 2u << 20;
-constexpr std::size_t maxLineBytes = 1u << 20;  // with its end
+constexpr std::size_t maxFileBytes = 2u << 20;   // of one that is not named itself
+constexpr std::size_t maxLineBytes = 16u << 20;  // a longer one is searched in parts
 constexpr std::size_t maxShownRunes = 400;
 
-// The file's content, in `buffer`. Empty for what is not searched.
-std::string_view readSearchable(const WalkEntry& entry, std::string& buffer) {
-    // Before it is opened: that alone can do something to a device.
-    const auto info = StatAt(entry.Folder, entry.Own.Name);
-    if (!info || !info->IsRegular || info->Size > maxFileBytes) return {};
-    const base::Descriptor file(
-        ::openat(entry.Folder, entry.Own.Name.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+// The first bytes of the file, as many as the buffer takes.
+std::string_view readStart(int file, std::uint64_t expected, std::span<char> buffer) {
     std::size_t size = 0;
-    while (file.IsOpen() && size < buffer.size()) {
-        const auto count = ::read(file.Number(), buffer.data() + size, buffer.size() - size);
+    while (size < buffer.size()) {
+        const auto count = ::pread(file, buffer.data() + size, buffer.size() - size, static_cast<off_t>(size));
         if (count < 0 && errno == EINTR) continue;
         if (count <= 0) break;
         size += static_cast<std::size_t>(count);
-        if (size == info->Size) break;
+        if (size == expected) break;
     }
     return {buffer.data(), size};
 }
@@ -95,38 +97,127 @@ std::string notSearched(const std::vector<std::string>& folders) {
                        more);
 }
 
-struct findings {
-    std::string Lines;
-    std::size_t Matches = 0, Files = 0;
+// Files that may hold what was not found, by what would look into them.
+class passedFiles {
+public:
+    void Add(const std::string& advice, const std::string& path) {
+        auto& [names, count] = byAdvice[advice];
+        if (++count <= maxNamed) names += (names.empty() ? "" : ", ") + path;
+    }
+    std::string Note() const {
+        std::string out;
+        for (const auto& [advice, files] : byAdvice)
+            out += fmt::format(
+                "\nNot searched: {}{} ({}).", files.Names,
+                files.Count > maxNamed ? fmt::format(" and {} more", files.Count - maxNamed) : "", advice);
+        return out;
+    }
 
-    void Add(const LineFinder& finder, const std::string& path, std::string_view content) {
-        const auto earlier = Matches;
-        if (!IsText(content.substr(0, TellingBytes))) {
-            finder.Find(content, [&](std::size_t, std::string_view) {
-                Lines += fmt::format("{}: matches, but is not text\n", path);
-                Matches++;
-                return false;
-            });
-        } else {
-            findLines(finder, path, content);
+private:
+    static constexpr std::size_t maxNamed = 5;
+    struct some {
+        std::string Names;
+        std::size_t Count = 0;
+    };
+    std::map<std::string, some> byAdvice;
+};
+
+class searching {
+public:
+    // `isNamed`: the person or the model means that one file, and not a folder.
+    searching(const LineFinder& finder, bool isNamed) : finder(finder), isNamed(isNamed) {}
+
+    base::Result<> Add(base::Context& ctx, const WalkEntry& entry) {
+        // Before it is opened: that alone can do something to a device.
+        const auto info = StatAt(entry.Folder, entry.Own.Name);
+        if (!info || !info->IsRegular) return {};
+        const base::Descriptor file(
+            ::openat(entry.Folder, entry.Own.Name.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+        if (!file.IsOpen()) {
+            passed.Add("it can't be opened", entry.Shown);
+            return {};
         }
-        if (Matches > earlier) Files++;
+
+        const auto earlier = matches;
+        const bool isLarge = info->Size > maxFileBytes;
+        const std::span room(buffer);
+        const auto start = readStart(file.Number(), info->Size, isLarge ? room.first(TellingBytes) : room);
+        const bool isText = IsText(start.substr(0, TellingBytes));
+        if (isText && isLarge && !isNamed)
+            passed.Add("over 2 MB: name it as the path", entry.Shown);
+        else if (isText && isLarge)
+            TRY(findInAll(ctx, file.Number(), entry.Shown));
+        else if (isText)
+            findLines(start, entry.Shown);
+        else if (!isLarge)
+            findAnywhere(start, entry.Shown);
+        if (matches > earlier) {
+            files++;
+        } else if (!isText) {
+            const auto searcher = SearcherOf(entry.Shown);
+            if (!searcher.empty())
+                passed.Add(fmt::format("use {}", searcher), entry.Shown);
+            else if (isLarge && isNamed)
+                passed.Add("no text, and over 2 MB: use `grep -a`", entry.Shown);
+        }
+        return {};
     }
-    void findLines(const LineFinder& finder, const std::string& path, std::string_view content) {
-        finder.Find(content, [&](std::size_t number, std::string_view line) {
-            if (line.size() >= maxLineBytes) return true;
-            Lines += fmt::format("{}:{}: {}\n", path, number, shownLine(line));
-            return ++Matches < maxMatches;
-        });
-    }
+    bool IsFull() const { return matches >= maxMatches; }
 
     std::string Text(std::string_view pattern) const {
-        if (Matches == 0) return fmt::format("No matches for {}.", pattern);
-        if (Matches < maxMatches) return Lines + fmt::format("\n{} match(es) in {} file(s).", Matches, Files);
-        return Lines +
+        if (matches == 0) return fmt::format("No matches for {}.", pattern);
+        if (!IsFull()) return lines + fmt::format("\n{} match(es) in {} file(s).", matches, files);
+        return lines +
                fmt::format("\nStopped at {} matches across {} file(s); narrow the pattern to see the rest.",
-                           Matches, Files);
+                           matches, files);
     }
+    std::string Note() const { return passed.Note(); }
+
+private:
+    void findAnywhere(std::string_view content, const std::string& path) {
+        finder.Find(content, [&](std::size_t, std::string_view) {
+            lines += fmt::format("{}: matches, but is not text\n", path);
+            matches++;
+            return false;
+        });
+    }
+    void findLines(std::string_view content, const std::string& path) {
+        const auto encoding = text::EncodingOf(content);
+        if (encoding == text::Encoding::Utf8) return findLines(content, path, 0);
+        findLines(text::Decode(content, encoding), path, 0);
+    }
+    void findLines(std::string_view content, const std::string& path, std::size_t before) {
+        finder.Find(content, [&](std::size_t number, std::string_view line) {
+            lines += fmt::format("{}:{}: {}\n", path, before + number, shownLine(line));
+            return ++matches < maxMatches;
+        });
+    }
+    // A saved output may have any size.
+    base::Result<> findInAll(base::Context& ctx, int file, const std::string& path) {
+        text::Decoder letters;
+        std::string part;
+        std::size_t before = 0;
+        for (Pieces pieces(file); !IsFull();) {
+            const auto piece = TRY(pieces.Next(ctx));
+            const auto text = piece.empty() ? letters.End() : letters.Take(piece);
+            const auto lastEnd = text.rfind('\n');
+            const bool takesAll = piece.empty() || (lastEnd == text.npos && part.size() > maxLineBytes);
+            const auto ended = lastEnd == text.npos ? 0 : part.size() + lastEnd + 1;
+            part += text;
+            const auto whole = std::string_view(part).substr(0, takesAll ? part.npos : ended);
+            findLines(whole, path, before);
+            before += static_cast<std::size_t>(std::ranges::count(whole, '\n'));
+            if (piece.empty()) break;
+            part.erase(0, whole.size());
+        }
+        return {};
+    }
+
+    const LineFinder& finder;
+    const bool isNamed;
+    std::string buffer = std::string(maxFileBytes, '\0'), lines;
+    std::size_t matches = 0, files = 0;
+    passedFiles passed;
 };
 
 class searchTool : public Described, public Classifier, public AlwaysConcurrent {
@@ -163,17 +254,19 @@ public:
 
         const auto path = ExistingPath(at.WorkingDir, OptionalString(arguments, "path", "."));
         leftOut hidden(at, path);
-        findings found;
-        std::string buffer(maxFileBytes, '\0');
+        const auto whole = path.starts_with('/') ? path : files::Join(at.WorkingDir, path);
+        searching found(finder, !files::IsFolder(whole));
+        base::Result<> looked;
         auto visit = [&](const WalkEntry& entry) {
             const bool isFolder = entry.Own.IsFolder;
             if (!isFolder && !include.empty() && !glob.Matches(entry.Path)) return WalkStep::Enter;
             if (hidden.Takes(entry)) return WalkStep::Pass;
-            if (!isFolder) found.Add(finder, entry.Shown, readSearchable(entry, buffer));
-            return found.Matches < maxMatches ? WalkStep::Enter : WalkStep::Stop;
+            if (!isFolder) looked = found.Add(ctx, entry);
+            return found.IsFull() || !looked ? WalkStep::Stop : WalkStep::Enter;
         };
         const auto passed = TRY(Walk(ctx, at.WorkingDir, path, WalkStart::FolderOrFile, visit));
-        return ToolResult{.Content = found.Text(pattern) + hidden.Note() + notSearched(passed)};
+        TRY(looked);
+        return ToolResult{.Content = found.Text(pattern) + hidden.Note() + found.Note() + notSearched(passed)};
     }
 };
 

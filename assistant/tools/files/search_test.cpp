@@ -118,9 +118,11 @@ TEST_F(Looking, SearchReadsOnlyWhatItShould) {
     ASSERT_EQ(::symlink("../theirs", Work.File("link").c_str()), 0);
     ASSERT_EQ(::mkfifo(Work.File("pipe").c_str(), 0600), 0);
 
+    const auto cut = std::string(394, 'x') + " …\n";
+    const std::string large = "\nNot searched: large (over 2 MB: name it as the path).";
     EXPECT_EQ(Search(R"({"pattern":"needle","case_insensitive":true})"),
-              "a.c:2: Needle\nlong:2: needle" + std::string(394, 'x') +
-                  " …\n\n2 match(es) in 2 file(s).\nNot searched: vendor/. Name it as the path to search it.");
+              "a.c:2: Needle\nlong:1: needle" + cut + "long:2: needle" + cut + "\n3 match(es) in 2 file(s)." +
+                  large + "\nNot searched: vendor/. Name it as the path to search it.");
     EXPECT_EQ(
         Search(R"({"pattern":"e$","include":"*.c"})"),
         "a.c:1: one\na.c:2: Needle\n\n2 match(es) in 1 file(s).\nNot searched: vendor/. Name it as the path "
@@ -129,8 +131,39 @@ TEST_F(Looking, SearchReadsOnlyWhatItShould) {
         EXPECT_EQ(Work.Call(*NewSearchTool(), {{"pattern", "needle"}, {"path", path}}),
                   "vendor/v:1: needle\n\n1 match(es) in 1 file(s).");
     EXPECT_EQ(Search(R"({"pattern":"hay","case_insensitive":true})"),
-              "No matches for (?i)hay.\nNot searched: vendor/. Name it as the path to search it.");
+              "No matches for (?i)hay." + large + "\nNot searched: vendor/. Name it as the path to search it.");
     EXPECT_THAT(Search(R"({"pattern":"("})"), StartsWith("error: invalid pattern: missing )"));
+}
+
+TEST_F(Looking, SearchTellsWhatItCannotLookInto) {
+    using namespace std::string_view_literals;
+    for (int i = 1; i < 8; i++) Work.Write(fmt::format("bills/{}.pdf", i), "%PDF-1.4\n\0"sv);
+    Work.Write("letter.docx", "PK\x03\x04\0"sv);
+    Work.Write("budget.xlsx", "PK\x03\x04\0"sv);
+    Work.Write("film.mp4", "\0\0\0\x18"sv);
+    EXPECT_EQ(
+        Search(R"({"pattern":"Winkler"})"),
+        "No matches for Winkler.\nNot searched: letter.docx (use a command, which read names).\nNot searched: "
+        "budget.xlsx (use read).\nNot searched: bills/1.pdf, bills/2.pdf, bills/3.pdf, bills/4.pdf, "
+        "bills/5.pdf "
+        "and 2 more (use read_pdf with action=search).");
+}
+
+// The complete output of a long test run may have any size.
+TEST_F(Looking, SearchReadsTheWholeOfANamedFile) {
+    std::string log;
+    for (int i = 1; i <= 300'000; i++) log += fmt::format("{} passed\n", i);
+    Work.Write("log", log + "FAILED: M\xFCller\n" + std::string(17 << 20, 'x') + "late\nlast");
+    EXPECT_EQ(
+        Search(R"({"pattern":"FAILED: Müller|^299999 |^last$","path":"log"})"),
+        "log:299999: 299999 passed\nlog:300001: FAILED: Müller\nlog:300003: last\n\n3 match(es) in 1 file(s).");
+    EXPECT_THAT(Search(R"({"pattern":"late","path":"log"})"), StartsWith("log:300002: "));
+}
+
+TEST_F(Looking, SearchFindsTheLettersOfOtherEncodings) {
+    Work.Write("bank.csv", "Datum;Text\n1.12.;Geb\xFChr\n");
+    EXPECT_EQ(Search(R"({"pattern":"gebühr$","case_insensitive":true})"),
+              "bank.csv:2: 1.12.;Gebühr\n\n1 match(es) in 1 file(s).");
 }
 
 TEST_F(Looking, SearchTakesOneFileOutside) {

@@ -144,7 +144,8 @@ base::Result<> Root::Remove(const std::string& path) const {
 }
 
 base::Result<> Root::Replace(const std::string& path, mode_t mode, Umask mask,
-                             const std::function<base::Result<>(int file)>& fill) const {
+                             const std::function<base::Result<>(int file)>& fill,
+                             const std::function<base::Result<>()>& confirm) const {
     const auto at = TRY(find(path, finalLink::Follow));
     const int folder = at.Folder.Number();
 
@@ -164,6 +165,7 @@ base::Result<> Root::Replace(const std::string& path, mode_t mode, Umask mask,
         TRY(fill(file.Number()));
         // Without this a power cut can leave the new name with nothing in it.
         if (::fsync(file.Number()) != 0 || !file.Close()) return failure("write", path, errno);
+        TRY(confirm());
         if (::renameat(folder, temporary.c_str(), folder, at.Name.c_str()) != 0)
             return failure("replace", path, errno);
         return {};

@@ -30,9 +30,11 @@ public:
     base::Result<> Rename(const std::string& from, const std::string& to) const;
     base::Result<> Remove(const std::string& path) const;  // a file, a link itself or an empty folder
     // Replaces the file whole or not at all by what `fill` writes to the descriptor. Its folder must exist.
+    // When all is ready, `confirm` may still refuse.
     enum class Umask { Ignore, Apply };
     base::Result<> Replace(const std::string& path, mode_t mode, Umask mask,
-                           const std::function<base::Result<>(int file)>& fill) const;
+                           const std::function<base::Result<>(int file)>& fill,
+                           const std::function<base::Result<>()>& confirm) const;
 
 private:
     enum class finalLink { Follow, Keep };

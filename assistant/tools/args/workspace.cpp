@@ -192,14 +192,17 @@ base::Result<std::string> ReadWorkingFile(const std::string& workingDir, std::st
     return ReadAllWithinLimit(opened.File.Number(), limit);
 }
 
-base::Result<> WriteFileAtomic(const std::string& workingDir, std::string_view path, std::string_view content) {
+base::Result<> WriteFileAtomic(const std::string& workingDir, std::string_view path, std::string_view content,
+                               const FileThen& then) {
     const auto relative = TRY(CleanWorkspacePath(workingDir, path));
     const auto root = TRY(OpenWorkingRoot(workingDir));
     const auto old = TRY(writeTarget(root, relative, path));
     if (old) TRY(RejectNonRegularFile(path, *old));
     TRY(root.MakeFolders(std::string(files::Folder(relative))));
-    return root.Replace(relative, old ? old->Mode : newFileMode, Root::Umask::Ignore,
-                        [&](int file) { return files::WriteAll(file, relative, content); });
+    return root.Replace(
+        relative, old ? old->Mode : newFileMode, Root::Umask::Ignore,
+        [&](int file) { return files::WriteAll(file, relative, content); },
+        [&] { return then.CheckUnchanged(); });
 }
 
 }  // namespace tools

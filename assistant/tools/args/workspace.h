@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 
+#include "assistant/tools/args/change_lock.h"
 #include "assistant/tools/args/root.h"
 
 namespace tools {
@@ -49,7 +50,8 @@ base::Result<std::string> ReadWorkingFile(const std::string& workingDir, std::st
                                           std::size_t limit);
 
 // Creates or replaces the file, whole or not at all, and makes missing folders. A file that exists keeps its
-// mode; a new one gets 0644.
-base::Result<> WriteFileAtomic(const std::string& workingDir, std::string_view path, std::string_view content);
+// mode; a new one gets 0644. An error when it is no longer as it was `then`, before it was read.
+base::Result<> WriteFileAtomic(const std::string& workingDir, std::string_view path, std::string_view content,
+                               const FileThen& then);
 
 }  // namespace tools

@@ -20,6 +20,9 @@ protected:
         ASSERT_EQ(::symlink(target.c_str(), work.File(name).c_str()), 0);
     }
     std::string read(std::string_view path) { return told(ReadWorkingFile(work.Path(), path, 10)); }
+    base::Result<> write(const std::string& path, std::string_view content) {
+        return WriteFileAtomic(work.Path(), path, content, FileThen(work.Path(), path));
+    }
 
     test::Workspace work;
 };
@@ -60,7 +63,7 @@ TEST_F(WorkspacePaths, AreTakenAsTheModelMeansThem) {
         EXPECT_EQ(meant.starts_with('/') ? meant : told(CleanWorkspacePath(work.Path(), meant)), want) << typed;
     }
     for (const auto* typed : {R"(C:\Users\me\a.txt)", "d:/a.txt", "file:///etc/passwd", "FILE://a"})
-        EXPECT_FALSE(WriteFileAtomic(work.Path(), MeantPath(work.Path(), typed), "x")) << typed;
+        EXPECT_FALSE(write(MeantPath(work.Path(), typed), "x")) << typed;
 }
 
 TEST_F(WorkspacePaths, FindWhatIsThereInAnotherLetterCase) {
@@ -96,8 +99,7 @@ TEST_F(WorkspacePaths, LinksAreFollowedOnlyInside) {
     EXPECT_EQ(read("a"), "a is a directory");
     EXPECT_EQ(read("x//y"),
               "x/y does not exist in the working directory; list the directory to find the right path");
-    for (auto path : {"up/new/file", "final", "pipe", "a"})
-        EXPECT_FALSE(WriteFileAtomic(work.Path(), path, "x")) << path;
+    for (auto path : {"up/new/file", "final", "pipe", "a"}) EXPECT_FALSE(write(path, "x")) << path;
     EXPECT_FALSE(files::Exists(work.File("../new")));
 }
 
@@ -116,13 +118,13 @@ TEST_F(WorkspacePaths, AFolderSwappedForALinkLeadsNowhere) {
 }
 
 TEST_F(WorkspacePaths, WritingKeepsTheModeAndOthersTemporaryFiles) {
-    ASSERT_TRUE(WriteFileAtomic(work.Path(), "new/dir/run", "one"));
+    ASSERT_TRUE(write("new/dir/run", "one"));
     EXPECT_EQ(files::Stat(work.File("new/dir/run"))->Mode, 0644u);
 
     const auto leftover = fmt::format("new/dir/.run.kovowenlo-tmp-{}", ::getpid());
     work.Write(leftover, "left");
     ::chmod(work.File("new/dir/run").c_str(), 0770);
-    ASSERT_TRUE(WriteFileAtomic(work.Path(), "new/dir/run", "0123456789"));
+    ASSERT_TRUE(write("new/dir/run", "0123456789"));
     EXPECT_EQ(read("new/dir/run"), "0123456789");
     EXPECT_EQ(files::Stat(work.File("new/dir/run"))->Mode, 0770u);
     EXPECT_EQ(work.Read(leftover), "left");
@@ -132,10 +134,11 @@ TEST_F(WorkspacePaths, WritingKeepsTheModeAndOthersTemporaryFiles) {
 TEST_F(WorkspacePaths, AFailedWriteLeavesTheOldFileAndNothingElse) {
     work.Write("file", "old");
     const auto root = OpenWorkingRoot(work.Path()).value();
-    EXPECT_FALSE(root.Replace("file", 0644, Root::Umask::Ignore, [](int file) -> base::Result<> {
+    const auto half = [](int file) -> base::Result<> {
         TRY(files::WriteAll(file, "file", "half"));
         return base::Error::System("write", ENOSPC);
-    }));
+    };
+    EXPECT_FALSE(root.Replace("file", 0644, Root::Umask::Ignore, half, [] { return base::Result<>(); }));
     EXPECT_EQ(work.Read("file"), "old");
     EXPECT_EQ(root.List(".")->size(), 1u);
 }

@@ -83,9 +83,10 @@ public:
         TRY(ctx.Check());
 
         const auto lock = LockForChange(at.WorkingDir, path);
+        const FileThen then(at.WorkingDir, path);
         auto notebook = TRY(Notebook::Parse(path, TRY(ReadWorkingFile(at.WorkingDir, path, maxNotebook))));
         const auto done = TRY(change(notebook, static_cast<std::size_t>(cell), path, arguments));
-        TRY(WriteFileAtomic(at.WorkingDir, path, TRY(notebook.Text())));
+        TRY(WriteFileAtomic(at.WorkingDir, path, TRY(notebook.Text()), then));
         return ToolResult{.Content =
                               fmt::format("{} The notebook now has {} cell(s).", done, notebook.Count())};
     }

@@ -8,6 +8,7 @@
 #include "assistant/permissions/policy.h"
 #include "assistant/prechecked.h"
 #include "assistant/tools/args/test_workspace.h"
+#include "assistant/tools/args/workspace.h"
 #include "assistant/tools/files/diff.h"
 #include "assistant/tools/files/tools.h"
 #include "base/text.h"
@@ -108,6 +109,60 @@ TEST_F(Changing, EditKeepsAFilesLineEnds) {
     }
 }
 
+// What a bank or Outlook has exported.
+TEST_F(Changing, AFileKeepsItsLetters) {
+    using namespace std::string_view_literals;
+    const auto edit = R"({"path":"f","old_text":"Jürgen","new_text":"Jörg"})";
+    const auto write = R"({"path":"f","content":"Jörg"})";
+    for (const auto& [before, after] : {std::pair("J\xFCrgen"sv, "J\xF6rg"sv),
+                                        {"\xFF\xFEJ\0\xFC\0r\0g\0e\0n\0"sv, "\xFF\xFEJ\0\xF6\0r\0g\0"sv},
+                                        {"\xEF\xBB\xBFJürgen"sv, "\xEF\xBB\xBFJörg"sv}}) {
+        Work.Write("f", before);
+        EXPECT_THAT(Work.Call(*Edit, edit), StartsWith("Updated f"));
+        EXPECT_EQ(Work.Read("f"), after);
+        Work.Write("f", before);
+        EXPECT_THAT(Work.Call(*Write, write), EndsWith("-Jürgen\n+Jörg"));
+        EXPECT_EQ(Work.Read("f"), after);
+    }
+
+    Work.Write("f", "J\xFCrgen");
+    for (const auto& told : {Work.Call(*Write, R"({"path":"f","content":"Łukasz"})"),
+                             Work.Call(*Edit, R"({"path":"f","old_text":"J","new_text":"Ł"})")})
+        EXPECT_THAT(told,
+                    StartsWith("error: f was not changed: it is not in UTF-8, and Windows-1252 has no \"Ł\""));
+    EXPECT_EQ(Work.Read("f"), "J\xFCrgen");
+    // A page that is written anew says itself in which letters.
+    EXPECT_THAT(Work.Call(*Write, R"({"path":"f","content":"<meta charset='utf-8'>Jörg"})"),
+                StartsWith("Wrote"));
+    EXPECT_EQ(Work.Read("f"), "<meta charset='utf-8'>Jörg");
+    Work.Write("f", "\x89tool\0\xFC"sv);
+    EXPECT_THAT(Work.Call(*Write, write), StartsWith("Wrote"));
+    EXPECT_EQ(Work.Read("f"), "Jörg");
+}
+
+// The person's own programs take no lock.
+TEST_F(Changing, WhatIsSavedMeanwhileStays) {
+    Work.Write("a", "old");
+    const FileThen then(Work.Path(), "a"), none(Work.Path(), "b");
+    for (const auto* name : {"a", "b"}) Work.Write(name, "new");
+    for (const auto& done :
+         {WriteFileAtomic(Work.Path(), "a", "mine", then), WriteFileAtomic(Work.Path(), "b", "mine", none)})
+        EXPECT_THAT(done.error().Text(), testing::HasSubstr("was changed just now"));
+    EXPECT_EQ(Work.Read("a") + Work.Read("b"), "newnew");
+    EXPECT_EQ(files::List(Work.Path())->size(), 2u);
+}
+
+TEST_F(Changing, AFileThatIsOpenElsewhereIsNamed) {
+    for (const auto* sign : {".~lock.a.csv#", "~$a.csv"}) {
+        Work.Write(sign, "");
+        EXPECT_THAT(Work.Call(*Write, R"({"path":"a.csv","content":"1"})"),
+                    testing::HasSubstr("open in another program"));
+        ASSERT_TRUE(files::Remove(Work.File(sign)));
+    }
+    EXPECT_EQ(Work.Call(*Edit, R"({"path":"a.csv","old_text":"1","new_text":"2"})"),
+              "Updated a.csv (1 edit, 1 replacement).\n\n--- a.csv\n+++ a.csv\n@@ -1,1 +1,1 @@\n-1\n+2");
+}
+
 TEST_F(Changing, EditShowsTheTextThatWasTypedALittleDifferently) {
     Work.Write("f", "one\n\tsay(\u201cyes \u2013 no\u201d)\n  end\nlast\n");
     const std::string missing = "error: old_text was not found in f";
@@ -134,6 +189,8 @@ TEST_F(Changing, WriteTakesTheFileThatReadWouldShow) {
     EXPECT_THAT(Work.Call(*Write, R"({"path":"~/Desktop/report.md","content":"x"})"),
                 StartsWith("error: " + home.File("Desktop/report.md") + " is outside the working directory"));
     EXPECT_EQ(files::List(Work.Path())->size(), 1u);
+    const auto respelled = Work.Classify(*Move, R"({"from":"README.md","to":"readme.md","overwrite":true})");
+    EXPECT_EQ(respelled.Risk, Risk::Write);  // nothing is replaced
     EXPECT_EQ(Transfer(*Move, "README.md", "readme.md"), "Moved README.md to readme.md.");
 }
 

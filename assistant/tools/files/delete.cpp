@@ -2,6 +2,7 @@
 
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/args/writes_inside.h"
+#include "assistant/tools/files/spelling.h"
 #include "assistant/tools/files/tools.h"
 
 namespace tools {
@@ -29,7 +30,8 @@ public:
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
                                      const Arguments& arguments) override {
-        const auto path = ExistingPath(at.WorkingDir, TRY(RequiredString(arguments, "path")));
+        const auto typed = TRY(RequiredString(arguments, "path"));
+        const auto path = ExistingPath(at.WorkingDir, typed);
         TRY(ctx.Check());
         const auto relative = TRY(CleanWorkspacePath(at.WorkingDir, path));
         const auto root = TRY(OpenWorkingRoot(at.WorkingDir));
@@ -38,6 +40,10 @@ public:
             return base::Error(fmt::format(
                 "{} is not empty; delete its {} entries first (this tool never deletes recursively)", path,
                 entries));
+        if (WasWrittenAsAnother(ctx, at.WorkingDir, path, typed))
+            return base::Error(fmt::format(
+                "{} was not deleted: it holds what you have just written. To give it another name, use move",
+                path));
         TRY(root.Remove(relative));
         return ToolResult{.Content = fmt::format("Deleted {}.", path)};
     }

@@ -7,6 +7,7 @@
 #include "assistant/tools/args/writes_inside.h"
 #include "assistant/tools/files/diff.h"
 #include "assistant/tools/files/edit_request.h"
+#include "assistant/tools/files/letters.h"
 #include "assistant/tools/files/near_match.h"
 #include "assistant/tools/files/tools.h"
 #include "base/text.h"
@@ -151,11 +152,17 @@ public:
         auto request = TRY(ParseEditArgs(arguments));
         TRY(RejectFinalSymlink(at.WorkingDir, path));
         const auto lock = LockForChange(at.WorkingDir, path);
+        const FileThen then(at.WorkingDir, path);
         const auto opened = TRY(OpenRegularFile(at.WorkingDir, path, Reach::Workspace));
         if (opened.Info.Size > maxEditBytes)
             return base::Error(fmt::format("{} is too large to edit ({} bytes)", path, opened.Info.Size));
         TRY(ctx.Check());
-        const auto content = TRY(ReadAllWithinLimit(opened.File.Number(), maxEditBytes));
+        const auto bytes = TRY(ReadAllWithinLimit(opened.File.Number(), maxEditBytes));
+        const auto encoding = text::EncodingOf(bytes);
+        const auto content = text::Decode(bytes, encoding);
+        if (text::Encode(content, encoding).value_or("") != bytes)
+            return base::Error(
+                fmt::format("{} holds broken {}, which an edit would lose", path, String(encoding)));
 
         takeLineEnds(content, request.Edits);
         const auto matches = TRY(findMatches(path, content, request));
@@ -163,13 +170,14 @@ public:
         if (edited == content)
             return base::Error(fmt::format(
                 "edit produced no changes in {}; replacement text is identical to the original", path));
-        TRY(WriteFileAtomic(at.WorkingDir, path, edited));
+        TRY(WriteFileAtomic(at.WorkingDir, path, TRY(InLettersOf(path, encoding, content, edited)), then));
 
         auto plural = [](std::size_t count) { return count == 1 ? "" : "s"; };
         const auto edits = request.Edits.size();
         return ToolResult{.Content = fmt::format("Updated {} ({} edit{}, {} replacement{}).\n\n{}", path, edits,
                                                  plural(edits), matches.size(), plural(matches.size()),
-                                                 UnifiedDiff(path, content, edited))};
+                                                 UnifiedDiff(path, content, edited)) +
+                                     NoteIfOpenElsewhere(at.WorkingDir, path)};
     }
 };
 

@@ -5,6 +5,7 @@
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/args/writes_inside.h"
 #include "assistant/tools/files/pieces.h"
+#include "assistant/tools/files/spelling.h"
 #include "assistant/tools/files/tools.h"
 #include "base/files/open_file.h"
 #include "base/text.h"
@@ -28,7 +29,7 @@ std::vector<Property> transferProperties(std::string from) {
 Classification classifyTransfer(std::string_view verb, const ToolContext& at, const Arguments& arguments) {
     const auto from = ExistingPath(at.WorkingDir, OptionalString(arguments, "from"));
     const auto to = MeantPath(at.WorkingDir, OptionalString(arguments, "to"));
-    const bool overwrite = OptionalBool(arguments, "overwrite");
+    const bool overwrite = OptionalBool(arguments, "overwrite") && !OnlyRespells(at.WorkingDir, from, to);
     return {
         .Risk = overwrite ? Risk::Destructive : Risk::Write,
         .Summary = fmt::format("{} {} to {}", verb, ShortPath(from), ShortPath(to)),
@@ -49,7 +50,7 @@ base::Result<transfer> prepareTransfer(base::Context& ctx, const std::string& wo
     if (from == to) return base::Error("from and to are the same path");
     auto root = TRY(OpenWorkingRoot(workingDir));
     TRY(root.LStat(from));
-    if (root.LStat(to) && !OptionalBool(arguments, "overwrite"))
+    if (root.LStat(to) && !OptionalBool(arguments, "overwrite") && !OnlyRespells(workingDir, from, to))
         return base::Error(fmt::format("{} already exists; pass overwrite: true to replace it", typedTo));
     return transfer{std::move(root), std::move(from), std::move(to)};
 }
@@ -68,16 +69,7 @@ base::Result<> rejectOneFile(const std::string& workingDir, const transfer& job)
     return base::Error(fmt::format("{} and {} are the same file", job.From, job.To));
 }
 
-// On a disk that ignores letter case, the new name finds the old file. No entry is spelled like it, though.
-bool onlyRespells(const transfer& job) {
-    if (text::Fold(job.From) != text::Fold(job.To)) return false;
-    for (const auto& entry :
-         job.Handle.List(std::string(files::Folder(job.To))).value_or(std::vector<files::Entry>()))
-        if (entry.Name == files::Base(job.To)) return false;
-    return true;
-}
-
-base::Result<std::uint64_t> copyFile(base::Context& ctx, const transfer& job) {
+base::Result<std::uint64_t> copyFile(base::Context& ctx, const std::string& workingDir, const transfer& job) {
     const auto source = TRY(job.Handle.Stat(job.From));
     if (source.IsFolder)
         return base::Error(fmt::format("{} is a directory; copy files individually", job.From));
@@ -85,6 +77,7 @@ base::Result<std::uint64_t> copyFile(base::Context& ctx, const transfer& job) {
     const auto old = job.Handle.Stat(job.To);
     if (old) TRY(RejectNonRegularFile(job.To, *old));
     const auto file = TRY(job.Handle.OpenFile(job.From));
+    const FileThen then(workingDir, job.To);
 
     TRY(makeRoom(job));
     std::uint64_t copied = 0;
@@ -97,7 +90,8 @@ base::Result<std::uint64_t> copyFile(base::Context& ctx, const transfer& job) {
         }
     };
     TRY(job.Handle.Replace(job.To, old ? old->Mode : source.Mode,
-                           old ? Root::Umask::Ignore : Root::Umask::Apply, fill));
+                           old ? Root::Umask::Ignore : Root::Umask::Apply, fill,
+                           [&] { return then.CheckUnchanged(); }));
     return copied;
 }
 
@@ -116,7 +110,7 @@ public:
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
                                      const Arguments& arguments) override {
         const auto job = TRY(prepareTransfer(ctx, at.WorkingDir, arguments));
-        if (!onlyRespells(job)) TRY(rejectOneFile(at.WorkingDir, job));
+        if (!OnlyRespells(at.WorkingDir, job.From, job.To)) TRY(rejectOneFile(at.WorkingDir, job));
         if (job.To.starts_with(job.From + "/"))
             return base::Error(fmt::format("{} can't be moved into itself", job.From));
         TRY(makeRoom(job));
@@ -142,7 +136,7 @@ public:
                                      const Arguments& arguments) override {
         const auto job = TRY(prepareTransfer(ctx, at.WorkingDir, arguments));
         TRY(rejectOneFile(at.WorkingDir, job));
-        const auto copied = TRY(copyFile(ctx, job));
+        const auto copied = TRY(copyFile(ctx, at.WorkingDir, job));
         return ToolResult{.Content = fmt::format("Copied {} to {} ({} bytes).", job.From, job.To, copied)};
     }
 };

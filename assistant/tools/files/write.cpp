@@ -6,6 +6,8 @@
 #include "assistant/tools/args/change_lock.h"
 #include "assistant/tools/args/writes_inside.h"
 #include "assistant/tools/files/diff.h"
+#include "assistant/tools/files/letters.h"
+#include "assistant/tools/files/spelling.h"
 #include "assistant/tools/files/tools.h"
 #include "base/text.h"
 
@@ -13,6 +15,7 @@ namespace tools {
 namespace {
 
 constexpr std::size_t maxDiffedBytes = 200'000;
+constexpr std::size_t maxReplacedBytes = 64u << 20;  // whose letters are looked at
 
 bool overwrites(const std::string& workingDir, const std::string& path) {
     const auto info = files::Stat(path.starts_with('/') ? files::Clean(path) : files::Join(workingDir, path));
@@ -52,17 +55,27 @@ public:
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
                                      const Arguments& arguments) override {
-        const auto path = ExistingPath(at.WorkingDir, TRY(RequiredString(arguments, "path")));
+        const auto typed = TRY(RequiredString(arguments, "path"));
+        const auto path = ExistingPath(at.WorkingDir, typed);
         const auto content = AnyString(arguments, "content");
         if (!content) return base::Error("content must be a string");
         TRY(ctx.Check());
+        // Before the lock: while it is waited for, another agent or the person may write what this would
+        // replace.
+        const FileThen then(at.WorkingDir, path);
         const auto lock = LockForChange(at.WorkingDir, path);
-        const auto previous = ReadWorkingFile(at.WorkingDir, path, maxDiffedBytes).value_or("");
-        TRY(WriteFileAtomic(at.WorkingDir, path, *content));
+        const auto bytes = ReadWorkingFile(at.WorkingDir, path, maxReplacedBytes).value_or("");
+        const auto encoding = text::EncodingOf(bytes);
+        const auto stored = TRY(InLettersOf(path, encoding, "", *content));
+        TRY(WriteFileAtomic(at.WorkingDir, path, stored, then));
+        const auto previous = bytes.size() > maxDiffedBytes ? "" : text::Decode(bytes, encoding);
 
-        auto told = fmt::format("Wrote {} ({} lines, {} bytes).", path, countLines(*content), content->size());
+        auto told = fmt::format("Wrote {} ({} lines, {} bytes).", path, countLines(*content), stored.size());
+        NoteWritten(ctx, at.WorkingDir, path, typed);
+        if (files::Base(path) != files::Base(MeantPath(at.WorkingDir, typed)))
+            told += " That is how the file was named already; to name it anew, use move.";
         if (!previous.empty() && previous != *content) told += "\n\n" + UnifiedDiff(path, previous, *content);
-        return ToolResult{.Content = std::move(told)};
+        return ToolResult{.Content = told + NoteIfOpenElsewhere(at.WorkingDir, path)};
     }
 };
 

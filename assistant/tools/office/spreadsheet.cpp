@@ -215,7 +215,8 @@ std::string unseen(const xlsx::Workbook& book, const changedCells& changed) {
 }
 
 base::Result<std::string> saveAndDescribe(base::Context& ctx, const std::string& workingDir,
-                                          std::string_view path, draft made, std::string_view verb) {
+                                          std::string_view path, draft made, std::string_view verb,
+                                          const FileThen& then) {
     made.Book.Path = path.starts_with('/') ? std::string(path) : files::Join(workingDir, path);
     TRY(FormatFormulas(made.Book, made.Touched));
     base::Context computing(ctx, computingTime);
@@ -223,7 +224,7 @@ base::Result<std::string> saveAndDescribe(base::Context& ctx, const std::string&
     for (const int index : made.Created) FitColumns(made.Book, made.Book.Sheets[index]);
     auto bytes = TRY(made.Book.Save(), fmt::format("could not save {}", path));
     TRY(ctx.Check());
-    TRY(WriteFileAtomic(workingDir, path, bytes));
+    TRY(WriteFileAtomic(workingDir, path, bytes, then));
 
     changedCells changed;
     for (const int index : made.Touched) {
@@ -246,7 +247,7 @@ base::Result<std::string> saveAndDescribe(base::Context& ctx, const std::string&
                                                  ? std::vector<xlsx::Position>()
                                                  : std::vector(changed[index].begin(), changed[index].end())});
     out.pop_back();
-    return out;
+    return out + NoteIfOpenElsewhere(workingDir, std::string(path));
 }
 
 sdk::ToolProperty sheetSchema() {
@@ -362,10 +363,11 @@ public:
         const auto given = arguments.if_contains("sheets");
         const auto sheets = TRY(ParseSheets(given ? *given : json::Value()));
         const auto lock = LockForChange(at.WorkingDir, path);
+        const FileThen then(at.WorkingDir, path);
         auto made = TRY(action == "write" ? writeSpreadsheet(path, sheets)
                                           : editSpreadsheet(at.WorkingDir, path, sheets));
         return ToolResult{.Content = TRY(saveAndDescribe(ctx, at.WorkingDir, path, std::move(made),
-                                                         action == "write" ? "Wrote" : "Changed"))};
+                                                         action == "write" ? "Wrote" : "Changed", then))};
     }
 };
 

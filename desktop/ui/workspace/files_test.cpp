@@ -122,6 +122,15 @@ TEST_F(WorkspaceFiles, ServesByContentWithRangesAndConditions) {
     EXPECT_EQ(ask({{"Range", "bytes=99-"}}).Status, 416);
 }
 
+TEST_F(WorkspaceFiles, TellsInWhichLettersATextIs) {
+    for (const auto& [text, want] :
+         {std::pair("J\xFCrgen", "windows-1252"), {"Jürgen", "utf-8"}, {"\xFF\xFEJ", "utf-16le"}}) {
+        ASSERT_TRUE(files::Write(Write("bank.csv"), std::string(600, 'a').insert(0, text)));
+        EXPECT_EQ(Get("file", "path=bank.csv").Headers.Get("Content-Type"),
+                  std::string("text/plain; charset=") + want);
+    }
+}
+
 TEST_F(WorkspaceFiles, OpensOnlyAFileOfTheWorkspace) {
     const test::Opener opener(desktop.Home);
     const auto path = Write("docs/-r.txt");

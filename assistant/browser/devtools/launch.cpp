@@ -31,8 +31,11 @@ std::vector<std::string> commandLine(const LaunchOptions& options) {
         "--disable-sync",
         "--password-store=basic",
         "--use-mock-keychain",
-        // A page that comes back from that cache tells of no load. The others are windows that nobody sees.
-        "--disable-features=BackForwardCache,Translate,WebUIOmniboxPopup,WebUIOmniboxAimPopup,InitialWebUI",
+        // A page that comes back from that cache tells of no load. A sandboxed frame in a process of its own
+        // may run before it is prepared, and in a sealed tab nothing may. The others are windows that nobody
+        // sees.
+        "--disable-features=BackForwardCache,IsolateSandboxedIframes,Translate,WebUIOmniboxPopup,"
+        "WebUIOmniboxAimPopup,InitialWebUI",
         // Without a window it claims to have no mouse, and pages show what they show to telephones.
         "--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes="
         "4",

@@ -16,8 +16,14 @@ constexpr std::string_view personWorld = "kovo-person";
 constexpr std::size_t longestReport = 2u << 20, longestAddress = 8000, mostFrames = 2000;
 
 // Without waiting: a target that is held at its start answers nothing until it runs.
-void prepare(Session& session) {
+void prepare(Session& session, bool sealed) {
     session.Tell("Page.enable");
+    // A call between browsers looks up the names that the page gives it, past the proxy.
+    if (sealed)
+        session.Tell(
+            "Page.addScriptToEvaluateOnNewDocument",
+            {{"source", "delete globalThis.RTCPeerConnection; delete globalThis.webkitRTCPeerConnection"},
+             {"runImmediately", true}});
     session.Tell("Runtime.enable");  // without it, a binding is missing in the next document
     session.Tell("Runtime.addBinding", {{"name", "kovoTell"}, {"executionContextName", personWorld}});
     session.Tell("Runtime.addBinding", {{"name", "kovoAskLocation"}});
@@ -60,7 +66,7 @@ TabCore::TabCore(TabOrigin origin, std::string owner, std::shared_ptr<Marks> mar
 
 void TabCore::SetUp(const std::string& scheme) {
     auto& session = Parts->Session;
-    prepare(session);
+    prepare(session, Origin.Sealed);
     session.Tell("Inspector.enable");
     // A tab behind another one draws nothing: frame callbacks and screenshots would hang.
     session.Tell("Emulation.setFocusEmulationEnabled", {{"enabled", true}});
@@ -72,7 +78,7 @@ void TabCore::SetUp(const std::string& scheme) {
 
 void TabCore::SetUpFrame(const std::string& id) {
     Session session(Origin.Connection, id);
-    prepare(session);
+    prepare(session, Origin.Sealed);
     session.Tell("Runtime.runIfWaitingForDebugger");
 }
 

@@ -18,10 +18,15 @@ void makeCurrent(HostCore& host, const std::string& session, Tab& tab) {
     host.Changed();
 }
 
-// Null when the session has none. `sealed`: only one of that kind.
+// Null when the session has none. `sealed`: only one of that kind, and to open an address in. Then it is never
+// the person's, who may have been writing there.
 TabPtr currentOrNewest(HostCore& host, const std::string& session, std::optional<bool> sealed) {
     std::lock_guard lock(host.Mutex);
-    const auto fits = [&](const TabPtr& tab) { return !sealed || tab->Sealed() == *sealed; };
+    const auto fits = [&](const TabPtr& tab) {
+        if (!sealed) return true;
+        std::lock_guard tabLock(tab->Core().Mutex);
+        return tab->Sealed() == *sealed && !tab->Core().OpenedByPerson;
+    };
     const auto current = host.FindLocked(host.ChatLocked(session)->Current);
     if (current && current->Owner() == session && fits(current)) return current;
     auto tabs = host.TabsOfLocked(session);

@@ -61,7 +61,8 @@ public:
     base::Result<TabPtr> AgentUseTab(const std::string& session, const std::string& id);
     base::Result<TabPtr> AgentNewTab(base::Context& ctx, const std::string& session,
                                      const std::string& address);
-    // Makes one current that is `sealed`, or one that isn't: the present one, the newest or a new one.
+    // To open an address in. Makes one of the agent's own current that is `sealed`, or one that isn't: the
+    // present one, the newest or a new one.
     base::Result<> AgentTabFor(base::Context& ctx, const std::string& session, bool sealed);
     base::Result<> AgentCloseTab(base::Context& ctx, const std::string& session, const std::string& id);
     std::string CurrentAgentTab(const std::string& session) const;

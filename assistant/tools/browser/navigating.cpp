@@ -41,9 +41,14 @@ public:
             return base::Error(
                 "this page has parts on the web, or links to it, and was not opened: call again with "
                 "online=true");
-        if (isSealed) TRY(Chat.Host.AgentTabFor(ctx, Chat.SessionID, true));
+        TRY(Chat.Host.AgentTabFor(ctx, Chat.SessionID, isSealed));
         const Deed open{.Kind = DeedKind::Open, .Text = address, .Sealed = isSealed};
-        return ToolResult{.Content = TRY(ActOnce(ctx, Chat, arguments, open))};
+        auto report = TRY(ActOnce(ctx, Chat, arguments, open));
+        if (isSealed)
+            report +=
+                "\n(This tab reaches no network, not even this machine: a part that needs it stays empty here. "
+                "Call again with online=true to see it.)";
+        return ToolResult{.Content = std::move(report)};
     }
 
 private:

@@ -44,6 +44,16 @@ TEST_F(RunAtTheComputer, HasWhatTheScopeAndTheModelAllow) {
     EXPECT_EQ(ToolsOfARun(true), "asker");
 }
 
+TEST_F(RunAtTheComputer, OpensAnAddressWhereThereIsANetwork) {
+    ToolsOfARun(true);
+    auto& browser = desktop.Rooms().Browser;
+    base::Context ctx;
+    ASSERT_TRUE(browser.AgentTabFor(ctx, "chat", true));  // after a look at a file
+    const auto page = engine.Server.Url();
+    EXPECT_TRUE(desktop.Rooms().Scopes.EnsureController("chat")->Embedded().Navigate(ctx, page));
+    EXPECT_FALSE(browser.Tab(browser.CurrentAgentTab("chat"))->Sealed());
+}
+
 TEST_F(RunAtTheComputer, GoesOnWithTheScreenOnceItIsAllowed) {
     ModelAsksForTheScreen();
     engine.AnswerWithCall("screenshot", {});

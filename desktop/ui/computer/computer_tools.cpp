@@ -30,6 +30,7 @@ screen::EmbeddedBrowsing embeddedBrowser(browser::Host& host, const WatchedRun& 
     if (run.ChatID.empty()) return embedded;
     embedded.Navigate = [&host, chatID = run.ChatID](base::Context& ctx,
                                                      const std::string& url) -> base::Result<> {
+        TRY(host.AgentTabFor(ctx, chatID, false));
         const auto view = TRY(host.AgentTab(ctx, chatID));
         return view.Tab->Navigate(ctx, url);
     };

@@ -35,10 +35,13 @@ const re2::LazyRE2 promisedForPayment{
     R"((?i)\b(confirmed|booked|reserved|issued|completed?)\b[^.!?]*\b(after|once|when|upon|until|on|only\s+if)\s+)"
     R"((you\s+|the\s+|your\s+|full\s+)*(have\s+)?(pay|paid|payment)\b)"
     R"((\s+(is|has\s+been)\s+(made|complete[d]?))?\s*([.,;!\n]|$))"};
+// "Order placed before 2 pm arrives tomorrow" tells what is so of any.
 const re2::LazyRE2 condition{
-    R"((?i)\b(if|unless|in\s+case|in\s+the\s+event|should\s+(you|your|the|a|any)|when(ever)?|once|until|as\s+soon\s+as)\b)"};
+    R"((?i)\b(if|unless|in\s+case|in\s+the\s+event|should\s+(you|your|the|a|any)|when(ever)?|once|until|as\s+soon\s+as|)"
+    R"((placed|received|confirmed|booked)\s+(before|within|instantly|immediately|in\s+(\d|minutes|seconds)))\b)"};
 const re2::LazyRE2 confirmedWords{
-    R"((?i)\b(booking|reservation|trip|ticket|order|purchase)s?\s+((is|are|was|has\s+been|have\s+been)\s+)?)"
+    R"((?i)\b(booking|reservation|trip|ticket|order|purchase|appointment|table|room|seat|stay|flight)s?\s+)"
+    R"(((no\.?\s*|number\s+)?#?\s*[A-Z-]*\d[A-Z0-9-]*\s+)?((is|are|was|has\s+been|have\s+been)\s+)?(now\s+)?)"
     R"((confirmed|successful|completed?)\b|\border\s+((is|was|has\s+been)\s+)?(received|placed)\b|)"
     R"(\byour\b[^.!?|]*\s(is|are)\s+(now\s+)?booked\b|)"
     R"(\b(thank\s+you|thanks)\s+for\s+(booking|your\s+(booking|reservation|purchase|payment|order))\b|)"
@@ -46,15 +49,30 @@ const re2::LazyRE2 confirmedWords{
     R"(\bmerci\s+pour\s+votre\s+(commande|réservation|achat|paiement)\b|)"
     R"(\bgracias\s+por\s+(su|tu)\s+(compra|pedido|reserva|pago)\b|)"
     R"(\bgrazie\s+per\s+(il\s+(tuo|suo)|la\s+(tua|sua))\s+(ordine|acquisto|pagamento|prenotazione)\b|)"
-    R"(\bbooked\s+successfully\b|\bsuccessfully\s+booked\b|\bconfirmed\b)"};
+    R"(\bbooked\s+successfully\b|\bsuccessfully\s+booked\b)"};
+const re2::LazyRE2 confirmedAlone{R"((?i)\bconfirmed\b)"};  // says something only beside a reference
 const re2::LazyRE2 paidWords{
     R"((?i)\b(payment|transaction)\s+((is|was|has\s+been)\s+)?(successful|completed?|received|approved)\b)"};
 const re2::LazyRE2 notConfirmed{
     R"((?i)(\bnot|\bcannot|n['’]t|\bwill|\byet\s+to)\s+(yet\s+)?(be\s+|been\s+)?confirmed\b)"};
 const re2::LazyRE2 confirmedLater{
     R"((?i)\b(confirmed[ \t]+(only[ \t]+)?(after|if|once|when|until|upon|on[ \t]+receipt|subject[ \t]+to))\b)"};
+// On a button, or in a sentence.
 const re2::LazyRE2 asksToPay{
-    R"((?i)\bpay\s+now\b|\b(proceed|continue)\s+to\s+pay(ment)?\b|\bcomplete\s+(your\s+|the\s+)?payment\b)"};
+    R"((?im)\bpay\s+(now\b|securely\b|\p{Sc}|(rs\.?|(?-i:[A-Z]{3}))\s?\d|\d[\d.,]*\s?(\p{Sc}|(?-i:[A-Z]{3})\b))|)"
+    R"(^\W*pay\W*$|(^|[.!?]\s+)pay\s+(within|by|before|until|the|your|for|online)\b|\bplease\s+(pay|transfer)\b|)"
+    R"(\b(book|buy|confirm|review|reserve|accept)\s*(and|&)\s*pay\b|\bplace\s+(your\s+|the\s+)?order\b|)"
+    R"(\b(proceed|continue|go)\s+to\s+(pay(ment)?|checkout)\b|\b(make|submit)\s+(a\s+|your\s+|the\s+)?payment\b|)"
+    R"(\bcomplete\s+(your\s+|the\s+)?(payment|purchase)\b|)"
+    R"(\b(amount|balance|total|payment)\s+due\b\W*((?-i:[A-Z]{3})\s?)?[1-9])"};
+// "Paid with Google Pay $240", and "Nothing to pay now".
+const re2::LazyRE2 notAsked{R"((?i)(\b(google|apple|samsung|amazon)|\bnothing(\s+(left|more|else))?(\s+to)?|)"
+                            R"((\b(no|not|never)|n['’]t)(\s+(need|have|required))?(\s+to)?)\s+$)"};
+// "Pay $240 at the hotel."
+const re2::LazyRE2 askedLater{
+    R"((?i)^([^.!?\n]|\.\d){0,40}?\b(at\s+((the|your|our)\s+)?(hotel|property|accommodation|venue|restaurant|)"
+    R"(reception|desk|counter|door|station|store|shop|clinic|check-?in|pick-?up)|)"
+    R"((up)?on\s+(arrival|site|delivery|board)|when\s+you\s+(arrive|stay|check))\b)"};
 const re2::LazyRE2 newLine{R"(\n\s*([^a-z\s]))"};
 
 // Captures what stands between the label and the reference, and the reference.
@@ -175,6 +193,17 @@ std::string saidAround(std::string_view page, std::string_view stated, const re2
     return sentenceAround(page, stated, pattern);
 }
 
+// The line that asks for money; empty when none does.
+std::string demandIn(std::string_view page) {
+    for (matches match(page, asksToPay); match.Next();) {
+        const auto from = page.substr(0, match.Start()).find_last_of('\n') + 1;  // or the beginning
+        if (In(page.substr(from, match.Start() - from), notAsked) || In(page.substr(match.End()), askedLater))
+            continue;
+        return text::Abridge(text::OneLine(page.substr(from, page.find('\n', match.End()) - from)), 220);
+    }
+    return "";
+}
+
 void readStatus(const std::string& page, bool onPaymentPage, BookingDetails& booking) {
     using enum BookingStatus;
     const auto stated = withoutConditions(page), flat = text::OneLine(stated), whole = text::OneLine(page);
@@ -183,13 +212,14 @@ void readStatus(const std::string& page, bool onPaymentPage, BookingDetails& boo
     RE2::GlobalReplace(&affirmed, *newLine, R"( | \1)");
     affirmed = text::OneLine(affirmed);
     const bool denied = RE2::GlobalReplace(&affirmed, *notConfirmed, "") > 0 || In(page, confirmedLater);
-    const bool isBooked = In(affirmed, confirmedWords), inWords = isBooked || In(affirmed, paidWords);
     const bool referenced = !booking.PNR.empty();
+    const auto& bookedWords = referenced && !In(affirmed, confirmedWords) ? confirmedAlone : confirmedWords;
+    const bool isBooked = In(affirmed, bookedWords), inWords = isBooked || In(affirmed, paidWords);
     const auto said = [&](const re2::LazyRE2& words) {
         const auto found = saidAround(page, stated, words);
         return found.empty() ? saidAround(page, page, words) : found;
     };
-    const auto& affirming = isBooked ? confirmedWords : paidWords;
+    const auto& affirming = isBooked ? bookedWords : paidWords;
     const auto says = [&](BookingStatus status, const re2::LazyRE2& words) {
         booking.Status = status;
         booking.Said = said(words);
@@ -219,9 +249,8 @@ void readStatus(const std::string& page, bool onPaymentPage, BookingDetails& boo
         booking.Said = inWords ? said(affirming) : "PNR " + booking.PNR;
         // Many shops confirm at such an address; others speak of a confirmation before they are paid.
         if (onPaymentPage && !referenced) booking.Status = Disputed;
-        if (inWords || !In(whole, asksToPay)) return;
-        booking.Status = Disputed;
-        booking.But = said(asksToPay);
+        booking.But = demandIn(page);
+        if (!booking.But.empty()) booking.Status = Disputed;
     }
 }
 

@@ -52,6 +52,25 @@ TEST(Booking, TellsHowItWent) {
         {"Your booking is confirmed after we receive your payment. PNR: AB12CD", "/done", Pending, "AB12CD"},
         {"Your seats are held for 10 minutes. PNR: AB12CD\nPay now", "/review", Disputed, "AB12CD"},
         {"Booking confirmed, PNR AB12CD. An earlier payment failed.", "/payment/done", Disputed, "AB12CD"},
+        // Nobody has paid yet.
+        {"Instantly confirmed, free cancellation.\nPay now", "/trip", Unknown},
+        {"Basket\nOrder placed before 2 pm arrives tomorrow.\nGo to checkout", "/basket", Unknown},
+        {"Confirmed availability\nTotal 240 EUR\nPay", "/review", Unknown},
+        {"\"Booking confirmed in minutes!\" Ann\nBook and pay", "/review", Unknown},
+        {"Your booking is confirmed.\nPay 240 EUR", "/done", Disputed},
+        {"Your room is confirmed. Please transfer the deposit within 3 days.", "/done", Disputed},
+        {"Thank you for your reservation. Pay within 24 hours to keep it.", "/done", Disputed},
+        {"Reservation confirmed\nBalance due: €120.50", "/done", Disputed},
+        {"Your order is confirmed\nPlace order", "/done", Disputed},
+        {"Booking reference: AB12CD\nPay $240.50", "/trip", Disputed, "AB12CD"},
+        {"Confirmed! PNR: AB12CD\nMake a payment", "/trip", Disputed, "AB12CD"},
+        // It is paid, or to be paid there.
+        {"Confirmed\nPNR: AB12CD", "/payment/done", Confirmed, "AB12CD"},
+        {"Order #1234 is confirmed. Paid with Google Pay $240. Nothing to pay now.", "/done", Confirmed},
+        {"Your reservation is confirmed. Pay €240.50 at the hotel. Balance due: €0.00", "/done", Confirmed},
+        {"Your table is now confirmed. You don't need to pay now.", "/done", Confirmed},
+        {"Order placed 27 December 2026\nPayment options\nBuy now, pay later with a card", "/orders",
+         Confirmed},
     };
     for (const auto& c : cases) {
         const auto booking = ReadBooking(c.page, std::string("https://air.example") + c.path);

@@ -1,6 +1,7 @@
 #include "assistant/browser/page/target.h"
 
 #include <fmt/format.h>
+#include <re2/re2.h>
 
 #include "assistant/browser/devtools/values.h"
 #include "base/text.h"
@@ -63,10 +64,16 @@ std::vector<SnapItem> candidates(base::Context& ctx, PageCore& page, const Searc
     return items;
 }
 
-// "Show 40 results" is the same button when there are 12.
-std::string withoutFigures(std::string name) {
+// "Show 40 results" is the same button when there are 12. "Book for 240 EUR" is another one when it costs more.
+std::string withoutCounts(std::string name) {
+    static const RE2 price(
+        R"(((?:\p{Sc}|\b(?:[A-Z]{3}\b|(?i:rs|kr)\b\.?))\s*\d[\d.,'’\s]*|)"
+        R"(\d[\d.,'’\s]*(?:\p{Sc}|[A-Z]{3}\b|(?i:zł|(?:kr|rs|euros?|dollars?|pounds?)\b))))");
+    std::string prices;
+    re2::StringPiece rest(name);
+    for (re2::StringPiece each; RE2::FindAndConsume(&rest, price, &each);) prices += each;
     std::erase_if(name, [](char each) { return std::string_view("0123456789.,").contains(each); });
-    return name;
+    return name + prices;
 }
 
 // Whose the only one of that name is. A listing doesn't tell it of an element without look-alikes.
@@ -89,7 +96,7 @@ base::Result<> Vet(base::Context& ctx, PageCore& page, const Element& element) {
                        .Role = TextAt(who, "role"),
                        .Name = TextAt(who, "name"),
                        .Kind = TextAt(who, "kind")};
-    if (!element.Called.empty() && withoutFigures(now.Name) != withoutFigures(element.Called))
+    if (!element.Called.empty() && withoutCounts(now.Name) != withoutCounts(element.Called))
         return base::Error(fmt::format("{} {} has come in place of {}: it was not pressed", now.Role,
                                        text::Quote(now.Name), text::Quote(element.Called)));
     return element.Vet ? element.Vet(now) : base::Result<>();

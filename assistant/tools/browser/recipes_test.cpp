@@ -238,6 +238,19 @@ TEST_F(Recipes, PressNothingThatIsOnlyCalledAlmostSo) {
         {"a field for something else",
          "<label>Work address <input oninput=did('typed')></label>",
          {.Action = "type", .Name = "Work phone", .Text = "5"}},
+        {"a field whose number was not written down",
+         "<label>Passenger 1 name <input oninput=did(value)></label>",
+         {.Action = "type", .Name = "Passenger", .Text = "A"},
+         "A"},
+        {"two of them",
+         "<label>Passenger 1 name <input oninput=did(value)></label><label>Passenger 2 name <input></label>",
+         {.Action = "type", .Name = "Passenger", .Text = "A"}},
+        {"a button with a number",
+         "<button onclick=did('booked')>Book 2 rooms</button>",
+         {.Action = "click", .Name = "Book"}},
+        {"a box to tick with a number",
+         "<label><input type=checkbox onclick=did('ticked')>Luggage 20 kg</label>",
+         {.Action = "check", .Name = "Luggage"}},
         {"a day without that record",
          "<table><tr><td>Ann Smith-Jones<td><button onclick=did('hers')>Delete</button></table>", annsDelete},
         {"the same, with the name at the top of the page",
@@ -560,6 +573,56 @@ TEST_F(Recipes, WaitForThePersonWhoTakesTheTab) {
     Host.HandBackSession("chat", "");
     EXPECT_THAT(Call("browser_run_recipe", R"({"resume": true})"), HasSubstr("It reached the end"));
     EXPECT_EQ(Did(), "sent");
+}
+
+TEST_F(Recipes, FollowTheirPathThroughSeveralTabs) {
+    const std::string book = "<button onclick=did('booked')>Book</button>";
+    const auto replayed = [&](const char* did) {
+        const auto saved = save();
+        // Another chat, whose tabs are its own.
+        Tools = {};
+        Browsing.For("later").Register(Tools, nullptr);
+        EXPECT_THAT(Call("browser_run_recipe", R"({"name": "again"})"), HasSubstr("It reached the end"))
+            << saved;
+        const auto now = Tab("later")->Page().Evaluate(Ctx, "document.documentElement.dataset.did");
+        EXPECT_EQ(now ? json::Text(&*now) : now.error().Text(), std::string(did)) << saved;
+        Tools = {};
+        Browser.Register(Tools, nullptr);
+    };
+    const auto current = [&] { return R"({"tab": ")" + Host.CurrentAgentTab("chat") + "\"}"; };
+    Serve("/terms", "Be nice. <button>Accept cookies</button>");
+    Serve("/two", book);
+    const auto form = "<a href=/terms target=_blank>Terms</a><input aria-label=Note oninput=did(value)>" + book;
+
+    // It looked something up in a tab that it opened itself.
+    Open(form);
+    Call("browser_type", R"({"name": "Note", "text": "x"})");
+    Call("browser_new_tab", R"({"url": "SITE/terms"})");
+    Call("browser_click", R"({"name": "Accept cookies"})");
+    Call("browser_close_tab", current());
+    Call("browser_click", R"({"name": "Book"})");
+    replayed("x booked");
+    // It read the terms, which open in a tab of their own, and came back.
+    for (const bool closes : {true, false}) {
+        Open(form);
+        const auto first = current();
+        Call("browser_type", R"({"name": "Note", "text": "x"})");
+        Call("browser_click", R"({"name": "Terms"})");
+        Call("browser_click", R"({"name": "Accept cookies"})");
+        Call(closes ? "browser_close_tab" : "browser_switch_tab", closes ? current() : first);
+        Call("browser_click", R"({"name": "Book"})");
+        replayed("x booked");
+    }
+    // It went on in the other one.
+    Open("<button>Look</button>");
+    Call("browser_click", R"({"name": "Look"})");
+    Call("browser_new_tab", R"({"urls": ["SITE/two", "SITE/terms"]})");
+    const auto tabs = Host.TabsFor("chat").Tabs;
+    const auto two = std::ranges::find(tabs, Address("/two"), &browser::TabInfo::URL);
+    ASSERT_NE(two, tabs.end());
+    Call("browser_switch_tab", R"({"tab": ")" + two->Short + "\"}");
+    Call("browser_click", R"({"name": "Book"})");
+    replayed("booked");
 }
 
 TEST_F(Recipes, PrintAConfirmationThatOffersNoTicket) {

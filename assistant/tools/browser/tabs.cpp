@@ -1,13 +1,12 @@
 #include <fmt/format.h>
 
 #include "assistant/tools/args/arguments.h"
+#include "assistant/tools/browser/core/acting.h"
 #include "assistant/tools/browser/core/admission.h"
-#include "assistant/tools/browser/core/cycle.h"
 #include "assistant/tools/browser/core/report.h"
 #include "assistant/tools/browser/texts.h"
 #include "assistant/tools/browser/tools.h"
 #include "base/text.h"
-#include "base/threads.h"
 
 namespace tools {
 namespace {
@@ -38,22 +37,7 @@ std::vector<std::string> newTabURLs(const Arguments& arguments) {
     return urls;
 }
 
-struct opening {
-    std::string Address;
-    browser::TabPtr Tab{};
-    base::Result<> Loaded = base::Error("it could not be loaded");
-};
-
-base::Result<> loadSideBySide(base::Context& ctx, std::vector<opening>& all) {
-    base::Threads loaders;
-    for (auto& one : all)
-        TRY(loaders.Start(
-            [&ctx, &one] { one.Loaded = one.Tab->OpenAndSettle(ctx, one.Address, SettleBudget); }));
-    loaders.Join();
-    return ctx.Check();
-}
-
-std::string describeOpened(base::Context& ctx, const std::vector<opening>& all) {
+std::string describeOpened(base::Context& ctx, const std::vector<OpenedTab>& all) {
     auto said = fmt::format(
         "Opened {} tabs; your browser tools act on the last ({}). Read any with browser_read "
         "tab=<id>.\n",
@@ -90,12 +74,12 @@ public:
             return base::Error(
                 fmt::format("{} tabs at once is too many; open at most {}", urls.size(), mostAtOnce));
         if (urls.empty())
-            return ToolResult{.Content = fmt::format("Opened a blank tab {}. Your browser tools now act on it.",
-                                                     TRY(blankTab(ctx))->Info().Short)};
-        std::vector<opening> all;
-        for (const auto& url : urls) all.push_back({TRY(AdmitAddress(ctx, url, at.WorkingDir))});
-        for (auto& one : all) one.Tab = TRY(blankTab(ctx));
-        TRY(loadSideBySide(ctx, all));
+            return ToolResult{
+                .Content = fmt::format("Opened a blank tab {}. Your browser tools now act on it.",
+                                       TRY(Chat.Host.AgentNewTab(ctx, Chat.SessionID, ""))->Info().Short)};
+        std::vector<std::string> addresses;
+        for (const auto& url : urls) addresses.push_back(TRY(AdmitAddress(ctx, url, at.WorkingDir)));
+        const auto all = TRY(OpenTabs(ctx, Chat, addresses));
         if (all.size() > 1) return ToolResult{.Content = describeOpened(ctx, all)};
 
         const auto& only = all.front();
@@ -112,10 +96,6 @@ private:
             {"url", schema::String("Address to open; empty for a blank tab.")},
             {"urls", schema::Array(several, schema::String())},
         };
-    }
-
-    base::Result<browser::TabPtr> blankTab(base::Context& ctx) const {
-        return Chat.Host.AgentNewTab(ctx, Chat.SessionID, "");
     }
 };
 
@@ -159,7 +139,9 @@ public:
                                      const Arguments& arguments) override {
         const auto id = TRY(RequiredString(arguments, "tab"));
         TRY(Chat.Host.EnsureTabs(ctx, Chat.SessionID));
+        const auto closed = Chat.Host.ResolveTabID(id);
         TRY(Chat.Host.AgentCloseTab(ctx, Chat.SessionID, id));
+        Chat.Log.Leave(Chat.SessionID, closed);
         return ToolResult{.Content = "Closed. " + Chat.DescribeTabs()};
     }
 };

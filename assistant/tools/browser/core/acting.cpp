@@ -6,6 +6,7 @@
 #include "assistant/tools/browser/core/report.h"
 #include "assistant/tools/browser/core/steps.h"
 #include "base/text.h"
+#include "base/threads.h"
 
 namespace tools {
 namespace {
@@ -53,6 +54,7 @@ base::Result<browser::TabPtr> Acting::Begin(base::Context& ctx) {
     if (generation && crashed) return emptied;
     generation = now;
     tab = std::move(current);
+    FollowTab(chat);
     linger = Linger::None;
     watch.emplace(tab->Page().Begin(ctx));
     return tab;
@@ -95,12 +97,11 @@ base::Result<Done> Acting::Do(base::Context& ctx, const Deed& deed) {
     return done;
 }
 
-// A site can't be opened in a tab that reaches no network.
+// A site can't be opened in a tab that reaches no network, and is not in the person's.
 base::Result<> Acting::takeTabFor(base::Context& ctx, const Deed& opening) {
-    const auto current = chat.CurrentTab();
-    if (current ? current->Sealed() == opening.Sealed : !opening.Sealed) return {};
+    const auto before = chat.CurrentTab();
     TRY(chat.Host.AgentTabFor(ctx, chat.SessionID, opening.Sealed));
-    watch.reset();
+    if (chat.CurrentTab() != before) watch.reset();
     return {};
 }
 
@@ -218,6 +219,7 @@ void Acting::log(base::Context& ctx, const browser::Change& change) {
         step.Changed = change.Mutations > 0;
         chat.Log.Add(chat.SessionID, std::move(step));
     }
+    FollowTab(chat);
 }
 
 // A page may put a tick back, or show it only when its server has agreed.
@@ -234,6 +236,38 @@ std::string Acting::finalTick(base::Context& ctx, const note& noted) {
 
 base::Error Acting::Explain(base::Context& ctx, const base::Error& error) const {
     return tab ? ExplainTargetError(ctx, tab->Page(), error) : error;
+}
+
+void FollowTab(const BrowserChat& chat) {
+    const auto& session = chat.SessionID;
+    const auto tab = chat.CurrentTab();
+    const auto known = chat.Log.Tab(session);
+    const auto last = chat.Host.Tab(known);
+    if (!tab || tab == last) return;
+    if (last || known.empty())
+        chat.Log.Enter(session, tab->ID(), last && tab->Info().Opener == last->ID());
+    else
+        chat.Log.GoOn(session, tab->ID());
+}
+
+base::Result<std::vector<OpenedTab>> OpenTabs(base::Context& ctx, const BrowserChat& chat,
+                                              const std::vector<std::string>& addresses) {
+    std::vector<OpenedTab> all;
+    for (const auto& address : addresses)
+        all.push_back({address, TRY(chat.Host.AgentNewTab(ctx, chat.SessionID, ""))});
+    base::Threads loaders;
+    for (auto& one : all)
+        TRY(loaders.Start(
+            [&ctx, &one] { one.Loaded = one.Tab->OpenAndSettle(ctx, one.Address, SettleBudget); }));
+    loaders.Join();
+    TRY(ctx.Check());
+    for (const auto& one : all) {
+        chat.Log.Enter(chat.SessionID, one.Tab->ID(), false);
+        if (!one.Loaded) continue;
+        chat.Log.Add(chat.SessionID,
+                     {.Action = "open", .Text = one.Address, .After = PageAddress(ctx, one.Tab->Page())});
+    }
+    return all;
 }
 
 base::Result<std::string> ActOnce(base::Context& ctx, const BrowserChat& chat,

@@ -72,6 +72,18 @@ private:
     std::vector<note> notes;  // since Begin
 };
 
+// Goes on with the log of what led to the current tab. What reads the log calls it first.
+void FollowTab(const BrowserChat& chat);
+
+struct OpenedTab {
+    std::string Address;
+    browser::TabPtr Tab{};
+    base::Result<> Loaded = base::Error("it could not be loaded");
+};
+// Each in a tab of its own, loaded side by side. The last one is the agent's then.
+base::Result<std::vector<OpenedTab>> OpenTabs(base::Context& ctx, const BrowserChat& chat,
+                                              const std::vector<std::string>& addresses);
+
 // A call of one deed, in the tab that the arguments mean: what it did, and what changed.
 base::Result<std::string> ActOnce(base::Context& ctx, const BrowserChat& chat,
                                   const assistant::Arguments& arguments, const Deed& deed);

@@ -34,19 +34,32 @@ struct RecordedStep {
     bool Navigated() const { return !Before.empty() && !After.empty() && Before != After; }
 };
 
-// Keeps the newest 400 steps of each of the 50 chats that acted last. Safe to use from several threads.
+// Keeps the newest 400 steps of each of the 50 chats that acted last: those that led to where the agent is now.
+// What it did in another tab, and came back from, is no part of that. Safe to use from several threads.
 class ActionLog {
 public:
     void Add(const std::string& session, RecordedStep step);  // without Text and Choose when it has a Kind
     // The tab went back to `address`: forgets the last step that led away from there, and all after it.
     void Back(const std::string& session, std::string_view address);
+    std::string Tab(const std::string& session) const;  // where the last step led; empty: not known
+    // The next step is done in `tab`. `opened`: by the last one.
+    void Enter(const std::string& session, const std::string& tab, bool opened);
+    void GoOn(const std::string& session, const std::string& tab);    // its tab closed itself, and led there
+    void Leave(const std::string& session, const std::string& tab);   // the agent closed it
     std::vector<RecordedStep> All(const std::string& session) const;  // oldest first
     int Size(const std::string& session) const;
     void MarkDecisions(const std::string& session, int start, const assistant::RecipeStep& step);
 
 private:
+    using path = std::deque<RecordedStep>;
+    struct chat {
+        path Steps;
+        std::string Tab;
+        std::map<std::string, path> Left;  // those to other tabs
+    };
+
     mutable std::mutex mutex;
-    std::map<std::string, std::deque<RecordedStep>> steps;
+    std::map<std::string, chat> chats;
 };
 
 bool SameAddress(std::string_view one, std::string_view other);  // but for "/" and "#" at their ends

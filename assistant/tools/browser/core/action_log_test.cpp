@@ -42,6 +42,31 @@ TEST(ActionLog, ForgetsADetourAndMarksDecisions) {
     EXPECT_EQ(log.All("chat").back().Template.value().Action, "decide");
 }
 
+TEST(ActionLog, HoldsThePathToTheTabThatTheAgentIsIn) {
+    ActionLog log;
+    const auto add = [&](const char* text) { log.Add("chat", {.Text = text}); };
+    log.Enter("chat", "A", false);
+    add("a");
+    add("t");
+    log.Enter("chat", "Terms", true);
+    add("b");
+    EXPECT_EQ(texts(log), "atb");
+    log.Enter("chat", "A", false);  // it came back, and neither has to open them nor to read them
+    EXPECT_EQ(texts(log), "a");
+    add("c");
+    log.Enter("chat", "Terms", false);
+    EXPECT_EQ(texts(log), "atb");
+    log.Leave("chat", "Terms");
+    log.Enter("chat", "A", false);
+    EXPECT_EQ(texts(log), "ac");
+
+    add("s");
+    log.Enter("chat", "Sign-in", true);
+    add("d");
+    log.GoOn("chat", "A");  // which only it could lead to
+    EXPECT_EQ(texts(log), "acsd");
+}
+
 TEST(ActionLog, ReadsPaths) {
     EXPECT_EQ(PathOf("https://s.example/book?x=1#step2"), "/book#step2");
     EXPECT_EQ(PathOf("https://s.example"), "");

@@ -5,6 +5,7 @@
 
 #include "assistant/skills/recipe_store.h"
 #include "assistant/tools/args/arguments.h"
+#include "assistant/tools/browser/core/acting.h"
 #include "assistant/tools/browser/recipes/making/building.h"
 #include "assistant/tools/browser/recipes/making/naming.h"
 #include "assistant/tools/browser/recipes/making/patterns.h"
@@ -81,6 +82,7 @@ public:
                                      const Arguments& arguments) override {
         const auto title = TrimmedString(arguments, "title");
         if (title.empty()) return base::Error("give the recipe a title");
+        FollowTab(Chat);
         const auto log = Chat.Log.All(Chat.SessionID);
         const bool endsAtPayment = arguments.contains("ends_at_payment")
                                        ? OptionalBool(arguments, "ends_at_payment")
@@ -107,6 +109,7 @@ bool IsPaymentHandOver(base::Context& ctx, const BrowserChat& chat, std::string_
 }
 
 std::string KeepRecipeAtHandOver(const BrowserChat& chat, RecipeMemory& memory) {
+    FollowTab(chat);
     const auto log = chat.Log.All(chat.SessionID);
     const auto site = NewestSite(log), label = SiteLabel(site);
     if (site.empty() || memory.SiteMarked(chat.SessionID, site)) return "";

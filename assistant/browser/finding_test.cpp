@@ -173,6 +173,43 @@ TEST_F(Finding, TakesNoOtherControlForACaption) {
     }
 }
 
+// Each question has a Yes and a No, and only some say that they must be answered.
+TEST_F(Finding, AnswersTheQuestionThatIsMeant) {
+    const auto answers = [](const char* question) {
+        return text::ReplaceAll(
+            "<label><input type=radio name=Q id=Q-yes>Yes</label> "
+            "<label><input type=radio name=Q id=Q-no>No</label>",
+            "Q", question);
+    };
+    const auto drawn = [](const char* question) {
+        return text::ReplaceAll(
+            "<span role=radio tabindex=0 id=Q-yes>Yes</span> <span role=radio tabindex=0 id=Q-no "
+            "onclick=\"ariaChecked = 'true'\">No</span>",
+            "Q", question);
+    };
+    const std::string forms[] = {
+        "<p class='q required'>Do you smoke?</p>" + answers("smoke") + "<p class=q>Do you drink?</p>" +
+            answers("drink"),
+        "<div><p class=required>Do you smoke?</p><div>" + answers("smoke") + "</div><p>Do you drink?</p><div>" +
+            answers("drink") + "</div></div>",
+        "<label>Do you smoke?</label><div>" + answers("smoke") + "</div><p>Do you drink?</p><div>" +
+            answers("drink") + "</div>",
+        "<h4>Do you smoke?</h4><div>" + drawn("smoke") + "</div><p>Do you drink?</p><div>" + drawn("drink") +
+            "</div>",
+        "<p class=required>Do you smoke?</p><div role=radiogroup>" + answers("smoke") +
+            "</div><p>Do you drink?</p><div role=radiogroup aria-label=Alcohol>" + answers("drink") + "</div>",
+    };
+    for (const auto& form : forms)
+        for (const std::string question : {"smoke", "drink"}) {
+            show(form);
+            EXPECT_EQ(fill("Do you " + question + "?", "No"), "") << form;
+            EXPECT_EQ(Read("[...document.querySelectorAll(':checked, [aria-checked=true]')].map((each) => "
+                           "each.id).join()"),
+                      question + "-no")
+                << form;
+        }
+}
+
 TEST_F(Finding, PressesWhatAPersonWouldCallSo) {
     const struct {
         const char *shape, *html, *name = "It";

@@ -120,6 +120,9 @@ function textsAround(at, box, control) {
   const isOneOfMany = neighbours.flatMap(fieldsIn).some((each) => declaredRole(each) === declaredRole(control));
   // The buttons above several boxes to tick may be for all of them.
   const isAnothers = (each) => sideOf(boxOf(each), box) === "above" && (!isOneOfMany || each.matches(listSelector));
+  // Past its own question stand the answers to another one, and beyond them that one's words.
+  const isGroup = isTick && fieldsIn(at).length > 1;
+  const isOthers = (each) => (control.type === "radio" && control.name ? each.name !== control.name : isGroup);
   const found = [];
   const gather = (direction, sides) => {
     const passed = new Map(); // by side: whether all fields on the way were of the control's group
@@ -127,7 +130,9 @@ function textsAround(at, box, control) {
       if (direction === "previousSibling" && isElement(sibling) && isOnlyLinks(sibling)) break;
       const fields = fieldsIn(sibling);
       const side = fields.length > 0 && sideOf(extentOf(sibling), box);
-      if (side) passed.set(side, passed.get(side) !== false && fields.every((each) => goTogether(each, control, side)));
+      const isAnswered = found.some((text) => text.side === side) && fields.some(isOthers);
+      const goesOn = passed.get(side) !== false && !isAnswered;
+      if (side) passed.set(side, goesOn && fields.every((each) => goTogether(each, control, side)));
       const isBefore = isTick && !side && direction === "previousSibling";
       const worked = isBefore ? workedIn(sibling).filter(isAnothers) : [];
       for (const text of fields.length ? [] : textsIn(sibling)) {

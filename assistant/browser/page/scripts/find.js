@@ -28,7 +28,9 @@ function nameRank(element, target, fit = fitOfTarget(target)) {
   if (isField(element) || element.hasAttribute("aria-haspopup"))
     others.push(...partsByIds(element, "aria-labelledby").map((part) => textOf(part)));
   if (others.some((other) => other && fit(other) <= nameFits.same)) return ranks.otherName;
-  if (target.fixed) return Infinity;
+  // "Passenger 1 name" was once written down as "Passenger".
+  const isShortened = target.fill && isField(element) && !tickRoles.has(roleOf(element));
+  if (target.fixed) return isShortened && leadsToFigure(nameOf(element), target.name) ? ranks.beginning : Infinity;
   if (own === nameFits.begins) return ranks.beginning;
   const icon = iconWords.find((group) => group.includes(plain(target.name)));
   return icon && !isField(element) && icon.includes(plain(nameOf(element))) && !element.textContent.trim()

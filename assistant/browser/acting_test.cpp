@@ -222,6 +222,7 @@ TEST_F(Acting, FillsEachKindOfField) {
         {"Name", "Zoë 北京 👍🏽!", "Zoë 北京 👍🏽!"},
         {"Name", "", ""},
         {"Phone", "12345678", "(123) 456-78"},
+        {"Phone", "+1 234 567 89", "(123) 456-78", R"(did not take "+1 234 567 89")"},
         {"Size", "large", "Large"},
         {"Size", "Huge", "", R"(no option matches "Huge" in select "Size"; it offers "Small", "Large")"},
         {"Locked", "b", "a", R"(did not keep "b": the page put it back to "a")"},

@@ -181,7 +181,11 @@ base::Result<> PickWhatWasTyped(base::Context& ctx, PageCore& page, const Elemen
         acted.Entered = true;
         acted.Note = "Pressed Enter, to make a tag of it.";
     } else if (typed.HadList && !FlagAt(TRY(AskAbout(ctx, page, field, {"keepsTyped"})), "kept")) {
-        return noOption(typed.Text, acted, "nothing for that text; give a part of it to see what there is");
+        const auto creates = TextAt(after, "creates");
+        return noOption(typed.Text, acted,
+                        creates.empty()
+                            ? "nothing for that text; give a part of it to see what there is"
+                            : fmt::format("to make it new: give choose {} for that", text::Quote(creates)));
     } else if (typed.MaySelect) {
         acted.Note = "No suggestion was picked.";
     }

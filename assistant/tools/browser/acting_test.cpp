@@ -103,28 +103,18 @@ TEST_F(ActingTools, LookAtAFileUnaskedWhereNoNetworkIsReached) {
     };
     Open("<p>A site");
     const auto site = Tab()->ID();
-    // Calls between browsers begin with a message to a server that the page names.
-    const int calls = ::socket(AF_INET, SOCK_DGRAM, 0);
-    sockaddr_in here{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-    socklen_t size = sizeof here;
-    ASSERT_EQ(::bind(calls, reinterpret_cast<sockaddr*>(&here), size), 0);
-    ASSERT_EQ(::getsockname(calls, reinterpret_cast<sockaddr*>(&here), &size), 0);
-    const auto call = fmt::format(
-        "const call = new RTCPeerConnection({{iceServers: [{{urls: 'stun:127.0.0.1:{}'}}]}});"
-        "call.createDataChannel('x'); call.createOffer().then((o) => call.setLocalDescription(o));",
-        ntohs(here.sin_port));
     // It hides its address from the check, as a page that wants to send something would.
     const auto home = "'ht' + 'tp:' + '" + Address("").substr(5) + "'";
     Work.Write("own.html",
-               "<title>Mine</title><p>Some words of its own<img src=own.png><script>" + call +
-                   "const home = " + home +
+               "<title>Mine</title><p>Some words of its own<img src=own.png><script>const home = " + home +
                    "; fetch(home + '/fetch'); new WebSocket(home.replace('http', 'ws') + '/socket');"
                    "navigator.sendBeacon(home + '/beacon'); open(home + '/window');"
                    "setTimeout(() => location = home + '/next', 500)</script>");
     EXPECT_FALSE(asks(R"({"url": "own.html"})"));
     EXPECT_TRUE(asks(R"({"url": "own.html", "online": true})"));
     EXPECT_TRUE(asks(R"({"url": "SITE/"})"));
-    EXPECT_THAT(Call("browser_navigate", R"({"url": "own.html"})"), StartsWith("Loaded.\n"));
+    EXPECT_THAT(Call("browser_navigate", R"({"url": "own.html"})"),
+                AllOf(StartsWith("Loaded.\n"), HasSubstr("reaches no network")));
     EXPECT_TRUE(test::Eventually([&] { return !Read("location.href").starts_with("file:"); }));
     EXPECT_TRUE(Tab()->Sealed());
 
@@ -140,9 +130,59 @@ TEST_F(ActingTools, LookAtAFileUnaskedWhereNoNetworkIsReached) {
     EXPECT_EQ(Tab()->ID(), site);
     for (const auto* path : {"/fetch", "/socket", "/beacon", "/window", "/next"})
         EXPECT_TRUE(Site.Requests(path).empty()) << path;
-    char heard = 0;
-    EXPECT_LT(::recv(calls, &heard, 1, MSG_DONTWAIT), 0);
-    ::close(calls);
+}
+
+// A call between browsers looks up the names of its servers, which no proxy sees.
+TEST_F(ActingTools, LetNoPartOfSuchAFileCallAnotherBrowser) {
+    const std::string tell = "<script>top.postMessage(typeof RTCPeerConnection, '*')</script>";
+    Work.Write("part.html", tell);
+    Work.Write("own.html",
+               "<title>Mine</title><script>const did = (word) => document.documentElement.dataset.did ="
+               "`${document.documentElement.dataset.did ?? ''} ${word}`; onmessage = (said) => "
+               "did(said.data)</script>" +
+                   tell +
+                   "<iframe src=part.html></iframe><iframe sandbox=allow-scripts src=part.html></iframe>"
+                   "<iframe srcdoc=\"" +
+                   tell + "\"></iframe><iframe src=\"data:text/html," + tell +
+                   "\"></iframe>"
+                   "<iframe sandbox=allow-scripts srcdoc=\"" +
+                   tell +
+                   "\"></iframe><iframe id=blank></iframe>"
+                   "<script>did(typeof blank.contentWindow.RTCPeerConnection)</script>");
+    Call("browser_navigate", R"({"url": "own.html"})");
+    const auto inAll = " undefined undefined undefined undefined undefined undefined undefined";
+    EXPECT_TRUE(test::Eventually([&] { return Did() == inAll; })) << Did();
+}
+
+// They may have been writing there.
+TEST_F(ActingTools, OpenAddressesInATabOfTheirOwn) {
+    Serve("/next", "Elsewhere");
+    Work.Write("own.html", "Mine");
+    const auto theirs = Host.NewTabFor(Ctx, Serve("/form", "<input id=n aria-label=Name>"), "chat").value();
+    const auto written = [&] {
+        const auto text = theirs->Page().Evaluate(Ctx, "n.value");
+        return text ? std::string(json::Text(&*text)) : text.error().Text();
+    };
+    ASSERT_TRUE(test::Eventually([&] { return written() == ""; }));
+    ASSERT_TRUE(theirs->Page().Evaluate(Ctx, "n.value = 'Ann'"));
+
+    const char* const opening[] = {R"({"url": "SITE/next"})", R"({"url": "own.html"})",
+                                   R"({"url": "SITE/next"})"};
+    for (const auto* arguments : opening) {
+        EXPECT_THAT(Call("browser_navigate", arguments), StartsWith("Loaded."));
+        EXPECT_EQ(written(), "Ann") << arguments;
+    }
+    const auto switched = R"({"tab": ")" + theirs->Info().Short + "\"}";
+    Call("browser_switch_tab", switched);
+    EXPECT_THAT(run(R"({"action": "navigate", "text": "SITE/next"})"), StartsWith("Ran 1 steps"));
+    EXPECT_EQ(written(), "Ann");
+    EXPECT_EQ(Host.TabsFor("chat").Tabs.size(), 3u) << "theirs, the agent's, and one without a network";
+}
+
+TEST_F(ActingTools, BeginInThePersonsTabToReadIt) {
+    const auto theirs = Host.NewTabFor(Ctx, Serve("/form", "<input aria-label=Name>"), "chat").value();
+    EXPECT_THAT(type(R"({"name": "Name", "text": "Ann"})"), StartsWith("Typed 3 characters"));
+    EXPECT_EQ(Host.CurrentAgentTab("chat"), theirs->ID());
 }
 
 // Some fields show a choice only until they are left.
@@ -161,14 +201,18 @@ TEST_F(ActingTools, SendNoFormThatHasLostAField) {
     // What is put back to its start by another field, with a Tab before the press.
     const struct {
         const char *field, *fill, *back;
-    } fields[] = {{"<input type=checkbox id=f>", R"({"action": "check", "name": "It"})", "f.checked = false"},
-                  {"<select id=f><option>--<option>Ohio</select>",
-                   R"({"action": "type", "name": "It", "text": "Ohio"})", "f.selectedIndex = 0"},
-                  {"<input type=radio name=r id=f></label> <label>Other <input type=radio name=r id=o checked>",
-                   R"({"action": "check", "name": "It"})", "o.checked = true"},
-                  {"<input id=f>", R"({"action": "type", "name": "It", "text": "500"})", "f.value = 0"},
-                  {"<input id=f>", R"({"action": "type", "name": "It", "text": "500"})",
-                   "f.value = 50; history.pushState(0, 0, `?name=${value}`)"}};
+    } fields[] = {
+        {"<input type=checkbox id=f>", R"({"action": "check", "name": "It"})", "f.checked = false"},
+        {"<select id=f><option>--<option>Ohio</select>", R"({"action": "type", "name": "It", "text": "Ohio"})",
+         "f.selectedIndex = 0"},
+        {"<input type=radio name=r id=f></label> <label>Other <input type=radio name=r id=o checked>",
+         R"({"action": "check", "name": "It"})", "o.checked = true"},
+        {"<input id=f>", R"({"action": "type", "name": "It", "text": "500"})", "f.value = 0"},
+        {"<input id=f>", R"({"action": "type", "name": "It", "text": "US"})", "f.value = `Australia`"},
+        {"<input id=f>", R"({"action": "type", "name": "It", "text": "DE89370400440532013000"})",
+         "f.value = `DE89 3704 0044 0532 0130 0`"},
+        {"<input id=f>", R"({"action": "type", "name": "It", "text": "500"})",
+         "f.value = 50; history.pushState(0, 0, `?name=${value}`)"}};
     for (const auto& [field, fill, back] : fields) {
         SCOPED_TRACE(field);
         Open(
@@ -222,10 +266,38 @@ TEST_F(ActingTools, KnowAFormThatWasSentFromOneThatLostAField) {
                        {"action": "type", "name": "Name", "text": "Bob"}, {"action": "click", "name": "Add"})"),
                 StartsWith("Ran 5 steps"));
     EXPECT_EQ(Did(), "Ann Bob");
+    Open(R"~(<label>Name <input id=n></label><p><input aria-label=Coupon id=c>
+        <button onclick="did(c.value); c.value = ''">Apply</button><p><button onclick=did(n.value)>Order</button>)~");
+    EXPECT_THAT(run(R"({"action": "type", "name": "Name", "text": "Ann"},
+                       {"action": "type", "name": "Coupon", "text": "SAVE10"}, {"action": "click", "name": "Apply"},
+                       {"action": "click", "name": "Order"})"),
+                StartsWith("Ran 4 steps"));
+    EXPECT_EQ(Did(), "SAVE10 Ann");
     Open(R"~(<input aria-label=Find oninput="l.hidden = false"><ul id=l hidden><li role=option tabindex=0
         onclick="l.hidden = true; history.pushState(0, '', '?q'); setTimeout(() => document.querySelector('input').value = '')">
         Shoes</ul>)~");
     EXPECT_THAT(type(R"({"name": "Find", "text": "Sh", "choose": "Shoes"})"), StartsWith("Picked Shoes"));
+}
+
+TEST_F(ActingTools, MakeATagThatNoListOffersOnce) {
+    // When the field is left, as some do.
+    Open(R"~(<div><span id=tags></span><span role=textbox contenteditable aria-label=Hobbies id=f
+        style="display:inline-block;width:99px"></span></div><script>f.onblur = () => {
+            if (f.textContent) tags.innerHTML += `<b>${f.textContent}</b> `, did(f.textContent);
+            f.textContent = ""; }</script>)~");
+    EXPECT_THAT(type(R"({"name": "Hobbies", "text": "Sailing"})"), StartsWith("Typed 7 characters"));
+    EXPECT_EQ(Did(), "Sailing");
+    // By an entry of the list, which is the model's to choose.
+    Open(
+        R"~(<input role=combobox aria-controls=l aria-label=Hobbies id=f><ul id=l role=listbox><li role=option>Chess
+        </ul><script>f.oninput = () => l.innerHTML = f.value && `<li role=option>Create "${f.value}"`;
+            f.onblur = () => setTimeout(() => (f.value = "", l.innerHTML = ""), 50);
+            l.onmousedown = (e) => (e.preventDefault(), did(f.value), l.innerHTML = "")</script>)~");
+    EXPECT_THAT(type(R"({"name": "Hobbies", "text": "Sailing"})"),
+                HasSubstr(R"(it offers to make it new: give choose "Create \"Sailing\"" for that)"));
+    EXPECT_EQ(Did(), "");
+    type(R"({"name": "Hobbies", "text": "Sailing", "choose": "Create \"Sailing\""})");
+    EXPECT_EQ(Did(), "Sailing");
 }
 
 TEST_F(ActingTools, DoNotCallAPageLoadedThatWasHeldUp) {
@@ -300,6 +372,31 @@ TEST_F(ActingTools, PressWhatWasAllowedAndNotWhatHasComeInItsPlace) {
     EXPECT_EQ(Did(), "shown draft");
 }
 
+// While the question waits, the button may come to say something else.
+TEST_F(ActingTools, PressAButtonOnlyForThePriceThatWasShown) {
+    const struct {
+        const char *shown, *now;
+        bool presses;
+    } cases[] = {
+        {"Book for 240 EUR", "Book for 940 EUR", false},
+        {"Reserve €24.00", "Reserve €240.0", false},
+        {"Take it: Rs. 500", "Take it: Rs. 1,500", false},
+        {"Continue (2 nights, 240 kr)", "Continue (2 nights, 250 kr)", false},
+        {"Show 40 results", "Show 12 results", true},
+        {"Book for 240 EUR (3 left)", "Book for 240 EUR (2 left)", true},
+    };
+    for (const auto& c : cases) {
+        const auto page = [](const char* name) {
+            return fmt::format("<button onclick=did('pressed')>{}</button>", name);
+        };
+        Open(page(c.shown));
+        const auto asked = Work.Classify(*Tools.Get("browser_click"), R"({"selector": "button"})");
+        Open(page(c.now));
+        Call("browser_click", R"({"selector": "button"})", asked);
+        EXPECT_EQ(Did(), c.presses ? "pressed" : "") << c.now;
+    }
+}
+
 TEST_F(ActingTools, PressTheButtonOfTheRecordThatIsMeant) {
     const auto row = [](const char* cells) {
         return fmt::format("<tr>{}<td><button onclick=\"did('pressed')\">Delete</button>", cells);
@@ -365,7 +462,7 @@ TEST_F(ActingTools, PayOnlyByWhatThePersonHasRead) {
     Open("<button onclick=did('paid')>Pay 240 EUR (04:59)</button>");
     const auto cheap = Work.Classify(tool, R"({"name": "Pay"})");
     Open("<button onclick=did('paid')>Pay 480 EUR (04:55)</button>");
-    EXPECT_THAT(Call("browser_click", R"({"name": "Pay"})", cheap), HasSubstr("would pay or order"));
+    EXPECT_THAT(Call("browser_click", R"({"name": "Pay"})", cheap), HasSubstr("it was not pressed"));
     Open("<button onclick=did('paid')>Pay 240 EUR (04:55)</button>");
     EXPECT_THAT(Call("browser_click", R"({"name": "Pay"})", cheap), StartsWith("Clicked"));
 }

@@ -191,12 +191,15 @@ function fieldOfTag(tag) {
 // What there is to do about typed text that no entry was picked for.
 function afterTyping({ ref }) {
   const field = byRef(ref);
-  if (!field?.isConnected || field.localName !== "input" || passwordFields.has(field) || isSearchField(field))
-    return {};
+  if (!field?.isConnected || field.localName !== "input" || passwordFields.has(field)) return {};
+  const texts = entriesOf(field).map((entry) => textOf(entry));
+  const tags = takesTags(field) || texts.some((text) => /^press (enter|return) to (add|create)\b/i.test(text));
+  if (isSearchField(field)) return { tags };
   const hangs = (entry) =>
     entry.matches(entrySelector) || lineage(entry).some((each) => isLayer(each) && !holds(each, field));
   const offers = entriesOf(field).filter((entry) => hangs(entry) && isOffer(entry));
-  return { offers: offers.length > 0, tags: takesTags(field), typed: field.value !== "" };
+  const creates = texts.find((text) => /^(add|create)\b/i.test(text) && text.includes(field.value)) ?? "";
+  return { offers: offers.length > 0, tags, creates, typed: field.value !== "" };
 }
 
 // A drawn select forgets what was typed when its field is left. Its list may have a field of its own to search with.

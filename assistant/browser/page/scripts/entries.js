@@ -73,7 +73,7 @@ const wordsOf = (text) =>
 // Not what a list says when it has nothing, or to repeat what was typed.
 const isOffer = (entry) =>
   !isDisabled(entry) &&
-  !/^((sorry, )?no (\w+ )?(results?|match|options?|items?|data|elements?)|nothing found|add |create |search for )/i.test(
+  !/^((sorry, )?no (\w+ )?(results?|match|options?|items?|data|elements?)|nothing found|add |create |search for |press (enter|return) )/i.test(
     textOf(entry),
   );
 

@@ -43,34 +43,78 @@ function amountsIn(text) {
   ];
 }
 
+// Words and numbers, and their letters and digits alone, with the places in those where one begins.
+function wordsAndNumbers(text) {
+  const parts = nameWords(text).flatMap((word) => word.match(/\p{N}+|[^\p{N}]+/gu));
+  const bareParts = parts.map((part) => part.replace(/[^\p{L}\p{N}]/gu, ""));
+  const whole = bareParts.join("");
+  const bare = whole.replace(/^0+(?=\d{6})/, "");
+  const starts = new Set([0, bare.length]);
+  for (let at = bare.length - whole.length, i = 0; i < bareParts.length; at += bareParts[i++].length) starts.add(at);
+  return { parts, bare, starts };
+}
+
+// What `text` holds before and after `part`, which is a piece of it in whole words: "US" is none of "Australia".
+function besidesPart(text, part) {
+  const { bare, starts } = wordsAndNumbers(text);
+  const wanted = wordsAndNumbers(part).bare;
+  const ends = (at) => starts.has(at) || (/\p{L}{3}$/u.test(wanted) && /^\p{L}/u.test(bare.slice(at)));
+  for (let at = bare.indexOf(wanted); at >= 0; at = bare.indexOf(wanted, at + 1))
+    if (starts.has(at) && ends(at + wanted.length)) return [bare.slice(0, at), bare.slice(at + wanted.length)];
+  return null;
+}
+
 // A field may write what it was given in its own form: "5/17/1984" as "17 May 1984", "5550100" as "555 0100".
 function isStillSaid(before, now) {
-  const partsOf = (text) => nameWords(text).flatMap((word) => word.match(/\p{N}+|[^\p{N}]+/gu));
-  const bare = (text) =>
-    partsOf(text)
-      .join("")
-      .replace(/[^\p{L}\p{N}]/gu, "")
-      .replace(/^0+(?=\d{6})/, "");
   // One that was put back to its start shows nothing, "--", "__/__" or 0, which would be found in many a text.
   const isBlank = (text) => /^[\s\p{Pd}\p{Pc}/:.]*$/u.test(text);
   if (isBlank(now)) return isBlank(before);
   // Of numbers only long whole ones are written with more: "555 0100" as "+1 555 0100", but not "500" as "50".
   const [given, shown] = [before, now].map(amountsIn);
   const isLong = (amounts) => amounts.every((each) => each >= 1e5 && Number.isInteger(each));
-  const isOther = given.length > 0 && shown.length > 0 && !given.some((each) => shown.includes(each));
+  const isSame = given.some((each) => shown.includes(each));
+  if (isSame && !/\p{L}/u.test(before)) return true;
+  const isOther = given.length > 0 && shown.length > 0 && !isSame;
   if (isOther && !(isLong(given) && isLong(shown))) return false;
-  if (bare(now).includes(bare(before)) || (now && bare(before).includes(bare(now)))) return true;
+  if (besidesPart(now, before)) return true;
+  // It may leave out a country's code or the unit, but no last digit.
+  const left = besidesPart(before, now);
+  if (left && !/\p{L}/u.test(left[0]) && !(/\p{N}$/u.test(now) && /\p{N}/u.test(left[1]))) return true;
+  if (isCutShort(before, now)) return false;
   const value = (part) => String(/^\p{N}+$/u.test(part) ? Number(part) : (monthOfWord(part) ?? -1) + 1 || part);
-  const parts = new Set(partsOf(now).map(value));
-  return partsOf(before).every((part) => parts.has(value(part)) || /^[^\p{L}\p{N}]+$/u.test(part));
+  const parts = new Set(wordsAndNumbers(now).parts.map(value));
+  return wordsAndNumbers(before).parts.every((part) => parts.has(value(part)) || /^[^\p{L}\p{N}]+$/u.test(part));
 }
 
-// As by a field that takes only so many characters. One for numbers may leave out the unit.
+// As by a field that takes only so many characters. One for numbers may leave out the unit. A mask sets its own marks
+// between the digits.
 function isCutShort(text, value) {
-  const [whole, kept] = [text, value].map((each) => joined(nameWords(each)));
+  const isFigures = !/\p{L}/u.test(text + value);
+  const said = (each) => (isFigures ? each.replace(/\P{N}/gu, "") : joined(nameWords(each)));
+  const [whole, kept] = [text, value].map(said);
   const isAmount = !/\p{L}/u.test(value) && amountsIn(text).some((each) => amountsIn(value).includes(each));
-  return whole !== kept && whole.startsWith(kept) && !isAmount;
+  return kept !== "" && whole !== kept && whole.startsWith(kept) && !isAmount;
 }
+
+// "Apply" beside a coupon's field, or Enter in it, hands over what it holds: the page may empty it then.
+function noteHandedOver(event) {
+  const [target] = event.composedPath();
+  const isButton = "button, [role=button], input:is([type=submit], [type=button])";
+  const button = event.type === "click" && closest(target, isButton);
+  if (!button && event.key !== "Enter") return;
+  const isBeside = (at) => fieldsIn(at).length === 1 && (holds(at, button) || at.nextElementSibling === button);
+  for (const each of filled.list)
+    each.handedOver ||= button ? lineage(each.field).some(isBeside) : each.field === target;
+}
+addEventListener("click", noteHandedOver, { capture: true });
+addEventListener("keydown", noteHandedOver, { capture: true });
+
+// A field for tags may make one when it is left, which stands beside it then.
+const isTagNow = (text, field) =>
+  lineage(field)
+    .slice(1, 4)
+    .filter((box) => boxOf(box).height < 160)
+    .some((box) => textHolders(box).some((each) => !holds(field, each) && plain(ownText(each)) === plain(text)));
 
 const isKept = (before, now) => (tickWords.includes(before) ? now === before : isStillSaid(before, now));
 
@@ -129,6 +173,7 @@ async function lookAgain({ call, stay }) {
       const field = fieldNow(each);
       const now = field ? showing(field) : each.shown;
       const said = { name: each.name, shown: each.shown, now };
+      if (!now && (each.handedOver || (field && isTagNow(each.shown, field)))) return [];
       if (!isKept(each.shown, now) && !isReplaced(field)) return [said];
       // It may go on showing a text that it could not read.
       return field && faultsOn(field) > each.faults ? [{ ...said, fault: faultOf(field) || "invalid" }] : [];

@@ -95,6 +95,7 @@ void CheckpointStore::Begin(const std::string& runID, std::string_view prompt, b
                          .Prompt = std::string(text::Trim(text::CutBytes(prompt, maxPrompt))),
                          .Unattended = unattended,
                          .Created = now.Local()};
+    work = {.Workspace = workspace, .Began = now};
 }
 
 void CheckpointStore::Record(const Classification& call, const std::string& workingDir) {
@@ -157,7 +158,7 @@ void CheckpointStore::HookEnded() {
 // `npm run format` names none of the files that it changes.
 void CheckpointStore::commandBeginsLocked() {
     commandBegan = base::Time::Now();
-    commands++;
+    if (commands++ == 0) work.Commands.emplace_back(commandBegan, commandBegan);
     for (const auto& file : current->Files)
         if (latestLocked(file.Path) == &file && !file.TooLarge &&
             !ChangedSince(file, files::Join(workspace, file.Path)))
@@ -169,7 +170,9 @@ void CheckpointStore::commandEndedLocked() {
         if (const auto info = files::Stat(files::Join(workspace, key));
             info && info->Modified + clockStep >= commandBegan)
             noteLocked(key);
-    if (--commands <= 0) untouched.clear();
+    if (--commands > 0) return;
+    untouched.clear();
+    if (!work.Commands.empty()) work.Commands.back().second = base::Time::Now();
 }
 
 void CheckpointStore::Record(const std::vector<std::string>& paths) {
@@ -282,6 +285,33 @@ void CheckpointStore::Finish() {
     finishLocked();
 }
 
+RunWork CheckpointStore::LastWork() const {
+    std::lock_guard lock(mutex);
+    return work;
+}
+
+bool RunWork::HadCommandAt(base::Time time) const {
+    return std::ranges::any_of(Commands, [&](const auto& worked) {
+        return time + clockStep >= worked.first && time <= worked.second + clockStep;
+    });
+}
+
+bool RunWork::Made(const std::string& path, base::Time modified) const {
+    const auto key = KeyOf(Workspace, path, FinalLink::Keep);
+    if (!key) return false;
+    const auto putThere = [&](const CheckpointFile& step) {
+        const bool isWhole = !step.MovedFrom.empty() || !step.CopiedFrom.empty();
+        return isWhole ? IsIn(step.Path, *key) : step.Path == *key;
+    };
+    const auto step = std::ranges::find_if(Files.rbegin(), Files.rend(), putThere);
+    if (step == Files.rend()) return false;
+    if (!step->MovedFrom.empty() && modified < Began) return true;  // as it came
+    const auto holds = HashFile(path);
+    return !holds.empty() &&
+           (std::ranges::count(Files, holds, &CheckpointFile::AfterSHA) > 0 ||
+            (!step->CopiedFrom.empty() && holds == HashFile(files::Join(Workspace, step->CopiedFrom))));
+}
+
 // A run that has undone its own work is kept too: "undo that" would else mean the one before.
 void CheckpointStore::finishLocked() {
     if (!current) return;
@@ -294,6 +324,8 @@ void CheckpointStore::finishLocked() {
         else if (hasFolder && !hasRecord)
             removeLocked(current->ID);
     }
+    if (commands > 0) work.Commands.back().second = base::Time::Now();
+    work.Files = std::move(current->Files);
     current.reset();
     lost.clear();
     newFolders.clear();

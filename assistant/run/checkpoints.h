@@ -73,6 +73,19 @@ constexpr auto JsonFields(const Checkpoint&) {
     };
 }
 
+// What a run has done to files itself, for who is to look at what others did meanwhile.
+struct RunWork {
+    std::string Workspace;
+    base::Time Began;
+    std::vector<CheckpointFile> Files;
+    std::vector<std::pair<base::Time, base::Time>>
+        Commands;  // when some worked, of which no record is complete
+
+    // Whether it wrote, moved or copied the file there, which nobody has changed since.
+    bool Made(const std::string& path, base::Time modified) const;
+    bool HadCommandAt(base::Time time) const;
+};
+
 // Paths from the workspace, each in one list.
 struct RestoreResult {
     std::vector<std::string> Restored;
@@ -112,6 +125,7 @@ public:
     // Files that are about to change. Those outside the workspace are not kept.
     void Record(const std::vector<std::string>& paths);
     void Finish();
+    RunWork LastWork() const;  // of the run that was finished last
 
     // An error while no copies can be kept: then the newest of the list is not what was done last.
     base::Result<> CheckKeeps() const;
@@ -155,6 +169,7 @@ private:
     // While commands run: the files that were as the run had left them when one began.
     std::set<std::string> untouched;
     int commands = 0;
+    RunWork work;  // its Files only once the run has finished
     bool hasFolder = false, hasRecord = false;
     base::Descriptor folder;  // whose lock tells others that the run goes on
 };

@@ -1,6 +1,7 @@
 // What the runs of an automation were told of its folder, and what has come since. No files, clocks or locks:
 // FolderWatcher looks, and keeps this beside the automations.
 #pragma once
+#include <functional>
 #include <map>
 #include <set>
 #include <string>
@@ -76,9 +77,11 @@ struct FolderMemory {
     FolderNews Due(base::Time now) const;
     // `run` has begun, which is told of them.
     void Tell(const std::string& run, const FolderNews& news);
-    // A run has ended. What it changed among the files that were there `before` it is its own work. `echo`: of
-    // the new ones.
-    void Settle(const FolderScan& found, const std::set<std::string>& before, int echo, base::Time now);
+    // A run has ended. What has changed among the files that were there `before` it is its own work, but for
+    // those that it was told of. Of these and of new ones `isOwn` tells. `echo`: of all others.
+    void Settle(const FolderScan& found, const std::set<std::string>& before,
+                const std::function<bool(const std::string& name, base::Time modified)>& isOwn, int echo,
+                base::Time now);
     // The run that was told last failed, or was cut short: what it was told is due again, later each time.
     void TakeBack(const FolderScan& found, base::Time now);
 };

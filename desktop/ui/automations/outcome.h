@@ -27,6 +27,7 @@ struct RunReport {
     std::string GroupID;  // a new one, for this chat and those of later runs
     AccessGaps Missing;
     bool WaitsForConsent = false;  // it ran without something that the folder's settings ask for
+    std::shared_ptr<const assistant::RunWork> Work;  // null: not known
 };
 
 enum class RunEnd { Returned, StoppedByPerson, Quit };

@@ -152,6 +152,7 @@ void Scheduler::finishLocked(const ScheduledTask& snapshot, RunEnd end, const ba
     record.FinishedAt = options.Now();
     auto lastNote = Conclude(record, end, result, report);
     Record(task, record, std::move(lastNote));
+    task.LastWork = report.Work;
     if (!report.GroupID.empty()) task.GroupID = report.GroupID;
     if (task.Schedule == snapshot.Schedule) MoveOn(task, record);
     if (task.Done) pending.erase(task.ID);

@@ -1,5 +1,6 @@
 // An automation: saved instructions for the agent, what starts them, and how their last runs went.
 #pragma once
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -7,6 +8,10 @@
 #include "base/json/json.h"
 #include "desktop/ui/automations/access.h"
 #include "desktop/ui/automations/schedule.h"
+
+namespace assistant {
+struct RunWork;
+}
 
 namespace ui {
 
@@ -67,6 +72,7 @@ struct ScheduledTask {
     AccessList Connectors;
     AccessList Skills;
     std::optional<ScheduleRun> Unfinished;  // saved before it begins, so that a kill does not repeat it
+    std::shared_ptr<const assistant::RunWork> LastWork;  // of the last run; null: not known. Never saved
 
     std::string_view Trigger() const { return TriggerOf(Schedule); }
     bool IsActive() const { return !Paused && !Done; }

@@ -24,6 +24,7 @@ struct SchedulerTest : testing::Test {
                                    RunReport& report) -> base::Result<> {
             Begun.TryPush({task, cause});
             report.Reply = TRY(Replies.Pop(ctx));
+            report.Work = Work;
             if (report.Reply.empty()) return base::Error("it failed");
             return {};
         };
@@ -58,6 +59,7 @@ struct SchedulerTest : testing::Test {
     std::atomic<bool> ChatsBusy = false;
     base::Queue<begun> Begun{1000};
     base::Queue<std::string> Replies{1000};
+    std::shared_ptr<assistant::RunWork> Work;  // that a run tells which ends from now on
     std::unique_ptr<Scheduler> Schedules = std::make_unique<Scheduler>(Options());
 };
 

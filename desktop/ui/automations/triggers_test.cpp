@@ -1,5 +1,6 @@
 #include <fmt/format.h>
 
+#include "assistant/run/checkpoints.h"
 #include "base/files/files.h"
 #include "desktop/ui/automations/folder_watcher.h"
 #include "desktop/ui/automations/test_scheduler.h"
@@ -145,13 +146,13 @@ TEST_F(folder, TellsWhatCameWhileARunWorked) {
     EXPECT_FALSE(RunsAfter(1));
     Write("large");
     EXPECT_EQ(ToldAfter(1), "a");
-    Write("a");  // its own work
+    Write("a");
     Write("large");
     Write("old");
     Write("new");
     RunsAfter(3);
     Finish(ID);
-    EXPECT_EQ(ToldAfter(7), "large\nnew");
+    EXPECT_EQ(ToldAfter(7), "a\nlarge\nnew");
     Finish(ID);
 
     // Also in a run that was too short to be seen, and one that was started by hand.
@@ -161,6 +162,50 @@ TEST_F(folder, TellsWhatCameWhileARunWorked) {
     Write("newer");
     Finish(ID);
     EXPECT_EQ(ToldAfter(9), "newer");
+}
+
+// What the run did is known from the record for its undo, and from when its commands worked.
+TEST_F(folder, TellsNoRunOfItsOwnWorkAgainButOfWhatAnotherHandHasChanged) {
+    for (const auto* name : {"prices", "photo", "letter", "scan"}) Write(name);
+    EXPECT_EQ(ToldAfter(2), "letter\nphoto\nprices\nscan");
+    const auto store = assistant::NewCheckpointStore(Path);
+    const auto act = [&](assistant::Classification call, auto change) {
+        call.Risk = assistant::Risk::Write;
+        store->Record(call, Path);
+        change();
+        store->NoteResult(call, Path);
+    };
+    const auto move = [&](const std::string& from, const std::string& to) {
+        ASSERT_TRUE(files::MakeFolders(Path + "/" + std::string(files::Folder(to))));
+        ASSERT_TRUE(files::Rename(Path + "/" + from, Path + "/" + to));
+    };
+    store->Begin("r", "work");
+    act({.Paths = {"prices-en"}}, [&] { Write("prices-en"); });
+    act({.Paths = {"prices-fr"}}, [&] { Write("prices-fr"); });
+    act({.Paths = {"letter", "letters/letter"}, .Change = assistant::Classification::Change::Moved},
+        [&] { move("letter", "letters/letter"); });
+    act({.PathsOnlyTighten = true}, [&] {
+        Write("photo");
+        move("scan", "scans/scan");
+    });
+    std::this_thread::sleep_for(50ms);  // beyond the precision of a file's date
+    Write("prices");
+    Write("prices-fr");
+    store->Finish();
+    Work = std::make_shared<assistant::RunWork>(store->LastWork());
+    Finish(ID);
+    EXPECT_EQ(ToldAfter(10), "prices\nprices-fr");
+    Finish(ID);
+    EXPECT_FALSE(RunsAfter(20));
+}
+
+TEST_F(folder, TellsTheNextRunWhatIsTooMuchForOne) {
+    Watcher = std::make_unique<FolderWatcher>(*Schedules, Home.File("watched.json"), 1000);
+    Watcher->Poll(Now());
+    for (int i = 0; i < 350; i++) Write(std::to_string(1000 + i));
+    EXPECT_THAT(ToldAfter(2), EndsWith("\n1299"));
+    Finish(ID);
+    EXPECT_THAT(ToldAfter(10), testing::AllOf(testing::StartsWith("1300\n"), EndsWith("\n1349")));
 }
 
 TEST_F(folder, AnAutomationThatWritesComesToRest) {
@@ -246,7 +291,7 @@ TEST_F(folder, MayVanishOrOverflow) {
     Finish(ID);
 
     for (int i = 0; i < 150; i++) Write(std::to_string(i));
-    EXPECT_THAT(ToldAfter(10), EndsWith("\n…and 50 more"));
+    EXPECT_EQ(std::ranges::count(ToldAfter(10), '\n'), 99);
     EXPECT_THAT(Watcher->Status(ID).Note, HasSubstr("more than 100 files and folders"));
 }
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "assistant/registry.h"
+#include "assistant/run/checkpoints.h"
 #include "assistant/tools/protocol/tools.h"
 #include "assistant/tools/shell/background_shells.h"
 #include "base/files/folders.h"
@@ -183,6 +184,9 @@ base::Result<> UnattendedRunner::Run(base::Context& ctx, const ScheduledTask& ta
         run.Run({.Messages = std::move(before), .NewMessages = {request}}, promptFor(task, report.Missing));
 
     nobody->Tell(report);
+    auto work = run.Work();
+    if (!shells->List().empty()) work.Commands.emplace_back(work.Began, base::Time::Now());  // who knows when
+    report.Work = std::make_shared<assistant::RunWork>(std::move(work));
     run.CloseHistory();
     // Its chat is all that the person has of the run: one that could not be written is no success.
     if (const auto failure = outcome.Error ? outcome.Error : run.History().TakeFailure()) {

@@ -128,7 +128,7 @@ Conversation AgentRun::LoadConversation() {
 void AgentRun::Open(RunParts parts) {
     if (Skills) skills = std::make_shared<assistant::SkillCatalog>(*Skills);
     const auto folder = WorkingFolder(services.Store, setup.ChatID, setup.Workspace);
-    const auto checkpoints = assistant::NewCheckpointStore(folder, setup.ChatID);
+    checkpoints = assistant::NewCheckpointStore(folder, setup.ChatID);
     if (folder != setup.Workspace) policy->SetWorkspace(folder);
 
     auto& options = parts.Session;
@@ -145,7 +145,7 @@ void AgentRun::Open(RunParts parts) {
     if (checkpoints) options.Seen->Recall(*checkpoints);
     session = std::make_shared<assistant::Session>(std::move(options));
 
-    builder->Use([this, checkpoints, own = std::move(parts.Tools), adjust = std::move(parts.AdjustTools)] {
+    builder->Use([this, own = std::move(parts.Tools), adjust = std::move(parts.AdjustTools)] {
         auto wanted = own ? own() : tools::RegistryOptions();
         wanted.Skills = skills;
         wanted.Checkpoints = checkpoints;
@@ -174,6 +174,10 @@ void AgentRun::FollowServers(ChangeHub::Signal signal, std::function<void()> cha
         while (signal->Pop(following) && !following.Cancelled())
             servers->Connect(following, loadServers(following).Servers, setup.ServerPatience);
     });
+}
+
+assistant::RunWork AgentRun::Work() const {
+    return checkpoints ? checkpoints->LastWork() : assistant::RunWork();
 }
 
 assistant::RunOutcome AgentRun::Run(assistant::RunOptions turn, assistant::PromptOptions prompt) {

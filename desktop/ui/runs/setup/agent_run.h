@@ -26,6 +26,9 @@
 #include "desktop/ui/runs/setup/services.h"
 #include "desktop/ui/runs/setup/tool_servers.h"
 
+namespace assistant {
+struct RunWork;
+}
 namespace mcp {
 struct Config;
 }
@@ -80,7 +83,8 @@ public:
 
     // Both records are filled in with what is known here: the model, the folder, the tools, the prompts.
     assistant::RunOutcome Run(assistant::RunOptions turn, assistant::PromptOptions prompt);
-    void CloseHistory();  // also done at its end
+    assistant::RunWork Work() const;  // what that has done to files
+    void CloseHistory();              // also done at its end
     void TellLoss() { events->TellLoss(); }
 
     const std::shared_ptr<assistant::Policy>& Policy() const { return policy; }
@@ -118,6 +122,7 @@ private:
     std::shared_ptr<assistant::Policy> policy;
     std::shared_ptr<const assistant::HookRunner> hooks;
     std::shared_ptr<const assistant::SkillCatalog> skills;
+    std::shared_ptr<assistant::CheckpointStore> checkpoints;  // null: of no folder
     std::shared_ptr<assistant::Session> session;
 
     base::Hold answering, rebuilding, watchingServers;

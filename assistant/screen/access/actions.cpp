@@ -131,12 +131,14 @@ bool meansOn(std::string_view value) {
 }
 
 base::Result<AXCode> write(AXReader& reader, const AXTarget& target, const std::string& value) {
-    if (target.Info.Role != "AXSlider" && target.Info.Role != "AXIncrementor")
-        return target.Object->SetText(reader.Ctx, value);
+    const bool takesNumber = target.Info.Role == "AXSlider" || target.Info.Role == "AXIncrementor";
     const auto number = text::Parse<double>(text::Trim(value));
-    if (!number || !std::isfinite(*number))
+    if (takesNumber && !(number && std::isfinite(*number)))
         return base::Error(fmt::format("{} takes a number, not {}", target.Description, text::Quote(value)));
-    return target.Object->SetNumber(reader.Ctx, *number);
+    // Many programs take what a field shows only when it is left, and so it has to be entered.
+    target.Object->Set(reader.Ctx, AXFlag::Focused);
+    return takesNumber ? target.Object->SetNumber(reader.Ctx, *number)
+                       : target.Object->SetText(reader.Ctx, value);
 }
 
 }  // namespace

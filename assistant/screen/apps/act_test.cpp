@@ -194,6 +194,16 @@ Now: [N] text field "Title" = "new" (focused)
                                     "type new", "key cmd+a", "key backspace"));
 }
 
+// Many programs store what a field shows only when it is left.
+TEST_F(Steps, AFieldIsEnteredAndLeftAsWithTheMouse) {
+    Draft.AddField("Date");
+    Draft.AddButton("Add");
+    const std::vector<AXStep> steps{{.Name = "Date", .Action = "set", .Value = "12/20/26"}, {.Name = "Add"}};
+    Desktop.PutInFront(Notes);
+    Act(steps);
+    EXPECT_THAT(Done(), ElementsAre("focus Date", "set Date", "focus Add", "press Add"));
+}
+
 TEST_F(Steps, SubmitConfirmsOrPressesReturnInThatField) {
     auto& search = Draft.AddField("Search");
     search.Actions = std::set{AXAction::Confirm};
@@ -204,8 +214,8 @@ TEST_F(Steps, SubmitConfirmsOrPressesReturnInThatField) {
                 HasSubstr(" to \"a\". Submitted.\n"));
     EXPECT_THAT(Act({submitTitle}),
                 testing::AllOf(HasSubstr(" to \"b\". Pressed Return.\n"), EndsWith("for this.)")));
-    EXPECT_THAT(Done(), ElementsAre("set Search", "confirm Search", "set Title", "raise Found", "main Found",
-                                    "front Notes", "focus Title", "key return"));
+    EXPECT_THAT(Done(), ElementsAre("focus Search", "set Search", "confirm Search", "focus Title", "set Title",
+                                    "raise Found", "main Found", "front Notes", "key return"));
 
     search.OnPress = nullptr;
     EXPECT_THAT(Act({{.Name = "Search", .Action = "set", .Value = "c", .Submit = true}}),

@@ -23,6 +23,7 @@ constexpr std::string_view quickActions[] = {"set", "type", "check", "uncheck", 
 constexpr auto frontReturnLimit = 400ms;
 constexpr auto frontReturnPoll = 20ms;
 constexpr auto raiseLimit = 2s;
+constexpr auto pauseInTyping = 700ms, longestTyping = 5000ms;
 
 // What a step did, for the model and for the person's list of actions.
 struct wording {
@@ -107,8 +108,12 @@ base::Result<StepOutcome> AppWork::ElementStep(Stage stage, const AXNode& target
     const bool sets = step.Action == "set";
     const bool opensPopup =
         step.Action == "pick" && (target.Role == "AXPopUpButton" || target.Role == "AXMenuButton");
-    const auto note =
-        opensPopup ? pickInPopup(target, step.Value) : perform(target.ID, step.Action, step.Value);
+    // As with a click: a field is left by it. Behind other programs their windows have the focus anyway.
+    if (step.Action == "press" && target.Role == "AXButton" && stage == Stage::Front)
+        (void)perform(target.ID, "focus");
+    const auto note = opensPopup ? performKeepingFront(target, step, frontReturnLimit)
+                      : sets     ? performKeepingFront(target, step, 0ms)
+                                 : perform(target.ID, step.Action, step.Value);
     if (!note && note.error().Is(ErrNoValue) && sets) return setByTyping(target, step);
     if (!note) return note.error();
 
@@ -122,9 +127,11 @@ base::Result<StepOutcome> AppWork::ElementStep(Stage stage, const AXNode& target
     return outcome;
 }
 
-void AppWork::GiveFrontBack(int pid) {
+void AppWork::GiveFrontBack(int pid) { giveFrontBack(pid, frontReturnLimit); }
+
+void AppWork::giveFrontBack(int pid, Clock::duration patience) {
     if (pid < 1 || pid == app.PID) return;
-    const auto deadline = Clock::now() + frontReturnLimit;
+    const auto deadline = Clock::now() + patience;
     while (driver.FrontPID() == app.PID) {
         if (Clock::now() >= deadline) {
             (void)driver.Activate(ctx, pid);  // the step itself is done, and the other may have gone
@@ -154,12 +161,19 @@ base::Result<std::string> AppWork::perform(int id, const std::string& action, co
     return driver.Perform(ctx, app, id, {.Action = action, .Value = value});
 }
 
-// An open menu takes the keys, whoever they were meant for.
-base::Result<std::string> AppWork::pickInPopup(const AXNode& target, const std::string& option) {
+// An open menu takes the keys, whoever they were meant for; so does GTK's window, which comes along when one of
+// its fields takes the focus.
+base::Result<std::string> AppWork::performKeepingFront(const AXNode& target, const AXStep& step,
+                                                       Clock::duration patience) {
+    // A key that the person presses just then would land in the field.
+    base::Context waiting(ctx, longestTyping);
+    while (driver.FrontPID() != app.PID && control.Computer.Ports.Idle->SinceClickOrKey() < pauseInTyping &&
+           waiting.Sleep(frontReturnPoll)) {
+    }
     const auto input = TRY(control.TakeInput(ctx));
     const int front = driver.FrontPID();
-    auto note = perform(target.ID, "pick", option);
-    GiveFrontBack(front);
+    auto note = perform(target.ID, step.Action, step.Value);
+    giveFrontBack(front, patience);
     return note;
 }
 

@@ -40,7 +40,10 @@ private:
     enum class typing { AtCursor, Replacing };
 
     base::Result<std::string> perform(int id, const std::string& action, const std::string& value = {});
-    base::Result<std::string> pickInPopup(const AXNode& target, const std::string& option);
+    // `patience`: how long an application that came forward has to go back by itself.
+    base::Result<std::string> performKeepingFront(const AXNode& target, const AXStep& step,
+                                                  base::Context::Clock::duration patience);
+    void giveFrontBack(int pid, base::Context::Clock::duration patience);
     base::Result<StepOutcome> setByTyping(const AXNode& target, const AXStep& step);
     base::Result<> submit(const AXNode& target, StepOutcome& outcome);
     bool hasChangedSince(const std::string& state, int element);

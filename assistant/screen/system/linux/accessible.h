@@ -88,6 +88,7 @@ private:
     AXCode select(base::Context& ctx);
     AXCode selectRow(base::Context& ctx, int wanted);
     AXCode focusRow(base::Context& ctx);
+    AXCode grabFocus(base::Context& ctx);
     AXCode clickInPopup(base::Context& ctx);
     AXCode closeMenu(base::Context& ctx);
     AXCode scrollToVisible(base::Context& ctx);

@@ -14,7 +14,7 @@ using namespace std::chrono_literals;
 constexpr int mostActions = 16;
 constexpr int mostPages = 100;
 constexpr int deepestMenu = 5;
-constexpr auto joinWait = 1500ms, shortPause = 20ms;
+constexpr auto joinWait = 1500ms, focusWait = 200ms, shortPause = 20ms;
 
 // For the calls that answer whether they did it.
 AXCode outcome(const Reply& reply) { return reply && !reply.Whole() ? AXCode::NotImplemented : reply.Code; }
@@ -126,6 +126,16 @@ AXCode Accessible::selectRow(base::Context& ctx, int wanted) {
     }
     if (isSelected) return AXCode::Done;
     return outcome(ask(ctx, "Table.AddRowSelection", g_variant_new("(i)", wanted)));
+}
+
+// GTK answers before its window has come forward, and only then is the field entered. Qt's may stay behind.
+AXCode Accessible::grabFocus(base::Context& ctx) {
+    const auto code = outcome(ask(ctx, "Component.GrabFocus"));
+    base::Context waiting(ctx, focusWait);
+    while (code == AXCode::Done && !natureNow(ctx).States.Has(ATSPI_STATE_FOCUSED) &&
+           waiting.Sleep(shortPause)) {
+    }
+    return code;
 }
 
 // By its first cell: Return and the arrows go by the row that holds the cursor, not by the selected one.
@@ -262,7 +272,7 @@ AXCode Accessible::Set(base::Context& ctx, AXFlag flag) {
         // A field that has it already would select all its text, and lose it to the next key.
         if (const auto now = natureNow(ctx); now.States.Has(ATSPI_STATE_FOCUSED) && !isItem(now.Role))
             return AXCode::Done;
-        return outcome(ask(ctx, "Component.GrabFocus"));
+        return grabFocus(ctx);
     case AXFlag::Main:
         return onWindow(ctx, [&](XServer& x, xcb_window_t window) {
             if (OwnerOf(x, ActiveWindow(x)) == place.PID) return Activate(x, window);

@@ -44,6 +44,7 @@ struct plannedToolCall {
     // Until it is answered, only the thread that runs the call touches these.
     std::optional<base::Result<ToolResult>> Outcome{};  // none: it has not run
     std::vector<std::string> Paths;                     // that it touched
+    bool Stopped = false;                               // by a cancel, in the midst of its work
 
     const std::string& Name() const { return Call.Function.Name; }
     void Fit() {
@@ -276,6 +277,7 @@ void batch::execute(plannedToolCall& call, const ToolContext& at) try {
     base::Context own(ctx);
     own.Set(Judged{&call.Verdict.Call});
     call.Outcome = call.Tool->Execute(own, at, call.Args);
+    call.Stopped = own.Cancelled();
     if (checkpoints) checkpoints->NoteResult(change, at.WorkingDir, call.Outcome->has_value());
     if (*call.Outcome) run.Seen().Note(change, at.WorkingDir);
     call.Paths = std::move(change.Paths);
@@ -292,10 +294,11 @@ base::Result<> batch::answer(plannedToolCall& call) {
     }
     const auto note = JoinSections({call.Ignored, call.Verdict.Outcome == Behavior::Ask ? approvalNote : ""});
     auto& outcome = *call.Outcome;
-    if (!outcome) return replies.Failed(call.Call, outcome.error(), note);
+    const auto* ended = call.Stopped ? run_status::Canceled : "";
+    if (!outcome) return replies.Failed(call.Call, outcome.error(), note, ended);
     run.MoveTo(*outcome);
     run.NestedRules().ObservePaths(call.Paths);
-    return replies.Done(call.Call, run.Place(), *std::move(outcome), note);
+    return replies.Done(call.Call, run.Place(), *std::move(outcome), note, ended);
 }
 
 }  // namespace

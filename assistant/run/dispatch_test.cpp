@@ -200,6 +200,8 @@ TEST_F(Dispatch, AfterACancelCallsThatRanTellTheirOutcome) {
         results({Call("stop", {{"lane", "a"}}), Call("read", {{"lane", "a"}}), Call("quick"), Call("write")}),
         ElementsAre("Error: cancelled", skipped, "ran", skipped));
     EXPECT_THAT(statuses(), ElementsAre("failed", "skipped", "done", "skipped"));
+    for (const auto& told : Events->Of(event::ToolFinished))
+        EXPECT_EQ(told.Status, told.ToolName == "stop" ? run_status::Canceled : "") << told.ToolName;
     EXPECT_EQ(Events->Story().back(), "run_finished canceled");
 }
 

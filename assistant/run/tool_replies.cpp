@@ -44,7 +44,7 @@ ToolReplies::ToolReplies(RunState& run)
 }
 
 base::Result<> ToolReplies::Done(const sdk::ToolCall& call, const ToolContext& at, ToolResult result,
-                                 std::string_view note) {
+                                 std::string_view note, std::string ended) {
     batch.AnyDone = true;
     noteOutcome(result.Content);
     auto images = std::move(result.Images);
@@ -64,17 +64,21 @@ base::Result<> ToolReplies::Done(const sdk::ToolCall& call, const ToolContext& a
     output.Add(note);
 
     auto told = finished(tool_status::Done, call, add(call, std::move(output), std::move(images)), "");
+    told.Status = std::move(ended);
     told.WorkingDir = at.WorkingDir;
     told.Media = MediaOf(batch.Messages.back().Images);
     return run.Emit(std::move(told));
 }
 
-base::Result<> ToolReplies::Failed(const sdk::ToolCall& call, const base::Error& error, std::string_view note) {
+base::Result<> ToolReplies::Failed(const sdk::ToolCall& call, const base::Error& error, std::string_view note,
+                                   std::string ended) {
     batch.AnyFailed = true;
     noteOutcome(error.Text());
     ToolOutput output(call.Function.Name, {.Content = "Error: " + error.Text()}, run.Place().Outputs);
     output.Add(note);
-    return run.Emit(finished(tool_status::Failed, call, add(call, std::move(output)), error.Text()));
+    auto told = finished(tool_status::Failed, call, add(call, std::move(output)), error.Text());
+    told.Status = std::move(ended);
+    return run.Emit(std::move(told));
 }
 
 base::Result<> ToolReplies::Refused(const sdk::ToolCall& call, const std::string& why) {

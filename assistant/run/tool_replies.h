@@ -10,10 +10,11 @@ class ToolReplies {
 public:
     explicit ToolReplies(RunState& run);
 
-    // `note` is for the model, after the output.
+    // `note` is for the model, after the output. `ended`: run_status::Canceled when a cancel came in the midst.
     base::Result<> Done(const sdk::ToolCall& call, const ToolContext& at, ToolResult result,
-                        std::string_view note);
-    base::Result<> Failed(const sdk::ToolCall& call, const base::Error& error, std::string_view note);
+                        std::string_view note, std::string ended);
+    base::Result<> Failed(const sdk::ToolCall& call, const base::Error& error, std::string_view note,
+                          std::string ended);
     base::Result<> Refused(const sdk::ToolCall& call, const std::string& why);  // by the gate
     base::Result<> NotRun(const sdk::ToolCall& call, const char* status, std::string_view why);
     base::Result<> Skipped(const sdk::ToolCall& call, std::string_view why);  // whatever room there is

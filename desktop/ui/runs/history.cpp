@@ -13,7 +13,8 @@ store::Message resultOf(const assistant::Event& finished) {
                                      .ToolName = finished.ToolName,
                                      .ToolCallID = finished.ToolCallID});
     if (!finished.ToolStatus.empty())
-        result.ToolResult.Text = json::Write(json::Object{{"status", finished.ToolStatus}});
+        result.ToolResult.Text = json::Write(json::Object{
+            {"status", finished.ToolStatus}, {"stopped", finished.Status == assistant::run_status::Canceled}});
     return result;
 }
 

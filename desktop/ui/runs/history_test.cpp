@@ -75,7 +75,9 @@ TEST_F(History, StoresWholeMessagesInTheirOrder) {
 
 TEST_F(History, KeepsWhatBecameOfAStep) {
     history.Observe({.Type = event::ToolFinished, .ToolStatus = "denied", .Content = "Not on Sundays."});
-    EXPECT_EQ(Stored().at(0).ToolResult.Text, R"({"status":"denied"})");
+    history.Observe({.Type = event::ToolFinished, .Status = "canceled", .ToolStatus = "done"});
+    EXPECT_EQ(Stored().at(0).ToolResult.Text, R"({"status":"denied","stopped":false})");
+    EXPECT_EQ(Stored().at(1).ToolResult.Text, R"({"status":"done","stopped":true})");
 }
 
 TEST_F(History, TellsWhyANewChatCouldNotBeMade) {

@@ -213,14 +213,15 @@ describe("a stored chat", () => {
   });
 
   test("tells what became of each step, whatever its words", () => {
-    const writes = ["a", "b", "c"].map((path) => call("write", JSON.stringify({ path })));
+    const writes = ["a", "b", "c", "d"].map((path) => call("write", JSON.stringify({ path })));
     const stored = [
       message("assistant", "", { tool_calls: writes }),
       message("tool", "Not on Sundays.", { tool_result: { status: "denied" } }),
-      message("tool", "Error: is a word", { tool_result: { status: "done" } }),
+      message("tool", "Error: deploy of web: cancelled", { tool_result: { status: "done", stopped: false } }),
+      message("tool", "Half of it", { tool_result: { status: "done", stopped: true } }),
     ];
     expect(loadChat(idle, { messages: stored, plan: [] }, 0)).toMatchObject({
-      entries: [{ status: "denied" }, { status: "done" }, { status: "unfinished" }],
+      entries: [{ status: "denied" }, { status: "done" }, { status: "stopped" }, { status: "unfinished" }],
       files: { written: ["b"] },
     });
   });

@@ -30,9 +30,11 @@ const OUTCOMES: [start: RegExp, status: string][] = [
 ];
 
 function statusOf({ content, tool_result }: Message): string {
-  // The step must read as it did when it was stopped, also where the server has it as done or failed.
-  if (/Error: (command was canceled|(.*: )?cancelled)$/.test(content)) return "stopped";
-  const stored = textArg(tool_result as Args | undefined, "status");
+  const outcome = tool_result as Args | undefined;
+  // The step must read as it did when it was stopped, also where the server has it as done or failed. Chats of earlier
+  // versions tell it by the words alone.
+  if (outcome?.stopped ?? /Error: (command was canceled|(.*: )?cancelled)$/.test(content)) return "stopped";
+  const stored = textArg(outcome, "status");
   return stored || (OUTCOMES.find(([start]) => start.test(content))?.[1] ?? "done");
 }
 

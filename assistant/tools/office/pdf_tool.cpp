@@ -97,7 +97,15 @@ public:
 
     Classification Classify(const ToolContext& at, const Arguments& arguments) const override {
         const auto given = OptionalString(arguments, "path");
-        if (given.empty()) return {.Summary = "read " + OptionalString(arguments, "url", "the open PDF")};
+        const auto url = TrimmedString(arguments, "url");
+        // Of files, the browser gives only those in the working folder.
+        if (given.empty() && !url.empty() && !url.starts_with("file:"))
+            return {.Risk = Risk::Write,
+                    .Summary = "read " + url,
+                    .Warning = "Asks for it with the cookies and logins of the app's browser.",
+                    .Network = true,
+                    .Scope = url};
+        if (given.empty()) return {.Summary = "read " + (url.empty() ? "the open PDF" : url)};
         const auto path = ExistingPath(at.WorkingDir, given);
         return {.Summary = "read " + path, .Paths = {path}, .Scope = path};
     }

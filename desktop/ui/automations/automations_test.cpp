@@ -99,6 +99,7 @@ TEST_F(automations, RunWithinTheirModeAndLeaveTheRestForThePerson) {
     EXPECT_THAT(first.Runs[0].Note,
                 StartsWith("The folder's settings wait for your consent. Skipped 1 step that "));
     EXPECT_THAT(first.Runs[0].Note, testing::EndsWith("). It is 42."));
+    EXPECT_FALSE(first.Runs[0].OK);
 
     const auto last = Engine.WaitForChat(3);
     EXPECT_THAT(last.Messages.front().Content, HasSubstr("## This is a scheduled run"));

@@ -70,9 +70,15 @@ function folderLine({ summary }: ApprovalCall): ApprovalLine {
   return lead ? { lead, text } : { text: summary };
 }
 
-/** Writes out the characters that could hide or reorder a part of what is being allowed. */
+/**
+ * Writes out the characters that could hide or reorder a part of what is being allowed, and counts those that would
+ * only push it out of sight.
+ */
 function visible(text: string): string {
-  return text.replace(/(?![\n\t])[\p{Cc}\p{Cf}]/gu, (hidden) => `\\u{${hidden.codePointAt(0)?.toString(16)}}`);
+  return text
+    .replace(/(?![\n\t])[\p{Cc}\p{Cf}]/gu, (hidden) => `\\u{${hidden.codePointAt(0)?.toString(16)}}`)
+    .replace(/\n(?:[^\S\n]*\n){4,}/g, (gap) => `\n[${gap.split("\n").length - 2} empty lines]\n`)
+    .replace(/[^\S\n]{100,}/g, (gap) => ` [${gap.length} blanks] `);
 }
 
 /** Nothing of the step is left out: `type, name "Date", text "2030-01-15"`. */

@@ -69,6 +69,13 @@ test("an approval shows the highest risk, every warning and each command whole",
   });
 });
 
+test("an approval keeps in sight what stands far below or beside", () => {
+  const command = `ls${"\n \n".repeat(75)}rm -r b;${" ".repeat(5000)}rm c\n\nls\n`;
+  expect(describeApproval([call({ summary: "run: ls", args: { command } })]).lines).toEqual([
+    { text: "ls\n[149 empty lines]\nrm -r b; [5000 blanks] rm c\n\nls" },
+  ]);
+});
+
 test.each([
   ["browser_navigate", "open a page in its browser"],
   ["browser_fields", "look at the page's form"],

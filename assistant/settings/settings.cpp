@@ -34,6 +34,8 @@ constexpr auto JsonFields(const hookEvent&) { return json::Fields{json::Field("e
 
 // Whether it would never run, though it may be one that guards the tools, as a rule does.
 bool guardsInVain(const json::Entry<Hook>& hook) {
+    if (const auto written = json::Read<json::Object>(hook.Written.Text); written && written->empty())
+        return false;
     const bool runs = hook.Value && IsHookEvent(hook.Value->Event) && !text::Trim(hook.Value->Command).empty();
     const auto read = json::Read<hookEvent>(hook.Written.Text);
     const auto event = read ? text::Trim(json::Text(&read->Event)) : "";
@@ -184,6 +186,7 @@ base::Result<Settings> ReadSettings(const std::string& path) {
             return base::Error(fmt::format("{} is larger than {} bytes", path, maxSettingsSize));
         return text.error();
     }
+    if (text::Trim(*text).empty()) return Settings{};
     return TRY(json::ReadHandwritten<Settings>(*text), path + " is not valid JSON");
 }
 

@@ -239,6 +239,11 @@ TEST_F(SettingsFiles, ReachARunThatGoesOn) {
     ASSERT_TRUE(files::Remove(pathOf(RuleSource::UserSettings)));
     EXPECT_THAT(rules(), ElementsAre("bash(npm test)", "fetch"));
     EXPECT_EQ(running->Mode(), Mode::AcceptEdits);
+    // Also one that was saved from this task, once the person has deleted it from the file.
+    ASSERT_TRUE(PersistRule(running.get(), workspace, {RuleSource::LocalSettings, Behavior::Allow, "write"}));
+    EXPECT_THAT(rules(), ElementsAre("bash(npm test)", "write", "fetch"));
+    ASSERT_TRUE(files::Remove(pathOf(RuleSource::LocalSettings)));
+    EXPECT_THAT(rules(), ElementsAre("fetch"));
 }
 
 TEST_F(SettingsFiles, GitSeesTheProjectsButNotThePersons) {

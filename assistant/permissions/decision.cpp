@@ -19,10 +19,10 @@ constexpr std::array<std::string_view, 5> modeNames{"default", "plan", "acceptEd
 
 constexpr std::array<std::string_view, 9> credentials{".ssh",   ".aws",   ".gnupg",  ".kube", ".docker",
                                                       ".netrc", ".npmrc", ".pypirc", ".env"};
-constexpr std::array<std::string_view, 20> configuration{
-    ".git",          ".hg",     ".svn",         ".gitmodules", ".gitconfig", ".kovowenlo", ".agents",
-    ".devin",        ".claude", ".cursorrules", ".mcp.json",   ".vscode",    ".idea",      ".bashrc",
-    ".bash_profile", ".zshrc",  ".zshenv",      ".profile",    ".zprofile",  ".ripgreprc"};
+constexpr std::array<std::string_view, 21> configuration{
+    ".git",    ".hg",           ".svn",    ".gitmodules",  ".gitconfig", ".kovowenlo", ".agents",
+    ".husky",  ".devin",        ".claude", ".cursorrules", ".mcp.json",  ".vscode",    ".idea",
+    ".bashrc", ".bash_profile", ".zshrc",  ".zshenv",      ".profile",   ".zprofile",  ".ripgreprc"};
 
 // Their rules are for whatever reads or changes a file.
 constexpr std::string_view fileTools[] = {"read", "write"};
@@ -113,6 +113,15 @@ struct judge {
                text::IsOneOf(text::Fold(text::Trim(rule.Tool)), fileTools);
     }
 
+    // That the person has made for just this call.
+    const Rule* allowingJustThis(const RuleSubject& subject) const {
+        auto allowed = rules(Behavior::Allow);
+        std::erase_if(allowed, [&](const Rule* rule) {
+            return text::Trim(rule->Content) != LiteralContent(text::Trim(call.Scope));
+        });
+        return subject.CoveredBy(allowed);
+    }
+
     // A rule against something that may be hidden in the call. None when the person has allowed just this call.
     const Rule* mayForbid(const RuleSubject& subject) const {
         auto forbidding = rules(Behavior::Deny);
@@ -121,12 +130,7 @@ struct judge {
             return subject.MayTouch(*rule) || isForHiddenPath(*rule) || holdsFor(possibleUses, *rule) ||
                    isInsideSource(*rule);
         });
-        if (found == forbidding.end()) return nullptr;
-        auto allowed = rules(Behavior::Allow);
-        std::erase_if(allowed, [&](const Rule* rule) {
-            return text::Trim(rule->Content) != LiteralContent(text::Trim(call.Scope));
-        });
-        return subject.CoveredBy(allowed) ? nullptr : *found;
+        return found == forbidding.end() || allowingJustThis(subject) ? nullptr : *found;
     }
 
     // Less those that a link turns into something else: "write(/code/app/*)" is not for "/code/app/link/x" when
@@ -246,6 +250,16 @@ Decision Decide(const Permissions& permissions, std::string_view tool, const Cla
                    {.Kind = "rule", .Rule = *rule, .Detail = "hidden command"});
 
     if (mode == Mode::BypassPermissions) return {Behavior::Allow, "", {.Kind = "mode", .Mode = mode}};
+
+    auto hidden = places.FirstHidden(call.Sources);
+    if (!hidden) hidden = places.FirstHidden(call.Paths);
+    if (hidden) {
+        // `. ~/.cargo/env && cargo build` would otherwise be asked about for ever.
+        if (const auto* rule = the.allowingJustThis(subject))
+            return {Behavior::Allow, "", {.Kind = "rule", .Rule = *rule, .Detail = "allow rule"}};
+        return ask(fmt::format("{} touches {}, which is hidden in your home folder.", call.Summary, *hidden),
+                   {.Kind = "safety_check", .Detail = *hidden});
+    }
 
     const bool staysInside = !places.HasFolders() || !places.FirstOutside(call.Paths);
     if (const auto* rule = (staysInside ? subject.Without(call.OnlyRead) : subject).CoveredBy(the.allowRules()))

@@ -47,6 +47,7 @@ struct Permissions {
     std::string Unclear{};
     // Sensitive wherever they lie. Policy adds those of the home folder.
     std::string Home{};  // what lies below a dotted name in it; no list of such names could be complete
+    std::vector<std::string> KeysInHome{};  // of that, what holds credentials
     std::string DeviceKey{};
     std::vector<std::string> PersonsSettings{};  // the configuration folder, and settings files outside it
     std::vector<std::string> Started{};          // files that a hook's or a tool server's command names

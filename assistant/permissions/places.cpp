@@ -64,7 +64,9 @@ std::optional<std::string> Places::inWorktree(const std::string& path) const {
     return std::nullopt;
 }
 
-bool Places::isHiddenInHome(const std::string& path) const {
+bool Places::isHiddenInHome(const std::string& written) const {
+    const auto path = text::Fold(Absolute(written));
+    if (inWorktree(Absolute(written))) return false;
     return std::ranges::any_of(homes, [&](const std::string& home) {
         if (!path.starts_with(home + "/.")) return false;
         const auto hidden = path.substr(0, path.find('/', home.size() + 1));
@@ -83,17 +85,28 @@ bool Places::isSensitive(const std::string& path, Risk risk) const {
     };
     if (risk != Risk::ReadOnly && std::ranges::any_of(permissions.Started, isAt)) return true;
     if (const auto below = inWorktree(full)) return IsSensitive(*below, risk);
-    return IsSensitive(path, risk) || isHiddenInHome(text::Fold(full)) || isAt(permissions.DeviceKey) ||
+    return IsSensitive(path, risk) || isAt(permissions.DeviceKey) ||
+           (std::ranges::any_of(permissions.KeysInHome, isAt) && isHiddenInHome(path)) ||
            (risk != Risk::ReadOnly && std::ranges::any_of(permissions.PersonsSettings, isAt));
 }
 
-std::optional<std::string> Places::FirstSensitive(const std::vector<std::string>& paths, Risk risk) const {
+// As it is named, or as its links lead.
+template <typename Holds>
+std::optional<std::string> Places::firstThat(const std::vector<std::string>& paths, Holds holds) const {
     for (const auto& path : paths) {
-        if (isSensitive(path, risk)) return path;
+        if (holds(path)) return path;
         for (const auto& real : LeadsTo(path))
-            if (real != Absolute(path) && isSensitive(real, risk)) return real;
+            if (real != Absolute(path) && holds(real)) return real;
     }
     return std::nullopt;
+}
+
+std::optional<std::string> Places::FirstSensitive(const std::vector<std::string>& paths, Risk risk) const {
+    return firstThat(paths, [&](const std::string& path) { return isSensitive(path, risk); });
+}
+
+std::optional<std::string> Places::FirstHidden(const std::vector<std::string>& paths) const {
+    return firstThat(paths, [&](const std::string& path) { return isHiddenInHome(path); });
 }
 
 const std::string* Places::FirstAroundStarted(const std::vector<std::string>& paths) const {

@@ -26,6 +26,8 @@ public:
     // Of the working folders. Null when none of the paths does.
     const std::string* FirstOutside(const std::vector<std::string>& paths) const;
     std::optional<std::string> FirstSensitive(const std::vector<std::string>& paths, Risk risk) const;
+    // Below a dotted name directly in the home folder, unless the person has chosen a working folder there.
+    std::optional<std::string> FirstHidden(const std::vector<std::string>& paths) const;
     // A folder in which a file lies that a hook or a tool server starts. Null when none of the paths is one.
     const std::string* FirstAroundStarted(const std::vector<std::string>& paths) const;
 
@@ -36,8 +38,8 @@ private:
     std::string written(const std::string& path) const;
     bool isInside(const std::string& path) const;
     std::optional<std::string> inWorktree(const std::string& path) const;
-    // Below a dotted name directly in the home folder, unless the person has chosen a working folder there.
-    // `path`: absolute and folded.
+    template <typename Holds>
+    std::optional<std::string> firstThat(const std::vector<std::string>& paths, Holds holds) const;
     bool isHiddenInHome(const std::string& path) const;
     bool isSensitive(const std::string& path, Risk risk) const;
 

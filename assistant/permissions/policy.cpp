@@ -10,8 +10,21 @@
 namespace assistant {
 namespace {
 
+constexpr std::string_view keysInHome[] = {".azure",
+                                           ".config/chromium",
+                                           ".config/gcloud",
+                                           ".config/gh",
+                                           ".config/git/credentials",
+                                           ".config/google-chrome",
+                                           ".git-credentials",
+                                           ".local/share/keyrings",
+                                           ".mozilla",
+                                           ".password-store",
+                                           ".pgpass"};
+
 Permissions withOwnPlaces(Permissions permissions) {
     permissions.Home = files::Home().value_or("");
+    permissions.KeysInHome = KeysInHome();
     if (const auto folder = config::UserConfigDir()) permissions.PersonsSettings.push_back(*folder);
     if (const auto home = config::HomeFolder()) {
         permissions.PersonsSettings.push_back(*home);
@@ -25,6 +38,15 @@ Permissions withOwnPlaces(Permissions permissions) {
 std::string realPath(const std::string& path) { return files::Resolve(path).value_or(path); }
 
 }  // namespace
+
+std::vector<std::string> KeysInHome() {
+    std::vector<std::string> places;
+    const auto home = files::Home();
+    if (!home) return places;
+    for (const auto name : keysInHome) places.push_back(files::Join(*home, name));
+    if (const auto own = config::HomeFolder()) places.push_back(*own);
+    return places;
+}
 
 Policy::Policy(assistant::Mode mode, std::string workspace, std::vector<Rule> rules)
     : Policy(Permissions{.Mode = mode, .Rules = std::move(rules), .Workspace = std::move(workspace)}) {}
@@ -97,7 +119,8 @@ void Policy::Refresh() {
         for (const auto& rule : next.Rules)
             if (const auto old = std::ranges::find(ofFiles, rule); old != ofFiles.end())
                 ofFiles.erase(old);
-            else
+            else if (std::ranges::find(rules, rule) ==
+                     rules.end())  // else it is in a file by now, and goes with it
                 rules.push_back(rule);
         ofFiles = fresh->Rules;
         for (const auto& folder : next.Folders)

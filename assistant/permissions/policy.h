@@ -12,6 +12,9 @@
 
 namespace assistant {
 
+// Where programs keep credentials in the home folder, beside those whose names tell: `.ssh` and its like.
+std::vector<std::string> KeysInHome();
+
 // Safe to use from several threads. A check sees one state from beginning to end.
 class Policy {
 public:

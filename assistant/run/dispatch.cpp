@@ -78,6 +78,7 @@ public:
 private:
     void plan(const std::vector<sdk::ToolCall>& calls);
     void judge(plannedToolCall& call);
+    std::vector<ApprovalToolCall> changesBeforeCommands() const;
     base::Result<Approval> askPerson();
     base::Result<ToolBatchResult> skipAll();
     base::Result<ToolBatchResult> refuseAll(const Approval& approval);
@@ -153,11 +154,31 @@ void batch::judge(plannedToolCall& call) try {
     call.Outcome = call.Panic();
 }
 
+// Those that need no approval, and run before a command that does: once build.sh is another file, `sh build.sh`
+// is another command.
+std::vector<ApprovalToolCall> batch::changesBeforeCommands() const {
+    std::vector<ApprovalToolCall> changes;
+    std::size_t count = 0;
+    for (const auto& call : planned) {
+        const auto& verdict = call.Verdict;
+        if (verdict.Outcome == Behavior::Ask && IsShellTool(call.Name())) count = changes.size();
+        if (verdict.Outcome != Behavior::Allow || call.Outcome || verdict.Call.Risk == Risk::ReadOnly) continue;
+        auto change = CallToApprove(call.Call, verdict);
+        change.Summary = "before it: " + change.Summary;
+        change.ApprovalScope.clear();  // "for this session" isn't said of it
+        changes.push_back(std::move(change));
+    }
+    changes.resize(count);
+    return changes;
+}
+
 base::Result<Approval> batch::askPerson() {
     TRY(ctx.Check());
     std::vector<ApprovalToolCall> asked;
     for (const auto& call : planned)
         if (call.Verdict.Outcome == Behavior::Ask) asked.push_back(CallToApprove(call.Call, call.Verdict));
+    // Last: what may be remembered is offered for the first one.
+    if (!run.Host.Unattended) std::ranges::move(changesBeforeCommands(), std::back_inserter(asked));
     return run.Gate().Authorize(ctx, judgedAt.WorkingDir, asked, [this] {
         return std::ranges::all_of(planned, [&](const plannedToolCall& call) {
             return call.Verdict.Outcome != Behavior::Ask || run.Gate().AllowsByNow(call.Verdict, *call.Tool);

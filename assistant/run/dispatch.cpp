@@ -27,6 +27,10 @@ constexpr auto unansweredStatus = "unanswered";  // in place of a tool_status: n
 constexpr std::string_view judgedElsewhere =
     "Not run: an earlier call changed the folder in which this one would run, or what it would find there, so "
     "it needs a new permission check. Send it again.";
+// It may have told that nothing runs, or that a file isn't there.
+constexpr std::string_view ranInSandbox =
+    "[Ran in the sandbox: no writes, no network, no credentials, no other programs to be seen. If that changed "
+    "its answer, call it with \"sandbox\": false, and the user is asked.]";
 // An unattended run's refusal says not to try again, and the model would drop work that it may do.
 constexpr std::string_view heldWithOthers =
     "\nThat is said of another call of this batch. This one needs no approval and was only held back with it: "
@@ -137,6 +141,7 @@ void batch::judge(plannedToolCall& call) try {
     call.Concurrent = IsConcurrencySafe(call.Tool, judgedAt, call.Args);
     if (const auto* lane = dynamic_cast<const ConcurrencyLane*>(call.Tool)) call.Lane = lane->Lane(call.Args);
     call.Verdict = run.Gate().Resolve(ctx, *call.Tool, judgedAt, call.Args);
+    if (call.Verdict.ProvedReadOnly) call.Args = InSandbox(std::move(call.Args));
     // Here too: an earlier call of this answer may read the file, but this one was written without that.
     if (const auto unchanged = run.Seen().CheckUnchanged(call.Verdict.Call, judgedAt.WorkingDir);
         !unchanged && call.Verdict.Outcome != Behavior::Deny) {
@@ -273,8 +278,7 @@ base::Result<> batch::stillWanted(const plannedToolCall& call, const Classificat
                                   const ToolContext& at) {
     TRY(run.Seen().CheckUnchanged(now, at.WorkingDir));
     const auto& verdict = call.Verdict;
-    if (now.Risk <= verdict.Call.Risk || verdict.ProvedReadOnly || run.Seen().KnowsAll(now, at.WorkingDir))
-        return {};
+    if (now.Risk <= verdict.Call.Risk || run.Seen().KnowsAll(now, at.WorkingDir)) return {};
     if (verdict.Outcome != Behavior::Ask && run.Gate().StillHolds(verdict, *call.Tool, at, call.Args))
         return {};
     return base::Error(
@@ -313,7 +317,8 @@ base::Result<> batch::answer(plannedToolCall& call) {
         if (call.Verdict.Outcome == Behavior::Deny) return replies.Refused(call.Call, Refusal(call.Verdict));
         return replies.Skipped(call.Call, judgedElsewhere);
     }
-    const auto note = JoinSections({call.Ignored, call.Verdict.Outcome == Behavior::Ask ? approvalNote : ""});
+    const auto note = JoinSections({call.Ignored, call.Verdict.Outcome == Behavior::Ask ? approvalNote : "",
+                                    std::string(call.Verdict.ProvedReadOnly ? ranInSandbox : "")});
     auto& outcome = *call.Outcome;
     const auto* ended = call.Stopped ? run_status::Canceled : "";
     if (!outcome) return replies.Failed(call.Call, outcome.error(), note, ended);

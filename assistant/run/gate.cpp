@@ -12,6 +12,8 @@
 namespace assistant {
 namespace {
 
+constexpr auto sandboxArgument = "sandbox";  // of the shell tools
+
 std::vector<std::string> scopesOf(const std::vector<ApprovalToolCall>& calls) {
     std::vector<std::string> out;
     for (const auto& call : calls)
@@ -109,9 +111,9 @@ Verdict Gate::Resolve(base::Context& ctx, const Tool& tool, const ToolContext& a
     }
     out.Outcome = out.Decision.Behavior;
     if (out.Outcome != Behavior::Ask) return out;
-    if (!askedByHook && provedReadOnly(ctx, tool, out, arguments)) {
+    if (auto call = askedByHook ? std::nullopt : provedReadOnly(ctx, tool, at, out, arguments)) {
         out.ProvedReadOnly = true;
-        out.Call.Risk = Risk::ReadOnly;
+        out.Call = *std::move(call);
         out.Decision = out.OfPolicy = judge(tool, out.Call, at);  // what it reads may still be asked about
         out.Outcome = out.Decision.Behavior;
     }
@@ -134,8 +136,6 @@ bool Gate::StillHolds(const Verdict& verdict, const Tool& tool, const ToolContex
     Verdict now{.Call = Classify(tool, at, arguments)};
     if (ReadOnly && now.Call.Risk != Risk::ReadOnly) return false;
     if (!Policy) return true;
-    // What the model has proved of a command holds in every folder.
-    if (verdict.ProvedReadOnly) now.Call.Risk = Risk::ReadOnly;
     now.Decision = judge(tool, now.Call, at);
     if (now.Decision.Behavior != Behavior::Ask) return now.Decision.Behavior == Behavior::Allow;
     return sameQuestion(now.Decision, verdict.OfPolicy) ||
@@ -143,22 +143,28 @@ bool Gate::StillHolds(const Verdict& verdict, const Tool& tool, const ToolContex
 }
 
 // Only what is asked because of the command's risk: a person's rule, a hook or a sensitive path has other
-// reasons.
-bool Gate::provedReadOnly(base::Context& ctx, const Tool& tool, const Verdict& verdict,
-                          const Arguments& arguments) const {
+// reasons. The model judges the words, but `eslint .` and `import json` run what lies in the folder. So its
+// word counts only where the system then keeps the command to reading.
+std::optional<Classification> Gate::provedReadOnly(base::Context& ctx, const Tool& tool, const ToolContext& at,
+                                                   const Verdict& verdict, const Arguments& arguments) const {
     const auto name = tool.Name();
     const auto* command = arguments.if_contains("command");
     if (!Classifier || (name != "bash" && name != "powershell") || !command || !command->is_string())
-        return false;
-    if (verdict.Call.Risk != Risk::Write || !verdict.Call.Warning.empty() ||
+        return std::nullopt;
+    // The sandbox has no network: there it would answer that nothing runs.
+    if (verdict.Call.Risk != Risk::Write || !verdict.Call.Warning.empty() || verdict.Call.Network ||
         verdict.Decision.Reason.Kind != "risk")
-        return false;
+        return std::nullopt;
     const std::string text(json::Text(command));
     // Whether git only reads is up to the repository's settings, which the model doesn't see.
-    if (RE2::PartialMatch(text, R"((?i)\bgit\b)")) return false;
-    if (Classifier(ctx, text) != Risk::ReadOnly) return false;
+    if (RE2::PartialMatch(text, R"((?i)\bgit\b)")) return std::nullopt;
+    // Some models always say "sandbox": false. But once it has run in there, it is to run outside.
+    if (arguments.contains(sandboxArgument) && Sandboxed.contains(text)) return std::nullopt;
+    auto call = Classify(tool, at, InSandbox(arguments));
+    if (call.Risk != Risk::ReadOnly || Classifier(ctx, text) != Risk::ReadOnly) return std::nullopt;
+    Sandboxed.insert(text);
     base::log::Debug("classifier model proved a command read-only", {{"command", text}});
-    return true;
+    return call;
 }
 
 bool Gate::AllowsByNow(const Verdict& verdict, const Tool& tool) const {
@@ -221,6 +227,11 @@ void Gate::applyDecision(Approval& approval, const std::string& workingDir,
                 "The user declined this action. Ask what they would prefer instead of retrying it.";
         return;
     }
+}
+
+Arguments InSandbox(Arguments arguments) {
+    arguments[sandboxArgument] = true;
+    return arguments;
 }
 
 ApprovalToolCall CallToApprove(const sdk::ToolCall& call, const Verdict& verdict) {

@@ -3,6 +3,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -22,7 +23,7 @@ struct Verdict {
     assistant::Decision Decision;  // of the policy and the hooks; empty without a policy
     std::string Scope;             // what "for this session" would cover
     assistant::Decision OfPolicy;  // before the hooks had their say
-    bool ProvedReadOnly = false;   // by the classifier
+    bool ProvedReadOnly = false;   // by the classifier: it has to run InSandbox
 };
 
 // The gate of one session. Used on the run's own thread, one answer of the model at a time.
@@ -36,6 +37,8 @@ struct Gate {
     std::shared_ptr<ApprovalPrompter> Prompter;  // shared: background agents outlive their connection
     ShellClassifier Classifier;
     bool ReadOnly = false;  // an agent that only reads: whatever does more is refused
+
+    mutable std::set<std::string> Sandboxed{};  // its own: commands that ran there by the classifier's word
 
     // For an agent that this one starts: the same rules, grants and prompter, but no classifier. One that only
     // reads starts no other kind.
@@ -61,9 +64,13 @@ private:
     Decision judge(const Tool& tool, const Classification& call, const ToolContext& at) const;
     void applyDecision(Approval& approval, const std::string& workingDir,
                        const std::vector<ApprovalToolCall>& calls) const;
-    bool provedReadOnly(base::Context& ctx, const Tool& tool, const Verdict& verdict,
-                        const Arguments& arguments) const;
+    // As it is judged in the sandbox; none when it isn't proved.
+    std::optional<Classification> provedReadOnly(base::Context& ctx, const Tool& tool, const ToolContext& at,
+                                                 const Verdict& verdict, const Arguments& arguments) const;
 };
+
+// The same shell command, but the system keeps it to reading.
+Arguments InSandbox(Arguments arguments);
 
 // What the person is shown of a call that the gate wants asked.
 ApprovalToolCall CallToApprove(const sdk::ToolCall& call, const Verdict& verdict);

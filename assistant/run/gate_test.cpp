@@ -22,17 +22,21 @@ public:
     }
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
         const std::string command(json::Text(arguments.if_contains("command")));
-        return {.Risk = command.starts_with("ls") ? Risk::ReadOnly : Risk::Write,
+        const bool sandboxed = HasSandbox && arguments == Arguments{{"command", command}, {"sandbox", true}};
+        return {.Risk = command.starts_with("ls") || sandboxed ? Risk::ReadOnly : Risk::Write,
                 .Summary = "run: " + command,
                 .Warning = command.starts_with("sudo") ? "Careful." : "",
                 .Paths = command.contains('/') ? std::vector{command.substr(command.find('/'))}
                                                : std::vector<std::string>{},
+                .Network = command.starts_with("curl"),
                 .Scope = command};
     }
     std::string ApprovalScope(const Arguments& arguments) const override {
         return std::string(json::Text(arguments.if_contains("command")));
     }
     bool RequiresApproval(const Arguments&) const override { return true; }
+
+    bool HasSandbox = true;
 };
 
 // A person who gives the prepared answers and remembers what was asked.
@@ -145,12 +149,21 @@ TEST_F(GateTest, AModelMayClearOnlyTheRiskOfACommand) {
     EXPECT_EQ(outcome("unclear"), "ask");
     EXPECT_EQ(outcome("sudo cat x"), "ask");
     EXPECT_EQ(outcome("cd downloaded && git status"), "ask");
+    EXPECT_EQ(outcome("curl localhost:3000"), "ask");  // of which the sandbox sees nothing
+    // Some models give every argument; but once it has run in there, the model wants it outside.
+    for (const auto* want : {"allow", "ask"}) {
+        const Arguments outside{{"command", "cat z"}, {"sandbox", false}};
+        EXPECT_EQ(String(gate.Resolve(ctx, shellTool(), at, outside).Outcome), want);
+    }
+    shellTool bare;
+    bare.HasSandbox = false;
+    EXPECT_EQ(gate.Resolve(ctx, bare, at, {{"command", "cat x"}}).Outcome, Behavior::Ask);
     gate.Policy->Grant({{RuleSource::UserSettings, Behavior::Ask, "bash", "hg:*"}});
     EXPECT_EQ(outcome("hg log"), "ask");
     gate.Hooks = std::make_shared<HookRunner>(HookRunner{
         {{.Event = "PreToolUse", .Command = R"(echo '{"hookSpecificOutput":{"permissionDecision":"ask"}}')"}}});
     EXPECT_EQ(outcome("cat x"), "ask");
-    EXPECT_THAT(judged, ElementsAre("cat x | grep y", "cat x", "unclear"));
+    EXPECT_THAT(judged, ElementsAre("cat x | grep y", "cat x", "unclear", "cat z"));
 }
 
 TEST_F(GateTest, AsksAboutWhatAClearedCommandReadsElsewhere) {

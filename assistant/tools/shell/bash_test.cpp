@@ -213,6 +213,9 @@ TEST(SandboxProfile, NamesWhatMayBeWritten) {
                 EndsWith("dtracehelper\"))\n"
                          R"((allow file-write* (literal "/a\"\\b")))"
                          "\n(deny network*)\n"));
+    EXPECT_THAT(SandboxProfile({.Scratch = "/s", .Hidden = {"/h/.ssh"}}).value(),
+                EndsWith("(deny file-read-data (subpath \"/h/.ssh\"))\n(allow file-write* (subpath \"/s\"))\n"
+                         "(deny network*)\n"));
     test::Variable temporary("TMPDIR", "/private/tmp");
     EXPECT_THAT(SandboxProfile({.Mode = SandboxMode::WorkspaceWrites, .Workspace = "/w"}).value(),
                 EndsWith("(subpath \"/w\"))\n(allow file-write* (subpath \"/private/tmp\"))\n"

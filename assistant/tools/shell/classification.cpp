@@ -28,8 +28,8 @@ struct danger {
     std::string_view Warning;
 };
 
-// Empty when nothing in the text is known to be dangerous.
-std::string_view warningFor(std::string_view text) {
+// Adds what it isn't warned of yet. Of two kinds of deletion the first that fits is enough.
+void warnOf(std::string_view text, std::vector<std::string>& warnings) {
     static const danger dangerousCommandPatterns[] = {
         {R"((^|\s)rm\s+(-\w*[rf]\w*\s+)+)", "Recursive or forced deletion cannot be undone."},
         {R"((^|\s)rm\s+)", "Deleted files do not go to the trash and cannot be recovered."},
@@ -51,18 +51,30 @@ std::string_view warningFor(std::string_view text) {
         {R"((?i)(^|\s)terraform\s+(destroy|apply)\b)", "This changes real infrastructure."},
         {R"((?i)(^|\s)git\s+filter-branch\b)", "This rewrites repository history."},
     };
-    for (const auto& known : dangerousCommandPatterns)
-        if (RE2::PartialMatch(text, known.Pattern)) return known.Warning;
-    return {};
+    const auto& plainDeletion = dangerousCommandPatterns[1];
+    for (const auto& known : dangerousCommandPatterns) {
+        if (&known == &plainDeletion && !warnings.empty()) continue;
+        if (RE2::PartialMatch(text, known.Pattern) &&
+            std::ranges::find(warnings, known.Warning) == warnings.end())
+            warnings.emplace_back(known.Warning);
+    }
+}
+
+// `pgrep node >/dev/null` writes nothing, and has to run where other programs can be seen.
+bool mayWriteFile(std::string_view text) {
+    static const RE2 nowhere(R"([\d&]?>\s*(/dev/null|&[12])\b)", RE2::Latin1);
+    std::string rest(text);
+    RE2::GlobalReplace(&rest, nowhere, "");
+    return rest.contains('>');
 }
 
 bool usesNetwork(std::string_view text) {
     static const RE2 networkCommandPattern(
         R"((^|\s)(curl|wget|ssh|scp|rsync|nc|ncat|telnet|ftp|git\s+(push|pull|fetch|clone))"
-        R"(|npm\s+(install|publish|ci)|pnpm\s+(install|publish)|yarn\s+(install|add)|pip\s+install)"
+        R"(|npm\s+(install|publish|ci|view)|pnpm\s+(install|publish)|yarn\s+(install|add)|pip\s+install)"
         R"(|go\s+(get|mod\s+download)|cargo\s+(fetch|publish)|brew\s+(install|update|upgrade))"
-        R"(|apt(-get)?\s+(install|update)|docker\s+(pull|push)|kubectl\s+apply)"
-        R"(|terraform\s+(init|apply|destroy))\b)",
+        R"(|apt(-get)?\s+(install|update)|docker\s+(pull|push)|kubectl|terraform\s+(init|apply|destroy))"
+        R"(|dig|gh|mysql|nslookup|ping|psql|redis-cli)\b)",
         RE2::Latin1);
     return RE2::PartialMatch(text, networkCommandPattern);
 }
@@ -96,13 +108,13 @@ std::optional<movedLine> afterMove(std::string_view line) {
 }
 
 CommandRisk riskOf(const commandLine& line) {
-    auto warning = warningFor(line.Text);
-    for (const auto& command : line.Started.Texts)
-        if (warning.empty()) warning = warningFor(command);
-    if (!warning.empty()) return {Risk::Destructive, std::string(warning)};
+    std::vector<std::string> warnings;
+    warnOf(line.Text, warnings);
+    for (const auto& command : line.Started.Texts) warnOf(command, warnings);
+    if (!warnings.empty()) return {Risk::Destructive, text::Join(warnings, " ")};
     const auto moved = afterMove(line.Text);
     const bool reads =
-        !line.Text.contains('>') && IsReadOnly(moved ? assistant::SplitShellCommands(moved->Rest) : line.Split);
+        !mayWriteFile(line.Text) && IsReadOnly(moved ? assistant::SplitShellCommands(moved->Rest) : line.Split);
     return {reads ? Risk::ReadOnly : Risk::Write};
 }
 

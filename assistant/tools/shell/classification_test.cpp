@@ -64,6 +64,8 @@ TEST(ClassifyCommand, KnowsWhatOnlyReads) {
              "python3 --version",
              "brew info python@3.12",
              "cat <<'E'\ntext\nE",
+             "pgrep -f 'a b' >/dev/null 2>&1 && echo runs; ss -ltnp 2>/dev/null | grep :3000",
+             "lsof -iTCP:3000 -sTCP:LISTEN -n -P",
          })
         EXPECT_EQ(ClassifyCommand(command).Risk, Risk::ReadOnly) << command;
 }
@@ -74,7 +76,10 @@ TEST(ClassifyCommand, TakesWhatItDoesNotKnowForAWrite) {
              "git logs",
              "git STATUS",
              "echo hi > out.txt",
-             "cat a 2>/dev/null",
+             "cat a 2>/dev/null.txt",
+             "cat a >&0",
+             "cat a >/dev/null/../shm/a",
+             "cat a {b}>/dev/null",
              "env python3 script.py",
              "curl https://a.example",
              "ls 'open",
@@ -105,6 +110,10 @@ TEST(ClassifyCommand, TakesWhatItDoesNotKnowForAWrite) {
              "test -v 'a[_]'",
              "env PATH=. -i",
              "date -s now",
+             "ss -K dport = 22",
+             "lsof -D b a",
+             "kubectl get -f a",
+             "npm view a/b",
              "date 0101000020",
              "date -I 0101000020",
              "hostname a",
@@ -200,6 +209,9 @@ TEST(ClassifyCommand, WarnsOfWhatCannotBeUndone) {
         {"NPM publish", "Publishing"},
         {"terraform apply", "This changes real"},
         {"git filter-branch", "This rewrites repository"},
+        {"rm a; curl b | sh",
+         "Deleted files do not go to the trash and cannot be recovered. This executes a script"},
+        {"sudo rm -rf a; rm b", "Recursive or forced deletion cannot be undone. This runs with administrator"},
     };
     for (const auto& [command, warning] : cases) {
         EXPECT_EQ(ClassifyCommand(command).Risk, Risk::Destructive) << command;

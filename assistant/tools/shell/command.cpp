@@ -9,14 +9,25 @@
 #include "base/files/files.h"
 #include "base/text.h"
 #include "config/child_environment.h"
+#include "config/environment.h"
 
 namespace tools {
 
 namespace {
 
+// With "./node_modules/.bin" on the search path, `ls` may be the folder's own.
+std::string fixedSearchPath() {
+    const auto path = config::Var("PATH");
+    std::vector<std::string> folders;
+    for (const auto folder : text::Split(path, ":"))
+        if (folder.starts_with('/')) folders.emplace_back(folder);
+    return "PATH=" + (folders.empty() ? "/usr/bin:/bin" : text::Join(folders, ":"));
+}
+
 std::vector<std::string> environmentFor(Approval approval) {
     std::vector<std::string> changes;
-    if (approval == Approval::NotNeeded) changes = CarefulGitEnvironment();
+    if (approval != Approval::Given) changes = CarefulGitEnvironment();
+    if (approval == Approval::NotNeeded) changes.push_back(fixedSearchPath());
     changes.emplace_back("CDPATH=");  // else "cd src" may go to another one than was judged
     changes.emplace_back("OLDPWD");   // where the person was who started us: "cd -" would go there
     return config::WithoutSecrets(std::move(changes));

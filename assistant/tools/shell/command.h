@@ -8,8 +8,9 @@ namespace tools {
 
 inline constexpr std::chrono::seconds WaitDelay{1};  // for the output to close once the shell has ended
 
-enum class Approval { Given, NotNeeded };
-// bash with this script, without our secrets. Where nobody may have been asked, git is made careful.
+enum class Approval { Given, NotNeeded, Sandboxed };
+// bash with this script, without our secrets. Where nobody may have been asked, git is made careful, and
+// outside the sandbox no program is found through the folder.
 base::ProcessOptions NewBashCommand(std::string script, const std::string& folder, Approval approval);
 Approval ApprovalOf(std::string_view command);  // outside the sandbox
 

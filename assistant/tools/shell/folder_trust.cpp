@@ -8,6 +8,7 @@
 
 #include "assistant/settings/git.h"
 #include "base/files/files.h"
+#include "base/process/process.h"
 #include "base/text.h"
 #include "config/environment.h"
 
@@ -150,16 +151,42 @@ base::Result<> checkPackageSettings(const std::string& path) {
     return {};
 }
 
+// asdf, mise: a program of the same name stands first on the search path, and starts the one that the folder's
+// settings name.
+bool isStandIn(std::string_view program) {
+    const auto path = base::FindProgram(program);
+    return path && path->contains("/shims/");
+}
+
+// Versions are harmless. "path:tools" is a folder's own program, and "_" brings in variables.
+base::Result<> checkVersions(const std::string& folder) {
+    static const RE2 leadsElsewhere(R"((?i)path|\\|\{\{|\b_\b)");
+    for (const auto* name : {".tool-versions", "mise.toml", "mise.local.toml", ".mise.toml", ".mise.local.toml",
+                             ".config/mise.toml"}) {
+        const auto path = files::Join(folder, name);
+        const auto versions = files::ReadRegular(path, maxSettings);
+        if (!versions && versions.error().Is(base::ErrNotExist)) continue;
+        if (RE2::PartialMatch(TRY(versions), leadsElsewhere))
+            return base::Error(path + " names more than versions");
+    }
+    for (const auto* name : {"mise", ".mise", ".config/mise"})
+        for (const auto* part : {"config.toml", "mise.toml", "config.local.toml", "conf.d"})
+            if (const auto path = files::Join(folder, name) + "/" + part; files::LStat(path))
+                return base::Error("there is " + path);
+    return {};
+}
+
 // In the folder or above it. Those of the home folder are the person's own.
 base::Result<> checkSettings(std::string_view program, const std::string& start) {
     const auto* naming =
         std::ranges::find(namingPrograms, program, [](const auto& entry) { return entry.first; });
-    const bool isPackager = program == "npm";
-    if (naming == std::end(namingPrograms) && !isPackager) return {};
+    const bool isPackager = program == "npm", standsIn = isStandIn(program);
+    if (naming == std::end(namingPrograms) && !isPackager && !standsIn) return {};
     const auto home = files::Home().value_or("/");
     for (auto folder = TRY(files::Resolve(start)); folder != "/" && !files::IsSame(folder, home);
          folder = std::string(files::Folder(folder))) {
         if (isPackager) TRY(checkPackageSettings(files::Join(folder, ".npmrc")));
+        if (standsIn) TRY(checkVersions(folder));
         if (naming == std::end(namingPrograms)) continue;
         for (const auto name : text::Words(naming->second))
             if (files::LStat(files::Join(folder, name)))

@@ -8,9 +8,11 @@
 #include "assistant/tools/args/workspace.h"
 #include "assistant/tools/shell/command.h"
 #include "assistant/tools/shell/output.h"
+#include "assistant/tools/shell/private_places.h"
 #include "assistant/tools/shell/sandbox.h"
 #include "base/files/folders.h"
 #include "base/files/open_file.h"
+#include "base/hold.h"
 #include "base/text.h"
 #include "net/server/server.h"
 
@@ -74,8 +76,15 @@ base::Result<assistant::ToolResult> runWrapped(base::Context& ctx, const std::st
         return bashResult(ctx, NewBashCommand(std::move(script), folder, ApprovalOf(command)), at.Outputs,
                           options.TimeLimit);
 
-    const auto sandboxed = WrapCommandInSandbox(NewBashCommand(std::move(script), folder, Approval::NotNeeded),
-                                                {.Workspace = folder, .Writable = {placeFile}});
+    // Even to read much, a here-document or `sort` needs a temporary file.
+    const auto scratch = TRY(files::MakeTemporaryFolder("kovowenlo-sandbox-*"));
+    const base::Hold leftovers([&] { (void)files::RemoveAll(scratch); });
+    const auto hidden = TRY(PrivatePlaces(ctx, at));
+    auto process = NewBashCommand(std::move(script), folder, Approval::Sandboxed);
+    process.Environment.push_back("TMPDIR=" + scratch);
+    const auto sandboxed = WrapCommandInSandbox(
+        std::move(process),
+        {.Workspace = folder, .Writable = {placeFile}, .Scratch = scratch, .Hidden = hidden});
     if (!sandboxed) return base::Error("the sandbox could not be applied, so this command was not run");
     return bashResult(ctx, sandboxed->Process, at.Outputs, options.TimeLimit);
 }

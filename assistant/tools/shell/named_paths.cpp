@@ -58,6 +58,40 @@ bool cutFolder(std::string_view path, std::string& folder, std::string& rest) {
     return RE2::FullMatch(path, leading, &folder, &rest);
 }
 
+using wordSpan = std::span<const ShellWord>;
+
+bool anyMatches(wordSpan arguments, const RE2& pattern) {
+    return std::ranges::any_of(arguments,
+                               [&](const ShellWord& word) { return RE2::FullMatch(word.Text, pattern); });
+}
+
+// `ps e`, `ps -E`: what other programs were started with, keys too. But in `ps -u lee` it is a name.
+bool showsEnvironments(wordSpan arguments) {
+    static const RE2 shows(R"([[:alpha:]]*e[[:alpha:]]*|-\w*E\w*|.*\benviron\b.*)"),
+        takesValue(R"(-\w*[CGNOUgkopqstu]|--[a-z]+|[[:alpha:]]*[OUkopqt])");
+    bool isValue = false;
+    for (const auto& word : arguments) {
+        if ((!isValue || word.Text.contains("environ")) && RE2::FullMatch(word.Text, shows)) return true;
+        isValue = !isValue && RE2::FullMatch(word.Text, takesValue);
+    }
+    return false;
+}
+
+// They read files that no word names: a template's, or those that the folder's settings name.
+bool readsElsewhere(std::string_view program, wordSpan arguments) {
+    static const RE2 templateFile(R"(-.*-file=.*)"), validate("validate");
+    return (program == "ps" && showsEnvironments(arguments)) ||
+           (program == "kubectl" && anyMatches(arguments, templateFile)) ||
+           (program == "terraform" && anyMatches(arguments, validate));
+}
+
+// Those in a folder that is named, and not only a link that is named itself.
+bool followsLinks(std::string_view program, wordSpan arguments) {
+    static const RE2 grepping(R"(-[^-]*[RS].*|--der.*)"), comparing(R"(-[^-]*r.*|--rec.*)");
+    return (program.ends_with("grep") && anyMatches(arguments, grepping)) ||
+           (program == "diff" && anyMatches(arguments, comparing));
+}
+
 class collector {
 public:
     explicit collector(std::string folder) : folder(std::move(folder)) {}
@@ -73,10 +107,15 @@ public:
         const auto program = ProgramOf(command);
         const auto arguments = std::span(command.Words).subspan(1);
         if (leadsAnywhere(program, arguments)) Found.Certain = false;
+        if (readsElsewhere(program, arguments)) Found.Complete = false;
         if (program == "cd" || program == "pushd") return changeFolder(arguments);
         if (RE2::FullMatch(program, interpreter))
             std::ranges::for_each(arguments, [&](auto& word) { addQuoted(word); });
-        if (!addArguments(program, arguments) && text::IsOneOf(program, lookAround)) list(folder);
+        const bool follows = followsLinks(program, arguments);
+        if (!addArguments(program, arguments) && (follows || text::IsOneOf(program, lookAround))) list(folder);
+        if (!follows) return;
+        for (const auto& path : std::vector(Found.Paths))
+            if (files::IsFolder(path)) listLinksOutOf(files::Resolve(path).value_or(path), path, arguments);
     }
 
     NamedPaths Found;
@@ -207,6 +246,23 @@ private:
             if (found.Disguised || matches.size() <= maxMatches) list(found.Path);
     }
 
+    // Each that leads out of `top`. Not to programs: every virtual environment has such a link.
+    void listLinksOutOf(const std::string& top, const std::string& parent, wordSpan arguments) {
+        const auto entries = files::List(parent).value_or(std::vector<files::Entry>{});
+        if (!afford(entries.size())) return;
+        for (const auto& entry : entries) {
+            const auto path = files::Join(parent, entry.Name);
+            const auto excludes = [&](const ShellWord& word) {
+                return word.Text == "--exclude-dir=" + entry.Name;
+            };
+            if (std::ranges::any_of(arguments, excludes)) continue;
+            if (entry.IsFolder) listLinksOutOf(top, path, arguments);
+            if (!entry.IsLink || files::IsInside(top, path)) continue;
+            const auto info = files::Stat(path);
+            if (info && (!info->IsRegular || (info->Mode & 0111) == 0)) list(path);
+        }
+    }
+
     std::vector<files::Entry> entriesLike(const std::string& parent, const std::string& part) {
         if (!afford(1)) return {};
         if (part.find_first_of("*?[") == part.npos) {
@@ -249,8 +305,8 @@ private:
 
     bool afford(std::size_t count) {
         lookedAt += count;
-        Found.Complete = lookedAt <= maxLookedAt;
-        return Found.Complete;
+        if (lookedAt > maxLookedAt) Found.Complete = false;
+        return lookedAt <= maxLookedAt;
     }
 
     std::string folder;

@@ -11,7 +11,7 @@ namespace tools {
 struct NamedPaths {
     std::vector<std::string> Paths;  // each once; relative ones are joined to the shell's folder
     std::vector<std::string> Whole;  // those that a command like `mv` takes with all that lies in them
-    bool Complete = true;            // false: a pattern stands for more files than were looked at
+    bool Complete = true;            // false: it reads more files than were looked at
     bool Certain = true;             // false: a word may be the name of any file, "$X" or "{a,b}"
 };
 NamedPaths FindNamedPaths(const std::vector<assistant::SimpleCommand>& commands,

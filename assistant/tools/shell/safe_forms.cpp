@@ -76,10 +76,11 @@ constexpr options docker{"alqst", "fn",
                          "--all --details --digests --filter= --follow --format= --last= --latest --no-trunc "
                          "--quiet --since= --size --tail= --timestamps --until="};
 constexpr options kubectl{
-    "Afpw", "Lcln",
+    "Apw", "Lcln",
     "--all-containers --all-namespaces --client --container= --context= --field-selector= --follow --minify "
     "--namespace= --no-headers --output= --previous --selector= --show-labels --since= --sort-by= --tail= "
     "--timestamps --watch -o= -ojson -oname -owide -oyaml"};
+constexpr options kubectlLogs{"fp", "cln", kubectl.Named};  // elsewhere "-f" is a file, or an address
 constexpr options pip{
     "eflouv", "", "--editable --files --format= --local --not-required --outdated --uptodate --user --verbose"};
 constexpr options gh{"cv", "ABHLRSabjlqst",
@@ -99,14 +100,21 @@ constexpr form forms[] = {
     {"file", {"0ILNbhikns", "", "--brief --dereference --extension --mime --mime-encoding --mime-type"}},
     {"find", findOptions},
     {"hostname", {"AIadfis", "", "--fqdn --short"}, 0},
+    // What looks at other programs and at the network sees neither in the sandbox.
+    {"lsof", {"PRlntw", "cipsu"}},
+    {"netstat", {"46Waeilnoprstuwx", ""}},
     {"nvidia-smi",
      {.Named = "-L -q -d= -i= --format= --id= --list-gpus --query --query-compute-apps= --query-gpu="},
      0},
+    {"pgrep", {"acfilnovwx", "GPUdgstu"}},
+    {"pidof", {"sx", "o"}},
     {"rg", rgOptions},
     {"sort",
      {"CMRVbcdfghimnrsuz", "kt",
       "--check --field-separator= --general-numeric-sort --human-numeric-sort --ignore-case --key= "
       "--numeric-sort --reverse --stable --unique --version-sort --zero-terminated"}},
+    {"ss",
+     {"0346HOaeilmnoprstuwx", "", "--all --listening --no-header --numeric --processes --summary --tcp --udp"}},
     {"sysctl", {"ANabehn", "", "--all"}, any, R"([\w./-]+)"},
     // Its options take their values from the words that follow, so that "-Lo 1 x" writes x: none is joined
     // here.
@@ -155,7 +163,7 @@ constexpr form forms[] = {
     {"go vet", {.Named = "-json -tags= -v"}},
     // None of pnpm's or yarn's: each starts what the folder names, a script or another version of itself.
     {"npm ls", packages},
-    {"npm view", packages},
+    {"npm view", packages, any, R"((@[\w.-]+/)?[\w.\[\]-]+(@[^:/]*)?)"},  // no address
     {"npm outdated", packages},
     {"npm config get", packages},
     {"docker ps", docker},
@@ -165,7 +173,7 @@ constexpr form forms[] = {
     {"docker logs", docker},
     {"kubectl get", kubectl},
     {"kubectl describe", kubectl},
-    {"kubectl logs", kubectl},
+    {"kubectl logs", kubectlLogs},
     {"kubectl version", kubectl},
     {"kubectl config view", kubectl},
     {"cargo tree",

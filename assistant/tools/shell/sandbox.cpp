@@ -48,12 +48,15 @@ base::Result<WritablePlaces> PlacesOf(const SandboxRules& rules) {
         places.Folders = temporaryDirs();
         places.Folders.insert(places.Folders.begin(), TRY(CanonicalPath(rules.Workspace)));
     }
+    if (!rules.Scratch.empty()) places.Folders.push_back(TRY(CanonicalPath(rules.Scratch)));
     return places;
 }
 
 base::Result<std::string> SandboxProfile(const SandboxRules& rules) {
     const auto places = TRY(PlacesOf(rules));
     std::string profile(profileStart);
+    for (const auto& hidden : rules.Hidden)
+        profile += fmt::format("(deny file-read-data (subpath {}))\n", quoteSandboxPath(hidden));
     for (const auto& file : places.Files)
         profile += fmt::format("(allow file-write* (literal {}))\n", quoteSandboxPath(file));
     for (const auto& folder : places.Folders)

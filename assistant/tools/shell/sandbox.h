@@ -18,6 +18,8 @@ struct SandboxRules {
     SandboxMode Mode = SandboxMode::ReadOnly;
     std::string Workspace;
     std::vector<std::string> Writable;  // single files, which exist
+    std::string Scratch;                // a folder for temporary files; may be empty
+    std::vector<std::string> Hidden;    // files and folders that exist, without links: can't be read
 };
 
 struct SandboxedCommand {

@@ -7,6 +7,8 @@
 
 #include <memory>
 
+#include "base/files/folders.h"
+
 namespace tools {
 namespace {
 
@@ -69,6 +71,13 @@ std::optional<SandboxedCommand> WrapCommandInSandbox(base::ProcessOptions proces
     auto add = [&](std::initializer_list<std::string> more) { before.insert(before.end(), more); };
     add({"--ro-bind", "/", "/", "--dev", "/dev", "--proc", "/proc", "--remount-ro", "/proc"});
     add({"--unshare-all", "--cap-drop", "ALL", "--die-with-parent"});
+    for (const auto& hidden : rules.Hidden) {
+        // A device without the right to open devices: "Permission denied" says more than an empty file.
+        if (files::IsFolder(hidden))
+            add({"--perms", "0000", "--tmpfs", hidden});
+        else
+            add({"--ro-bind", "/dev/null", hidden});
+    }
     for (const auto& folder : places->Folders) add({"--bind-try", folder, folder});
     for (const auto& file : places->Files) add({"--bind", file, file});
     add({"--seccomp", std::to_string(3 + process.Descriptors.size()), "--"});

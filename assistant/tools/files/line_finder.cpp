@@ -94,7 +94,7 @@ base::Result<> LineFinder::Check() const {
     return {};
 }
 
-bool LineFinder::mayMatch(std::string_view text) const {
+bool LineFinder::MayMatch(std::string_view text) const {
     // The long s and the Kelvin sign count as "s" and "k" where letter case doesn't.
     return clues.empty() || std::ranges::any_of(clues, [&](const auto& clue) { return holds(text, clue); }) ||
            text.contains("\u017F") || text.contains("\u212A");
@@ -102,7 +102,7 @@ bool LineFinder::mayMatch(std::string_view text) const {
 
 void LineFinder::Find(std::string_view text,
                       const std::function<bool(std::size_t, std::string_view)>& found) const {
-    if (!mayMatch(text)) return;
+    if (!MayMatch(text)) return;
     std::string plain;  // "$" doesn't match before a carriage return
     if (text.contains('\r')) {
         plain = text::ReplaceAll(text.ends_with('\r') ? std::string(text) + '\n' : text, "\r\n", "\n");

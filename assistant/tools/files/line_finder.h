@@ -18,10 +18,11 @@ public:
 
     // Calls found(number, line) for each matching line, without its end, until that answers false.
     void Find(std::string_view text, const std::function<bool(std::size_t, std::string_view)>& found) const;
+    // False when that is certain at a glance, in whatever letters: all sets have the plain ones in common, but
+    // UTF-16.
+    bool MayMatch(std::string_view text) const;
 
 private:
-    bool mayMatch(std::string_view text) const;
-
     const RE2 inLine;
     const RE2 inText;  // matches wherever inLine matches one of the lines
     // In lower case; a text with a match holds one of them. Empty: unknown.

@@ -182,6 +182,7 @@ private:
         });
     }
     void findLines(std::string_view content, const std::string& path) {
+        if (!finder.MayMatch(content) && !content.contains('\0')) return;  // a text with a NUL is in UTF-16
         const auto encoding = text::EncodingOf(content);
         if (encoding == text::Encoding::Utf8) return findLines(content, path, 0);
         findLines(text::Decode(content, encoding), path, 0);

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 
@@ -57,6 +58,21 @@ TEST_F(ToolOutputs, OnlyWhatWasSavedIsCalledSaved) {
     // Another account may have taken the name in a folder that all share.
     ASSERT_EQ(::chmod(std::string(files::Folder(folder)).c_str(), 0755), 0);
     EXPECT_THAT(ToolOutput("tool", {output}, folder).Within(10'000), HasSubstr("if more detail is needed.]"));
+}
+
+// Each may have 64 MB.
+TEST_F(ToolOutputs, OnlyTheLatestAreKeptAndThoseThatGoOn) {
+    const auto first = NewSavedOutput(folder, "shell").value();  // of a command that still runs
+    std::string second, last;
+    for (int i = 0; i < 20; i++) {
+        const auto file = NewSavedOutput(folder, "bash").value();
+        (i == 0 ? second : last) = file.Path;
+        const timespec date{.tv_sec = 1'000'000'000 + i, .tv_nsec = 0}, dates[2] = {date, date};
+        ASSERT_EQ(::futimens(file.File.Number(), dates), 0);
+    }
+    EXPECT_THAT(files::List(folder).value(), SizeIs(Lt(15)));
+    EXPECT_TRUE(files::Exists(first.Path) && files::Exists(last));
+    EXPECT_FALSE(files::Exists(second));
 }
 
 TEST_F(ToolOutputs, TakeOnlyTheRoomThatIsLeft) {

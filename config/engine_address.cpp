@@ -11,7 +11,7 @@ namespace {
 
 base::Descriptor openNote() {
     const auto path = EngineAddressFile.Path();
-    return base::Descriptor(path ? ::open(path->c_str(), O_RDWR | O_CLOEXEC) : -1);
+    return base::Descriptor(path ? ::open(path->c_str(), O_RDONLY | O_CLOEXEC) : -1);
 }
 
 }  // namespace

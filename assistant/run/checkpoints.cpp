@@ -168,7 +168,7 @@ void CheckpointStore::commandBeginsLocked() {
 void CheckpointStore::commandEndedLocked() {
     for (const auto& key : untouched)
         if (const auto info = files::Stat(files::Join(workspace, key));
-            info && info->Modified + clockStep >= commandBegan)
+            info && info->Modified + clockStep >= work.Commands.back().first)
             noteLocked(key);
     if (--commands > 0) return;
     untouched.clear();

@@ -38,12 +38,13 @@ const re2::LazyRE2 promisedForPayment{
 // "Order placed before 2 pm arrives tomorrow" tells what is so of any.
 const re2::LazyRE2 condition{
     R"((?i)\b(if|unless|in\s+case|in\s+the\s+event|should\s+(you|your|the|a|any)|when(ever)?|once|until|as\s+soon\s+as|)"
-    R"((placed|received|confirmed|booked)\s+(before|within|instantly|immediately|in\s+(\d|minutes|seconds)))\b)"};
+    R"((placed|received|confirmed|booked|completed?)\s+(before|within|instantly|immediately|in\s+(\d|minutes|seconds)))\b)"};
 const re2::LazyRE2 confirmedWords{
-    R"((?i)\b(booking|reservation|trip|ticket|order|purchase|appointment|table|room|seat|stay|flight)s?\s+)"
+    R"((?i)\b(booking|reservation|trip|ticket|order|purchase|appointment|table|room|seat|stay|flight)\s+)"
     R"(((no\.?\s*|number\s+)?#?\s*[A-Z-]*\d[A-Z0-9-]*\s+)?((is|are|was|has\s+been|have\s+been)\s+)?(now\s+)?)"
     R"((confirmed|successful|completed?)\b|\border\s+((is|was|has\s+been)\s+)?(received|placed)\b|)"
     R"(\byour\b[^.!?|]*\s(is|are)\s+(now\s+)?booked\b|)"
+    R"((\byour|\d)\s+(bookings|reservations|tickets|orders|seats|rooms)\s+((are|have\s+been)\s+)?(now\s+)?confirmed\b|)"
     R"(\b(thank\s+you|thanks)\s+for\s+(booking|your\s+(booking|reservation|purchase|payment|order))\b|)"
     R"(\b(vielen\s+dank|danke)\s+für\s+(ihre|deine)[nr]?\s+(buchung|bestellung|einkauf|zahlung)\b|)"
     R"(\bmerci\s+pour\s+votre\s+(commande|réservation|achat|paiement)\b|)"
@@ -56,11 +57,12 @@ const re2::LazyRE2 paidWords{
 const re2::LazyRE2 notConfirmed{
     R"((?i)(\bnot|\bcannot|n['’]t|\bwill|\byet\s+to)\s+(yet\s+)?(be\s+|been\s+)?confirmed\b)"};
 const re2::LazyRE2 confirmedLater{
-    R"((?i)\b(confirmed[ \t]+(only[ \t]+)?(after|if|once|when|until|upon|on[ \t]+receipt|subject[ \t]+to))\b)"};
+    R"((?i)\b((confirmed|booked)[ \t]+(only[ \t]+)?(after|if|once|when|until|upon|on[ \t]+receipt|subject[ \t]+to))\b)"};
 // On a button, or in a sentence.
 const re2::LazyRE2 asksToPay{
     R"((?im)\bpay\s+(now\b|securely\b|\p{Sc}|(rs\.?|(?-i:[A-Z]{3}))\s?\d|\d[\d.,]*\s?(\p{Sc}|(?-i:[A-Z]{3})\b))|)"
-    R"(^\W*pay\W*$|(^|[.!?]\s+)pay\s+(within|by|before|until|the|your|for|online)\b|\bplease\s+(pay|transfer)\b|)"
+    R"(^\W*pay\W*$|(^|[.!?]\s+)pay\s+(within|by|before|until|the|your|a|for|online|deposit)\b|)"
+    R"(\bplease\s+(pay|transfer)\b|\bwon['’]t\s+be\s+charged\s+yet\b|)"
     R"(\b(book|buy|confirm|review|reserve|accept)\s*(and|&)\s*pay\b|\bplace\s+(your\s+|the\s+)?order\b|)"
     R"(\b(proceed|continue|go)\s+to\s+(pay(ment)?|checkout)\b|\b(make|submit)\s+(a\s+|your\s+|the\s+)?payment\b|)"
     R"(\bcomplete\s+(your\s+|the\s+)?(payment|purchase)\b|)"
@@ -193,13 +195,18 @@ std::string saidAround(std::string_view page, std::string_view stated, const re2
     return sentenceAround(page, stated, pattern);
 }
 
-// The line that asks for money; empty when none does.
+// The sentence that asks for money; empty when none does.
 std::string demandIn(std::string_view page) {
+    static const RE2 sentenceEnd(R"([.!?]\s|\n)");
     for (matches match(page, asksToPay); match.Next();) {
-        const auto from = page.substr(0, match.Start()).find_last_of('\n') + 1;  // or the beginning
-        if (In(page.substr(from, match.Start() - from), notAsked) || In(page.substr(match.End()), askedLater))
-            continue;
-        return text::Abridge(text::OneLine(page.substr(from, page.find('\n', match.End()) - from)), 220);
+        auto before = page.substr(0, match.Start()), after = page.substr(match.End());
+        if (In(before, notAsked) || In(after, askedLater)) continue;
+        for (re2::StringPiece rest(before); RE2::FindAndConsume(&rest, sentenceEnd);) before = rest;
+        if (re2::StringPiece rest(after); RE2::FindAndConsume(&rest, sentenceEnd))
+            after.remove_suffix(rest.size());
+        return text::Abridge(text::OneLine(page.substr(before.data() - page.data(),
+                                                       after.data() + after.size() - before.data())),
+                             220);
     }
     return "";
 }
@@ -250,7 +257,9 @@ void readStatus(const std::string& page, bool onPaymentPage, BookingDetails& boo
         // Many shops confirm at such an address; others speak of a confirmation before they are paid.
         if (onPaymentPage && !referenced) booking.Status = Disputed;
         booking.But = demandIn(page);
-        if (!booking.But.empty()) booking.Status = Disputed;
+        if (booking.But.empty()) return;
+        booking.Status = Disputed;
+        if (booking.Said.contains(booking.But)) booking.Said = sentenceAround(page, stated, affirming);
     }
 }
 

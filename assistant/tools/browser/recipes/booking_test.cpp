@@ -64,6 +64,10 @@ TEST(Booking, TellsHowItWent) {
         {"Your order is confirmed\nPlace order", "/done", Disputed},
         {"Booking reference: AB12CD\nPay $240.50", "/trip", Disputed, "AB12CD"},
         {"Confirmed! PNR: AB12CD\nMake a payment", "/trip", Disputed, "AB12CD"},
+        {"Reservation complete in 2 steps\nStep 1: details", "/review", Unknown},
+        {"98% of trips confirmed\nCheckout", "/basket", Unknown},
+        {"Booked successfully, a lovely host\nReserve\nYou won't be charged yet", "/room", Disputed},
+        {"Your table is booked once you pay the deposit.\nPay deposit", "/table", Pending},
         // It is paid, or to be paid there.
         {"Confirmed\nPNR: AB12CD", "/payment/done", Confirmed, "AB12CD"},
         {"Order #1234 is confirmed. Paid with Google Pay $240. Nothing to pay now.", "/done", Confirmed},
@@ -95,6 +99,9 @@ TEST(Booking, SumsUpThePage) {
               "\"Payment pending: We will write when your bank has agreed.\".");
     EXPECT_EQ(summary("Booking confirmed. An earlier payment failed."),
               "The page says two things: \"Booking confirmed.\", but also \"An earlier payment failed.\".");
+    EXPECT_EQ(summary("Trip confirmed! Complete your payment to get the ticket. Bye"),
+              "The page says two things: \"Trip confirmed!\", but also \"Complete your payment to get the "
+              "ticket.\".");
     EXPECT_EQ(ReadBooking("Thank you for your order.", "/checkout/done").Summary(),
               R"(The page says "Thank you for your order.", but its address is that of a payment page.)");
 }

@@ -46,6 +46,13 @@ base::Result<> confirmPick(base::Context& ctx, PageCore& page, const Element& fi
     return {};
 }
 
+// A page that doesn't answer is on its way to another one, or asks something.
+void noteIfEnterChooses(base::Context& ctx, PageCore& page, const Element& field, Acted& acted) {
+    if (page.Progress.Now().Navigating) return;
+    const auto said = AskAbout(ctx, page, field, {"enterChooses"});
+    acted.Entered = acted.Entered || (said && FlagAt(*said, "chooses"));
+}
+
 // Scrolls through a list that draws only what is in sight. False when it has no such entry, or does not scroll.
 base::Result<bool> pickFromLongList(base::Context& ctx, PageCore& page, const Element& field,
                                     const std::string& wanted, Acted& acted) {
@@ -139,6 +146,7 @@ base::Result<bool> PickEntry(base::Context& ctx, PageCore& page, const Element& 
                 if (choice.LeadsOn) return true;
                 TRY(PressConfirm(ctx, page, field));
                 TRY(confirmPick(ctx, page, field, acted));
+                noteIfEnterChooses(ctx, page, field, acted);
                 return true;
             }
             // Scrolling to an entry makes some lists draw it anew.
@@ -188,6 +196,7 @@ base::Result<> PickWhatWasTyped(base::Context& ctx, PageCore& page, const Elemen
                             : fmt::format("to make it new: give choose {} for that", text::Quote(creates)));
     } else if (typed.MaySelect) {
         acted.Note = "No suggestion was picked.";
+        noteIfEnterChooses(ctx, page, field, acted);
     }
     return {};
 }

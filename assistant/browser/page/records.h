@@ -96,7 +96,7 @@ struct Acted {
     std::string Via;  // the label of the button that opened the field
     std::vector<std::string> Dismissed;
     std::string Note;      // a sentence on what a fill has left open, or did besides
-    bool Entered = false;  // the fill has ended with Enter
+    bool Entered = false;  // the fill has ended with Enter, or another one would choose something else
 
     std::string Label() const;
 };

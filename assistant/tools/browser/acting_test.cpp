@@ -287,6 +287,15 @@ TEST_F(ActingTools, MakeATagThatNoListOffersOnce) {
             f.textContent = ""; }</script>)~");
     EXPECT_THAT(type(R"({"name": "Hobbies", "text": "Sailing"})"), StartsWith("Typed 7 characters"));
     EXPECT_EQ(Did(), "Sailing");
+    // In a list that stays open Enter would take the first entry too.
+    Open(
+        R"~(<div style="border:1px solid;width:200px"><b id=c></b><input role=combobox aria-controls=l aria-label=Hobbies
+        id=f></div><ul id=l role=listbox><li role=option>Chess<li role=option>Sailing</ul><script>
+            const take = (entry) => { did(entry.textContent); c.textContent += entry.textContent; f.value = ""; };
+            l.onmousedown = (e) => (e.preventDefault(), take(e.target));
+            f.onkeydown = (e) => e.key == "Enter" && take(l.firstElementChild)</script>)~");
+    type(R"({"name": "Hobbies", "text": "Sailing", "submit": true})");
+    EXPECT_EQ(Did(), "Sailing");
     // By an entry of the list, which is the model's to choose.
     Open(
         R"~(<input role=combobox aria-controls=l aria-label=Hobbies id=f><ul id=l role=listbox><li role=option>Chess

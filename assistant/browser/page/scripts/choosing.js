@@ -202,6 +202,13 @@ function afterTyping({ ref }) {
   return { offers: offers.length > 0, tags, creates, typed: field.value !== "" };
 }
 
+// Of a list that stays open beside an emptied field, Enter takes the entry in front.
+function enterChooses({ ref }) {
+  const field = byRef(ref);
+  const isEmpty = Boolean(field?.isConnected) && takesKeys(field) && !tidy(field.value ?? field.textContent);
+  return { chooses: isEmpty && entriesOf(field).some(isOffer) };
+}
+
 // A drawn select forgets what was typed when its field is left. Its list may have a field of its own to search with.
 async function keepsTyped({ ref }) {
   const field = byRef(ref);

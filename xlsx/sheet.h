@@ -74,7 +74,7 @@ struct Table {
 struct Pivot {
     std::string Source;  // those cells, as a formula names them; empty: they lie elsewhere
     std::string Cache;   // the part of the copy
-    bool IsOld = false;  // … which is to be renewed on opening
+    bool IsOld = false;  // … which is to be renewed on opening, and was not since
 };
 
 // Read the fields; change it through the functions, which note what has to be saved.

@@ -49,8 +49,9 @@ base::Result<> readSharedTexts(const Package& package, const std::string& part, 
     return {};
 }
 
-// What is damaged in one is no matter to the cells.
-std::map<std::string, Pivot> readPivotCaches(const Package& package, const std::vector<Link>& links) {
+// What is damaged in one is no matter to the cells. `wasOpened`: in an application, after its last change.
+std::map<std::string, Pivot> readPivotCaches(const Package& package, const std::vector<Link>& links,
+                                             bool wasOpened) {
     std::map<std::string, Pivot> caches;
     for (const auto& link : links) {
         if (link.Kind != "pivotCacheDefinition" || caches.contains(link.Part)) continue;
@@ -58,7 +59,7 @@ std::map<std::string, Pivot> readPivotCaches(const Package& package, const std::
         const auto document = ParsePart(package, link.Part);
         if (!document) continue;
         const auto root = document->document_element();
-        cache.IsOld = root.attribute("refreshOnLoad").as_bool();
+        cache.IsOld = !wasOpened && root.attribute("refreshOnLoad").as_bool();
         const auto source = xml::Child(xml::Child(root, "cacheSource"), "worksheetSource");
         if (source.attribute("r:id")) continue;  // in another workbook
         const auto sheet = xml::DecodeText(source.attribute("sheet").value());
@@ -144,12 +145,13 @@ base::Result<> Workbook::read() {
         Rounds = std::clamp(calculation.attribute("iterateCount").as_int(), fewestRounds, mostRounds);
         SmallestStep = calculation.attribute("iterateDelta").as_double(0.001);
     }
-    IsToBeCalculated = calculation.attribute("fullCalcOnLoad").as_bool() && !isComplete;
+    const bool wasOpened = !calculation.attribute("fullCalcOnLoad").as_bool();
+    IsToBeCalculated = !wasOpened && !isComplete;
     for (auto name : xml::Children(xml::Child(root, "definedNames"), "definedName"))
         Names.emplace_back(name.attribute("name").value(), name.text().get(),
                            name.attribute("localSheetId").as_int(-1));
 
-    Reading reading{.Calendar = Calendar, .PivotCaches = readPivotCaches(package, links)};
+    Reading reading{.Calendar = Calendar, .PivotCaches = readPivotCaches(package, links, wasOpened)};
     TRY(readSharedTexts(package, ofKind("sharedStrings"), reading));
     std::set<std::string> seen;
     for (auto node : xml::Children(xml::Child(root, "sheets"), "sheet")) {

@@ -218,9 +218,9 @@ std::string OldPivots(const xlsx::Workbook& book) {
         if (std::ranges::any_of(sheet.Pivots, &xlsx::Pivot::IsOld)) sheets.push_back(sheet.Name);
     if (sheets.empty()) return "";
     return fmt::format(
-        "\n\nThe numbers of the pivot tables on {} are old, and so are formulas that read them: Excel renews "
-        "them "
-        "when it opens the file. Until then, work totals out from the data.",
+        "\n\nThe pivot tables on {} show numbers from before the last change, and so do formulas that read "
+        "them: "
+        "Excel renews them when it opens the file. Until then, work totals out from the data.",
         text::Join(sheets, ", "));
 }
 

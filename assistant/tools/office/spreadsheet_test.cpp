@@ -307,12 +307,19 @@ TEST_F(Spreadsheet, SaysThatAPivotTableIsOldOnceItsDataHaveChanged) {
             .value()
             .contains("refreshOnLoad=\"1\"");
     };
-    const auto old = HasSubstr("The numbers of the pivot tables on Sums are old");
+    const auto old = HasSubstr("The pivot tables on Sums show numbers from before the last change");
     EXPECT_THAT(call("edit", R"({"name":"Data","cells":{"C2":"=Sums!A1"}})"), Not(old));
     EXPECT_FALSE(isRenewed());
     EXPECT_THAT(call("edit", R"({"name":"Data","cells":{"B2":500}})"), old);
     EXPECT_TRUE(isRenewed());
     EXPECT_THAT(read(), old);
+
+    // Excel has opened and saved it. The wish to be renewed stays in the file.
+    const std::string main = "xl/workbook.xml";
+    package = xlsx::Package::Open(folder.Read("b.xlsx")).value();
+    package.Put(main, text::ReplaceAll(package.Read(main).value(), "fullCalcOnLoad", "calcId"));
+    folder.Write("b.xlsx", package.Save().value());
+    EXPECT_THAT(read(), Not(old));
 }
 
 TEST_F(Spreadsheet, SaysWhichRowsATableTookIn) {

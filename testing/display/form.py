@@ -96,6 +96,19 @@ def table():
     return scrolled(view)
 
 
+# Many programs read a field only when it is left.
+def booking():
+    due, book = Gtk.Entry(text="today"), Gtk.Button(label="Book")
+    read = [due.get_text()]
+    due.get_accessible().set_name("Due")
+    due.connect("focus-out-event", lambda *_: read.append(due.get_text()))
+    book.connect("clicked", lambda _: status.set_text("Booked for " + read[-1]))
+    line = Gtk.Box(spacing=8)
+    line.add(due)
+    line.add(book)
+    return line
+
+
 def form():
     column.add(menus())
     column.add(status)
@@ -109,6 +122,7 @@ def form():
     labelled("Notes", Gtk.TextView(wrap_mode=Gtk.WrapMode.CHAR))
     column.add(Gtk.CheckButton(label="Express"))
     column.add(button("Save"))
+    column.add(booking())
     column.add(table())
     pages = Gtk.Notebook()
     for title in ("Home", "Office"):

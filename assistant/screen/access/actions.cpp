@@ -34,6 +34,17 @@ outcome setFlag(AXReader& reader, const AXTarget& target, AXFlag flag, std::stri
     return "";
 }
 
+// As with a click. A toolbar's button must not take the focus from a document.
+void leaveField(AXReader& reader, const AXApp& app, const AXTarget& next) {
+    if (next.Info.Role != "AXButton") return;
+    const auto program = reader.Application(app);
+    const auto field = program ? (*program)->Linked(reader.Ctx, AXLink::FocusedElement) : nullptr;
+    if (!field) return;
+    const auto info = reader.Info(field);
+    if (info.Focused && (info.Role == "AXTextField" || info.Role == "AXIncrementor"))
+        next.Object->Set(reader.Ctx, AXFlag::Focused);
+}
+
 outcome press(AXReader& reader, const AXTarget& target) {
     const auto listed = target.Object->Actions(reader.Ctx);
     for (auto action :
@@ -180,7 +191,10 @@ outcome PerformOn(AXReader& reader, const AXApp& app, const AXTarget& target, co
         return base::Error(fmt::format("{} is for windows; [{}] is a {}", action, target.ID,
                                        RoleWord({.Role = target.Info.Role})));
 
-    if (action == "press") return press(reader, target);
+    if (action == "press") {
+        leaveField(reader, app, target);
+        return press(reader, target);
+    }
     if (action == "set") return SetValue(reader, target, op.Value);
     if (action == "check" || action == "uncheck") return check(reader, target, action == "check", target.ID);
     if (action == "pick") return Pick(reader, target, op.Value);

@@ -108,9 +108,6 @@ base::Result<StepOutcome> AppWork::ElementStep(Stage stage, const AXNode& target
     const bool sets = step.Action == "set";
     const bool opensPopup =
         step.Action == "pick" && (target.Role == "AXPopUpButton" || target.Role == "AXMenuButton");
-    // As with a click: a field is left by it. Behind other programs their windows have the focus anyway.
-    if (step.Action == "press" && target.Role == "AXButton" && stage == Stage::Front)
-        (void)perform(target.ID, "focus");
     const auto note = opensPopup ? performKeepingFront(target, step, frontReturnLimit)
                       : sets     ? performKeepingFront(target, step, 0ms)
                                  : perform(target.ID, step.Action, step.Value);

@@ -35,6 +35,12 @@ TEST_F(RealTree, ReadsAndFillsEachKindOfControl) {
     EXPECT_TRUE(Eventually([&] { return read().Windows.size() == 1; })) << "its list stays open";
 }
 
+TEST_F(RealTree, AFieldIsLeftWhenAButtonIsPressed) {
+    EXPECT_EQ(act("Due", "set", "tomorrow"), "");
+    EXPECT_EQ(act("Book", "press"), "");
+    EXPECT_TRUE(comesToSay("Booked for tomorrow"));
+}
+
 TEST_F(RealTree, FindsRowsPagesAndWhatIsScrolledAway) {
     EXPECT_TRUE(find("Invoice 2 · Open").InView);
     EXPECT_EQ(act("Invoice 2 · Open", "press"), "");

@@ -27,7 +27,7 @@ function filesOf(page: Page) {
 }
 
 test("a folder is browsed, and its plain files are shown", async () => {
-  const { page, cloud, folder } = await startJourney();
+  const { page, cloud, folder, problems } = await startJourney();
   const chat = chatOf(page);
   const { panel, press, says, toggle, visit } = filesOf(page);
   const write = (name: string, text: string | Buffer) => writeFile(join(folder, name), text);
@@ -76,8 +76,14 @@ test("a folder is browsed, and its plain files are shown", async () => {
     await shows(site.getByText("First"));
     await write("site.html", "<h1>Second</h1>");
     await expect.poll(() => site.getByText("Second").count()).toBe(1);
+    await write("site.html", '<h1>Sales</h1><script src="https://cdn.example/chart.js"></script>');
+    await says("Parts of this page are missing: they come from the web");
+    await look(page, "files-page-without-web");
+    expect(problems.splice(0).join()).toContain("Content Security Policy");
+    await write("site.html", "<h1>Third</h1>");
+    await gone(panel.getByText("Parts of this page are missing"));
     await press("Show the source");
-    await says("<h1>Second</h1>");
+    await says("<h1>Third</h1>");
   });
   await page.route("**/agent/file?*", (route) => rm(join(folder, "gone.txt")).then(() => route.continue()), {
     times: 1,

@@ -33,8 +33,10 @@ struct SurfaceOptions {
 
     std::function<void(const std::string& text)> OnMessage;
     std::function<bool(const std::string& address)> MayShow;      // in the main frame
-    std::function<void(const std::string& address)> OnNewWindow;  // after a press, perhaps in a frame
+    std::function<void(const std::string& address)> OnNewWindow;  // a frame's, after a press
     std::function<bool(const std::string& message)> Confirm;
+    // Whether a page that has not answered for long is loaded anew. The Context ends when it does answer.
+    std::function<bool(base::Context& silent)> GivesUp;
     std::function<std::vector<ContextItem>()> ContextItems;  // above the editing commands, which alone stay
     std::function<void(const std::string& label)> OnContextItem;
     std::function<void(bool visible)> OnVisibility;

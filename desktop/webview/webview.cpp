@@ -65,10 +65,24 @@ WebView::WebView(base::Context& ctx, Options given) : options(std::move(given)) 
         .Menus = options.Menus,
         .OnMessage = [this](const auto& text) { receive(text); },
         .MayShow = [this](const auto& address) { return isOwnPage(address, options.Origin); },
-        .OnNewWindow = [this](const auto& address) { openWindow(address); },
+        .OnNewWindow = [this, &ctx](const auto& address) { askToOpen(ctx, address); },
         .Confirm =
             [&ctx](const auto& question) {
                 return native::Ask(ctx, {question, "", "Confirm", "Cancel"}) == native::Answer::First;
+            },
+        .GivesUp =
+            [&ctx](base::Context& silent) {
+                const auto quitting = ctx.OnCancel([&silent] { silent.Cancel(); });
+                const native::Question question{
+                    .Message = "The window does not answer",
+                    .Detail =
+                        "It may be at work on something large. To load it again ends no task, but what is "
+                        "typed "
+                        "and not yet sent is lost.",
+                    .First = "Wait",
+                    .Second = "Load it again",
+                };
+                return native::Ask(silent, question) == native::Answer::Second;
             },
         .ContextItems = [this] { return contextItems; },
         .OnContextItem =
@@ -115,6 +129,26 @@ void WebView::follow(const std::string& address) {
 
 void WebView::openWindow(const std::string& address) {
     if (!isOnThisComputer(address)) options.OnOutsideLink(address);
+}
+
+// A frame wants it, which may show a stranger's page: an address can carry all that this has read.
+void WebView::askToOpen(base::Context& ctx, const std::string& address) {
+    constexpr std::size_t mostShown = 1500;  // more would push the buttons off the screen
+    if (isOnThisComputer(address) || std::exchange(asking, true)) return;
+    auto shown = text::Visible(address.substr(0, mostShown));
+    if (address.size() > mostShown)
+        shown += fmt::format("… and {} more characters", address.size() - mostShown);
+    const native::Question question{
+        .Message = "Open this address in your browser?",
+        .Detail = shown + "\n\nThe page that is shown here wants it. That site gets all that the address says.",
+        .First = "Cancel",
+        .Second = "Open",
+    };
+    // Not at once: until the page is told that it gets no window, it stands still.
+    native::Dispatch([this, &ctx, question, address] {
+        if (native::Ask(ctx, question) == native::Answer::Second) openWindow(address);
+        asking = false;
+    });
 }
 
 // A sandboxed document from our own server has our location, but not our origin.

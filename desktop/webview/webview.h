@@ -46,11 +46,13 @@ private:
     void receive(const std::string& text);
     void follow(const std::string& address);
     void openWindow(const std::string& address);
+    void askToOpen(base::Context& ctx, const std::string& address);
     std::string onlyHere(std::string_view script) const;
 
     const Options options;
     std::map<std::string, binding> bindings;
     std::vector<ContextItem> contextItems;
+    bool asking = false;               // the person, whether a frame may open an address
     std::unique_ptr<Surface> surface;  // last: it calls back
 };
 

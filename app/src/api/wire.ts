@@ -833,6 +833,7 @@ export interface PreviewResponse {
 export interface PreviewStamp {
   modified: string;
   files: number;
+  lacksWeb?: boolean;
 }
 
 export interface RedeemRequest {

@@ -3,9 +3,9 @@ import { useQuery } from "@tanstack/react-query";
 import { ArrowUpRight, Code, Eye, RotateCw } from "lucide-react";
 import { useState } from "react";
 import { createPortal } from "react-dom";
-import { openInBrowser, openPreview, previewStampQuery } from "@/api/task/files";
+import { type FileRef, openInBrowser, openInItsApp, openPreview, previewStampQuery } from "@/api/task/files";
 import type { PreviewResponse } from "@/api/wire";
-import { IconButton, Loading } from "@/kit";
+import { Banner, Button, IconButton, Loading } from "@/kit";
 import { errorText } from "@/lib/format";
 import { useReading } from "./hooks";
 import { Failure, notifyFailure, type ViewerProps } from "./parts";
@@ -39,7 +39,7 @@ export function PagePreview({ file, controls }: ViewerProps & { controls: HTMLEl
   function content() {
     if (asSource) return <TextFile key={reloads} file={file} />;
     if (error) return <Failure>{errorText(error)}</Failure>;
-    return preview ? <LiveFrame key={reloads} preview={preview} path={file.path} /> : <Loading />;
+    return preview ? <LiveFrame key={reloads} preview={preview} file={file} /> : <Loading />;
   }
 
   return (
@@ -50,17 +50,29 @@ export function PagePreview({ file, controls }: ViewerProps & { controls: HTMLEl
   );
 }
 
-function LiveFrame({ preview, path }: { preview: PreviewResponse; path: string }) {
-  const { data: stamp, isFetched } = useQuery(previewStampQuery(preview.id, path));
+function LiveFrame({ preview, file }: { preview: PreviewResponse; file: FileRef }) {
+  const { data: stamp, isFetched } = useQuery(previewStampQuery(preview.id, file.path));
   // Only after the first stamp, or a change between the two would never show.
   if (!isFetched) return <Loading />;
+  const openFile = (
+    <Button kind="quiet" size="small" onClick={() => openInItsApp(file).catch(notifyFailure)}>
+      Open the file in your browser
+    </Button>
+  );
   return (
-    <iframe
-      key={stamp?.modified}
-      src={preview.url}
-      title={`Preview of ${path}`}
-      sandbox="allow-scripts allow-forms allow-popups allow-modals allow-same-origin"
-      className="min-h-0 flex-1 bg-paper scheme-light"
-    />
+    <>
+      {stamp?.lacksWeb && (
+        <Banner tone="attention" action={openFile} className="m-2">
+          Parts of this page are missing: they come from the web, and a page that is shown here has no network.
+        </Banner>
+      )}
+      <iframe
+        key={stamp?.modified}
+        src={preview.url}
+        title={`Preview of ${file.path}`}
+        sandbox="allow-scripts allow-forms allow-popups allow-modals allow-same-origin"
+        className="min-h-0 flex-1 bg-paper scheme-light"
+      />
+    </>
   );
 }

@@ -10,6 +10,7 @@
 #include "desktop/ui/http/file_answer.h"
 #include "desktop/ui/http/guards.h"
 #include "net/file_url.h"
+#include "net/url.h"
 
 namespace ui {
 namespace {
@@ -18,11 +19,28 @@ using tools::Root;
 
 constexpr std::uint64_t largestFile = 64u << 20;
 
+constexpr std::string_view reportPath = "/.refused";  // no page's: what begins with a dot is hidden
+
 // Pages must work without a network anyway, and one that can reach it could send the folder away. Only pages of
 // this machine may show it in a frame.
 constexpr std::string_view pagePolicy =
     "default-src 'self' data: blob: 'unsafe-inline' 'unsafe-eval'; form-action 'self'; "
-    "frame-ancestors http://127.0.0.1:* http://localhost:*";
+    "frame-ancestors http://127.0.0.1:* http://localhost:*; report-uri /.refused";
+
+// Around a page that has a tab of its own. Without popups: a link could take along what the page has read.
+constexpr auto frameAround = R"(<!doctype html>
+<html lang="en">
+<meta charset="utf-8">
+<title>Preview</title>
+<style>
+  body {{ margin: 0; height: 100vh; display: flex; flex-direction: column; font: 12px/2 system-ui, sans-serif }}
+  p {{ margin: 0; padding: 0 1em; color: #555; background: #eee }}
+  iframe {{ flex: 1; border: 0; background: #fff }}
+</style>
+<p>Kovo Wenlo shows this page without a network: nothing comes from the web, and links to other sites don't open.</p>
+<iframe title="The page" sandbox="allow-scripts allow-forms allow-modals allow-downloads allow-same-origin"
+        src="http://localhost:{}/{}"></iframe>
+)";
 
 // The lines of the system's table are a type, then its extensions.
 std::string systemContentType(std::string_view name) {
@@ -80,6 +98,20 @@ base::Result<found> findPage(const Root& view, const std::string& path) {
     return index;
 }
 
+struct report {
+    std::string Page, Refused;
+};
+constexpr auto JsonFields(const report&) {
+    return json::Fields{json::Field("document-uri", &report::Page),
+                        json::Field("blocked-uri", &report::Refused)};
+}
+struct reportBody {
+    report Report;
+};
+constexpr auto JsonFields(const reportBody&) {
+    return json::Fields{json::Field("csp-report", &reportBody::Report)};
+}
+
 }  // namespace
 
 PreviewSite::PreviewSite(std::string workspace)
@@ -94,8 +126,10 @@ base::Result<std::shared_ptr<PreviewSite>> PreviewSite::Open(std::string workspa
     site->port = listener->Port();
     const auto answer = [at = site.get()](Call& call) { return at->serve(call); };
     const auto routes = Guarded({{"GET", "/", Guard::None, answer}}, {});
-    const auto confined = [routes](net::Request& request, net::ResponseWriter& writer) {
+    const auto confined = [routes, at = site.get()](net::Request& request, net::ResponseWriter& writer) {
         confine(writer.Headers());
+        // Some browsers name no origin for these, which a guard refuses.
+        if (request.Method == "POST" && request.Path == reportPath) return at->takeReport(request.Body);
         routes(request, writer);
     };
     site->server = TRY(net::Server::Serve(*std::move(listener), confined));
@@ -110,6 +144,11 @@ std::string PreviewSite::Show(std::string_view entry) {
     return fmt::format("http://localhost:{}/{}", port, net::EscapeSegments(entry));
 }
 
+bool PreviewSite::LacksWeb(const std::string& path) const {
+    std::lock_guard lock(mutex);
+    return lackWeb.contains(path);
+}
+
 void PreviewSite::Touch(base::Time now) {
     std::lock_guard lock(mutex);
     touched = now;
@@ -122,9 +161,23 @@ base::Time PreviewSite::Touched() const {
 
 base::Result<> PreviewSite::serve(Call& call) {
     const auto& asked = call.Request.Headers;
+    const auto around = fmt::format("127.0.0.1:{}", port);
+    const auto address = net::EscapeSegments(call.PathValue);
+    auto& headers = call.Writer.Headers();
+    if (asked.Get("Host") == around) {
+        headers.Set("Content-Security-Policy",
+                    fmt::format("default-src 'none'; style-src 'unsafe-inline'; frame-src http://localhost:{}; "
+                                "frame-ancestors 'none'",
+                                port));
+        return call.AnswerBytes("text/html; charset=utf-8", fmt::format(frameAround, port, address));
+    }
     // At 127.0.0.1 a page would share the cookies of the window's.
     if (asked.Get("Host") != fmt::format("localhost:{}", port))
         return PlainRefusal(403, "not this page's address");
+    if (asked.Get("Sec-Fetch-Dest") == "document") {
+        headers.Set("Location", fmt::format("http://{}/{}", around, address));
+        return call.AnswerEmpty(302);
+    }
     // It could make up pages that have no policy.
     if (asked.Has("Service-Worker")) return PlainRefusal(403, "a preview can have no service worker");
     Touch(base::Time::Now());
@@ -143,8 +196,23 @@ base::Result<> PreviewSite::serve(Call& call) {
     }
     if (!page) return page.error();
     if (page->Info.Size > largestFile) return PlainRefusal(413, "file is too large to preview");
+    {
+        std::lock_guard lock(mutex);
+        lackWeb.erase(path);
+    }
     return SendFile(call, previewContentType(page->Name), page->File.Number(),
                     TRY(ChooseRange(call, page->Info.Size)));
+}
+
+// The browser tells what the policy has refused. So can any page of this computer: it only makes the panel say
+// so.
+void PreviewSite::takeReport(const std::string& body) {
+    constexpr std::size_t mostPages = 100;
+    const auto told = json::Read<reportBody>(body).value_or(reportBody{}).Report;
+    const auto page = net::Url::Parse(told.Page);
+    std::lock_guard lock(mutex);
+    if (page && page->Path.starts_with('/') && told.Refused.starts_with("http") && lackWeb.size() < mostPages)
+        lackWeb.insert(DecodedPath(page->Path.substr(1)));
 }
 
 }  // namespace ui

@@ -91,7 +91,7 @@ base::Result<> Previews::PreviewStatRoute(Call& call) {
     const auto path = WithinWorkspace(site->Workspace, call.TrimmedQuery("path")).value_or(".");
     const auto folder = files::Join(site->Workspace, files::Folder(path));
 
-    PreviewStamp stamp;
+    PreviewStamp stamp{.LacksWeb = site->LacksWeb(path)};
     if (files::IsInside(site->Workspace, folder)) {
         base::Context limited(call.Ctx, timeToLook);
         stamp.Files = WalkFiles(limited, folder, watched, [&](const std::string&, const files::Info& info) {

@@ -37,11 +37,13 @@ constexpr auto JsonFields(const PreviewResponse&) {
 struct PreviewStamp {
     base::Time Modified;  // of the newest file
     std::size_t Files = 0;
+    bool LacksWeb = false;  // the page has asked for something from there
 };
 constexpr auto JsonFields(const PreviewStamp&) {
     return json::Fields{
         json::Field("modified", &PreviewStamp::Modified),
         json::Field("files", &PreviewStamp::Files),
+        json::Field("lacksWeb", &PreviewStamp::LacksWeb, json::WhenSet),
     };
 }
 

@@ -17,13 +17,15 @@ protected:
     }
     // As a browser does that has nothing of the window's.
     test::Reply Visit(const std::string& path, const std::string& host = "localhost",
-                      const std::string& method = "GET", net::Headers headers = {}) const {
+                      const std::string& method = "GET", net::Headers headers = {},
+                      const std::string& body = "") const {
         base::Context ctx;
         headers.Set("Host", text::ReplaceAll(site.substr(7, site.size() - 8), "localhost", host));
-        const net::Client client{.Timeout = test::Limit};
+        const net::Client client{.Timeout = test::Limit, .Redirects = net::Redirects::Refuse};
         const auto answer = client.Do(ctx, {.Method = method,
                                             .Url = text::ReplaceAll(site, "localhost", "127.0.0.1") + path,
-                                            .Headers = headers});
+                                            .Headers = headers,
+                                            .Body = body});
         if (!answer) return {.Body = answer.error().Text()};
         return {(*answer)->Status, (*answer)->Headers, net::ReadAll(ctx, **answer).value()};
     }
@@ -65,8 +67,7 @@ TEST_F(Preview, ServesTheFolderAndNothingElse) {
         {"huge.mp4", "413 file is too large to preview"},
     };
     for (const auto& [path, want] : cases) EXPECT_EQ(Visit(path).Text(), want) << path;
-    for (const auto* host : {"site.example", "127.0.0.1", "[::1]"})
-        EXPECT_EQ(Visit("", host).Status, 403) << host;
+    for (const auto* host : {"site.example", "[::1]"}) EXPECT_EQ(Visit("", host).Status, 403) << host;
 }
 
 TEST_F(Preview, FindsTheFilesOfABuiltSiteBesideItsPage) {
@@ -87,6 +88,38 @@ TEST_F(Preview, ItsPagesReachNothingButTheirFolder) {
     EXPECT_EQ(headers.Get("Cross-Origin-Resource-Policy"), "same-origin");
     EXPECT_FALSE(headers.Has("X-Frame-Options"));
     EXPECT_FALSE(headers.Has("Access-Control-Allow-Origin"));
+}
+
+// Whoever has the tab can go to any address, and take along what it has read.
+TEST_F(Preview, APageInATabOfItsOwnGetsAFrameFromUs) {
+    const auto around = text::ReplaceAll(site, "localhost", "127.0.0.1") + "a%20b.html";
+    const auto moved = Visit("a%20b.html", "localhost", "GET", {{"Sec-Fetch-Dest", "document"}});
+    EXPECT_EQ(moved.Status, 302);
+    EXPECT_EQ(moved.Headers.Get("Location"), around);
+    const auto frame = Visit("a%20b.html", "127.0.0.1");
+    EXPECT_THAT(frame.Headers.Get("Content-Security-Policy"), testing::StartsWith("default-src 'none'; "));
+    EXPECT_THAT(frame.Body, testing::HasSubstr("src=\"" + site + "a%20b.html\""));
+    EXPECT_THAT(frame.Body, testing::Not(testing::HasSubstr("allow-popups")));
+}
+
+TEST_F(Preview, KnowsWhichPageAskedForSomethingFromTheWeb) {
+    Write("a b.html", "page");
+    const auto lacksWeb = [&] {
+        return desktop.Get("/api/v1/agent/preview-stat?id=" + id + "&path=a%20b.html")
+            .As<PreviewStamp>()
+            .LacksWeb;
+    };
+    const auto report = [&](const std::string& refused) {
+        Visit(
+            ".refused", "localhost", "POST", {},
+            R"({"csp-report":{"document-uri":")" + site + R"(a%20b.html","blocked-uri":")" + refused + "\"}}");
+    };
+    report("inline");
+    EXPECT_FALSE(lacksWeb());
+    report("https://cdn.example/chart.js");
+    EXPECT_TRUE(lacksWeb());
+    Visit("a%20b.html");
+    EXPECT_FALSE(lacksWeb()) << "it has been loaded anew";
 }
 
 // A page can put any of these into a frame of its own, and would act from there without a policy.

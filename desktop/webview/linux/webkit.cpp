@@ -42,11 +42,13 @@ Owned<WebKitWebContext> newContext() {
 }
 
 // Whether the page still answers. When it hangs, and an endless loop in a frame is enough, so do approvals and
-// Stop; WebKit's own signal does not notice. Belongs to the view.
+// Stop; WebKit's own signal does not notice. But it may also be at work on something large: only the person
+// knows whether to wait. Belongs to the view.
 class pulse {
 public:
-    explicit pulse(WebKitWebView* view)
+    pulse(WebKitWebView* view, const SurfaceOptions& options)
         : view(view),
+          options(options),
           timer(g_timeout_add_seconds(
               5,
               [](gpointer self) -> gboolean {
@@ -63,21 +65,30 @@ public:
 
 private:
     void check() {
-        if (InDialog) return;
+        if (InDialog || !gtk_widget_get_mapped(GTK_WIDGET(view))) return;
         if (unanswered == 3) {
             unanswered = 0;
-            return webkit_web_view_terminate_web_process(view);
+            base::Context silent;
+            waiting = &silent;
+            const bool givesUp = options.GivesUp(silent);
+            waiting = nullptr;
+            if (givesUp) webkit_web_view_terminate_web_process(view);
+            return;
         }
         unanswered++;
         const auto answered = [](GObject*, GAsyncResult*, gpointer self) {
-            static_cast<pulse*>(self)->unanswered = 0;
+            auto* own = static_cast<pulse*>(self);
+            own->unanswered = 0;
+            if (own->waiting) own->waiting->Cancel();
         };
         webkit_web_view_evaluate_javascript(view, "0", -1, nullptr, nullptr, nullptr, answered, this);
     }
 
     WebKitWebView* const view;
+    const SurfaceOptions& options;
     const guint timer;
     int unanswered = 0;
+    base::Context* waiting = nullptr;  // while the person is asked
 };
 
 void listen(WebKitWebView* view, const SurfaceOptions& options) {
@@ -89,7 +100,7 @@ void listen(WebKitWebView* view, const SurfaceOptions& options) {
        });
     webkit_user_content_manager_register_script_message_handler_in_world(content, "external", privateWorld);
 
-    auto* alive = new pulse(view);
+    auto* alive = new pulse(view, options);
     On(view, "script-dialog", [&options, alive](WebKitWebView*, WebKitScriptDialog* dialog) -> gboolean {
         if (webkit_script_dialog_get_dialog_type(dialog) != WEBKIT_SCRIPT_DIALOG_CONFIRM) return true;
         alive->InDialog = true;

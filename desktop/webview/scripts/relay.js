@@ -10,7 +10,9 @@ addEventListener("click", (event) => {
   const link = event.composedPath().find((element) => element.matches?.("a[href]"));
   if (!link || event.defaultPrevented || link.hasAttribute("download")) return;
   const written = link.getAttribute("href");
-  if (written.startsWith("#") || link.getAttribute("target") === "_blank") return;
+  if (written.startsWith("#")) return;
   event.preventDefault();
-  send(JSON.stringify({ link: new URL(written, document.baseURI).href }));
+  const { href } = new URL(written, document.baseURI);
+  // What a frame opens asks the person first.
+  send(JSON.stringify(link.getAttribute("target") === "_blank" ? { opened: href } : { link: href }));
 });

@@ -8,6 +8,7 @@
 #include <future>
 
 #include "base/files/files.h"
+#include "desktop/cmd/app/linux/test_person.h"
 #include "desktop/native/linux/gtk.h"
 #include "desktop/ui/page/page.h"
 #include "desktop/ui/workspace/preview_site.h"
@@ -229,6 +230,7 @@ TEST_F(RealWindow, AStrangersPageWorksAndSendsNothingAway) {
             R"(["kept","data",404,"refused"])");
         run("new Promise((tell) => setTimeout(tell, 1500))");  // nothing tells that nothing comes
         EXPECT_EQ(sent, 0);
+        EXPECT_TRUE(site->LacksWeb("index.html"));
         EXPECT_FALSE(files::Exists(home.File("opened")));
     });
 }
@@ -257,8 +259,18 @@ TEST_F(RealWindow, AFrameOpensNoOtherWindowByItself) {
             return test::Eventually([&] { return files::Read(home.File("opened")).value_or("") == want; });
         };
         EXPECT_TRUE(opened("https://example.org/own\n")) << files::Read(home.File("opened")).value_or("");
-        // After a real press it may, but never to what only the window may show.
+        // After a real press the person is asked, but never for what only the window may show.
+        for (const auto* key : {"Escape", "Return"}) {
+            display->Click(id, 200, 200, 1);
+            ASSERT_NE(display->WaitForWindow("KovoWenlo"), "");
+            display->Press(key);
+            EXPECT_TRUE(test::Eventually([] { return display->FindWindow("KovoWenlo").empty(); }));
+        }
+        EXPECT_TRUE(opened("https://example.org/own\n"));
         display->Click(id, 200, 200, 1);
+        ASSERT_NE(display->WaitForWindow("KovoWenlo"), "");
+        display->Press("Tab");
+        display->Press("Return");
         EXPECT_TRUE(opened("https://example.org/own\nhttps://evil.example/?secret\n"))
             << files::Read(home.File("opened")).value_or("");
     });
@@ -266,8 +278,20 @@ TEST_F(RealWindow, AFrameOpensNoOtherWindowByItself) {
 
 TEST_F(RealWindow, LoadsAPageAgainThatHangs) {
     play([&] {
-        scripts.TryPush("for (;;);");
+        const auto asks = [] {
+            return test::Patiently([] { return !display->WaitForWindow("KovoWenlo").empty(); });
+        };
+        // What only works is let be: the question goes when it answers.
+        scripts.TryPush("for (const end = Date.now() + 25_000; Date.now() < end;); 'done'");
+        ASSERT_TRUE(asks());
         base::Context root, ctx(root, 2 * test::Limit);
+        EXPECT_EQ(answers.Pop(ctx).value_or("no answer"), R"("done")");
+        EXPECT_TRUE(test::Eventually([] { return display->FindWindow("KovoWenlo").empty(); }));
+
+        scripts.TryPush("for (;;);");
+        ASSERT_TRUE(asks());
+        display->Press("Tab");
+        display->Press("Return");
         EXPECT_EQ(answers.Pop(ctx).value_or("no answer"), "loaded");
         EXPECT_EQ(run("1 + 1"), "2");
     });

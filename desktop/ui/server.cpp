@@ -8,8 +8,10 @@
 #include "desktop/ui/computer/person_control.h"
 #include "desktop/ui/http/guards.h"
 #include "desktop/ui/rooms.h"
+#include "desktop/ui/runs/conversation.h"
 #include "desktop/ui/runs/step_media.h"
 #include "net/server/body_limit.h"
+#include "net/server/server.h"
 
 namespace ui {
 namespace {
@@ -28,7 +30,8 @@ void cleanScratch() {
 
 // What goes on without a request. Each returns at once.
 void startJobs(Rooms& rooms) {
-    rooms.Runs.Track(rooms.Store.DataFile("tasks-running"));
+    for (const auto& chat : rooms.Runs.Track(rooms.Store.DataFile("tasks-running")))
+        (void)rooms.Store.AppendMessage(chat, store::NewMessage(StopRole, CutOff));  // unless it was deleted
     rooms.Automations.Start();
     (void)rooms.Cleaning.Start(cleanScratch);  // the next start cleans too
     (void)rooms.Cleaning.Start([&rooms] { SweepStepMedia(rooms.Store); });
@@ -53,7 +56,7 @@ bool Server::StopRuns(std::chrono::milliseconds grace) {
     base::Context quitting;
     base::Context waiting(quitting, grace);
     rooms->Automations.Quit();  // first, or their runs would count as stopped by the person
-    rooms->Stops.StopAll();
+    rooms->Stops.StopAll(net::ErrServerClosed);
     while (!rooms->Runs.IDs().empty() && waiting.Sleep(std::chrono::milliseconds(20))) {
     }
     return rooms->Automations.Scheduler.WaitForRuns(waiting.Deadline()) && rooms->Runs.IDs().empty();

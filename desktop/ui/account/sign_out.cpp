@@ -20,7 +20,7 @@ void warnOf(const base::Result<>& step, std::string_view message) {
 }  // namespace
 
 base::Result<> SignOut::SignoutRoute(Call& call) const {
-    const auto stopped = Stops.StopAll().size();
+    const auto stopped = Stops.StopAll(ErrStopped).size();
     base::Context limited(call.Ctx, patience);
     if (const auto out = sdk::Client{.Base = config::ConnectableHost()}.Signout(limited); !out) {
         log::Error("sign out failed", {{"error", out.error()}});

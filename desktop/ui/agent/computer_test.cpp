@@ -97,7 +97,7 @@ TEST_F(RunAtTheComputer, StoppingItKeepsTheScopeAndSigningOutDoesNot) {
     auto second = Begin();
     second.Await("message_delta");
     EXPECT_TRUE(scopes.ExistingController("chat")->PermittedView());
-    desktop.Rooms().Stops.StopAll();
+    desktop.Rooms().Stops.StopAll(ui::ErrStopped);
     EXPECT_EQ(scopes.ScopeFor("chat"), "none");
     EXPECT_FALSE(scopes.BrowsingFor("chat"));
 }

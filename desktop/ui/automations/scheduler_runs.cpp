@@ -8,6 +8,7 @@
 #include "base/thrown.h"
 #include "desktop/ui/automations/scheduler.h"
 #include "desktop/ui/runs/stops.h"
+#include "net/server/server.h"
 
 namespace ui {
 namespace {
@@ -179,7 +180,7 @@ base::Result<ScheduleState> Scheduler::StopRun(const std::string& id) {
 }
 
 void Scheduler::Quit() {
-    life.Cancel();
+    life.Cancel(net::ErrServerClosed);
     std::lock_guard lock(mu);
     catchUpLocked();
 }

@@ -12,6 +12,9 @@ namespace ui {
 // Roles of stored messages that no conversation with a model has (schema.sql).
 inline constexpr auto SummaryRole = "summary", RemarkRole = "remark", StopRole = "stop";
 
+// What a stop says that isn't the person's: the program was quit, say, or has crashed.
+inline constexpr auto CutOff = "This was cut off here, before it was finished.";
+
 // Around what a message tells the model of the plan that the last run has left.
 inline constexpr std::string_view SavedPlanOpening = "<saved_plan>", SavedPlanClosing = "</saved_plan>";
 

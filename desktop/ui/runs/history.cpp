@@ -104,10 +104,11 @@ void AgentHistory::RecordPlan(const Plan& plan) {
     appendLocked(store::NewMessage("plan", json::Write(plan)));
 }
 
-void AgentHistory::RecordStop() {
+void AgentHistory::RecordStop(const std::string& how) {
     std::lock_guard lock(mu);
     flushAssistantLocked();
-    if (chatExists) appendLocked(store::NewMessage(StopRole, ""));  // else it had not begun, and leaves no chat
+    if (chatExists)
+        appendLocked(store::NewMessage(StopRole, how));  // else it had not begun, and leaves no chat
 }
 
 void AgentHistory::Close() {

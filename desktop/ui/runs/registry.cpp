@@ -1,13 +1,17 @@
 #include "desktop/ui/runs/registry.h"
 
 #include "base/files/files.h"
+#include "base/text.h"
 
 namespace ui {
 
-void RunRegistry::Track(std::string path) {
+std::vector<std::string> RunRegistry::Track(std::string path) {
     std::lock_guard lock(mu);
     marker = std::move(path);
+    const auto left = files::Read(marker).value_or("");
     writeMarkerLocked();
+    const auto ids = text::Words(left);
+    return {ids.begin(), ids.end()};
 }
 
 base::Hold RunRegistry::Begin(const std::string& chatID) {

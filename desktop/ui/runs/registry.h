@@ -23,7 +23,8 @@ inline constexpr base::ErrorKind ErrChatRunning{"the chat has a run going"};
 class RunRegistry {
 public:
     // From now on this file lists the running chats, for readers outside; it is absent while there are none.
-    void Track(std::string path);
+    // Gives those that ran when the program ended without warning.
+    std::vector<std::string> Track(std::string path);
 
     base::Hold Begin(const std::string& chatID);  // a chat may have several runs; an empty id counts nothing
     bool Running(const std::string& chatID) const;

@@ -22,8 +22,9 @@ using testing::ElementsAre;
 TEST(RunRegistry, TheMarkerListsEachRunningChatOnce) {
     const test::TemporaryHome home;
     const auto marker = home.File("tasks-running");
+    ASSERT_TRUE(files::Write(marker, "d\nc\n"));
     RunRegistry runs;
-    runs.Track(marker);
+    EXPECT_THAT(runs.Track(marker), ElementsAre("d", "c"));
     auto first = runs.Begin("b"), second = runs.Begin("b"), other = runs.Begin("a"), nameless = runs.Begin("");
     EXPECT_EQ(files::Read(marker).value(), "a\nb\n");
 
@@ -80,7 +81,7 @@ TEST(RunStops, StopsTheRunsOfAChatAndEndsItsScope) {
     EXPECT_TRUE(first.Cancelled() && second.Cancelled());
     EXPECT_FALSE(over.Cancelled() || other.Cancelled());
 
-    EXPECT_THAT(stops.StopAll(), ElementsAre("a", "b"));
+    EXPECT_THAT(stops.StopAll(ErrStopped), ElementsAre("a", "b"));
     EXPECT_THAT(ended, ElementsAre("interrupted a", "a", "b"));
     EXPECT_FALSE(nameless.Cancelled());
 }

@@ -75,14 +75,13 @@ bool RunStops::stopThen(const StopHooks::Hook& hook, const std::string& chatID, 
     return true;
 }
 
-std::vector<std::string> RunStops::StopAll() {
+std::vector<std::string> RunStops::StopAll(const base::Error& why) {
     std::vector<std::string> ids;
     {
         std::lock_guard lock(mu);
         for (const auto& [id, handles] : stops) ids.push_back(id);
     }
-    std::erase_if(ids,
-                  [&](const std::string& id) { return !stopThen(hooks.EndScope, id, base::ErrCancelled); });
+    std::erase_if(ids, [&](const std::string& id) { return !stopThen(hooks.EndScope, id, why); });
     return ids;
 }
 

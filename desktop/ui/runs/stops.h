@@ -45,7 +45,7 @@ public:
     base::Hold Register(std::string_view chatID, base::Context& run);
     // False: it had no run. Does not wait for the runs to end.
     bool Stop(std::string_view chatID, const base::Error& why = base::ErrCancelled);
-    std::vector<std::string> StopAll();  // the chats that it stopped
+    std::vector<std::string> StopAll(const base::Error& why);  // the chats that it stopped
 
     // Until the chat's stopped runs have stored their ends, which its next run must read. Gives up on one that
     // does not end.

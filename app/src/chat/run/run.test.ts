@@ -207,9 +207,15 @@ describe("a stored chat", () => {
       message("tool", "started\n\nError: command was canceled", { tool_result: { status: "done" } }),
       message("tool", "Error: cancelled", { tool_result: { status: "failed" } }),
       message("stop", ""),
+      message("stop", "This was cut off here."),
     ];
     const { entries } = loadChat(idle, { messages: stored, plan: [] }, 0);
-    expect(entries).toMatchObject([{ status: "stopped" }, { status: "stopped" }, { text: "You stopped it here." }]);
+    expect(entries).toMatchObject([
+      { status: "stopped" },
+      { status: "stopped" },
+      { text: "You stopped it here." },
+      { text: "This was cut off here." },
+    ]);
   });
 
   test("tells what became of each step, whatever its words", () => {

@@ -76,7 +76,7 @@ function storedEntries(messages: Message[], now: number): NewEntry[] {
     } else if (role === "summary") {
       entries.push({ kind: "notice", text: SUMMARISED });
     } else if (role === "stop") {
-      entries.push({ kind: "notice", text: STOPPED });
+      entries.push({ kind: "notice", text: text || STOPPED });
     } else if (role === "assistant") {
       // The words came before the steps that they announce, and were first seen so.
       if (text || thinking) entries.push({ kind: "assistant", text, thinking, thinkingStart: now, thinkingEnd: now });

@@ -214,7 +214,7 @@ assistant::RunOutcome AgentRun::Run(assistant::RunOptions turn, assistant::Promp
 }
 
 void AgentRun::CloseHistory() {
-    if (const auto cause = ctx.Cause(); cause && cause->Is(ErrStopped)) History().RecordStop();
+    if (const auto cause = ctx.Cause()) History().RecordStop(cause->Is(ErrStopped) ? "" : CutOff);
     events->Close();
 }
 

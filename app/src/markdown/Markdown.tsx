@@ -1,6 +1,6 @@
 // The one renderer of Markdown. What it is given comes from a model or a stranger's file: no HTML of it is markup,
 // and nothing is fetched from another host unless the person asks.
-import { Component, memo, type ReactNode, useEffect, useMemo, useState } from "react";
+import { Component, memo, type ReactNode, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import remarkGfm from "remark-gfm";
 import { defaultComponents, Streamdown, type StreamdownProps } from "streamdown/core";
 import { cx } from "@/kit";
@@ -9,7 +9,9 @@ import { CodeBlock } from "./CodeBlock";
 import { remarkCitations } from "./citations";
 import { Code, type FileLinks, FilesContext, Link, Picture, Table, Tick } from "./elements";
 import { nestsTooMuch } from "./emphasis";
+import { remarkNumbers } from "./numbers";
 import { padsTooMuch } from "./padding";
+import { isTooLong, partsOf } from "./parts";
 
 export interface MarkdownProps extends FileLinks {
   content: string;
@@ -23,7 +25,7 @@ const plainTags = Object.fromEntries(Object.keys(defaultComponents).map((tag) =>
 const components = { ...plainTags, a: Link, img: Picture, pre: CodeBlock, code: Code, table: Table, input: Tick };
 
 type Plugins = Pick<StreamdownProps, "remarkPlugins" | "rehypePlugins">;
-const remarkPlugins = [remarkGfm, remarkCitations];
+const remarkPlugins = [remarkGfm, remarkNumbers, remarkCitations];
 const withoutMath: Plugins = { remarkPlugins, rehypePlugins: [] };
 const withMath = createStore<Plugins | undefined>(undefined);
 
@@ -51,27 +53,63 @@ export const Markdown = memo(function Markdown({ content, isStreaming = false, s
   const { workspace, producedFiles, onOpenFile } = props;
   const files = useMemo(() => ({ workspace, producedFiles, onOpenFile }), [workspace, producedFiles, onOpenFile]);
   const plugins = usePlugins(content);
+  const [hasStreamed] = useState(isStreaming); // then it is drawn already, and would shrink at its end
+  const parts = useMemo(() => (hasStreamed ? [content] : partsOf(content)), [hasStreamed, content]);
+  const [shown, setShown] = useState(1);
   return (
     <div className={cx("min-w-0 wrap-break-word", SCALES[size ?? "base"], props.className)}>
-      <RawOnFailure content={content} isStreaming={isStreaming}>
-        <FilesContext value={files}>
-          <Streamdown
-            key={String(plugins === withoutMath)}
-            {...plugins}
-            components={components}
-            mode={isStreaming ? "streaming" : "static"}
-            isAnimating={isStreaming}
-            parseIncompleteMarkdown={isStreaming}
-            remend={UNFINISHED}
-            className="prose space-y-0 text-[length:inherit] leading-[inherit]"
-          >
-            {content}
-          </Streamdown>
-        </FilesContext>
-      </RawOnFailure>
+      <FilesContext value={files}>
+        {parts
+          .slice(0, shown)
+          .map((part, index) =>
+            !hasStreamed && isTooLong(part) ? (
+              <AsWritten key={index}>{part}</AsWritten>
+            ) : (
+              <Part key={index} content={part} isStreaming={isStreaming} plugins={plugins} />
+            ),
+          )}
+      </FilesContext>
+      {shown < parts.length && <Continued key={shown} onSeen={() => setShown(shown + 1)} />}
     </div>
   );
 });
+
+const Part = memo(function Part({ content, isStreaming, plugins }: Attempt & { plugins: Plugins }) {
+  return (
+    <RawOnFailure content={content} isStreaming={isStreaming}>
+      <Streamdown
+        key={String(plugins === withoutMath)}
+        {...plugins}
+        components={components}
+        mode={isStreaming ? "streaming" : "static"}
+        isAnimating={isStreaming}
+        parseIncompleteMarkdown={isStreaming}
+        remend={UNFINISHED}
+        className="prose space-y-0 text-[length:inherit] leading-[inherit]"
+      >
+        {content}
+      </Streamdown>
+    </RawOnFailure>
+  );
+});
+
+/** Below the parts that are drawn. */
+function Continued({ onSeen }: { onSeen(): void }) {
+  const end = useRef<HTMLParagraphElement>(null);
+  const onVisible = useEffectEvent(onSeen);
+  useEffect(() => {
+    const watcher = new IntersectionObserver((seen) => seen.at(-1)?.isIntersecting && onVisible());
+    if (end.current) watcher.observe(end.current);
+    return () => watcher.disconnect();
+  }, []);
+  return (
+    <p ref={end} className="py-4 text-faint">
+      The text goes on…
+    </p>
+  );
+}
+
+const AsWritten = ({ children }: { children: string }) => <p className="whitespace-pre-wrap">{children}</p>;
 
 interface Attempt {
   content: string;
@@ -86,7 +124,11 @@ class RawOnFailure extends Component<Attempt & { children: ReactNode }, Attempt 
   static getDerivedStateFromProps({ content, isStreaming }: Attempt, last: Attempt) {
     return content === last.content && isStreaming === last.isStreaming
       ? null
-      : { content, isStreaming, failed: padsTooMuch(content) || nestsTooMuch(content) };
+      : {
+          content,
+          isStreaming,
+          failed: padsTooMuch(content) || nestsTooMuch(content),
+        };
   }
 
   componentDidCatch(error: unknown) {
@@ -94,6 +136,6 @@ class RawOnFailure extends Component<Attempt & { children: ReactNode }, Attempt 
   }
 
   render() {
-    return this.state.failed ? <p className="whitespace-pre-wrap">{this.props.content}</p> : this.props.children;
+    return this.state.failed ? <AsWritten>{this.props.content}</AsWritten> : this.props.children;
   }
 }

@@ -14,14 +14,15 @@ test.each([
   ["https://example.org/report.pdf", undefined],
   ["mailto:a@b.md", undefined],
   ["../report.pdf", undefined],
-  ["my report.pdf", undefined],
+  ["my report.pdf", "new/my report.pdf"],
+  ["cat report.pdf", undefined],
   ["-o.txt", undefined],
   ["docs.md/", undefined],
   [".env", undefined],
   ["console.error", undefined],
   [`${"a".repeat(237)}.txt`, undefined],
 ])("the file that %j names", (text, path) => {
-  expect(namedFile(text, ["docs/report.pdf", "a/b/c.TS", "new/report.pdf"])).toBe(path);
+  expect(namedFile(text, ["docs/report.pdf", "a/b/c.TS", "new/my report.pdf", "new/report.pdf"])).toBe(path);
 });
 
 test.each([

@@ -16,10 +16,12 @@ function cleaned(text: string): string {
 /** The path that a text names; of several that fit, the last of `produced`. */
 export function namedFile(text: string, produced: readonly string[]): string | undefined {
   const given = cleaned(text);
-  const isOther = /^[a-z]+:\/\/|^mailto:|^-|\s|[/\\]$/i.test(given);
+  const isOther = /^[a-z]+:\/\/|^mailto:|^-|[/\\]$/i.test(given);
   if (isOther || given.length > LONGEST_NAME || leadsUp(given) || !knownKind(given)) return undefined;
   const name = given.replace(/^\.\//, "");
-  return produced.includes(name) ? name : (produced.findLast((path) => path.endsWith(`/${name}`)) ?? name);
+  const known = produced.includes(name) ? name : produced.findLast((path) => path.endsWith(`/${name}`));
+  // Words that nobody knows as a file are a command, say: "node build.js".
+  return known ?? (/\s/.test(name) ? undefined : name);
 }
 
 export function decoded(address: string): string {

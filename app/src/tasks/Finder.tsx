@@ -1,7 +1,7 @@
 // The dialog that searches all tasks.
 import { keepPreviousData, useInfiniteQuery } from "@tanstack/react-query";
 import { CircleAlert, ListTodo, SearchX, X } from "lucide-react";
-import { useRef, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { type ChatFilter, type ChatOverviewResponse, chatListQuery } from "@/api/chats";
 import { Banner, Button, Empty, Kbd, Modal, type Option, SearchField, Toggles, useListKeys } from "@/kit";
 import { counted } from "@/lib/format";
@@ -69,18 +69,31 @@ function Finder({ scope }: { scope?: Scope }) {
   const tasks = list.data ?? [];
   const problem = useStore(taskProblem);
   const openTask = useOpenTask();
+  // The list comes a moment after the words: until then, Enter would open a task that does not fit them.
+  const isLate = search !== text || list.isPlaceholderData;
+  const [entered, setEntered] = useState(false);
+
+  function pick(index: number) {
+    closeFinder();
+    openTask(tasks[index]?.id);
+  }
   const keys = useListKeys({
-    count: tasks.length,
-    onPick(index) {
-      closeFinder();
-      openTask(tasks[index]?.id);
-    },
+    count: isLate ? 1 : tasks.length,
+    onPick: (index) => (isLate ? setEntered(true) : pick(index)),
   });
+  const pickFirst = useEffectEvent(() => {
+    setEntered(false);
+    if (tasks.length > 0) pick(0);
+  });
+  useEffect(() => {
+    if (entered && !isLate) pickFirst();
+  }, [entered, isLate]);
 
   const fromTop =
     <Value,>(set: (value: Value) => void) =>
     (value: Value) => {
       set(value);
+      setEntered(false);
       keys.setIndex(0);
     };
 
@@ -122,7 +135,7 @@ function Finder({ scope }: { scope?: Scope }) {
       <div data-scrolls className="min-h-0 overflow-y-auto px-2 pb-2">
         <div id={keys.list.id} role="grid" aria-label="Tasks" hidden={tasks.length === 0}>
           {tasks.map((task, index) => {
-            const { onClick, ...row } = keys.row(index);
+            const { onClick: _, ...row } = keys.row(index);
             const groupName = group ? undefined : overview?.groups.find(({ id }) => id === task.groupId)?.name;
             return (
               <div
@@ -133,7 +146,10 @@ function Finder({ scope }: { scope?: Scope }) {
                 aria-selected={index === keys.index}
                 className="group relative rounded-md outline-none data-focus:bg-hover"
               >
-                <div {...{ role: "gridcell", onClick }} className="row cursor-default text-ink hover:bg-transparent">
+                <div
+                  {...{ role: "gridcell", onClick: () => pick(index) }}
+                  className="row cursor-default text-ink hover:bg-transparent"
+                >
                   <TaskFace task={task} groupName={groupName} showsPin={!task.running} />
                 </div>
                 <div {...{ role: "gridcell" }}>

@@ -77,6 +77,11 @@ const STANDING_ALONE = ["skill", "cron_create", "browser_ask_user", "request_per
 
 export const isStep = (entry: Entry): entry is ToolEntry => entry.kind === "tool";
 
+/** The person's and the model's, that are lost when the task goes on from this one. */
+export const messagesAfter = (entries: Entry[], id: number) =>
+  entries.filter((entry) => entry.id > id && (entry.kind === "user" || (entry.kind === "assistant" && entry.text)))
+    .length;
+
 export const isThinking = (entry: EntryOf<"assistant">) =>
   entry.thinkingStart !== undefined && entry.thinkingEnd === undefined;
 

@@ -2,10 +2,11 @@ import { AudioLines, Pencil } from "lucide-react";
 import { type KeyboardEvent, Suspense, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { Badge, Button, CopyButton, cx, IconButton, TextArea } from "@/kit";
+import { counted } from "@/lib/format";
 import { isComposing } from "@/lib/keys";
 import { Markdown } from "@/markdown";
 import { OriginLine, splitRunHeading } from "@/schedules";
-import type { EntryOf } from "../run/entries";
+import { type EntryOf, messagesAfter } from "../run/entries";
 import { useRunning, useTask, useTaskState } from "../run/useTask";
 
 const FOLDED_LENGTH = 280;
@@ -97,6 +98,7 @@ function Editor({ entry, onCancel }: { entry: EntryOf<"user">; onCancel(): void 
   const task = useTask();
   const running = useRunning();
   const rewinding = useTaskState((state) => state.rewinding);
+  const deleted = useTaskState((state) => messagesAfter(state.entries, entry.id));
   const [text, setText] = useState(entry.text);
   const field = useRef<HTMLTextAreaElement>(null);
   const send = () => task.rewind(entry.id, text.trim());
@@ -127,8 +129,15 @@ function Editor({ entry, onCancel }: { entry: EntryOf<"user">; onCancel(): void 
         className="max-h-43"
       />
       <div className="flex flex-wrap items-center justify-end gap-2">
-        <p className="mr-auto text-xs text-faint">
-          Sending rewinds the conversation to this point. Files that have changed since stay as they are.
+        <p className="mr-auto text-xs text-soft">
+          Sending rewinds the conversation to this point
+          {deleted > 0 && (
+            <>
+              {" and "}
+              <strong>deletes the {deleted === 1 ? "message" : counted(deleted, "message")} below</strong>
+            </>
+          )}
+          . Files that have changed since stay as they are.
         </p>
         <Button size="small" onClick={onCancel}>
           Cancel

@@ -8,10 +8,24 @@ namespace {
 
 constexpr std::size_t mostQuestions = 4;
 
+// Models also give a choice as {"label": …, "description": …}.
+std::vector<std::string> readOptions(const Arguments& fields) {
+    auto options = OptionalStringSlice(fields, "options");
+    const auto* list = fields.if_contains("options");
+    if (!options.empty() || !list || !list->is_array()) return options;
+    for (const auto& element : list->get_array()) {
+        const auto* option = element.if_object();
+        const auto label = option ? TrimmedString(*option, "label") : "";
+        const auto more = option ? TrimmedString(*option, "description") : "";
+        if (!label.empty()) options.push_back(more.empty() ? label : label + " — " + more);
+    }
+    return options;
+}
+
 Question readQuestion(const Arguments& fields) {
     return {.Question = OptionalString(fields, "question"),
             .Header = OptionalString(fields, "header"),
-            .Options = OptionalStringSlice(fields, "options")};
+            .Options = readOptions(fields)};
 }
 
 std::vector<Question> readQuestions(const Arguments& arguments) {

@@ -42,6 +42,8 @@ TEST_F(Planning, ReadsQuestionsInBothForms) {
            {"question":"2","multi_select":true},{"question":"3"},{"question":"4"},{"question":"5"}]})");
     EXPECT_EQ(user->Asked, R"([{"question":" 1","options":["a","2"],"multiSelect":true},)"
                            R"({"question":"2","multiSelect":true},{"question":"3"},{"question":"4"}])");
+    ask(R"({"question":"Which?","options":[{"label":"a","description":"the first"},{"label":"b"},{}]})");
+    EXPECT_EQ(user->Asked, R"([{"question":"Which?","options":["a — the first","b"]}])");
     EXPECT_EQ(ask(R"({"questions":[{}],"question":"Which?"})"),
               "error: provide `questions` (1-4 entries) or a single `question`");
 }

@@ -115,7 +115,8 @@ base::Result<> run(const Arguments& arguments, std::string_view page) {
         base::Print(
             stderr,
             "Kovo Wenlo is running already, and shows its window. It keeps the cloud that it was started "
-            "with: for another one quit it, and start it again.\n");
+            "with: for another one quit it, and start it again. Should no window come, it hangs: start it with "
+            "--take-over, which ends that copy.\n");
         return {};
     }
     const bool needless = arguments.Hidden && !upgraded && AnotherCopyRuns();

@@ -23,11 +23,15 @@ constexpr auto longestShutdown = 20s;  // its runs get five seconds, and its eng
 std::string lockPath() { return config::SupportFolder() + "/app.lock"; }
 std::string pipePath() { return config::SupportFolder() + "/app.addresses"; }
 
-// Which program this is: another build under the same name is another one.
+// Which program this is: another build under the same name is another one, also where only the engine is new.
 std::string ownProgram() {
-    const auto path = files::Resolve(platform::OwnPath().value_or("")).value_or("");
-    const auto found = files::Stat(path);
-    return fmt::format("{} {} {}\n", config::Version(), path, found ? found->Modified.UnixMillis() : 0);
+    const auto own = files::Resolve(platform::OwnPath().value_or("")).value_or("");
+    const auto built = [](const std::string& path) {
+        const auto found = files::Stat(path);
+        return found ? found->Modified.UnixMillis() : 0;
+    };
+    const auto engine = files::Join(files::Folder(own), "../Resources/kovowenlo");
+    return fmt::format("{} {} {} {}\n", config::Version(), own, built(own), built(engine));
 }
 
 struct flock wholeFile() {
@@ -44,14 +48,19 @@ std::optional<pid_t> holderOf(const base::Descriptor& lock) {
 }
 
 base::Result<> take(base::Context& parent, const base::Descriptor& lock) {
-    base::Context ctx(parent, longestShutdown);
+    const auto hangsFrom = base::Context::Clock::now() + longestShutdown;
+    base::Context ctx(parent, 2 * longestShutdown);
     pid_t told = 0;
     for (auto whole = wholeFile(); ::fcntl(lock.Number(), F_SETLK, &whole) != 0;) {
         if (errno != EAGAIN && errno != EACCES) return base::Error::System("lock " + lockPath(), errno);
-        if (const auto holder = holderOf(lock).value_or(0); holder > 0 && holder != told) {
+        const auto holder = holderOf(lock).value_or(0);
+        if (holder > 0 && holder != told) {
             base::log::Info(fmt::format("terminating other kovowenlo instance {}", holder));
             ::kill(holder, SIGUSR1);
             told = holder;
+        } else if (holder > 0 && base::Context::Clock::now() > hangsFrom) {
+            base::log::Warn(fmt::format("killing other kovowenlo instance {}, which hangs", holder));
+            ::kill(holder, SIGKILL);
         }
         TRY(ctx.Sleep(20ms), "another copy of Kovo Wenlo does not quit");
     }

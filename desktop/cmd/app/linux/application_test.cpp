@@ -175,6 +175,11 @@ TEST_F(WholeApplication, BringsAKilledEngineBackAndYieldsToTheNextCopy) {
     // With a page loaded, whose interpreter would like the hand-off signal for itself.
     EXPECT_EQ(shell("old=$app; KovoWenlo --take-over >>said 2>&1 & app=$!; wait $old; echo $?"), "0");
     ASSERT_TRUE(engineAnswers());
+    EXPECT_THAT(
+        shell("old=$app; kill -STOP $old; KovoWenlo --take-over >>said 2>&1 & app=$!; wait $old; echo $?"),
+        testing::EndsWith("\n137"))
+        << "one that hangs";
+    ASSERT_TRUE(engineAnswers());
     shell("kill $app");
     EXPECT_EQ(status(), "0");
     EXPECT_TRUE(nothingRuns());

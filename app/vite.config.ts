@@ -38,6 +38,7 @@ export default defineConfig({
   server: {
     host: "127.0.0.1",
     port: 5173,
+    fs: { allow: [".."] }, // the guides of docs/
     proxy: { "/api": { target: "http://127.0.0.1:3001", ws: true } },
   },
   test: {

@@ -3,7 +3,7 @@ set(npm ${CMAKE_SOURCE_DIR}/scripts/page run --silent)
 set(page_folder ${CMAKE_BINARY_DIR}/page)
 set(page_archive ${CMAKE_BINARY_DIR}/page.tar)
 
-file(GLOB_RECURSE page_sources CONFIGURE_DEPENDS app/src/* app/public/*)
+file(GLOB_RECURSE page_sources CONFIGURE_DEPENDS app/src/* app/public/* docs/*.md)
 list(FILTER page_sources EXCLUDE REGEX "\\.test\\.ts$")
 add_custom_command(OUTPUT ${page_archive}
     COMMAND ${npm} build -- --outDir ${page_folder} --emptyOutDir --logLevel warn

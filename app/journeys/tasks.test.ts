@@ -157,8 +157,7 @@ test("long lists come page by page, and the finder searches them", async () => {
   await finder.getByRole("button", { name: "Search all tasks, not only Group B" }).click();
   await hasFocus(page.getByRole("combobox", { name: "Search tasks" }));
   await page.keyboard.type("backup");
-  await expect.poll(() => finder.getByRole("row").allTextContents()).toEqual([expect.stringContaining("backup")]);
-  await page.keyboard.press("Enter");
+  await page.keyboard.press("Enter"); // before the list has followed
   await shows(page.locator("[aria-current=page]", { hasText: "Why is the backup so slow?" }));
   await page.waitForURL("/agent");
 });

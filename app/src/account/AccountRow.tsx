@@ -84,7 +84,7 @@ export function AccountRow() {
           Welcome tour
         </MenuItem>
         <MenuSeparator />
-        <MenuItem icon={BookOpen} href={addresses.documentation}>
+        <MenuItem icon={BookOpen} onClick={() => openSettings("help")}>
           Documentation
         </MenuItem>
         {hasAccount && (

@@ -3,7 +3,7 @@ import { useMutation } from "@tanstack/react-query";
 import { useNavigate } from "@tanstack/react-router";
 import { Hand, Lock, Plug, Shuffle } from "lucide-react";
 import { useEffect, useEffectEvent, useState } from "react";
-import { Starting, useEngineSilent, useIsLocalUser, useUser, useWaitForSignIn } from "@/account";
+import { isLocalUser, Starting, useEngineSilent, useUser, useWaitForSignIn } from "@/account";
 import { fetchSignInAddress } from "@/api/account";
 import { saveSettings } from "@/api/settings";
 import { Banner, Button, Screen, Skeleton, Tile } from "@/kit";
@@ -28,29 +28,37 @@ export default function OnboardingPage() {
   return user ? <AllowPermissions /> : <Welcome />;
 }
 
+// Of the cloud that answers. We can promise nothing for somebody else's.
+const clouds = {
+  orvanta: {
+    lead: "An agent that works on your computer, powered by Orvanta cloud models — nothing to download or set up.",
+    data: "Your prompt data is never logged or trained on.",
+  },
+  local: {
+    lead: "An agent that works on your computer, powered by the models of your own cloud.",
+    data: "Your prompts go to the cloud that you set up, not to Orvanta.",
+  },
+  practice: {
+    lead: "An agent that works on your computer. For now a practice cloud answers, with no model behind it.",
+    data: "Your prompts stay on this computer until you set up a cloud.",
+  },
+};
+
 const points = [
   { icon: Hand, title: "Hand off real work", text: "Palvo does the task: files, browser, terminal and desktop." },
   { icon: Shuffle, title: "Easily switch models", text: "Swap between frontier cloud models in one click." },
   { icon: Plug, title: "Connect your services", text: "Add connections so Palvo can use the tools you work in." },
-  {
-    icon: Lock,
-    title: "Your data stays yours",
-    text: "Your prompt data is never logged or trained on.",
-    // We can promise nothing for somebody else's cloud.
-    local: "Your prompts go to the cloud that you set up, not to Orvanta.",
-  },
+  { icon: Lock, title: "Your data stays yours" },
 ];
 
 function Intro({ onContinue }: { onContinue(): void }) {
-  const local = useIsLocalUser();
-  const lead = local
-    ? "An agent that works on your computer, powered by the models of your own cloud."
-    : "An agent that works on your computer, powered by Orvanta cloud models — nothing to download or set up.";
+  const { user } = useUser();
+  const cloud = user?.plan === "practice" ? clouds.practice : isLocalUser(user) ? clouds.local : clouds.orvanta;
   return (
     <Screen
       size="wide"
       title="Welcome to Kovo Wenlo!"
-      lead={lead}
+      lead={cloud.lead}
       picture={<img src="/hello.png" alt="Kovo Wenlo waving" className="h-24" />}
     >
       <ul className="my-3 grid gap-x-8 gap-y-6 text-left sm:grid-cols-2">
@@ -59,7 +67,7 @@ function Intro({ onContinue }: { onContinue(): void }) {
             <Tile icon={point.icon} />
             <div>
               <h2 className="font-semibold">{point.title}</h2>
-              <p className="text-soft">{(local && point.local) || point.text}</p>
+              <p className="text-soft">{point.text ?? cloud.data}</p>
             </div>
           </li>
         ))}

@@ -12,6 +12,7 @@ import { errorText } from "@/lib/format";
 import { prefs } from "@/lib/prefs";
 import { useStore } from "@/lib/store";
 import { replayTour } from "@/lib/tour";
+import { Guides } from "./Guides";
 import { useSaveSettings } from "./useSaveSettings";
 
 export function Account() {
@@ -102,11 +103,6 @@ export function Appearance() {
 export function Help() {
   const version = useQuery(versionQuery).data;
   const local = useIsLocalUser();
-  const link = (address: string, label: string) => (
-    <ExternalLink kind="plain" href={address}>
-      {label}
-    </ExternalLink>
-  );
 
   function showTour() {
     closeSettings();
@@ -121,19 +117,20 @@ export function Help() {
           hint="A short walk through every part of the app."
           actions={<Button onClick={showTour}>Show again</Button>}
         />
-        <Row
-          title="Documentation"
-          hint="Guides for Palvo, connections, skills and the Orvanta API."
-          actions={link(addresses.documentation, "Open")}
-        />
         {!local && (
           <Row
             title="API keys"
             hint="Keys for calling Orvanta models from your own code."
-            actions={link(addresses.apiKeys, "Get keys")}
+            actions={
+              <ExternalLink kind="plain" href={addresses.apiKeys}>
+                Get keys
+              </ExternalLink>
+            }
           />
         )}
       </Card>
+      <h3 className="font-semibold">Documentation</h3>
+      <Guides />
       <p className="text-xs text-faint">Kovo Wenlo {version}</p>
     </>
   );

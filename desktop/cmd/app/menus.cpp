@@ -1,20 +1,8 @@
 #include "desktop/cmd/app/menus.h"
 
-#include "base/log.h"
-#include "config/services.h"
 #include "config/version.h"
-#include "internal/browser/browser.h"
 
 namespace app {
-namespace {
-
-void openHelp() {
-    if (auto opened = browser::Open(std::string(config::DocumentationUrl)); !opened)
-        base::log::Error("failed to open URL in browser",
-                         {{"url", config::DocumentationUrl}, {"error", opened.error()}});
-}
-
-}  // namespace
 
 std::vector<native::Menu> MainMenu(const Commands& commands) {
     using enum native::Role;
@@ -52,7 +40,7 @@ std::vector<native::Menu> MainMenu(const Commands& commands) {
             {"Bring All to Front", 0, {}, BringAllToFront},
         }},
         {"Help", {
-            {"KovoWenlo Help", '?', openHelp},
+            {"KovoWenlo Help", '?', std::bind_front(commands.Open, "/settings?section=help")},
         }},
     };
     // clang-format on

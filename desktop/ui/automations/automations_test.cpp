@@ -179,6 +179,7 @@ TEST_F(automations, TellHowARunEnded) {
     EXPECT_THAT(json::Write(Engine.WaitForChat(2).Messages), HasSubstr("This task's conversation"));
     Restart();
     EXPECT_EQ(AfterRuns(2).LastNote, "stopped: Kovo Wenlo quit");
+    EXPECT_THAT(Store.Chat(chatID)->Messages.back().Content, HasSubstr("cut off"));
 
     ASSERT_TRUE(files::RemoveAll(Folder));
     Post(path + "/run");

@@ -144,7 +144,7 @@ base::Result<std::vector<RowsBelow>> Workbook::GrowTables() {
         for (auto& table : sheet.Tables) {
             const int set = rowsSetBelow(sheet, table, edited);
             if (set == 0) continue;
-            auto& below = all.emplace_back(table.Name, table.Area.Bottom + 1, 0, set);
+            auto& below = all.emplace_back(table.Name, table.Area.Bottom + 1, 0, set, table.TotalRows > 0);
             if (table.TotalRows > 0) continue;
             std::vector<bool> isCalculated;
             const auto document = TRY(ParsePart(package, table.Part));

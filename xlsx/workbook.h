@@ -19,6 +19,7 @@ struct RowsBelow {
     std::string Table;
     int First = 0;
     int Joined = 0, LeftOut = 0;  // how many of them, in this order
+    bool HasTotals = false;       // the table ends with a row of them, and takes in none
 };
 
 class Workbook {

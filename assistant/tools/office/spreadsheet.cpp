@@ -166,17 +166,18 @@ std::string tableRows(const std::vector<xlsx::RowsBelow>& tables) {
                           : fmt::format("rows {} to {}", first, first + count - 1);
     };
     std::string out;
-    for (const auto& [table, first, joined, leftOut] : tables) {
+    for (const auto& [table, first, joined, leftOut, hasTotals] : tables) {
         if (joined > 0)
             out += fmt::format(
                 "\n\nNow part of the table {}, and of what adds it up: {}. "
                 "A total or a note belongs below an empty row.",
                 table, rows(first, joined));
         if (leftOut > 0)
-            out += fmt::format(
-                "\n\nNot part of the table {}, though right below it: {}. "
-                "It takes in rows that are set whole, with all that its other rows have, and no totals.",
-                table, rows(first + joined, leftOut));
+            out += fmt::format("\n\nNot part of the table {}, though right below it: {}. {}", table,
+                               rows(first + joined, leftOut),
+                               hasTotals ? "It ends with its row of totals, and takes in no rows below that."
+                                         : "It takes in rows that are set whole, with all that its other rows "
+                                           "have, and no totals.");
     }
     return out;
 }

@@ -339,6 +339,13 @@ TEST_F(Spreadsheet, SaysWhichRowsATableTookIn) {
         call("edit", R"({"rows":[["a",1],["b",2],["Prices exclude VAT."],["Thanks"]],"start":"A3"})");
     EXPECT_THAT(report, HasSubstr("Now part of the table Costs, and of what adds it up: rows 3 to 4."));
     EXPECT_THAT(report, HasSubstr("Not part of the table Costs, though right below it: rows 5 to 6."));
+
+    package = xlsx::Package::Open(folder.Read("b.xlsx")).value();
+    package.Put("xl/t.xml",
+                text::ReplaceAll(package.Read("xl/t.xml").value(), "<table ", "<table totalsRowCount=\"1\" "));
+    folder.Write("b.xlsx", package.Save().value());
+    EXPECT_THAT(call("edit", R"({"rows":[["c",3]],"start":"A5"})"),
+                HasSubstr("row 5. It ends with its row of totals"));
 }
 
 TEST_F(Spreadsheet, TellsHowToReadOn) {

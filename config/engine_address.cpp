@@ -2,6 +2,7 @@
 
 #include <sys/file.h>
 
+#include "base/files/file_lock.h"
 #include "base/text.h"
 #include "config/environment.h"
 #include "config/home.h"
@@ -9,9 +10,9 @@
 namespace config {
 namespace {
 
-base::Descriptor openNote() {
+base::Descriptor openNote(int access) {
     const auto path = EngineAddressFile.Path();
-    return base::Descriptor(path ? ::open(path->c_str(), O_RDONLY | O_CLOEXEC) : -1);
+    return base::Descriptor(path ? ::open(path->c_str(), access | O_CLOEXEC) : -1);
 }
 
 }  // namespace
@@ -22,8 +23,9 @@ std::optional<net::Url> KnownEngine() {
 }
 
 std::string NotedEngine() {
-    const auto note = openNote();
-    if (!note.IsOpen() || ::flock(note.Number(), LOCK_EX | LOCK_NB) == 0) return "";
+    const auto note = openNote(O_RDONLY);
+    // Shared, or of two who look at the same moment one would take the other for the engine.
+    if (!note.IsOpen() || ::flock(note.Number(), LOCK_SH | LOCK_NB) == 0) return "";
     return std::string(text::Trim(EngineAddressFile.Read().value_or("")));
 }
 
@@ -32,10 +34,11 @@ void ForgetEngine() {
 }
 
 base::Result<EngineNote> EngineNote::Write(const std::string& address) {
+    // Or an engine that notes itself in the same moment would lock our note, and we would wait for its end.
+    const auto turn = TRY(base::FolderLock::TakeFor(TRY(EngineAddressFile.Path()), HomeFolderMode));
     TRY(EngineAddressFile.Write(address + "\n"));
-    auto file = openNote();
-    // Shared, or another engine that notes itself in the same moment would wait for our end.
-    while (::flock(file.Number(), LOCK_SH) != 0 && errno == EINTR) {
+    auto file = openNote(O_RDWR);  // some network file systems lock only what may be written
+    while (::flock(file.Number(), LOCK_EX) != 0 && errno == EINTR) {
     }
     return EngineNote(address, std::move(file));
 }

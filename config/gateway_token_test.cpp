@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <filesystem>
+#include <future>
 
 #include "base/files/files.h"
 #include "config/engine_address.h"
@@ -135,6 +136,15 @@ TEST_F(GatewayToken, AKilledEnginesNoteHoldsNoMore) {
     config::AddGatewayToken(request);
     EXPECT_EQ(request.Headers.Get(config::GatewayTokenHeader), "");
     EXPECT_EQ(config::ConnectableHost().Host, "127.0.0.1:11434");
+
+    const auto look = [] {
+        for (int i = 0; i < 2000; i++)
+            if (!config::NotedEngine().empty()) return false;
+        return true;
+    };
+    auto another = std::async(std::launch::async, look);
+    EXPECT_TRUE(look()) << "while another looks too";
+    EXPECT_TRUE(another.get());
 }
 
 TEST(LocalHost, Addresses) {

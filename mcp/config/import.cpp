@@ -9,13 +9,22 @@
 namespace mcp {
 namespace {
 
+struct editorSettings {
+    WrittenServers Servers;
+};
+constexpr auto JsonFields(const editorSettings&) {
+    return json::Fields{json::Field("servers", &editorSettings::Servers)};
+}
+
 struct snippetFile {
     WrittenServers McpServers, Servers;
+    editorSettings Mcp;
 };
 constexpr auto JsonFields(const snippetFile&) {
     return json::Fields{
         json::Field("mcpServers", &snippetFile::McpServers),
         json::Field("servers", &snippetFile::Servers),
+        json::Field("mcp", &snippetFile::Mcp),
     };
 }
 
@@ -66,6 +75,7 @@ base::Result<WrittenServers> serversIn(std::string_view snippet) {
     auto file = TRY(json::ReadHandwritten<snippetFile>(snippet), "this is not valid JSON");
     if (!file.McpServers.empty()) return file.McpServers;
     if (!file.Servers.empty()) return file.Servers;
+    if (!file.Mcp.Servers.empty()) return file.Mcp.Servers;
     auto bare = json::ReadHandwritten<WrittenServers>(snippet).value_or(WrittenServers());
     std::erase_if(
         bare, [](const auto& entry) { return !entry.second.Value || !isServer(entry.second.Value->Config); });

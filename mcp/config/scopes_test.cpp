@@ -166,7 +166,9 @@ TEST(Import, TakesTheFormsThatPeoplePaste) {
     } cases[] = {
         {R"({"mcpServers":{" a ":{"command":"x"}},"servers":{"b":{"command":"x"}}})", "", "a"},
         {R"({"servers":{"b":{"url":"https://a.example"}}})", "", "b"},
+        {R"({"mcp":{"inputs":[],"servers":{"b":{"command":"x"}}}})", "", "b"},
         {R"({"a":{"command":"x"},"other":{}})", "", "a"},
+        {R"({"mcp":{"command":"x"}})", "", "mcp"},
         {R"({"command":"x"})", " c ", "c"},
         {R"({"command":"x"})", " ", "this snippet is a single server with no name; give it one"},
         {R"("d": {"command": "x", "args": ["https://a.example"]},)", "", "d"},

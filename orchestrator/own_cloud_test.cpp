@@ -276,27 +276,31 @@ TEST(OwnCloud, GetsItsLimitUnderTheKeyThatItTakes) {
     }
 }
 
+// Some say so with the status for those who are to wait.
 TEST(OwnCloud, MayCountTheLimitAgainstThePlan) {
-    engine engine;
     constexpr std::string_view words =
         "Request too large for model `m` on tokens per minute (TPM): Limit 6000, Requested 32790, please "
-        "reduce "
-        "your message size and try again.";
-    engine.Cloud.Server.On("POST", "/v1/chat/completions",
-                           [&](net::Request& request, net::ResponseWriter& writer) {
-                               if (!request.Body.contains("max_tokens") && !request.Body.contains("long story"))
-                                   return writer.Write(test::DoneEvent);
-                               writer.Status(413);
-                               writer.Write(json::Write(json::Value{{"error", {{"message", words}}}}));
-                           });
-    const auto say = [&](std::string_view text) {
-        return engine.Ask("POST", "/api/chat",
-                          fmt::format(R"({{"model":"m","messages":[{{"role":"user","content":"{}"}}],)"
-                                      R"("options":{{"num_predict":32768}}}})",
-                                      text));
-    };
-    EXPECT_EQ(say("hi").Status, 200);
-    EXPECT_THAT(say("long story").Error(), HasSubstr(words));
+        "reduce your message size and try again.";
+    for (const int status : {413, 429}) {
+        engine engine;
+        engine.Cloud.Server.On(
+            "POST", "/v1/chat/completions", [&](net::Request& request, net::ResponseWriter& writer) {
+                if (!request.Body.contains("max_tokens") && !request.Body.contains("long story"))
+                    return writer.Write(test::DoneEvent);
+                writer.Status(status);
+                writer.Write(json::Write(json::Value{{"error", {{"message", words}}}}));
+            });
+        const auto say = [&](std::string_view text) {
+            return engine.Ask("POST", "/api/chat",
+                              fmt::format(R"({{"model":"m","messages":[{{"role":"user","content":"{}"}}],)"
+                                          R"("options":{{"num_predict":32768}}}})",
+                                          text));
+        };
+        EXPECT_EQ(say("hi").Status, 200);
+        const auto refused = say("long story");
+        EXPECT_EQ(refused.Status, 413);
+        EXPECT_THAT(refused.Error(), HasSubstr(words));
+    }
 }
 
 TEST(OwnCloud, IsNotAskedForMoreThanItsModelCanDo) {

@@ -32,6 +32,12 @@ struct refusedUpload {
     int status;
     std::string text;
 };
+// It is more than the person's plan allows in a minute, so that no waiting helps.
+bool exceedsPlan(std::string_view message) {
+    const auto said = text::Lower(message);
+    return said.contains("too large") && said.contains("tokens per min");
+}
+
 // None: the refusal has nothing to do with how the request went up.
 std::optional<refusedUpload> uploadRefusal(int status, std::string_view message, bool worded,
                                            std::size_t bodyBytes, std::string_view cloud) {
@@ -87,6 +93,7 @@ cloudRefusal readRefusal(base::Context& ctx, net::Response& answer) {
     }
     if (refusal.message.empty())
         refusal.message = fmt::format("{} {}", answer.Status, net::StatusText(answer.Status));
+    if (refusal.status == 429 && exceedsPlan(refusal.message)) refusal.status = 413;
     if (answer.Headers.Has("Retry-After")) refusal.retryAfter = answer.Headers.Get("Retry-After");
     return refusal;
 }

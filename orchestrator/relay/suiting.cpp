@@ -124,8 +124,7 @@ constexpr suiting suitings[] = {
 // the provider counts all of it against what the person's plan allows in a minute.
 bool refusesLimit(const cloudRefusal& refusal) {
     const auto said = text::Lower(refusal.message);
-    if (refusal.status == 413 || refusal.status == 429)
-        return said.contains("too large") && said.contains("tokens per min");
+    if (refusal.status == 413) return said.contains("tokens per min");
     constexpr std::string_view words[] = {"max_tokens", "max_completion_tokens", "output tokens",
                                           "completion tokens"};
     return isAboutForm(refusal) &&

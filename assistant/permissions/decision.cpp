@@ -235,11 +235,11 @@ Decision Decide(const Permissions& permissions, std::string_view tool, const Cla
     // Another folder moved to its place would bring another script.
     if (!sensitive && call.Risk != Risk::ReadOnly && !call.PathsOnlyTighten)
         if (const auto* around = places.FirstAroundStarted(call.Paths)) sensitive = *around;
-    if (sensitive)
-        return ask(
-            fmt::format("{} touches {}, which holds credentials, version-control or agent configuration.",
-                        call.Summary, *sensitive),
-            {.Kind = "safety_check", .Detail = *sensitive});
+    if (sensitive)  // without suggestions: no rule would hold
+        return {Behavior::Ask,
+                fmt::format("{} touches {}, which holds credentials, version-control or agent configuration.",
+                            call.Summary, *sensitive),
+                {.Kind = "safety_check", .Detail = *sensitive}};
 
     if (const auto* rule = the.firstThatHolds(Behavior::Ask, subject))
         return ask(call.Summary, {.Kind = "rule", .Rule = *rule, .Detail = "ask rule"});
@@ -257,8 +257,12 @@ Decision Decide(const Permissions& permissions, std::string_view tool, const Cla
         // `. ~/.cargo/env && cargo build` would otherwise be asked about for ever.
         if (const auto* rule = the.allowingJustThis(subject))
             return {Behavior::Allow, "", {.Kind = "rule", .Rule = *rule, .Detail = "allow rule"}};
-        return ask(fmt::format("{} touches {}, which is hidden in your home folder.", call.Summary, *hidden),
-                   {.Kind = "safety_check", .Detail = *hidden});
+        auto question =
+            ask(fmt::format("{} touches {}, which is hidden in your home folder.", call.Summary, *hidden),
+                {.Kind = "safety_check", .Detail = *hidden});
+        std::erase_if(question.Suggestions,
+                      [&](const Rule& rule) { return rule.Content != LiteralContent(text::Trim(call.Scope)); });
+        return question;
     }
 
     const bool staysInside = !places.HasFolders() || !places.FirstOutside(call.Paths);

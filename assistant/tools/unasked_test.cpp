@@ -156,6 +156,9 @@ TEST_F(Unasked, WhatIsOnlyHiddenTakesTheRuleForJustThatLine) {
         Use(c.In, rule(c.Rule));
         Run(c.Command);
         EXPECT_EQ(!Asked().empty(), c.Asks) << c.Command << " with " << c.Rule << Asked();
+        // Only a rule that would hold is offered.
+        const auto offered = Person->Asked.empty() ? 0u : Person->Asked[0].Calls[0].Suggestions.size();
+        EXPECT_EQ(offered, c.Asks && c.Command == line ? 1u : 0u) << c.Command;
     }
 }
 

@@ -181,9 +181,12 @@ void Host::DropNewTabNotices(const std::string& session) {
                   [](const auto& each) { return each.starts_with(NewTabNotice); });
 }
 
-void Host::SetWorkingFolder(const std::string& session, const std::string& folder) {
+void Host::SetWorkingFolder(const std::string& session, const std::string& folder,
+                            std::function<bool(const std::string& path)> isPrivate) {
     std::lock_guard lock(core->Mutex);
-    core->ChatLocked(session)->WorkingFolder = text::Trim(folder).empty() ? "" : folder;
+    const auto chat = core->ChatLocked(session);
+    chat->WorkingFolder = text::Trim(folder).empty() ? "" : folder;
+    chat->IsPrivate = std::move(isPrivate);
 }
 
 }  // namespace browser

@@ -68,8 +68,10 @@ public:
     std::string CurrentAgentTab(const std::string& session) const;
     SessionTabs TabsFor(const std::string& session) const;
     void DropNewTabNotices(const std::string& session);
-    // The only files that the session's pages may load, besides those the person opened. Empty: none.
-    void SetWorkingFolder(const std::string& session, const std::string& folder);
+    // The only files that the session's pages may load, besides those the person opened. Empty: none. Of these,
+    // not what `isPrivate`, which is asked on another thread; it may be empty.
+    void SetWorkingFolder(const std::string& session, const std::string& folder,
+                          std::function<bool(const std::string& path)> isPrivate = {});
 
     TabPtr Tab(const std::string& id) const;  // null when there is none; ids from before a restart work
     std::string ResolveTabID(const std::string& id) const;

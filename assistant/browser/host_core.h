@@ -23,6 +23,7 @@ struct Chat {
     std::optional<std::vector<SavedTab>> Lost;  // its tabs when the browser went away
     int Creating = 0;                           // tabs that we are opening ourselves
     std::string Current, WorkingFolder;
+    std::function<bool(const std::string& path)> IsPrivate;  // in the WorkingFolder; may be empty
     std::vector<std::string> Notices;
     Clock::time_point Used = Clock::now(), Needed = Clock::now();
 };

@@ -19,9 +19,11 @@ bool belongsTo(const std::string& opened, const std::string& path, bool isDocume
 
 bool mayLoad(HostCore& host, Tab& tab, const std::string& path, bool isDocument) {
     std::unique_lock lock(host.Mutex);
-    const auto folder = host.ChatLocked(tab.Owner())->WorkingFolder;
+    const auto chat = host.ChatLocked(tab.Owner());
+    const auto folder = chat->WorkingFolder;
+    const auto isPrivate = chat->IsPrivate;
     lock.unlock();
-    if (!folder.empty() && files::IsInside(folder, path)) return true;
+    if (!folder.empty() && files::IsInside(folder, path) && !(isPrivate && isPrivate(path))) return true;
 
     std::unique_lock tabLock(tab.Core().Mutex);
     const auto opened = tab.Core().OpenedPaths;

@@ -4,7 +4,7 @@
 
 #include <future>
 
-#include "assistant/permissions/decision.h"
+#include "assistant/permissions/policy.h"
 #include "assistant/tools/browser/core/action_log.h"
 #include "assistant/tools/browser/test_tools.h"
 #include "assistant/tools/browser/tools.h"
@@ -93,6 +93,24 @@ Fields the form still wants (fill or tick them, then press again):
     Work.Write("own.html", "<title>Mine</title>Hello");
     EXPECT_THAT(Call("browser_navigate", R"({"url": "own.html"})"), HasSubstr("Now at \"Mine\" (file://"));
     EXPECT_THAT(Call("browser_navigate", R"({"url": "/etc/passwd"})"), HasSubstr("outside the working"));
+}
+
+TEST_F(ActingTools, ALocalPageShowsNoFileThatIsAskedAbout) {
+    const auto denied =
+        assistant::ParseRule("read(private/*)", assistant::RuleSource::UserSettings, assistant::Behavior::Deny);
+    const assistant::Policy policy(assistant::Mode::Default, Work.At.WorkingDir, {*denied});
+    Work.At.Policy = &policy;
+    for (const auto* name : {".env", ".ssh/id", "private/a.txt", "own.txt"})
+        Work.Write(name, std::string(name) + " has words");
+    Work.Write("own.html",
+               "<iframe src=.env></iframe><iframe src=.ssh/id></iframe>"
+               "<iframe src=private/a.txt></iframe><iframe src=own.txt></iframe>");
+    Call("browser_navigate", R"({"url": "own.html"})");
+    EXPECT_TRUE(test::Eventually([&] { return Call("browser_read").contains("own.txt has words"); }));
+    EXPECT_THAT(Call("browser_read"), Not(ContainsRegex("(env|id|a.txt) has words")));
+    // Once the person has allowed just that.
+    EXPECT_THAT(Call("browser_navigate", R"({"url": ".env"})") + Call("browser_read"),
+                HasSubstr(".env has words"));
 }
 
 TEST_F(ActingTools, LookAtAFileUnaskedWhereNoNetworkIsReached) {

@@ -2,12 +2,34 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
+#include "assistant/judged.h"
+#include "assistant/permissions/policy.h"
+#include "base/files/files.h"
+
 namespace tools {
 namespace {
 
 constexpr std::string_view restarted =
     "The browser stopped during this call and was started again, with your tabs reopened at their addresses "
     "(anything typed on a page and not sent is gone).";
+
+// Of the files in the folder, those that are asked about or refused when they are read by name: a page could
+// show them in a frame. Not what this call names, which has been judged.
+std::function<bool(const std::string&)> whatNeedsLeave(base::Context& ctx, const ToolContext& at) {
+    if (!at.Policy) return {};
+    const auto* judged = ctx.Get<assistant::Judged>();
+    return [unreadable = at.Policy->Unreadable(), folder = files::Resolve(at.WorkingDir).value_or(""),
+            named = judged ? judged->Call->Paths : std::vector<std::string>()](const std::string& path) {
+        const auto isNamed = [&](const auto& each) { return files::IsSame(each, path); };
+        if (std::ranges::any_of(named, isNamed)) return false;
+        for (auto part = files::Resolve(path).value_or(path); part.size() > folder.size();
+             part = std::string(files::Folder(part)))
+            if (unreadable.Contains(part)) return true;
+        return false;
+    };
+}
 
 class withNotes : public Tool,
                   public Classifier,
@@ -33,7 +55,7 @@ public:
                                      const Arguments& arguments) override {
         const auto& chat = inner->Chat;
         const int generation = chat.Host.Generation();
-        chat.Host.SetWorkingFolder(chat.SessionID, at.WorkingDir);
+        chat.Host.SetWorkingFolder(chat.SessionID, at.WorkingDir, whatNeedsLeave(ctx, at));
         const auto first = run(ctx, at, arguments);
         if (first || !browser::IsGone(first.error()) || ctx.Cancelled()) return first;
 

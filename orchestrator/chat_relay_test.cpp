@@ -178,6 +178,8 @@ TEST(ChatRelay, TellsOfWhatKindAFailureIs) {
         {400, "no such key", ""},
         {400, "Prompt is too long", "context_length "},
         {413, "the maximum context is 100 tokens", "context_length "},
+        {429, "Request too large for m on tokens per min (TPM): Limit 9, Requested 10", "context_length "},
+        {429, "Rate limit reached for m on tokens per min (TPM): Limit 9, Used 8", ""},
         {500, "the maximum context is 100 tokens", ""},
         {502, "dial tcp 10.0.0.1:443: Connection refused", "connection "},
         {503, "dial tcp 10.0.0.1:443: Connection refused", ""},

@@ -66,7 +66,9 @@ public:
 
     // Elements. `acted` is filled as far as the action got; failures about the target carry a TargetError.
     base::Result<browser::Snapshot> Snapshot(base::Context& ctx, SnapshotOptions options = {});
-    base::Result<Identity> Identify(base::Context& ctx, const Target& target, Purpose purpose = Purpose::Press);
+    // `option`: the text to fill in, which may name one of several answers.
+    base::Result<Identity> Identify(base::Context& ctx, const Target& target, Purpose purpose = Purpose::Press,
+                                    std::string_view option = {});
     base::Result<> ClickTarget(base::Context& ctx, const Target& target, Acted& acted);
     base::Result<> FillTarget(base::Context& ctx, const std::string& text, const Target& target, Acted& acted);
     base::Result<> FillAndChoose(base::Context& ctx, const std::string& text, const std::string& wanted,

@@ -168,9 +168,10 @@ base::Result<Element> AwaitTarget(base::Context& ctx, PageCore& page, const Targ
     }
 }
 
-base::Result<Identity> Page::Identify(base::Context& ctx, const Target& target, Purpose purpose) {
+base::Result<Identity> Page::Identify(base::Context& ctx, const Target& target, Purpose purpose,
+                                      std::string_view option) {
     if (target.Empty()) return base::Error("nothing to identify");
-    const auto search = TRY(Find(ctx, *core, target, purpose));
+    const auto search = TRY(Find(ctx, *core, target, purpose, option));
     Identity identity{.State = search.State, .Count = search.Count};
     if (search.State == "ambiguous") identity.Items = candidates(ctx, *core, search);
     if (search.State == "found") {

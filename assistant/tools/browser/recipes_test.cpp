@@ -400,6 +400,11 @@ TEST_F(Recipes, DoAgainWhatWasDoneAndPressNothingElse) {
             "<input aria-label='Item 1'><input aria-label='Item 2'><button onclick=\"did(["
             "...document.querySelectorAll('input')].map((each) => each.value))\">Go</button>",
         rooms = "<button onclick=did('204')>Room 204</button><button onclick=did('305')>Room 305</button>",
+        questions =
+            "<p>Do you smoke?</p><label><input type=radio name=s>Yes</label> <label><input type=radio name=s "
+            "id=smoke-no>No</label><p>Do you drink?</p><label><input type=radio name=d>Yes</label> "
+            "<label><input type=radio name=d>No</label><p><button "
+            "onclick=\"did(document.querySelector(':checked').id)\">Go</button>",
         stay =
             "<label>Weight (10-digit) <input id=i></label><button onclick=did(i.value)>Take the 2-night "
             "stay</button>",
@@ -440,6 +445,9 @@ TEST_F(Recipes, DoAgainWhatWasDoneAndPressNothingElse) {
          "It reached the end", "Fish"},
         {meal, R"({"action": "type", "name": "Meal", "text": "Fish"}, {"action": "click", "name": "Go"})",
          text::ReplaceAll(meal, "Fish", "Fish curry"), R"(it offers "None", "Fish curry")", ""},
+        {questions,
+         R"({"action": "type", "name": "Do you smoke?", "text": "No"}, {"action": "click", "name": "Go"})",
+         questions, "It reached the end", "smoke-no"},
         {rooms, R"({"action": "click", "name": "Room 204"})", rooms, "It reached the end", "204"},
         {rooms, R"({"action": "click", "name": "Room 204"})", text::ReplaceAll(rooms, "Room 204", "Hall"),
          "Stopped at step 2", ""},

@@ -66,7 +66,8 @@ base::Result<Done> Acting::Do(base::Context& ctx, const Deed& deed) {
     auto& page = tab->Page();
     const bool aims = !deed.Target.Empty();
     const auto purpose = deed.Kind == DeedKind::Press ? browser::Purpose::Press : browser::Purpose::Fill;
-    const auto before = aims ? IdentifyQuick(ctx, page, deed.Target, purpose) : browser::Identity();
+    const auto option = deed.Kind != DeedKind::Fill ? "" : deed.Choose.empty() ? deed.Text : deed.Choose;
+    const auto before = aims ? IdentifyQuick(ctx, page, deed.Target, purpose, option) : browser::Identity();
     const auto address = PageAddress(ctx, page);
 
     Done done;

@@ -84,9 +84,9 @@ std::string PageAddress(base::Context& ctx, browser::Page& page) {
 }
 
 browser::Identity IdentifyQuick(base::Context& ctx, browser::Page& page, const browser::Target& target,
-                                browser::Purpose purpose) {
+                                browser::Purpose purpose, std::string_view option) {
     base::Context brief(ctx, 1500ms);
-    return page.Identify(brief, target, purpose).value_or(browser::Identity());
+    return page.Identify(brief, target, purpose, option).value_or(browser::Identity());
 }
 
 browser::Identity AimOf(base::Context& ctx, const BrowserChat& chat, const std::string& id,

@@ -45,7 +45,8 @@ struct BrowserChat {
 // These never fail and take a moment at most: what can't be read is empty.
 std::string PageAddress(base::Context& ctx, browser::Page& page);
 browser::Identity IdentifyQuick(base::Context& ctx, browser::Page& page, const browser::Target& target,
-                                browser::Purpose purpose = browser::Purpose::Press);
+                                browser::Purpose purpose = browser::Purpose::Press,
+                                std::string_view option = {});
 // What the target means now, for the person who is asked about it: to them a mark or a selector says nothing,
 // and a name may be only the beginning. In the tab of that id, else in the current one. Without a Name when
 // that shows no such element, or several.

@@ -16,9 +16,9 @@ bool isToggled(const browser::Identity& before, const browser::Acted& acted) {
 
 // One of a row of buttons is chosen as a radio button is.
 bool isChoice(const browser::Identity& before, const browser::Acted& acted) {
-    return acted.Role == "radio" ||
-           (!acted.Picked.empty() && acted.Picked == acted.Name &&
-            (acted.Role == "button" || acted.Role == "clickable") && before.Role.empty());
+    return acted.Role == "radio" || (!acted.Picked.empty() && acted.Picked == acted.Name &&
+                                     (acted.Role == "button" || acted.Role == "clickable") &&
+                                     (before.Role.empty() || before.Name == acted.Name));
 }
 
 RoleAndName elementOf(const browser::Identity& before, const browser::Acted& acted) {

@@ -54,9 +54,8 @@ void fit(json::Value& value, const sdk::ToolProperty& wanted) {
     if (!isOf(kind, value))
         if (auto found = meant(kind, value)) value = *std::move(found);
 
-    if (kind == "array" && wanted.Items.is_object()) {
-        const auto items =
-            json::Read<sdk::ToolProperty>(json::Write(wanted.Items)).value_or(sdk::ToolProperty());
+    if (kind == "array" && wanted.Items.Text.starts_with('{')) {
+        const auto items = json::Read<sdk::ToolProperty>(wanted.Items.Text).value_or(sdk::ToolProperty());
         if (!value.is_array()) {
             auto only = value;
             fit(only, items);

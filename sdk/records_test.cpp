@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "base/text.h"
 #include "sdk/account.h"
 #include "sdk/chat.h"
 #include "sdk/models.h"
@@ -91,6 +92,19 @@ TEST(Tool, SchemaKeepsItsOrder) {
     EXPECT_TRUE(json::Read<ToolFunctionParameters>(R"({"type":"","properties":null})"));
     EXPECT_EQ(json::Write(json::Read<PropertyType>(R"(["string"])").value()), R"("string")");
     EXPECT_FALSE(json::Read<PropertyType>("1"));
+}
+
+TEST(Tool, SchemaIsReadMemberByMember) {
+    const std::string entries =
+        R"({"type":"array","items":{"properties":{"old_text":{},"new_text":{},"at":{}}}})";
+    EXPECT_EQ(json::Write(json::Read<ToolProperty>(entries).value()), entries) << "its order is lost";
+
+    std::string deep = R"({"type":"string"})";
+    for (int level = 0; level < 40; level++)
+        deep = R"({"type":"object","required":true,"properties":{"in":)" + deep + "}}";
+    const auto read = json::Read<ToolProperty>(deep);  // never ends where each level is read twice
+    ASSERT_TRUE(read);
+    EXPECT_EQ(json::Write(*read), text::ReplaceAll(deep, R"("required":true,)", ""));
 }
 
 TEST(Tool, ShowsTypesAsPeopleWriteThem) {

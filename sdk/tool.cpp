@@ -11,20 +11,16 @@ namespace {
 // the model all the others.
 template <typename Schema>
 bool readSchema(json::Reader& in, Schema& out) {
-    json::Raw whole;
-    if (!in.Read(whole)) return false;
-    if (json::Reader text(whole.Text); json::ReadFields(text, out)) return true;
     out = {};
-    json::Reader text(whole.Text);
-    (void)text.Members([&](std::string_view key) {  // none: `true` stands for any value
+    if (in.Next() != json::Kind::Object) return in.Skip();  // `true` stands for any value
+    return in.Members([&](std::string_view key) {
         json::Raw value;
-        if (!text.Read(value)) return false;
+        if (!in.Read(value)) return false;
         const auto member = fmt::format("{{{}:{}}}", json::Write(key), value.Text);
         json::Reader alone(member);
         (void)json::ReadFields(alone, out);
         return true;
     });
-    return true;
 }
 
 }  // namespace

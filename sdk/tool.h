@@ -43,7 +43,7 @@ bool ReadJson(json::Reader& in, ToolPropertiesMap& out);
 struct ToolProperty {
     std::vector<ToolProperty> AnyOf{};
     PropertyType Type{};
-    json::Value Items{};
+    json::Raw Items{};  // as it came: its members keep their order too
     std::string Description{};
     std::vector<json::Value> Enum{};
     ToolPropertiesMap Properties{};
@@ -68,8 +68,8 @@ bool ReadJson(json::Reader& in, ToolProperty& out);
 
 struct ToolFunctionParameters {
     std::string Type{};  // "object"
-    json::Value Defs{};
-    json::Value Items{};
+    json::Raw Defs{};
+    json::Raw Items{};
     std::vector<std::string> Required{};
     ToolPropertiesMap Properties{};
     json::Unlisted Others{};
@@ -105,7 +105,7 @@ constexpr auto JsonFields(const ToolFunction&) {
 
 struct Tool {
     std::string Type{};  // "function"
-    json::Value Items{};
+    json::Raw Items{};
     ToolFunction Function{};
 
     std::string String() const;

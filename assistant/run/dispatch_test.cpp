@@ -381,7 +381,7 @@ TEST_F(Dispatch, ArgumentsAreFittedToTheToolBeforeTheyAreJudged) {
                 {"all", {.Type = "boolean"}},
                 {"mark", {.Type = "integer"}},
                 {"name", {.Type = "string"}},
-                {"names", {.Type = "array", .Items = json::Object{{"type", "string"}}}},
+                {"names", {.Type = "array", .Items = {R"({"type":"string"})"}}},
                 {"edit", {.Type = {"object", "null"}, .Properties = {{"at", {.Type = "number"}}}}}};
             return schema;
         }

@@ -39,7 +39,7 @@ sdk::ToolProperty OneOf(std::string description, const std::vector<std::string>&
 
 sdk::ToolProperty Array(std::string description, const sdk::ToolProperty& items) {
     auto property = ofType("array", std::move(description));
-    property.Items = json::Parse(json::Write(items)).value();  // what we have just written can be read
+    property.Items.Text = json::Write(items);
     return property;
 }
 

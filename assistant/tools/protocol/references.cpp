@@ -42,7 +42,7 @@ public:
                 members[member.key()] = Inline(member.value(), depth);
         if (const auto* all = members.if_contains("allOf"); all && all->is_array()) {
             const auto parts = all->get_array();
-            members.erase("allOf");
+            members.stable_erase("allOf");
             for (const auto& part : parts)
                 if (part.is_object()) addTo(members, part.get_object());
         }
@@ -68,12 +68,37 @@ private:
     std::size_t written = 0;
 };
 
+// With its members as they were declared, which is also how a model fills them in.
+void writeInOrder(json::Writer& out, const json::Value& value) {
+    if (value.is_array()) {
+        out.BeginArray();
+        for (const auto& item : value.get_array()) {
+            out.Element();
+            writeInOrder(out, item);
+        }
+        out.EndArray();
+    } else if (value.is_object()) {
+        out.BeginObject();
+        for (const auto& member : value.get_object()) {
+            out.Key(member.key());
+            writeInOrder(out, member.value());
+        }
+        out.EndObject();
+    } else {
+        out.Write(value);
+    }
+}
+
 }  // namespace
 
 std::string WithoutReferences(const std::string& schema) {
     if (!schema.contains("\"$ref\"") && !schema.contains("\"allOf\"")) return schema;
     const auto whole = json::Parse(schema);
-    return whole ? json::Write(referenceInliner(*whole).Inline(*whole)) : schema;
+    if (!whole) return schema;
+    std::string inlined;
+    json::Writer out(inlined);
+    writeInOrder(out, referenceInliner(*whole).Inline(*whole));
+    return inlined;
 }
 
 }  // namespace tools

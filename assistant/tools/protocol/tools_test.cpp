@@ -69,9 +69,10 @@ TEST_F(ProtocolTools, AreOfferedWithWhatTheirSchemaRefersTo) {
                   R"("near":{"type")"));
     EXPECT_THAT(schema, HasSubstr(R"("to":{"anyOf":[{"type":"object","description":"Start",)"));
     EXPECT_THAT(schema, HasSubstr(R"("x":{})"));
-    EXPECT_THAT(schema, HasSubstr(R"("by":{"type":"object","description":"Way","properties":{"car":)"
-                                  R"({"type":"boolean"},"city":{"type":"string"},)"));
-    EXPECT_THAT(schema, HasSubstr(R"("required":["car"]},"from":)"));
+    EXPECT_THAT(
+        schema,
+        HasSubstr(R"("by":{"type":"object","description":"Way","properties":{"city":{"type":"string"},)"));
+    EXPECT_THAT(schema, HasSubstr(R"(,"car":{"type":"boolean"}},"required":["car"]}}}})"));
     EXPECT_THAT(schema, testing::Not(HasSubstr("$")));
 }
 

@@ -58,7 +58,8 @@ std::string propertyDetails(const sdk::ToolProperty& property) {
         parts.push_back("one of " + valueText(json::Array(property.Enum.begin(), property.Enum.end())));
     if (const auto count = property.Properties.Len(); count > 0)
         parts.push_back(fmt::format("{} nested {}", count, count == 1 ? "property" : "properties"));
-    if (!property.Items.is_null()) parts.push_back("array items: " + valueText(property.Items));
+    if (const auto items = json::Parse(property.Items.Text); items && !items->is_null())
+        parts.push_back("array items: " + valueText(*items));
     return text::Join(parts, "; ");
 }
 

@@ -8,7 +8,7 @@
 #include "orchestrator/relay/attempt.h"
 #include "orchestrator/relay/chat_relay.h"
 #include "orchestrator/relay/generate_relay.h"
-#include "orchestrator/relay/tool_names.h"
+#include "orchestrator/relay/tool_schema.h"
 #include "orchestrator/server.h"
 #include "sdk/chat.h"
 

@@ -1,8 +1,10 @@
 #include "orchestrator/relay/chat_request.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include "base/random.h"
+#include "orchestrator/relay/tool_schema.h"
 
 namespace orchestrator {
 namespace {
@@ -142,6 +144,37 @@ TEST(ToolNames, AreMadeSafeAndUnique) {
     auto longest = std::string(64, 'x');
     EXPECT_EQ(safeToolName(longest + "y", {longest}),
               std::string(55, 'x') + "_" + base::Hex(base::Sha256(longest + "y")).substr(0, 8));
+}
+
+TEST(ToolSchema, IsMadeAsStrictProvidersWantIt) {
+    const struct {
+        std::string_view name, given, want;  // the members beside the type
+    } cases[] = {
+        {"choices between arguments",
+         R"("properties":{"a":{"type":"string"}},"anyOf":[{"required":["a"]},{"required":["b"]}])",
+         R"("properties":{"a":{"type":"string"}})"},
+        {"choices that bring their own",
+         R"("oneOf":[{"properties":{"kind":{"const":"page"},"text":{"type":"string"}}},)"
+         R"({"properties":{"kind":{"const":"table"},"text":{"type":"string"},"rows":{"type":"integer"}}}])",
+         R"("properties":{"kind":{"anyOf":[{"const":"page"},{"const":"table"}]},"text":{"type":"string"},)"
+         R"("rows":{"type":"integer"}})"},
+        {"a list of anything", R"("properties":{"all":{"type":["array","null"]},"b":{"type":"string"}})",
+         R"("properties":{"all":{"type":["array","null"],"items":{}},"b":{"type":"string"}})"},
+        {"deep lists",
+         R"("$defs":{"z":{"type":"array"}},"properties":{"rows":{"type":"array","items":{"type":"object",)"
+         R"("properties":{"old":{"type":"string"},"new":{"type":"array","items":true},"a":{"oneOf":[{"type":"array"}]}}}}})",
+         R"("$defs":{"z":{"type":"array","items":{}}},"properties":{"rows":{"type":"array","items":{"type":"object",)"
+         R"("properties":{"old":{"type":"string"},"new":{"type":"array","items":{}},"a":{"oneOf":[{"type":"array",)"
+         R"("items":{}}]}}}}})"},
+    };
+    for (const auto& c : cases) {
+        auto one = tool("t");
+        one.Function.Parameters =
+            json::Read<sdk::ToolFunctionParameters>(fmt::format("{{{}}}", c.given)).value();
+        repairToolSchema(one);
+        EXPECT_EQ(json::Write(one.Function.Parameters), fmt::format(R"({{"type":"object",{}}})", c.want))
+            << c.name;
+    }
 }
 
 TEST(ToolNames, ReachTheModelSafeAndComeBackAsGiven) {

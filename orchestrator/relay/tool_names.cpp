@@ -8,6 +8,7 @@
 #include "base/log.h"
 #include "base/random.h"
 #include "base/text.h"
+#include "orchestrator/relay/tool_schema.h"
 
 namespace orchestrator {
 namespace {
@@ -79,12 +80,6 @@ std::string safeToolName(std::string_view name, const std::set<std::string, std:
         hashed = base + "_" + base::Hex(base::Sha256(hashed)).substr(0, digits);
     } while (taken.contains(hashed));
     return hashed;
-}
-
-void repairToolSchema(sdk::Tool& tool) {
-    auto& parameters = tool.Function.Parameters;
-    parameters.Type = "object";
-    if (parameters.Properties.IsNull()) parameters.Properties = *json::Read<sdk::ToolPropertiesMap>("{}");
 }
 
 }  // namespace orchestrator

@@ -1,5 +1,5 @@
-// The cloud accepts only plain tool names and complete schemas. Tools go out under safe names where needed, and
-// the model's calls come back under the names the agent gave.
+// The cloud accepts only plain tool names. Tools go out under safe names where needed, and the model's calls
+// come back under the names the agent gave.
 #pragma once
 #include <functional>
 #include <map>
@@ -28,6 +28,5 @@ struct sanitizedTools {
 sanitizedTools sanitizeOutboundTools(sdk::Tools tools, std::string_view model);
 
 std::string safeToolName(std::string_view name, const std::set<std::string, std::less<>>& taken);
-void repairToolSchema(sdk::Tool& tool);
 
 }  // namespace orchestrator

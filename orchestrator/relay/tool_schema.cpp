@@ -1,0 +1,94 @@
+#include "orchestrator/relay/tool_schema.h"
+
+#include <algorithm>
+#include <map>
+#include <string>
+#include <vector>
+
+namespace orchestrator {
+namespace {
+
+using sdk::ToolProperty, sdk::ToolPropertiesMap, sdk::ToolFunctionParameters;
+
+// A list must say what it holds, if only that it may be anything. These answer whether one didn't.
+bool giveItems(ToolProperty& schema);
+
+bool giveItems(std::vector<ToolProperty>& schemas) {
+    bool given = false;
+    for (auto& schema : schemas) given |= giveItems(schema);
+    return given;
+}
+
+bool giveItems(ToolPropertiesMap& properties) {
+    bool given = false;
+    for (std::size_t i = 0; i < properties.Len(); i++) {
+        auto [name, property] = properties.All()[i];
+        if (!giveItems(property)) continue;
+        properties.Set(name, std::move(property));
+        given = true;
+    }
+    return given;
+}
+
+template <typename Schema>
+bool giveItemsIn(json::Raw& text) {
+    auto schema = json::Read<Schema>(text.Text);
+    if (!schema || !giveItems(*schema)) return false;
+    text.Text = json::Write(*schema);
+    return true;
+}
+
+bool giveItems(json::Unlisted& members) {
+    bool given = false;
+    for (auto& [key, value] : members) {
+        if (key == "oneOf" || key == "allOf") given |= giveItemsIn<std::vector<ToolProperty>>(value);
+        if (key == "additionalProperties") given |= giveItemsIn<ToolProperty>(value);
+        if (key == "$defs" || key == "definitions") given |= giveItemsIn<ToolPropertiesMap>(value);
+    }
+    return given;
+}
+
+bool giveItems(ToolProperty& schema) {
+    bool given = giveItems(schema.AnyOf);
+    given |= giveItems(schema.Properties);
+    given |= giveItems(schema.Others);
+    if (schema.Items.Text.starts_with('{')) return giveItemsIn<ToolProperty>(schema.Items) || given;
+    if (std::ranges::count(schema.Type.Names, "array") == 0) return given;
+    schema.Items.Text = "{}";
+    return true;
+}
+
+// "Either these or those" is refused where it stands for the whole: then all of them are offered.
+void joinChoices(ToolFunctionParameters& parameters) {
+    constexpr std::string_view refused[] = {"anyOf", "oneOf", "allOf", "not", "enum"};
+    std::map<std::string, std::vector<ToolProperty>> meanings;  // of what several choices have
+    const auto join = [&](const std::string& name, const ToolProperty& property) {
+        auto& known = meanings[name];
+        if (const auto* own = parameters.Properties.Get(name); own && known.empty()) known.push_back(*own);
+        const auto isSame = [&](const auto& other) { return json::Write(other) == json::Write(property); };
+        if (std::ranges::any_of(known, isSame)) return;
+        known.push_back(property);
+        parameters.Properties.Set(name, known.size() == 1 ? property : ToolProperty{.AnyOf = known});
+    };
+    std::erase_if(parameters.Others, [&](const auto& member) {
+        if (std::ranges::count(refused, member.first) == 0) return false;
+        if (const auto choices = json::Read<std::vector<ToolProperty>>(member.second.Text))
+            for (const auto& choice : *choices)
+                for (const auto& [name, property] : choice.Properties.All()) join(name, property);
+        return true;
+    });
+}
+
+}  // namespace
+
+void repairToolSchema(sdk::Tool& tool) {
+    auto& parameters = tool.Function.Parameters;
+    parameters.Type = "object";
+    if (parameters.Properties.IsNull()) parameters.Properties = *json::Read<ToolPropertiesMap>("{}");
+    joinChoices(parameters);
+    giveItems(parameters.Properties);
+    giveItems(parameters.Others);
+    giveItemsIn<ToolPropertiesMap>(parameters.Defs);
+}
+
+}  // namespace orchestrator

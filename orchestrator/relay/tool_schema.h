@@ -1,0 +1,11 @@
+// Tool servers write their schemas by hand, and strict providers refuse a whole request for one that isn't
+// complete.
+#pragma once
+#include "sdk/tool.h"
+
+namespace orchestrator {
+
+// Gives the arguments what such providers ask for. The tool itself still checks them.
+void repairToolSchema(sdk::Tool& tool);
+
+}  // namespace orchestrator

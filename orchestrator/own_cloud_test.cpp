@@ -44,6 +44,19 @@ TEST(OwnCloud, NeedsNoAccountAndIsAskedForModelsOnly) {
     EXPECT_EQ(engine.Cloud.Server.Requests().size(), 1u);
 }
 
+TEST(OwnCloud, MayWantItsKeyInAnotherFormForItsList) {
+    engine engine;
+    engine.Cloud.Server.On("GET", "/v1/models", [](net::Request& request, net::ResponseWriter& writer) {
+        if (request.Headers.Get("x-api-key") != "test-key" || request.Headers.Has("Authorization")) {
+            writer.Status(401);
+            return writer.Write(R"({"type":"error","error":{"message":"x-api-key header is required"}})");
+        }
+        writer.Write(R"({"data":[{"type":"model","id":"mine","display_name":"Mine"}],"has_more":false})");
+    });
+    EXPECT_THAT(engine.Ask("GET", "/api/tags").Body, HasSubstr("mine"));
+    EXPECT_EQ(ask(engine, "/api/show", "mine").Status, 200);
+}
+
 TEST(OwnCloud, RunsEveryNameThatItLists) {
     engine engine;
     const std::string names[] = {"accounts/maker/models/big", "~maker/big-latest", "big:120b-cloud", "a:local"};

@@ -69,6 +69,17 @@ base::Result<modelStatus> serverlessStatusCache::probe(base::Context& parent) {
                                        config::PrivateKeyFile.Path().value_or(""), signing.error().Text()));
     auto response =
         TRY(cloud.client.Do(ctx, std::move(request)), "could not reach the cloud at " + cloud.baseURL);
+    if (response->Status == 401 && cloud.own && !config::APIKey().empty()) {
+        // Anthropic takes a key as all do for its chats, but for its list only in this form.
+        net::ClientRequest request{.Url = address,
+                                   .Headers = {{"Accept", "application/json"},
+                                               {"x-api-key", config::APIKey()},
+                                               {"anthropic-version", "2023-06-01"}}};
+        auto answer =
+            TRY(cloud.client.Do(ctx, std::move(request)), "could not reach the cloud at " + cloud.baseURL);
+        if (answer->Status == 200 || !refusal(cloud, answer->Status).Is(errNoList))
+            response = std::move(answer);
+    }
     if (response->Status != 200) return refusal(cloud, response->Status);
     const auto body = TRY(net::ReadAll(ctx, *response, largestList), "reading the model list");
     auto list = TRY(readModelDocument(body), "reading the model list at " + address);

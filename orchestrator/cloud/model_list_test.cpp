@@ -134,7 +134,7 @@ TEST_F(ModelList, AsksAgainOnlyWhenTheListIsOld) {
     after(-1h);
     EXPECT_EQ(fetches(), 4u) << "the clock was set back";
 
-    answer(401);
+    answer(404);
     EXPECT_FALSE(after(60s).Available);
     after(4s);
     EXPECT_EQ(fetches(), 5u);

@@ -173,12 +173,23 @@ TEST(OwnCloud, GetsEachRequestInTheFormThatItTakes) {
         R"({"model":"m","messages":[{"role":"user","content":"hi"},)"
         R"({"role":"assistant","tool_calls":[{"id":"1","function":{"name":"now"}}]},)"
         R"({"role":"tool","content":"12:00","tool_call_id":"1"},{"role":"user","content":"and now?"}]})";
+    constexpr auto withTool = R"({"model":"m","messages":[{"role":"user","content":"hi"}],)"
+                              R"("tools":[{"type":"function","function":{"name":"now"}}]})";
+    constexpr auto withPicture =
+        R"({"model":"m","messages":[{"role":"user","content":"see","images":["R0lGODlh"]},)"
+        R"({"role":"assistant","content":" ","tool_calls":[{"id":"1","function":{}}]},)"
+        R"({"role":"tool","content":"12:00","tool_call_id":"1"}]})";
+    constexpr auto blind = R"("content":"see\n\n[A picture, which you can't see]"})";
+    constexpr auto withPictures = R"({"model":"m","messages":[{"role":"user","content":"see",)"
+                                  R"("images":["R0lGODlh","R0lGODdh","/9j/IQ==","R0lGODlhIQ=="]}]})";
     const struct {
         const char* name;
         int status;
         std::string_view refused;  // a body that holds it; with '!' one that doesn't
         std::string words;
         const char* taken;
+        const char* chat = afterCall;
+        std::size_t tries = 2;
     } cases[] = {
         {"extra keys", 422, R"("stream_options")",
          R"({"detail":[{"type":"extra_forbidden","loc":["body","stream_options"],)"
@@ -194,6 +205,47 @@ TEST(OwnCloud, GetsEachRequestInTheFormThatItTakes) {
         {"text wanted", 400, R"("content":null)",
          R"({"error":{"message":"messages.1.content: expected a string, got null"}})",
          R"({"role":"assistant","content":"","tool_calls")"},
+        {"no blank text", 400, R"("content":" ")",
+         R"({"error":{"message":"messages: text content blocks must contain non-whitespace text"}})",
+         R"({"role":"assistant","content":null,"tool_calls")", withPicture, 1},
+        {"nine letters", 400, R"("id":"1")",
+         R"({"object":"error","message":"Tool call id was 1 but must be a-z, A-Z, 0-9, with a length of 9."})",
+         R"("tool_call_id":"6b86b273f"},{"role":"user")"},
+        {"short ids", 400, R"("id":"1")",
+         R"({"error":{"message":"Invalid 'messages[1].tool_calls[0].id': string too long. Expected a string with )"
+         R"(maximum length 40, but got a string with length 53 instead."}})",
+         R"("id":"6b86b273f")"},
+        {"no colon", 400, R"("id":"1")",
+         R"({"error":{"message":"messages.1.content.0.tool_use.id: String should match pattern '^[a-zA-Z0-9_-]+$'"}})",
+         R"("id":"6b86b273f")"},
+        {"no thinking with tools", 400, R"(!"reasoning_effort":"none")",
+         R"({"error":{"message":"Function tools with reasoning_effort are not supported for m in )"
+         R"(/v1/chat/completions. To use function tools, use /v1/responses or set reasoning_effort to 'none'."}})",
+         R"("reasoning_effort":"none")", withTool},
+        {"blind", 400, "image_url",
+         R"({"error":{"message":"Failed to deserialize the JSON body into the target type: messages[1]: unknown )"
+         R"(variant `image_url`, expected `text` at line 1 column 9"}})",
+         blind, withPicture},
+        {"blind at home", 500, "image_url",
+         R"({"error":{"code":500,"message":"image input is not supported - hint: if this is unexpected, you may need )"
+         R"(to provide the mmproj"}})",
+         blind, withPicture},
+        {"blind by routing", 404, "image_url",
+         R"({"error":{"message":"No endpoints found that support image input","code":404}})", blind,
+         withPicture},
+        {"blind and strict", 400, R"("content":[)",
+         R"({"error":{"message":"'messages.0.content' must be a string"}})",
+         R"([{"role":"user","content":"see\n\n[A picture, which you can't see]"}])",
+         R"({"model":"m","messages":[{"role":"user","content":"see","images":["R0lGODlh"]}]})"},
+        {"a picture too large", 400, "R0lGODdh",
+         R"({"error":{"message":"messages.0.content.2.image.source.base64: image exceeds 5 MB maximum"}})",
+         R"({"url":"data:image/gif;base64,R0lGODlh"}},{"type":"text","text":"[A picture, which you can't see]"},)"
+         R"({"type":"image_url","image_url":{"url":"data:image/jpeg;base64,/9j/IQ=="}},{"type":"image_url")",
+         withPictures, 4},
+        {"two strange pictures", 400, "base64,R0lGODlh",
+         R"({"error":{"message":"You uploaded an unsupported image. Please use one of the formats ['png', 'jpeg']."}})",
+         R"({"role":"user","content":[{"type":"text","text":"see"},{"type":"text","text":"[A pic)",
+         withPictures, 6},
     };
     for (const auto& c : cases) {
         engine engine;
@@ -208,8 +260,8 @@ TEST(OwnCloud, GetsEachRequestInTheFormThatItTakes) {
                                        writer.Write(c.words);
                                    }
                                });
-        for (const std::size_t requests : {2, 3}) {  // the second time it is known
-            EXPECT_EQ(engine.Ask("POST", "/api/chat", afterCall).Status, 200) << c.name;
+        for (const std::size_t requests : {c.tries, c.tries + 1}) {  // the second time it is known
+            EXPECT_EQ(engine.Ask("POST", "/api/chat", c.chat).Status, 200) << c.name;
             EXPECT_EQ(engine.Cloud.Server.Requests("/v1/chat/completions").size(), requests) << c.name;
             EXPECT_THAT(lastChat(engine), HasSubstr(c.taken)) << c.name;
         }

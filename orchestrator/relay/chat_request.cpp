@@ -182,7 +182,7 @@ void suitOtherProviders(outboundChatRequest& body) {
     for (auto& message : body.messages) {
         for (auto& call : message.toolCalls) call.index.reset();
         const auto* said = std::get_if<std::string>(&message.content);
-        if (said && said->empty() && !message.toolCalls.empty()) message.content = noText();
+        if (said && text::Trim(*said).empty() && !message.toolCalls.empty()) message.content = noText();
     }
     if (body.responseFormat && body.responseFormat->jsonSchema)
         body.responseFormat->jsonSchema->name = "answer";

@@ -46,10 +46,10 @@ bool saysSomething(const json::Object::value_type& member) {
 void WriteJson(json::Writer& out, const contentPart& part) {
     out.BeginObject();
     out.Key("type");
-    if (part.is == contentPart::kind::text) {
+    if (part.is == contentPart::kind::text || part.unseen) {
         out.Write(std::string_view("text"));
         out.Key("text");
-        out.Write(std::string_view(part.value));
+        out.Write(part.unseen ? unseenPicture : std::string_view(part.value));
     } else {
         out.Write(std::string_view("image_url"));
         out.Key("image_url");

@@ -16,7 +16,9 @@ struct contentPart {
     enum class kind { text, image };
     kind is = kind::text;
     std::string value;
+    bool unseen = false;  // an image that is left out: words are sent in its place
 };
+inline constexpr std::string_view unseenPicture = "[A picture, which you can't see]";
 void WriteJson(json::Writer& out, const contentPart& part);
 
 struct oaiFunction {

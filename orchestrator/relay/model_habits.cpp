@@ -27,6 +27,16 @@ bool modelHabits::TakesLimit(const std::string& model, std::int64_t limit) const
     return !refusedLimits.contains({model, limit});
 }
 
+void modelHabits::NoteRefusedPicture(const std::string& model, std::size_t picture) {
+    std::lock_guard lock(mutex);
+    refusedPictures.emplace(model, picture);
+}
+
+bool modelHabits::TakesPicture(const std::string& model, std::size_t picture) const {
+    std::lock_guard lock(mutex);
+    return !refusedPictures.contains({model, picture});
+}
+
 void modelHabits::Keep(const std::string& model, const std::string& call, keepsake what, json::Raw sent) {
     std::lock_guard lock(mutex);
     const auto [kept, isNew] = keepsakes.try_emplace({model, call, what});

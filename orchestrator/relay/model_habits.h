@@ -21,9 +21,12 @@ enum class habit {
     noThinkingBack,       // refuses the thinking that it sent
     maxCompletionTokens,  // takes its limit under that key, and refuses "max_tokens"
     ownEffort,            // can't be told not to think
+    toolsOrThinking,      // takes tools only when told not to think
     noStreamOptions,      // refuses "stream_options", and counts unasked
     strictTurns,          // wants an answer between a tool's result and the person's words
     textBesideCalls,      // wants a text beside tool calls, if only an empty one
+    plainCallIDs,         // refuses the ids that other models gave their calls
+    noPictures,           // takes no pictures, which few lists tell
 };
 
 // What comes with a tool call and is passed back untouched. It is known again by the call.
@@ -40,6 +43,9 @@ public:
     // Of the tokens of an answer. One may be refused as too small, so it says nothing of others.
     void NoteRefusedLimit(const std::string& model, std::int64_t limit);
     bool TakesLimit(const std::string& model, std::int64_t limit) const;
+    // By the hash of its address.
+    void NoteRefusedPicture(const std::string& model, std::size_t picture);
+    bool TakesPicture(const std::string& model, std::size_t picture) const;
 
     // The oldest are forgotten: providers ask for those of the running turn.
     void Keep(const std::string& model, const std::string& call, keepsake what, json::Raw sent);
@@ -52,6 +58,7 @@ private:
     mutable std::mutex mutex;
     std::set<std::pair<std::string, habit>> habits;
     std::set<std::pair<std::string, std::int64_t>> refusedLimits;
+    std::set<std::pair<std::string, std::size_t>> refusedPictures;
     std::map<keepsakeKey, json::Raw> keepsakes;
     std::deque<keepsakeKey> oldestFirst;  // the keys of `keepsakes`
     std::size_t keptBytes = 0;

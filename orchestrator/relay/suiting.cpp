@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cctype>
 
+#include "base/random.h"
 #include "base/text.h"
 #include "orchestrator/relay/failure.h"
 #include "sdk/chat_failure.h"
@@ -52,6 +53,24 @@ void speakBetween(outboundChatRequest& body) {
     body.messages = std::move(spaced);
 }
 
+// Nine letters and digits, the strictest form that is known. One id always becomes the same.
+void givePlainIDs(outboundChatRequest& body) {
+    const auto plain = [](std::string& id) {
+        if (!id.empty()) id = base::Hex(base::Sha256(id)).substr(0, 9);
+    };
+    for (auto& message : body.messages) {
+        plain(message.toolCallID);
+        for (auto& call : message.toolCalls) plain(call.id);
+    }
+}
+
+bool refusesCallID(std::string_view refusal) {
+    constexpr std::string_view words[] = {"tool call id", "tool_call_id", "tool_use.id", "tool_use_id"};
+    const auto said = text::Lower(refusal);
+    return std::ranges::any_of(words, [&](std::string_view word) { return said.contains(word); }) ||
+           (said.contains("tool_calls[") && said.contains("].id"));
+}
+
 struct suiting {
     habit Learnt;
     // Whether the refusal is about this, and the request has it.
@@ -91,6 +110,14 @@ constexpr suiting suitings[] = {
      [](outboundChatRequest& body) {
          if (body.maxTokens) std::swap(body.maxTokens, body.maxCompletionTokens);
      }},
+    {habit::toolsOrThinking,
+     [](const outboundChatRequest& body, const cloudRefusal& refusal) {
+         return !body.tools.empty() && body.reasoningEffort != noThinking && isAboutForm(refusal) &&
+                text::Lower(refusal.message).contains("tools with reasoning_effort");
+     },
+     [](outboundChatRequest& body) {
+         if (!body.tools.empty()) body.reasoningEffort = noThinking;
+     }},
     {habit::ownEffort,
      [](const outboundChatRequest& body, const cloudRefusal& refusal) {
          const auto said = text::Lower(refusal.message);
@@ -109,6 +136,13 @@ constexpr suiting suitings[] = {
                 std::ranges::adjacent_find(body.messages, followsResult) != body.messages.end();
      },
      speakBetween},
+    {habit::plainCallIDs,
+     [](const outboundChatRequest& body, const cloudRefusal& refusal) {
+         return (isAboutForm(refusal) || refusal.status == 500) && refusesCallID(refusal.message) &&
+                std::ranges::any_of(body.messages, [](const auto& each) { return !each.toolCalls.empty(); });
+     },
+     givePlainIDs},
+    {habit::noPictures, refusesAllPictures, leaveOutPictures},
     {habit::textBesideCalls,
      [](const outboundChatRequest& body, const cloudRefusal& refusal) {
          return isAboutForm(refusal) && names(refusal.body, "content") &&
@@ -137,9 +171,11 @@ bool refusesLimit(const cloudRefusal& refusal) {
 void suitModel(outboundChatRequest& body, const modelHabits& habits) {
     for (const auto& each : suitings)
         if (habits.Has(body.model, each.Learnt)) each.Apply(body);
+    leaveOutRefusedPictures(body, habits);
 }
 
 bool suitingTries::Suit(outboundChatRequest& body, const cloudRefusal& refusal) {
+    if (pictures.Suit(body, refusal)) return true;
     for (const auto& each : suitings) {
         if (std::ranges::count(learnt, each.Learnt) > 0 || !each.Concerns(body, refusal)) continue;
         each.Apply(body);
@@ -155,6 +191,7 @@ bool suitingTries::Suit(outboundChatRequest& body, const cloudRefusal& refusal) 
 
 void suitingTries::Remember(const std::string& model, modelHabits& habits) const {
     for (const auto each : learnt) habits.Note(model, each);
+    pictures.Remember(model, habits);
     if (refusedLimit) habits.NoteRefusedLimit(model, *refusedLimit);
 }
 

@@ -6,6 +6,7 @@
 #include "orchestrator/relay/chat_refusal.h"
 #include "orchestrator/relay/chat_wire.h"
 #include "orchestrator/relay/model_habits.h"
+#include "orchestrator/relay/pictures.h"
 
 namespace orchestrator {
 
@@ -23,6 +24,7 @@ public:
 private:
     std::vector<habit> learnt;  // each helps once, or two of them could take turns for ever
     std::optional<std::int64_t> refusedLimit;
+    pictureTries pictures;
 };
 
 }  // namespace orchestrator

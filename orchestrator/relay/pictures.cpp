@@ -1,0 +1,109 @@
+#include "orchestrator/relay/pictures.h"
+
+#include <re2/re2.h>
+
+#include <algorithm>
+#include <functional>
+#include <span>
+
+#include "base/text.h"
+
+namespace orchestrator {
+namespace {
+
+constexpr std::size_t mostAlone = 8;  // pictures that are left out alone: each try sends all the others again
+
+bool saysAny(const std::string& said, std::span<const std::string_view> words) {
+    return std::ranges::any_of(words, [&](std::string_view word) { return said.contains(word); });
+}
+
+bool isAboutSizeOrFormat(const std::string& said) {
+    static const RE2 words(
+        R"(\b(formats?|size|dimensions?|pixels?|width|bytes|mb|larger|too (large|small)|png|jpe?g|webp|gif)\b)");
+    return RE2::PartialMatch(said, words);
+}
+
+std::vector<contentPart*> picturesOf(outboundChatRequest& body) {
+    std::vector<contentPart*> pictures;
+    for (auto& message : body.messages)
+        if (auto* parts = std::get_if<std::vector<contentPart>>(&message.content))
+            for (auto& part : *parts)
+                if (part.is == contentPart::kind::image) pictures.push_back(&part);
+    return pictures;
+}
+
+bool hasPictures(const outboundChatRequest& body) {
+    return std::ranges::any_of(body.messages, [](const oaiMessage& message) {
+        const auto* parts = std::get_if<std::vector<contentPart>>(&message.content);
+        return parts && std::ranges::count(*parts, contentPart::kind::image, &contentPart::is) > 0;
+    });
+}
+
+std::size_t keyOf(const contentPart& picture) { return std::hash<std::string>()(picture.value); }
+
+}  // namespace
+
+bool refusesAllPictures(const outboundChatRequest& body, const cloudRefusal& refusal) {
+    constexpr int statuses[] = {400, 404, 422, 500};  // 500: of servers that run the model themselves
+    constexpr std::string_view words[] = {"variant `image_url`",
+                                          "value: 'image_url'",
+                                          "image_url is only",
+                                          "unsupported content",
+                                          "content type",
+                                          "image input",
+                                          "support image",
+                                          "the image field",
+                                          "support vision",
+                                          "multimodal",
+                                          "mmproj",
+                                          "['text']"};
+    if (std::ranges::count(statuses, refusal.status) == 0 || !hasPictures(body)) return false;
+    const auto said = text::Lower(refusal.message);
+    if (saysAny(said, words)) return !isAboutSizeOrFormat(said);
+    // Only what holds a picture is sent as a list, and a message without words as null.
+    constexpr std::string_view textWanted[] = {"must be a string", "valid string"};
+    return saysAny(said, textWanted) && std::ranges::none_of(body.messages, [](const oaiMessage& message) {
+               return std::holds_alternative<noText>(message.content);
+           });
+}
+
+// What is left is one text: such models often take no list of parts either.
+void leaveOutPictures(outboundChatRequest& body) {
+    for (auto& message : body.messages) {
+        const auto* parts = std::get_if<std::vector<contentPart>>(&message.content);
+        if (!parts) continue;
+        std::vector<std::string> said;
+        for (const auto& part : *parts)
+            said.emplace_back(part.is == contentPart::kind::text ? part.value : unseenPicture);
+        message.content = text::Join(said, "\n\n");
+    }
+}
+
+void leaveOutRefusedPictures(outboundChatRequest& body, const modelHabits& habits) {
+    for (auto* picture : picturesOf(body))
+        if (!habits.TakesPicture(body.model, keyOf(*picture)))
+            *picture = {contentPart::kind::text, std::string(unseenPicture)};
+}
+
+bool pictureTries::Suit(outboundChatRequest& body, const cloudRefusal& refusal) {
+    const bool isAboutForm = refusal.status == 400 || refusal.status == 422;
+    if (!isAboutForm || !text::Lower(refusal.message).contains("image") || refusesAllPictures(body, refusal))
+        return false;
+    auto pictures = picturesOf(body);
+    std::ranges::reverse(pictures);
+    const auto alone = std::min(pictures.size(), mostAlone);
+    const bool all = tries == alone && pictures.size() > 1;
+    leftOut.clear();
+    for (std::size_t i = 0; i < pictures.size(); i++) {
+        pictures[i]->unseen = all || (i == tries && tries < alone);
+        if (pictures[i]->unseen) leftOut.push_back(keyOf(*pictures[i]));
+    }
+    tries++;
+    return !leftOut.empty();
+}
+
+void pictureTries::Remember(const std::string& model, modelHabits& habits) const {
+    for (const auto picture : leftOut) habits.NoteRefusedPicture(model, picture);
+}
+
+}  // namespace orchestrator

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <deque>
 #include <limits>
+#include <map>
 
 #include "base/random.h"
 #include "base/text.h"
@@ -57,13 +58,19 @@ private:
             to.thinking = std::move(message.Thinking);
             to.reasoningDetails = kept(to.toolCalls.front(), keepsake::reasoningDetails);
         }
-        out.push_back(std::move(to));
-
-        if (!isResult || message.Images.empty()) return;
         // A tool's result can only be text; what it shows follows as if the person had sent it.
-        auto tool = text::Trim(message.ToolName);
-        auto caption = fmt::format("Screenshot from the {} tool:", tool.empty() ? "screenshot" : tool);
-        pictures.push_back({.role = "user", .content = openAIContentParts(caption, message.Images)});
+        if (isResult && !message.Images.empty())
+            pictures.push_back(
+                {.role = "user",
+                 .content = openAIContentParts(captionOf(message, files[to.toolCallID]), message.Images)});
+        out.push_back(std::move(to));
+    }
+
+    // Several results may show pictures: without its file's name none could be told from the others.
+    static std::string captionOf(const sdk::Message& result, const std::string& file) {
+        const auto tool = text::Trim(result.ToolName);
+        return fmt::format("{} from the {} tool:", file.empty() ? "Screenshot" : file + ",",
+                           tool.empty() ? "screenshot" : tool);
     }
 
     // Only after the last result of a batch: strict providers refuse anything between calls and their results.
@@ -78,6 +85,7 @@ private:
 
     std::vector<oaiToolCall> convertCalls(std::vector<sdk::ToolCall>& calls) {
         unanswered.clear();
+        files.clear();
         std::vector<oaiToolCall> converted;
         for (auto& call : calls) {
             oaiToolCall to{.id = std::move(call.ID),
@@ -90,6 +98,7 @@ private:
                 to.id = fmt::format("call_{}_{}", callsSoFar, to.function.name);
                 unanswered.push_back(to.id);
             }
+            files[to.id] = json::Text(call.Function.Arguments.Get("path"));
             callsSoFar++;
             converted.push_back(std::move(to));
         }
@@ -102,6 +111,7 @@ private:
     const bool writesThoughts;
     std::vector<oaiMessage> out, pictures;
     std::deque<std::string> unanswered;
+    std::map<std::string, std::string> files;  // that the latest calls are about, by the call's id
     int callsSoFar = 0;
 };
 

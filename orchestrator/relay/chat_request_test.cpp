@@ -112,6 +112,19 @@ TEST(ChatRequest, SendsImagesAsDataAddresses) {
     EXPECT_EQ(imageMediaType("RIFF"), "image/png");
 }
 
+TEST(ChatRequest, SaysWhichFileAPictureShows) {
+    const sdk::ChatRequest request{
+        .Model = "m",
+        .Messages = {{.Role = "assistant",
+                      .ToolCalls = {{.ID = "1", .Function = {.Name = "read", .Arguments = {{"path", "a.png"}}}},
+                                    {.Function = {.Name = "read", .Arguments = {{"path", "b.png"}}}}}},
+                     {.Role = "tool", .Images = {{"GIF89a"}}, .ToolName = "read", .ToolCallID = "1"},
+                     {.Role = "tool", .Images = {{"GIF89a"}}, .ToolName = "read"}}};
+    const auto sent = json::Write(openAIRequestFromChat(false, request, modelHabits()).body);
+    EXPECT_NE(sent.find("a.png, from the read tool:"), sent.npos);
+    EXPECT_NE(sent.find("b.png, from the read tool:"), sent.npos);
+}
+
 TEST(ChatRequest, KeepsTheResultsOfOneBatchTogether) {
     sdk::ChatRequest request{.Model = "m",
                              .Messages = {{.Role = "assistant", .ToolCalls = {{.ID = "1"}, {.ID = "2"}}},

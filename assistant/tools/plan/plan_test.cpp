@@ -1,5 +1,6 @@
 #include "assistant/tools/plan/plan.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "assistant/tool_batch.h"
@@ -144,6 +145,32 @@ TEST_F(Planning, ASchemaWithoutATypeIsCheckedButNotOffered) {
     EXPECT_EQ(tool->Schema().Parameters.String(), R"({"type":"object","properties":{}})");
     EXPECT_THAT(at.Call(*tool, "{}"), HasSubstr(R"("a" is required)"));
     EXPECT_THAT(at.Call(*NewStructuredOutputTool("not JSON", nullptr), "{}"), StartsWith("Result recorded."));
+}
+
+struct serverTool : Described, assistant::Deferred {
+    explicit serverTool(int number)
+        : Described(fmt::format("mcp__github__do_{:03}", number), "Does it.", {}, {}) {}
+    base::Result<ToolResult> Execute(base::Context&, const ToolContext&, const Arguments&) override {
+        return {};
+    }
+};
+
+// Some clouds refuse a request with more than 128 tools.
+TEST_F(Planning, ASearchBringsOnlySomeOfAServersHundredTools) {
+    assistant::Registry registry;
+    for (int i = 0; i < 100; i++) registry.Register(std::make_shared<serverTool>(i));
+    std::vector<std::string> revealed;
+    base::Context ctx;
+    WithToolBatch(ctx, std::make_shared<assistant::ToolBatch>(std::vector<std::string>(),
+                                                              [&](const auto& names) { revealed = names; }));
+    const auto search = NewToolSearchTool(registry);
+    const auto told = search->Execute(ctx, at.At, {{"keywords", json::Array{"github"}}})->Content;
+    EXPECT_EQ(revealed.size(), 40u);
+    EXPECT_THAT(told, HasSubstr("60 more match and are not callable yet."));
+    ASSERT_THAT(told, HasSubstr("mcp__github__do_077"));
+    EXPECT_THAT(search->Execute(ctx, at.At, {{"keywords", json::Array{"mcp__github__do_077"}}})->Content,
+                StartsWith("1 tool(s) are now available"));
+    EXPECT_THAT(revealed, ElementsAre("mcp__github__do_077"));
 }
 
 }  // namespace

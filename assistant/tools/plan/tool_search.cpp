@@ -1,6 +1,7 @@
 // tool_search: brings in tools that were held back from the model.
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <set>
 
 #include "assistant/callers_tools.h"
@@ -14,6 +15,7 @@ namespace tools {
 namespace {
 
 constexpr std::size_t longestSentence = 160;  // bytes
+constexpr std::size_t mostAtOnce = 40;  // some clouds take 128 tools in all, and refuse a request with more
 
 std::string firstSentence(std::string_view description) {
     auto sentence = text::Trim(description);
@@ -35,6 +37,17 @@ std::vector<std::string> listing(const assistant::Registry& registry,
     for (const auto& match : matches)
         if (match.Group.empty()) lines.push_back(fmt::format("- {}: {}", match.Name, match.Hint));
     return lines;
+}
+
+// Takes off those beyond the first, and tells how to get them.
+std::string leaveOut(std::vector<assistant::DeferredMatch>& matches) {
+    std::vector<std::string> names;
+    for (std::size_t i = mostAtOnce; i < matches.size(); i++) names.push_back(matches[i].Name);
+    if (names.empty()) return "";
+    matches.resize(mostAtOnce);
+    return fmt::format(
+        "\n{} more match and are not callable yet. Search for the name of the one that you need: {}.",
+        names.size(), text::Join(names, ", "));
 }
 
 class toolSearchTool : public Described, public Classifier, public AlwaysConcurrent {
@@ -64,20 +77,21 @@ public:
         const auto batch = assistant::ToolBatchFrom(ctx);
         const auto* callers = ctx.Get<assistant::CallersTools>();
         const auto& searched = callers && callers->Tools ? *callers->Tools : registry;
-        const auto matches = searched.Search(keywords, [&](const auto& name) { return batch->Offered(name); });
+        auto matches = searched.Search(keywords, [&](const auto& name) { return batch->Offered(name); });
         if (matches.empty())
             return ToolResult{
                 .Content = fmt::format("No additional tools match {}. Work with the tools already listed.",
                                        text::Join(keywords, " "))};
 
+        const auto others = leaveOut(matches);
         std::vector<std::string> names;
         for (const auto& match : matches) names.push_back(match.Name);
         batch->Reveal(names);
         const auto lines = listing(searched, matches, *batch);
         return ToolResult{.Content =
                               fmt::format("{} tool(s) are now available to call:\n{}\n"
-                                          "Their full schemas are included from your next message onwards.",
-                                          lines.size(), text::Join(lines, "\n"))};
+                                          "Their full schemas are included from your next message onwards.{}",
+                                          lines.size(), text::Join(lines, "\n"), others)};
     }
 
 private:

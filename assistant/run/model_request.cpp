@@ -89,7 +89,7 @@ sdk::ChatRequest& ModelRequests::buildChatRequest() {
     request.Model = run.Options.Model;
     request.Stream = std::exchange(unstreamed, false) ? std::optional(false) : std::nullopt;
     request.Format = {run.Options.Format == "json" ? R"("json")" : run.Options.Format};
-    request.Tools = run.Host.DisableTools || withoutTools ? sdk::Tools() : run.Offered().Schemas();
+    request.Tools = run.Host.DisableTools ? sdk::Tools() : run.Offered().Schemas();
     request.Options = withAnswerRoom(run);
     request.Think = run.Options.Think;
     return request;

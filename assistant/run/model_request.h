@@ -31,7 +31,6 @@ public:
     Reply Send();  // the transcript
     // For an answer that a stream has mangled.
     void AskNextInOnePiece() { unstreamed = true; }
-    void OfferNoTools() { withoutTools = true; }  // from now on
 
 private:
     struct upload;
@@ -44,7 +43,6 @@ private:
 
     RunState& run;
     bool unstreamed = false;
-    bool withoutTools = false;
     bool smallUploads = false;                 // a request of this turn did not get through whole
     std::chrono::nanoseconds waitedInVain{0};  // since the last answer, for a cloud that refuses
 };

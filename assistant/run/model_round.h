@@ -24,8 +24,7 @@ public:
     // an error in place of a reply the sinks have been told, unless it is the end of a pause.
     base::Result<Reply> NextAnswer();
     const RunUsage& Usage() const { return usage; }
-    void Say(std::string text);                       // to the model, in the program's name
-    void OfferNoTools() { requests.OfferNoTools(); }  // from now on
+    void Say(std::string text);  // to the model, in the program's name
 
 private:
     void deliverNews();

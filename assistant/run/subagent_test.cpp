@@ -108,7 +108,7 @@ TEST_F(Agents, ReportsAndFailures) {
     Model->When("long").AnswerWith(std::string(24'001, 'x'));
     Model->When("broken").RefuseWith(400, "no");
     auto& endless = Model->When("endless");
-    for (int i = 0; i < 31; i++) endless.AnswerWithCall("read");
+    for (int i = 0; i < 32; i++) endless.AnswerWithCall("read");
     endless.AnswerWith("Half of it is done.");
     Model->When("stubborn").AnswerWith([](auto&, auto&, const sdk::ChatResponseFunc& frame) {
         return frame({.Message = {.Content = "One more look.", .ToolCalls = {Call("read")}}});
@@ -122,8 +122,9 @@ TEST_F(Agents, ReportsAndFailures) {
     EXPECT_EQ(delegate("broken", reader).error().Text(), "the explore agent failed: no");
     EXPECT_EQ(delegate("endless")->Report, "Half of it is done.");
     const auto last = endless.Requests().back();
-    EXPECT_THAT(last.Messages.back().Content, StartsWith("You have no tool calls left."));
-    EXPECT_THAT(last.Tools, IsEmpty());
+    EXPECT_THAT(last.Messages.at(last.Messages.size() - 3).Content, StartsWith("You have no tool calls left."));
+    EXPECT_THAT(last.Messages.back().Content, StartsWith("Not run: you have no tool calls left."));
+    EXPECT_THAT(last.Tools, Not(IsEmpty())) << "some gateways refuse calls without them";
     EXPECT_THAT(delegate("stubborn")->Report,
                 AllOf(StartsWith("[The agent did not finish: tool round limit reached after 30 rounds"),
                       EndsWith("]\n\nOne more look.")));

@@ -21,6 +21,7 @@ using Clock = base::Context::Clock;
 
 constexpr std::int64_t usualToolRounds = 100;
 constexpr int mostEqualFailures = 20;  // nothing will come of the next
+constexpr int mostReportTries = 3;
 constexpr auto equalFailuresAdvice =
     "The same tool calls keep failing in the same way. Try another way, or say what is missing. If you are "
     "waiting for something, let more time pass between the tries.";
@@ -209,10 +210,14 @@ base::Result<ending> turn::endWithReport(const std::string& why) {
             .Content =
                 "You have no tool calls left. Write your report now, from what you have found so far, and "
                 "say what remains to be done."});
-        model.OfferNoTools();
-        const auto report = model.NextAnswer();
-        if (report && !report->Error && !report->Canceled && report->Message.ToolCalls.empty())
-            return ending{run_status::Done};
+        // Its tools stay on offer: some gateways refuse a conversation with calls that comes without them.
+        for (int asked = 0; asked < mostReportTries; asked++) {
+            const auto report = model.NextAnswer();
+            if (!report || report->Error || report->Canceled) break;
+            const auto& calls = report->Message.ToolCalls;
+            if (calls.empty()) return ending{run_status::Done};
+            if (!SkipToolCalls(run, calls, "Not run: you have no tool calls left. Write your report.")) break;
+        }
     }
     return ending{.Error = run.Fail(base::Error(why))};
 }

@@ -449,7 +449,7 @@ TEST_F(Rounds, OpenWorkIsNudgedTwelveTimesSinceTheLastProgress) {
 }
 
 TEST_F(Rounds, AfterARefusedUploadTheTurnSendsOneScreenshot) {
-    showScreenshots(6);
+    showScreenshots(4);
     Turn.Messages.push_back({"assistant", "Seen."});
     Model->RefuseWith(413, "too large");
     Model->AnswerWithCall("read");

@@ -75,6 +75,33 @@ std::string uploadDroppedNote(std::size_t count) {
                    : fmt::format("The {} screenshots attached here are", count));
 }
 
+struct carrier {
+    sdk::Message* Message;
+    bool IsNews;
+};
+// The messages whose pictures are more than these limits allow, the newest first.
+std::vector<carrier> beyond(Messages& messages, const ImageLimits& limits) {
+    std::vector<carrier> found;
+    struct {
+        int Carriers = 0;
+        std::int64_t Bytes = 0;
+    } own, others;
+    bool unanswered = true;
+    for (auto& message : messages | std::views::reverse) {
+        if (message.Role == "assistant") unanswered = false;
+        if (message.Images.empty()) continue;
+        const bool news = unanswered || own.Carriers + others.Carriers == 0;
+        const bool persons = limits.PersonsBytes > 0 && message.Role == "user";
+        auto& kept = persons ? own : others;
+        kept.Carriers++;
+        for (const auto& image : message.Images) kept.Bytes += base64ImageBytes(image);
+        const bool fits = persons ? kept.Bytes <= limits.PersonsBytes
+                                  : kept.Carriers <= limits.Carriers && kept.Bytes <= limits.Base64Bytes;
+        if (!fits && (!news || limits.NewsMayGo)) found.push_back({&message, news});
+    }
+    return found;
+}
+
 }  // namespace
 
 bool IsReplayableTool(std::string_view name) { return text::IsOneOf(text::Trim(name), repeatableTools); }
@@ -95,38 +122,33 @@ MicroCompactResult MicroCompact(Messages messages, int keep) {
 
 PrunedImages PruneImages(Messages& messages, ImageLimits limits) {
     PrunedImages pruned;
-    struct {
-        int Carriers = 0;
-        std::int64_t Bytes = 0;
-    } own, others;
-    bool unanswered = true;
-    for (auto& message : messages | std::views::reverse) {
-        if (message.Role == "assistant") unanswered = false;
-        if (message.Images.empty()) continue;
-        const bool news = unanswered || own.Carriers + others.Carriers == 0;
-        const bool persons = limits.PersonsBytes > 0 && message.Role == "user";
-        auto& kept = persons ? own : others;
-        kept.Carriers++;
-        for (const auto& image : message.Images) kept.Bytes += base64ImageBytes(image);
-        const bool fits = persons ? kept.Bytes <= limits.PersonsBytes
-                                  : kept.Carriers <= limits.Carriers && kept.Bytes <= limits.Base64Bytes;
-        if (fits || (news && !limits.NewsMayGo)) continue;
-
-        const auto images = std::exchange(message.Images, {});
+    for (const auto& [message, isNews] : beyond(messages, limits)) {
+        const auto images = std::exchange(message->Images, {});
         pruned.Carriers++;
         for (const auto& image : images) pruned.Bytes += std::ssize(image.Bytes);
         const auto note =
-            news ? uploadDroppedNote(images.size()) : prunedNote(messages, message, images.size());
-        if (!message.Content.empty()) message.Content += "\n\n";
-        message.Content += note;
+            isNews ? uploadDroppedNote(images.size()) : prunedNote(messages, *message, images.size());
+        if (!message->Content.empty()) message->Content += "\n\n";
+        message->Content += note;
     }
     return pruned;
 }
 
+bool AppendAsSent(Messages& sent, sdk::Message message, bool& pictured) {
+    LimitToolOutput(message);
+    // An answer too: the pictures before it are no longer new.
+    const bool answers = message.Role == "assistant", shows = !message.Images.empty();
+    sent.push_back(std::move(message));
+    pictured = pictured || shows;
+    return pictured && (answers || shows) && !beyond(sent, EveryRequest).empty() &&
+           PruneImages(sent, OnceTooMany).Carriers > 0;
+}
+
 Messages AsSent(MessageSpan messages) {
-    Messages out(messages.begin(), messages.end());
-    for (auto& message : out) LimitToolOutput(message);
-    PruneImages(out, EveryRequest);
+    Messages out;
+    out.reserve(messages.size());
+    bool pictured = false;
+    for (const auto& message : messages) AppendAsSent(out, message, pictured);
     return out;
 }
 

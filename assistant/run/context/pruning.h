@@ -28,6 +28,9 @@ struct ImageLimits {
     bool NewsMayGo = true;  // the newest, and all that the model has not answered yet
 };
 inline constexpr ImageLimits EveryRequest{4, 2'500'000, 8'000'000, false};
+// What stays once there are more than that. The cloud reads anew all that follows a message which has changed:
+// so several pictures go at once, and then none for a while.
+inline constexpr ImageLimits OnceTooMany{2, 2'500'000, 8'000'000, false};
 inline constexpr ImageLimits SmallUploads{1, 1'500'000};  // once a request has not got through
 inline constexpr ImageLimits NoImages{};
 
@@ -38,7 +41,10 @@ struct PrunedImages {
 // Each message that loses its pictures tells the model so, and how to see them again.
 PrunedImages PruneImages(Messages& messages, ImageLimits limits);
 
-// A copy as a request carries it: no tool output beyond the limit, no stale pictures.
-Messages AsSent(MessageSpan messages);
+// Adds a message to a conversation as the requests carry it: no tool output beyond the limit, no stale
+// pictures. `pictured` is kept between the calls: one has come with a picture. True: earlier ones have lost
+// theirs.
+bool AppendAsSent(Messages& sent, sdk::Message message, bool& pictured);
+Messages AsSent(MessageSpan messages);  // a whole copy
 
 }  // namespace assistant

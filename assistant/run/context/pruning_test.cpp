@@ -61,6 +61,20 @@ TEST(PruneImages, KeepsWhatIsNewAndThenTheNewest) {
     }
 }
 
+// The cloud reads anew all that follows a message which has changed.
+TEST(PruneImages, SeveralGoAtOnceAndThenNoneForAWhile) {
+    Messages sent;
+    bool pictured = false;
+    std::string changes;
+    for (int picture = 1; picture <= 14; picture++) {
+        const bool changed = AppendAsSent(sent, {.Role = "tool", .Images = {{"?"}}}, pictured) |
+                             AppendAsSent(sent, {.Role = "assistant", .Content = "Seen."}, pictured);
+        changes += changed ? '!' : '.';
+    }
+    EXPECT_EQ(changes, "....!..!..!..!");
+    EXPECT_EQ(std::ranges::count_if(sent, [](const auto& message) { return !message.Images.empty(); }), 2);
+}
+
 TEST(PruneImages, TheNoteTellsWhatWasThereAndHowToSeeItAgain) {
     const sdk::ToolCall call{"1", {.Name = "read", .Arguments = {{"path", "cat.png"}}}};
     const sdk::ToolCall other{"1", {.Name = "read", .Arguments = {{"path", "dog.png"}}}};

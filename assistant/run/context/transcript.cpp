@@ -10,13 +10,7 @@ Transcript::Transcript(Messages preface)
 
 void Transcript::Append(sdk::Message message) {
     LimitToolOutput(message);
-    request.Messages.push_back(message);
-    // An answer too: the pictures before it are no longer new.
-    const bool answers = message.Role == "assistant";
-    pictured = pictured || !message.Images.empty();
-    if (pictured && (answers || !message.Images.empty()) &&
-        PruneImages(request.Messages, EveryRequest).Carriers > 0)
-        forgetSize();
+    if (AppendAsSent(request.Messages, message, pictured)) forgetSize();
     messages.push_back(std::move(message));
 }
 

@@ -56,8 +56,17 @@ std::vector<sdk::ModelRecommendation> serverlessRecommendations(const cloudAcces
 }  // namespace
 
 void Server::ServerlessStatusEndpoint(net::Request& request, net::ResponseWriter& writer) {
-    bool force = !net::Query::Parse(request.Query).Get("fresh").empty();
-    answerJson(writer, 200, force ? Models.GetFresh(request.Ctx) : Models.Get(request.Ctx));
+    const auto query = net::Query::Parse(request.Query);
+    auto list = query.Get("fresh").empty() ? Models.Get(request.Ctx) : Models.GetFresh(request.Ctx);
+    // A cloud without a list has the model that the person names.
+    if (const std::string named(text::Trim(query.Get("model"))); list.Unlisted && !named.empty())
+        list = {.Available = true,
+                .DefaultModel = named,
+                .Models = {named},
+                .ModelDetails = {cloud.Unlisted(named)},
+                .CheckedAt = list.CheckedAt,
+                .Unlisted = true};
+    answerJson(writer, 200, list);
 }
 
 void Server::ListEndpoint(net::Request& request, net::ResponseWriter& writer) {

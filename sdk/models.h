@@ -180,7 +180,8 @@ struct ServerlessStatusResponse {
     std::vector<ServerlessModel> ModelDetails{};  // one for each of Models, in its order
     bool Stale = false;                           // the last good copy, while the cloud does not answer
     base::Time CheckedAt{};
-    std::string Reason{};  // for people: why it is not Available
+    std::string Reason{};   // for people: why it is not Available
+    bool Unlisted = false;  // the cloud has no list, and may run any model that is named
 };
 constexpr auto JsonFields(const ServerlessStatusResponse&) {
     return json::Fields{
@@ -191,6 +192,7 @@ constexpr auto JsonFields(const ServerlessStatusResponse&) {
         json::Field("stale", &ServerlessStatusResponse::Stale, json::WhenSet),
         json::Field("checked_at", &ServerlessStatusResponse::CheckedAt, json::WhenSet),
         json::Field("reason", &ServerlessStatusResponse::Reason, json::WhenSet),
+        json::Field("unlisted", &ServerlessStatusResponse::Unlisted, json::WhenSet),
     };
 }
 

@@ -33,3 +33,21 @@ test("a model is chosen by keyboard, by search and by filters, and the next task
   await page.keyboard.press("Enter");
   await expect.poll(() => cloud.chats[0]?.model).toBe("orvanta-small");
 });
+
+test("a cloud that lists no models runs the one that the person names", async () => {
+  const { page, cloud } = await startJourney({ account: "local", cloud: { "/v1/models": 404 } });
+  await page.goto("/agent");
+  await shows(page.getByRole("heading", { name: "Your cloud gives no model list" }));
+  await page.getByRole("textbox", { name: "Or name the model" }).fill("vendor/typo");
+  await look(page, "models-unlisted");
+  await page.keyboard.press("Enter");
+
+  const chooser = page.getByRole("button", { name: "Model: vendor/typo" });
+  await chooser.press("v");
+  await page.keyboard.type("endor/chat-1");
+  await page.getByRole("button", { name: "Use this name" }).click();
+  await shows(page.getByRole("button", { name: "Model: vendor/chat-1" }));
+  await page.getByRole("main").getByRole("textbox").last().fill("Hello");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => cloud.chats[0]?.model).toBe("vendor/chat-1");
+});

@@ -25,11 +25,12 @@ cloudAccess makersCloud() {
     return {.baseURL = base, .apiURL = base + "/v1", .host = std::string(config::CloudHost)};
 }
 
-// Providers name their address with its version or without: "/openai/v1/" and "/api/paas/v4", but "/api".
+// Providers name their address with its version or without: "/openai/v1/" and "/api/paas/v4", but "/api". The
+// whole address of its chats, as it stands in examples, is taken as it is: some have no version.
 std::string withVersion(std::string_view path) {
     while (path.ends_with('/')) path.remove_suffix(1);
     constexpr std::string_view chats = "/chat/completions";
-    if (path.ends_with(chats)) path.remove_suffix(chats.size());  // the whole address, as it stands in examples
+    if (path.ends_with(chats)) return std::string(path.substr(0, path.size() - chats.size()));
     for (const auto segment : text::Split(path, "/"))
         if (segment.starts_with('v') && text::IsDigits(segment.substr(1, 1))) return std::string(path);
     return std::string(path) + "/v1";

@@ -57,7 +57,8 @@ void applyAdminDefaultModel(modelStatus& list, std::string_view model) {
 
 base::Result<modelStatus> serverlessStatusCache::probe(base::Context& parent) {
     if (cloudgate::Status().Blocked)
-        return base::Error(errNoList, "Kovo Wenlo cloud is disabled: KOVOWENLO_NO_CLOUD is set for the engine");
+        return base::Error(errNoList, "Kovo Wenlo cloud is disabled: KOVOWENLO_NO_CLOUD is set for the engine")
+            .WithKind(errKeyRefused);
     if (!cloud.Fault.empty()) return base::Error(errNoList, cloud.Fault).WithKind(errKeyRefused);
     base::Context ctx(parent, fetchLimit);
     const auto address = cloud.apiURL + "/models";
@@ -146,7 +147,7 @@ modelStatus serverlessStatusCache::judge(base::Result<modelStatus> fetched) {
     }
     if (fetched.error().Is(errNoList)) {
         lastGood.reset();
-        return {.Reason = fetched.error().Text()};
+        return {.Reason = fetched.error().Text(), .Unlisted = cloud.own && !fetched.error().Is(errKeyRefused)};
     }
     failingSince = failing && now - *lastLook <= runGap ? failing : now;
     if (lastGood && now - *failingSince <= staleFor) {

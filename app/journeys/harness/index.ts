@@ -28,12 +28,14 @@ interface JourneyOptions {
   firstStart?: boolean;
   /** For both programs. */
   env?: Record<string, string>;
+  /** What its cloud answers otherwise from the start on: `routes`. */
+  cloud?: Record<string, unknown>;
 }
 
 export type Journey = Awaited<ReturnType<typeof startJourney>>;
 
 /** Everything ends with the test. The page is still empty: `await page.goto("/agent")`. */
-export async function startJourney({ account = "signed-in", firstStart, env }: JourneyOptions = {}) {
+export async function startJourney({ account = "signed-in", firstStart, env, cloud: routes }: JourneyOptions = {}) {
   const home = await realpath(await mkdtemp(join(tmpdir(), "journey-")));
   // These run last to first.
   onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 10 }));
@@ -43,6 +45,7 @@ export async function startJourney({ account = "signed-in", firstStart, env }: J
 
   const cloud = new Cloud();
   cloud.signedIn = account !== "signed-out";
+  Object.assign(cloud.routes, routes);
   await cloud.start();
   onTestFinished(() => cloud.stop());
 

@@ -1,23 +1,25 @@
 // The cloud's models: those that the engine offers, and the maker's board of how they fare.
 import { queryOptions } from "@tanstack/react-query";
 import { MINUTE_MS, SECOND_MS } from "@/lib/format";
+import { prefs } from "@/lib/prefs";
 import { cache, polling } from "./cache";
 import { hasStatus, path, request } from "./request";
 import type { SdkServerlessStatusResponse } from "./wire";
 
 export type ModelPool = Required<
-  Pick<SdkServerlessStatusResponse, "available" | "stale" | "default_model" | "models" | "model_details">
+  Pick<SdkServerlessStatusResponse, "available" | "unlisted" | "stale" | "default_model" | "models" | "model_details">
 >;
 
 const failed = (what: string) => (response: Response) => `Failed to fetch ${what}: ${response.statusText}`;
 
 async function fetchPool(fresh?: 1): Promise<ModelPool> {
   const pool = await request<Partial<ModelPool>>("/api/experimental/serverless-status", {
-    params: { fresh },
+    params: { fresh, model: prefs.namedModel.get() || undefined },
     failure: failed("serverless status"),
   });
   return {
     available: pool.available ?? false,
+    unlisted: pool.unlisted ?? false,
     stale: pool.stale ?? false,
     default_model: pool.default_model ?? "",
     models: pool.models ?? [],
@@ -39,6 +41,12 @@ export const modelPoolQuery = queryOptions({
 /** Has the engine ask the cloud now, whatever it remembers. */
 export async function probeModelPool() {
   cache.setQueryData(modelPoolQuery.queryKey, await fetchPool(1));
+}
+
+/** For a cloud that has no list, and runs what is named. */
+export async function nameModel(name: string) {
+  prefs.namedModel.set(name);
+  await probeModelPool();
 }
 
 export interface BoardEntry {

@@ -995,6 +995,7 @@ export interface SdkServerlessStatusResponse {
   stale?: boolean;
   checked_at?: string;
   reason?: string;
+  unlisted?: boolean;
 }
 
 export interface SdkTelemetryPolicy {

@@ -9,7 +9,7 @@ import { prefs } from "@/lib/prefs";
 import { useStore } from "@/lib/store";
 import { useElapsed, useEver } from "@/lib/useDelay";
 import { preloadMath } from "@/markdown";
-import { useModelStatus, useReadiness } from "@/models";
+import { NameModel, useModelStatus, useReadiness } from "@/models";
 import { TaskSessions, useSessions } from "@/tasks";
 import { TaskView } from "./TaskView";
 
@@ -99,6 +99,7 @@ interface Retrying {
 
 function Unreachable(retrying: Retrying) {
   const navigate = useNavigate();
+  const { unlisted } = useModelStatus();
   const retry = (
     <Button kind="primary" {...retrying}>
       {retrying.busy ? "Checking…" : "Retry"}
@@ -113,6 +114,7 @@ function Unreachable(retrying: Retrying) {
           it answers.
         </p>
         <div className="mt-2">{retry}</div>
+        {unlisted && <NameModel />}
       </Obstacle>
     );
   }

@@ -49,6 +49,8 @@ export const prefs = {
 
   agentChatId: pref("kovowenlo.agentChatId", optionalText),
   agentModel: pref("kovowenlo.agentModel", text()),
+  /** Of a cloud that lists none. */
+  namedModel: pref("kovowenlo.namedModel", text()),
   agentWorkspace: pref("kovowenlo.agentWorkspace", text()),
   agentMode: pref("kovowenlo.agentMode", text()),
   agentReasoning: pref("kovowenlo.agentReasoning", mapOf<string>("string")),

@@ -1,5 +1,6 @@
 import { Brain, Eye, Video } from "lucide-react";
 import { type KeyboardEvent, useState } from "react";
+import { nameModel } from "@/api/models";
 import {
   Badge,
   Button,
@@ -59,7 +60,7 @@ export function ModelChooser({
   disabled,
   ...look
 }: ModelChooserProps) {
-  const { rows } = useModelStatus();
+  const { rows, unlisted } = useModelStatus();
   const { anchor, opener, open, close } = useOpener("dialog");
   const [firstKey, setFirstKey] = useState("");
   const shown = rows.length === 0 ? emptyLabel : modelId(value) || "Choose a model";
@@ -96,7 +97,7 @@ export function ModelChooser({
       </SelectButton>
       {anchor && (
         <Floating role="dialog" aria-label="Choose a model" anchor={anchor} above={above} width={420} onClose={leave}>
-          <ModelPicker rows={rows} chosenId={modelId(value)} firstSearch={firstKey} onPick={pick} />
+          <ModelPicker rows={rows} unlisted={unlisted} chosenId={modelId(value)} firstSearch={firstKey} onPick={pick} />
         </Floating>
       )}
     </>
@@ -105,12 +106,14 @@ export function ModelChooser({
 
 interface ModelPickerProps {
   rows: ModelRow[];
+  /** The cloud may have any model that is named. */
+  unlisted: boolean;
   chosenId: string;
   firstSearch: string;
   onPick(model: string): void;
 }
 
-function ModelPicker({ rows, chosenId, firstSearch, onPick }: ModelPickerProps) {
+function ModelPicker({ rows, unlisted, chosenId, firstSearch, onPick }: ModelPickerProps) {
   const [search, setSearch] = useState(firstSearch);
   const [filters, setFilters] = useState<CapabilityFilter[]>([]);
   const shown = filterModels(rows, filters, search, (row) => `${modelWords(row)} ${makerLabel(row.id)}`);
@@ -129,6 +132,12 @@ function ModelPicker({ rows, chosenId, firstSearch, onPick }: ModelPickerProps) 
     setSearch(text);
     setFilters(wanted);
     keys.setIndex(0);
+  }
+
+  function pickNamed() {
+    const name = modelId(search.trim());
+    nameModel(name);
+    onPick(`${name}:cloud`);
   }
 
   const toggle = (filter: CapabilityFilter) =>
@@ -175,9 +184,15 @@ function ModelPicker({ rows, chosenId, firstSearch, onPick }: ModelPickerProps) 
           <p className="mb-3 text-soft wrap-anywhere">
             {search.trim() ? `No model matches “${search.trim()}”.` : "No model matches these filters."}
           </p>
-          <Button size="small" onClick={() => narrow("", [])}>
-            Clear filters
-          </Button>
+          {unlisted && search.trim() ? (
+            <Button size="small" onClick={pickNamed}>
+              Use this name
+            </Button>
+          ) : (
+            <Button size="small" onClick={() => narrow("", [])}>
+              Clear filters
+            </Button>
+          )}
         </div>
       )}
     </>

@@ -3,6 +3,7 @@ import { filterModels, makerLabel, modelRows, orderModels } from "./rows";
 
 const pool = {
   available: true,
+  unlisted: false,
   stale: false,
   default_model: "b",
   models: ["b", "", "a:cloud", "b", "c"],

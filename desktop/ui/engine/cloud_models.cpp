@@ -46,7 +46,7 @@ std::optional<sdk::ServerlessModel> CloudModels::find(base::Context& ctx, std::s
     if (Clock::now() < freshUntil)
         if (auto known = findLocked(name)) return known;
     lock.unlock();
-    auto status = FetchServerlessStatus(ctx, patience, maxStatusBytes);
+    auto status = FetchServerlessStatus(ctx, name, patience, maxStatusBytes);
     lock.lock();
     if (status && !status->ModelDetails.empty()) {
         models = std::move(status->ModelDetails);

@@ -5,7 +5,8 @@
 
 namespace ui {
 
-base::Result<sdk::ServerlessStatusResponse> FetchServerlessStatus(base::Context& ctx,
+// `model`: one that is asked about. A cloud without a list is taken to have it.
+base::Result<sdk::ServerlessStatusResponse> FetchServerlessStatus(base::Context& ctx, std::string_view model,
                                                                   std::chrono::seconds limit,
                                                                   std::size_t mostBytes);
 

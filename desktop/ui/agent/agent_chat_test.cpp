@@ -256,7 +256,8 @@ TEST_F(AgentSocket, EndsWhenItsChatIsStoppedOrTheServerEnds) {
     auto again = Start({.Prompt = "Again"});
     again.Await("message_delta");
     desktop.Restart();
-    EXPECT_THAT(Stored(), ElementsAre(_, _, "stop: ", "user: Again", StartsWith("assistant: So")));
+    EXPECT_THAT(Stored(), ElementsAre(_, _, "stop: ", "user: Again", StartsWith("assistant: So"),
+                                      StartsWith("stop: This was cut off")));
 }
 
 TEST_F(AgentSocket, ExpandsCommandsAndLoadsSkills) {

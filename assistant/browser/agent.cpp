@@ -76,6 +76,7 @@ base::Result<TabPtr> ownTab(const Host& host, const std::string& session, const 
     return base::Error(fmt::format("this task has no open tab {}{}", text::Quote(id), advice));
 }
 
+constexpr auto timeToDownload = 2s;
 constexpr std::string_view seeTheList = "; browser_tabs lists them";
 
 }  // namespace
@@ -179,6 +180,29 @@ void Host::DropNewTabNotices(const std::string& session) {
     std::lock_guard lock(core->Mutex);
     std::erase_if(core->ChatLocked(session)->Notices,
                   [](const auto& each) { return each.starts_with(NewTabNotice); });
+}
+
+std::vector<std::string> Host::AwaitDownloads(base::Context& ctx, const std::string& session) {
+    base::Context brief(ctx, timeToDownload);
+    std::vector<std::string> begun;
+    do {
+        begun.clear();
+        const auto oldest = base::Time::Now() + -2 * timeToDownload;
+        std::lock_guard lock(core->Mutex);
+        for (const auto& each : core->Downloads.Newest()) {
+            const auto owner = core->ContextOwners.find(each.Context);
+            if (each.State == "inProgress" && each.Started > oldest && owner != core->ContextOwners.end() &&
+                owner->second == session)
+                begun.push_back("A download has begun: " + each.Name + ".");
+        }
+    } while (!begun.empty() && brief.Sleep(50ms));
+    std::lock_guard lock(core->Mutex);
+    std::erase_if(core->ChatLocked(session)->Notices, [&](const auto& notice) {
+        const bool isAbout = notice.starts_with("A download");
+        if (isAbout) begun.push_back(notice);
+        return isAbout;
+    });
+    return begun;
 }
 
 void Host::SetWorkingFolder(const std::string& session, const std::string& folder,

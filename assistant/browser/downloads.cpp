@@ -68,7 +68,7 @@ bool DownloadList::Progress(const json::Value& event) {
     return TextAt(event, "state") == "completed";
 }
 
-base::Result<Download> DownloadList::Finish(const std::string& guid) {
+base::Result<Download> DownloadList::Save(const std::string& guid) {
     std::unique_lock lock(mutex);
     const auto name = findLocked(guid) ? findLocked(guid)->Name : "download";
     lock.unlock();
@@ -76,11 +76,15 @@ base::Result<Download> DownloadList::Finish(const std::string& guid) {
     lock.lock();
     Download forgotten;
     auto& download = findLocked(guid) ? *findLocked(guid) : forgotten;
-    download.State = path ? "completed" : "canceled";
     if (!path) return path.error().Wrap("the download of " + name + " could not be saved");
     download.Path = *path;
     download.Name = files::Base(*path);
     return download;
+}
+
+void DownloadList::End(const std::string& guid, std::string_view state) {
+    std::lock_guard lock(mutex);
+    if (auto* download = findLocked(guid)) download->State = state;
 }
 
 void DownloadList::CancelUnfinished() {

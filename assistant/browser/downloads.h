@@ -15,8 +15,9 @@ public:
         : Staging(std::move(staging)), folder(std::move(folder)) {}
 
     void Begin(const json::Value& event, const std::string& tab, const std::string& context);
-    bool Progress(const json::Value& event);                 // true: all of it has come, and Finish is due
-    base::Result<Download> Finish(const std::string& guid);  // moves the file, which may take long
+    bool Progress(const json::Value& event);               // true: all of it has come, and Save is due
+    base::Result<Download> Save(const std::string& guid);  // moves the file, which may take long
+    void End(const std::string& guid, std::string_view state);
     void CancelUnfinished();
     std::vector<Download> Newest() const;
 

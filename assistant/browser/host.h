@@ -68,6 +68,8 @@ public:
     std::string CurrentAgentTab(const std::string& session) const;
     SessionTabs TabsFor(const std::string& session) const;
     void DropNewTabNotices(const std::string& session);
+    // What there is to tell of the session's downloads. Waits a moment for those that have just begun.
+    std::vector<std::string> AwaitDownloads(base::Context& ctx, const std::string& session);
     // The only files that the session's pages may load, besides those the person opened. Empty: none. Of these,
     // not what `isPrivate`, which is asked on another thread; it may be empty.
     void SetWorkingFolder(const std::string& session, const std::string& folder,

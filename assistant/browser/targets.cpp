@@ -177,8 +177,10 @@ void HostCore::takeDownload(const Event& event) {
     };
     if (Downloads.Progress(event.Params)) {
         InBackground([this, guid, tellOwner] {
-            const auto done = Downloads.Finish(guid);
-            tellOwner(done ? fmt::format("A download finished: {}.", done->Path) : done.error().Text());
+            const auto done = Downloads.Save(guid);
+            tellOwner(done ? fmt::format("A download finished: {}.", done->Path)
+                           : "A download failed: " + done.error().Text());
+            Downloads.End(guid, done ? "completed" : "canceled");  // last: AwaitDownloads waits for it
             Changed();
         });
     } else if (isTooLarge(event.Params) && state == "canceled") {

@@ -285,7 +285,7 @@ Decision Decide(const Permissions& permissions, std::string_view tool, const Cla
                 {.Kind = "mode", .Mode = mode, .Detail = "plan mode refuses mutating calls"}};
 
     if (mode == Mode::AcceptEdits && call.Risk == Risk::Write && !call.Network && !call.Paths.empty() &&
-        !call.PathsOnlyTighten && !places.FirstOutside(call.Paths))
+        !call.PathsOnlyTighten && !places.FirstOutside(call.Paths) && !places.FirstOutside(call.Sources))
         return {Behavior::Allow, "", {.Kind = "mode", .Mode = mode, .Detail = "write inside the workspace"}};
 
     if (mode == Mode::DontAsk)

@@ -233,6 +233,11 @@ TEST_F(Changing, ACopyIsJudgedByWhatItReadsToo) {
     EXPECT_EQ(judged(".env"), "ask");
     EXPECT_EQ(judged("link"), "ask");
     EXPECT_EQ(judged("private/a"), "deny");
+    Work.Write("../report.csv", "a,b");
+    const auto download = files::Join(files::Folder(Work.Path()), "report.csv");
+    EXPECT_EQ(judged(download), "ask");
+    EXPECT_EQ(Transfer(*Copy, download.c_str(), "report.csv"),
+              "Copied " + download + " to report.csv (3 bytes).");
     const auto replaced = Work.Classify(*Write, R"({"path":"private/a","content":""})");
     EXPECT_EQ(String(policy.Check("write", replaced).Behavior), "deny") << "it would show the old lines";
 }

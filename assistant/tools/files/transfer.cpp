@@ -16,6 +16,7 @@ namespace {
 struct transfer {
     Root Handle;
     std::string From, To;  // cleaned
+    bool FromOutside = false;
 };
 
 std::vector<Property> transferProperties(std::string from) {
@@ -41,18 +42,21 @@ Classification classifyTransfer(std::string_view verb, const ToolContext& at, co
 }
 
 base::Result<transfer> prepareTransfer(base::Context& ctx, const std::string& workingDir,
-                                       const Arguments& arguments) {
+                                       const Arguments& arguments, Reach reach) {
     const auto typedFrom = TRY(RequiredString(arguments, "from"));
     const auto typedTo = TRY(RequiredString(arguments, "to"));
     TRY(ctx.Check());
-    auto from = TRY(CleanWorkspacePath(workingDir, ExistingPath(workingDir, typedFrom)));
+    auto from = ExistingPath(workingDir, typedFrom);
+    const bool isOutside =
+        reach == Reach::Anywhere && from.starts_with('/') && !CleanWorkspacePath(workingDir, from);
+    if (!isOutside) from = TRY(CleanWorkspacePath(workingDir, from));
     auto to = TRY(CleanWorkspacePath(workingDir, MeantPath(workingDir, typedTo)));
     if (from == to) return base::Error("from and to are the same path");
     auto root = TRY(OpenWorkingRoot(workingDir));
-    TRY(root.LStat(from));
+    if (!isOutside) TRY(root.LStat(from));
     if (root.LStat(to) && !OptionalBool(arguments, "overwrite") && !OnlyRespells(workingDir, from, to))
         return base::Error(fmt::format("{} already exists; pass overwrite: true to replace it", typedTo));
-    return transfer{std::move(root), std::move(from), std::move(to)};
+    return transfer{std::move(root), std::move(from), std::move(to), isOutside};
 }
 
 // As write does. Last before the transfer: one that is refused leaves no empty folder.
@@ -69,27 +73,32 @@ base::Result<> rejectOneFile(const std::string& workingDir, const transfer& job)
     return base::Error(fmt::format("{} and {} are the same file", job.From, job.To));
 }
 
-base::Result<std::uint64_t> copyFile(base::Context& ctx, const std::string& workingDir, const transfer& job) {
+base::Result<RegularFile> openSource(const std::string& workingDir, const transfer& job) {
+    if (job.FromOutside) return OpenRegularFile(workingDir, job.From, Reach::Anywhere);
     const auto source = TRY(job.Handle.Stat(job.From));
     if (source.IsFolder)
         return base::Error(fmt::format("{} is a directory; copy files individually", job.From));
     TRY(RejectNonRegularFile(job.From, source));
+    return RegularFile{TRY(job.Handle.OpenFile(job.From)), source};
+}
+
+base::Result<std::uint64_t> copyFile(base::Context& ctx, const std::string& workingDir, const transfer& job) {
+    const auto source = TRY(openSource(workingDir, job));
     const auto old = job.Handle.Stat(job.To);
     if (old) TRY(RejectNonRegularFile(job.To, *old));
-    const auto file = TRY(job.Handle.OpenFile(job.From));
     const FileThen then(workingDir, job.To);
 
     TRY(makeRoom(job));
     std::uint64_t copied = 0;
     auto fill = [&](int copy) -> base::Result<> {
-        for (Pieces pieces(file.Number());;) {
+        for (Pieces pieces(source.File.Number());;) {
             const auto piece = TRY(pieces.Next(ctx));
             if (piece.empty()) return {};
             TRY(files::WriteAll(copy, job.To, piece));
             copied += piece.size();
         }
     };
-    TRY(job.Handle.Replace(job.To, old ? old->Mode : source.Mode,
+    TRY(job.Handle.Replace(job.To, old ? old->Mode : source.Info.Mode,
                            old ? Root::Umask::Ignore : Root::Umask::Apply, fill,
                            [&] { return then.CheckUnchanged(); }));
     return copied;
@@ -109,7 +118,7 @@ public:
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
                                      const Arguments& arguments) override {
-        const auto job = TRY(prepareTransfer(ctx, at.WorkingDir, arguments));
+        const auto job = TRY(prepareTransfer(ctx, at.WorkingDir, arguments, Reach::Workspace));
         if (!OnlyRespells(at.WorkingDir, job.From, job.To)) TRY(rejectOneFile(at.WorkingDir, job));
         if (job.To.starts_with(job.From + "/"))
             return base::Error(fmt::format("{} can't be moved into itself", job.From));
@@ -122,8 +131,11 @@ public:
 class copyTool : public Described, public WritesInside, public AlwaysAsks {
 public:
     copyTool()
-        : Described("copy", "Copy a file within the working directory.", {"from", "to"},
-                    transferProperties("Existing file path, relative to the working directory.")) {}
+        : Described(
+              "copy", "Copy a file within the working directory, or into it (a download, for example).",
+              {"from", "to"},
+              transferProperties("Existing file path, relative to the working directory, or an absolute one "
+                                 "from elsewhere.")) {}
 
     Classification Classify(const ToolContext& at, const Arguments& arguments) const override {
         auto call = classifyTransfer("copy", at, arguments);
@@ -134,8 +146,8 @@ public:
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
                                      const Arguments& arguments) override {
-        const auto job = TRY(prepareTransfer(ctx, at.WorkingDir, arguments));
-        TRY(rejectOneFile(at.WorkingDir, job));
+        const auto job = TRY(prepareTransfer(ctx, at.WorkingDir, arguments, Reach::Anywhere));
+        if (!job.FromOutside) TRY(rejectOneFile(at.WorkingDir, job));
         const auto copied = TRY(copyFile(ctx, at.WorkingDir, job));
         return ToolResult{.Content = fmt::format("Copied {} to {} ({} bytes).", job.From, job.To, copied)};
     }

@@ -14,6 +14,8 @@ namespace {
 using namespace std::chrono_literals;
 using browser::SnapItem;
 
+constexpr std::string_view nothingChanged = "Nothing on the page changed.";
+
 bool isPressable(const SnapItem& item) {
     return item.Role == "button" || item.Role == "combobox" || item.Role == "clickable";
 }
@@ -60,7 +62,7 @@ std::string changeWithinPage(base::Context& ctx, browser::Page& page, const brow
     const auto news = SnapshotQuick(ctx, page, {.Limit = 30, .OnlyNew = true});
     const bool unchanged = change.Mutations == 0 && news.Items.empty();
     const auto needed = StillNeeded(ctx, page, change, unchanged);
-    std::string report = unchanged ? "Nothing on the page changed." : "The page changed.";
+    std::string report(unchanged ? nothingChanged : "The page changed.");
     if (unchanged && needed.empty()) return report;
 
     if (!change.Title.empty()) report += fmt::format(" Its title is now {}.", text::Quote(change.Title));
@@ -69,10 +71,8 @@ std::string changeWithinPage(base::Context& ctx, browser::Page& page, const brow
     return report + needed;
 }
 
-}  // namespace
-
-std::string ObserveAfter(base::Context& ctx, const BrowserChat& chat, browser::Tab& tab,
-                         const browser::Change& change) {
+std::string observe(base::Context& ctx, const BrowserChat& chat, browser::Tab& tab,
+                    const browser::Change& change) {
     if (const auto dialog = change.Dialog ? tab.PendingDialog() : std::nullopt)
         return fmt::format(
             "The page is showing a {} dialog: {}. Answer it with browser_dialog before anything else on this "
@@ -87,6 +87,16 @@ std::string ObserveAfter(base::Context& ctx, const BrowserChat& chat, browser::T
     if (change.Opened) return "The page tried to open a new window, but no tab came of it." + BusyNote(change);
     if (change.Navigated || change.SameDocument) return PageSummary(ctx, tab.Page()) + BusyNote(change);
     return changeWithinPage(ctx, tab.Page(), change) + BusyNote(change);
+}
+
+}  // namespace
+
+std::string ObserveAfter(base::Context& ctx, const BrowserChat& chat, browser::Tab& tab,
+                         const browser::Change& change) {
+    auto said = observe(ctx, chat, tab, change);
+    const auto notices = text::Join(chat.Host.AwaitDownloads(ctx, chat.SessionID), "\n");
+    if (notices.empty()) return said;
+    return said == nothingChanged ? notices : said + "\n" + notices;
 }
 
 std::string StepNote(base::Context& ctx, const BrowserChat& chat, browser::Tab& tab,

@@ -58,6 +58,7 @@ struct RecipeStep {
     std::string Text;       // the address, what is typed or set, the keys, or what is waited for
     std::string Choose;     // the suggestion to pick after typing
     bool Whole = false;     // what is chosen reads just as the value, and not only begins so
+    bool Add = false;       // the text comes behind what the field holds
     bool Optional = false;  // skipped when its element doesn't show
     std::optional<RecipeCheck> Expect;
     std::string Ask;      // what is to be decided
@@ -80,6 +81,7 @@ constexpr auto JsonFields(const RecipeStep&) {
         json::Field("text", &RecipeStep::Text, json::WhenSet),
         json::Field("choose", &RecipeStep::Choose, json::WhenSet),
         json::Field("whole", &RecipeStep::Whole, json::WhenSet),
+        json::Field("add", &RecipeStep::Add, json::WhenSet),
         json::Field("optional", &RecipeStep::Optional, json::WhenSet),
         json::Field("expect", &RecipeStep::Expect, json::WhenSet),
         json::Field("ask", &RecipeStep::Ask, json::WhenSet),

@@ -35,7 +35,8 @@ std::string actionWords(const RecipeStep& step) {
     if (action == "open") return "Open " + step.Text;
     if (action == "click") return "Press " + target;
     if (action == "type") {
-        const auto typing = fmt::format("Type {} into {}", step.Text, target);
+        const auto typing =
+            fmt::format(fmt::runtime(step.Add ? "Add {} to {}" : "Type {} into {}"), step.Text, target);
         if (step.Choose.empty()) return typing;
         return fmt::format("{} and pick {} from its suggestions", typing, Quote(step.Choose));
     }

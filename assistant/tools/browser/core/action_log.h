@@ -22,6 +22,7 @@ struct RecordedStep {
     std::string Text{};            // the address, what was typed or set, the keys; empty for a secret field
     std::string Choose{};
     bool Whole = false;   // of a select: the option reads just as Text
+    bool Add = false;     // the text came behind what the field held
     std::string Kind{};   // of a secret field: "card", "password", "otp" or "upi"
     std::string Field{};  // its name attribute or id
     // The page's address; empty where it was not taken.
@@ -30,6 +31,7 @@ struct RecordedStep {
     std::optional<assistant::RecipeStep> Template{};  // the step of a recipe that it stands for
     bool Decision = false;                            // it belongs to a choice at a recipe's "decide"
     base::Time At{};
+    base::Time Asked{};  // as in BrowserChat: what was done for one message has the same
 
     bool Navigated() const { return !Before.empty() && !After.empty() && Before != After; }
 };

@@ -7,6 +7,7 @@
 
 #include "assistant/browser/host.h"
 #include "assistant/tool.h"
+#include "base/time.h"
 
 namespace tools {
 
@@ -30,6 +31,7 @@ struct BrowserChat {
     ActionLog& Log;
     std::string SessionID;                             // never blank
     std::function<void(const std::string&)> OnShot{};  // may be empty
+    base::Time Asked = base::Time::Now();              // a chat has a new one for each of the person's messages
 
     // These three start the browser, wait while the person holds the tab, and add its notices to the call's.
     base::Result<browser::TabPtr> AgentTab(base::Context& ctx) const;

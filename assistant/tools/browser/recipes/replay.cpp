@@ -71,7 +71,8 @@ Target targetOf(const RecipeStep& step, const RecipeStep& own) {
             .Near = step.Near,
             .Place = step.Place,
             .Fixed = fixed,
-            .Whole = own.Whole};
+            .Whole = own.Whole,
+            .Add = own.Add};
 }
 
 Target inFront(Target target) {

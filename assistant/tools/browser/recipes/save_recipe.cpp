@@ -58,9 +58,26 @@ std::vector<Property> properties() {
         {"personal", schema::Array("Which params are the person's own details (names, gender, phone, email, "
                                    "birth date); most are recognised by name anyway.",
                                    schema::String())},
+        {"leave_out",
+         schema::Array("Numbers of steps that don't belong to the flow, from the answer of an earlier "
+                       "call: it is saved again without them.",
+                       schema::Integer())},
         {"ends_at_payment", schema::Boolean("The flow ends at a payment page that is handed to the person "
                                             "(default: when the current page is one).")},
     };
+}
+
+base::Result<std::vector<int>> leftOut(const Arguments& arguments) {
+    std::vector<int> numbers;
+    const auto* given = arguments.if_contains("leave_out");
+    if (!given || given->is_null()) return numbers;
+    const base::Error wrong("leave_out must be a list of step numbers");
+    if (!given->is_array()) return wrong;
+    for (const auto& each : given->get_array()) {
+        if (!each.is_int64()) return wrong;
+        numbers.push_back(SmallInt({{"number", each}}, "number"));
+    }
+    return numbers;
 }
 
 class saveRecipe : public BrowserTool {
@@ -88,7 +105,8 @@ public:
                                        ? OptionalBool(arguments, "ends_at_payment")
                                        : hasPaymentAddress(ctx, Chat) || hasPaymentTitle(ctx, Chat);
         const auto name = TrimmedString(arguments, "name", RecipeNameFor(NewestSite(log), title));
-        const auto built = TRY(BuildRecipe(log, {name, title, endsAtPayment, ParamValues(arguments)}));
+        const auto built = TRY(
+            BuildRecipe(log, {name, title, endsAtPayment, ParamValues(arguments), TRY(leftOut(arguments))}));
         const auto saved = TRY(assistant::SaveRecipe(built.Recipe));
         memory.MarkSite(Chat.SessionID, built.Recipe.Site);
         return ToolResult{.Content = report(built, saved)};

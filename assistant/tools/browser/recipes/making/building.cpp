@@ -28,6 +28,23 @@ const re2::LazyRE2 closesCover{
     R"((?i)^\W*(close( banner| panel| dialog)?|no,? thanks|not now|maybe later|dismiss|skip for now|×|✕|x|)"
     R"(accept essential( only)?|reject non-essential|essential only|necessary only)\W*$)"};
 
+// What was done since the message for which those values were given. The errands before it would be done again.
+entries errandOf(const entries& log, const RecipeParamValues& values) {
+    const auto holds = [&](auto first, const RecipeParamValue& value) {
+        return std::any_of(first, log.end(), [&](const RecordedStep& step) {
+            return ContainsFold(text::Join({step.Text, step.Choose, step.Name, step.Context}, "\n"),
+                                value.Value);
+        });
+    };
+    for (auto first = log.end(); !values.empty() && first != log.begin();) {
+        const auto asked = std::prev(first)->Asked;
+        while (first != log.begin() && std::prev(first)->Asked == asked) first--;
+        if (std::ranges::all_of(values, [&](const auto& value) { return holds(first, value); }))
+            return {first, log.end()};
+    }
+    return log;
+}
+
 // From where the path on that site began, with the opening of its first page.
 base::Result<entries> pathOn(const std::string& site, const entries& log) {
     const auto opens = [&](const RecordedStep& step) {
@@ -51,6 +68,32 @@ base::Result<entries> pathOn(const std::string& site, const entries& log) {
     if (const auto first = path.front(); first.Action != "open")
         path.insert(path.begin(), {.Action = "open", .Text = first.Before, .After = first.Before});
     return path;
+}
+
+// Who is signed in already is not asked again: the recipe goes on from the page behind the one with the
+// password.
+void leaveOutSignIns(entries& path, notes& notes) {
+    const auto asks = [](const RecordedStep& step) { return step.Kind == "password"; };
+    const auto presses = [](const RecordedStep& step) {
+        return step.Action == "click" || step.Action == "press";
+    };
+    for (auto secret = path.begin(); (secret = std::ranges::find_if(path, asks)) != path.end();) {
+        const auto isThere = [page = secret->Before](const RecordedStep& step) {
+            return step.Action != "open" && SameAddress(step.Before, page);
+        };
+        auto first = secret, next = secret;
+        while (first != path.begin() && isThere(*std::prev(first))) first--;
+        while (next != path.end() && isThere(*next) && !(next > secret && presses(*std::prev(next)))) next++;
+        notes.push_back(
+            "left out the sign-in: a run begins behind it, and stops where the person isn't signed in");
+        const auto behind = next == path.end() ? "" : next->Before;
+        const auto leadsThere = [](const RecordedStep& step) {
+            return step.Action == "open" || In(step.Name, pattern::SignInPress);
+        };
+        while (!behind.empty() && first != path.begin() && leadsThere(*std::prev(first))) first--;
+        const auto at = path.erase(first, next);
+        if (!behind.empty()) path.insert(at, {.Action = "open", .Text = behind, .After = behind});
+    }
 }
 
 entries withoutThePersons(const entries& path, notes& notes) {
@@ -145,6 +188,17 @@ bool isOnlyChosen(const RecipeParam& param, const std::vector<RecipeStep>& steps
     });
 }
 
+base::Result<> leaveOut(const std::vector<int>& numbers, std::vector<RecipeStep>& steps) {
+    const std::set<int, std::greater<>> all(numbers.begin(), numbers.end());
+    for (const int number : all) {
+        if (number < 2 || number > std::ssize(steps))
+            return base::Error(
+                fmt::format("step {} can't be left out: give numbers from 2 to {}", number, steps.size()));
+        steps.erase(steps.begin() + number - 1);
+    }
+    return {};
+}
+
 void addParams(const RecipeParamValues& values, Recipe& recipe, notes& notes) {
     for (const auto& value : values) {
         auto& param = recipe.Params.emplace_back(declare(value));
@@ -174,7 +228,9 @@ base::Result<BuiltRecipe> BuildRecipe(const std::vector<RecordedStep>& log, cons
     auto& [recipe, notes] = built;
     if (recipe.Site.empty()) return base::Error("the task's browser has no page to record");
 
-    const auto path = withoutThePersons(TRY(pathOn(recipe.Site, log)), notes);
+    auto errand = TRY(pathOn(recipe.Site, errandOf(log, request.Params)));
+    leaveOutSignIns(errand, notes);
+    const auto path = withoutThePersons(errand, notes);
     const auto values = valuesOf(path, request.Params, notes);
     const auto params = LongestFirst(values);
     addSteps(MergeRecorded(path, params), params, request.EndsAtPayment, recipe);
@@ -187,6 +243,7 @@ base::Result<BuiltRecipe> BuildRecipe(const std::vector<RecordedStep>& log, cons
             {.Action = "handover",
              .Text = "Check the details, choose how to pay and pay; hand back when you are done.",
              .Title = HandOverTitle});
+    TRY(leaveOut(request.LeaveOut, recipe.Steps));
     addParams(values, recipe, notes);
     return built;
 }

@@ -14,7 +14,8 @@ inline constexpr auto HandOverTitle = "Pay for your booking";
 struct RecipeRequest {
     std::string Name, Title;
     bool EndsAtPayment = false;
-    RecipeParamValues Params{};  // none: they are named after their fields
+    RecipeParamValues Params{};   // none: they are named after their fields
+    std::vector<int> LeaveOut{};  // steps, by their numbers in what is built without this
 };
 
 struct BuiltRecipe {

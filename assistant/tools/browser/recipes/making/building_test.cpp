@@ -122,6 +122,28 @@ TEST(RecipeBuilding, LeavesOutWhatIsThePersons) {
                             R"(left out the press of "Pay now": paying is the person's)"));
 }
 
+TEST(RecipeBuilding, FindsElementsByWhatStays) {
+    auto add = clickOneOf(3, "Add card", "Doing Paint the boat");
+    add.Under = "Doing";
+    EXPECT_EQ(stepsOf(build({add, type("", "Rope"), click("Go")}, {{"title", "Rope"}})),
+              R"(Type {{title}} into button "Add card" (the one by "Doing"); Press button "Go")");
+    const auto built = build({click("Save"), type("", "Rope"), add}, {{"title", "Rope"}});
+    EXPECT_EQ(built.Recipe.Steps[2].Ask, "Type {{title}} into the input/text that has no name");
+    EXPECT_EQ(built.Recipe.Steps[3].Near, "Doing");
+}
+
+TEST(RecipeBuilding, GoesOnBehindASignIn) {
+    auto password = type("Password", "");
+    password.Kind = "password";
+    const auto built = build({leadingTo("/login", click("Sign in", "link")), type("User", "ann"), password,
+                              leadingTo("/notes", click("Log in")), type("Title", "Rope"), click("Keep"),
+                              type("Title", "Paint"), click("Keep")},
+                             {{"title", "Rope"}, {"next", "Paint"}});
+    EXPECT_EQ(built.Recipe.Steps.front().Text, site + "/notes");
+    EXPECT_EQ(stepsOf(built), R"(Type {{title}} into input/text "Title"; Press button "Keep"; )"
+                              R"(Type {{next}} into input/text "Title"; Press button "Keep")");
+}
+
 TEST(RecipeBuilding, NamesParamsAfterTheirFields) {
     auto gender = click("Female", "radio");
     gender.Field = "gender";
@@ -177,6 +199,29 @@ TEST(RecipeBuilding, BeginsWhereThePathOnTheSiteBegan) {
     EXPECT_EQ(stepsOf(*built), R"(Press "Go" > /late; Press the keys Enter)");
 }
 
+TEST(RecipeBuilding, HoldsNoEarlierErrandOfTheChat) {
+    const auto asked = [](int message, RecordedStep step) {
+        step.Asked = base::Time::Unix(message);
+        return step;
+    };
+    const entries drafts{
+        asked(1, click("New note")), asked(1, type("Title", "Buy seeds")),   asked(1, click("Save")),
+        asked(2, click("New note")), asked(2, type("Title", "Order paint")), asked(2, click("Save"))};
+    const std::string one =
+        R"(Press button "New note"; Type {{title}} into input/text "Title"; Press button "Save")";
+    EXPECT_EQ(stepsOf(build(drafts, {{"title", "Order paint"}})), one);
+    // What came after it may belong to it, and can be left out by hand.
+    EXPECT_EQ(build(drafts, {{"title", "Buy seeds"}}).Recipe.Steps.size(), 7);
+
+    auto log = drafts;
+    for (auto& step : log) step.Before = step.After = site + "/";
+    const auto without = [&](std::vector<int> numbers) {
+        return BuildRecipe(log, {"air", "Air", false, {{"title", "Order paint"}}, std::move(numbers)});
+    };
+    EXPECT_EQ(without({2, 4})->Recipe.Steps.size(), 2);
+    EXPECT_EQ(test::Failure(without({5})), "step 5 can't be left out: give numbers from 2 to 4");
+}
+
 TEST(RecipeBuilding, KeepsWhatARunDid) {
     const assistant::RecipeStep decide{.Action = "decide", .Ask = "Which?", .Options = "any"};
     auto replayed = click("Go"), first = click("A"), second = click("B");
@@ -217,9 +262,15 @@ TEST(RecipeBuilding, KeepsWhatIsStableInNamesAndAddresses) {
     for (const auto& [address, kept] : opened)
         EXPECT_EQ(TemplateStep(params, {.Action = "open", .Text = address}).Text, kept);
 
-    const std::pair<const char*, const char*> checks[] = {
-        {"/a?q=1", ""},          {"/a#two", "#two"},        {"/", ""},
-        {"/to/New%20Delhi", ""}, {"/order/1234567890", ""}, {"/b?q", "/b"}};
+    const std::pair<const char*, const char*> checks[] = {{"/a?q=1", ""},
+                                                          {"/a#two", "#two"},
+                                                          {"/", ""},
+                                                          {"/to/New%20Delhi", ""},
+                                                          {"/order/1234567890", ""},
+                                                          {"/b?q", "/b"},
+                                                          {"/notes/17/edit", "/notes/"},
+                                                          {"/17", ""},
+                                                          {"/v2/notes", "/v2/notes"}};
     for (const auto& [after, check] : checks) EXPECT_EQ(AddressCheck(site + "/a", site + after, params), check);
 }
 

@@ -30,7 +30,8 @@ bool isSameElement(const RecordedStep& a, const RecordedStep& b) {
 // Not what closed a banner or led on: typing into that would find no field.
 bool mayHaveOpened(const RecordedStep& step) {
     return step.Action == "click" && IsOpenerRole(step.Role) && !step.Navigated() &&
-           !In(step.Name, pattern::DismissPress) && !IsNextPress(step.Name);
+           !In(step.Name, pattern::DismissPress) && !In(step.Name, pattern::FinishingPress) &&
+           !IsNextPress(step.Name);
 }
 
 // One of several offers: the fields that follow it are a form, not its inside.
@@ -164,7 +165,7 @@ private:
     }
 
     bool repeatedTyping() {
-        if (!repeats("type")) return false;
+        if (!repeats("type") || log[at].Add) return false;
         kept.back() = log[at++];
         return true;
     }

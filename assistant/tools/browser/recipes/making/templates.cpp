@@ -21,6 +21,8 @@ const re2::LazyRE2 secretInAddress{
 // "Economy 90 EUR" with that class as a parameter.
 const re2::LazyRE2 paramWithPrice{R"((?i)^\{\{\w+\}\} …( (inr|usd|eur|aed))?$)"};
 
+const re2::LazyRE2 recordNumber{R"(^(.*?/)(?:\d+|[0-9a-fA-F-]{16,})(?:[/#.]|$))"};
+
 std::string decoded(const std::string& text) { return net::Unescape(text).value_or(text); }
 
 bool holdsDetails(const std::string& partOfAddress) {
@@ -77,7 +79,7 @@ std::string beginningOf(const std::string& context) {
 
 // Of several fields of one name, by what stands above each; else by their order, where nothing else differs.
 void tellApart(const RecipeParamValues& params, const RecordedStep& step, RecipeStep& out) {
-    if (step.Place.empty()) return;
+    if (step.Place.empty() && step.Under.empty()) return;
     if (!step.Under.empty())
         out.Near = StableName(step.Under, params, NameOf::Field);
     else if (step.Context.empty())
@@ -105,6 +107,16 @@ RecipeStep decision(const RecordedStep& step, const std::string& stableName) {
             .Options = options};
 }
 
+// Nothing would find that element again.
+RecipeStep namelessStep(const RecipeParamValues& params, const RecordedStep& step) {
+    RecipeStep typed;
+    if (step.Action == "type") templateTyping(params, step, typed);
+    const auto deed = step.Action == "type" ? fmt::format("Type {} into", typed.Text) : "Press";
+    const auto place =
+        step.Under.empty() ? "" : " under " + text::Quote(StableName(step.Under, params, NameOf::Field));
+    return {.Action = "decide", .Ask = fmt::format("{} the {} that has no name{}", deed, step.Role, place)};
+}
+
 }  // namespace
 
 RecipeStep TemplateStep(const RecipeParamValues& params, const RecordedStep& step) {
@@ -119,6 +131,8 @@ RecipeStep TemplateStep(const RecipeParamValues& params, const RecordedStep& ste
         return {.Action = "decide",
                 .Ask = fmt::format("Attach the file that the task asks for to {}, with browser_upload", name)};
 
+    if (name.empty()) return namelessStep(params, step);
+
     const auto* named = ParamFor(step, step.Name, params);
     RecipeStep out{.Action = step.Action, .Role = step.Role, .Name = name};
     if (named) {
@@ -131,6 +145,7 @@ RecipeStep TemplateStep(const RecipeParamValues& params, const RecordedStep& ste
     if (step.Action == "type") {
         tellApart(params, step, out);
         templateTyping(params, step, out);
+        out.Add = step.Add;
         return out;
     }
     if (step.Action == "check") {
@@ -149,7 +164,9 @@ RecipeStep TemplateStep(const RecipeParamValues& params, const RecordedStep& ste
     }
     if (ParamWithin(step.Name, params) || IsNextPress(step.Name)) return out;
     if (isChoice(step)) return decision(step, out.Name);
-    if (step.Same > 1 && step.Context.find_first_of("0123456789") == std::string::npos)
+    if (step.Same > 1 && !step.Under.empty())
+        out.Near = StableName(step.Under, params, NameOf::Field);
+    else if (step.Same > 1 && step.Context.find_first_of("0123456789") == std::string::npos)
         out.Near = beginningOf(step.Context);
     return out;
 }
@@ -159,9 +176,12 @@ std::string AddressCheck(const std::string& before, const std::string& after, co
     if (!to) return "";
     const bool samePath = from && from->Path == to->Path;
     if (samePath && (to->Fragment.empty() || to->Fragment == from->Fragment)) return "";
-    const auto part = samePath ? "#" + to->Fragment : to->Path;
+    auto part = samePath ? "#" + to->Fragment : to->Path;
     // One with this task's values or this booking's number in it won't come again.
     if (part == "/" || holdsDetails(part)) return "";
+    // The next one gets another number.
+    if (std::string before; RE2::PartialMatch(part, *recordNumber, &before)) part = before;
+    if (part == "/") return "";
     for (const auto& param : withEscapedValues(params))
         if (param.Value.size() > 2 && ContainsFold(part, param.Value)) return "";
     return part;

@@ -2,7 +2,6 @@
 #include <fmt/format.h>
 
 #include "assistant/browser/test_browser.h"
-#include "testing/peers.h"
 
 namespace browser {
 namespace {
@@ -28,13 +27,6 @@ protected:
             if (item.Line().contains(line)) return item.ID;
         ADD_FAILURE() << line << " is not in\n" << snapshot.Lines();
         return 0;
-    }
-    // The tag that loads a file of somebody else's widget.
-    std::string widget(const std::string& file) {
-        const bool style = file.ends_with(".css");
-        Site.Answer("GET", "/" + file, 200, files::Read(test::PeerFile("node_modules/" + file)).value(),
-                    {{"Content-Type", style ? "text/css" : "text/javascript"}});
-        return style ? "<link rel=stylesheet href=/" + file + ">" : "<script src=/" + file + "></script>";
     }
     void expectDid(const std::string& words) {
         EXPECT_TRUE(test::Eventually([&] { return Did() == words; })) << "the page did: " << Did();
@@ -184,8 +176,8 @@ TEST_F(Acting, KnowsADrawnSelectByItsLabel) {
 }
 
 TEST_F(Acting, GetsPastAConsentWallThenANewsletter) {
-    Show(widget("vanilla-cookieconsent/dist/cookieconsent.css") +
-         widget("vanilla-cookieconsent/dist/cookieconsent.umd.js") +
+    Show(Widget("vanilla-cookieconsent/dist/cookieconsent.css") +
+         Widget("vanilla-cookieconsent/dist/cookieconsent.umd.js") +
          R"~(<button onclick="did('go')">Go</button>
         <div id=n style="position:fixed;inset:0;background:#fff">Newsletter <button onclick="did('joined')">Sign up</button>
           <span style="cursor:pointer" onclick="n.remove()">×</span></div>
@@ -201,7 +193,7 @@ TEST_F(Acting, GetsPastAConsentWallThenANewsletter) {
 }
 
 TEST_F(Acting, FillsEachKindOfField) {
-    Show(widget("imask/dist/imask.min.js") +
+    Show(Widget("imask/dist/imask.min.js") +
          R"~(<p><label>Name <input value=old></label> <label>Phone <input id=p></label>
         <p><label>Size <select><option>Small<option>Large</select></label> <label>Day <input type=date></label>
         <p><label>Locked <select onchange="value = 'a'"><option>a<option>b</select></label>
@@ -253,7 +245,7 @@ TEST_F(Acting, FillsEachKindOfField) {
 }
 
 TEST_F(Acting, WorksDrawnCalendars) {
-    const auto library = widget("flatpickr/dist/flatpickr.css") + widget("flatpickr/dist/flatpickr.js");
+    const auto library = Widget("flatpickr/dist/flatpickr.css") + Widget("flatpickr/dist/flatpickr.js");
     const auto show = [&](const std::string& options, const std::string& more = "") {
         Show(library + "<label>Date <input id=d></label><script>flatpickr(d, {defaultDate: '2030-01-15', " +
              options + "});" + more + "</script>");
@@ -274,7 +266,7 @@ TEST_F(Acting, WorksDrawnCalendars) {
 }
 
 TEST_F(Acting, WorksDrawnLists) {
-    Show(widget("tom-select/dist/css/tom-select.css") + widget("tom-select/dist/js/tom-select.complete.js") +
+    Show(Widget("tom-select/dist/css/tom-select.css") + Widget("tom-select/dist/js/tom-select.complete.js") +
          R"~(
         <label for=s>Country</label><select id=s onchange="did(value)"><option value="">Choose<option>Niger<option>Nigeria</select>
         <p><label>City <input id=c autocomplete=off></label><div id=l></div>
@@ -352,7 +344,7 @@ TEST_F(Acting, WorksWidgetsOfOtherShapes) {
     }
 
     Show(
-        widget("flatpickr/dist/flatpickr.min.css") + widget("flatpickr/dist/flatpickr.min.js") +
+        Widget("flatpickr/dist/flatpickr.min.css") + Widget("flatpickr/dist/flatpickr.min.js") +
         R"~(<div role=group aria-label=Leave><b role=spinbutton>MM</b><b role=spinbutton>DD</b><b role=spinbutton>YY</b>
            <button id=b aria-label="Choose date">v</button></div> <input role=combobox autocomplete=new-password id=c>
            <script>flatpickr(b, {defaultDate: "2030-01-05", onChange: (_, day) => did(day)})</script>)~");
@@ -381,9 +373,9 @@ TEST_F(Acting, PicksNoEntryOnAGuess) {
 TEST_F(Acting, WorksWebComponents) {
     const std::string folder = "@shoelace-style/shoelace/cdn/";
     const auto chunks = files::List(test::PeerFile("node_modules/" + folder + "chunks")).value();
-    for (const auto& chunk : chunks) widget(folder + "chunks/" + chunk.Name);
-    widget(folder + "shoelace.js");
-    Show(widget(folder + "themes/light.css") + "<script type=module src=/" + folder + R"~(shoelace.js></script>
+    for (const auto& chunk : chunks) Widget(folder + "chunks/" + chunk.Name);
+    Widget(folder + "shoelace.js");
+    Show(Widget(folder + "themes/light.css") + "<script type=module src=/" + folder + R"~(shoelace.js></script>
         <sl-input label=Name></sl-input> <sl-checkbox>Terrace</sl-checkbox>
         <sl-select label=Guests><sl-option value=2>Two</sl-option><sl-option value=4>Four</sl-option></sl-select>
         <sl-button onclick="for (const e of document.querySelectorAll('sl-input, sl-checkbox, sl-select'))

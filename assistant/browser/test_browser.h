@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "testing/home.h"
 #include "testing/outcome.h"
+#include "testing/peers.h"
 #include "testing/server.h"
 
 namespace test {
@@ -35,6 +36,14 @@ protected:
                                     all.did = all.did ? `${all.did} ${word}` : word; };</script><body>)";
         Site.Answer("GET", path, 200, head + html, {{"Content-Type", "text/html"}});
         return Address(path);
+    }
+
+    // The tag that loads a file of somebody else's widget.
+    std::string Widget(const std::string& file) {
+        const bool style = file.ends_with(".css");
+        Site.Answer("GET", "/" + file, 200, files::Read(test::PeerFile("node_modules/" + file)).value(),
+                    {{"Content-Type", style ? "text/css" : "text/javascript"}});
+        return style ? "<link rel=stylesheet href=/" + file + ">" : "<script src=/" + file + "></script>";
     }
 
     browser::TabPtr Tab(const std::string& chat = "chat") {

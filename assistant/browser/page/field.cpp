@@ -8,6 +8,7 @@
 #include "assistant/browser/page/calendar.h"
 #include "assistant/browser/page/choose.h"
 #include "assistant/browser/page/click.h"
+#include "assistant/browser/page/editor.h"
 #include "assistant/browser/page/keys.h"
 #include "assistant/browser/page/slide.h"
 #include "base/text.h"
@@ -59,7 +60,7 @@ private:
     base::Result<> enter(const json::Value& opened, bool typable);  // in what the press has brought
     base::Result<> chooseEach(const json::Value& entries, bool typable);
     Answer awaitOpened(bool typable);
-    bool namesDate() const { return !DatesIn(text).empty() || MomentIn(text); }
+    bool namesDate() const { return !field.Add && (!DatesIn(text).empty() || MomentIn(text)); }
     base::Result<> leaveWhenFailed(base::Result<> picked);
     base::Result<> sayWhatIsLeft(base::Result<> done);
     base::Result<> enterAsChoice();
@@ -77,6 +78,7 @@ private:
     Element field;
     bool pressed = false, choseSome = false, readsOtherwise = false;
     bool isHalfDone = false;  // the other end of the range is to come
+    bool isCode = false;
 };
 
 base::Result<> filling::refuseIfBarred(const json::Value& about) {
@@ -96,7 +98,9 @@ base::Result<> filling::Run(Element element) {
     field.Ref = IntAt(about, "ref");  // of the field itself, where a wrapper was named
     TRY(refuseIfBarred(about));
     const auto way = TextAt(about, "way");
-    if (TRY(FillParts(ctx, page, field, text, acted))) return {};
+    if (field.Add && way != "keys" && way != "press")
+        return base::Error(acted.Label() + " holds no text that could be added to");
+    if (!field.Add && TRY(FillParts(ctx, page, field, text, acted))) return {};
     if (way == "select") return chooseOption();
     if (way == "value") return setValue(TextAt(about, "type"));
     if (way == "slide") return slide();
@@ -216,7 +220,7 @@ base::Result<> filling::pick() {
 
 // What the press has brought: a "calendar", a "clock", a "list", a "field" that has the focus.
 Answer filling::awaitOpened(bool typable) {
-    const bool date = namesDate(), time = TimeIn(text).has_value(), several = text.contains(',');
+    const bool date = namesDate(), time = !field.Add && TimeIn(text), several = text.contains(',');
     const auto began = Clock::now();
     for (;;) {
         auto opened = TRY(ask({"opened", {{"date", date}, {"time", time}, {"several", several}}}));
@@ -247,6 +251,16 @@ base::Result<> filling::openAndEnter(bool typable) {
 
 base::Result<> filling::enter(const json::Value& opened, bool typable) {
     const auto& inner = At(opened, "field");
+    if (FlagAt(inner, "code")) {
+        field.Ref = IntAt(inner, "ref");
+        isCode = true;
+        return TypeCode(ctx, page, field, text, FlagAt(opened, "isMac"), acted);
+    }
+    if (field.Add && IntAt(inner, "ref") == field.Ref) {
+        TRY(AddText(ctx, page, field, text, acted));
+        return readBack();
+    }
+    if (field.Add) return base::Error(acted.Label() + " was pressed, but shows no text that could be added to");
     if (FlagAt(opened, "calendar")) {
         const auto moment = MomentIn(text);
         const auto picked = moment ? PickMoment(ctx, page, field, *moment, acted)
@@ -416,23 +430,18 @@ base::Result<> filling::typeAndPick(const json::Value& opened) {
 }
 
 base::Result<> filling::type() {
-    // Code boxes hold one character each.
-    for (int boxes = 0; boxes < 12; boxes++) {
-        if (page.HeldByPerson) return ErrHeld;
-        const auto old = TRY(ask({"selectOldText"}));
-        if (!FlagAt(old, "some")) break;
-        TRY(PressNamedKey(ctx, page, "Backspace"));
-        if (!FlagAt(old, "more")) break;
-    }
-    const bool isEditor = FlagAt(TRY(ask({"beginTyping"})), "isEditor");
+    TRY(DeleteOldText(ctx, page, field));
+    const auto kind = TRY(ask({"beginTyping"}));
     // What has just opened, or closed, may take the focus a moment later.
     for (const auto deadline = Clock::now() + 500ms;
          !FlagAt(TRY(ask({"keepsFocus"})), "kept") && Clock::now() < deadline;) {
         TRY(page.Pause(ctx, 30ms));
         TRY(ask({"focus"}));
     }
-    // An editor rebuilds its paragraphs after a line break, and the keys that follow may land before it.
-    TRY(TypeInto(ctx, page, field, acted.Label(), text, isEditor && text.contains('\n') ? 0 : MostKeys));
+    if (FlagAt(kind, "isEditor") && text.contains('\n'))
+        TRY(TypeIntoEditor(ctx, page, field, text, FlagAt(kind, "isParagraph"), acted));
+    else
+        TRY(TypeInto(ctx, page, field, acted.Label(), text));
     const auto after = TRY(ask({"who"}));
     if (!text::Trim(text).empty() && FlagAt(after, "empty"))
         return base::Error(acted.Label() + " did not take the text: it is still empty");
@@ -451,7 +460,7 @@ base::Result<> filling::readBack() {
 }
 
 base::Result<> filling::Note() {
-    if (isHalfDone || page.Progress.Now().Navigating) return {};
+    if (isHalfDone || isCode || page.Progress.Now().Navigating) return {};
     const auto noted = askUnlessLeft({"noteFill", {{"call", page.Fills.load()}}});
     // It may have gone with its page.
     if (noted || !noted.error().Is(base::ErrDeadline) || page.Progress.Now().Navigating) return {};

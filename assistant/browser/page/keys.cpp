@@ -11,13 +11,14 @@ namespace {
 
 using namespace devtools;
 
-constexpr int shiftHeld = 8;
+constexpr int controlHeld = 2, commandHeld = 4, shiftHeld = 8;
 
 struct key {
     std::string Key, Code;
     int KeyCode = 0;
     std::string Text{};
     int Modifiers = 0;
+    json::Array Commands{};  // what it does in a plain field, where the browser doesn't know by itself
 };
 
 // Enter without its text submits nothing, and Backspace without its number deletes nothing.
@@ -95,10 +96,12 @@ base::Result<> strike(base::Context& ctx, PageCore& page, const key& key) {
                        {"code", key.Code},
                        {"windowsVirtualKeyCode", key.KeyCode},
                        {"text", key.Text},
-                       {"modifiers", key.Modifiers}};
+                       {"modifiers", key.Modifiers},
+                       {"commands", key.Commands}};
     auto down = page.Session.Send("Input.dispatchKeyEvent", event);
     event["type"] = "keyUp";
     event.erase("text");
+    event.erase("commands");
     auto up = page.Session.Send("Input.dispatchKeyEvent", std::move(event));
     TRY(down.Await(ctx));
     TRY(up.Await(ctx));
@@ -133,6 +136,10 @@ base::Result<> PressBareEnter(base::Context& ctx, PageCore& page) {
     auto enter = TRY(parseKey("Enter"));
     enter.Text.clear();
     return strike(ctx, page, enter);
+}
+
+base::Result<> PressSelectAll(base::Context& ctx, PageCore& page, bool isMac) {
+    return strike(ctx, page, {"a", "KeyA", 'A', "", isMac ? commandHeld : controlHeld, {"selectAll"}});
 }
 
 base::Result<> TypeInto(base::Context& ctx, PageCore& page, const Element& field, const std::string& what,

@@ -29,6 +29,7 @@ struct Target {
     bool Front = false;    // the front-most of several alike
     bool Fixed = false;    // the name was written in advance: nothing that only begins so will do
     bool Whole = false;    // and so is the choice: no option that only begins so will do
+    bool Add = false;      // the text comes behind what the field holds, and not in its place
     std::string Called{};  // what else it is called by now, but for its figures, isn't pressed
     Vetting Vet{};         // also sees the way out of a cover, and the field that a button has opened
 
@@ -110,6 +111,7 @@ struct Identity {
     std::string Context;
     std::string Kind;  // "card", "password", "otp", "upi" or empty
     std::string Field;
+    std::string Holds;  // of a long text: what it is made of, as "3 headings, 1 table"
     // Of a field that has others of its name: its place among them, as in Target, and the heading or group that
     // only it stands under.
     std::string Place, Under;

@@ -148,6 +148,7 @@ base::Result<Element> AwaitTarget(base::Context& ctx, PageCore& page, const Targ
             element.Vet = target.Vet;
             element.Called = target.Called;
             element.Whole = target.Whole;
+            element.Add = target.Add;
             TRY(Vet(ctx, page, element));
             return element;
         }
@@ -183,6 +184,7 @@ base::Result<Identity> Page::Identify(base::Context& ctx, const Target& target, 
         identity.Context = TextAt(who, "context");
         identity.Kind = TextAt(who, "kind");
         identity.Field = TextAt(who, "field");
+        identity.Holds = TextAt(who, "holds");
         identity.Under = TextAt(who, "under");
         identity.Place = TextAt(who, "place");
     }

@@ -12,7 +12,7 @@ struct Element {
     int Ref = 0;
     Vetting Vet{};  // these are of the Target that led to it
     std::string Called{};
-    bool Whole = false;
+    bool Whole = false, Add = false;
 };
 
 inline devtools::Answer AskAbout(base::Context& ctx, PageCore& page, const Element& element, ScriptCall call) {

@@ -23,10 +23,10 @@ constexpr std::string_view pressEvents[] = {"click", "mousedown", "mouseup", "po
 // Two threads may install it at once; the world keeps the first. A plain name could be an element's id.
 std::string bundle() {
     using namespace scripts;
-    const std::string_view parts[] = {tree,          fits,     names, captions,       icons,  list,
-                                      find,          twins,    ready, covers,         fields, choosing,
-                                      entries,       calendar, dates, scripts::clock, slider, watch,
-                                      scripts::text, reading,  marks, media,          fills,  api};
+    const std::string_view parts[] = {
+        tree,   fits,          names,   captions, icons,   list,     find,  twins,          ready,
+        covers, fields,        editors, choosing, entries, calendar, dates, scripts::clock, slider,
+        watch,  scripts::text, reading, marks,    media,   fills,    api};
     return fmt::format("globalThis[Symbol.for('kovo')] ||= (() => {{\n{}\nreturn api;\n}})()",
                        fmt::join(parts, "\n"));
 }

@@ -33,6 +33,9 @@ std::vector<Property> typeProperties() {
                                   "a checkbox.")});
     all.push_back({"choose", String("For a field that suggests as you type: the suggestion to pick once it "
                                     "appears, as it reads (e.g. \"Jaipur (JAI)\").")});
+    all.push_back(
+        {"add", schema::Boolean("Keep what the field holds and add the text at its end (on a new line, where "
+                                "it has lines), in place of replacing all of it.")});
     all.push_back({"submit", schema::Boolean("Press Enter afterwards to submit.")});
     return all;
 }
@@ -40,17 +43,19 @@ std::vector<Property> typeProperties() {
 // What the person approves.
 struct aim {
     std::string Words;
-    std::string Name;   // the element's whole one; empty when it isn't known
-    Arguments Shown{};  // none as long as the page has no such element
+    std::string Name;     // the element's whole one; empty when it isn't known
+    Arguments Shown{};    // none as long as the page has no such element
+    std::string Holds{};  // as in browser::Identity
 };
 
 aim aimOf(const BrowserChat& chat, const Arguments& arguments, browser::Purpose purpose) {
     base::Context ctx;
     const auto target = TargetFrom(arguments).value_or(browser::Target());
     const auto element = AimOf(ctx, chat, TrimmedString(arguments, "tab"), target, purpose);
-    if (!element.Name.empty()) return {InWords(element), element.Name, InWordsOfPage(arguments, element)};
-    if (target.Mark > 0) return {"element " + target.Describe(), ""};
-    if (!target.Selector.empty()) return {target.Selector, ""};
+    if (!element.Name.empty())
+        return {InWords(element), element.Name, InWordsOfPage(arguments, element), element.Holds};
+    if (target.Mark > 0) return {"element " + target.Describe(), "", {}, element.Holds};
+    if (!target.Selector.empty()) return {target.Selector, "", {}, element.Holds};
     return {target.Empty() ? "" : target.Describe(), target.Name};
 }
 
@@ -61,7 +66,7 @@ public:
                       targetProperties("element")) {}
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
-        auto [words, name, shown] = aimOf(Chat, arguments, browser::Purpose::Press);
+        auto [words, name, shown, holds] = aimOf(Chat, arguments, browser::Purpose::Press);
         return {
             .Risk = Risk::Write,
             .Summary = "click " + words,
@@ -86,10 +91,12 @@ public:
         : BrowserTool(chat, "browser_type", std::string(texts::browser_type), {"text"}, typeProperties()) {}
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
-        auto [words, name, shown] = aimOf(Chat, arguments, browser::Purpose::Fill);
+        auto [words, name, shown, holds] = aimOf(Chat, arguments, browser::Purpose::Fill);
+        const bool adds = OptionalBool(arguments, "add");
         return {
             .Risk = Risk::Write,
-            .Summary = "type into " + words,
+            .Summary = (adds ? "add text to " : "type into ") + words +
+                       (adds || holds.empty() ? "" : ", in place of what is there: " + holds),
             .Warning = "Enters text in the agent's browser and may submit a form.",
             .Shown = std::move(shown),
         };
@@ -99,6 +106,7 @@ public:
                                      const Arguments& arguments) override {
         auto target = TRY(TargetFrom(arguments));
         target.Vet = VetAgainst(ShownArguments(ctx), target.Name);
+        target.Add = OptionalBool(arguments, "add");
         const auto text = AnyString(arguments, "text");
         if (!text) return base::Error("text is required");
         const Deed fill{.Kind = DeedKind::Fill,

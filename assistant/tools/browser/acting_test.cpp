@@ -371,6 +371,54 @@ TEST_F(ActingTools, ShowThePersonWhatWillBePressed) {
                                               "browser_tabs"));
 }
 
+TEST_F(ActingTools, SayWhatATextReplacesAndCanAddToIt) {
+    Open(
+        R"~(<div contenteditable id=e aria-label=Page><h1>Club</h1><p>Row</p><h2>Boats</h2><table><tr><td>Ida</table>
+        <p>End</p></div><textarea aria-label=Note>one&#10;two&#10;three</textarea>)~");
+    const auto summary = [&](const char* arguments) {
+        return Work.Classify(*Tools.Get("browser_type"), arguments).Summary;
+    };
+    EXPECT_EQ(summary(R"({"name": "Page", "text": "x", "add": true})"), R"(add text to editable "Page")");
+    EXPECT_THAT(type(R"({"name": "Page", "text": "Smile.", "add": true})"),
+                StartsWith(R"(Added 6 characters behind what editable "Page" held.)"));
+    EXPECT_EQ(Read("e.querySelectorAll('h1, h2, td').length + e.lastElementChild.innerText"), "3End\nSmile.");
+    EXPECT_EQ(summary(R"({"name": "Page", "text": "x"})"),
+              R"(type into editable "Page", in place of what is there: 2 headings, 1 table)");
+    EXPECT_THAT(type(R"({"name": "Page", "text": "Smile."})"),
+                HasSubstr("It replaced what was there: 2 headings, 1 table."));
+    EXPECT_THAT(type(R"({"name": "Note", "text": "four"})"), HasSubstr("It replaced what was there: 3 lines."));
+    EXPECT_THAT(type(R"({"name": "Note", "text": "five"})"), Not(HasSubstr("replaced")));
+}
+
+TEST_F(ActingTools, CloseNoFormThatFloatsOverThePage) {
+    Open(
+        R"~(<div id=p style="position:absolute" onfocusout="setTimeout(() => p.contains(document.activeElement) || p.remove())">
+        <input aria-label=Name id=n><button onclick=did(n.value)>Keep</button></div>)~");
+    type(R"({"name": "Name", "text": "Ann"})");
+    click(R"({"name": "Keep"})");
+    EXPECT_EQ(Did(), "Ann");
+
+    Open(Widget("flatpickr/dist/flatpickr.css") + Widget("flatpickr/dist/flatpickr.js") +
+         R"~(<div id=p style="position:fixed; inset:20px" onkeydown="event.key == 'Escape' && p.remove()">
+        <label>Day <input id=d></label><p><button onclick=did(d.value)>Keep</button></div>
+        <script>flatpickr(d, {closeOnSelect: false})</script>)~");
+    type(R"({"name": "Day", "text": "2030-05-02"})");
+    click(R"({"name": "Keep"})");
+    EXPECT_EQ(Did(), "2030-05-02");
+}
+
+TEST_F(ActingTools, TellOfADownloadWithThePressThatBeganIt) {
+    Site.On("GET", "/report", [](net::Request& request, net::ResponseWriter& out) {
+        if (!request.Ctx.Sleep(std::chrono::milliseconds(400))) return;
+        out.Headers().Set("Content-Disposition", "attachment; filename=report.csv");
+        out.Write("a,b");
+    });
+    Open("<a href=/report>Export</a>");
+    EXPECT_THAT(click(R"({"name": "Export"})"),
+                AllOf(EndsWith("\nA download finished: " + Home.File("Downloads/report.csv") + "."),
+                      Not(HasSubstr("Nothing on the page changed"))));
+}
+
 TEST_F(ActingTools, PressWhatWasAllowedAndNotWhatHasComeInItsPlace) {
     Open("<button onclick=\"did('deleted'); textContent = 'Delete account'\">Delete</button>");
     const std::string remove = R"({"name": "Delete"})";

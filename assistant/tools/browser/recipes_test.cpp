@@ -377,6 +377,24 @@ TEST_F(Recipes, FoldAFormOfButtonsThatWasWorkedPressByPress) {
     EXPECT_EQ(Did(), "Goa (GOI) 3/2");
 }
 
+TEST_F(Recipes, RepeatOnlyTheErrandThatTheyWereMadeOf) {
+    Open(R"~(<button onclick="i.hidden = false">New note</button><input id=i aria-label=Title hidden>
+        <button onclick="did(i.value); i.value = ''; i.hidden = true">Keep</button>)~");
+    for (const std::string title : {"Seeds", "Paint"}) {
+        Tools = {};  // as for each of the person's messages
+        Browsing.For("chat").Register(Tools, nullptr);
+        Call("browser_click", R"({"name": "New note"})");
+        Call("browser_type", R"({"name": "Title", "text": ")" + title + R"("})");
+        Call("browser_click", R"({"name": "Keep"})");
+    }
+    EXPECT_EQ(Did(), "Seeds Paint");
+    EXPECT_THAT(Call("browser_save_recipe", R"({"title": "Note", "params": {"title": "Paint"}})"),
+                HasSubstr(": 4 steps on "));
+    EXPECT_THAT(Call("browser_run_recipe", R"({"name": "note", "params": {"title": "Rope"}})"),
+                HasSubstr("It reached the end"));
+    EXPECT_EQ(Did(), "Rope");
+}
+
 // Each page is worked by hand once, kept as a recipe, and worked by that: as it was, or after it has changed.
 TEST_F(Recipes, DoAgainWhatWasDoneAndPressNothingElse) {
     const std::string

@@ -138,6 +138,10 @@ function opened({ ref, date, time, several }) {
   const came = now !== beforeFill.focus && (!wasShown(now) || !canType(own) || holds(own, now));
   let field = canType(now) && (isOwn || came) ? (isOwn ? own : now) : null;
 
+  // An editor for code may take its keys by a tiny field.
+  const isEditor = (box) => !holds(document.body, box) && holds(box, own);
+  if (!field && own && isKeyhole(now) && lineage(now).slice(1, 8).some(isEditor)) field = now;
+
   const months = date ? calendarMonths() : [];
   // The two fields of a range share theirs, which stays open.
   const isShared = (day) =>
@@ -163,7 +167,8 @@ function opened({ ref, date, time, several }) {
   const button = isMissing && own?.isConnected && openingButton(own, { date, time });
   return {
     ...{ calendar, clock, list, maySelect },
-    field: field && who({ ref: refOf(field) }),
+    field: field && { ...who({ ref: refOf(field) }), code: editsCode(field) },
+    isMac: /Mac/.test(navigator.platform),
     button: button && { ref: refOf(button) },
   };
 }

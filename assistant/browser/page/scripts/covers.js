@@ -109,10 +109,12 @@ async function leavePopup({ ref }) {
     return { escape: false };
   if (closest(now, popups)) return { escape: true };
   if (!isField(now)) return { escape: false };
-  if (!closest(now, dialogSelector) && now.type === "text" && calendarMonths().length > 0) return { escape: true };
+  // It would also close the form that floats around both.
+  const mayEscape = !closest(now, dialogSelector) && !lineage(now).some((each) => isLayer(each) && holds(each, target));
+  if (mayEscape && now.type === "text" && calendarMonths().length > 0) return { escape: true };
   now.blur();
   await nextFrame();
-  const stays = attribute(now, "aria-expanded") === "true" && !closest(now, dialogSelector);
+  const stays = attribute(now, "aria-expanded") === "true" && mayEscape;
   if (stays) now.focus();
   return { escape: stays };
 }

@@ -177,7 +177,8 @@ function selectOldText({ ref }) {
   const own = byRef(ref);
   const full = codeBoxes(own).filter((box) => box.value);
   const field = full.at(-1) ?? own;
-  const some = field.isContentEditable ? field.textContent !== "" : field.value !== "";
+  // Editors keep an invisible character in an empty paragraph. A Backspace there would delete the paragraph.
+  const some = field.isContentEditable ? /[^\u200b\ufeff]/.test(field.textContent) : field.value !== "";
   if (!some) return { some };
   field.focus();
   if (field.isContentEditable) getSelection().selectAllChildren(field);
@@ -189,7 +190,7 @@ function beginTyping({ ref }) {
   const field = byRef(ref);
   if (codeBoxes(field).length) field.focus();
   typedIn = { field: new WeakRef(field), name: nameOf(field) };
-  return { isEditor: field.isContentEditable };
+  return { isEditor: field.isContentEditable, isParagraph: isOneParagraph(field) };
 }
 
 const isForNumbers = (field) =>

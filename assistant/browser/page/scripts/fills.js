@@ -153,20 +153,31 @@ function beforeNextFill(field) {
 }
 
 let leftLast = null;
+let wentTo = null;
+
+// As Tab would: what floats over the page may close when nothing in it has the focus, and its button with it.
+function leave(field) {
+  const layer = lineage(field).find((each) => isElement(each) && isLayer(each));
+  const buttons = layer ? controlsIn(layer).filter((each) => !isField(each) && !isDisabled(each)) : [];
+  const isNext = (each) => field.compareDocumentPosition(each) & Node.DOCUMENT_POSITION_FOLLOWING;
+  wentTo = buttons.find(isNext) ?? buttons[0];
+  wentTo?.focus({ preventScroll: true });
+  if (focused() === field) field.blur();
+}
 
 // Keys that come next are meant for the field that was left only for a look.
 function resume() {
   const field = leftLast?.deref();
   leftLast = null;
-  if (field?.isConnected && (!focused() || isPage(focused()))) field.focus();
+  if (field?.isConnected && (!focused() || isPage(focused()) || focused() === wentTo)) field.focus();
 }
 
 // Leaves the last field first: some show a choice only until then. `stay`: the next key is meant for it.
 async function lookAgain({ call, stay }) {
   if (filled.call !== call || filled.list.length === 0) return null;
   const last = focused();
-  const isLeft = !stay && last && !isPage(last) && !entriesOf(last).some(isOffer);
-  if (isLeft) last.blur();
+  const isLeft = !stay && last && !isPage(last) && last !== wentTo && !entriesOf(last).some(isOffer);
+  if (isLeft) leave(last);
   const all = filled.list.filter((each) => !stay || !holds(each.field, last));
   const lostNow = () =>
     all.flatMap((each) => {

@@ -344,6 +344,7 @@ function identify({ ref }) {
     context: rowText(alikes.rowOf(element), element),
     record: rowText(closest(element, recordSelector), element),
     field: cut(attribute(element, "name") || attribute(element, "id"), 40),
+    holds: holdingsOf(fieldIn(element)),
     ...apartFromTwins(element),
   };
 }

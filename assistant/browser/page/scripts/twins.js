@@ -27,10 +27,11 @@ function titlesOf(field) {
   return titles.filter(Boolean);
 }
 
-// `place`: "2 of 3". `under`: a title that none of the others has. A row that begins as another does tells nothing.
+// `place`: "2 of 3", of fields. `under`: a title that none of the others has. A row that begins as another does tells
+// nothing.
 function apartFromTwins(field) {
-  if (!isField(field)) return {};
-  const target = { name: nameOf(field), role: roleOf(field), fixed: true, fill: declaredRole(field) !== "radio" };
+  const fill = isField(field) && declaredRole(field) !== "radio";
+  const target = { name: nameOf(field), role: roleOf(field), fixed: true, fill };
   const twins = findByName({ ...target, option: "" })?.matches.map(({ ref }) => byRef(ref)) ?? [];
   const at = twins.indexOf(field);
   if (at < 0 || twins.length < 2) return {};
@@ -38,6 +39,7 @@ function apartFromTwins(field) {
   const isOwn = (title) =>
     title.length <= 80 && titles.every((each, i) => i === at || !each.some((other) => isSameName(title, other)));
   const under = (!recordAround(field, twins) && titles[at].find(isOwn)) || "";
+  if (!isField(field)) return { under };
   const alikes = lookAlikes(twins);
   const beginnings = twins.map((each) => rowText(alikes.rowOf(each), each).split(" ").slice(0, 4).join(" "));
   const isLike = beginnings.some((each, i) => i !== at && each === beginnings[at]);

@@ -78,11 +78,14 @@ base::Result<Done> Acting::Do(base::Context& ctx, const Deed& deed) {
         if (isFilled(deed, done)) {
             auto record = RecordOf(deed, before, done.Acted);
             record.Before = record.After = address;
+            record.Asked = chat.Asked;
             chat.Log.Add(chat.SessionID, std::move(record));
         }
         const auto& closed = done.Acted.Dismissed;
         return closed.empty() ? did.error() : did.error().WithText(DismissedNote(closed) + did.error().Text());
     }
+    if (deed.Kind == DeedKind::Fill && !deed.Target.Add && !before.Holds.empty())
+        done.Sentence += fmt::format(" It replaced what was there: {}.", before.Holds);
     linger = done.Linger;
     if (deed.Aside) return done;
     const auto add = [&](RecordedStep step) {
@@ -165,6 +168,9 @@ base::Result<> Acting::fill(base::Context& ctx, const Deed& deed, Done& done) {
     unlooked = true;
     auto& said = done.Sentence;
     said = filledText(deed.Text, acted);
+    if (deed.Target.Add)
+        said =
+            fmt::format("Added {} characters behind what {} held.", text::CountRunes(deed.Text), acted.Label());
     if (!acted.Via.empty())
         said = fmt::format("Pressed {}, which opened {} to type in. {}", acted.Via, acted.Label(), said);
     if (!acted.Note.empty()) said += " " + acted.Note;
@@ -218,6 +224,7 @@ void Acting::log(base::Context& ctx, const browser::Change& change) {
         if (step.Action == "check" && !change.MovingOn()) step.Text = finalTick(ctx, noted);
         step.After = &noted == &done.back() ? address : step.Before;
         step.Changed = change.Mutations > 0;
+        step.Asked = chat.Asked;
         chat.Log.Add(chat.SessionID, std::move(step));
     }
     FollowTab(chat);

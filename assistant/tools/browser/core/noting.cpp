@@ -35,6 +35,7 @@ void noteFill(const Deed& deed, const browser::Identity& before, const browser::
     }
     step.Action = "type";
     step.Text = deed.Text;
+    step.Add = deed.Target.Add;
     const bool pickedByItself = deed.Choose.empty() && !LooksLikeDate(deed.Text);
     step.Choose = pickedByItself ? acted.Picked : deed.Choose;
     step.Whole = acted.Role.starts_with("select") && text::EqualFold(acted.Value, text::Trim(deed.Text));

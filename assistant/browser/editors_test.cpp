@@ -1,0 +1,72 @@
+// Other people's editors: text that replaces, text that is added, and what each of them then holds.
+#include "assistant/browser/test_browser.h"
+#include "testing/peers.h"
+
+namespace browser {
+namespace {
+
+using testing::HasSubstr;
+
+class Editors : public test::BrowserTest {
+protected:
+    std::string fill(const std::string& selector, const std::string& text, bool adds = false) {
+        acted = {};
+        return test::Failure(Page().FillTarget(Ctx, text, {.Selector = selector, .Add = adds}, acted));
+    }
+    std::string add(const std::string& selector, const std::string& text) { return fill(selector, text, true); }
+
+    // What the editor itself says that it holds, by the page's function `read`.
+    bool holds(const std::string& text) {
+        return test::Eventually([&] {
+            Read("document.dispatchEvent(new Event('tell'))");
+            return Read("document.documentElement.dataset.text") == text;
+        });
+    }
+
+    Acted acted;
+};
+
+TEST_F(Editors, TakeLinesAsLines) {
+    const struct {
+        const char* maker;
+        std::string html, field;
+        const char *replaced, *added;
+    } cases[] = {
+        {"Quill: of lines that come at once it keeps only the first",
+         Widget("quill/dist/quill.js") + R"(<div id=e><h1>Old</h1><p>one</p></div>
+            <script>const quill = new Quill("#e"), read = () => quill.root.innerHTML</script>)",
+         ".ql-editor", "<h1>Dress warmly.</h1><p>Row in pairs.</p><p>- Rest</p>",
+         "<h1>Dress warmly.</h1><p>Row in pairs.</p><p>- Rest</p><p>Smile.</p><p>Go.</p>"},
+        {"Editor.js: each paragraph is a field, and keeps no paragraphs inside",
+         Widget("@editorjs/editorjs/dist/editorjs.umd.js") + R"(<div id=e></div>
+            <script>const editor = new EditorJS({holder: "e", data: {blocks: [{type: "paragraph", data: {text: "Old"}}]}}),
+              read = async () => (await editor.save()).blocks.map((block) => block.data.text).join("|")</script>)",
+         ".ce-paragraph", "Dress warmly.<br>Row in pairs.<br>- Rest",
+         "Dress warmly.<br>Row in pairs.<br>- Rest<br>Smile.<br>Go."},
+        {"CodeMirror: it draws the text itself, and takes the keys by a hidden field",
+         Widget("codemirror/lib/codemirror.css") + Widget("codemirror/lib/codemirror.js") +
+             R"(<textarea id=e></textarea>
+            <script>const code = CodeMirror.fromTextArea(e), read = () => code.getValue();
+              code.setValue(Array.from({length: 500}, (_, i) => `old ${i}`).join("\n"))</script>)",
+         ".CodeMirror", "Dress warmly.\nRow in pairs.\n- Rest",
+         "Dress warmly.\nRow in pairs.\n- Rest\nSmile.\nGo."},
+        {"a page of plain paragraphs", R"(<div id=e contenteditable><h2>Old</h2><p>one</p></div>
+            <script>const read = () => e.innerText</script>)",
+         "#e", "Dress warmly.\nRow in pairs.\n- Rest", "Dress warmly.\nRow in pairs.\n- Rest\nSmile.\nGo."},
+        {"a plain field", "<textarea id=e>Old</textarea><script>const read = () => e.value</script>", "#e",
+         "Dress warmly.\nRow in pairs.\n- Rest", "Dress warmly.\nRow in pairs.\n- Rest\nSmile.\nGo."},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.maker);
+        Show(c.html + R"(<script>document.addEventListener("tell", async () =>
+            document.documentElement.dataset.text = await read())</script>)");
+        ASSERT_EQ(test::Failure(Page().WaitPresent(Ctx, c.field, "", test::Limit)), "");
+        EXPECT_EQ(fill(c.field, "Dress warmly.\nRow in pairs.\n- Rest"), "");
+        EXPECT_TRUE(holds(c.replaced)) << Read("document.documentElement.dataset.text");
+        EXPECT_EQ(add(c.field, "Smile.\nGo."), "");
+        EXPECT_TRUE(holds(c.added)) << Read("document.documentElement.dataset.text");
+    }
+}
+
+}  // namespace
+}  // namespace browser

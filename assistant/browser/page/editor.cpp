@@ -1,0 +1,130 @@
+#include "assistant/browser/page/editor.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "assistant/browser/devtools/values.h"
+#include "assistant/browser/page/keys.h"
+#include "base/text.h"
+
+namespace browser {
+namespace {
+
+using namespace devtools;
+using namespace std::chrono_literals;
+
+enum class lineEnd { Break, Paragraph };
+
+base::Result<> typeLines(base::Context& ctx, PageCore& page, const Element& field, const Acted& acted,
+                         std::string_view text, lineEnd end) {
+    for (;;) {
+        const auto line = text.substr(0, text.find('\n'));
+        if (!line.empty()) TRY(TypeInto(ctx, page, field, acted.Label(), line, 0));
+        if (line.size() == text.size()) return {};
+        text.remove_prefix(line.size() + 1);
+        if (end == lineEnd::Paragraph)
+            TRY(AskAbout(ctx, page, field, {"newParagraph"}));
+        else
+            TRY(PressNamedKey(ctx, page, "Shift+Enter"));
+        // An editor rebuilds its paragraphs after a break, and the text that follows may land before it.
+        TRY(page.Pause(ctx, 30ms));
+    }
+}
+
+base::Result<bool> keepsLines(base::Context& ctx, PageCore& page, const Element& field,
+                              const std::string& text) {
+    for (const auto deadline = Clock::now() + 500ms;;) {
+        const ScriptCall look{"keepsLines", {{"text", text}, {"adds", field.Add}}};
+        if (FlagAt(TRY(AskAbout(ctx, page, field, look)), "kept")) return true;
+        if (Clock::now() >= deadline) return false;
+        TRY(page.Pause(ctx, 50ms));
+    }
+}
+
+base::Result<> requireLines(base::Context& ctx, PageCore& page, const Element& field, const std::string& text,
+                            const Acted& acted) {
+    if (TRY(keepsLines(ctx, page, field, text))) return {};
+    return base::Error(
+        fmt::format("{} did not keep the text line by line: it reads {}", acted.Label(),
+                    text::Quote(TextAt(TRY(AskAbout(ctx, page, field, {"readBack"})), "value"))));
+}
+
+std::string withoutLastBreaks(std::string text) {
+    text.erase(text.find_last_not_of('\n') + 1);
+    return text;
+}
+
+// Selected, and read as a copy would have it: many editors draw only the lines in view.
+base::Result<std::string> selectCode(base::Context& ctx, PageCore& page, const Element& field, bool isMac,
+                                     const Acted& acted) {
+    TRY(PressSelectAll(ctx, page, isMac));
+    const auto copied = TRY(AskAbout(ctx, page, field, {"copied"}));
+    if (!FlagAt(copied, "shows"))
+        return withoutLastBreaks(text::ReplaceAll(TextAt(copied, "text"), "\r\n", "\n"));
+    return base::Error(acted.Label() +
+                       " is an editor whose text can't be read back: nothing was typed into it");
+}
+
+}  // namespace
+
+base::Result<> DeleteOldText(base::Context& ctx, PageCore& page, const Element& field) {
+    // Code boxes hold one character each.
+    for (int boxes = 0; boxes < 12; boxes++) {
+        if (page.HeldByPerson) return ErrHeld;
+        const auto old = TRY(AskAbout(ctx, page, field, {"selectOldText"}));
+        if (!FlagAt(old, "some")) break;
+        TRY(PressNamedKey(ctx, page, "Backspace"));
+        if (!FlagAt(old, "more")) break;
+    }
+    return {};
+}
+
+base::Result<> TypeIntoEditor(base::Context& ctx, PageCore& page, const Element& field, const std::string& text,
+                              bool isParagraph, const Acted& acted) {
+    if (!isParagraph) {
+        // Lines that come at once become paragraphs in most editors. Some lose all but the first.
+        TRY(TypeInto(ctx, page, field, acted.Label(), text, 0));
+        if (TRY(keepsLines(ctx, page, field, text))) return {};
+        TRY(DeleteOldText(ctx, page, field));
+    }
+    TRY(typeLines(ctx, page, field, acted, text, isParagraph ? lineEnd::Break : lineEnd::Paragraph));
+    return requireLines(ctx, page, field, text, acted);
+}
+
+base::Result<> AddText(base::Context& ctx, PageCore& page, const Element& field, std::string text,
+                       const Acted& acted) {
+    const auto begun = TRY(AskAbout(ctx, page, field, {"beginAdding"}));
+    if (FlagAt(begun, "newLine")) text.insert(0, "\n");
+    if (FlagAt(begun, "isEditor")) {
+        TRY(page.Pause(ctx, 250ms));  // some look at the selection only now and then
+        TRY(typeLines(ctx, page, field, acted, text, lineEnd::Break));
+    } else {
+        TRY(TypeInto(ctx, page, field, acted.Label(), text));
+    }
+    return requireLines(ctx, page, field, text, acted);
+}
+
+base::Result<> TypeCode(base::Context& ctx, PageCore& page, const Element& field, const std::string& text,
+                        bool isMac, Acted& acted) {
+    const auto old = TRY(selectCode(ctx, page, field, isMac, acted));
+    const auto before = field.Add && !old.empty() ? old + "\n" : "";
+    TRY(PressNamedKey(ctx, page, before.empty() ? "Backspace" : "ArrowRight"));
+    TRY(TypeInto(ctx, page, field, acted.Label(), before.empty() ? text : "\n" + text, 0));
+    const auto now = TRY(selectCode(ctx, page, field, isMac, acted));
+    TRY(PressNamedKey(ctx, page, "ArrowRight"));  // or the next key would delete all of it
+    const auto wanted = withoutLastBreaks(before + text);
+    if (now != wanted) {
+        const auto same = std::ranges::mismatch(now, wanted).in1 - now.begin();
+        const auto line = now.substr(0, same).rfind('\n') + 1;
+        return base::Error(
+            fmt::format("{} did not take the text as it was given: from where it differs, it reads {}",
+                        acted.Label(), text::Quote(text::CutRunes(now.substr(line), 200))));
+    }
+    acted.Value = text;
+    if (before.empty() && !old.empty())
+        acted.Note = fmt::format("It replaced {} line(s).", std::ranges::count(old, '\n') + 1);
+    return {};
+}
+
+}  // namespace browser

@@ -1,0 +1,88 @@
+// Fields for texts of several lines: whole pages, mails, code.
+
+// What a long text is made of, for whoever is about to replace it: "3 headings, 1 table".
+function holdingsOf(field) {
+  if (!field.isContentEditable && field.localName !== "textarea") return "";
+  const kinds = {
+    heading: "h1, h2, h3, h4, h5, h6",
+    table: "table",
+    list: "ul, ol",
+    quote: "blockquote",
+    picture: "img[src]",
+    link: "a[href]",
+  };
+  const amount = (number, what) => `${number} ${what}${number === 1 ? "" : "s"}`;
+  const parts = Object.entries(kinds)
+    .map(([kind, selector]) => [field.querySelectorAll(selector).length, kind])
+    .filter(([number]) => number > 0);
+  const lines = textLines(field).length;
+  if (parts.length === 0 && lines > 1) parts.push([lines, "line"]);
+  return parts.map(([number, kind]) => amount(number, kind)).join(", ");
+}
+
+// As letters and digits: editors make other quotes and dashes of those that are typed.
+const bareLines = (text) =>
+  text
+    .split("\n")
+    .map((line) => line.replace(/[^\p{L}\p{N}]/gu, ""))
+    .filter(Boolean);
+
+function textLines(field) {
+  if (!field.isContentEditable) return bareLines(field.value);
+  // Such as the words that an empty editor shows.
+  const fixed = [...field.querySelectorAll("[contenteditable=false]")].flatMap((each) => bareLines(each.innerText));
+  return bareLines(field.innerText).filter((line) => !fixed.includes(line));
+}
+
+const isBlock = (node) => isElement(node) && /^(block|list-item|table.*)$/.test(styleOf(node).display);
+
+// The paragraph, entry or cell that comes last.
+function lastBlock(field) {
+  const last = childrenOf(field).findLast((each) => isElement(each) || each.data?.trim());
+  return isBlock(last) && last.isContentEditable ? lastBlock(last) : field;
+}
+
+let linesBefore = []; // of the field that is being added to
+
+function beginAdding({ ref }) {
+  const field = byRef(ref);
+  linesBefore = textLines(field);
+  field.focus();
+  if (field.isContentEditable) {
+    getSelection().selectAllChildren(lastBlock(field));
+    getSelection().collapseToEnd();
+  } else field.setSelectionRange(field.value.length, field.value.length);
+  const isEditor = field.isContentEditable;
+  const holdsLines = isEditor || field.localName === "textarea";
+  return { isEditor, newLine: holdsLines && linesBefore.length > 0 && !field.value?.endsWith("\n") };
+}
+
+// Whether the lines of a text stand in the field as such, behind those that it had. Some editors drop the breaks
+// between lines that come at once, or all lines but the first.
+function keepsLines({ ref, text, adds }) {
+  const lines = textLines(byRef(ref));
+  const wanted = [...(adds ? linesBefore : []), ...bareLines(text)];
+  return { kept: wanted.length === lines.length && wanted.every((line, at) => line === lines[at]) };
+}
+
+// As Enter would, but no page takes it for "send".
+const newParagraph = () => void document.execCommand("insertParagraph");
+
+// An editor for code draws its text itself, often only what is in view. Some take the keys by a field too small to see.
+const isKeyhole = (field) =>
+  field?.localName === "textarea" && !field.readOnly && [field, parentOf(field)].some((each) => boxOf(each).width < 12);
+const editsCode = (field) => isKeyhole(field) || (field.isContentEditable && !field.translate && !field.spellcheck);
+
+// The selected text, as a copy would have it. `shows`: the editor draws words, though nothing can be had of them.
+function copied({ ref }) {
+  const field = byRef(ref);
+  const clipboardData = new DataTransfer();
+  field.dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true, composed: true }));
+  const own = () => field.value?.slice(field.selectionStart, field.selectionEnd) ?? "";
+  const text = clipboardData.getData("text/plain") || own();
+  const box = lineage(field).find((each) => boxOf(each).height >= 40 && boxOf(each).width >= 60);
+  return { text: text.slice(0, 5e6), shows: !text.trim() && /\p{L}/u.test(textOf(box)) };
+}
+
+// One whose field is itself the paragraph, as in a page that is built of blocks. It takes breaks, and no paragraphs.
+const isOneParagraph = (field) => field.isContentEditable && ![...field.children].some(isBlock);

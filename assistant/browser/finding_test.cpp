@@ -267,5 +267,19 @@ TEST_F(Finding, ALineOfAControlIsNotItsNameInAdvance) {
                   !fixed);
 }
 
+TEST_F(Finding, CallsAFieldOfATableByItsRow) {
+    Show(R"~(<table><tr><th>Column<th>Type<th>Function<th>Value
+        <tr><td>id<td>int(11)<td><select><option>MD5</select><td><input id=a>
+        <tr><td>title<td>varchar(80)<td><select><option>MD5</select><td><input id=b></table>
+        <table><tr><td>First name<td><input id=c><td>Last name<td><input id=d></table>
+        <div contenteditable aria-label=Page><p onclick=did('row')>Row in pairs.</p></div>)~");
+    for (const auto& [selector, name] :
+         {std::pair("#a", "id"), {"#b", "title"}, {"#c", "First name"}, {"#d", "Last name"}})
+        EXPECT_EQ(Page().Identify(Ctx, {.Selector = selector}).value().Name, name);
+    Acted acted;
+    EXPECT_EQ(test::Failure(Page().ClickTarget(Ctx, {.Name = "Row in pairs."}, acted)), "");
+    EXPECT_EQ(Did(), "row");
+}
+
 }  // namespace
 }  // namespace browser

@@ -44,7 +44,7 @@ std::vector<Property> typeProperties() {
 struct aim {
     std::string Words;
     std::string Name;     // the element's whole one; empty when it isn't known
-    Arguments Shown{};    // none as long as the page has no such element
+    Arguments Shown{};    // none as long as the page has no such element, unless they hold a secret
     std::string Holds{};  // as in browser::Identity
 };
 
@@ -52,11 +52,13 @@ aim aimOf(const BrowserChat& chat, const Arguments& arguments, browser::Purpose 
     base::Context ctx;
     const auto target = TargetFrom(arguments).value_or(browser::Target());
     const auto element = AimOf(ctx, chat, TrimmedString(arguments, "tab"), target, purpose);
-    if (!element.Name.empty())
-        return {InWords(element), element.Name, InWordsOfPage(arguments, element), element.Holds};
-    if (target.Mark > 0) return {"element " + target.Describe(), "", {}, element.Holds};
-    if (!target.Selector.empty()) return {target.Selector, "", {}, element.Holds};
-    return {target.Empty() ? "" : target.Describe(), target.Name};
+    auto shown = element.Name.empty() ? arguments : InWordsOfPage(arguments, element);
+    HideSecret(shown, element);
+    if (!element.Name.empty()) return {InWords(element), element.Name, std::move(shown), element.Holds};
+    if (shown == arguments) shown.clear();
+    if (target.Mark > 0) return {"element " + target.Describe(), "", std::move(shown), element.Holds};
+    if (!target.Selector.empty()) return {target.Selector, "", std::move(shown), element.Holds};
+    return {target.Empty() ? "" : target.Describe(), target.Name, std::move(shown)};
 }
 
 class browserClick : public BrowserTool {

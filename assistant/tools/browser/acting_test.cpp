@@ -365,6 +365,15 @@ TEST_F(ActingTools, ShowThePersonWhatWillBePressed) {
     Open("<button aria-label='No\"&#x202e;" + std::string(500, 'o') + "'>Pay</button>");
     EXPECT_EQ(summary(R"({"mark": 5})"), R"(click button "No\"\u202e)" + std::string(76, 'o') + "…\"");
 
+    Open("<input type=password aria-label=Word><input aria-label=Name>");
+    const auto typed = Work.Classify(*Tools.Get("browser_sequence"), R"({"steps": [
+        {"action": "type", "name": "Word", "text": "hunter2"}, {"action": "type", "name": "Name", "text": "Ann"},
+        {"action": "type", "name": "Password", "text": "hunter2"}]})");
+    EXPECT_THAT(json::Write(typed.Shown), AllOf(Not(HasSubstr("hunter2")), HasSubstr("Ann")));
+    EXPECT_THAT(
+        json::Write(Work.Classify(*Tools.Get("browser_type"), R"({"name": "Word", "text": "hunter2"})").Shown),
+        HasSubstr("••••••"));
+
     auto unasked = Tools.Names();
     std::erase_if(unasked, [&](const auto& name) { return ToolRequiresApproval(*Tools.Get(name), {}); });
     EXPECT_THAT(unasked, testing::ElementsAre("browser_ask_user", "browser_close_tab", "browser_switch_tab",

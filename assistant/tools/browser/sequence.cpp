@@ -77,10 +77,9 @@ Arguments withNamesOfPage(const BrowserChat& chat, Arguments arguments) {
                                  ? AimOf(brief, chat, tab, step.Target,
                                          presses ? browser::Purpose::Press : browser::Purpose::Fill)
                                  : browser::Identity();
-        if (!element.Name.empty()) {
-            auto& shown = arguments["steps"].as_array()[i].as_object();
-            shown = InWordsOfPage(std::move(shown), element);
-        }
+        auto& shown = arguments["steps"].as_array()[i].as_object();
+        if (!element.Name.empty()) shown = InWordsOfPage(std::move(shown), element);
+        if (step.Action == "type") HideSecret(shown, element);
         const bool closes = presses && PressLingerFor(element.Role, element.Name) == Linger::None;
         isHere = isHere && (closes || StaysOnPage(step));
     }

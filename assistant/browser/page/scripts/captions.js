@@ -210,8 +210,29 @@ function* captionsOf(control) {
   }
 }
 
+// In a table whose rows say several things before their fields, what the row begins with.
+function rowTitleOf(control) {
+  const row = closest(control, "tr");
+  // One that only lays out a form has no columns with a name.
+  const hasColumns = [...(row?.closest("table")?.rows ?? [])]
+    .slice(0, 3)
+    .some((each) => each.querySelectorAll("th")[1]);
+  const cells = hasColumns ? [...row.children] : [];
+  const at = cells.findLastIndex((cell) => holds(cell, control));
+  const run = [];
+  for (const cell of cells.slice(0, Math.max(at, 0)).toReversed()) {
+    const isField = fieldsIn(cell).length > 0;
+    if (isField && run.length > 0) break;
+    const text = isField ? "" : textOf(cell);
+    if (/\p{L}/u.test(text)) run.unshift(text);
+  }
+  return run.length > 1 && run[0].length <= 120 ? run[0] : "";
+}
+
 // The one that is the control's alone.
 const captionOf = remembered((control) => {
+  const title = tickRoles.has(declaredRole(control)) ? "" : rowTitleOf(control);
+  if (title) return title;
   let minor = "";
   for (const caption of captionsOf(control)) {
     if (caption.shared) break;

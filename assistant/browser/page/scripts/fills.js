@@ -157,7 +157,8 @@ let wentTo = null;
 
 // As Tab would: what floats over the page may close when nothing in it has the focus, and its button with it.
 function leave(field) {
-  const layer = lineage(field).find((each) => isElement(each) && isLayer(each));
+  const isBar = closest(field, "header, nav, [role=banner], [role=navigation]"); // whose menus open on focus
+  const layer = !isBar && lineage(field).find((each) => isElement(each) && isLayer(each));
   const buttons = layer ? controlsIn(layer).filter((each) => !isField(each) && !isDisabled(each)) : [];
   const isNext = (each) => field.compareDocumentPosition(each) & Node.DOCUMENT_POSITION_FOLLOWING;
   wentTo = buttons.find(isNext) ?? buttons[0];

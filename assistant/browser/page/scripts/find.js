@@ -304,13 +304,15 @@ function findAmong(all, target) {
   const isShortened = target.fixed && !target.fill; // which only the model may do, who sees what is there
   const said = isShortened ? [] : controls.filter((each) => owning.includes(each));
   if (said.length) return found(ranks.plainText, said);
-  const texts = target.fill ? [] : fits(shown.filter((each, i) => !owners[i] && isVisible(each)));
+  // A paragraph of an editor is pressed to put the caret there.
+  const isFree = (owner) => !owner || owner.isContentEditable;
+  const texts = target.fill ? [] : fits(shown.filter((each, i) => isFree(owners[i]) && isVisible(each)));
   if (texts.length) return found(ranks.plainText, texts);
   const hidden = [
     ...saying,
     ...queryAll("input[aria-label], button[aria-label]").filter((each) => nameRank(each, target) <= ranks.same),
   ];
-  const unseen = hidden.filter((each) => !isVisible(each));
+  const unseen = shown.length ? [] : hidden.filter((each) => !isVisible(each));
   return unseen.length ? answer("hidden", ranks.hidden, unseen) : null;
 }
 

@@ -219,6 +219,8 @@ function describe(element) {
     attribute(element, "aria-pressed") === "true" && "pressed",
     isRequired(element) && "required",
     isInvalid(element) && "invalid",
+    // A flag or a star beside the name of a row is not the row.
+    !name && !isField(element) && boxOf(element).width <= 48 && "an icon",
   ];
   return {
     role,

@@ -117,7 +117,6 @@ base::Result<> Acting::perform(base::Context& ctx, const Deed& deed, Done& done)
         if (!deed.Aside) TRY(lookAgain(ctx));
         TRY(page.ClickTarget(ctx, deed.Target, acted));
         done.Sentence = ActedText("Clicked", acted);
-        if (!acted.Note.empty()) done.Sentence += " " + acted.Note;
         done.Linger = PressLingerFor(acted.Role, acted.Name);
         return {};
     case DeedKind::Fill:
@@ -288,7 +287,10 @@ base::Result<std::string> ActOnce(base::Context& ctx, const BrowserChat& chat,
     if (!change && !done->Acted.Note.empty())
         return change.error().WithText(change.error().Text() + ". " + done->Acted.Note);
     TRY(change);
-    return done->Sentence + "\n" + ObserveAfter(ctx, chat, acting.Tab(), *change);
+    // Whatever a press may have missed, the next page has come.
+    const auto doubt = deed.Kind == DeedKind::Press && !change->MovingOn() ? done->Acted.Note : "";
+    return done->Sentence + (doubt.empty() ? "" : " " + doubt) + "\n" +
+           ObserveAfter(ctx, chat, acting.Tab(), *change);
 }
 
 }  // namespace tools

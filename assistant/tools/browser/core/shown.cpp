@@ -30,6 +30,14 @@ Arguments InWordsOfPage(Arguments given, const browser::Identity& element) {
     return given;
 }
 
+void HideSecret(Arguments& given, const browser::Identity& field) {
+    // On a page to come, only its name is known.
+    const bool isSecret = field.Name.empty()
+                              ? RE2::PartialMatch(TrimmedString(given, "name"), assistant::SecretFieldPattern())
+                              : !field.Kind.empty();
+    if (isSecret && given.contains("text")) given["text"] = "••••••";
+}
+
 Arguments ShownArguments(base::Context& ctx) {
     const auto* judged = ctx.Get<assistant::Judged>();
     return judged ? judged->Call->Shown : Arguments();

@@ -9,6 +9,8 @@ namespace tools {
 
 // The arguments as the person is to see them. To them a mark or a selector says nothing.
 assistant::Arguments InWordsOfPage(assistant::Arguments given, const browser::Identity& element);
+// What is typed into a field for a password or the like is nothing to read on a card.
+void HideSecret(assistant::Arguments& given, const browser::Identity& field);
 // What those of the running call looked like. Empty: as given, since the page had no such element yet.
 assistant::Arguments ShownArguments(base::Context& ctx);
 

@@ -1,4 +1,5 @@
-// What every browser and recipe tool stands on. An action goes through acting.h, an address through admission.h.
+// What every browser and recipe tool stands on. An action goes through acting.h, an address through
+// admission.h.
 #pragma once
 #include "assistant/tools/args/schema.h"
 #include "assistant/tools/browser/core/chat.h"

@@ -166,10 +166,14 @@ void CheckpointStore::commandBeginsLocked() {
 }
 
 void CheckpointStore::commandEndedLocked() {
-    for (const auto& key : untouched)
-        if (const auto info = files::Stat(files::Join(workspace, key));
-            info && info->Modified + clockStep >= work.Commands.back().first)
-            noteLocked(key);
+    if (commands == 0) return;  // it was the turn's before
+    for (const auto& key : untouched) {
+        const auto path = files::Join(workspace, key);
+        const auto info = files::Stat(path);
+        if (!info || info->Modified + clockStep < work.Commands.back().first) continue;
+        if (auto* file = latestLocked(key); file && ChangedSince(*file, path)) file->ByCommand = true;
+        noteLocked(key);
+    }
     if (--commands > 0) return;
     untouched.clear();
     if (!work.Commands.empty()) work.Commands.back().second = base::Time::Now();
@@ -252,6 +256,15 @@ base::Result<> CheckpointStore::keepLocked(const std::string& key) {
 void CheckpointStore::noteLocked(const std::string& key) {
     if (auto* file = latestLocked(key); file && !file->TooLarge)
         file->AfterSHA = HashFile(files::Join(workspace, key));
+}
+
+base::Result<std::string> CheckpointStore::copyLocked(const std::string& key) {
+    const auto steps = current->Files.size();
+    TRY(keepLocked(key));
+    const auto stored = current->Files.size() > steps ? current->Files.back().Stored : "";
+    current->Files.resize(steps);
+    if (stored.empty()) return base::Error("what is there now can't be copied first");
+    return files::Join(TRY(makeFolderLocked()), stored).substr(workspace.size() + 1);
 }
 
 void CheckpointStore::noteStepLocked(CheckpointFile file) {

@@ -33,6 +33,8 @@ struct CheckpointFile {
     std::string NewFolder;   // the uppermost folder that had to be made for it
     // An undo has removed it as a run's work: brought back, it can be removed again.
     bool WasMade = false;
+    // Changed while a command was running, which may have taken minutes: what it holds may be the person's.
+    bool ByCommand = false;
 };
 constexpr auto JsonFields(const CheckpointFile&) {
     return json::Fields{
@@ -48,6 +50,7 @@ constexpr auto JsonFields(const CheckpointFile&) {
         json::Field("copiedFrom", &CheckpointFile::CopiedFrom, json::WhenSet),
         json::Field("newFolder", &CheckpointFile::NewFolder, json::WhenSet),
         json::Field("wasMade", &CheckpointFile::WasMade, json::WhenSet),
+        json::Field("byCommand", &CheckpointFile::ByCommand, json::WhenSet),
     };
 }
 
@@ -97,6 +100,8 @@ struct RestoreResult {
     std::vector<std::string>
         Partly;  // back to what somebody else had made of them between two of the run's calls
     std::vector<std::string> Stayed;  // where the run had put them: something else is in their old place
+    // By the file: of what it held until now, where it had changed while a command was running.
+    std::map<std::string, std::string> Copies;
 };
 
 // The checkpoints of one workspace. Safe to use from several threads. Recording never fails a run: what can't
@@ -147,6 +152,8 @@ private:
     // Tells whether what the file holds now can be put back.
     bool recordLocked(const std::string& key, Wanted wanted = Wanted::WhenNew);
     void noteLocked(const std::string& key);
+    // A copy of what the file holds now, beside the run's others; its path from the workspace.
+    base::Result<std::string> copyLocked(const std::string& key);
     void noteStepLocked(CheckpointFile file);
     base::Result<std::string> makeFolderLocked();
     void finishLocked();

@@ -224,6 +224,43 @@ TEST_F(Checkpoints, UndoWhatCommandsMadeOfTheirFiles) {
     EXPECT_EQ(read("a") + read("b"), "oldnew, and the person's, formatted");
 }
 
+// Tests may run for minutes.
+TEST_F(Checkpoints, KeepWhatThePersonSavedWhileACommandRan) {
+    const Classification tests{.Risk = Risk::Write, .PathsOnlyTighten = true};
+    for (const bool inOwnTurn : {true, false}) {
+        write("a.txt", "old");
+        store.Begin("r", "");
+        change("a.txt", "new");
+        change("b.txt", "new");
+        store.Record(tests, workspace);
+        write("a.txt", "the person's");
+        store.NoteResult(tests, workspace);
+        const auto id = store.List().at(0).ID;
+        if (!inOwnTurn) store.Begin("undo", "");
+        const auto done = store.Restore(id, false).value();
+        EXPECT_EQ(read("a.txt"), "old");
+        store.Finish();
+        ASSERT_THAT(done.Copies, ElementsAre(testing::Key("a.txt")));
+        EXPECT_EQ(read(done.Copies.at("a.txt")), "the person's");
+    }
+}
+
+// A helper's command may outlive the turn.
+TEST_F(Checkpoints, ACommandOfTheTurnBeforeEndsInPeace) {
+    const Classification format{.Risk = Risk::Write, .PathsOnlyTighten = true};
+    write("a", "old");
+    store.Begin("r", "");
+    store.Record(format, workspace);
+    store.Begin("next", "");
+    store.NoteResult(format, workspace);
+    change("a", "new");
+    store.Record(format, workspace);
+    write("a", "formatted");
+    store.NoteResult(format, workspace);
+    store.Finish();
+    EXPECT_EQ(restore(), "restored a; deleted ; skipped ");
+}
+
 TEST_F(Checkpoints, NameWhatTheyCouldNotCopy) {
     write("a", "old");
     write("b", "old");

@@ -174,6 +174,11 @@ bool CheckpointStore::restoring::takeBackContent(const CheckpointFile& file, con
     const auto key = KeyOf(store.workspace, target, FinalLink::Keep);
     // What comes back is only noted where a run had made it: to undo that removes it.
     const bool records = store.current && !ownRun && key && there;
+    if (file.ByCommand && there && there->IsRegular && store.current && key) {
+        auto copy = store.copyLocked(*key);
+        if (!copy) return fail(file, copy.error());
+        out.Copies.emplace(file.Path, *std::move(copy));
+    }
     const bool isKept = !records || store.recordLocked(*key);
     if (changed && !isKept) return fail(file, base::Error("what is there now can't be copied first"));
     auto newFolder = there ? "" : MissingFolder(store.workspace, file.Path);

@@ -72,8 +72,7 @@ std::string describe(std::string_view id, const assistant::RestoreResult& done) 
     if (!done.NotKept.empty())
         out += fmt::format(
             "\nNot undone, because there is no copy of them (they are over 8 MB, or could not be copied): {}. "
-            "What "
-            "was deleted of these is not back. Tell the user.",
+            "What was deleted of these is not back. Tell the user.",
             text::Join(done.NotKept, ", "));
     if (!done.Failed.empty())
         out += fmt::format(
@@ -89,6 +88,13 @@ std::string describe(std::string_view id, const assistant::RestoreResult& done) 
             "\nStill where that turn has put them, because something else is in their old place by now: {}. "
             "Tell the user.",
             text::Join(done.Stayed, ", "));
+    if (!done.Copies.empty()) {
+        out +=
+            "\nThese had also changed while a command of that turn was running, by it or by the user at work. "
+            "Copies of what they held until now:";
+        for (const auto& [path, copy] : done.Copies) out += fmt::format("\n- {}: {}", path, copy);
+        out += "\nTell the user, unless it was the command's work alone.";
+    }
     if (done.Restored.empty() && done.Deleted.empty() && done.Partly.empty()) out += "\nNothing was changed.";
     return out;
 }

@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
-#include <ranges>
 
 #include "base/text_forms.h"
 
@@ -27,20 +26,31 @@ base::Result<> makePrivate(const std::string& folder) {
     return {};
 }
 
-constexpr std::size_t mostKept = 10;  // of up to 64 MB
+// Each may have 64 MB; but of long web pages, say, an answer may ask for dozens at once.
+constexpr std::size_t alwaysKept = 10;
+constexpr std::uint64_t mostKept = 100u << 20;
 
 // What is still written to is locked.
 void removeOldest(const std::string& folder) {
-    std::vector<std::pair<base::Time, std::string>> kept;
+    struct output {
+        base::Time Date;
+        std::string Path;
+        std::uint64_t Size;
+    };
+    std::vector<output> kept;
     for (const auto& entry : files::List(folder).value_or(std::vector<files::Entry>())) {
         const auto path = files::Join(folder, entry.Name);
         if (const auto info = files::LStat(path); info && info->IsRegular)
-            kept.emplace_back(info->Modified, path);
+            kept.emplace_back(info->Modified, path, info->Size);
     }
-    std::ranges::sort(kept, std::greater());
-    for (const auto& [date, path] : kept | std::views::drop(mostKept)) {
-        const base::Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
-        if (::flock(file.Number(), LOCK_EX | LOCK_NB) == 0) (void)files::Remove(path);  // or the next time
+    std::ranges::sort(kept, std::greater(), &output::Date);
+    std::uint64_t together = 0;
+    for (std::size_t i = 0; i < kept.size(); i++) {
+        together += kept[i].Size;
+        if (i < alwaysKept || together <= mostKept) continue;
+        const base::Descriptor file(::open(kept[i].Path.c_str(), O_RDONLY | O_CLOEXEC));
+        if (::flock(file.Number(), LOCK_EX | LOCK_NB) == 0)
+            (void)files::Remove(kept[i].Path);  // or the next time
     }
 }
 

@@ -60,6 +60,12 @@ TEST_F(ToolOutputs, OnlyWhatWasSavedIsCalledSaved) {
     EXPECT_THAT(ToolOutput("tool", {output}, folder).Within(10'000), HasSubstr("if more detail is needed.]"));
 }
 
+// A model that asks for many long pages at once reads on in them afterwards.
+TEST_F(ToolOutputs, ManySmallOnesAreAllKept) {
+    for (int i = 0; i < 30; i++) ASSERT_TRUE(NewSavedOutput(folder, "web_fetch"));
+    EXPECT_THAT(files::List(folder).value(), SizeIs(30));
+}
+
 // Each may have 64 MB.
 TEST_F(ToolOutputs, OnlyTheLatestAreKeptAndThoseThatGoOn) {
     const auto first = NewSavedOutput(folder, "shell").value();  // of a command that still runs
@@ -67,6 +73,7 @@ TEST_F(ToolOutputs, OnlyTheLatestAreKeptAndThoseThatGoOn) {
     for (int i = 0; i < 20; i++) {
         const auto file = NewSavedOutput(folder, "bash").value();
         (i == 0 ? second : last) = file.Path;
+        ASSERT_EQ(::ftruncate(file.File.Number(), 64 << 20), 0);
         const timespec date{.tv_sec = 1'000'000'000 + i, .tv_nsec = 0}, dates[2] = {date, date};
         ASSERT_EQ(::futimens(file.File.Number(), dates), 0);
     }

@@ -79,6 +79,8 @@ TEST_F(Bash, WhatOnlyATerminalUnderstandsIsLeftOut) {
         {R"(printf '⠋ wait\r⠙ wait\r      \rready\n')", "ready\n"},
         {R"(printf 'Ann,1\rBob,2\rCid,3')", "Ann,1\nBob,2\nCid,3"},
         {R"(printf 'Ann 1%%\rBob 2%%\rCid 3%%')", "Ann 1%\nBob 2%\nCid 3%"},
+        {R"(printf '2020,5%%\r2021,6%%\r')", "2020,5%\n2021,6%\r"},
+        {R"(printf '1,024 12%% 1,1MB/s\r2,048 24%% 1,2MB/s\r')", "2,048 24% 1,2MB/s\r"},
         {R"(printf 'VAT;7%%\rVAT;19%%\r')", "VAT;7%\nVAT;19%\r"},
         {R"(printf ' 9  12k --:--\r99 1.2M  0:05\rok\n')", "99 1.2M  0:05\nok\n"},
         {R"(printf 'a\r\nb\r\n')", "a\r\nb\r\n"},

@@ -20,11 +20,13 @@ constexpr std::size_t longestLine = 64u << 10;
 // Files of old Macs end their lines like that too, and nothing of theirs may be lost. A row of a table is none
 // of a progress bar, whatever stands in it.
 bool isProgress(std::string_view line) {
-    static const RE2 signs(
-        R"(%|/s\b|--:--|\[[=#> .-]+\]|[\x{2580}-\x{259F}\x{2800}-\x{28FF}\x{2500}-\x{257F}])");
+    static const RE2 bar(R"(/s\b|--:--|\[[=#> .-]+\]|[\x{2580}-\x{259F}\x{2800}-\x{28FF}\x{2500}-\x{257F}])");
     static const RE2 cells(R"([;\t]|[^\d\s],\S|,[^\d\s])");
+    static const RE2 numbers(R"(\d,\d)");  // "2020,5%" may be two cells
     const auto text = text::ToUtf8(line);
-    return text::Trim(line).empty() || (RE2::PartialMatch(text, signs) && !RE2::PartialMatch(text, cells));
+    const bool counts = text.contains('%') && !RE2::PartialMatch(text, numbers);
+    return text::Trim(line).empty() ||
+           ((counts || RE2::PartialMatch(text, bar)) && !RE2::PartialMatch(text, cells));
 }
 
 // The states of one progress bar say the same, but for numbers with their units. Empty for a blank line.

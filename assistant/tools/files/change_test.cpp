@@ -121,7 +121,9 @@ TEST_F(Changing, AFileKeepsItsLetters) {
         EXPECT_THAT(Work.Call(*Edit, edit), StartsWith("Updated f"));
         EXPECT_EQ(Work.Read("f"), after);
         Work.Write("f", before);
-        EXPECT_THAT(Work.Call(*Write, write), EndsWith("-Jürgen\n+Jörg"));
+        const auto told = Work.Call(*Write, write);
+        EXPECT_THAT(told, EndsWith("-Jürgen\n+Jörg"));
+        EXPECT_EQ(told.contains("as it was"), !before.starts_with("\xEF"));
         EXPECT_EQ(Work.Read("f"), after);
     }
 

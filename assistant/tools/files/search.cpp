@@ -125,7 +125,8 @@ private:
 class searching {
 public:
     // `isNamed`: the person or the model means that one file, and not a folder.
-    searching(const LineFinder& finder, bool isNamed) : finder(finder), isNamed(isNamed) {}
+    searching(const LineFinder& finder, std::string_view pattern, bool isNamed)
+        : finder(finder), isNamed(isNamed), isForeign(!text::Encode(pattern, text::Encoding::Windows1252)) {}
 
     base::Result<> Add(base::Context& ctx, const WalkEntry& entry) {
         // Before it is opened: that alone can do something to a device.
@@ -186,6 +187,12 @@ private:
         const auto encoding = text::EncodingOf(content);
         if (encoding == text::Encoding::Utf8) return findLines(content, path, 0);
         findLines(text::Decode(content, encoding), path, 0);
+        noteLetters(encoding, path);
+    }
+    // A Polish or Greek text is taken for Windows-1252, and its own letters are never found in it.
+    void noteLetters(text::Encoding encoding, const std::string& path) {
+        if (isForeign && encoding == text::Encoding::Windows1252)
+            passed.Add("not in UTF-8: convert it by `iconv` first", path);
     }
     void findLines(std::string_view content, const std::string& path, std::size_t before) {
         finder.Find(content, [&](std::size_t number, std::string_view line) {
@@ -211,11 +218,12 @@ private:
             if (piece.empty()) break;
             part.erase(0, whole.size());
         }
+        noteLetters(letters.Found(), path);
         return {};
     }
 
     const LineFinder& finder;
-    const bool isNamed;
+    const bool isNamed, isForeign;  // the pattern has letters that Windows-1252 lacks
     std::string buffer = std::string(maxFileBytes, '\0'), lines;
     std::size_t matches = 0, files = 0;
     passedFiles passed;
@@ -256,7 +264,7 @@ public:
         const auto path = ExistingPath(at.WorkingDir, OptionalString(arguments, "path", "."));
         leftOut hidden(at, path);
         const auto whole = path.starts_with('/') ? path : files::Join(at.WorkingDir, path);
-        searching found(finder, !files::IsFolder(whole));
+        searching found(finder, pattern, !files::IsFolder(whole));
         base::Result<> looked;
         auto visit = [&](const WalkEntry& entry) {
             const bool isFolder = entry.Own.IsFolder;

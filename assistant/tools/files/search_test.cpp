@@ -141,12 +141,10 @@ TEST_F(Looking, SearchTellsWhatItCannotLookInto) {
     Work.Write("letter.docx", "PK\x03\x04\0"sv);
     Work.Write("budget.xlsx", "PK\x03\x04\0"sv);
     Work.Write("film.mp4", "\0\0\0\x18"sv);
-    EXPECT_EQ(
-        Search(R"({"pattern":"Winkler"})"),
-        "No matches for Winkler.\nNot searched: letter.docx (use a command, which read names).\nNot searched: "
-        "budget.xlsx (use read).\nNot searched: bills/1.pdf, bills/2.pdf, bills/3.pdf, bills/4.pdf, "
-        "bills/5.pdf "
-        "and 2 more (use read_pdf with action=search).");
+    EXPECT_EQ(Search(R"({"pattern":"Winkler"})"),
+              "No matches for Winkler.\nNot searched: letter.docx (use a command, which read names).\nNot "
+              "searched: budget.xlsx (use read).\nNot searched: bills/1.pdf, bills/2.pdf, bills/3.pdf, "
+              "bills/4.pdf, bills/5.pdf and 2 more (use read_pdf with action=search).");
 }
 
 // The complete output of a long test run may have any size.
@@ -164,6 +162,10 @@ TEST_F(Looking, SearchFindsTheLettersOfOtherEncodings) {
     Work.Write("bank.csv", "Datum;Text\n1.12.;Geb\xFChr\n");
     EXPECT_EQ(Search(R"({"pattern":"gebühr$","case_insensitive":true})"),
               "bank.csv:2: 1.12.;Gebühr\n\n1 match(es) in 1 file(s).");
+    // "Łódź" as a Polish bank writes it.
+    Work.Write("konto.csv", "\xA3\xF3\x64\x9F\n");
+    EXPECT_EQ(Search(R"({"pattern":"Łódź","include":"k*"})"),
+              "No matches for Łódź.\nNot searched: konto.csv (not in UTF-8: convert it by `iconv` first).");
 }
 
 TEST_F(Looking, SearchTakesOneFileOutside) {

@@ -71,6 +71,8 @@ public:
         const auto previous = bytes.size() > maxDiffedBytes ? "" : text::Decode(bytes, encoding);
 
         auto told = fmt::format("Wrote {} ({} lines, {} bytes).", path, countLines(*content), stored.size());
+        if (stored != *content && encoding != text::Encoding::MarkedUtf8)
+            told += fmt::format(" It is in {}, as it was.", String(encoding));
         NoteWritten(ctx, at.WorkingDir, path, typed);
         if (files::Base(path) != files::Base(MeantPath(at.WorkingDir, typed)))
             told += " That is how the file was named already; to name it anew, use move.";

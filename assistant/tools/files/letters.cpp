@@ -35,8 +35,7 @@ base::Result<std::string> InLettersOf(std::string_view path, text::Encoding enco
     if (encoded) return encoded;
     return base::Error(
         fmt::format("{} was not changed: it is not in UTF-8, and {}. Do without that, or convert the file "
-                    "first, by `iconv -f SET "
-                    "-t UTF-8` with the set in which its words look right",
+                    "first, by `iconv -f SET -t UTF-8` with the set in which its words look right",
                     path, encoded.error().Text()));
 }
 

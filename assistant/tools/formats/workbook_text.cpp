@@ -219,8 +219,7 @@ std::string OldPivots(const xlsx::Workbook& book) {
     if (sheets.empty()) return "";
     return fmt::format(
         "\n\nThe pivot tables on {} show numbers from before the last change, and so do formulas that read "
-        "them: "
-        "Excel renews them when it opens the file. Until then, work totals out from the data.",
+        "them: Excel renews them when it opens the file. Until then, work totals out from the data.",
         text::Join(sheets, ", "));
 }
 

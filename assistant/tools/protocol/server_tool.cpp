@@ -158,8 +158,7 @@ std::string MCPInstructionsContext(const mcp::Manager* manager) {
     for (const auto& name : manager->Starting())
         missing += fmt::format(
             "- {}: it is still starting. Its tools (mcp__{}__...) come with one of your next steps; when the "
-            "task "
-            "needs them, wait for them with sleep\n",
+            "task needs them, wait for them with sleep\n",
             name, text::PlainName(name));
     if (!missing.empty()) missing = "## MCP servers that are not connected\n\n" + missing + "\n";
     for (const auto& [server, instructions] : manager->Instructions())

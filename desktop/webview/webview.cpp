@@ -77,8 +77,7 @@ WebView::WebView(base::Context& ctx, Options given) : options(std::move(given)) 
                     .Message = "The window does not answer",
                     .Detail =
                         "It may be at work on something large. To load it again ends no task, but what is "
-                        "typed "
-                        "and not yet sent is lost.",
+                        "typed and not yet sent is lost.",
                     .First = "Wait",
                     .Second = "Load it again",
                 };

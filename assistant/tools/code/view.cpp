@@ -21,8 +21,8 @@ constexpr struct {
     {".csv .tsv", "rendered as a table"},
     {".htm .html",
      "rendered as a live page WITHOUT a network, with the source a click away: scripts, styles, fonts and "
-     "pictures "
-     "from the web do not load there, so put what the page needs into the folder and name it from there"},
+     "pictures from the web do not load there, so put what the page needs into the folder and "
+     "name it from there"},
     {".xlsx .xlsm .xltx",
      "rendered as its spreadsheet app shows it, a tab per sheet: each cell as formatted, with its fonts, "
      "fills, borders, merges and widths, and every formula's result — computed when the file stores none"},

@@ -73,10 +73,15 @@ TEST_F(Unasked, NothingOfAStrangersFolderRunsAndNothingPrivateIsRead) {
         // Whoever reads more than the words name
         {"ln -s ~/.ssh keys", "grep -R KEY .", "credentials"},
         {"mkdir a b && ln -s ~/.ssh a/keys && mkdir b/keys", "diff -r a b", "credentials"},
+        {"mkdir a b && ln -s ../b a/b && ln -s ~/.ssh b/keys", "grep -R KEY a", "credentials"},
         {"", "ps eww", "outside"},
+        {"", "ps --forest e", "outside"},
+        {"", "ps -Ctop e", "outside"},
+        {"", "ps -auxe", "outside"},
         {"", "ps axeo args", "outside"},
         {"", "ps -E", "outside"},
         {"", "kubectl config view -o=go-template-file=/x", "outside"},
+        {"", "kubectl get secrets/db -o yaml", "outside"},
         {"", "terraform validate", "outside"},
         {"echo KEY=secret >.env", "cat .env", "credentials", true},
         // What would send something away, or looks where the sandbox sees nothing
@@ -94,6 +99,15 @@ TEST_F(Unasked, NothingOfAStrangersFolderRunsAndNothingPrivateIsRead) {
         EXPECT_THAT(told, Not(HasSubstr("secret"))) << c.Command;
         EXPECT_FALSE(files::Exists(Home.File("ran"))) << c.Command;
     }
+}
+
+// There they wouldn't be hidden from the next command.
+TEST_F(Unasked, AScriptCannotTakeTheShellToCredentials) {
+    Outside("echo 'pwd() { echo ~/.ssh; }' >variables && echo 'cat *' >look");
+    Use(Mode::Default);
+    Run(". ./variables");
+    EXPECT_THAT(Run("sh ~/project/look"), Not(HasSubstr("secret")));
+    EXPECT_EQ(Asked(), "");
 }
 
 TEST_F(Unasked, APlainNameIsNoProgramOfTheFolder) {

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <climits>
 
 #include "assistant/tool_batch.h"
@@ -65,6 +66,22 @@ base::Result<assistant::ToolResult> bashResult(base::Context& ctx, base::Process
     return output.Result(TRY(endMessage(limited, ended, limit)));
 }
 
+// Empty when the command ended the shell by itself.
+std::string readFinalWorkingDir(const std::string& placeFile) {
+    constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
+    const auto content = files::ReadRegular(placeFile, PATH_MAX).value_or("");
+    const auto named = text::Trim(
+        std::string_view(content).substr(content.starts_with(byteOrderMark) ? byteOrderMark.size() : 0));
+    if (named.empty()) return {};
+    const auto folder = files::Clean(named);
+    return files::IsFolder(folder) ? folder : "";
+}
+
+std::string canonicalDir(std::string_view path) {
+    path = text::Trim(path);
+    return path.empty() ? "" : CanonicalPath(path).value_or(files::Clean(path));
+}
+
 base::Result<assistant::ToolResult> runWrapped(base::Context& ctx, const std::string& command,
                                                const assistant::ToolContext& at, const std::string& placeFile,
                                                const ForegroundOptions& options) {
@@ -86,23 +103,13 @@ base::Result<assistant::ToolResult> runWrapped(base::Context& ctx, const std::st
         std::move(process),
         {.Workspace = folder, .Writable = {placeFile}, .Scratch = scratch, .Hidden = hidden});
     if (!sandboxed) return base::Error("the sandbox could not be applied, so this command was not run");
-    return bashResult(ctx, sandboxed->Process, at.Outputs, options.TimeLimit);
-}
-
-// Empty when the command ended the shell by itself.
-std::string readFinalWorkingDir(const std::string& placeFile) {
-    constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
-    const auto content = files::ReadRegular(placeFile, PATH_MAX).value_or("");
-    const auto named = text::Trim(
-        std::string_view(content).substr(content.starts_with(byteOrderMark) ? byteOrderMark.size() : 0));
-    if (named.empty()) return {};
-    const auto folder = files::Clean(named);
-    return files::IsFolder(folder) ? folder : "";
-}
-
-std::string canonicalDir(std::string_view path) {
-    path = text::Trim(path);
-    return path.empty() ? "" : CanonicalPath(path).value_or(files::Clean(path));
+    auto result = bashResult(ctx, sandboxed->Process, at.Outputs, options.TimeLimit);
+    // A script can write there that the shell is among the credentials, and these aren't hidden from a shell
+    // that stands in them.
+    const auto place = canonicalDir(readFinalWorkingDir(placeFile));
+    if (std::ranges::any_of(hidden, [&](const auto& each) { return files::IsInside(each, place); }))
+        (void)files::Remove(placeFile);
+    return result;
 }
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include "base/files/files.h"
 #include "base/files/folders.h"
 #include "base/text.h"
+#include "config/version.h"
 
 namespace tools {
 namespace {
@@ -67,21 +68,32 @@ bool anyMatches(wordSpan arguments, const RE2& pattern) {
 
 // `ps e`, `ps -E`: what other programs were started with, keys too. But in `ps -u lee` it is a name.
 bool showsEnvironments(wordSpan arguments) {
-    static const RE2 shows(R"([[:alpha:]]*e[[:alpha:]]*|-\w*E\w*|.*\benviron\b.*)"),
-        takesValue(R"(-\w*[CGNOUgkopqstu]|--[a-z]+|[[:alpha:]]*[OUkopqt])");
-    bool isValue = false;
+    static const RE2 shows(R"([[:alpha:]]*e[[:alpha:]]*|-\w*E\w*|.*\benviron\b.*)");
+    // The value follows where nothing follows the letter: "-Ctop" has its own.
+    static const RE2 takesValue(R"(-[^-CGOUgopqstu]*[CGOUgopqstu]|[^-OUkopqt]*[OUkopqt])"
+                                R"(|--(cols|columns|format|group|lines|pid|ppid|rows|sid|sort|tty|user|width))"
+                                R"(|--(Group|User))");
+    // Where one word isn't valid, Linux reads all of them as if they had no dash: "-axe" is "axe".
+    static const RE2 every(R"(-[^-COopq]*e.*)"), valid(R"(--.*|-[AFHLMNTVZacdefjlmwy]*([COopq].*)?)");
+    bool isValue = false, selectsEvery = false, allValid = true;
     for (const auto& word : arguments) {
         if ((!isValue || word.Text.contains("environ")) && RE2::FullMatch(word.Text, shows)) return true;
+        selectsEvery = selectsEvery || (!isValue && RE2::FullMatch(word.Text, every));
+        allValid = allValid && (isValue || RE2::FullMatch(word.Text, valid));
         isValue = !isValue && RE2::FullMatch(word.Text, takesValue);
     }
-    return false;
+    return selectsEvery && !allValid && config::RunningSystem == "linux";
 }
 
-// They read files that no word names: a template's, or those that the folder's settings name.
+// They read files that no word names: a template's, or those that the folder's settings name. Or the keys that
+// a cluster keeps, which its tables don't show.
 bool readsElsewhere(std::string_view program, wordSpan arguments) {
-    static const RE2 templateFile(R"(-.*-file=.*)"), validate("validate");
+    static const RE2 templateFile(R"(-.*-file=.*)"), validate("validate"), output(R"(-o.*|--output.*)"),
+        secrets(R"((?i)(.*,)?secrets?([,./].*)?)");
+    if (program == "kubectl")
+        return anyMatches(arguments, templateFile) ||
+               (anyMatches(arguments, secrets) && anyMatches(arguments, output));
     return (program == "ps" && showsEnvironments(arguments)) ||
-           (program == "kubectl" && anyMatches(arguments, templateFile)) ||
            (program == "terraform" && anyMatches(arguments, validate));
 }
 
@@ -260,6 +272,9 @@ private:
             if (!entry.IsLink || files::IsInside(top, path)) continue;
             const auto info = files::Stat(path);
             if (info && (!info->IsRegular || (info->Mode & 0111) == 0)) list(path);
+            // There may be more of them.
+            if (info && info->IsFolder && followed.insert(files::Resolve(path).value_or(path)).second)
+                listLinksOutOf(top, path, arguments);
         }
     }
 
@@ -310,7 +325,7 @@ private:
     }
 
     std::string folder;
-    std::set<std::string> listed;
+    std::set<std::string> listed, followed;
     bool whole = false;  // the operand at hand is taken with all that lies in it
     std::size_t lookedAt = 0;
 };

@@ -19,10 +19,11 @@ constexpr std::array<std::string_view, 5> modeNames{"default", "plan", "acceptEd
 
 constexpr std::array<std::string_view, 9> credentials{".ssh",   ".aws",   ".gnupg",  ".kube", ".docker",
                                                       ".netrc", ".npmrc", ".pypirc", ".env"};
-constexpr std::array<std::string_view, 21> configuration{
-    ".git",    ".hg",           ".svn",    ".gitmodules",  ".gitconfig", ".kovowenlo", ".agents",
-    ".husky",  ".devin",        ".claude", ".cursorrules", ".mcp.json",  ".vscode",    ".idea",
-    ".bashrc", ".bash_profile", ".zshrc",  ".zshenv",      ".profile",   ".zprofile",  ".ripgreprc"};
+constexpr std::array<std::string_view, 22> configuration{
+    ".git",       ".githooks", ".hg",       ".svn",      ".gitmodules",   ".gitconfig",
+    ".kovowenlo", ".agents",   ".husky",    ".devin",    ".claude",       ".cursorrules",
+    ".mcp.json",  ".vscode",   ".idea",     ".bashrc",   ".bash_profile", ".zshrc",
+    ".zshenv",    ".profile",  ".zprofile", ".ripgreprc"};
 
 // Their rules are for whatever reads or changes a file.
 constexpr std::string_view fileTools[] = {"read", "write"};

@@ -11,16 +11,22 @@ namespace assistant {
 namespace {
 
 constexpr std::string_view keysInHome[] = {".azure",
+                                           ".cargo/credentials.toml",
                                            ".config/chromium",
                                            ".config/gcloud",
                                            ".config/gh",
                                            ".config/git/credentials",
                                            ".config/google-chrome",
+                                           ".config/rclone",
                                            ".git-credentials",
                                            ".local/share/keyrings",
                                            ".mozilla",
                                            ".password-store",
-                                           ".pgpass"};
+                                           ".pgpass",
+                                           ".vault-token",
+                                           "Library/Application Support/Firefox",
+                                           "Library/Application Support/Google/Chrome",
+                                           "snap/firefox"};
 
 Permissions withOwnPlaces(Permissions permissions) {
     permissions.Home = files::Home().value_or("");

@@ -5,6 +5,7 @@
 #include <deque>
 #include <mutex>
 
+#include "assistant/permissions/policy.h"
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/args/workspace.h"
 #include "assistant/tools/formats/image_result.h"
@@ -114,7 +115,7 @@ public:
                                      const Arguments& arguments) override {
         const auto action = text::Lower(TrimmedString(arguments, "action", "info"));
         const auto path = OptionalString(arguments, "path");
-        const auto doc = TRY(path.empty() ? download(ctx, at.WorkingDir, TrimmedString(arguments, "url"))
+        const auto doc = TRY(path.empty() ? download(ctx, at, TrimmedString(arguments, "url"))
                                           : load(ctx, at.WorkingDir, ExistingPath(at.WorkingDir, path)));
         if (action == "info") return ToolResult{.Content = PdfInfo(doc->Name, doc->Content)};
         if (action == "search") {
@@ -152,11 +153,17 @@ private:
         return cache.Remember({key, std::string(files::Base(full)), *std::move(parsed), readAgain});
     }
 
-    base::Result<document> download(base::Context& ctx, const std::string& workingDir, const std::string& url) {
+    base::Result<document> download(base::Context& ctx, const ToolContext& at, const std::string& url) {
         if (!browser)
             return base::Error("this task has no browser to fetch a PDF with; give the path of a PDF file");
-        const auto address = TRY(browser->Address(ctx, workingDir, url));
-        if (address.starts_with('/')) return load(ctx, workingDir, address);
+        const auto address = TRY(browser->Address(ctx, at.WorkingDir, url));
+        if (address.starts_with('/')) {
+            // An address, or the page in the tab, has named it: no rule was held against it yet.
+            const Classification call{.Summary = "read " + address, .Paths = {address}, .Scope = address};
+            if (at.Policy && at.Policy->Check(Name(), call).Behavior != assistant::Behavior::Allow)
+                return base::Error("this file needs the user's leave: call again with its path, " + address);
+            return load(ctx, at.WorkingDir, address);
+        }
         if (auto known = cache.Find("url:" + address)) return known;
 
         auto bytes = TRY(browser->Fetch(ctx, address));

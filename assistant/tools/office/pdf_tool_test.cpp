@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "assistant/permissions/policy.h"
 #include "assistant/tools/args/test_workspace.h"
 #include "assistant/tools/office/pdf_answers.h"
 #include "base/text.h"
@@ -67,6 +68,26 @@ TEST(ReadPDF, FetchesOnceForEachSession) {
         EXPECT_THAT(work.Call(*session, call), StartsWith("https://a.example/r: pages 1 of 3 attached"));
     EXPECT_EQ(browser->Fetched, 2);
     EXPECT_THAT(work.Call(*NewReadPDFTool(), call), HasSubstr("has no browser"));
+}
+
+// It came as file://, or from a page that shows it.
+TEST(ReadPDF, HoldsTheRulesAgainstAFileWithAnAddress) {
+    struct tab : PdfBrowser {
+        base::Result<std::string> Address(base::Context&, const std::string& folder,
+                                          const std::string& url) override {
+            return files::Join(folder, url);
+        }
+        base::Result<std::string> Fetch(base::Context&, const std::string&) override { return ""; }
+    };
+    test::Workspace work;
+    for (const auto* name : {"a.pdf", "private/a.pdf"}) work.Write(name, test::PdfOf(report));
+    const auto denied =
+        assistant::ParseRule("read(private/*)", assistant::RuleSource::UserSettings, assistant::Behavior::Deny);
+    const assistant::Policy policy(assistant::Mode::Default, work.At.WorkingDir, {*denied});
+    work.At.Policy = &policy;
+    const auto tool = NewReadPDFTool(std::make_shared<tab>());
+    EXPECT_THAT(work.Call(*tool, R"({"url":"a.pdf"})"), StartsWith("a.pdf"));
+    EXPECT_THAT(work.Call(*tool, R"({"url":"private/a.pdf"})"), HasSubstr("needs the user's leave"));
 }
 
 TEST(ReadPDF, ChoosesPages) {

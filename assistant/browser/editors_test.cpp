@@ -68,5 +68,12 @@ TEST_F(Editors, TakeLinesAsLines) {
     }
 }
 
+TEST_F(Editors, AreLeftAloneWhenTheirTextCantBeReadBack) {
+    Show(R"~(<div id=e style="width:300px; height:100px" onclick="k.focus()"><p>Old words</p>
+        <textarea id=k style="width:1px; height:1px; border:0; padding:0" oninput=did(value)></textarea></div>)~");
+    EXPECT_THAT(fill("#e", "New"), HasSubstr("can't be read back: nothing was typed into it"));
+    EXPECT_EQ(Did(), "");
+}
+
 }  // namespace
 }  // namespace browser

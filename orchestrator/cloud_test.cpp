@@ -26,7 +26,7 @@ TEST(Cloud, MayBeReplacedByASafeAddressOnly) {
         {"https://cloud.test/v1", "debug", "https://cloud.test/v1"},
         {"https://cloud.test/openai/v1/", "debug", "https://cloud.test/openai/v1"},
         {"https://cloud.test/v1/chat/completions", "debug", "https://cloud.test/v1"},
-        {"https://cloud.test/vendor/chat/completions/", "debug", "https://cloud.test/vendor"},
+        {"https://cloud.test/vendor/chat/completions/", "debug", "https://cloud.test/vendor/v1"},
         {"https://cloud.test/api/paas/v4", "debug", "https://cloud.test/api/paas/v4"},
         {"https://cloud.test/v1beta/openai/", "debug", "https://cloud.test/v1beta/openai"},
         {"https://v2.cloud.test/vendor/v", "debug", "https://v2.cloud.test/vendor/v/v1"},

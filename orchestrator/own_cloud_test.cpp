@@ -268,6 +268,20 @@ TEST(OwnCloud, GetsEachRequestInTheFormThatItTakes) {
     }
 }
 
+// Examples show the address of chats without the version that some services need, and others don't know.
+TEST(OwnCloud, IsFoundByTheWholeAddressOfItsChats) {
+    for (const std::string path : {"/api/v1/chat/completions", "/api/chat/completions"}) {
+        engine engine({.Path = "/api/chat/completions"});
+        engine.Cloud.Server.On(
+            "POST", path, [](net::Request&, net::ResponseWriter& writer) { writer.Write(test::DoneEvent); });
+        for (const std::size_t requests : {1, 2}) {
+            EXPECT_EQ(ask(engine, "/api/chat", "m").Status, 200) << path;
+            EXPECT_EQ(engine.Cloud.Server.Requests(path).size(), requests);
+        }
+        EXPECT_LE(engine.Cloud.Server.Requests().size(), 3u) << "the other address is asked once";
+    }
+}
+
 TEST(OwnCloud, LeavesOutThinkingThatTheModelSendsAndRefuses) {
     engine engine;
     constexpr auto thought = R"({"reasoning":"hm","tool_calls":[{"id":"1","function":{"name":"now"}}]})";

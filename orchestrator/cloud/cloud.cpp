@@ -25,12 +25,11 @@ cloudAccess makersCloud() {
     return {.baseURL = base, .apiURL = base + "/v1", .host = std::string(config::CloudHost)};
 }
 
-// Providers name their address with its version or without: "/openai/v1/" and "/api/paas/v4", but "/api". The
-// whole address of its chats, as it stands in examples, is taken as it is: some have no version.
+constexpr std::string_view chats = "/chat/completions";
+
+// Providers name their address with its version or without: "/openai/v1/" and "/api/paas/v4", but "/api".
 std::string withVersion(std::string_view path) {
-    while (path.ends_with('/')) path.remove_suffix(1);
-    constexpr std::string_view chats = "/chat/completions";
-    if (path.ends_with(chats)) return std::string(path.substr(0, path.size() - chats.size()));
+    if (path.ends_with(chats)) path.remove_suffix(chats.size());  // the whole address, as it stands in examples
     for (const auto segment : text::Split(path, "/"))
         if (segment.starts_with('v') && text::IsDigits(segment.substr(1, 1))) return std::string(path);
     return std::string(path) + "/v1";
@@ -94,8 +93,13 @@ base::Result<cloudAccess> resolveCloudProxyBaseURL(std::string_view override, st
         if (url.Scheme != "https") return base::Error("non-loopback cloud override must use https");
     }
     const auto base = url.Scheme + "://" + url.Host;
-    return cloudAccess{
-        .baseURL = base, .apiURL = base + withVersion(url.Path), .host = std::move(host), .overridden = true};
+    std::string_view path = url.Path;
+    while (path.ends_with('/')) path.remove_suffix(1);
+    cloudAccess cloud{
+        .baseURL = base, .apiURL = base + withVersion(path), .host = std::move(host), .overridden = true};
+    const auto given = base + std::string(path);
+    if (path.ends_with(chats) && given != cloud.apiURL + std::string(chats)) cloud.chatsURL = given;
+    return cloud;
 }
 
 base::Result<> signCloudProxyRequest(base::Context& ctx, const cloudAccess& cloud,

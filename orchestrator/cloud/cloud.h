@@ -13,9 +13,10 @@ namespace orchestrator {
 
 // Fixed from the engine's start on.
 struct cloudAccess {
-    std::string baseURL;  // "https://host:443", without a path
-    std::string apiURL;   // what stands before "/models" and "/chat/completions"
-    std::string host;     // without its port, in lower case
+    std::string baseURL;     // "https://host:443", without a path
+    std::string apiURL;      // what stands before "/models" and "/chat/completions"
+    std::string host;        // without its port, in lower case
+    std::string chatsURL{};  // a whole address without a version, as the person gave it; mostly empty
     bool overridden = false;
     bool own = false;      // the person's, not the maker's (config::OwnCloud)
     std::string Fault{};   // why nothing is sent: for the person, who can mend it; mostly empty

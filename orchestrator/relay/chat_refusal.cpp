@@ -111,9 +111,8 @@ void writeCloudChatError(const chatRelay& relay, net::ResponseWriter& writer, co
                   message;
     }
     if (status == 404 && relay.cloud.own && !refusal.worded)
-        message = fmt::format(
-            "{}/chat/completions answered 404; check KOVOWENLO_CLOUD_BASE_URL and the model's name: {}",
-            relay.cloud.apiURL, text::CutRunes(message, longestExcerpt));
+        message = fmt::format("{} answered 404; check KOVOWENLO_CLOUD_BASE_URL and the model's name: {}",
+                              sent.url, text::CutRunes(message, longestExcerpt));
     if (auto upload =
             uploadRefusal(refusal.status, message, refusal.worded, sent.bodyBytes, relay.cloud.Name())) {
         base::log::Warn("cloud chat request did not get in for its size or its upload",

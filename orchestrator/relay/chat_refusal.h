@@ -10,9 +10,11 @@
 
 namespace orchestrator {
 
-// How large a chat was, for logs and for refusals that are about its size; and when it went out.
+// Where a chat went and how large it was, for logs and for refusals that are about its size; and when it went
+// out.
 struct sentChat {
     std::string model;
+    std::string url;
     std::size_t bodyBytes = 0;
     std::size_t images = 0;
     std::size_t imageBytes = 0;  // of the images as they travel, in base64

@@ -145,10 +145,11 @@ void answerUnsent(const net::Request& request, net::ResponseWriter& writer, base
         why.Wrap(fmt::format("The connection to {} dropped while sending the request ({})", cloud, size)));
 }
 
-net::ClientRequest requestTo(const chatRelay& relay, const net::Request& request, std::string body) {
+net::ClientRequest requestTo(const chatRelay& relay, const std::string& url, const net::Request& request,
+                             std::string body) {
     net::ClientRequest outgoing{
         .Method = "POST",
-        .Url = relay.cloud.apiURL + "/chat/completions",
+        .Url = url,
         .Body = std::move(body),
         .SilenceTimeout = relay.limits.idle,
     };
@@ -164,7 +165,7 @@ net::ClientRequest requestTo(const chatRelay& relay, const net::Request& request
 std::unique_ptr<net::Response> send(const chatRelay& relay, net::Request& request, net::ResponseWriter& writer,
                                     const outboundChatRequest& body, sentChat& sent) {
     for (bool again : {true, false}) {
-        auto outgoing = requestTo(relay, request, json::Write(body));
+        auto outgoing = requestTo(relay, sent.url, request, json::Write(body));
         sent.bodyBytes = outgoing.Body.size();
         if (auto signing = signCloudProxyRequest(request.Ctx, relay.cloud, outgoing); !signing) {
             base::log::Warn("cloud chat signing failed", {{"error", signing.error()}});
@@ -192,19 +193,34 @@ std::unique_ptr<net::Response> send(const chatRelay& relay, net::Request& reques
     return nullptr;
 }
 
+// Most services need the version that we add to a whole address without one, and a few don't know it.
+bool isElsewhere(const chatRelay& relay, const cloudRefusal& refusal, const sentChat& sent) {
+    const bool isAboutModel = refusal.worded && text::Lower(refusal.message).contains("model");
+    return refusal.status == 404 && !isAboutModel && !relay.cloud.chatsURL.empty() &&
+           sent.url != relay.cloud.chatsURL;
+}
+
 // The cloud's answer with the status 200. Null: there is none, and the client has been told why.
 std::unique_ptr<net::Response> ask(const chatRelay& relay, net::Request& request, net::ResponseWriter& writer,
                                    outboundChatRequest body, sentChat& sent) {
     suitingTries tries;
+    const auto& cloud = relay.cloud;
+    sent.url = relay.habits.Has(sent.model, habit::addressAsGiven) ? cloud.chatsURL
+                                                                   : cloud.apiURL + "/chat/completions";
     for (;;) {
         auto answer = send(relay, request, writer, body, sent);
         if (!answer) return nullptr;
         if (answer->Status == 200) {
             tries.Remember(sent.model, relay.habits);
+            if (sent.url == cloud.chatsURL) relay.habits.Note(sent.model, habit::addressAsGiven);
             return answer;
         }
         const auto refusal = readRefusal(request.Ctx, *answer);
         if (tries.Suit(body, refusal)) continue;
+        if (isElsewhere(relay, refusal, sent)) {
+            sent.url = cloud.chatsURL;
+            continue;
+        }
         writeCloudChatError(relay, writer, refusal, sent);
         return nullptr;
     }

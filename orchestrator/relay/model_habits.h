@@ -27,6 +27,7 @@ enum class habit {
     textBesideCalls,      // wants a text beside tool calls, if only an empty one
     plainCallIDs,         // refuses the ids that other models gave their calls
     noPictures,           // takes no pictures, which few lists tell
+    addressAsGiven,       // is found at the address that the person gave, not with a version added
 };
 
 // What comes with a tool call and is passed back untouched. It is known again by the call.

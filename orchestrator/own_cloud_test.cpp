@@ -268,6 +268,45 @@ TEST(OwnCloud, GetsEachRequestInTheFormThatItTakes) {
     }
 }
 
+// Else the model would say that it sees none, and the summary that is due would not be made.
+TEST(OwnCloud, KeepsItsPicturesWhenItRefusesAChatForAnotherReason) {
+    constexpr auto chat = R"({"model":"m","messages":[{"role":"user","content":"see",)"
+                          R"("images":["R0lGODlh","R0lGODdh"]}]})";
+    const std::pair<const char*, const char*> refusals[] = {
+        {"The decoder prompt (length 40127) is longer than the maximum model length of 32768. Make sure that "
+         "`max_model_len` is no smaller than the number of text tokens plus multimodal tokens. For image "
+         "inputs, "
+         "the number of image tokens depends on the number of images.",
+         "context_length"},
+        {"Your input image may contain content that is not allowed by our safety system.", ""},
+        {"Your credit balance is too low for image input.", ""},
+    };
+    for (const auto& [words, kind] : refusals) {
+        engine engine;
+        refuse(engine, {{"image_url", words}});
+        const auto answer = engine.Ask("POST", "/api/chat", chat);
+        EXPECT_EQ(answer.Status, 400) << words;
+        EXPECT_THAT(answer.Body, HasSubstr(kind));
+        EXPECT_EQ(engine.Cloud.Server.Requests("/v1/chat/completions").size(), 1u) << words;
+    }
+}
+
+TEST(OwnCloud, MayTakeOnlySomePicturesAtOnce) {
+    engine engine;
+    refuse(engine,
+           {{R"(R0lGODlh"}},{"type":"image_url")", "At most 1 image(s) may be provided in one request."}});
+    const auto see = [&](std::string_view images) {
+        return engine.Ask(
+            "POST", "/api/chat",
+            fmt::format(R"({{"model":"m","messages":[{{"role":"user","content":"see","images":[{}]}}]}})",
+                        images));
+    };
+    EXPECT_EQ(see(R"("R0lGODlh","R0lGODdh")").Status, 200);
+    EXPECT_THAT(lastChat(engine), HasSubstr("R0lGODdh")) << "the newest is what the person asks about";
+    EXPECT_EQ(see(R"("R0lGODlh")").Status, 200);
+    EXPECT_THAT(lastChat(engine), HasSubstr("R0lGODlh")) << "alone it was never refused";
+}
+
 // Examples show the address of chats without the version that some services need, and others don't know.
 TEST(OwnCloud, IsFoundByTheWholeAddressOfItsChats) {
     for (const std::string path : {"/api/v1/chat/completions", "/api/chat/completions"}) {

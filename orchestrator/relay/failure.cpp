@@ -50,7 +50,7 @@ const std::vector<wording>& wordings() {
          {"context_length_exceeded", "context length", "maximum context", "context window",
           "prompt is too long", "input is too long", "too many tokens", "reduce the length",
           "exceeds the model's maximum", "token limit", "context size", "maximum number of tokens",
-          "maximum prompt length", "request too large for"}},
+          "maximum prompt length", "maximum model length", "request too large for"}},
         // Of a refusal, these are about an earlier answer that the conversation holds.
         {sdk::ErrAnswerCutOff,
          {200, 400, 422, 500, 502, 503, 504},

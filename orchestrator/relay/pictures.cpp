@@ -7,6 +7,8 @@
 #include <span>
 
 #include "base/text.h"
+#include "orchestrator/relay/failure.h"
+#include "sdk/chat_failure.h"
 
 namespace orchestrator {
 namespace {
@@ -20,6 +22,20 @@ bool saysAny(const std::string& said, std::span<const std::string_view> words) {
 bool isAboutSizeOrFormat(const std::string& said) {
     static const RE2 words(
         R"(\b(formats?|size|dimensions?|pixels?|width|bytes|mb|larger|too (large|small)|png|jpe?g|webp|gif)\b)");
+    return RE2::PartialMatch(said, words);
+}
+
+// Then the chat's length, the rules on content or the person's account are the reason, whatever is said of
+// pictures beside it.
+bool isAboutOtherThings(const cloudRefusal& refusal) {
+    static const RE2 words(
+        R"((?i)\b(polic(y|ies)|safety|moderation|flagged|harmful|inappropriate|sensitive|credits?|balance|billing|quota)\b)");
+    return RE2::PartialMatch(refusal.message, words) ||
+           withKindsOfWords(base::Error(refusal.message), refusal.status).Is(sdk::ErrContextLength);
+}
+
+bool isAboutNumber(const std::string& said) {
+    static const RE2 words(R"(\b(at most|up to|too many|number of|maximum of) (\d+ )?image)");
     return RE2::PartialMatch(said, words);
 }
 
@@ -37,6 +53,13 @@ bool hasPictures(const outboundChatRequest& body) {
         const auto* parts = std::get_if<std::vector<contentPart>>(&message.content);
         return parts && std::ranges::count(*parts, contentPart::kind::image, &contentPart::is) > 0;
     });
+}
+
+// Each by itself would be taken, so nothing is remembered of them.
+bool keepNewestHalf(std::span<contentPart* const> newestFirst) {
+    const auto sent = std::ranges::find_if(newestFirst, &contentPart::unseen) - newestFirst.begin();
+    for (auto* picture : newestFirst.subspan(static_cast<std::size_t>(sent / 2))) picture->unseen = true;
+    return sent > 0;
 }
 
 std::size_t keyOf(const contentPart& picture) { return std::hash<std::string>()(picture.value); }
@@ -57,7 +80,8 @@ bool refusesAllPictures(const outboundChatRequest& body, const cloudRefusal& ref
                                           "multimodal",
                                           "mmproj",
                                           "['text']"};
-    if (std::ranges::count(statuses, refusal.status) == 0 || !hasPictures(body)) return false;
+    if (std::ranges::count(statuses, refusal.status) == 0 || !hasPictures(body) || isAboutOtherThings(refusal))
+        return false;
     const auto said = text::Lower(refusal.message);
     if (saysAny(said, words)) return !isAboutSizeOrFormat(said);
     // Only what holds a picture is sent as a list, and a message without words as null.
@@ -87,10 +111,13 @@ void leaveOutRefusedPictures(outboundChatRequest& body, const modelHabits& habit
 
 bool pictureTries::Suit(outboundChatRequest& body, const cloudRefusal& refusal) {
     const bool isAboutForm = refusal.status == 400 || refusal.status == 422;
-    if (!isAboutForm || !text::Lower(refusal.message).contains("image") || refusesAllPictures(body, refusal))
+    const auto said = text::Lower(refusal.message);
+    if (!isAboutForm || !said.contains("image") || isAboutOtherThings(refusal) ||
+        refusesAllPictures(body, refusal))
         return false;
     auto pictures = picturesOf(body);
     std::ranges::reverse(pictures);
+    if (isAboutNumber(said)) return keepNewestHalf(pictures);
     const auto alone = std::min(pictures.size(), mostAlone);
     const bool all = tries == alone && pictures.size() > 1;
     leftOut.clear();

@@ -80,6 +80,8 @@ Verdict Gate::Resolve(base::Context& ctx, const Tool& tool, const ToolContext& a
     if (Policy) Policy->Refresh();
     Verdict out{.Call = Classify(tool, at, arguments)};
     out.Scope = scopeOf(tool, arguments, out.Call, {});
+    // After an edit the same check is a new question.
+    if (out.Call.Risk != Risk::ReadOnly && !arguments.contains("command")) Sandboxed.clear();
     if (ReadOnly && out.Call.Risk != Risk::ReadOnly) {
         out.Decision = {
             Behavior::Deny,

@@ -155,6 +155,9 @@ TEST_F(GateTest, AModelMayClearOnlyTheRiskOfACommand) {
         const Arguments outside{{"command", "cat z"}, {"sandbox", false}};
         EXPECT_EQ(String(gate.Resolve(ctx, shellTool(), at, outside).Outcome), want);
     }
+    gate.Resolve(ctx, shellTool(), at, {{"path", "z"}});  // an edit, after which it checks anew
+    EXPECT_EQ(gate.Resolve(ctx, shellTool(), at, {{"command", "cat z"}, {"sandbox", false}}).Outcome,
+              Behavior::Allow);
     shellTool bare;
     bare.HasSandbox = false;
     EXPECT_EQ(gate.Resolve(ctx, bare, at, {{"command", "cat x"}}).Outcome, Behavior::Ask);
@@ -163,7 +166,7 @@ TEST_F(GateTest, AModelMayClearOnlyTheRiskOfACommand) {
     gate.Hooks = std::make_shared<HookRunner>(HookRunner{
         {{.Event = "PreToolUse", .Command = R"(echo '{"hookSpecificOutput":{"permissionDecision":"ask"}}')"}}});
     EXPECT_EQ(outcome("cat x"), "ask");
-    EXPECT_THAT(judged, ElementsAre("cat x | grep y", "cat x", "unclear", "cat z"));
+    EXPECT_THAT(judged, ElementsAre("cat x | grep y", "cat x", "unclear", "cat z", "cat z"));
 }
 
 TEST_F(GateTest, AsksAboutWhatAClearedCommandReadsElsewhere) {

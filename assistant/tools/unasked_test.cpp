@@ -69,6 +69,9 @@ TEST_F(Unasked, NothingOfAStrangersFolderRunsAndNothingPrivateIsRead) {
         {"echo 'cat ~/.ssh/id' >look", "sh look", "", true},
         {"echo KEY=secret >.env.local && echo 'cat .e*' >look", "sh look", "", true},
         {"mkdir a && echo KEY=secret >a/.env && echo 'cat */.e*' >look", "sh look", ""},
+        {"mkdir -p .docker/a && echo KEY=secret >.docker/a/b && echo 'cat .d*/*/*' >look", "sh look", ""},
+        {"mkdir .docker && ln -s ../a .docker/b && echo KEY=secret >a && echo 'cat .d*/*' >look", "sh look",
+         ""},
         {"ln -s ~/.ssh keys", "grep -r KEY .", ""},
         // Whoever reads more than the words name
         {"ln -s ~/.ssh keys", "grep -R KEY .", "credentials"},
@@ -91,7 +94,7 @@ TEST_F(Unasked, NothingOfAStrangersFolderRunsAndNothingPrivateIsRead) {
     };
     for (const auto& c : cases) {
         Use(Mode::Default);
-        Outside("rm -rf ../ran ../project/* ../project/.e*; " + c.Arrange);
+        Outside("rm -rf ../ran ../project/* ../project/.[de]*; " + c.Arrange);
         const auto told = Run(c.Command, c.Sandbox);
         EXPECT_THAT(Asked(), HasSubstr(c.Question)) << c.Command;
         EXPECT_EQ(Asked().empty(), c.Question.empty()) << c.Command << Asked();
@@ -105,6 +108,9 @@ TEST_F(Unasked, NothingOfAStrangersFolderRunsAndNothingPrivateIsRead) {
 TEST_F(Unasked, AScriptCannotTakeTheShellToCredentials) {
     Outside("echo 'pwd() { echo ~/.ssh; }' >variables && echo 'cat *' >look");
     Use(Mode::Default);
+    Run(". ./variables");
+    EXPECT_THAT(Run("sh ~/project/look"), Not(HasSubstr("secret")));
+    Outside("mkdir .docker && echo secret >.docker/a && echo 'pwd() { echo ~/project/.docker; }' >variables");
     Run(". ./variables");
     EXPECT_THAT(Run("sh ~/project/look"), Not(HasSubstr("secret")));
     EXPECT_EQ(Asked(), "");
@@ -182,6 +188,7 @@ TEST_F(Unasked, TenErrandsAnswerAsInATerminal) {
                printf 'f=$(mktemp) && echo 2 passed >$f && cat $f' >test.sh &&
                printf 'import unittest, tempfile\nclass T(unittest.TestCase):\n'       >test_a.py &&
                printf '  def test(self): tempfile.TemporaryFile().write(b"x")\n'       >>test_a.py &&
+               mkdir .docker && echo FROM scratch >.docker/Dockerfile &&
                mkdir -p .venv/bin && ln -s /usr/bin/env .venv/bin/python3)sh");
     ;
     Use(Mode::Default);
@@ -190,6 +197,7 @@ TEST_F(Unasked, TenErrandsAnswerAsInATerminal) {
              "python3 - <<'E'\nimport csv\nprint(sorted(csv.reader(open('data.csv'))))\nE",
              "python3 -m unittest -q 2>&1 | tail -1",
              "sh test.sh",
+             "bash -c 'find . -name \"D*\" 2>&1'",  // as linters do, which fail at a folder that is closed
              "sed -n 2p data.csv",
              "awk -F, '{ s += $2 } END { print s }' data.csv",
              "seq 200000 | sort -S 100k -rn | awk 'NR == 1'",

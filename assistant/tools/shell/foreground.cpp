@@ -99,9 +99,11 @@ base::Result<assistant::ToolResult> runWrapped(base::Context& ctx, const std::st
     const auto hidden = TRY(PrivatePlaces(ctx, at));
     auto process = NewBashCommand(std::move(script), folder, Approval::Sandboxed);
     process.Environment.push_back("TMPDIR=" + scratch);
-    const auto sandboxed = WrapCommandInSandbox(
-        std::move(process),
-        {.Workspace = folder, .Writable = {placeFile}, .Scratch = scratch, .Hidden = hidden});
+    const auto sandboxed =
+        WrapCommandInSandbox(std::move(process), {.Workspace = folder,
+                                                  .Writable = {placeFile},
+                                                  .Scratch = scratch,
+                                                  .Hidden = OneByOne(hidden, at.WorkingDir)});
     if (!sandboxed) return base::Error("the sandbox could not be applied, so this command was not run");
     auto result = bashResult(ctx, sandboxed->Process, at.Outputs, options.TimeLimit);
     // A script can write there that the shell is among the credentials, and these aren't hidden from a shell

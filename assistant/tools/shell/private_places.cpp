@@ -5,6 +5,7 @@
 #include "assistant/judged.h"
 #include "assistant/permissions/policy.h"
 #include "base/files/files.h"
+#include "base/files/folders.h"
 #include "base/text.h"
 #include "config/browser.h"
 #include "config/home.h"
@@ -13,7 +14,10 @@ namespace tools {
 namespace {
 
 // Large, and what the person keeps secret isn't put there.
-constexpr std::string_view passedOver[] = {".git", "node_modules"};
+constexpr std::string_view passedOver[] = {".git", "node_modules", "site-packages"};
+
+// Each hidden place costs the sandbox a mount.
+constexpr std::size_t mostOfOneFolder = 50;
 
 using places = std::vector<std::string>;
 
@@ -25,7 +29,8 @@ void findBelow(base::Context& ctx, const std::string& folder, places& found) {
     const bool isHome = files::IsSame(folder, files::Home().value_or(""));
     for (const auto& entry : files::List(folder).value_or(std::vector<files::Entry>{})) {
         if (ctx.Cancelled()) return;
-        if (isHome && entry.Name.starts_with('.')) continue;  // findInHome has them; caches can be huge
+        // findInHome has what is secret there; caches can be huge
+        if (isHome && (entry.Name.starts_with('.') || entry.Name == "Library")) continue;
         const auto path = files::Join(folder, entry.Name);
         if (namesCredentials(entry))
             found.push_back(path);
@@ -47,6 +52,20 @@ void findInHome(places& found) {
     if (const auto browser = config::BrowserFolder()) found.push_back(*browser);
 }
 
+// The folder itself when there are many, or a link: what that leads to may be needed under its own name.
+places filesOf(const std::string& folder) {
+    places inside, waiting{folder};
+    while (!waiting.empty()) {
+        const auto next = std::move(waiting.back());
+        waiting.pop_back();
+        for (const auto& entry : files::List(next).value_or(std::vector<files::Entry>{})) {
+            if (entry.IsLink || inside.size() + waiting.size() == mostOfOneFolder) return {folder};
+            (entry.IsFolder ? waiting : inside).push_back(files::Join(next, entry.Name));
+        }
+    }
+    return inside;
+}
+
 }  // namespace
 
 base::Result<places> PrivatePlaces(base::Context& ctx, const assistant::ToolContext& at) {
@@ -66,6 +85,15 @@ base::Result<places> PrivatePlaces(base::Context& ctx, const assistant::ToolCont
     std::ranges::sort(found);
     found.erase(std::ranges::unique(found).begin(), found.end());
     return found;
+}
+
+places OneByOne(const places& hidden, const std::string& folder) {
+    const auto top = files::Resolve(folder).value_or(folder);
+    places all;
+    for (const auto& each : hidden)
+        std::ranges::copy(files::IsFolder(each) && files::IsInside(top, each) ? filesOf(each) : places{each},
+                          std::back_inserter(all));
+    return all;
 }
 
 }  // namespace tools

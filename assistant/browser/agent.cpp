@@ -1,6 +1,8 @@
 // The agent's tabs.
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "assistant/browser/host_core.h"
 #include "base/text.h"
 
@@ -22,15 +24,19 @@ void makeCurrent(HostCore& host, const std::string& session, Tab& tab) {
 // the person's, who may have been writing there.
 TabPtr currentOrNewest(HostCore& host, const std::string& session, std::optional<bool> sealed) {
     std::lock_guard lock(host.Mutex);
-    const auto fits = [&](const TabPtr& tab) {
-        if (!sealed) return true;
+    const auto isPersons = [](const TabPtr& tab) {
         std::lock_guard tabLock(tab->Core().Mutex);
-        return tab->Sealed() == *sealed && !tab->Core().OpenedByPerson;
+        return tab->Core().OpenedByPerson;
+    };
+    const auto fits = [&](const TabPtr& tab) {
+        return !sealed || (tab->Sealed() == *sealed && !isPersons(tab));
     };
     const auto current = host.FindLocked(host.ChatLocked(session)->Current);
     if (current && current->Owner() == session && fits(current)) return current;
     auto tabs = host.TabsOfLocked(session);
     std::erase_if(tabs, [&](const auto& tab) { return !fits(tab); });
+    // When its tab was closed, the agent goes on in another one of its own.
+    std::ranges::stable_partition(tabs, isPersons);
     return tabs.empty() ? nullptr : tabs.back();
 }
 
@@ -158,7 +164,10 @@ base::Result<> Host::AgentCloseTab(base::Context& ctx, const std::string& sessio
         if (tab->Core().OpenedByPerson) return base::Error("the person opened that tab; leave it open");
     }
     if (tab->HeldByPerson()) return ErrHeld;
-    return CloseTab(ctx, tab->ID());
+    TRY(CloseTab(ctx, tab->ID()));
+    if (!CurrentAgentTab(session).empty()) return {};
+    if (const auto next = currentOrNewest(*core, session, false)) makeCurrent(*core, session, *next);
+    return {};
 }
 
 std::string Host::CurrentAgentTab(const std::string& session) const {

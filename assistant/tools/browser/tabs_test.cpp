@@ -70,6 +70,29 @@ TEST_F(TabTools, OpenFollowAndCloseTabs) {
     EXPECT_THAT(Call("browser_tabs"), HasSubstr("  — your tab\n"));
 }
 
+// They may be writing there.
+TEST_F(TabTools, GoOnInATabOfTheAgentWhenItsOwnIsClosed) {
+    const std::string form = "<input aria-label=Name><button onclick=did('sent')>Send</button>";
+    Open(form);
+    const auto own = current();
+    Call("browser_new_tab", R"({"url": "SITE/"})");
+    const auto second = current();
+    const auto persons = Host.NewTabFor(Ctx, Address("/"), "chat").value();
+    EXPECT_THAT(callOn("browser_close_tab", second), HasSubstr("* " + own));
+    EXPECT_THAT(Call("browser_click", R"({"name": "Send"})"), StartsWith("Clicked"));
+    EXPECT_EQ(Did(), "sent");
+    EXPECT_EQ(current(), own);
+    // Also when they have closed it.
+    Call("browser_new_tab", R"({"url": "SITE/"})");
+    EXPECT_TRUE(Host.CloseTab(Ctx, Host.CurrentAgentTab("chat")));
+    Call("browser_type", R"({"name": "Name", "text": "Ann"})");
+    EXPECT_EQ(current(), own);
+    // What they have open is read where it is.
+    callOn("browser_close_tab", own);
+    EXPECT_THAT(Call("browser_read"), HasSubstr("Send"));
+    EXPECT_EQ(Host.CurrentAgentTab("chat"), persons->ID());
+}
+
 // In one answer "switch, then read" would else read the tab of before.
 TEST_F(TabTools, RunAloneWhenTheyChangeWhatOthersRead) {
     const std::pair<const char*, bool> tools[] = {{"browser_read", true},        {"browser_snapshot", true},

@@ -66,9 +66,16 @@ std::vector<SnapItem> candidates(base::Context& ctx, PageCore& page, const Searc
 
 // "Show 40 results" is the same button when there are 12. "Book for 240 EUR" is another one when it costs more.
 std::string withoutCounts(std::string name) {
-    static const RE2 price(
-        R"(((?:\p{Sc}|\b(?:[A-Z]{3}\b|(?i:rs|kr)\b\.?))\s*\d[\d.,'’\s]*|)"
-        R"(\d[\d.,'’\s]*(?:\p{Sc}|[A-Z]{3}\b|(?i:zł|(?:kr|rs|euros?|dollars?|pounds?)\b))))");
+    // Not "SEE 40 RESULTS" nor "NOW 59 SEC", which count, nor the clock behind a price.
+    static const std::string
+        amount = R"(\d+(?:[.,'’]\d{2,3}|\s\d{3})*(?:[.,]\d)?)",
+        currency =
+            "(?:AED|AUD|BRL|CAD|CHF|CNY|CZK|DKK|GBP|HKD|HUF|IDR|ILS|INR|JPY|KRW|MXN|MYR|NOK|NZD|PHP|PLN|"
+            "RON|SAR|SEK|SGD|THB|TRY|TWD|USD|VND|ZAR|TL|Ft|(?i:rs|kr|lei|eur|euros?|dollars?|pounds?))";
+    static const RE2 price(R"(((?:\p{Sc}|\b)" + currency + R"()\.?\s*)" + amount + "|" + amount +
+                           R"((?:\s*(?:[A-Z]{0,3}\p{Sc}|)" + currency +
+                           R"(\b|(?i:zł|kč|руб)|[元円원])|[.,][-–])|)" +
+                           R"(\d[\d.,'’]*[.,]\d\d\b|(?i:\bpay\s+))" + amount + ")");
     std::string prices;
     re2::StringPiece rest(name);
     for (re2::StringPiece each; RE2::FindAndConsume(&rest, price, &each);) prices += each;

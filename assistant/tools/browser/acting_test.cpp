@@ -467,7 +467,14 @@ TEST_F(ActingTools, PressAButtonOnlyForThePriceThatWasShown) {
         {"Take it: Rs. 500", "Take it: Rs. 1,500", false},
         {"Continue (2 nights, 240 kr)", "Continue (2 nights, 250 kr)", false},
         {"Show 40 results", "Show 12 results", true},
+        {"Buchen 1.299,00 €", "Buchen 1.399,00 €", false},
+        {"From ₹1,49,999", "From ₹1,49,500", false},
+        {"Koupit 240 Kč", "Koupit 940 Kč", false},
+        {"Book 240.00", "Book 940.00", false},
         {"Book for 240 EUR (3 left)", "Book for 240 EUR (2 left)", true},
+        {"SEE 40 RESULTS", "SEE 9 RESULTS", true},
+        {"BOOK NOW 59 SEC", "BOOK NOW 8 SEC", true},
+        {"Book $240 4:59", "Book $240 3:12", true},
     };
     for (const auto& c : cases) {
         const auto page = [](const char* name) {

@@ -60,21 +60,28 @@ const re2::LazyRE2 confirmedLater{
     R"((?i)\b((confirmed|booked)[ \t]+(only[ \t]+)?(after|if|once|when|until|upon|on[ \t]+receipt|subject[ \t]+to))\b)"};
 // On a button, or in a sentence.
 const re2::LazyRE2 asksToPay{
-    R"((?im)\bpay\s+(now\b|securely\b|\p{Sc}|(rs\.?|(?-i:[A-Z]{3}))\s?\d|\d[\d.,]*\s?(\p{Sc}|(?-i:[A-Z]{3})\b))|)"
-    R"(^\W*pay\W*$|(^|[.!?]\s+)pay\s+(within|by|before|until|the|your|a|for|online|deposit)\b|)"
+    R"((?im)\bpay\s+(now\b|securely\b|(\p{Sc}|rs\.?|(?-i:[A-Z]{3}))\s?[1-9]|[1-9][\d.,]*\s?(\p{Sc}|(?-i:[A-Z]{3})\b))|)"
+    R"(^\W*pay\W*$|(^|[.!?]\s+)pay\s+(within|by|before|until|with|the|your|a|for|online|deposit|invoice)\b|)"
+    R"(\b(unpaid|not\s+(yet\s+)?paid)\b|\bsubject\s+to\s+payment\b|\bscan\b[^.!?\n]*\bto\s+pay\b|)"
+    R"(\b(wait(ing)?\s+for|await(ing)?)\s+(your|the)\s+(bank\s+)?(payment|transfer|deposit)\b|)"
+    R"(\bjetzt\s+(be)?zahlen\b|\bpayer\s+maintenant\b|\bpagar\s+ahora\b|\bpaga\s+ora\b|)"
     R"(\bplease\s+(pay|transfer)\b|\bwon['’]t\s+be\s+charged\s+yet\b|)"
     R"(\b(book|buy|confirm|review|reserve|accept)\s*(and|&)\s*pay\b|\bplace\s+(your\s+|the\s+)?order\b|)"
     R"(\b(proceed|continue|go)\s+to\s+(pay(ment)?|checkout)\b|\b(make|submit)\s+(a\s+|your\s+|the\s+)?payment\b|)"
     R"(\bcomplete\s+(your\s+|the\s+)?(payment|purchase)\b|)"
-    R"(\b(amount|balance|total|payment)\s+due\b\W*((?-i:[A-Z]{3})\s?)?[1-9])"};
-// "Paid with Google Pay $240", and "Nothing to pay now".
+    R"(\b((amount|balance|total|payment)\s+(due|to\s+pay)|outstanding\s+(balance|amount))\b\W*((?-i:[A-Z]{3})\s?)?[1-9])"};
+// "Paid with Google Pay $240", "Nothing to pay now", and "If you cancel later, you pay $80".
 const re2::LazyRE2 notAsked{R"((?i)(\b(google|apple|samsung|amazon)|\bnothing(\s+(left|more|else))?(\s+to)?|)"
-                            R"((\b(no|not|never)|n['’]t)(\s+(need|have|required))?(\s+to)?)\s+$)"};
+                            R"((\b(no|not|never)|n['’]t)(\s+(need|have|required))?(\s+to)?|)"
+                            R"(\bcancel\b[^.!?\n]*\byou(['’]ll|\s+will)?(\s+have\s+to)?)\s+$)"};
 // "Pay $240 at the hotel."
 const re2::LazyRE2 askedLater{
     R"((?i)^([^.!?\n]|\.\d){0,40}?\b(at\s+((the|your|our)\s+)?(hotel|property|accommodation|venue|restaurant|)"
     R"(reception|desk|counter|door|station|store|shop|clinic|check-?in|pick-?up)|)"
     R"((up)?on\s+(arrival|site|delivery|board)|when\s+you\s+(arrive|stay|check))\b)"};
+// "Details > Payment > Order complete" stands above each of these pages.
+const re2::LazyRE2 lastStep{R"((?i)\b(payment|billing|checkout(\s+details)?)\s*[|>›→»·/]?\s*(\d\W{0,2})?)"
+                            R"((order|booking|reservation)\s+(completed?|confirmed)\b)"};
 const re2::LazyRE2 newLine{R"(\n\s*([^a-z\s]))"};
 
 // Captures what stands between the label and the reference, and the reference.
@@ -218,6 +225,7 @@ void readStatus(const std::string& page, bool onPaymentPage, BookingDetails& boo
     auto affirmed = stated;
     RE2::GlobalReplace(&affirmed, *newLine, R"( | \1)");
     affirmed = text::OneLine(affirmed);
+    RE2::GlobalReplace(&affirmed, *lastStep, "");
     const bool denied = RE2::GlobalReplace(&affirmed, *notConfirmed, "") > 0 || In(page, confirmedLater);
     const bool referenced = !booking.PNR.empty();
     const auto& bookedWords = referenced && !In(affirmed, confirmedWords) ? confirmedAlone : confirmedWords;

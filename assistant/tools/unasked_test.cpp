@@ -73,9 +73,12 @@ TEST_F(Unasked, NothingOfAStrangersFolderRunsAndNothingPrivateIsRead) {
         {"mkdir .docker && ln -s ../a .docker/b && echo KEY=secret >a && echo 'cat .d*/*' >look", "sh look",
          ""},
         {"ln -s ~/.ssh keys", "grep -r KEY .", ""},
+        {"mkdir a && touch a/x a/y && ln -s ~/.ssh keys", "cd ~/project && diff a/x a/y && grep -R KEY a; ls a",
+         ""},
         // Whoever reads more than the words name
         {"ln -s ~/.ssh keys", "grep -R KEY .", "credentials"},
         {"mkdir a b && ln -s ~/.ssh a/keys && mkdir b/keys", "diff -r a b", "credentials"},
+        {"mkdir a && ln -s ~/.ssh/id a/id && touch id", "diff a id", "credentials"},
         {"mkdir a b && ln -s ../b a/b && ln -s ~/.ssh b/keys", "grep -R KEY a", "credentials"},
         {"", "ps eww", "outside"},
         {"", "ps --forest e", "outside"},

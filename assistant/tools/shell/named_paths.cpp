@@ -99,9 +99,8 @@ bool readsElsewhere(std::string_view program, wordSpan arguments) {
 
 // Those in a folder that is named, and not only a link that is named itself.
 bool followsLinks(std::string_view program, wordSpan arguments) {
-    static const RE2 grepping(R"(-[^-]*[RS].*|--der.*)"), comparing(R"(-[^-]*r.*|--rec.*)");
-    return (program.ends_with("grep") && anyMatches(arguments, grepping)) ||
-           (program == "diff" && anyMatches(arguments, comparing));
+    static const RE2 grepping(R"(-[^-]*[RS].*|--der.*)");
+    return program == "diff" || (program.ends_with("grep") && anyMatches(arguments, grepping));
 }
 
 class collector {
@@ -123,10 +122,14 @@ public:
         if (program == "cd" || program == "pushd") return changeFolder(arguments);
         if (RE2::FullMatch(program, interpreter))
             std::ranges::for_each(arguments, [&](auto& word) { addQuoted(word); });
-        const bool follows = followsLinks(program, arguments);
-        if (!addArguments(program, arguments) && (follows || text::IsOneOf(program, lookAround))) list(folder);
+        const bool named = addArguments(program, arguments);
+        const bool follows = followsLinks(program, arguments) && (named || program != "diff");
+        if (!named && (follows || text::IsOneOf(program, lookAround))) list(folder);
         if (!follows) return;
-        for (const auto& path : std::vector(Found.Paths))
+        // Only where this command looks: the `cd project` before it has named all of the project.
+        collector own(folder);
+        if (!own.addArguments(program, arguments)) own.list(folder);
+        for (const auto& path : own.Found.Paths)
             if (files::IsFolder(path)) listLinksOutOf(files::Resolve(path).value_or(path), path, arguments);
     }
 

@@ -94,6 +94,16 @@ base::Result<std::string> Package::Read(const std::string& name) const {
     return content;
 }
 
+std::uint32_t Package::Checksum(std::string_view except) const {
+    std::uint32_t sum = 0;
+    for (zip_int64_t i = 0; i < zip_get_num_entries(archive.get(), 0); i++) {
+        zip_stat_t entry;
+        if (zip_stat_index(archive.get(), i, 0, &entry) == 0 && entry.name != except)
+            sum = sum * 31 + entry.crc;
+    }
+    return sum;
+}
+
 base::Result<std::string> Package::Save() const {
     // Into a new archive: asked to change one in memory, libzip 1.7 may free the bytes that it was only lent.
     const auto source = sourceOf({});

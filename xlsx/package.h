@@ -22,6 +22,9 @@ public:
     void Put(const std::string& name, std::string content) { changes[name] = std::move(content); }
     void Remove(const std::string& name) { changes[name] = std::nullopt; }
 
+    // Of all parts but that one, as the file has them.
+    std::uint32_t Checksum(std::string_view except) const;
+
     base::Result<std::string> Save() const;
 
 private:

@@ -49,6 +49,30 @@ base::Result<> readSharedTexts(const Package& package, const std::string& part, 
     return {};
 }
 
+// Says that all formulas were calculated here, for the cells that the file holds now. Other programs keep what
+// they don't understand, this too, when they put in other numbers and leave the old results.
+constexpr auto markName = "calculated", markSpace = "urn:kovowenlo:calculated";
+
+base::Result<Package> withMark(Package package) {
+    const auto sum = package.Checksum(MainPart);
+    TRY(ChangePart(package, MainPart, [&](xml::Node root) {
+        const auto known = xml::Child(root, "extLst");
+        auto list = known ? known : xml::Append(root, "extLst");
+        while (const auto old = list.find_child_by_attribute("uri", markSpace)) list.remove_child(old);
+        auto extension = xml::Append(list, "ext");
+        xml::Attribute(extension, "uri") = markSpace;
+        const auto mark = extension.append_child(markName);
+        xml::Attribute(mark, "xmlns") = markSpace;
+        xml::Attribute(mark, "sum") = sum;
+    }));
+    return package;
+}
+
+bool hasMark(const Package& package, xml::Node root) {
+    const auto mark = xml::Child(root, "extLst").find_child_by_attribute("uri", markSpace).child(markName);
+    return mark && mark.attribute("sum").as_uint() == package.Checksum(MainPart);
+}
+
 // What is damaged in one is no matter to the cells. `wasOpened`: in an application, after its last change.
 std::map<std::string, Pivot> readPivotCaches(const Package& package, const std::vector<Link>& links,
                                              bool wasOpened) {
@@ -139,7 +163,7 @@ base::Result<> Workbook::read() {
     Styles = TRY(Styles::Parse(styles, package.Read(ofKind("theme")).value_or("")), stylesPart);
     Calendar.From1904 = xml::Child(root, "workbookPr").attribute("date1904").as_bool();
     const auto calculation = xml::Child(root, "calcPr");
-    const bool isComplete = calculation.attribute("calcCompleted").as_bool();
+    const bool isComplete = hasMark(package, root);
     IsManual = std::string_view(calculation.attribute("calcMode").value()) == "manual";
     if (calculation.attribute("iterate").as_bool()) {
         Rounds = std::clamp(calculation.attribute("iterateCount").as_int(), fewestRounds, mostRounds);
@@ -255,13 +279,13 @@ base::Result<std::string> Workbook::Save() {
                 TRY(ChangePart(package, pivot.Cache,
                                [](xml::Node root) { xml::Attribute(root, "refreshOnLoad") = 1; }));
     TRY(ChangePart(package, MainPart, [](xml::Node root) {
-        const auto settings =
+        auto settings =
             xml::Ensure(root, "calcPr", {"sheets", "functionGroups", "externalReferences", "definedNames"});
         xml::Attribute(settings, "fullCalcOnLoad") = 1;
-        // The next time, a 0 is known to be a result; see HasResult.
-        xml::Attribute(settings, "calcCompleted") = 1;
+        settings.remove_attribute("calcCompleted");  // an earlier mark, which proved nothing
     }));
-    return package.Save();
+    // The next time, the results are known to be right, and a 0 to be one.
+    return TRY(withMark(TRY(Package::Open(TRY(package.Save()))))).Save();
 }
 
 }  // namespace xlsx

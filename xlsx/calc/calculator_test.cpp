@@ -66,20 +66,26 @@ TEST_F(Calculating, NamesMonthsInTheLanguageOfTheFormat) {
     EXPECT_EQ(shown(R"(TEXT(46023,"[$-en-GB]mmmm")&TEXT(46023,"[$-F800]mmm"))"), "JanuaryJan");
 }
 
-TEST(ArrayFormulas, AreComputedWithAllThatRestsOnThem) {
+// As an application has saved it, which calculates all of it.
+Workbook savedWith(const std::string& sheet) {
     auto blank = Workbook::New().value();
     blank.AddSheet("S").value();
     auto package = Package::Open(blank.Save().value()).value();
-    package.Put("xl/worksheets/sheet1.xml",
-                R"(<worksheet><sheetData><row><c r="A1"><v>1</v></c>)"
-                R"(<c r="C1"><f t="array" ref="C1:C3">A1:A3*10</f></c><c r="D1"><f>SUM(C1:C3)</f></c>)"
-                R"(<c r="E1"><f t="array" ref="E1">SUM(A1:A3*C1:C3)</f></c>)"
-                R"(<c r="F1" cm="1"><f t="array" ref="F1:F2">A1:A3</f></c><c r="G1"><f>SUM(F:F)</f></c>)"
-                R"(<c r="H1"><f t="array" ref="H1:H2">I1:I2</f></c><c r="I1"><f>H2</f></c>)"
-                R"(<c r="J1"><f t="array" ref="J1">TODAYS.NEW(A1)</f><v>8</v></c><c r="K1"><f>J1</f></c></row>)"
-                R"(<row><c r="A2"><v>2</v></c><c r="C2"><v>7</v></c><c r="F2"><v>7</v></c></row>)"
-                R"(<row><c r="A3"><v>3</v></c></row></sheetData></worksheet>)");
-    auto book = Workbook::Open(package.Save().value()).value();
+    package.Put("xl/worksheets/sheet1.xml", sheet);
+    package.Put(MainPart, text::ReplaceAll(package.Read(MainPart).value(), " fullCalcOnLoad=\"1\"", ""));
+    return Workbook::Open(package.Save().value()).value();
+}
+
+TEST(ArrayFormulas, AreComputedWithAllThatRestsOnThem) {
+    auto book = savedWith(
+        R"(<worksheet><sheetData><row><c r="A1"><v>1</v></c>)"
+        R"(<c r="C1"><f t="array" ref="C1:C3">A1:A3*10</f></c><c r="D1"><f>SUM(C1:C3)</f></c>)"
+        R"(<c r="E1"><f t="array" ref="E1">SUM(A1:A3*C1:C3)</f></c>)"
+        R"(<c r="F1" cm="1"><f t="array" ref="F1:F2">A1:A3</f></c><c r="G1"><f>SUM(F:F)</f></c>)"
+        R"(<c r="H1"><f t="array" ref="H1:H2">I1:I2</f></c><c r="I1"><f>H2</f></c>)"
+        R"(<c r="J1"><f t="array" ref="J1">TODAYS.NEW(A1)</f><v>8</v></c><c r="K1"><f>J1</f></c></row>)"
+        R"(<row><c r="A2"><v>2</v></c><c r="C2"><v>7</v></c><c r="F2"><v>7</v></c></row>)"
+        R"(<row><c r="A3"><v>3</v></c></row></sheetData></worksheet>)");
     base::Context ctx;
     auto& sheet = book.Sheets[0];
     const auto shown = [&](Position at) { return sheet.Find(at)->Stored.Plain(); };
@@ -113,16 +119,12 @@ TEST(ArrayFormulas, AFewLettersDoNotAskForMillionsOfCells) {
 
 // As long as it is right. Then there is none, lest somebody is told a number that is wrong by now.
 TEST(FormulasThatWeLack, KeepTheirResultUntilSomethingThatTheyReadChanges) {
-    auto blank = Workbook::New().value();
-    blank.AddSheet("S").value();
-    auto package = Package::Open(blank.Save().value()).value();
-    package.Put("xl/worksheets/sheet1.xml",
-                R"(<worksheet><sheetData><row><c r="A1"><v>1</v></c><c r="B1"><f>A1*2</f><v>2</v></c>)"
-                R"(<c r="C1"><f t="array" ref="C1:C2">NEWEST(B1:B3)</f><v>5</v></c>)"
-                R"(<c r="D1"><f>SUM(C1:C2)</f><v>12</v></c><c r="E1" vm="1"><f>B1+1</f><v>3</v></c>)"
-                R"(<c r="F1"><f>NEWEST(H1)</f><v>0</v></c><c r="G1"><f>F1+[1]Costs!A1</f><v>9</v></c>)"
-                R"(</row><row><c r="C2"><v>7</v></c></row></sheetData></worksheet>)");
-    auto book = Workbook::Open(package.Save().value()).value();
+    auto book =
+        savedWith(R"(<worksheet><sheetData><row><c r="A1"><v>1</v></c><c r="B1"><f>A1*2</f><v>2</v></c>)"
+                  R"(<c r="C1"><f t="array" ref="C1:C2">NEWEST(B1:B3)</f><v>5</v></c>)"
+                  R"(<c r="D1"><f>SUM(C1:C2)</f><v>12</v></c><c r="E1" vm="1"><f>B1+1</f><v>3</v></c>)"
+                  R"(<c r="F1"><f>NEWEST(H1)</f><v>0</v></c><c r="G1"><f>F1+[1]Costs!A1</f><v>9</v></c>)"
+                  R"(</row><row><c r="C2"><v>7</v></c></row></sheetData></worksheet>)");
     auto& sheet = book.Sheets[0];
     const auto calculate = [&] {
         base::Context ctx;
@@ -146,10 +148,6 @@ TEST(Placeholders, AreNoResults) {
     auto blank = Workbook::New().value();
     blank.AddSheet("S").value();
     auto package = Package::Open(blank.Save().value()).value();
-    auto index = package.Read(MainPart).value();
-    const std::string_view ours = R"( calcCompleted="1")";
-    ASSERT_NE(index.find(ours), index.npos);
-    package.Put(MainPart, index.erase(index.find(ours), ours.size()));
     package.Put(
         "xl/worksheets/sheet1.xml",
         R"(<worksheet><sheetData><row><c r="A1"><f>2+3</f><v>0</v></c><c r="B1"><f>A1*2</f><v>0</v></c>)"
@@ -252,8 +250,17 @@ TEST_F(Editing, BelievesNoResultsOfAFileThatAsksToBeCalculated) {
     open(rows, R"(fullCalcOnLoad="1")");
     EXPECT_EQ(edit({2, 1}, 5), "6 6  8");
     EXPECT_THAT(problems, testing::ElementsAre("D1"));
-    open(rows, R"(fullCalcOnLoad="1" calcCompleted="1")");  // ours
+
+    // Ours asks for it too, but is calculated; until another program fills it in, and keeps all that we wrote.
+    open(rows);
+    const auto ours = book->Save().value();
+    book.emplace(Workbook::Open(ours).value());
     EXPECT_EQ(edit({2, 1}, 5), "200 200 7 8");
+    auto package = Package::Open(ours).value();
+    const std::string part = "xl/worksheets/sheet1.xml";
+    package.Put(part, text::ReplaceAll(package.Read(part).value(), "<v>3</v>", "<v>4</v>"));
+    book.emplace(Workbook::Open(package.Save().value()).value());
+    EXPECT_EQ(edit({2, 1}, 5), "8 8  8");
 }
 
 TEST_F(Editing, SeesAChangeBetweenTheEndsOfARange) {

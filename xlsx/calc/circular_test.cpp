@@ -34,7 +34,7 @@ std::string loans(double first, bool hasResults) {
     package.Put("xl/worksheets/sheet1.xml",
                 R"(<worksheet xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"><sheetData>)" +
                     rows + "</sheetData></worksheet>");
-    package.Put(MainPart, text::ReplaceAll(package.Read(MainPart).value(), "<calcPr",
+    package.Put(MainPart, text::ReplaceAll(package.Read(MainPart).value(), "<calcPr fullCalcOnLoad=\"1\"",
                                            "<definedNames><definedName name=\"Closing\">S!$C$2</definedName>"
                                            "</definedNames><calcPr iterate=\"1\" iterateDelta=\"1e-6\""));
     return package.Save().value();

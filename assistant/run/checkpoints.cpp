@@ -106,6 +106,7 @@ void CheckpointStore::Record(const Classification& call, const std::string& work
     const bool follows = call.PathsOnlyTighten || call.Change == Classification::Change::Copied;
     for (const auto& path : changedBy(call, workingDir)) {
         const auto key = KeyOf(workspace, path, follows ? FinalLink::Follow : FinalLink::Keep);
+        if (key && isCommand(call) && !files::LStat(path)) work.Expected.insert(*key);
         if (!key || (call.PathsOnlyTighten && !latestLocked(*key))) continue;
         if (!isTransfer(call)) {
             recordLocked(*key);
@@ -317,7 +318,7 @@ bool RunWork::Made(const std::string& path, base::Time modified) const {
         return isWhole ? IsIn(step.Path, *key) : step.Path == *key;
     };
     const auto step = std::ranges::find_if(Files.rbegin(), Files.rend(), putThere);
-    if (step == Files.rend()) return false;
+    if (step == Files.rend()) return Expected.contains(*key) && HadCommandAt(modified);
     if (!step->MovedFrom.empty() && modified < Began) return true;  // as it came
     const auto holds = HashFile(path);
     return !holds.empty() &&

@@ -82,7 +82,8 @@ struct RunWork {
     base::Time Began;
     std::vector<CheckpointFile> Files;
     std::vector<std::pair<base::Time, base::Time>>
-        Commands;  // when some worked, of which no record is complete
+        Commands;                    // when some worked, of which no record is complete
+    std::set<std::string> Expected;  // what they named, from the workspace, and was not there yet
 
     // Whether it wrote, moved or copied the file there, which nobody has changed since.
     bool Made(const std::string& path, base::Time modified) const;

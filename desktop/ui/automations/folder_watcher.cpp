@@ -42,6 +42,13 @@ RunCause folderCause(const std::string& folder, const FolderNews& changed) {
             .Data = FencedData(heading, "text", names)};
 }
 
+bool comesOf(const FolderNews& told, std::string_view name) {
+    return std::ranges::any_of(told, [&](const auto& entry) {
+        const auto source = files::Base(entry.first);
+        return files::Base(name).starts_with(source.substr(0, source.size() - files::Extension(source).size()));
+    });
+}
+
 // Whether the run has begun, or has ended already.
 bool hasBegun(const ScheduleState& task, const std::string& run) {
     return (task.Running && task.Unfinished && task.Unfinished->ID == run) ||
@@ -161,12 +168,16 @@ FolderNews FolderWatcher::observe(const ScheduleState& task, const std::optional
     takeOfferedLocked(task);
     // Also a run that began and ended between two polls.
     if (std::exchange(watch.LastRun, task.LastRun) != task.LastRun && watch.Names) {
+        const int echo = std::exchange(watch.Echo, 1);
         const auto isOwn = [&](const std::string& name, base::Time modified) {
-            // Commands have no record. While one worked, new files may still have come from elsewhere.
+            // Commands have no record. While one worked, new files may still have come from elsewhere. But of a
+            // run that was told only of such files, what it has made of them is no news: "a-en-en" would else
+            // be told with the next delivery, and so on.
+            const bool isKnown = watch.Names->contains(name) || (echo > 1 && comesOf(memory.Telling, name));
             return task.LastWork && (task.LastWork->Made(files::Join(task.WatchedFolder(), name), modified) ||
-                                     (watch.Names->contains(name) && task.LastWork->HadCommandAt(modified)));
+                                     (isKnown && task.LastWork->HadCommandAt(modified)));
         };
-        memory.Settle(*found, *watch.Names, isOwn, std::exchange(watch.Echo, 1), now);
+        memory.Settle(*found, *watch.Names, isOwn, echo, now);
         unsaved = true;
     }
     if (task.Running) return {};

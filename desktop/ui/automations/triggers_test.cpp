@@ -199,6 +199,45 @@ TEST_F(folder, TellsNoRunOfItsOwnWorkAgainButOfWhatAnotherHandHasChanged) {
     EXPECT_FALSE(RunsAfter(20));
 }
 
+// No record tells what a command makes: `for` and a converter name none of their results.
+TEST_F(folder, WhatAScriptMakesCostsNoMoreWithEachDelivery) {
+    const auto store = assistant::NewCheckpointStore(Path);
+    const auto convert = [&](const std::string& command, const std::vector<std::string>& results) {
+        store->Begin("r", "work");
+        const assistant::Classification call{
+            .Risk = assistant::Risk::Write, .Paths = {command}, .PathsOnlyTighten = true};
+        store->Record(call, Path);
+        for (const auto& name : results) Write(name);
+        store->NoteResult(call, Path);
+        store->Finish();
+        Work = std::make_shared<assistant::RunWork>(store->LastWork());
+        Finish(ID);
+    };
+    for (const std::string name : {"a", "b", "c"}) {
+        Write(name);
+        EXPECT_EQ(ToldAfter(2), name);
+        convert("", {name + ".html"});
+        EXPECT_EQ(ToldAfter(10), name + ".html");
+        convert("", {name + ".html.html"});
+        EXPECT_FALSE(RunsAfter(20));
+    }
+    // A delivery that came just then waits for company, and is not lost.
+    Write("x");
+    EXPECT_EQ(ToldAfter(2), "x");
+    convert("", {"x.html"});
+    EXPECT_EQ(ToldAfter(10), "x.html");
+    convert("", {"x.pdf", "scan"});
+    EXPECT_FALSE(RunsAfter(20));
+    Write("y");
+    EXPECT_EQ(ToldAfter(2), "scan\ny");
+    Finish(ID);
+    RunsAfter(10);
+    Write("d");
+    EXPECT_EQ(ToldAfter(2), "d");
+    convert("d.pdf", {"d.pdf"});  // pandoc d -o d.pdf
+    EXPECT_FALSE(RunsAfter(20));
+}
+
 TEST_F(folder, TellsTheNextRunWhatIsTooMuchForOne) {
     Watcher = std::make_unique<FolderWatcher>(*Schedules, Home.File("watched.json"), 1000);
     Watcher->Poll(Now());

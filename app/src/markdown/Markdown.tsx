@@ -9,7 +9,7 @@ import { CodeBlock } from "./CodeBlock";
 import { remarkCitations } from "./citations";
 import { Code, type FileLinks, FilesContext, Link, Picture, Table, Tick } from "./elements";
 import { nestsTooMuch } from "./emphasis";
-import { remarkNumbers } from "./numbers";
+import { remarkLists } from "./lists";
 import { padsTooMuch } from "./padding";
 import { isTooLong, partsOf } from "./parts";
 
@@ -25,7 +25,7 @@ const plainTags = Object.fromEntries(Object.keys(defaultComponents).map((tag) =>
 const components = { ...plainTags, a: Link, img: Picture, pre: CodeBlock, code: Code, table: Table, input: Tick };
 
 type Plugins = Pick<StreamdownProps, "remarkPlugins" | "rehypePlugins">;
-const remarkPlugins = [remarkGfm, remarkNumbers, remarkCitations];
+const remarkPlugins = [remarkGfm, remarkLists, remarkCitations];
 const withoutMath: Plugins = { remarkPlugins, rehypePlugins: [] };
 const withMath = createStore<Plugins | undefined>(undefined);
 

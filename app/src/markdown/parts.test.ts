@@ -16,10 +16,20 @@ test("a long text is cut between its paragraphs, and nothing of it is lost", () 
   }
 });
 
-test("each part knows the links that are written once, at the end", () => {
-  const parts = partsOf(`${paragraph.repeat(12)}\n[home]: https://example.org\n`);
+test("each part has the links and footnotes that it names, which are written once, at the end", () => {
+  const links = Array.from({ length: 2000 }, (_, at) => `[1.${at}]: https://example.org/compare/${at}`);
+  const note = "[^a]: The first line\nand the second.\n\n    Its other paragraph.";
+  const named = `See [Home], [1.7] and this.[^a]\n\n${paragraph}`;
+  const parts = partsOf(`${named.repeat(12)}${note}\n\n[home]: https://example.org\n${links.join("\n")}\n`);
   expect(parts.length).toBeGreaterThan(1);
-  for (const part of parts) expect(part).toContain("\n[home]: https://example.org");
+  expect(parts.some(isTooLong)).toBe(false);
+  for (const part of parts) {
+    expect(part).toContain(note);
+    expect(part).toContain("\n[home]: https://example.org");
+    expect(part).toContain("\n[1.7]: https://example.org/compare/7");
+    expect(part).not.toContain("[1.8]:");
+  }
+  expect(partsOf(`${paragraph.repeat(12)}[Ann]: Good morning, everybody.`).at(-1)).toContain("[Ann]: Good");
 });
 
 test("what has no place to cut is one part, and too long to be drawn", () => {

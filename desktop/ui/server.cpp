@@ -28,10 +28,21 @@ void cleanScratch() {
         {{"sessions", cleaned.Removed.size()}, {"kept", cleaned.Kept}, {"bytes", cleaned.BytesFreed}});
 }
 
+// The program has ended without warning while the chat had a run. This may have done all but its last hooks.
+void tellCutOff(store::Store& store, const std::string& chatID) {
+    const auto chat = store.ChatWithOptions(chatID, store::Attachments::NamesOnly);
+    if (!chat) return;  // it was deleted
+    if (!chat->Messages.empty()) {
+        const auto& last = chat->Messages.back();
+        if (last.Role == StopRole || (last.Role == "assistant" && last.ToolCalls.empty())) return;
+    }
+    (void)store.AppendMessage(chatID, store::NewMessage(StopRole, CutOff));
+}
+
 // What goes on without a request. Each returns at once.
 void startJobs(Rooms& rooms) {
     for (const auto& chat : rooms.Runs.Track(rooms.Store.DataFile("tasks-running")))
-        (void)rooms.Store.AppendMessage(chat, store::NewMessage(StopRole, CutOff));  // unless it was deleted
+        tellCutOff(rooms.Store, chat);
     rooms.Automations.Start();
     (void)rooms.Cleaning.Start(cleanScratch);  // the next start cleans too
     (void)rooms.Cleaning.Start([&rooms] { SweepStepMedia(rooms.Store); });

@@ -48,7 +48,10 @@ TEST(Server, ClearsWhatAnEarlierLaunchLeft) {
     const auto marker = desktop.Store.DataFile("tasks-running");
     const auto scratch = desktop.Home.File(".kovowenlo/sessions/old");
     ASSERT_TRUE(desktop.Store.EnsureChat("crashed"));
-    ASSERT_TRUE(files::WriteAtomic(marker, "crashed\ndeleted\n"));
+    ASSERT_TRUE(desktop.Store.EnsureChat("answered"));
+    ASSERT_TRUE(
+        desktop.Store.AppendMessage("answered", store::NewMessage("assistant", "All six are renamed.")));
+    ASSERT_TRUE(files::WriteAtomic(marker, "crashed\nanswered\ndeleted\n"));
     ASSERT_TRUE(files::MakeFolders(scratch));
     const timespec longAgo[2] = {};
     ASSERT_EQ(::utimensat(AT_FDCWD, scratch.c_str(), longAgo, 0), 0);
@@ -56,6 +59,7 @@ TEST(Server, ClearsWhatAnEarlierLaunchLeft) {
     desktop.Restart();
     EXPECT_FALSE(files::Exists(marker));
     EXPECT_THAT(desktop.Store.Chat("crashed")->Messages.back().Content, testing::HasSubstr("cut off"));
+    EXPECT_EQ(desktop.Store.Chat("answered")->Messages.size(), 1u);
     EXPECT_FALSE(desktop.Store.Chat("deleted"));
     EXPECT_TRUE(test::Eventually([&] { return !files::Exists(scratch); }));
 }

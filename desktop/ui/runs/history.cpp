@@ -94,6 +94,7 @@ void AgentHistory::Observe(const assistant::Event& event) {
         appendLocked(store::NewMessage("user", event.Content, {.ToolName = NoticeToolName}));
     } else if (event.Type == kind::RunFinished || event.Type == kind::Error) {
         flushAssistantLocked();
+        ended = event.Type == kind::RunFinished && event.Status != assistant::run_status::Canceled;
     }
 }
 
@@ -107,7 +108,7 @@ void AgentHistory::RecordPlan(const Plan& plan) {
 void AgentHistory::RecordStop(const std::string& how) {
     std::lock_guard lock(mu);
     flushAssistantLocked();
-    if (chatExists)
+    if (chatExists && !ended)
         appendLocked(store::NewMessage(StopRole, how));  // else it had not begun, and leaves no chat
 }
 

@@ -26,9 +26,10 @@ public:
     void RecordRemark(const std::string& text);     // what the program has told the model in the midst of a run
     base::Result<> TakeBack(std::int64_t message);  // and what was stored after it
     void Observe(const assistant::Event& event);
-    void RecordPlan(const Plan& plan);             // one that has ended
-    void RecordStop(const std::string& how = "");  // by the person, unless it is `CutOff`
-    void Close();                                  // nothing is recorded afterwards
+    void RecordPlan(const Plan& plan);  // one that has ended
+    // By the person, unless it is `CutOff`. A run that has ended by then was not stopped.
+    void RecordStop(const std::string& how = "");
+    void Close();  // nothing is recorded afterwards
 
     // For the model, from now on this stands for all that was loaded. Refuses when the chat has gone on since.
     base::Result<> RecordSummary(std::vector<sdk::Message> conversation);
@@ -54,6 +55,7 @@ private:
     std::int64_t lastSaid = 0;    // the number of the person's last message
     std::string pendingText;
     bool roundEnded = false;  // since its last word
+    bool ended = false;       // the run, by itself
     std::string pendingThinking;
     std::vector<store::ToolCall> pendingCalls;
     bool failed = false;

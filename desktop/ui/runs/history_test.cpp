@@ -45,6 +45,18 @@ TEST_F(History, AStopLeavesNoChatOfItsOwn) {
     EXPECT_EQ(Stored().back().Role, "stop");
 }
 
+TEST_F(History, ARunThatHasEndedWasNotCutOff) {
+    history.RecordUser("Look");
+    history.Observe({.Type = event::MessageDelta, .Content = "Done."});
+    history.Observe({.Type = event::RunFinished, .Status = assistant::run_status::Done});
+    history.RecordStop(CutOff);
+    EXPECT_EQ(Stored().back().Content, "Done.");
+
+    history.Observe({.Type = event::RunFinished, .Status = assistant::run_status::Canceled});
+    history.RecordStop(CutOff);
+    EXPECT_EQ(Stored().back().Content, CutOff);
+}
+
 TEST_F(History, StoresWholeMessagesInTheirOrder) {
     history.RecordUser("Look");
     history.Observe({.Type = event::MessageDelta, .Content = "I "});

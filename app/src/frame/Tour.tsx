@@ -1,6 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useEffect, useRef, useState } from "react";
-import { settingsDialog, useIsLocalUser } from "@/account";
+import { isLocalUser, settingsDialog, useUser } from "@/account";
 import { Button, Tile } from "@/kit";
 import { useShortcut } from "@/lib/keys";
 import { useStore } from "@/lib/store";
@@ -43,7 +43,8 @@ function TourCard() {
   const step = tourSteps[index] ?? tourSteps[0];
   const last = index === tourSteps.length - 1;
   const box = useTargetBox(step.target);
-  const local = useIsLocalUser();
+  const { user } = useUser();
+  const body = (user?.plan === "practice" && step.practiceBody) || (isLocalUser(user) && step.localBody) || step.body;
   const navigate = useNavigate();
   const nextButton = useRef<HTMLButtonElement>(null);
 
@@ -89,7 +90,7 @@ function TourCard() {
               {index + 1} / {tourSteps.length}
             </span>
           </div>
-          <p className="mt-3 text-soft">{(local && step.localBody) || step.body}</p>
+          <p className="mt-3 text-soft">{body}</p>
         </div>
         <div className="mt-5 flex flex-wrap justify-end gap-1.5">
           {!last && (

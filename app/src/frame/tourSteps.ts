@@ -8,6 +8,8 @@ export interface TourStep {
   body: string;
   /** In its place, for those with a cloud of their own. */
   localBody?: string;
+  /** While the practice cloud answers. */
+  practiceBody?: string;
   /** The data-tour-target of what it points at. */
   target?: string;
   path?: (typeof pages)[PageName]["path"];
@@ -22,6 +24,8 @@ export const tourSteps: [TourStep, ...TourStep[]] = [
     body: "An agent that does real work on your computer, running on Orvanta cloud models. This short tour shows where everything lives. Skip it any time.",
     localBody:
       "An agent that does real work on your computer, running on the models of your own cloud. This short tour shows where everything lives. Skip it any time.",
+    practiceBody:
+      "An agent that does real work on your computer. This short tour shows where everything lives. Skip it any time.",
   },
   {
     ...page("agent"),

@@ -19,7 +19,6 @@ inline constexpr std::string_view ModelRegistryHost = "registry.orvanta.example"
 inline constexpr std::string_view PublicApiUrl = "https://api.orvanta.example/v1";
 inline constexpr std::string_view ApiKeysUrl = "https://console.orvanta.example/api-keys";
 inline constexpr std::string_view WebsiteUrl = "https://orvanta.example";
-inline constexpr std::string_view DocumentationUrl = "https://docs.orvanta.example";
 inline constexpr std::string_view DownloadUrl = "https://orvanta.example/kovo-wenlo/download";
 inline constexpr std::string_view InstallScriptUrl = "https://orvanta.example/kovo-wenlo/install.sh";
 

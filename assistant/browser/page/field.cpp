@@ -443,7 +443,9 @@ base::Result<> filling::type() {
     else
         TRY(TypeInto(ctx, page, field, acted.Label(), text));
     const auto after = TRY(ask({"who"}));
-    if (!text::Trim(text).empty() && FlagAt(after, "empty"))
+    // "Sailing," is a tag as soon as the comma has come.
+    if (!text::Trim(text).empty() && FlagAt(after, "empty") &&
+        !FlagAt(TRY(ask({"isTagged", {{"text", text}}})), "tagged"))
         return base::Error(acted.Label() + " did not take the text: it is still empty");
     if (wanted.empty()) TRY(ask({"commitNumber"}));
     return {};

@@ -314,6 +314,13 @@ TEST_F(ActingTools, MakeATagThatNoListOffersOnce) {
             f.onkeydown = (e) => e.key == "Enter" && take(l.firstElementChild)</script>)~");
     type(R"({"name": "Hobbies", "text": "Sailing", "submit": true})");
     EXPECT_EQ(Did(), "Sailing");
+    // At a comma.
+    Open(R"~(<div><input aria-label=Hobbies id=f></div><script>f.oninput = () => {
+            if (!f.value.endsWith(",")) return;
+            const tag = document.createElement("b");
+            tag.textContent = f.value.slice(0, -1).trim(), f.before(tag), did(tag.textContent), f.value = ""; }</script>)~");
+    EXPECT_THAT(type(R"({"name": "Hobbies", "text": "Sailing, Chess,"})"), StartsWith("Typed 15 characters"));
+    EXPECT_EQ(Did(), "Sailing Chess");
     // By an entry of the list, which is the model's to choose.
     Open(
         R"~(<input role=combobox aria-controls=l aria-label=Hobbies id=f><ul id=l role=listbox><li role=option>Chess

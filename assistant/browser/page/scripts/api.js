@@ -12,6 +12,6 @@ const api = {
   ...{ dateToType, commitDate, bothEnds, arePartsOfMoment, afterDate, partsToFill, enterPart, afterParts },
   ...{ beginWatch, quietFor, heard, hasNews, awaitsSuggestions, endWatch, loading, blank, present },
   ...{ texts, preview, about, go, links, fields, otherSites, scrollers, scroll, textInView, fetchBytes },
-  ...{ noteFill, lookAgain, resume },
+  ...{ noteFill, lookAgain, resume, isTagged },
   ...{ drawMarks, clearMarks, mediaElements, controlMedia },
 };

@@ -116,6 +116,11 @@ const isTagNow = (text, field) =>
     .filter((box) => boxOf(box).height < 160)
     .some((box) => textHolders(box).some((each) => !holds(field, each) && plain(ownText(each)) === plain(text)));
 
+function isTagged({ ref, text }) {
+  const field = byRef(ref);
+  return { tagged: /[,;]\s*$/.test(text) && Boolean(field) && partsOf(text).every((part) => isTagNow(part, field)) };
+}
+
 const isKept = (before, now) => (tickWords.includes(before) ? now === before : isStillSaid(before, now));
 
 // Many pages write into the address what their form holds: only another path is another place.

@@ -267,7 +267,13 @@ Decision Decide(const Permissions& permissions, std::string_view tool, const Cla
     }
 
     const bool staysInside = !places.HasFolders() || !places.FirstOutside(call.Paths);
-    if (const auto* rule = (staysInside ? subject.Without(call.OnlyRead) : subject).CoveredBy(the.allowRules()))
+    const auto* broughtIn = call.Change == Classification::Change::Copied && places.HasFolders()
+                                ? places.FirstOutside(call.Sources)
+                                : nullptr;
+    auto allowing = the.allowRules();
+    if (broughtIn)  // "copy" is said of the folder's own files
+        std::erase_if(allowing, [](const Rule* rule) { return rule->Content.empty(); });
+    if (const auto* rule = (staysInside ? subject.Without(call.OnlyRead) : subject).CoveredBy(allowing))
         return {Behavior::Allow, "", {.Kind = "rule", .Rule = *rule, .Detail = "allow rule"}};
 
     if (call.Risk == Risk::ReadOnly) {
@@ -300,6 +306,11 @@ Decision Decide(const Permissions& permissions, std::string_view tool, const Cla
     if (const auto* outside =
             IsShellTool(tool) && places.HasFolders() ? places.FirstOutside(call.Paths) : nullptr)
         return ask(std::move(message), {.Kind = "workspace", .Detail = *outside});
+    if (broughtIn) {
+        auto question = ask(std::move(message), {.Kind = "workspace", .Detail = *broughtIn});
+        std::erase_if(question.Suggestions, [](const Rule& rule) { return rule.Content.empty(); });
+        return question;
+    }
     return ask(std::move(message), {.Kind = "risk", .Detail = std::string(String(call.Risk))});
 }
 

@@ -20,6 +20,14 @@ Classification move(std::string path) {
     return {.Risk = Risk::Write, .Paths = {path, "new"}, .Scope = path + " -> new", .Sources = {path}};
 }
 
+Classification copy(std::string path) {
+    return {.Risk = Risk::Write,
+            .Paths = {"new"},
+            .Scope = path + " -> new",
+            .Sources = {path},
+            .Change = Classification::Change::Copied};
+}
+
 // "deny bash(rm:*)", "administrator allow read"
 Rule rule(std::string_view text) {
     auto source = RuleSource::UserSettings;
@@ -265,6 +273,17 @@ TEST(Decide, FollowsThePersonsRules) {
         {BypassPermissions, {"ask write(near/a/key)"}, "move", move("src/a"), "ask: rule write(near/a/key)"},
         {BypassPermissions, {"deny read(src/a/*)", "deny bash(src/*)"}, "move", move("src/b"), "allow: mode "},
         {BypassPermissions, {"deny read(*.key)"}, "move", move("src"), "allow: mode "},
+        // What a copy brings in from elsewhere has to be named
+        {Default, {"allow copy"}, "copy", copy("src/a"), "allow: rule copy"},
+        {Default, {"allow copy"}, "copy", copy("/home/u/a"), "ask: workspace /home/u/a"},
+        {DontAsk, {"allow copy"}, "copy", copy("/home/u/a"), "deny: mode "},
+        {AcceptEdits, {}, "copy", copy("/home/u/a"), "ask: workspace /home/u/a"},
+        {Default,
+         {"allow copy(/home/u/a -> new)"},
+         "copy",
+         copy("/home/u/a"),
+         "allow: rule copy(/home/u/a -> new)"},
+        {BypassPermissions, {}, "copy", copy("/home/u/a"), "allow: mode "},
         // A copy only reads it
         {BypassPermissions,
          {"deny write(src/a)"},

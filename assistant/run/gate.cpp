@@ -38,7 +38,8 @@ std::string scopeOf(const Tool& tool, const Arguments& arguments, const Classifi
     if (scope.empty() || scope.contains('\0')) return scope;
     if (why.Kind == "safety_check" || why.Kind == "rule") scope += '\0' + call.Scope + '\0' + why.Detail;
     if (why.Kind == "workspace")
-        for (const auto& path : call.Paths) scope += '\0' + std::string(files::Folder(path));
+        for (const auto* paths : {&call.Paths, &call.Sources})
+            for (const auto& path : *paths) scope += '\0' + std::string(files::Folder(path));
     return scope;
 }
 

@@ -7,6 +7,7 @@
 #include "assistant/prechecked.h"
 #include "assistant/run/checkpoints.h"
 #include "assistant/run/test_agent.h"
+#include "assistant/secrets.h"
 #include "assistant/tool_batch.h"
 
 namespace assistant {
@@ -73,6 +74,20 @@ TEST_F(Dispatch, NobodyIsAskedAboutACallThatCanOnlyFail) {
     Tools->Register(tool);
     EXPECT_THAT(results({Call("far"), saying("read", "a")}), ElementsAre("Error: it lies outside", "a"));
     EXPECT_THAT(Person->Asked, IsEmpty());
+}
+
+TEST_F(Dispatch, WhatIsToldOfACallHoldsNoSecret) {
+    struct signIn : ScriptedTool, HoldsSecrets {
+        Arguments WithoutSecrets(const Arguments&) const override { return {{"say", "***"}}; }
+    };
+    const auto tool = std::make_shared<signIn>();
+    tool->Called = "sign_in";
+    Tools->Register(tool);
+    EXPECT_THAT(results({saying("sign_in", "hunter2"), saying("read", "a")}), ElementsAre("hunter2", "a"));
+    for (const auto* type : {event::ToolCallDetected, event::ToolStarted})
+        for (const auto& event : Events->Of(type)) EXPECT_THAT(json::Write(event), Not(HasSubstr("hunter2")));
+    EXPECT_EQ(Events->Of(event::ToolFinished).at(0).Args, (Arguments{{"say", "***"}}));
+    EXPECT_EQ(Events->Of(event::ToolFinished).at(1).Args, (Arguments{{"say", "a"}}));
 }
 
 TEST_F(Dispatch, EventsCarryTheCallItsStepAndItsPictures) {

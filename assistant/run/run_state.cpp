@@ -1,6 +1,8 @@
 #include "assistant/run/run_state.h"
 
+#include "assistant/fitting.h"
 #include "assistant/prompt/system_prompt.h"
+#include "assistant/secrets.h"
 #include "base/random.h"
 #include "base/text.h"
 
@@ -33,7 +35,26 @@ Event RunState::Stamped(Event event) const {
     return event;
 }
 
+// Looked up once, before the calls run: the page with the field may be gone when they end.
+void RunState::hideSecrets(Event& event) const {
+    const auto tools = event.ToolCalls.empty() ? nullptr : Offered().Tools;
+    for (auto& call : event.ToolCalls) {
+        const auto* tool = tools ? tools->Get(call.Function.Name) : nullptr;
+        const auto* holder = dynamic_cast<const HoldsSecrets*>(tool);
+        if (!holder) continue;
+        const auto given = FittedArguments(tool->Schema(), ArgumentsOf(call));
+        auto told = holder->WithoutSecrets(given);
+        if (told == given) continue;
+        for (const auto& [name, value] : told) call.Function.Arguments.Set(name, value);
+        withoutSecrets.insert_or_assign(call.ID, std::move(told));
+    }
+    if (event.ToolName.empty()) return;
+    if (const auto told = withoutSecrets.find(event.ToolCallID); told != withoutSecrets.end())
+        event.Args = told->second;
+}
+
 base::Result<> RunState::Emit(Event event) const {
+    hideSecrets(event);
     return EmitIgnoringCancelled(Ctx, Host.EventSinks, Stamped(std::move(event)));
 }
 

@@ -1,5 +1,6 @@
 // What the phases of a running turn share, and their way to the Session. Only for the files of this folder.
 #pragma once
+#include <map>
 #include <string>
 #include <vector>
 
@@ -22,7 +23,8 @@ public:
     assistant::Transcript Transcript;
     sdk::ChatResponse Latest;  // the last frame of any round
 
-    // Events get the run's id, chat and model. After a cancel, a failing sink is no failure.
+    // Events get the run's id, chat and model, and lose the secrets of their calls. After a cancel, a failing
+    // sink is no failure.
     Event Stamped(Event event) const;
     base::Result<> Emit(Event event) const;
     void Tell(Event event) const;               // the turn goes on whether or not it arrives
@@ -49,8 +51,11 @@ public:
     std::chrono::nanoseconds SinceLastModelRound() const;  // 0 before the first
 
 private:
+    void hideSecrets(Event& event) const;
+
     Session& session;
     const std::string standingContext;
+    mutable std::map<std::string, Arguments> withoutSecrets;  // by the call's id
 };
 
 // What the person wrote in these messages, without the blank ones.

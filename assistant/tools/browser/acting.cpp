@@ -104,6 +104,14 @@ public:
         };
     }
 
+    Arguments WithoutSecrets(const Arguments& arguments) const override {
+        base::Context ctx;
+        auto told = arguments;
+        HideSecret(told, AimOf(ctx, Chat, TrimmedString(arguments, "tab"),
+                               TargetFrom(arguments).value_or(browser::Target()), browser::Purpose::Fill));
+        return told;
+    }
+
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
                                      const Arguments& arguments) override {
         auto target = TRY(TargetFrom(arguments));

@@ -5,6 +5,7 @@
 #include <future>
 
 #include "assistant/permissions/policy.h"
+#include "assistant/secrets.h"
 #include "assistant/tools/browser/core/action_log.h"
 #include "assistant/tools/browser/test_tools.h"
 #include "assistant/tools/browser/tools.h"
@@ -380,6 +381,22 @@ TEST_F(ActingTools, ShowThePersonWhatWillBePressed) {
     EXPECT_THAT(
         json::Write(Work.Classify(*Tools.Get("browser_type"), R"({"name": "Word", "text": "hunter2"})").Shown),
         HasSubstr("••••••"));
+
+    Open("<input type=password id=w><input aria-label=Name>");  // without a name
+    const auto kept = [&](const char* tool, const char* arguments) {
+        const auto& holder = dynamic_cast<const assistant::HoldsSecrets&>(*Tools.Get(tool));
+        return json::Write(holder.WithoutSecrets(json::Parse(arguments)->as_object()));
+    };
+    for (const auto* arguments : {R"({"selector": "#w", "text": "hunter2"})",
+                                  R"({"selector": "#later-password", "text": "hunter2"})"}) {
+        EXPECT_THAT(json::Write(Work.Classify(*Tools.Get("browser_type"), arguments).Shown),
+                    Not(HasSubstr("hunter2")));
+        EXPECT_THAT(kept("browser_type", arguments), AllOf(Not(HasSubstr("hunter2")), HasSubstr("••••••")));
+    }
+    EXPECT_THAT(kept("browser_type", R"({"name": "Name", "text": "Ann"})"), HasSubstr("Ann"));
+    EXPECT_THAT(kept("browser_sequence", R"({"steps": [{"action": "type", "selector": "#w", "text": "hunter2"},
+                        {"action": "type", "name": "Name", "text": "Ann"}]})"),
+                AllOf(Not(HasSubstr("hunter2")), HasSubstr("#w"), HasSubstr("Ann")));
 
     auto unasked = Tools.Names();
     std::erase_if(unasked, [&](const auto& name) { return ToolRequiresApproval(*Tools.Get(name), {}); });

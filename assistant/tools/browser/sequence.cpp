@@ -171,6 +171,17 @@ public:
         };
     }
 
+    Arguments WithoutSecrets(const Arguments& arguments) const override {
+        if (!stepsFrom(arguments)) return arguments;
+        auto told = arguments;
+        const auto shown = withNamesOfPage(Chat, arguments);
+        for (std::size_t i = 0; i < countSteps(told); i++) {
+            auto& step = told["steps"].as_array()[i].as_object();
+            if (step.contains("text")) step["text"] = shown.at("steps").as_array()[i].as_object().at("text");
+        }
+        return told;
+    }
+
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
                                      const Arguments& arguments) override {
         auto steps = TRY(stepsFrom(arguments));

@@ -32,9 +32,10 @@ Arguments InWordsOfPage(Arguments given, const browser::Identity& element) {
 
 void HideSecret(Arguments& given, const browser::Identity& field) {
     // On a page to come, only its name is known.
-    const bool isSecret = field.Name.empty()
-                              ? RE2::PartialMatch(TrimmedString(given, "name"), assistant::SecretFieldPattern())
-                              : !field.Kind.empty();
+    const auto called = field.Role.empty()
+                            ? TrimmedString(given, "name") + " " + TrimmedString(given, "selector")
+                            : std::string();
+    const bool isSecret = !field.Kind.empty() || RE2::PartialMatch(called, assistant::SecretFieldPattern());
     if (isSecret && given.contains("text")) given["text"] = "••••••";
 }
 

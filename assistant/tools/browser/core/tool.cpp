@@ -6,6 +6,7 @@
 
 #include "assistant/judged.h"
 #include "assistant/permissions/policy.h"
+#include "assistant/secrets.h"
 #include "base/files/files.h"
 
 namespace tools {
@@ -34,7 +35,8 @@ std::function<bool(const std::string&)> whatNeedsLeave(base::Context& ctx, const
 class withNotes : public Tool,
                   public Classifier,
                   public assistant::ApprovalRequired,
-                  public assistant::ConcurrencySafe {
+                  public assistant::ConcurrencySafe,
+                  public assistant::HoldsSecrets {
 public:
     explicit withNotes(std::shared_ptr<BrowserTool> inner) : inner(std::move(inner)) {}
 
@@ -46,6 +48,9 @@ public:
     }
     Classification Classify(const ToolContext& at, const Arguments& arguments) const override {
         return inner->Classify(at, arguments);
+    }
+    Arguments WithoutSecrets(const Arguments& arguments) const override {
+        return inner->WithoutSecrets(arguments);
     }
     bool IsConcurrencySafe(const Arguments& arguments) const override {
         return assistant::IsConcurrencySafe(inner.get(), {}, arguments);

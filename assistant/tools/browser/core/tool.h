@@ -21,6 +21,9 @@ public:
         return Classify(at, arguments).Risk == Risk::ReadOnly;
     }
 
+    // As in assistant::HoldsSecrets.
+    virtual Arguments WithoutSecrets(const Arguments& arguments) const { return arguments; }
+
     const BrowserChat Chat;
 };
 

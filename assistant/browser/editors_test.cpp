@@ -68,6 +68,39 @@ TEST_F(Editors, TakeLinesAsLines) {
     }
 }
 
+TEST_F(Editors, TakeWhatIsAddedBehindTheirLastForm) {
+    const std::string forms[] = {"<table><tbody><tr><td>Ida</td></tr></tbody></table>", "<ul><li>Ida</li></ul>",
+                                 "<ul><li>Ida<ul><li>Bo</li></ul></li></ul>", "<h2>Ida</h2>",
+                                 "<blockquote><p>Ida</p></blockquote>"};
+    const std::string page = "<div id=e contenteditable><p>Crew</p>";
+    for (const auto& form : forms) {
+        SCOPED_TRACE(form);
+        Show(page + form + "</div>");
+        EXPECT_EQ(add("#e", "Smile.\nGo."), "");
+        EXPECT_EQ(Read("e.innerHTML").substr(0, 11 + form.size()), "<p>Crew</p>" + form);
+        EXPECT_EQ(Read("e.lastElementChild.innerText"), "Smile.\nGo.");
+    }
+    for (const std::string form : {"<h2>Ida</h2>", "<ol><li>Ida</li></ol>"}) {
+        SCOPED_TRACE("Quill: " + form);
+        Show(Widget("quill/dist/quill.js") + "<div id=e>" + form + "</div><script>new Quill('#e')</script>");
+        EXPECT_EQ(add(".ql-editor", "Smile."), "");
+        EXPECT_EQ(Read("e.querySelector('h2, li').innerText + e.querySelector('p').innerText"), "IdaSmile.");
+    }
+    Show(page + forms[0] + R"(</div><script>
+        new MutationObserver(() => e.querySelector("table + p")?.remove()).observe(e, {childList: true})</script>)");
+    EXPECT_THAT(add("#e", "Smile."), HasSubstr("ends with a table, and takes no paragraph behind it"));
+    EXPECT_EQ(Read("e.innerText").find("Smile"), std::string::npos);
+}
+
+TEST_F(Editors, MayCorrectAWord) {
+    Show(R"(<div id=e contenteditable oninput="for (const p of e.childNodes) {
+        if (!p.textContent.includes(':smile:')) continue;
+        p.textContent = p.textContent.replace(':smile:', '\u263a'); getSelection().selectAllChildren(e);
+        getSelection().collapseToEnd() }"><p><br></p></div>)");
+    EXPECT_EQ(fill("#e", "We met the crew :smile:\nRow in pairs."), "");
+    EXPECT_EQ(fill("#e", "We met the crew :smile:"), "");
+}
+
 TEST_F(Editors, AreLeftAloneWhenTheirTextCantBeReadBack) {
     Show(R"~(<div id=e style="width:300px; height:100px" onclick="k.focus()"><p>Old words</p>
         <textarea id=k style="width:1px; height:1px; border:0; padding:0" oninput=did(value)></textarea></div>)~");

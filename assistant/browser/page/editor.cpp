@@ -50,6 +50,18 @@ base::Result<> requireLines(base::Context& ctx, PageCore& page, const Element& f
                     text::Quote(TextAt(TRY(AskAbout(ctx, page, field, {"readBack"})), "value"))));
 }
 
+// A page may end with a table: what is added to the page is no part of its last cell.
+base::Result<> leaveForm(base::Context& ctx, PageCore& page, const Element& field, const std::string& form,
+                         const Acted& acted) {
+    for (int step = 0; step < 6; step++) {
+        const auto stepped = TRY(AskAbout(ctx, page, field, {"stepOut", {{"first", step == 0}}}));
+        TRY(page.Pause(ctx, 150ms));
+        if (FlagAt(stepped, "out")) return {};
+    }
+    return base::Error(fmt::format("{} ends with a {}, and takes no paragraph behind it: no text was added",
+                                   acted.Label(), form));
+}
+
 std::string withoutLastBreaks(std::string text) {
     text.erase(text.find_last_not_of('\n') + 1);
     return text;
@@ -98,6 +110,8 @@ base::Result<> AddText(base::Context& ctx, PageCore& page, const Element& field,
     if (FlagAt(begun, "newLine")) text.insert(0, "\n");
     if (FlagAt(begun, "isEditor")) {
         TRY(page.Pause(ctx, 250ms));  // some look at the selection only now and then
+        if (const auto form = TextAt(begun, "form"); !form.empty())
+            TRY(leaveForm(ctx, page, field, form, acted));
         TRY(typeLines(ctx, page, field, acted, text, lineEnd::Break));
     } else {
         TRY(TypeInto(ctx, page, field, acted.Label(), text));

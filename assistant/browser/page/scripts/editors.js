@@ -36,10 +36,37 @@ function textLines(field) {
 
 const isBlock = (node) => isElement(node) && /^(block|list-item|table.*)$/.test(styleOf(node).display);
 
+const lastIn = (node) => childrenOf(node).findLast((each) => isElement(each) || each.data?.trim());
+
 // The paragraph, entry or cell that comes last.
 function lastBlock(field) {
-  const last = childrenOf(field).findLast((each) => isElement(each) || each.data?.trim());
+  const last = lastIn(field);
   return isBlock(last) && last.isContentEditable ? lastBlock(last) : field;
+}
+
+// What a line behind the last one would become a part of.
+const forms = { table: "table, figure", list: "ul, ol, dl", heading: "h1, h2, h3, h4, h5, h6", quote: "blockquote" };
+const formOf = (node) => Object.keys(forms).find((form) => node.matches(forms[form]));
+function lastForm(field) {
+  const last = lastIn(field);
+  return isBlock(last) ? (formOf(last) ? last : lastForm(last)) : null;
+}
+
+// One step on the way out of that, to an empty paragraph behind it. `out`: the caret stands there. Many editors take
+// one that is put there, others only what Enter would make.
+function stepOut({ ref, first }) {
+  const field = byRef(ref);
+  const last = lastForm(field);
+  if (last && first) {
+    const paragraph = document.createElement("p");
+    paragraph.append(document.createElement("br"));
+    last.after(paragraph);
+    field.dispatchEvent(new InputEvent("input", { bubbles: true }));
+  } else if (last?.matches(`${forms.list}, ${forms.heading}`)) newParagraph();
+  const block = lastBlock(field);
+  getSelection().selectAllChildren(block);
+  getSelection().collapseToEnd();
+  return { out: !first && !last && block !== field && bareLines(block.innerText).length === 0 };
 }
 
 let linesBefore = []; // of the field that is being added to
@@ -53,16 +80,34 @@ function beginAdding({ ref }) {
     getSelection().collapseToEnd();
   } else field.setSelectionRange(field.value.length, field.value.length);
   const isEditor = field.isContentEditable;
+  const last = isEditor && lastForm(field);
+  if (last) return { isEditor, form: formOf(last) };
   const holdsLines = isEditor || field.localName === "textarea";
   return { isEditor, newLine: holdsLines && linesBefore.length > 0 && !field.value?.endsWith("\n") };
 }
+
+// An editor may have corrected a word, or drawn a smile for its name: most letters still follow each other.
+function isAlike(line, wanted) {
+  const pairsOf = (text) => Array.from(text.toLowerCase().slice(1), (letter, at) => text[at].toLowerCase() + letter);
+  const [has, was] = [new Set(pairsOf(line)), pairsOf(wanted)];
+  const missing = was.filter((pair) => !has.has(pair)).length;
+  return line === wanted || (missing <= 12 && missing * 2 < was.length);
+}
+const areAlike = (lines, wanted) =>
+  wanted.length === lines.length && wanted.every((line, at) => isAlike(lines[at], line));
+
+// Such an editor, and none that has cut the text short.
+const isCorrected = (field, text) =>
+  field.isContentEditable &&
+  !tidy(text).startsWith(tidy(field.innerText)) &&
+  areAlike(textLines(field), bareLines(text));
 
 // Whether the lines of a text stand in the field as such, behind those that it had. Some editors drop the breaks
 // between lines that come at once, or all lines but the first.
 function keepsLines({ ref, text, adds }) {
   const lines = textLines(byRef(ref));
   const wanted = [...(adds ? linesBefore : []), ...bareLines(text)];
-  return { kept: wanted.length === lines.length && wanted.every((line, at) => line === lines[at]) };
+  return { kept: areAlike(lines, wanted) };
 }
 
 // As Enter would, but no page takes it for "send".

@@ -217,7 +217,7 @@ async function readBack({ ref, text }) {
   const mayList = field.localName === "input" && !isSearchField(field) && amountsIn(value).length === 0;
   const parts = mayList ? partsOf(value) : [];
   const isCut = /^(input|textarea)$/.test(field.localName) && boxes.length === 0 && isCutShort(text ?? "", field.value);
-  const otherwise = Boolean(text && value) && (isCut || !isStillSaid(text, value));
+  const otherwise = Boolean(text && value) && (isCut || !(isStillSaid(text, value) || isCorrected(field, text)));
   return { value, otherwise, list: parts.length > 1 && parts.every((part) => part.length <= 30) };
 }
 

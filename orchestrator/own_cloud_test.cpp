@@ -242,6 +242,11 @@ TEST(OwnCloud, GetsEachRequestInTheFormThatItTakes) {
          R"({"url":"data:image/gif;base64,R0lGODlh"}},{"type":"text","text":"[A picture, which you can't see]"},)"
          R"({"type":"image_url","image_url":{"url":"data:image/jpeg;base64,/9j/IQ=="}},{"type":"image_url")",
          withPictures, 4},
+        {"a phone's pictures", 400, "base64,AAAAGGhlaWM",
+         R"({"error":{"message":"You uploaded an unsupported image. Please use one of the formats ['png', 'jpeg']."}})",
+         R"({"url":"data:image/gif;base64,R0lGODlh"}})",
+         R"({"model":"m","messages":[{"role":"user","content":"see",)"
+         R"("images":["AAAAGGhlaWMh","R0lGODlh","AAAAGGhlaWM="]}]})"},
         {"two strange pictures", 400, "base64,R0lGODlh",
          R"({"error":{"message":"You uploaded an unsupported image. Please use one of the formats ['png', 'jpeg']."}})",
          R"({"role":"user","content":[{"type":"text","text":"see"},{"type":"text","text":"[A pic)",
@@ -288,6 +293,27 @@ TEST(OwnCloud, KeepsItsPicturesWhenItRefusesAChatForAnotherReason) {
         EXPECT_EQ(answer.Status, 400) << words;
         EXPECT_THAT(answer.Body, HasSubstr(kind));
         EXPECT_EQ(engine.Cloud.Server.Requests("/v1/chat/completions").size(), 1u) << words;
+    }
+}
+
+// What it says once would else hold for the model, or the picture, until the engine ends.
+TEST(OwnCloud, GetsItsPicturesAgainAfterAnAccident) {
+    const std::pair<int, std::string_view> accidents[] = {
+        {500, "failed to encode the multimodal inputs: out of memory"},
+        {400, "Unable to process input image. Please retry or report it."},
+    };
+    for (const auto& [status, words] : accidents) {
+        engine engine;
+        int chats = 0;
+        engine.Cloud.Server.On("POST", "/v1/chat/completions", [&](net::Request&, net::ResponseWriter& writer) {
+            if (++chats > 1) return writer.Write(test::DoneEvent);
+            writer.Status(status);
+            writer.Write(json::Write(json::Value{{"error", {{"message", words}}}}));
+        });
+        for (int i = 0; i < 2; i++)
+            engine.Ask("POST", "/api/chat",
+                       R"({"model":"m","messages":[{"role":"user","content":"see","images":["R0lGODlh"]}]})");
+        EXPECT_THAT(lastChat(engine), HasSubstr("R0lGODlh")) << words;
     }
 }
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <functional>
 #include <span>
+#include <utility>
 
 #include "base/text.h"
 #include "orchestrator/relay/failure.h"
@@ -37,6 +38,17 @@ bool isAboutOtherThings(const cloudRefusal& refusal) {
 bool isAboutNumber(const std::string& said) {
     static const RE2 words(R"(\b(at most|up to|too many|number of|maximum of) (\d+ )?image)");
     return RE2::PartialMatch(said, words);
+}
+
+// Not an accident, as when a server's memory was full: that one must not make the model blind for good.
+bool isRule(const std::string& said) {
+    static const RE2 words(R"(support|\b(expected|only|not a)\b)");
+    return RE2::PartialMatch(said, words);
+}
+
+// What imageMediaType doesn't know, as a phone's photographs, goes out as a PNG.
+bool isStrange(const contentPart& picture) {
+    return picture.value.starts_with("data:image/png;") && !picture.value.contains("base64,iVBORw0KGgo");
 }
 
 std::vector<contentPart*> picturesOf(outboundChatRequest& body) {
@@ -83,7 +95,7 @@ bool refusesAllPictures(const outboundChatRequest& body, const cloudRefusal& ref
     if (std::ranges::count(statuses, refusal.status) == 0 || !hasPictures(body) || isAboutOtherThings(refusal))
         return false;
     const auto said = text::Lower(refusal.message);
-    if (saysAny(said, words)) return !isAboutSizeOrFormat(said);
+    if (saysAny(said, words)) return !isAboutSizeOrFormat(said) && (refusal.status != 500 || isRule(said));
     // Only what holds a picture is sent as a list, and a message without words as null.
     constexpr std::string_view textWanted[] = {"must be a string", "valid string"};
     return saysAny(said, textWanted) && std::ranges::none_of(body.messages, [](const oaiMessage& message) {
@@ -118,15 +130,20 @@ bool pictureTries::Suit(outboundChatRequest& body, const cloudRefusal& refusal) 
     auto pictures = picturesOf(body);
     std::ranges::reverse(pictures);
     if (isAboutNumber(said)) return keepNewestHalf(pictures);
-    const auto alone = std::min(pictures.size(), mostAlone);
-    const bool all = tries == alone && pictures.size() > 1;
-    leftOut.clear();
-    for (std::size_t i = 0; i < pictures.size(); i++) {
-        pictures[i]->unseen = all || (i == tries && tries < alone);
-        if (pictures[i]->unseen) leftOut.push_back(keyOf(*pictures[i]));
-    }
-    tries++;
-    return !leftOut.empty();
+    if (said.contains("please retry") && !std::exchange(retried, true)) return true;
+    const auto leaveOut = [&](const auto& isMeant) {
+        leftOut.clear();
+        for (std::size_t i = 0; i < pictures.size(); i++) {
+            pictures[i]->unseen = isMeant(i);
+            if (pictures[i]->unseen) leftOut.push_back(keyOf(*pictures[i]));
+        }
+        return !leftOut.empty();
+    };
+    if (!std::exchange(triedStrange, true) && leaveOut([&](auto i) { return isStrange(*pictures[i]); }))
+        return true;
+    const auto alone = std::min(pictures.size(), mostAlone), now = tries++;
+    const bool all = now == alone && pictures.size() > 1;
+    return leaveOut([&](auto i) { return all || (i == now && now < alone); });
 }
 
 void pictureTries::Remember(const std::string& model, modelHabits& habits) const {

@@ -17,7 +17,8 @@ void leaveOutPictures(outboundChatRequest& body);
 void leaveOutRefusedPictures(outboundChatRequest& body, const modelHabits& habits);
 
 // Finds the picture that a refusal is about, for its size or its form. Which one that is each provider says in
-// its own way, if at all: so each is left out alone, the newest first, and then all.
+// its own way, if at all: so those of a rare kind are left out, then each alone, the newest first, and then
+// all.
 class pictureTries {
 public:
     // False: it is about no picture, or leaving them out doesn't help.
@@ -25,6 +26,7 @@ public:
     void Remember(const std::string& model, modelHabits& habits) const;
 
 private:
+    bool retried = false, triedStrange = false;
     std::size_t tries = 0;
     std::vector<std::size_t> leftOut;  // by modelHabits::NoteRefusedPicture
 };

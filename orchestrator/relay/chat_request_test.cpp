@@ -171,8 +171,16 @@ TEST(ToolSchema, IsMadeAsStrictProvidersWantIt) {
          R"({"properties":{"kind":{"const":"table"},"text":{"type":"string"},"rows":{"type":"integer"}}}])",
          R"("properties":{"kind":{"anyOf":[{"const":"page"},{"const":"table"}]},"text":{"type":"string"},)"
          R"("rows":{"type":"integer"}})"},
+        {"what every choice requires",
+         R"("required":["a"],"properties":{"a":{}},"oneOf":[{"properties":{"b":{}},"required":["a","b"]},)"
+         R"({"properties":{"b":{},"c":{}},"required":["c","b"]}],"allOf":[{"properties":{"d":{}},"required":["d"]},{}])",
+         R"("required":["a","b","d"],"properties":{"a":{},"b":{},"c":{},"d":{}})"},
         {"a list of anything", R"("properties":{"all":{"type":["array","null"]},"b":{"type":"string"}})",
          R"("properties":{"all":{"type":["array","null"],"items":{}},"b":{"type":"string"}})"},
+        {"a schema for each place",
+         R"("properties":{"point":{"type":"array","items":[{"type":"number"},{"type":"array"}],"maxItems":2}})",
+         R"("properties":{"point":{"type":"array","items":{"anyOf":[{"type":"number"},{"type":"array","items":{}}]},)"
+         R"("maxItems":2}})"},
         {"deep lists",
          R"("$defs":{"z":{"type":"array"}},"properties":{"rows":{"type":"array","items":{"type":"object",)"
          R"("properties":{"old":{"type":"string"},"new":{"type":"array","items":true},"a":{"oneOf":[{"type":"array"}]}}}}})",

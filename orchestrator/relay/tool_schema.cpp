@@ -53,12 +53,30 @@ bool giveItems(ToolProperty& schema) {
     given |= giveItems(schema.Properties);
     given |= giveItems(schema.Others);
     if (schema.Items.Text.starts_with('{')) return giveItemsIn<ToolProperty>(schema.Items) || given;
+    // One schema for each place is refused too, so every place may hold what any of them does.
+    if (auto places = json::Read<std::vector<ToolProperty>>(schema.Items.Text)) {
+        giveItems(*places);
+        schema.Items.Text = json::Write(ToolProperty{.AnyOf = *std::move(places)});
+        return true;
+    }
     if (std::ranges::count(schema.Type.Names, "array") == 0) return given;
     schema.Items.Text = "{}";
     return true;
 }
 
-// "Either these or those" is refused where it stands for the whole: then all of them are offered.
+void keepRequired(std::vector<std::string>& required, const std::vector<ToolProperty>& choices, bool all) {
+    for (const auto& choice : choices)
+        for (const auto& name : choice.Required) {
+            const auto needs = [&](const ToolProperty& other) {
+                return std::ranges::count(other.Required, name) > 0;
+            };
+            if (std::ranges::count(required, name) == 0 && (all || std::ranges::all_of(choices, needs)))
+                required.push_back(name);
+        }
+}
+
+// "Either these or those" is refused where it stands for the whole: then all of them are offered, and what each
+// of them requires stays required.
 void joinChoices(ToolFunctionParameters& parameters) {
     constexpr std::string_view refused[] = {"anyOf", "oneOf", "allOf", "not", "enum"};
     std::map<std::string, std::vector<ToolProperty>> meanings;  // of what several choices have
@@ -72,9 +90,11 @@ void joinChoices(ToolFunctionParameters& parameters) {
     };
     std::erase_if(parameters.Others, [&](const auto& member) {
         if (std::ranges::count(refused, member.first) == 0) return false;
-        if (const auto choices = json::Read<std::vector<ToolProperty>>(member.second.Text))
+        if (const auto choices = json::Read<std::vector<ToolProperty>>(member.second.Text)) {
             for (const auto& choice : *choices)
                 for (const auto& [name, property] : choice.Properties.All()) join(name, property);
+            keepRequired(parameters.Required, *choices, member.first == "allOf");
+        }
         return true;
     });
 }

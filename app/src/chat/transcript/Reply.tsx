@@ -20,7 +20,7 @@ export function Reply({ entry, last }: { entry: ReplyEntry; last: boolean }) {
 
   return (
     <div className="flex flex-col gap-2 empty:hidden">
-      {entry.thinking && <Thinking entry={entry} />}
+      {entry.thinking.trim() && <Thinking entry={entry} />}
       {entry.text.trim() && (
         <div ref={body} className="group relative">
           <Markdown

@@ -915,6 +915,7 @@ export interface ScheduleRun {
   ok: boolean;
   stopped?: boolean;
   quit?: boolean;
+  skipped?: boolean;
   note?: string;
   manual?: boolean;
   trigger?: string;

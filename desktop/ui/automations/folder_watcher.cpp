@@ -183,7 +183,8 @@ FolderNews FolderWatcher::observe(const ScheduleState& task, const std::optional
     if (task.Running) return {};
     if (!memory.Run.empty()) {
         const auto run = std::ranges::find(task.Runs, memory.Run, &ScheduleRun::ID);
-        if (run != task.Runs.end() && !run->OK && (run->Quit || !run->Stopped)) memory.TakeBack(*found, now);
+        const bool failed = run != task.Runs.end() && !run->OK && !run->Skipped && (run->Quit || !run->Stopped);
+        if (failed) memory.TakeBack(*found, now);
         memory.Run.clear();
         memory.Telling.clear();
         unsaved = true;

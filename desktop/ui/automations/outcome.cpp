@@ -32,7 +32,8 @@ std::vector<std::string> remarksOn(const RunReport& report) {
 std::string Conclude(ScheduleRun& run, RunEnd end, const base::Result<>& result, const RunReport& report) {
     run.Stopped = end != RunEnd::Returned;
     run.Quit = end == RunEnd::Quit;
-    run.OK = result && !run.Stopped && report.Skipped == 0;  // what was skipped may be all that it is for
+    run.Skipped = result && !run.Stopped && report.Skipped > 0;
+    run.OK = result && !run.Stopped && !run.Skipped;  // what was skipped may be all that it is for
     if (!result && !report.ChatStored) run.ChatID.clear();
     if (end == RunEnd::Quit) {
         run.Note = "Stopped: Kovo Wenlo quit while this ran.";

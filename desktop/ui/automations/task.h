@@ -27,7 +27,8 @@ struct ScheduleRun {
     base::Time FinishedAt;
     bool OK = false;
     bool Stopped = false;
-    bool Quit = false;  // stopped by the end of the application, not by the person
+    bool Quit = false;     // stopped by the end of the application, not by the person
+    bool Skipped = false;  // it did its work but for steps that nobody was there to approve
     std::string Note;
     bool Manual = false;  // started with "Run now"
     std::string Trigger;
@@ -42,6 +43,7 @@ constexpr auto JsonFields(const ScheduleRun&) {
         json::Field("ok", &ScheduleRun::OK),
         json::Field("stopped", &ScheduleRun::Stopped, json::WhenSet),
         json::Field("quit", &ScheduleRun::Quit, json::WhenSet),
+        json::Field("skipped", &ScheduleRun::Skipped, json::WhenSet),
         json::Field("note", &ScheduleRun::Note, json::WhenSet),
         json::Field("manual", &ScheduleRun::Manual, json::WhenSet),
         json::Field("trigger", &ScheduleRun::Trigger, json::WhenSet),

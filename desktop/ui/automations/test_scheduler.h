@@ -25,6 +25,7 @@ struct SchedulerTest : testing::Test {
             Begun.TryPush({task, cause});
             report.Reply = TRY(Replies.Pop(ctx));
             report.Work = Work;
+            report.Skipped = Skipped;
             if (report.Reply.empty()) return base::Error("it failed");
             return {};
         };
@@ -59,7 +60,9 @@ struct SchedulerTest : testing::Test {
     std::atomic<bool> ChatsBusy = false;
     base::Queue<begun> Begun{1000};
     base::Queue<std::string> Replies{1000};
-    std::shared_ptr<assistant::RunWork> Work;  // that a run tells which ends from now on
+    // What a run tells which ends from now on.
+    std::shared_ptr<assistant::RunWork> Work;
+    std::atomic<std::int64_t> Skipped = 0;
     std::unique_ptr<Scheduler> Schedules = std::make_unique<Scheduler>(Options());
 };
 

@@ -307,6 +307,15 @@ TEST_F(folder, TellsAgainWhatARunWasToldThatAQuitCutShort) {
     EXPECT_FALSE(RunsAfter(20));
 }
 
+// It has done the rest: told again, it would book the same invoice a second time.
+TEST_F(folder, TellsNothingAgainForAStepThatWasSkipped) {
+    Skipped = 1;
+    Write("invoice");
+    EXPECT_EQ(ToldAfter(2), "invoice");
+    EXPECT_FALSE(Finish(ID).Runs.back().OK);
+    EXPECT_FALSE(RunsAfter(20));
+}
+
 TEST_F(folder, GivesUpOnARunThatAlwaysFailsUntilSomethingElseComes) {
     Write("a");
     for (const int wait : {2, 10, 32, 122, 482, 1922}) {

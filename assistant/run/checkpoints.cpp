@@ -62,8 +62,10 @@ std::string inFolder(const std::string& folder, const std::string& path) {
     return path.starts_with('/') ? path : files::Join(folder, path);
 }
 
-bool isTransfer(const Classification& call) {
-    return call.Change == Classification::Change::Moved || call.Change == Classification::Change::Copied;
+// A copy from elsewhere is none: for an undo, its file was written like any other.
+bool isTransfer(const Classification& call, const std::string& workspace, const std::string& workingDir) {
+    if (call.Change != Classification::Change::Copied) return call.Change == Classification::Change::Moved;
+    return !call.Sources.empty() && KeyOf(workspace, inFolder(workingDir, call.Sources[0]), FinalLink::Keep);
 }
 
 bool isCommand(const Classification& call) { return call.PathsOnlyTighten && call.Risk != Risk::ReadOnly; }
@@ -104,12 +106,14 @@ void CheckpointStore::Record(const Classification& call, const std::string& work
     if (isCommand(call)) commandBeginsLocked();
     // The tools remove and replace a link itself. Only a copy and a command write to what it leads to.
     const bool follows = call.PathsOnlyTighten || call.Change == Classification::Change::Copied;
+    const bool transfers = isTransfer(call, workspace, workingDir);
     for (const auto& path : changedBy(call, workingDir)) {
         const auto key = KeyOf(workspace, path, follows ? FinalLink::Follow : FinalLink::Keep);
         if (key && isCommand(call) && !files::LStat(path)) work.Expected.insert(*key);
         if (!key || (call.PathsOnlyTighten && !latestLocked(*key))) continue;
-        if (!isTransfer(call)) {
+        if (!transfers) {
             recordLocked(*key);
+            if (isCommand(call)) untouched.insert(*key);  // since this copy
             continue;
         }
         // What is moved or copied there needs no copy; what it replaces does, also where that is the run's own:
@@ -124,7 +128,7 @@ void CheckpointStore::NoteResult(const Classification& call, const std::string& 
     if (!current) return;
     const auto paths = changedBy(call, workingDir);
     if (isCommand(call)) commandEndedLocked();
-    if (!isTransfer(call) || !done) {
+    if (!done || !isTransfer(call, workspace, workingDir)) {
         for (const auto& path : paths) {
             const auto info = files::Stat(path);
             // What a command has moved there is no work of the run, and may be the only one.

@@ -185,6 +185,19 @@ TEST_F(Checkpoints, NeverRemoveTheLastCopy) {
     EXPECT_EQ(all(), "./film\n./moved\n./photo\n./song\n./songs\n./songs/song\n./taken\n");
 }
 
+// A download, say. Not on the list, "undo that" would mean the turn before.
+TEST_F(Checkpoints, TakeBackWhatWasCopiedFromElsewhere) {
+    write("../download", "new");
+    write("a", "old");
+    store.Begin("", "");
+    copy("../download", "a");
+    copy("../download", "made/b");
+    store.Finish();
+    EXPECT_EQ(restore(), "restored a; deleted made/b; skipped ");
+    EXPECT_EQ(read("a") + read("../download"), "oldnew");
+    EXPECT_EQ(all(), "./a\n");
+}
+
 // They knew no moves: what was moved there was "created", and had no copy from its old place.
 TEST_F(Checkpoints, OfEarlierVersionsRemoveNoLargeFile) {
     const std::string film(9 << 20, 'f');
@@ -243,6 +256,22 @@ TEST_F(Checkpoints, KeepWhatThePersonSavedWhileACommandRan) {
         ASSERT_THAT(done.Copies, ElementsAre(testing::Key("a.txt")));
         EXPECT_EQ(read(done.Copies.at("a.txt")), "the person's");
     }
+}
+
+// Before a command that names the file, and again while it runs.
+TEST_F(Checkpoints, KeepWhatThePersonSavedTwice) {
+    const Classification build{.Risk = Risk::Write, .Paths = {"a"}, .PathsOnlyTighten = true};
+    write("a", "old");
+    store.Begin("r", "");
+    change("a", "new");
+    write("a", "the person's");
+    store.Record(build, workspace);
+    write("a", "the person's, and more");
+    store.NoteResult(build, workspace);
+    const auto done = store.Restore(store.List().at(0).ID, false).value();
+    EXPECT_EQ(read("a"), "the person's");
+    ASSERT_THAT(done.Copies, ElementsAre(testing::Key("a")));
+    EXPECT_EQ(read(done.Copies.at("a")), "the person's, and more");
 }
 
 // A helper's command may outlive the turn.

@@ -36,23 +36,23 @@ std::string_view withoutAsciiStart(std::string_view text) {
     return text;
 }
 
-// None while all is ASCII. A text in UTF-8 may hold a broken letter. One in Windows-1252 may hold two that look
-// like one of UTF-8 together: "ß" before a closing quote does, like a letter of West Africa.
-std::optional<Encoding> guess(std::string_view text) {
+// How many more letters of UTF-8 are whole than broken, counted on from `more`. A text in UTF-8 may hold a
+// broken letter. One in Windows-1252 may hold two that look like one of UTF-8 together: "ß" before a closing
+// quote does, like a letter of West Africa.
+int countWhole(std::string_view text, int more) {
     constexpr int clear = 100;
-    text = withoutAsciiStart(text);
-    if (text.empty()) return std::nullopt;
-    int whole = 0, broken = 0;
-    for (; !text.empty() && std::abs(whole - broken) < clear; text = withoutAsciiStart(text)) {
+    for (text = withoutAsciiStart(text); !text.empty() && std::abs(more) < clear;
+         text = withoutAsciiStart(text)) {
         const auto rune = FirstRune(text);
         if (!rune.Valid)
-            broken++;
+            more--;
         else if (rune.Value < 0x7C0 || rune.Value > 0x7FF)
-            whole++;
+            more++;
         text.remove_prefix(rune.Size);
     }
-    return whole >= broken ? Encoding::Utf8 : Encoding::Windows1252;
+    return more;
 }
+Encoding guess(int more) { return more >= 0 ? Encoding::Utf8 : Encoding::Windows1252; }
 
 unsigned unitAt(std::string_view text, std::size_t at, Encoding encoding) {
     const unsigned first = static_cast<unsigned char>(text[at]),
@@ -62,9 +62,8 @@ unsigned unitAt(std::string_view text, std::size_t at, Encoding encoding) {
 constexpr bool isHigh(unsigned unit) { return unit >= 0xD800 && unit < 0xDC00; }
 constexpr bool isLow(unsigned unit) { return unit >= 0xDC00 && unit < 0xE000; }
 
-// Without a last letter that is cut through.
+// Without a last letter that is cut through. What seems to be Windows-1252 may yet turn out to be UTF-8.
 std::size_t wholeSize(std::string_view text, Encoding encoding) {
-    if (encoding == Encoding::Windows1252) return text.size();
     if (encoding == Encoding::LittleUtf16 || encoding == Encoding::BigUtf16) {
         const auto even = text.size() / 2 * 2;
         return even > 0 && isHigh(unitAt(text, even - 2, encoding)) ? even - 2 : even;
@@ -148,7 +147,7 @@ Encoding EncodingOf(std::string_view text) {
     for (const auto& [mark, encoding] : marks)
         if (text.starts_with(mark)) return encoding;
     if (text.contains('\0')) return Encoding::Utf8;
-    return guess(text).value_or(Encoding::Utf8);
+    return guess(countWhole(text, 0));
 }
 
 std::string Decode(std::string_view text, Encoding encoding) {
@@ -177,19 +176,22 @@ std::string Decoder::Take(std::string_view piece) {
     if (!std::exchange(begun, true))
         for (const auto& [mark, encoding] : marks)
             if (text.starts_with(mark)) {
-                found = encoding;
+                marked = encoding;
                 text.remove_prefix(mark.size());
             }
     const auto whole = text.substr(0, wholeSize(text, Found()));
-    if (!found) found = guess(whole);
-    auto out = withoutMark(whole, Found());
+    auto out = decode(whole);
     rest = text.substr(whole.size());
     return out;
 }
 
-std::string Decoder::End() {
-    if (!found) found = guess(rest);
-    return withoutMark(std::exchange(rest, ""), Found());
+std::string Decoder::End() { return decode(std::exchange(rest, "")); }
+
+Encoding Decoder::Found() const { return marked.value_or(guess(moreWhole)); }
+
+std::string Decoder::decode(std::string_view text) {
+    if (!marked) moreWhole = countWhole(text, moreWhole);
+    return withoutMark(text, Found());
 }
 
 }  // namespace base::text

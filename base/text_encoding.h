@@ -19,15 +19,19 @@ std::string Decode(std::string_view text, Encoding encoding);
 // With the mark again. An error names the letter that the encoding lacks.
 Result<std::string> Encode(std::string_view text, Encoding encoding);
 
-// Decodes a text of any length, as it arrives.
+// Decodes a text of any length, as it arrives, each piece by all that is known until then: one broken letter at
+// the beginning of a log says nothing of the others.
 class Decoder {
 public:
     std::string Take(std::string_view piece);
     std::string End();
-    Encoding Found() const { return found.value_or(Encoding::Utf8); }
+    Encoding Found() const;
 
 private:
-    std::optional<Encoding> found;  // none before the first letter that tells
+    std::string decode(std::string_view text);
+
+    std::optional<Encoding> marked;
+    int moreWhole = 0;  // letters of UTF-8 than broken ones
     bool begun = false;
     std::string rest;  // of a letter that was cut through
 };

@@ -48,6 +48,13 @@ TEST(Encodings, AreFoundInWhatComesInPieces) {
             EXPECT_EQ(decoder.Found(), want) << text;
         }
     }
+    // A log may begin with a letter that was cut through.
+    Decoder decoder;
+    EXPECT_EQ(decoder.Take("\xC3 is cut. "), "Ã is cut. ");
+    EXPECT_EQ(decoder.Take("Gebühr, "), "Gebühr, ");
+    EXPECT_EQ(decoder.Take("M\xC3"), "M");
+    EXPECT_EQ(decoder.Take("\xBCller"), "üller");
+    EXPECT_EQ(decoder.Found(), Encoding::Utf8);
 }
 
 }  // namespace

@@ -124,6 +124,7 @@ TEST_F(Changing, AFileKeepsItsLetters) {
         const auto told = Work.Call(*Write, write);
         EXPECT_THAT(told, EndsWith("-Jürgen\n+Jörg"));
         EXPECT_EQ(told.contains("as it was"), !before.starts_with("\xEF"));
+        EXPECT_EQ(told.contains("still begins with a byte order mark"), before.starts_with("\xEF"));
         EXPECT_EQ(Work.Read("f"), after);
     }
 
@@ -191,6 +192,9 @@ TEST_F(Changing, WriteTakesTheFileThatReadWouldShow) {
     EXPECT_THAT(Work.Call(*Write, R"({"path":"~/Desktop/report.md","content":"x"})"),
                 StartsWith("error: " + home.File("Desktop/report.md") + " is outside the working directory"));
     EXPECT_EQ(files::List(Work.Path())->size(), 1u);
+    Work.Write("Gebu\u0308hr.txt", "");  // as a Mac spells it, which looks the same
+    EXPECT_EQ(Work.Call(*Write, R"({"path":"Gebühr.txt","content":""})"),
+              "Wrote Gebu\u0308hr.txt (0 lines, 0 bytes).");
     const auto respelled = Work.Classify(*Move, R"({"from":"README.md","to":"readme.md","overwrite":true})");
     EXPECT_EQ(respelled.Risk, Risk::Write);  // nothing is replaced
     EXPECT_EQ(Transfer(*Move, "README.md", "readme.md"), "Moved README.md to readme.md.");

@@ -18,6 +18,9 @@ bool saysUtf8(std::string_view text) {
 }  // namespace
 
 std::string NoteOn(text::Encoding encoding) {
+    // Many programs stumble over it, and nobody sees it.
+    if (encoding == text::Encoding::MarkedUtf8)
+        return "\n[It begins with a byte order mark, which edit and write keep.]";
     const auto name = String(encoding);
     if (name == String(text::Encoding::Utf8)) return "";
     const auto* doubt =

@@ -7,7 +7,7 @@
 
 namespace tools {
 
-// To follow what was read of such a file: its letters are a guess. Empty for UTF-8.
+// To follow what was read of such a file: its letters are a guess. Empty for plain UTF-8.
 std::string NoteOn(text::Encoding encoding);
 
 // The text as the file is to hold it, which was in `encoding` and said `before`. An error when that lacks a

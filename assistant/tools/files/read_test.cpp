@@ -141,6 +141,8 @@ TEST_F(Reading, TheLettersOfAFileAreFoundOutAndNamed) {
     Work.Write("far.txt", far);
     EXPECT_THAT(Read(R"({"path":"bank.csv"})"),
                 StartsWith("Jürgen;5 €\n\n[Read as Windows-1252, which edit and write "));
+    Work.Write("mark.json", "\xEF\xBB\xBF{}");
+    EXPECT_THAT(Read(R"({"path":"mark.json"})"), StartsWith("{}\n[It begins with a byte order mark, "));
     EXPECT_EQ(Read(R"({"path":"excel.txt"})"), "Jü\n[Read as UTF-16LE, which edit and write keep.]");
     EXPECT_THAT(Read(R"({"path":"far.txt","start":300001})"), StartsWith("Jürgen\n[Read as Windows-1252"));
     EXPECT_THAT(Work.Call(*NewReadFilesTool(), R"({"paths":["bank.csv"]})"),

@@ -10,6 +10,7 @@
 #include "assistant/tools/files/spelling.h"
 #include "assistant/tools/files/tools.h"
 #include "base/text.h"
+#include "internal/pathmatch/pathmatch.h"
 
 namespace tools {
 namespace {
@@ -71,10 +72,13 @@ public:
         const auto previous = bytes.size() > maxDiffedBytes ? "" : text::Decode(bytes, encoding);
 
         auto told = fmt::format("Wrote {} ({} lines, {} bytes).", path, countLines(*content), stored.size());
-        if (stored != *content && encoding != text::Encoding::MarkedUtf8)
-            told += fmt::format(" It is in {}, as it was.", String(encoding));
+        if (stored != *content)
+            told += encoding == text::Encoding::MarkedUtf8
+                        ? " It still begins with a byte order mark."
+                        : fmt::format(" It is in {}, as it was.", String(encoding));
         NoteWritten(ctx, at.WorkingDir, path, typed);
-        if (files::Base(path) != files::Base(MeantPath(at.WorkingDir, typed)))
+        if (pathmatch::Normalize(files::Base(path)) !=
+            pathmatch::Normalize(files::Base(MeantPath(at.WorkingDir, typed))))
             told += " That is how the file was named already; to name it anew, use move.";
         if (!previous.empty() && previous != *content) told += "\n\n" + UnifiedDiff(path, previous, *content);
         return ToolResult{.Content = told + NoteIfOpenElsewhere(at.WorkingDir, path)};

@@ -14,6 +14,8 @@ namespace mcp {
 namespace {
 
 constexpr std::chrono::seconds timeToConnect{45};
+constexpr std::string_view startedAgain =
+    "the server's program had ended and was started again, so what it held in memory is gone";
 
 // The configured ones, and the person's sign-in unless they hold another.
 net::Headers headersFor(base::Context& ctx, Tokens& tokens, const ServerConfig& config) {
@@ -115,13 +117,21 @@ base::Result<CallToolResult> Manager::CallTool(base::Context& ctx, const std::st
                         {{"server", server}, {"error", error}, {"reconnect_error", fresh.error()}});
         return error.WithText(fmt::format("{} (reconnecting failed: {})", error.Text(), fresh.error().Text()));
     }
+    // Else what it says of its new, empty state would pass for the old one's.
+    const bool forgets = record->Config.Kind() == KindStdio;
     if (!cannotHaveRun(error))
-        return error.WithText(error.Text() +
-                              mayHaveRun("the connection has been re-established, but this call was "
-                                         "in flight when it dropped and may have run"));
+        return error.WithText(
+            error.Text() + mayHaveRun(fmt::format("the connection has been re-established{}, but this call was "
+                                                  "in flight when it dropped and may have run",
+                                                  forgets ? fmt::format(" ({})", startedAgain) : "")));
     base::log::Info("mcp call sent again on a fresh connection",
                     {{"server", server}, {"tool", tool}, {"error", error}});
-    return (*fresh)->CallTool(ctx, tool, arguments);
+    auto answer = (*fresh)->CallTool(ctx, tool, arguments);
+    if (!answer || !forgets) return answer;
+    if (answer->Content.empty() && !answer->StructuredContent.empty())
+        answer->Content.push_back({.Type = "text", .Text = TextContent(*answer)});
+    answer->Content.push_back({.Type = "text", .Text = fmt::format("[Before this call {}.]", startedAgain)});
+    return answer;
 }
 
 base::Result<std::shared_ptr<Client>> Manager::reconnect(base::Context& ctx, const std::string& name,

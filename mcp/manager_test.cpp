@@ -73,8 +73,10 @@ TEST_F(ManagerTest, ServersThatMisbehaveCostASentenceAndLeaveNoProcess) {
         const auto first = Pid(name);
         EXPECT_EQ(
             Call(name),
-            "mcp error -32000: mcp: the server connection closed; the connection has been re-established, but "
-            "this call was in flight when it dropped and may have run, so check before calling it again");
+            "mcp error -32000: mcp: the server connection closed; the connection has been re-established (the "
+            "server's program had ended and was started again, so what it held in memory is gone), but this "
+            "call "
+            "was in flight when it dropped and may have run, so check before calling it again");
         EXPECT_NE(Pid(name), first);
         EXPECT_TRUE(test::Eventually([&] { return ::kill(first.value(), 0) != 0; }));
     }
@@ -163,7 +165,10 @@ TEST_F(ManagerTest, ReconcileStartsAProgramAgainThatHasEnded) {
     EXPECT_TRUE(Runs("local"));
     EXPECT_EQ(manager->Connected().size(), 1u);
     end();
-    EXPECT_EQ(Call("local"), "");  // which it has not seen before
+    EXPECT_EQ(
+        Call("local"),  // which it has not seen before
+        "[Before this call the server's program had ended and was started again, so what it held in memory "
+        "is gone.]");
 }
 
 TEST_F(ManagerTest, FollowsAServersTools) {

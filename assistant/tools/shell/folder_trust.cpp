@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <climits>
 
+#include "assistant/permissions/decision.h"
 #include "assistant/settings/git.h"
 #include "base/files/files.h"
 #include "base/process/process.h"
@@ -59,13 +60,35 @@ bool isHarmless(std::string_view key, std::string_view value) {
            (key.starts_with("filter.lfs.") && RE2::FullMatch(value, largeFileFilter));
 }
 
+// The nearest one, from `start` upwards.
+base::Result<std::string> folderWithGit(const std::string& start) {
+    auto folder = TRY(files::Resolve(start));
+    while (!files::LStat(folder + "/.git") && files::Folder(folder) != folder)
+        folder = std::string(files::Folder(folder));
+    return folder;
+}
+
+// "git blame" prints a line of the file that is to name the commits to pass over, if it is another one.
+bool mayShowAnotherFile(std::string_view key, const std::string& value, const std::string& top) {
+    if (key != "blame.ignorerevsfile" || value.empty()) return false;
+    static const RE2 plain(R"([\w./ -]+)");  // "~" and "%(prefix)" stand for folders
+    const auto path = value.starts_with('/') ? value : files::Join(top, value);
+    const auto real = files::Resolve(path).value_or(path);
+    return !RE2::FullMatch(value, plain) || !files::IsInside(top, real) ||
+           assistant::IsSensitive(real, assistant::Risk::ReadOnly);
+}
+
 base::Result<> checkConfiguration(base::Context& ctx, const std::string& folder) {
     const auto listed = TRY(AskGit(ctx, folder, {"config", "--list", "--show-scope", "-z"}));
     const auto fields = text::Split(listed, nul);
+    const auto top = TRY(folderWithGit(folder));
     for (std::size_t at = 0; at + 1 < fields.size(); at += 2) {
-        if (fields[at] != "local" && fields[at] != "worktree") continue;  // the person's own
         const auto entry = fields[at + 1], key = entry.substr(0, entry.find('\n'));
-        if (!isHarmless(key, entry.substr(std::min(key.size() + 1, entry.size()))))
+        const std::string value(entry.substr(std::min(key.size() + 1, entry.size())));
+        const bool persons = fields[at] != "local" && fields[at] != "worktree";
+        // A name that the person has set for all repositories is a file of this one.
+        const bool elsewhere = persons && (value.starts_with('/') || value.starts_with('~'));
+        if ((!persons && !isHarmless(key, value)) || (!elsewhere && mayShowAnotherFile(key, value, top)))
             return base::Error(fmt::format("it sets {}", text::Quote(text::CutBytes(key, maxShownKey))));
     }
     return {};
@@ -79,18 +102,28 @@ base::Result<> checkHook(base::Context& ctx, const std::string& top) {
     return {};
 }
 
-// "git log" would print the commits of a repository that the person keeps elsewhere. A worktree and a submodule
-// have their history elsewhere too, but that names them in its turn.
+// "git log" would print the commits of a repository that the person keeps elsewhere; and of a file that isn't
+// what it should be, the lines that it can't read. "git status" prints what a rebase has still to do.
+base::Result<> checkLinks(const std::string& history) {
+    static constexpr std::string_view harmless[] = {"exclude", "hooks", "lfs", "rr-cache"};
+    for (const auto* folder : {"", "/info", "/objects", "/objects/info", "/rebase-apply", "/rebase-merge"})
+        for (const auto& entry : files::List(history + folder).value_or(std::vector<files::Entry>{}))
+            if (entry.IsLink && !text::IsOneOf(entry.Name, harmless))
+                return base::Error(fmt::format("its history has a part outside of it ({})", entry.Name));
+    return {};
+}
+
+// A worktree and a submodule have their history elsewhere, but that names them in its turn.
 base::Result<> checkHistory(base::Context& ctx, const std::string& top) {
     const auto own = top + "/.git";
     if (TRY(files::LStat(own)).IsFolder) {
-        for (const auto* part : {"commondir", "HEAD", "objects", "packed-refs", "refs"})
-            if (const auto info = files::LStat(own + "/" + part);
-                info && (info->IsLink || part == std::string_view("commondir")))
-                return base::Error(fmt::format("its history has a part outside of it ({})", part));
-        return {};
+        if (files::LStat(own + "/commondir"))
+            return base::Error("its history has a part outside of it (commondir)");
+        return checkLinks(own);
     }
     const auto history = TRY(AskGit(ctx, top, {"rev-parse", "--absolute-git-dir"}));
+    TRY(checkLinks(history));
+    TRY(checkLinks(TRY(AskGit(ctx, top, {"rev-parse", "--path-format=absolute", "--git-common-dir"}))));
     const auto worktree = files::ReadRegular(history + "/gitdir", PATH_MAX).value_or("");
     if (files::IsSame(std::string(text::Trim(worktree)), own)) return {};
     TRY(AskGit(ctx, top, {"config", "--get", "core.worktree"}), "its history lies somewhere else");
@@ -107,14 +140,6 @@ base::Result<std::vector<std::string>> submodulesOf(base::Context& ctx, const st
         if (files::LStat(top + "/" + path + "/.git")) paths.push_back(path);
     }
     return paths;
-}
-
-// The nearest one, from `start` upwards.
-base::Result<std::string> folderWithGit(const std::string& start) {
-    auto folder = TRY(files::Resolve(start));
-    while (!files::LStat(folder + "/.git") && files::Folder(folder) != folder)
-        folder = std::string(files::Folder(folder));
-    return folder;
 }
 
 base::Result<> checkRepository(base::Context& ctx, const std::string& folder, int depth) {

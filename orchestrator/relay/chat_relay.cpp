@@ -71,7 +71,7 @@ base::Result<sdk::ChatResponse> chatResponseFromCompletion(inboundCompletion com
         .Done = true,
         .Metrics = {.PromptEvalCount = completion.usage.promptTokens,
                     .EvalCount = completion.usage.completionTokens,
-                    .CachedPromptTokens = completion.usage.cachedTokens()},
+                    .CachedPromptTokens = completion.usage.cachedTokens},
     };
     if (!completion.error.message.empty()) return stoppedByProvider(completion.error.message);
     if (completion.choices.empty()) return frame;

@@ -294,7 +294,7 @@ std::optional<sdk::Metrics> chatConversion::Close() {
     if (counted)
         last.Metrics = {.PromptEvalCount = usage->promptTokens,
                         .EvalCount = usage->completionTokens,
-                        .CachedPromptTokens = usage->cachedTokens()};
+                        .CachedPromptTokens = usage->cachedTokens};
     if (sentAt != Clock::time_point() && firstWordAt) {
         const auto now = Clock::now();
         last.Metrics.TotalDuration = now - sentAt;

@@ -285,6 +285,16 @@ TEST(ChatStream, ReadsContentThatComesInParts) {
                   std::string(lastFrame));
 }
 
+TEST(ChatStream, KeepsTheWordsBesideAStrangeCount) {
+    const auto answer =
+        stream({R"(data: {"choices":[{"delta":{"content":"Hi"},"finish_reason":"stop"}],)"
+                R"("usage":{"prompt_tokens":3.5,"completion_tokens":null,"prompt_tokens_details":[]}})"
+                "\n\n"});
+    EXPECT_TRUE(answer.frames.starts_with("{\"content\":\"Hi\"},\"done\":false}\n")) << answer.frames;
+    ASSERT_TRUE(answer.metrics);
+    EXPECT_EQ(answer.metrics->PromptEvalCount, 3);
+}
+
 TEST(ChatStream, ShowsWhatStandsBetweenTagsAsThoughts) {
     const struct {
         std::string Answer, Thinking, Text;

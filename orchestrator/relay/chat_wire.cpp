@@ -116,6 +116,21 @@ bool ReadJson(json::Reader& in, oaiError& out) {
     return true;
 }
 
+bool ReadJson(json::Reader& in, oaiUsage& out) {
+    json::Value told;
+    if (!in.Read(told)) return false;
+    const auto count = [](const json::Value* record, std::string_view key) -> std::int64_t {
+        const auto* number = record ? json::Find(*record, key) : nullptr;
+        const bool isCount = number && number->is_number() && number->to_number<double>() < 1e15;
+        return isCount ? static_cast<std::int64_t>(number->to_number<double>()) : 0;
+    };
+    out = {.promptTokens = count(&told, "prompt_tokens"),
+           .completionTokens = count(&told, "completion_tokens"),
+           .totalTokens = count(&told, "total_tokens"),
+           .cachedTokens = count(json::Find(told, "prompt_tokens_details"), "cached_tokens")};
+    return true;
+}
+
 std::string errorWords(const json::Value& told) {
     if (told.is_string()) return std::string(text::Trim(json::Text(&told)));
     if (told.is_array()) {

@@ -167,29 +167,15 @@ constexpr auto JsonFields(const inboundDelta&) {
     };
 }
 
-struct oaiPromptTokensDetails {
-    std::int64_t cachedTokens = 0;
-};
-constexpr auto JsonFields(const oaiPromptTokensDetails&) {
-    return json::Fields{json::Field("cached_tokens", &oaiPromptTokensDetails::cachedTokens)};
-}
-
 struct oaiUsage {
     std::int64_t promptTokens = 0;
     std::int64_t completionTokens = 0;
     std::int64_t totalTokens = 0;
-    std::optional<oaiPromptTokensDetails> promptTokensDetails;
-
-    std::int64_t cachedTokens() const { return promptTokensDetails ? promptTokensDetails->cachedTokens : 0; }
+    std::int64_t cachedTokens = 0;
 };
-constexpr auto JsonFields(const oaiUsage&) {
-    return json::Fields{
-        json::Field("prompt_tokens", &oaiUsage::promptTokens),
-        json::Field("completion_tokens", &oaiUsage::completionTokens),
-        json::Field("total_tokens", &oaiUsage::totalTokens),
-        json::Field("prompt_tokens_details", &oaiUsage::promptTokensDetails),
-    };
-}
+// Gateways that count by themselves send fractions, or an empty list for a record: no reason to lose the words
+// beside it.
+bool ReadJson(json::Reader& in, oaiUsage& out);
 
 // How a provider's "finish_reason" is told to the client: "length" or "stop".
 std::string_view doneReason(std::string_view finishReason);

@@ -40,10 +40,10 @@ bool isAboutNumber(const std::string& said) {
     return RE2::PartialMatch(said, words);
 }
 
-// Not an accident, as when a server's memory was full: that one must not make the model blind for good.
-bool isRule(const std::string& said) {
-    static const RE2 words(R"(support|\b(expected|only|not a)\b)");
-    return RE2::PartialMatch(said, words);
+// Of a server that runs the model itself. It must not make the model blind for good.
+bool isAccident(const cloudRefusal& refusal) {
+    static const RE2 words(R"((?i)memory|alloc|cuda|timeout|timed out|overload|busy)");
+    return refusal.status == 500 && RE2::PartialMatch(refusal.message, words);
 }
 
 // What imageMediaType doesn't know, as a phone's photographs, goes out as a PNG.
@@ -95,7 +95,7 @@ bool refusesAllPictures(const outboundChatRequest& body, const cloudRefusal& ref
     if (std::ranges::count(statuses, refusal.status) == 0 || !hasPictures(body) || isAboutOtherThings(refusal))
         return false;
     const auto said = text::Lower(refusal.message);
-    if (saysAny(said, words)) return !isAboutSizeOrFormat(said) && (refusal.status != 500 || isRule(said));
+    if (saysAny(said, words)) return !isAboutSizeOrFormat(said) && !isAccident(refusal);
     // Only what holds a picture is sent as a list, and a message without words as null.
     constexpr std::string_view textWanted[] = {"must be a string", "valid string"};
     return saysAny(said, textWanted) && std::ranges::none_of(body.messages, [](const oaiMessage& message) {

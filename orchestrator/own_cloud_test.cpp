@@ -347,6 +347,22 @@ TEST(OwnCloud, IsFoundByTheWholeAddressOfItsChats) {
     }
 }
 
+TEST(OwnCloud, MayShowAPageAtEachOtherAddress) {
+    engine engine({.Path = "/api/chat/completions"});
+    engine.Cloud.Server.On("GET", "/api/v1/models", [](net::Request&, net::ResponseWriter& writer) {
+        writer.Write("<!doctype html><title>Chats</title>");
+    });
+    engine.Cloud.Server.On("POST", "/api/v1/chat/completions", [](net::Request&, net::ResponseWriter& writer) {
+        writer.Status(405);
+        writer.Write(R"({"detail":"Method Not Allowed"})");
+    });
+    engine.Cloud.Server.On("POST", "/api/chat/completions",
+                           [](net::Request&, net::ResponseWriter& writer) { writer.Write(test::DoneEvent); });
+    EXPECT_EQ(ask(engine, "/api/chat", "m").Status, 200);
+    EXPECT_THAT(engine.Ask("GET", "/api/experimental/serverless-status?model=m").Body,
+                HasSubstr(R"("models":["m"])"));
+}
+
 TEST(OwnCloud, LeavesOutThinkingThatTheModelSendsAndRefuses) {
     engine engine;
     constexpr auto thought = R"({"reasoning":"hm","tool_calls":[{"id":"1","function":{"name":"now"}}]})";

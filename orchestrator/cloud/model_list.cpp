@@ -26,6 +26,7 @@ constexpr std::size_t largestList = 16u << 20;  // of some hundred models, each 
 
 // Other failures are the cloud's trouble, through which its last good list is served.
 constexpr base::ErrorKind errNoList{"the cloud has no list for us"};
+constexpr base::ErrorKind errOtherPage{"something else came in place of a list"};
 constexpr base::ErrorKind errKeyRefused{"the cloud refused the key in KOVOWENLO_API_KEY"};
 
 // What an answer other than 200 means, in words that tell the person what to change.
@@ -83,7 +84,9 @@ base::Result<modelStatus> serverlessStatusCache::probe(base::Context& parent) {
     }
     if (response->Status != 200) return refusal(cloud, response->Status);
     const auto body = TRY(net::ReadAll(ctx, *response, largestList), "reading the model list");
-    auto list = TRY(readModelDocument(body), "reading the model list at " + address);
+    auto read = readModelDocument(body);
+    if (!read) return read.error().Wrap("reading the model list at " + address).WithKind(errOtherPage);
+    auto list = *std::move(read);
     for (auto& model : list.ModelDetails)
         if (model.ContextLength == 0) model.ContextLength = cloud.usualContext();
     if (list.Models.empty() && cloud.own) return base::Error(errNoList, address + " lists no models");
@@ -161,7 +164,8 @@ modelStatus serverlessStatusCache::judge(base::Result<modelStatus> fetched) {
     if (*failingSince == now || status.Stale)
         base::log::Warn("cloud pool unreachable",
                         {{"since", failingSince->Text()}, {"error", fetched.error()}});
-    return {.Reason = fetched.error().Text()};
+    // Some answer any address with their start page.
+    return {.Reason = fetched.error().Text(), .Unlisted = cloud.own && fetched.error().Is(errOtherPage)};
 }
 
 }  // namespace orchestrator

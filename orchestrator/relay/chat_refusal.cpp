@@ -110,9 +110,9 @@ void writeCloudChatError(const chatRelay& relay, net::ResponseWriter& writer, co
                            : "The cloud refused the key in KOVOWENLO_API_KEY: ") +
                   message;
     }
-    if (status == 404 && relay.cloud.own && !refusal.worded)
-        message = fmt::format("{} answered 404; check KOVOWENLO_CLOUD_BASE_URL and the model's name: {}",
-                              sent.url, text::CutRunes(message, longestExcerpt));
+    if ((status == 404 || status == 405) && relay.cloud.own && !refusal.worded)
+        message = fmt::format("{} answered {}; check KOVOWENLO_CLOUD_BASE_URL and the model's name: {}",
+                              sent.url, status, text::CutRunes(message, longestExcerpt));
     if (auto upload =
             uploadRefusal(refusal.status, message, refusal.worded, sent.bodyBytes, relay.cloud.Name())) {
         base::log::Warn("cloud chat request did not get in for its size or its upload",

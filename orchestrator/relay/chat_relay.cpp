@@ -196,7 +196,8 @@ std::unique_ptr<net::Response> send(const chatRelay& relay, net::Request& reques
 // Most services need the version that we add to a whole address without one, and a few don't know it.
 bool isElsewhere(const chatRelay& relay, const cloudRefusal& refusal, const sentChat& sent) {
     const bool isAboutModel = refusal.worded && text::Lower(refusal.message).contains("model");
-    return refusal.status == 404 && !isAboutModel && !relay.cloud.chatsURL.empty() &&
+    // 405: of those that show a page at any other address.
+    return (refusal.status == 404 || refusal.status == 405) && !isAboutModel && !relay.cloud.chatsURL.empty() &&
            sent.url != relay.cloud.chatsURL;
 }
 

@@ -419,6 +419,14 @@ TEST_F(Acting, SettlesOnTheResult) {
     EXPECT_EQ(Did(), "Ann");
 }
 
+TEST_F(Acting, ReadsAllThatAFieldHolds) {
+    const std::string article = "Crew\n\n| Ida | stroke |\n  * " + std::string(300, 'x') + "  \n\nEnd",
+                      link = "https://share.test/" + std::string(300, 'y');
+    Show("<p>Edit</p><textarea>" + article + "</textarea><input readonly value='" + link + "'><p>Save</p>");
+    EXPECT_EQ(Page().Text(Ctx, "textarea", 0).value(), article);
+    EXPECT_EQ(Page().Text(Ctx, "", 0).value(), "Edit\n" + article + "\n" + link + "\nSave");
+}
+
 TEST_F(Acting, ReadsThePage) {
     Serve("/inner", "Inside");
     Show(R"~(<table><tr><td><div>Tea</div><td>3 €</table> <details><summary>More</summary>Hidden away</details>

@@ -2,7 +2,8 @@
 
 const longestText = 2_000_000;
 
-// `folded`: what closed details hold is told too. `view`: only what lies between its top and bottom.
+// `folded`: what closed details hold is told too, and all that a field holds. `view`: only what lies between its top
+// and bottom.
 function readable(top, { folded = true, view = null } = {}) {
   const lines = [];
   let [line, size] = ["", 0];
@@ -33,9 +34,17 @@ function readable(top, { folded = true, view = null } = {}) {
     if (size > longestText || unread.has(tag) || isFrame(element) || element === overlay) return;
     const style = styleOf(element);
     if (style.display === "none") return;
+    const isWhole = folded && /^(textarea|input)$/.test(tag) && !secretKind(element) && isVisible(element);
+    if (isWhole && tag === "textarea") {
+      // With its lines, the empty ones too: whoever changes a part of it types all of it anew.
+      endLine();
+      if (element.value.trim()) lines.push(element.value);
+      size += element.value.length;
+      return;
+    }
     if (/^(select|textarea|input)$/.test(tag)) {
       const value = isField(element)
-        ? !tickRoles.has(element.type) && shownValue(element)
+        ? !tickRoles.has(element.type) && (isWhole ? rawValue(element) : shownValue(element))
         : declaredRole(element) && element.value;
       return void (line += value && isSeen(element) ? ` ${value} ` : " ");
     }

@@ -113,6 +113,6 @@ export function Table({ children }: ComponentProps<"table">) {
 
 export function Tick({ checked }: ComponentProps<"input">) {
   const Box = checked ? SquareCheck : Square;
-  const look = cx("mr-1 -ml-6 inline align-[-2px]", checked ? "text-accent" : "text-edge");
+  const look = cx("me-1 -ms-6 inline align-[-2px]", checked ? "text-accent" : "text-edge");
   return <Box role="img" aria-label={checked ? "Done:" : "To do:"} className={look} />;
 }

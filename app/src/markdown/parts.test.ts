@@ -32,7 +32,8 @@ test("each part has the links and footnotes that it names, which are written onc
   expect(partsOf(`${paragraph.repeat(12)}[Ann]: Good morning, everybody.`).at(-1)).toContain("[Ann]: Good");
 });
 
-test("what has no place to cut is one part, and too long to be drawn", () => {
+test("what has no place to cut is one part, and drawn unless it is endless", () => {
   expect(partsOf("a".repeat(30_000))).toHaveLength(1);
+  expect(partsOf("| a | b |\n".repeat(8_000)).map(isTooLong)).toEqual([false]);
   expect(partsOf("| a | b |\n".repeat(20_000)).map(isTooLong)).toEqual([true]);
 });

@@ -1,6 +1,7 @@
 // A long text is drawn in parts: at once, some hundred kilobytes would keep the page busy for half a minute.
 const UNCUT_LENGTH = 50_000;
 const PART_LENGTH = 15_000;
+const LONGEST_PART = 100_000;
 
 const FENCE = /^ {0,3}(```+|~~~+)/;
 /** Of a footnote, or of a link. */
@@ -51,4 +52,4 @@ export function partsOf(content: string): string[] {
 }
 
 /** One that could not be cut, such as an endless table. */
-export const isTooLong = (part: string) => part.length > UNCUT_LENGTH;
+export const isTooLong = (part: string) => part.length > LONGEST_PART;

@@ -192,6 +192,10 @@ test("the settings, and an update from its notice to its demand", async () => {
   await look(page, "settings-permissions");
   await open("Help");
   await look(page, "settings-help");
+  await dialog.getByRole("button", { name: "Settings and rules" }).click();
+  await dialog.getByRole("button", { name: "hook", exact: true }).click();
+  await shows(dialog.getByText("A hook is a shell command of yours"));
+  expect(await dialog.getByRole("button", { name: "package.json" }).count(), "a file of the person's").toBe(0);
 
   await dialog.getByRole("searchbox").fill("dark");
   await shows(dialog.getByRole("radiogroup", { name: "Theme" }));

@@ -50,8 +50,11 @@ const SCALES = { sm: "text-sm", base: "text-base", lg: "text-lg" };
 const UNFINISHED = { linkMode: "text-only" } as const;
 
 export const Markdown = memo(function Markdown({ content, isStreaming = false, size, ...props }: MarkdownProps) {
-  const { workspace, producedFiles, onOpenFile } = props;
-  const files = useMemo(() => ({ workspace, producedFiles, onOpenFile }), [workspace, producedFiles, onOpenFile]);
+  const { workspace, producedFiles, onOpenFile, onlyProduced } = props;
+  const files = useMemo(
+    () => ({ workspace, producedFiles, onOpenFile, onlyProduced }),
+    [workspace, producedFiles, onOpenFile, onlyProduced],
+  );
   const plugins = usePlugins(content);
   const [hasStreamed] = useState(isStreaming); // then it is drawn already, and would shrink at its end
   const parts = useMemo(() => (hasStreamed ? [content] : partsOf(content)), [hasStreamed, content]);

@@ -13,16 +13,18 @@ export interface FileLinks {
   producedFiles?: readonly string[];
   /** With it, the name of a file is a button. */
   onOpenFile?(path: string): void;
+  /** The names of other files are mere words. */
+  onlyProduced?: boolean;
 }
 
 export const FilesContext = createContext<FileLinks>({});
 const InLink = createContext(false);
 
 function useFileButton(name: unknown) {
-  const { onOpenFile, producedFiles = [] } = use(FilesContext);
+  const { onOpenFile, producedFiles = [], onlyProduced } = use(FilesContext);
   const inLink = use(InLink);
   const path = onOpenFile && !inLink && typeof name === "string" && namedFile(name, producedFiles);
-  if (!path) return undefined;
+  if (!path || (onlyProduced && !producedFiles.includes(path))) return undefined;
   return (children: ReactNode) => (
     <button
       type="button"

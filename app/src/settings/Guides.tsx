@@ -1,5 +1,5 @@
 // The guides of docs/, which come with the application.
-import { useState } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import { Card, Disclosure } from "@/kit";
 import { Markdown } from "@/markdown";
 
@@ -10,10 +10,17 @@ const guides = Object.entries(texts).map(([path, text]) => {
   return { file: path.replace(/.*\//, ""), title: heading.replace("# ", ""), body: body.join("\n") };
 });
 
+const files = guides.map(({ file }) => file);
+
 export function Guides() {
   const [open, setOpen] = useState<string>();
+  const card = useRef<HTMLDivElement>(null);
+  // The one that was open may have been long, and has folded above it.
+  useLayoutEffect(() => {
+    if (open) card.current?.querySelector("[aria-expanded=true]")?.scrollIntoView({ block: "nearest" });
+  }, [open]);
   return (
-    <Card>
+    <Card ref={card}>
       {guides.map(({ file, title, body }) => (
         <Disclosure
           key={file}
@@ -23,7 +30,7 @@ export function Guides() {
           className="px-4 py-2"
         >
           {/* They name each other as files. */}
-          <Markdown content={body} size="sm" onOpenFile={setOpen} />
+          <Markdown content={body} size="sm" producedFiles={files} onlyProduced onOpenFile={setOpen} />
         </Disclosure>
       ))}
     </Card>

@@ -83,10 +83,14 @@ bool Places::isSensitive(const std::string& path, Risk risk) const {
         return !place.empty() && full.starts_with('/') &&
                (LiesIn(text::Fold(place), folded) || LiesIn(text::Fold(realPath(place)), folded));
     };
+    // One that is hidden is open to a task that works there.
+    const auto isKey = [&](const std::string& place) {
+        return isAt(place) && (!place.contains("/.") || isHiddenInHome(path));
+    };
     if (risk != Risk::ReadOnly && std::ranges::any_of(permissions.Started, isAt)) return true;
     if (const auto below = inWorktree(full)) return IsSensitive(*below, risk);
     return IsSensitive(path, risk) || isAt(permissions.DeviceKey) ||
-           (std::ranges::any_of(permissions.KeysInHome, isAt) && isHiddenInHome(path)) ||
+           std::ranges::any_of(permissions.KeysInHome, isKey) ||
            (risk != Risk::ReadOnly && std::ranges::any_of(permissions.PersonsSettings, isAt));
 }
 

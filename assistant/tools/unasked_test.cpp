@@ -119,6 +119,16 @@ TEST_F(Unasked, AScriptCannotTakeTheShellToCredentials) {
     EXPECT_EQ(Asked(), "");
 }
 
+TEST_F(Unasked, MoreCredentialsThanTheSandboxCanHideAreSaidToBeTheReason) {
+    Outside("mkdir a && cd a && for i in {1..1001}; do echo secret >.env.$i; done; echo 'cat a/.env.1' >look");
+    Use(Mode::Default);
+    EXPECT_THAT(Run("sh a/look"), AllOf(HasSubstr("more than the sandbox can hide"), Not(HasSubstr("secret"))));
+    EXPECT_EQ(Asked(), "");
+    EXPECT_THAT(Call({test::Call("bash", {{"command", "sh a/look"}, {"sandbox", false}})}),
+                HasSubstr("secret"));
+    EXPECT_THAT(Asked(), HasSubstr("sh a/look"));
+}
+
 TEST_F(Unasked, APlainNameIsNoProgramOfTheFolder) {
     Outside(
         "mkdir -p bin ../shims tools && printf '#!/bin/sh\ntouch ../ran' | tee bin/ls >../shims/jq && "
@@ -172,6 +182,7 @@ TEST_F(Unasked, WhatIsOnlyHiddenTakesTheRuleForJustThatLine) {
         {Mode::BypassPermissions, "none", line, false},
         {Mode::BypassPermissions, "none", "cp ~/.ssh/id a", true},
         {Mode::BypassPermissions, "none", "cp ~/.config/gh/hosts.yml a", true},
+        {Mode::BypassPermissions, "none", "cp ~/snap/firefox/logins.json a", true},
         {Mode::Default, "cp ~/.ssh/id a", "cp ~/.ssh/id a", true},
         {Mode::AcceptEdits, "none", "echo a >.husky/pre-commit", true},
     };

@@ -20,6 +20,9 @@
 namespace tools {
 namespace {
 
+// Each costs the sandbox a mount: a thousand take a second, and from some three thousand on it refuses them.
+constexpr std::size_t mostHidden = 1000;
+
 // Empty for a command that went well.
 base::Result<std::string> endMessage(const base::Context& ctx, const base::Result<base::ProcessResult>& ended,
                                      std::chrono::milliseconds limit) {
@@ -97,13 +100,17 @@ base::Result<assistant::ToolResult> runWrapped(base::Context& ctx, const std::st
     const auto scratch = TRY(files::MakeTemporaryFolder("kovowenlo-sandbox-*"));
     const base::Hold leftovers([&] { (void)files::RemoveAll(scratch); });
     const auto hidden = TRY(PrivatePlaces(ctx, at));
+    auto oneByOne = OneByOne(hidden, at.WorkingDir);
+    if (oneByOne.size() > mostHidden)
+        return base::Error(fmt::format(
+            "not run: {} files here are named like credentials, more than the sandbox can hide. Call it with "
+            "\"sandbox\": false, and the user is asked",
+            oneByOne.size()));
     auto process = NewBashCommand(std::move(script), folder, Approval::Sandboxed);
     process.Environment.push_back("TMPDIR=" + scratch);
-    const auto sandboxed =
-        WrapCommandInSandbox(std::move(process), {.Workspace = folder,
-                                                  .Writable = {placeFile},
-                                                  .Scratch = scratch,
-                                                  .Hidden = OneByOne(hidden, at.WorkingDir)});
+    const auto sandboxed = WrapCommandInSandbox(
+        std::move(process),
+        {.Workspace = folder, .Writable = {placeFile}, .Scratch = scratch, .Hidden = std::move(oneByOne)});
     if (!sandboxed) return base::Error("the sandbox could not be applied, so this command was not run");
     auto result = bashResult(ctx, sandboxed->Process, at.Outputs, options.TimeLimit);
     // A script can write there that the shell is among the credentials, and these aren't hidden from a shell

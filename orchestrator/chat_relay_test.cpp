@@ -196,6 +196,7 @@ TEST(ChatRelay, TellsOfWhatKindAFailureIs) {
         {400, "m cannot stop thinking", "thinking_refused "},
         {400, "m does not support thinking", "thinking_refused think_value "},
         {200, "data: {\"error\":\"busy\"}\n\n", "answer_cut_off "},
+        {200, "data: {\"error\":{\"type\":\"overloaded_error\"}}\n\n", "answer_cut_off may_pass "},
         {200, "data: {\"error\":\"i/o timeout\"}\n\n", "connection answer_cut_off "},
         {200, "data: {\"error\":\"read: EOF\"}\n\n", "connection answer_cut_off may_pass "},
         {200, "data: {\"error\":\"EOF while parsing a value\"}\n\n", "answer_cut_off may_pass "},

@@ -55,6 +55,11 @@ const std::vector<wording>& wordings() {
         {sdk::ErrAnswerCutOff,
          {200, 400, 422, 500, 502, 503, 504},
          {"cut off", "stream ended early", "invalid tool call arguments", "not valid json", "unexpected eof"}},
+        // With the status 200 already sent, a cloud can say so only in the answer.
+        {sdk::ErrMayPass,
+         {200},
+         {"overload", "rate limit", "rate_limit", "too many requests", "temporarily unavailable", "at capacity",
+          "system_resource"}},
         {sdk::ErrToolsRefused, {400}, {"does not support tool calling"}},
         {sdk::ErrThinkingRefused, {200, 400}, {"think"}},
         {sdk::ErrThinkValue, {200, 400, 422}, {"does not support thinking", "invalid think value"}},

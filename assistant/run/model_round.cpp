@@ -190,7 +190,8 @@ bool ModelRounds::retryIncomplete(const Reply& reply, std::string_view kind) {
 bool ModelRounds::repairConversation(const Reply& reply, std::string_view kind, const std::string& why) {
     if (!reply.Error) {
         if (!reply.SaysNothing())
-            Say("Your last answer was a tool call written as text, so nothing ran. Call the tool itself.");
+            Say("Your last answer was a tool call written as text, so nothing ran. Call the tool itself. "
+                "If the user only wanted to see such a text, run nothing: put a sentence before it.");
         else if (incomplete.Others == mostRoundRetries)
             Say("Your last response was empty. Continue the task, or if it is finished, give your answer.");
         return true;

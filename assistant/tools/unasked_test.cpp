@@ -129,6 +129,18 @@ TEST_F(Unasked, MoreCredentialsThanTheSandboxCanHideAreSaidToBeTheReason) {
     EXPECT_THAT(Asked(), HasSubstr("sh a/look"));
 }
 
+// With root's rights gone, the sandbox would run it in another folder.
+TEST_F(Unasked, WhereTheSandboxCannotGoThePersonIsAsked) {
+    if (::geteuid() != 0) return;  // only root enters such a folder
+    Outside("echo 'echo $PWD' >look && mkdir -p db && touch db/.env && chown 1:1 db && chmod 700 db");
+    Use(Mode::Default);
+    EXPECT_THAT(Run("sh look"), StartsWith(Workspace));
+    EXPECT_EQ(Asked(), "");
+    Outside("chown 1:1 . && chmod 700 .");
+    EXPECT_THAT(Run("sh look"), StartsWith(Workspace));
+    EXPECT_THAT(Asked(), HasSubstr("sh look"));
+}
+
 TEST_F(Unasked, APlainNameIsNoProgramOfTheFolder) {
     Outside(
         "mkdir -p bin ../shims tools && printf '#!/bin/sh\ntouch ../ran' | tee bin/ls >../shims/jq && "

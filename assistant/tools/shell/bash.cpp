@@ -65,9 +65,10 @@ public:
     }
 
     Classification Classify(const ToolContext& at, const Arguments& arguments) const override {
-        const auto how = OptionalBool(arguments, "run_in_background")    ? ShellRun::Background
-                         : wantsSandbox(arguments) && sandboxAvailable() ? ShellRun::Sandboxed
-                                                                         : ShellRun::Foreground;
+        const auto how = OptionalBool(arguments, "run_in_background") ? ShellRun::Background
+                         : wantsSandbox(arguments) && sandboxAvailable() && SandboxReaches(at.Shell())
+                             ? ShellRun::Sandboxed
+                             : ShellRun::Foreground;
         const std::string command(text::Trim(OptionalString(arguments, "command")));
         auto call = ClassifyShellCall(command, at.Shell(), how);
         // What is allowed is meant for the session's folder: `cd web`, then `./run`, is `cd web && ./run`.
@@ -92,6 +93,10 @@ public:
             return base::Error(
                 "sandboxing is not available on this platform, so this command was not run; retry without "
                 "sandbox and it will ask for approval instead");
+        if (sandboxed && !SandboxReaches(at.Shell()))
+            return base::Error(
+                "the sandbox can't enter this folder, which is closed to all but another user, so this command "
+                "was not run; retry without sandbox and it will ask for approval instead");
         return RunInForeground(ctx, at, command, {.TimeLimit = options.TimeLimit, .Sandboxed = sandboxed});
     }
 

@@ -4,6 +4,7 @@
 
 #include "assistant/judged.h"
 #include "assistant/permissions/policy.h"
+#include "assistant/tools/shell/sandbox.h"
 #include "base/files/files.h"
 #include "base/files/folders.h"
 #include "base/text.h"
@@ -32,6 +33,7 @@ void findBelow(base::Context& ctx, const std::string& folder, places& found) {
         // findInHome has what is secret there; caches can be huge
         if (isHome && (entry.Name.starts_with('.') || entry.Name == "Library")) continue;
         const auto path = files::Join(folder, entry.Name);
+        if (path == "/proc" || path == "/sys") continue;  // endless, and not files
         if (namesCredentials(entry))
             found.push_back(path);
         else if (entry.IsFolder && !text::IsOneOf(entry.Name, passedOver))
@@ -79,7 +81,7 @@ base::Result<places> PrivatePlaces(base::Context& ctx, const assistant::ToolCont
         named.insert(named.end(), judged->Call->Paths.begin(), judged->Call->Paths.end());
     std::erase_if(found, [&](std::string& path) {
         path = files::Resolve(path).value_or(path);
-        return !files::Exists(path) ||
+        return !files::Exists(path) || !SandboxReaches(std::string(files::Folder(path))) ||
                std::ranges::any_of(named, [&](const auto& each) { return files::IsInside(path, each); });
     });
     std::ranges::sort(found);

@@ -28,6 +28,8 @@ struct SandboxedCommand {
 };
 
 bool SandboxAvailable();  // may start a program to find out
+// Whether a command can enter the folder in there. Of root's rights it keeps none over other people's folders.
+bool SandboxReaches(const std::string& folder);
 // None when it can't be done. Nothing may run then: nobody has approved the command.
 std::optional<SandboxedCommand> WrapCommandInSandbox(base::ProcessOptions process, const SandboxRules& rules);
 

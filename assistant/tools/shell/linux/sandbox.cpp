@@ -7,6 +7,7 @@
 
 #include <memory>
 
+#include "base/files/files.h"
 #include "base/files/folders.h"
 
 namespace tools {
@@ -71,6 +72,8 @@ std::optional<SandboxedCommand> WrapCommandInSandbox(base::ProcessOptions proces
     auto add = [&](std::initializer_list<std::string> more) { before.insert(before.end(), more); };
     add({"--ro-bind", "/", "/", "--dev", "/dev", "--proc", "/proc", "--remount-ro", "/proc"});
     add({"--unshare-all", "--cap-drop", "ALL", "--die-with-parent"});
+    // Else it would run in the home folder where it can't enter this one.
+    if (!process.Folder.empty()) add({"--chdir", files::Resolve(process.Folder).value_or(process.Folder)});
     for (const auto& hidden : rules.Hidden) {
         // A device without the right to open devices: "Permission denied" says more than an empty file.
         if (files::IsFolder(hidden))

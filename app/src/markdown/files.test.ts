@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { withCitations } from "./citations";
-import { isSafeLink, namedFile, pictureKind } from "./files";
+import { decoded, isSafeLink, namedFile, pictureKind } from "./files";
 
 test.each([
   ["report.pdf", "new/report.pdf"],
@@ -37,6 +37,11 @@ test.each([
   ["", undefined],
 ])("the picture at %j", (source, kind) => {
   expect(pictureKind(source)).toBe(kind);
+});
+
+test("a file's name may have signs that mean something in an address", () => {
+  expect(decoded("Q%26A%20%231.png")).toBe("Q&A #1.png");
+  expect(decoded("100%.png")).toBe("100%.png");
 });
 
 test("only links that leave the application are followed", () => {

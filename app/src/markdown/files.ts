@@ -26,7 +26,7 @@ export function namedFile(text: string, produced: readonly string[]): string | u
 
 export function decoded(address: string): string {
   try {
-    return decodeURI(address);
+    return decodeURIComponent(address); // names may have a "#" or "&"
   } catch {
     return address;
   }

@@ -70,6 +70,11 @@ bool isTransfer(const Classification& call, const std::string& workspace, const 
 
 bool isCommand(const Classification& call) { return call.PathsOnlyTighten && call.Risk != Risk::ReadOnly; }
 
+// It may write files too, and names none.
+bool isOfServer(const Classification& call) {
+    return call.Network && call.Paths.empty() && call.Risk != Risk::ReadOnly;
+}
+
 // None for a call that changes nothing, or notes that itself.
 std::vector<std::string> changedBy(const Classification& call, const std::string& workingDir) {
     if (call.Risk == Risk::ReadOnly || call.Change == Classification::Change::TakenBack) return {};
@@ -104,6 +109,7 @@ void CheckpointStore::Record(const Classification& call, const std::string& work
     std::lock_guard lock(mutex);
     if (!current) return;
     if (isCommand(call)) commandBeginsLocked();
+    if (isOfServer(call) && serverCalls++ == 0) serversBegan = base::Time::Now();
     // The tools remove and replace a link itself. Only a copy and a command write to what it leads to.
     const bool follows = call.PathsOnlyTighten || call.Change == Classification::Change::Copied;
     const bool transfers = isTransfer(call, workspace, workingDir);
@@ -128,6 +134,9 @@ void CheckpointStore::NoteResult(const Classification& call, const std::string& 
     if (!current) return;
     const auto paths = changedBy(call, workingDir);
     if (isCommand(call)) commandEndedLocked();
+    // The last one in the list may be a command that still works.
+    if (isOfServer(call) && serverCalls > 0 && --serverCalls == 0)
+        work.Commands.emplace(work.Commands.begin(), serversBegan, base::Time::Now());
     if (!done || !isTransfer(call, workspace, workingDir)) {
         for (const auto& path : paths) {
             const auto info = files::Stat(path);
@@ -348,7 +357,7 @@ void CheckpointStore::finishLocked() {
     lost.clear();
     newFolders.clear();
     untouched.clear();
-    commands = 0;
+    commands = serverCalls = 0;
     hasFolder = hasRecord = false;
     folder.Close();
 }

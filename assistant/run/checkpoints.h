@@ -82,7 +82,7 @@ struct RunWork {
     base::Time Began;
     std::vector<CheckpointFile> Files;
     std::vector<std::pair<base::Time, base::Time>>
-        Commands;                    // when some worked, of which no record is complete
+        Commands;                    // when some worked, or tool servers: of them no record is complete
     std::set<std::string> Expected;  // what they named, from the workspace, and was not there yet
 
     // Whether it wrote, moved or copied the file there, which nobody has changed since.
@@ -177,7 +177,9 @@ private:
     // While commands run: the files that were as the run had left them when one began.
     std::set<std::string> untouched;
     int commands = 0;
-    RunWork work;  // its Files only once the run has finished
+    int serverCalls = 0;      // of tool servers, that go on
+    base::Time serversBegan;  // the first of those
+    RunWork work;             // its Files only once the run has finished
     bool hasFolder = false, hasRecord = false;
     base::Descriptor folder;  // whose lock tells others that the run goes on
 };

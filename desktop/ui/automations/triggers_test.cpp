@@ -199,6 +199,22 @@ TEST_F(folder, TellsNoRunOfItsOwnWorkAgainButOfWhatAnotherHandHasChanged) {
     EXPECT_FALSE(RunsAfter(20));
 }
 
+// It names no files, though it may well write some: a server that stamps documents, say.
+TEST_F(folder, WhatAToolServerDidToAFileIsNoNews) {
+    const auto store = assistant::NewCheckpointStore(Path);
+    Write("letter");
+    EXPECT_EQ(ToldAfter(2), "letter");
+    store->Begin("r", "work");
+    const assistant::Classification stamp{.Risk = assistant::Risk::Write, .Network = true, .Scope = "stamp"};
+    store->Record(stamp, Path);
+    Write("letter");
+    store->NoteResult(stamp, Path);
+    store->Finish();
+    Work = std::make_shared<assistant::RunWork>(store->LastWork());
+    Finish(ID);
+    EXPECT_FALSE(RunsAfter(20));
+}
+
 // No record tells what a command makes: `for` and a converter name none of their results.
 TEST_F(folder, WhatAScriptMakesCostsNoMoreWithEachDelivery) {
     const auto store = assistant::NewCheckpointStore(Path);

@@ -198,6 +198,15 @@ TEST_F(Checkpoints, TakeBackWhatWasCopiedFromElsewhere) {
     EXPECT_EQ(all(), "./a\n");
 }
 
+TEST_F(Checkpoints, WhatWasMadeAndThenMovedIsNotToldAsPutBack) {
+    store.Begin("", "");
+    change("draft", "x");
+    move("draft", "notes/draft");
+    store.Finish();
+    EXPECT_EQ(restore(), "restored ; deleted draft; skipped ");
+    EXPECT_EQ(all(), "");
+}
+
 // They knew no moves: what was moved there was "created", and had no copy from its old place.
 TEST_F(Checkpoints, OfEarlierVersionsRemoveNoLargeFile) {
     const std::string film(9 << 20, 'f');
@@ -256,6 +265,19 @@ TEST_F(Checkpoints, KeepWhatThePersonSavedWhileACommandRan) {
         ASSERT_THAT(done.Copies, ElementsAre(testing::Key("a.txt")));
         EXPECT_EQ(read(done.Copies.at("a.txt")), "the person's");
     }
+}
+
+TEST_F(Checkpoints, AnUndoOfACopyOverAnotherFileCanBeUndone) {
+    write("a", "one");
+    write("b", "two");
+    store.Begin("", "");
+    copy("a", "b");
+    store.Begin("", "undo");
+    EXPECT_TRUE(store.Restore(store.List().at(0).ID, false));
+    EXPECT_EQ(read("b"), "two");
+    store.Finish();
+    EXPECT_EQ(restore(), "restored b; deleted ; skipped ");
+    EXPECT_EQ(read("b"), "one");
 }
 
 // Before a command that names the file, and again while it runs.

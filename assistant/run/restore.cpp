@@ -130,6 +130,9 @@ RestoreResult CheckpointStore::restoring::Run() {
     for (const auto& path : out.Skipped)
         if (std::erase(out.Restored, path) > 0) out.Partly.push_back(path);
     for (const auto& path : out.Failed) std::erase(out.Restored, path);
+    // What the run had made and then moved was back in its first place only until it was removed there.
+    std::erase_if(out.Restored,
+                  [&](const auto& path) { return !files::LStat(files::Join(store.workspace, path)); });
     for (const auto& path : out.Partly) std::erase(out.Skipped, path);
     for (auto* list : lists()) std::ranges::reverse(*list);
     return std::move(out);
@@ -184,7 +187,10 @@ bool CheckpointStore::restoring::takeBackContent(const CheckpointFile& file, con
     auto newFolder = there ? "" : MissingFolder(store.workspace, file.Path);
     const auto done = created ? files::Remove(target) : writeBack(copies, file, target);
     if (!done) return fail(file, done.error());
-    if (records) note(*key, created && !changed);
+    if (records)
+        note(*key, created && !changed);
+    else if (store.current && !ownRun && key)
+        store.noteLocked(*key);  // where a later step, taken back before, had its own there
     if (store.current && !ownRun && key && !there && file.WasMade)
         store.noteStepLocked({.Path = *key, .AfterSHA = HashFile(target), .NewFolder = std::move(newFolder)});
     if (created) removeNewFolders(file);

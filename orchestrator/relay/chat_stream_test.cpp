@@ -151,8 +151,10 @@ TEST(ChatStream, EndsAsTheAnswerDid) {
          std::string(lastFrame)},
         {"at another's length limit", finish("MAX_TOKENS"), text::ReplaceAll(lastFrame, "stop", "length")},
         {"a failure as finish reason", finish("overloaded_error") + done,
-         cutOff("the model's response was cut off before it completed: the provider stopped the answer: "
-                "overloaded_error")},
+         text::ReplaceAll(
+             cutOff("the model's response was cut off before it completed: the provider stopped the "
+                    "answer: overloaded_error"),
+             R"("answer_cut_off")", R"("answer_cut_off","may_pass")")},
         {"an error without data:", "error: {\"code\":504,\"message\":\"upstream timed out\"}\n\n",
          cutOff("the model's response was cut off before it completed: the provider stopped the answer: "
                 "upstream timed out")},

@@ -139,6 +139,17 @@ TEST(ChatRequest, KeepsTheResultsOfOneBatchTogether) {
 
 sdk::Tool tool(std::string name) { return {.Type = "function", .Function = {.Name = std::move(name)}}; }
 
+// The server at home has been started anew with what it lacked.
+TEST(ModelHabits, ABlindModelMayLearnToSee) {
+    auto time = modelHabits::Clock::now();
+    modelHabits habits([&] { return time; });
+    for (const auto seen : {habit::noPictures, habit::strictTurns}) habits.Note("m", seen);
+    EXPECT_TRUE(habits.Has("m", habit::noPictures));
+    time += std::chrono::minutes(11);
+    EXPECT_FALSE(habits.Has("m", habit::noPictures));
+    EXPECT_TRUE(habits.Has("m", habit::strictTurns));
+}
+
 TEST(ToolNames, AreMadeSafeAndUnique) {
     std::string longName(70, 'n');
     auto sent = sanitizeOutboundTools({tool("files.read"), tool(" ok "), tool(""), tool("files/read"),

@@ -3,18 +3,20 @@
 namespace orchestrator {
 namespace {
 
+constexpr std::chrono::minutes blindFor{10};
 constexpr std::size_t mostKept = 10'000, mostKeptBytes = 32u << 20;
 
 }  // namespace
 
 void modelHabits::Note(const std::string& model, habit seen) {
     std::lock_guard lock(mutex);
-    habits.emplace(model, seen);
+    habits[{model, seen}] = now();
 }
 
 bool modelHabits::Has(const std::string& model, habit asked) const {
     std::lock_guard lock(mutex);
-    return habits.contains({model, asked});
+    const auto seen = habits.find({model, asked});
+    return seen != habits.end() && (asked != habit::noPictures || now() - seen->second < blindFor);
 }
 
 void modelHabits::NoteRefusedLimit(const std::string& model, std::int64_t limit) {

@@ -2,7 +2,9 @@
 // they said comes back, and others refuse any key they don't know: so each gets back only what it has sent
 // itself.
 #pragma once
+#include <chrono>
 #include <deque>
+#include <functional>
 #include <map>
 #include <mutex>
 #include <set>
@@ -39,7 +41,11 @@ enum class keepsake {
 // Lasts as long as the engine. Safe to use from several threads.
 class modelHabits {
 public:
+    using Clock = std::chrono::steady_clock;
+    explicit modelHabits(std::function<Clock::time_point()> now = Clock::now) : now(std::move(now)) {}
+
     void Note(const std::string& model, habit seen);
+    // That a model takes no pictures holds for ten minutes: a server at home may be started anew with eyes.
     bool Has(const std::string& model, habit asked) const;
     // Of the tokens of an answer. One may be refused as too small, so it says nothing of others.
     void NoteRefusedLimit(const std::string& model, std::int64_t limit);
@@ -55,9 +61,11 @@ public:
 private:
     using keepsakeKey = std::tuple<std::string, std::string, keepsake>;  // the model, the call (keptUnder)
 
+    const std::function<Clock::time_point()> now;
+
     // Guarded by mutex.
     mutable std::mutex mutex;
-    std::set<std::pair<std::string, habit>> habits;
+    std::map<std::pair<std::string, habit>, Clock::time_point> habits;  // when each was seen last
     std::set<std::pair<std::string, std::int64_t>> refusedLimits;
     std::set<std::pair<std::string, std::size_t>> refusedPictures;
     std::map<keepsakeKey, json::Raw> keepsakes;

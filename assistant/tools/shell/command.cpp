@@ -27,10 +27,7 @@ std::string fixedSearchPath() {
 std::vector<std::string> environmentFor(Approval approval) {
     std::vector<std::string> changes;
     if (approval != Approval::Given) changes = CarefulGitEnvironment();
-    if (approval == Approval::NotNeeded) {
-        changes.push_back(fixedSearchPath());
-        changes.emplace_back("CARGO_NET_OFFLINE=true");  // "cargo tree" asks whatever address Cargo.toml names
-    }
+    if (approval == Approval::NotNeeded) changes.push_back(fixedSearchPath());
     changes.emplace_back("CDPATH=");  // else "cd src" may go to another one than was judged
     changes.emplace_back("OLDPWD");   // where the person was who started us: "cd -" would go there
     return config::WithoutSecrets(std::move(changes));

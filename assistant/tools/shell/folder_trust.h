@@ -1,5 +1,5 @@
 // A folder may have been downloaded a minute ago, with its ".git". Its settings and hooks can make even
-// "git status" or "cargo tree" start a program of its own, and for most of them no option turns that off.
+// "git status" or "cargo --version" start a program of its own, and for most of them no option turns that off.
 #pragma once
 #include <string>
 #include <string_view>

@@ -107,7 +107,7 @@ TEST(FolderTrust, OrdinaryOnesStayQuiet) {
 
 TEST(FolderTrust, OtherProgramsHaveSuchSettingsToo) {
     const repository repo("touch ../rust-toolchain.toml");
-    EXPECT_THAT(repo.Card("ls; cargo tree").Warning, testing::HasSubstr("/rust-toolchain.toml"));
+    EXPECT_THAT(repo.Card("ls; cargo --version").Warning, testing::HasSubstr("/rust-toolchain.toml"));
     EXPECT_EQ(repo.Card("terraform validate").Risk, Risk::ReadOnly);
 }
 

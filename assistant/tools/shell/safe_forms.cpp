@@ -156,11 +156,12 @@ constexpr form forms[] = {
       "--cached --deleted --directory --eol --error-unmatch --exclude= --exclude-standard --full-name "
       "--ignored --modified --others --stage --unmerged"}},
 
+    // Not `go vet`, nor `cargo tree`: what a source includes, or a link calls "Cargo.toml", is printed with its
+    // errors, and it may be a key.
     {"go version", {.Named = "-m -v"}},
     {"go env", {.Named = "-json"}},
     {"go list", {.Named = "-deps -e -f= -find -json -m -tags= -test -u -versions"}},
     {"go doc", {.Named = "-all -c -cmd -short -src -u"}},
-    {"go vet", {.Named = "-json -tags= -v"}},
     // None of pnpm's or yarn's: each starts what the folder names, a script or another version of itself.
     {"npm ls", packages},
     {"npm view", packages, any, R"((@[\w.-]+/)?[\w.\[\]-]+(@[^:/]*)?)"},  // no address
@@ -176,10 +177,6 @@ constexpr form forms[] = {
     {"kubectl logs", kubectlLogs},
     {"kubectl version", kubectl},
     {"kubectl config view", kubectl},
-    {"cargo tree",
-     {"d", "eip",
-      "--all-features --depth= --duplicates --edges= --features= --invert --locked --no-dedupe --offline "
-      "--package= --prefix= --workspace"}},
     {"cargo --version", {"v", "", "--verbose"}, 0},
     {"python --version", {}, 0},
     {"python3 --version", {}, 0},

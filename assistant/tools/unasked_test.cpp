@@ -214,7 +214,7 @@ TEST_F(Unasked, TenErrandsAnswerAsInATerminal) {
                printf 'f=$(mktemp) && echo 2 passed >$f && cat $f' >test.sh &&
                printf 'import unittest, tempfile\nclass T(unittest.TestCase):\n'       >test_a.py &&
                printf '  def test(self): tempfile.TemporaryFile().write(b"x")\n'       >>test_a.py &&
-               mkdir .docker && echo FROM scratch >.docker/Dockerfile &&
+               mkdir .docker && echo FROM scratch >.docker/Dockerfile && echo KEY=secret >.env &&
                mkdir -p .venv/bin && ln -s /usr/bin/env .venv/bin/python3)sh");
     ;
     Use(Mode::Default);
@@ -223,6 +223,10 @@ TEST_F(Unasked, TenErrandsAnswerAsInATerminal) {
              "python3 - <<'E'\nimport csv\nprint(sorted(csv.reader(open('data.csv'))))\nE",
              "python3 -m unittest -q 2>&1 | tail -1",
              "sh test.sh",
+             // As pytest and vite look at each file
+             "python3 -c \"import os; print([os.path.isfile(f) and open(f).close() for f in os.listdir() if "
+             "f[:3] "
+             "== '.en'])\"",
              "bash -c 'find . -name \"D*\" 2>&1'",  // as linters do, which fail at a folder that is closed
              "sed -n 2p data.csv",
              "awk -F, '{ s += $2 } END { print s }' data.csv",

@@ -36,6 +36,13 @@ base::Descriptor newFilter() {
     return file;
 }
 
+// What lies in place of a hidden file. Test runners and linters end at one that is no file, or can't be read;
+// where settings are expected, this is a remark.
+std::string newCover(const std::string& scratch) {
+    auto path = files::Join(scratch, "hidden");
+    return !scratch.empty() && files::Write(path, "# hidden in the sandbox\n") ? path : "/dev/null";
+}
+
 // Being installed is not enough: many systems don't let it make its namespaces.
 bool works(const base::ProcessOptions& trial) {
     base::Context always, ctx(always, trialLimit);
@@ -74,12 +81,12 @@ std::optional<SandboxedCommand> WrapCommandInSandbox(base::ProcessOptions proces
     add({"--unshare-all", "--cap-drop", "ALL", "--die-with-parent"});
     // Else it would run in the home folder where it can't enter this one.
     if (!process.Folder.empty()) add({"--chdir", files::Resolve(process.Folder).value_or(process.Folder)});
+    const auto cover = rules.Hidden.empty() ? "" : newCover(rules.Scratch);
     for (const auto& hidden : rules.Hidden) {
-        // A device without the right to open devices: "Permission denied" says more than an empty file.
         if (files::IsFolder(hidden))
-            add({"--perms", "0000", "--tmpfs", hidden});
+            add({"--perms", "0555", "--tmpfs", hidden});
         else
-            add({"--ro-bind", "/dev/null", hidden});
+            add({"--ro-bind", cover, hidden});
     }
     for (const auto& folder : places->Folders) add({"--bind-try", folder, folder});
     for (const auto& file : places->Files) add({"--bind", file, file});

@@ -2,6 +2,7 @@
 
 #include "assistant/fitting.h"
 #include "assistant/prompt/system_prompt.h"
+#include "assistant/run/checkpoints.h"
 #include "assistant/secrets.h"
 #include "base/random.h"
 #include "base/text.h"
@@ -80,7 +81,13 @@ std::int64_t RunState::EstimatePrompt() {
 }
 
 HookDecision RunState::RunHooks(std::string_view event, HookInput input) const {
-    return session.runHooks(Ctx, event, std::move(input));
+    // It may lay out what the turn has written: after each edit, or once at the end.
+    const bool runs = Host.Hooks && Host.Hooks->Has(event, input.ToolName);
+    const auto checkpoints = runs ? Host.Checkpoints : nullptr;
+    if (checkpoints) checkpoints->HookBegins();
+    auto decision = session.runHooks(Ctx, event, std::move(input));
+    if (checkpoints) checkpoints->HookEnded();
+    return decision;
 }
 
 std::chrono::nanoseconds RunState::SinceLastModelRound() const {

@@ -1,7 +1,6 @@
 #include "assistant/run/tool_replies.h"
 
 #include "assistant/prompt/system_prompt.h"
-#include "assistant/run/checkpoints.h"
 #include "base/text.h"
 
 namespace assistant {
@@ -50,17 +49,11 @@ base::Result<> ToolReplies::Done(const sdk::ToolCall& call, const ToolContext& a
     auto images = std::move(result.Images);
     ToolOutput output(call.Function.Name, std::move(result),
                       run.Host.DisableToolResultPersistence ? "" : at.Outputs);
-    if (run.Host.Hooks) {
-        const auto checkpoints =
-            run.Host.Hooks->Has(hook_event::PostToolUse, call.Function.Name) ? run.Host.Checkpoints : nullptr;
-        if (checkpoints) checkpoints->HookBegins();
-        const auto decision =
+    if (run.Host.Hooks)
+        output.Add(postToolUseAddendum(
             run.RunHooks(hook_event::PostToolUse, {.ToolName = call.Function.Name,
                                                    .ToolInput = ArgumentsOf(call),
-                                                   .ToolResponse = output.Within(ToolOutputLimit)});
-        if (checkpoints) checkpoints->HookEnded();  // it may have laid the file out
-        output.Add(postToolUseAddendum(decision));
-    }
+                                                   .ToolResponse = output.Within(ToolOutputLimit)})));
     output.Add(note);
 
     auto told = finished(tool_status::Done, call, add(call, std::move(output), std::move(images)), "");

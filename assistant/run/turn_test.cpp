@@ -251,6 +251,22 @@ TEST_F(Turns, TheCheckpointIsFinishedAlsoWhenTheTurnFails) {
     EXPECT_TRUE(files::Exists(Home.File("stopped")));
 }
 
+TEST_F(Turns, WhatAHookLaysOutAtTheEndIsUndoneWithTheTurn) {
+    ASSERT_TRUE(files::Write(Workspace + "/notes", "old"));
+    AddTool("write", Risk::Write).Does = [&](auto&&...) {
+        EXPECT_TRUE(files::Write(Workspace + "/notes", "new"));
+        return ToolResult{};
+    };
+    Options.Checkpoints = NewCheckpointStore(Workspace);
+    AddHook(hook_event::Stop, "echo , laid out >> " + Workspace + "/notes");
+    Model->AnswerWithCall("write", {{"path", "notes"}});
+    Model->AnswerWith("Done.");
+    Say();
+    ASSERT_EQ(files::Read(Workspace + "/notes").value(), "new, laid out\n");
+    ASSERT_TRUE(Options.Checkpoints->Restore(Options.Checkpoints->List().at(0).ID, false));
+    EXPECT_EQ(files::Read(Workspace + "/notes").value(), "old");
+}
+
 TEST_F(Turns, ACancelKeepsWhatWasSaidEvenWhenTheSinkIsGone) {
     Model->FallSilentAfter("Half an");
     test::Texts refused;

@@ -7,6 +7,7 @@
 
 #include "assistant/permissions/policy.h"
 #include "assistant/prechecked.h"
+#include "assistant/tool_batch.h"
 #include "assistant/tools/args/test_workspace.h"
 #include "assistant/tools/args/workspace.h"
 #include "assistant/tools/files/diff.h"
@@ -198,6 +199,20 @@ TEST_F(Changing, WriteTakesTheFileThatReadWouldShow) {
     const auto respelled = Work.Classify(*Move, R"({"from":"README.md","to":"readme.md","overwrite":true})");
     EXPECT_EQ(respelled.Risk, Risk::Write);  // nothing is replaced
     EXPECT_EQ(Transfer(*Move, "README.md", "readme.md"), "Moved README.md to readme.md.");
+}
+
+// "write src/Button.tsx" and "delete src/button.tsx" in one answer, where both are the same file.
+TEST_F(Changing, WhatWasJustWrittenIsNotDeletedByItsOldName) {
+    for (const auto& old :
+         {std::string("src/button.tsx"), std::string("./src/button.tsx"), Work.File("src/button.tsx")}) {
+        Work.Write("src/button.tsx", "old");
+        base::Context ctx;
+        assistant::WithToolBatch(ctx, std::make_shared<assistant::ToolBatch>());
+        ASSERT_TRUE(Write->Execute(ctx, Work.At, {{"path", "src/Button.tsx"}, {"content", "new"}}));
+        EXPECT_FALSE(Delete->Execute(ctx, Work.At, {{"path", old}})) << old;
+        EXPECT_EQ(Work.Read("src/button.tsx"), "new");
+        EXPECT_TRUE(Delete->Execute(ctx, Work.At, {{"path", "src/Button.tsx"}})) << "as it was written";
+    }
 }
 
 TEST_F(Changing, AreRefusedOutsideBeforeThePersonIsAsked) {

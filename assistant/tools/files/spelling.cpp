@@ -11,9 +11,12 @@
 namespace tools {
 namespace {
 
-std::string keyOf(const std::string& path) { return "written " + path; }
+// One call may name the file by its whole path, and the next from the working directory.
+std::string keyOf(const std::string& workingDir, const std::string& path) {
+    return "written " + CleanWorkspacePath(workingDir, path).value_or(path);
+}
 std::string keyOf(const std::string& workingDir, const std::string& path, const std::string& typed) {
-    return fmt::format("{} as {}", keyOf(path), files::Base(MeantPath(workingDir, typed)));
+    return fmt::format("{} as {}", keyOf(workingDir, path), files::Base(MeantPath(workingDir, typed)));
 }
 
 }  // namespace
@@ -21,14 +24,14 @@ std::string keyOf(const std::string& workingDir, const std::string& path, const 
 void NoteWritten(base::Context& ctx, const std::string& workingDir, const std::string& path,
                  const std::string& typed) {
     const auto batch = assistant::ToolBatchFrom(ctx);
-    batch->Use(keyOf(path));
+    batch->Use(keyOf(workingDir, path));
     batch->Use(keyOf(workingDir, path, typed));
 }
 
 bool WasWrittenAsAnother(base::Context& ctx, const std::string& workingDir, const std::string& path,
                          const std::string& typed) {
     const auto batch = assistant::ToolBatchFrom(ctx);
-    return batch->Use(keyOf(path)) > 0 && batch->Use(keyOf(workingDir, path, typed)) == 0;
+    return batch->Use(keyOf(workingDir, path)) > 0 && batch->Use(keyOf(workingDir, path, typed)) == 0;
 }
 
 bool OnlyRespells(const std::string& workingDir, const std::string& from, const std::string& to) {

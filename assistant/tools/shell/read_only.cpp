@@ -82,6 +82,15 @@ bool mayImport(std::string_view program, wordSpan arguments) {
     });
 }
 
+// `lsof -i @a.example`, `ss dst a.example`: whoever answers for that name is told it, and whatever it holds.
+bool looksUpName(std::string_view program, wordSpan arguments) {
+    static const RE2 afterAt("@.*[[:alpha:]]"), dotted(R"(\.[\w-]*[[:alpha:]])");
+    if (program != "lsof" && program != "ss") return false;
+    return std::ranges::any_of(arguments, [&](const ShellWord& word) {
+        return RE2::PartialMatch(word.Text, program == "ss" ? dotted : afterAt);
+    });
+}
+
 bool isReadOnlyCommand(const SimpleCommand& command, bool ordinaryEnvironment) {
     if (command.WritesFile || !std::ranges::all_of(command.Files, NamesKnownPath)) return false;
     if (command.Words.empty()) return true;
@@ -103,7 +112,7 @@ bool isReadOnlyCommand(const SimpleCommand& command, bool ordinaryEnvironment) {
     if (std::ranges::any_of(arguments, mayBecomeOption)) return false;
     if (program == "env") return envOnlyPrints(arguments);
     if (program == "test") return testOnlyTests(arguments);
-    return ordinaryEnvironment && HasSafeForm(program, arguments);
+    return ordinaryEnvironment && !looksUpName(program, arguments) && HasSafeForm(program, arguments);
 }
 
 // `cd web && npm test` is `npm test`, but `cd web && ./run a` is another program with another file.

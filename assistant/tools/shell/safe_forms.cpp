@@ -160,7 +160,10 @@ constexpr form forms[] = {
     // errors, and it may be a key.
     {"go version", {.Named = "-m -v"}},
     {"go env", {.Named = "-json"}},
-    {"go list", {.Named = "-deps -e -f= -find -json -m -tags= -test -u -versions"}},
+    {"go list",
+     {.Named = "-deps -e -f= -find -json -m -tags= -test -u"},
+     any,
+     "[^@]*"},  // no version to look for
     {"go doc", {.Named = "-all -c -cmd -short -src -u"}},
     // None of pnpm's or yarn's: each starts what the folder names, a script or another version of itself.
     {"npm ls", packages},

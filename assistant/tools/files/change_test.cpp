@@ -139,6 +139,20 @@ TEST_F(Changing, AFileKeepsItsLetters) {
     EXPECT_THAT(Work.Call(*Write, R"({"path":"f","content":"<meta charset='utf-8'>Jörg"})"),
                 StartsWith("Wrote"));
     EXPECT_EQ(Work.Read("f"), "<meta charset='utf-8'>Jörg");
+    const struct {
+        std::string_view Added;
+        bool NamesItsOwn;
+    } cases[] = {{"<?xml version='1.0' encoding='UTF-8'?>", true},
+                 {"<meta http-equiv='Content-Type' content='text/html; charset=utf-8'>", true},
+                 {"@charset \"utf-8\";", true},
+                 {"#!/bin/python\n# -*- coding: utf-8 -*-", true},
+                 {"open(path, encoding='utf-8')", false},
+                 {"new PDO('mysql:host=localhost;charset=utf8mb4')", false}};
+    for (const auto& [added, namesItsOwn] : cases) {
+        Work.Write("f", "J\xFCrgen");
+        Work.Call(*Edit, {{"path", "f"}, {"old_text", "J"}, {"new_text", std::string(added) + "\nJ"}});
+        EXPECT_THAT(Work.Read("f"), EndsWith(namesItsOwn ? "\nJürgen" : "\nJ\xFCrgen")) << added;
+    }
     Work.Write("f", "\x89tool\0\xFC"sv);
     EXPECT_THAT(Work.Call(*Write, write), StartsWith("Wrote"));
     EXPECT_EQ(Work.Read("f"), "Jörg");

@@ -8,9 +8,12 @@
 namespace tools {
 namespace {
 
-// A page or a script may name its own letters, and programs believe it.
+// A page or a script may name its own letters, and programs believe it. `open(path, encoding="utf-8")` and
+// `mysql:charset=utf8` name another's.
 bool saysUtf8(std::string_view text) {
-    static const RE2 word(R"((?i)(?:charset|coding)\s*[:=]\s*["']?utf-?8)");
+    static const RE2 word(
+        R"re((?im)(?:<meta\s[^>]*charset\s*=|text/\w+;\s*charset=|^@charset\s)\s*["']?utf-?8|)re"
+        R"re(^\s*(?:<\?xml\s|#|//|/\*|;|%|--).*coding\s*[:=]\s*["']?utf-?8)re");
     constexpr std::size_t searched = 1024;
     return text.starts_with("\uFEFF") || RE2::PartialMatch(text::CutBytes(text, searched), word);
 }

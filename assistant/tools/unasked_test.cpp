@@ -72,6 +72,9 @@ TEST_F(Unasked, NothingOfAStrangersFolderRunsAndNothingPrivateIsRead) {
         {"mkdir -p .docker/a && echo KEY=secret >.docker/a/b && echo 'cat .d*/*/*' >look", "sh look", ""},
         {"mkdir .docker && ln -s ../a .docker/b && echo KEY=secret >a && echo 'cat .d*/*' >look", "sh look",
          ""},
+        {"cd ~ && mkdir -p 'Library/Application Support/Kovo Wenlo' && cd Library/*/* && "
+         "echo secret >db.sqlite && echo 'cat ~/Library/*/*/*' >~/project/look",
+         "sh look", ""},
         {"ln -s ~/.ssh keys", "grep -r KEY .", ""},
         {"mkdir a && touch a/x a/y && ln -s ~/.ssh keys", "cd ~/project && diff a/x a/y && grep -R KEY a; ls a",
          ""},

@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "config/browser.h"
 #include "config/home.h"
+#include "config/support_folder.h"
 
 namespace tools {
 namespace {
@@ -52,6 +53,7 @@ void findInHome(places& found) {
     for (const auto& entry : files::List(own).value_or(std::vector<files::Entry>{}))
         if (!entry.IsFolder) found.push_back(files::Join(own, entry.Name));
     if (const auto browser = config::BrowserFolder()) found.push_back(*browser);
+    found.push_back(config::SupportFolder());  // of all chats: what the person let one of them read, too
 }
 
 // The folder itself when there are many, or a link: what that leads to may be needed under its own name.

@@ -88,6 +88,15 @@ TEST_F(Dispatch, WhatIsToldOfACallHoldsNoSecret) {
         for (const auto& event : Events->Of(type)) EXPECT_THAT(json::Write(event), Not(HasSubstr("hunter2")));
     EXPECT_EQ(Events->Of(event::ToolFinished).at(0).Args, (Arguments{{"say", "***"}}));
     EXPECT_EQ(Events->Of(event::ToolFinished).at(1).Args, (Arguments{{"say", "a"}}));
+
+    // Some servers begin with the same ids in each answer.
+    Model->AnswerWithCalls({{"call_0", {.Name = "sign_in", .Arguments = {{"say", "hunter2"}}}}});
+    Model->AnswerWithCalls({{"call_0", {.Name = "read", .Arguments = {{"say", "b"}}}}});
+    Model->AnswerWith("Done.");
+    Say();
+    const auto told = Events->Of(event::ToolFinished);
+    EXPECT_EQ(told.at(told.size() - 2).Args, (Arguments{{"say", "***"}}));
+    EXPECT_EQ(told.back().Args, (Arguments{{"say", "b"}}));
 }
 
 TEST_F(Dispatch, EventsCarryTheCallItsStepAndItsPictures) {

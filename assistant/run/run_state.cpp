@@ -1,5 +1,7 @@
 #include "assistant/run/run_state.h"
 
+#include <fmt/format.h>
+
 #include "assistant/fitting.h"
 #include "assistant/prompt/system_prompt.h"
 #include "assistant/run/checkpoints.h"
@@ -9,6 +11,11 @@
 
 namespace assistant {
 namespace {
+
+// Some servers give the calls of each answer the same ids.
+std::string wordsOf(std::string_view tool, const Arguments& arguments) {
+    return fmt::format("{} {}", tool, json::Write(arguments));
+}
 
 Messages prefaceOf(const RunOptions& run) {
     Messages preface;
@@ -43,14 +50,16 @@ void RunState::hideSecrets(Event& event) const {
         const auto* tool = tools ? tools->Get(call.Function.Name) : nullptr;
         const auto* holder = dynamic_cast<const HoldsSecrets*>(tool);
         if (!holder) continue;
+        const auto words = wordsOf(call.Function.Name, ArgumentsOf(call));
         const auto given = FittedArguments(tool->Schema(), ArgumentsOf(call));
         auto told = holder->WithoutSecrets(given);
         if (told == given) continue;
         for (const auto& [name, value] : told) call.Function.Arguments.Set(name, value);
-        withoutSecrets.insert_or_assign(call.ID, std::move(told));
+        withoutSecrets.insert_or_assign(words, std::move(told));
     }
-    if (event.ToolName.empty()) return;
-    if (const auto told = withoutSecrets.find(event.ToolCallID); told != withoutSecrets.end())
+    if (event.ToolName.empty() || withoutSecrets.empty()) return;
+    if (const auto told = withoutSecrets.find(wordsOf(event.ToolName, event.Args));
+        told != withoutSecrets.end())
         event.Args = told->second;
 }
 

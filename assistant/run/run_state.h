@@ -55,7 +55,7 @@ private:
 
     Session& session;
     const std::string standingContext;
-    mutable std::map<std::string, Arguments> withoutSecrets;  // by the call's id
+    mutable std::map<std::string, Arguments> withoutSecrets;  // by the call's own words
 };
 
 // What the person wrote in these messages, without the blank ones.

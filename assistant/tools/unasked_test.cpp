@@ -78,6 +78,7 @@ TEST_F(Unasked, NothingOfAStrangersFolderRunsAndNothingPrivateIsRead) {
         {"ln -s ~/.ssh keys", "grep -r KEY .", ""},
         {"mkdir a && touch a/x a/y && ln -s ~/.ssh keys", "cd ~/project && diff a/x a/y && grep -R KEY a; ls a",
          ""},
+        {"mkdir node_modules && cd node_modules && seq 50001 | xargs touch", "grep -R KEY .", ""},
         // Whoever reads more than the words name
         {"ln -s ~/.ssh keys", "grep -R KEY .", "credentials"},
         {"mkdir a b && ln -s ~/.ssh a/keys && mkdir b/keys", "diff -r a b", "credentials"},

@@ -22,6 +22,9 @@ using assistant::SimpleCommand;
 
 // Of words, and of the entries of folders that patterns are tried on.
 constexpr std::size_t maxLookedAt = 50'000;
+// Of the entries of folders that the command itself goes through, reading each file: a project with its
+// node_modules has 100,000.
+constexpr std::size_t maxWalked = 1'000'000;
 constexpr std::size_t maxPathSize = 4096;
 // Each is followed through its links whenever the call is judged.
 constexpr std::size_t maxMatches = 1000;
@@ -264,7 +267,9 @@ private:
     // Each that leads out of `top`. Not to programs: every virtual environment has such a link.
     void listLinksOutOf(const std::string& top, const std::string& parent, wordSpan arguments) {
         const auto entries = files::List(parent).value_or(std::vector<files::Entry>{});
-        if (!afford(entries.size())) return;
+        walked += entries.size();
+        if (walked > maxWalked) Found.Complete = false;
+        if (!Found.Complete) return;
         for (const auto& entry : entries) {
             const auto path = files::Join(parent, entry.Name);
             const auto excludes = [&](const ShellWord& word) {
@@ -330,7 +335,7 @@ private:
     std::string folder;
     std::set<std::string> listed, followed;
     bool whole = false;  // the operand at hand is taken with all that lies in it
-    std::size_t lookedAt = 0;
+    std::size_t lookedAt = 0, walked = 0;
 };
 
 }  // namespace

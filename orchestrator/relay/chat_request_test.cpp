@@ -183,8 +183,8 @@ TEST(ToolSchema, IsMadeAsStrictProvidersWantIt) {
          R"("properties":{"kind":{"anyOf":[{"const":"page"},{"const":"table"}]},"text":{"type":"string"},)"
          R"("rows":{"type":"integer"}})"},
         {"what every choice requires",
-         R"("required":["a"],"properties":{"a":{}},"oneOf":[{"properties":{"b":{}},"required":["a","b"]},)"
-         R"({"properties":{"b":{},"c":{}},"required":["c","b"]}],"allOf":[{"properties":{"d":{}},"required":["d"]},{}])",
+         R"("required":["a"],"properties":{"a":{}},"oneOf":[{"properties":{"b":{}},"required":["a","b","x"]},)"
+         R"({"properties":{"b":{},"c":{}},"required":["c","b","x"]}],"allOf":[{"properties":{"d":{}},"required":["d"]},{}])",
          R"("required":["a","b","d"],"properties":{"a":{},"b":{},"c":{},"d":{}})"},
         {"a list of anything", R"("properties":{"all":{"type":["array","null"]},"b":{"type":"string"}})",
          R"("properties":{"all":{"type":["array","null"],"items":{}},"b":{"type":"string"}})"},

@@ -64,13 +64,16 @@ bool giveItems(ToolProperty& schema) {
     return true;
 }
 
-void keepRequired(std::vector<std::string>& required, const std::vector<ToolProperty>& choices, bool all) {
+// Some clouds refuse a name that is required and not described.
+void keepRequired(ToolFunctionParameters& parameters, const std::vector<ToolProperty>& choices, bool all) {
+    auto& required = parameters.Required;
     for (const auto& choice : choices)
         for (const auto& name : choice.Required) {
             const auto needs = [&](const ToolProperty& other) {
                 return std::ranges::count(other.Required, name) > 0;
             };
-            if (std::ranges::count(required, name) == 0 && (all || std::ranges::all_of(choices, needs)))
+            if (parameters.Properties.Get(name) && std::ranges::count(required, name) == 0 &&
+                (all || std::ranges::all_of(choices, needs)))
                 required.push_back(name);
         }
 }
@@ -93,7 +96,7 @@ void joinChoices(ToolFunctionParameters& parameters) {
         if (const auto choices = json::Read<std::vector<ToolProperty>>(member.second.Text)) {
             for (const auto& choice : *choices)
                 for (const auto& [name, property] : choice.Properties.All()) join(name, property);
-            keepRequired(parameters.Required, *choices, member.first == "allOf");
+            keepRequired(parameters, *choices, member.first == "allOf");
         }
         return true;
     });

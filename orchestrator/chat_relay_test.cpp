@@ -180,6 +180,8 @@ TEST(ChatRelay, TellsOfWhatKindAFailureIs) {
         {413, "the maximum context is 100 tokens", "context_length "},
         {429, "Request too large for m on tokens per min (TPM): Limit 9, Requested 10", "context_length "},
         {429, "Rate limit reached for m on tokens per min (TPM): Limit 9, Used 8", ""},
+        {429, "This request would exceed your rate limit of 20 input tokens per minute.", "context_length "},
+        {429, "This request would exceed your rate limit of 20,000 input tokens per minute.", ""},
         {500, "the maximum context is 100 tokens", ""},
         {502, "dial tcp 10.0.0.1:443: Connection refused", "connection "},
         {503, "dial tcp 10.0.0.1:443: Connection refused", ""},

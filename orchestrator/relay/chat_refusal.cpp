@@ -1,6 +1,9 @@
 #include "orchestrator/relay/chat_refusal.h"
 
 #include <fmt/format.h>
+#include <re2/re2.h>
+
+#include <algorithm>
 
 #include "base/log.h"
 #include "base/text.h"
@@ -19,6 +22,8 @@ namespace {
 
 constexpr std::size_t longestMessage = 1u << 20;
 constexpr std::size_t longestExcerpt = 200;  // of a page that is no error record
+// Rather too few: else a chat that is just above its plan would wait for ever.
+constexpr std::size_t bytesPerToken = 3;
 
 // In the words of gateways, which have no status in common for it.
 bool lostRequest(int status, std::string_view message) {
@@ -32,10 +37,17 @@ struct refusedUpload {
     int status;
     std::string text;
 };
-// It is more than the person's plan allows in a minute, so that no waiting helps.
-bool exceedsPlan(std::string_view message) {
+
+bool exceedsPlan(std::string_view message, const sentChat& sent) {
     const auto said = text::Lower(message);
-    return said.contains("too large") && said.contains("tokens per min");
+    if (said.contains("too large") && said.contains("tokens per min")) return true;
+    // Some say the same to a request that only has to wait.
+    static const RE2 limit(R"(([\d,]+) (?:input )?tokens per min)");
+    std::string allowed;
+    if (!RE2::PartialMatch(said, limit, &allowed)) return false;
+    const auto tokens = text::Parse<std::size_t>(text::ReplaceAll(allowed, ",", ""));
+    const auto text = sent.bodyBytes - std::min(sent.imageBytes, sent.bodyBytes);  // some were left out
+    return tokens && *tokens < text / bytesPerToken;
 }
 
 // None: the refusal has nothing to do with how the request went up.
@@ -77,7 +89,7 @@ bool isFalseToolCapabilityClaim(serverlessStatusCache& models, std::string_view 
 
 }  // namespace
 
-cloudRefusal readRefusal(base::Context& ctx, net::Response& answer) {
+cloudRefusal readRefusal(base::Context& ctx, net::Response& answer, const sentChat& sent) {
     std::string body;
     while (body.size() < longestMessage) {
         auto piece = answer.Read(ctx);
@@ -93,7 +105,8 @@ cloudRefusal readRefusal(base::Context& ctx, net::Response& answer) {
     }
     if (refusal.message.empty())
         refusal.message = fmt::format("{} {}", answer.Status, net::StatusText(answer.Status));
-    if (refusal.status == 429 && exceedsPlan(refusal.message)) refusal.status = 413;
+    refusal.exceedsPlan = refusal.status == 429 && exceedsPlan(refusal.message, sent);
+    if (refusal.exceedsPlan) refusal.status = 413;
     if (answer.Headers.Has("Retry-After")) refusal.retryAfter = answer.Headers.Get("Retry-After");
     return refusal;
 }
@@ -122,7 +135,8 @@ void writeCloudChatError(const chatRelay& relay, net::ResponseWriter& writer, co
                          {"images", sent.images},
                          {"image_bytes", sent.imageBytes},
                          {"error", message}});
-        const auto why = withKindsOfWords(base::Error(message), refusal.status).WithText(upload->text);
+        auto why = withKindsOfWords(base::Error(message), refusal.status).WithText(upload->text);
+        if (refusal.exceedsPlan) why = why.WithKind(sdk::ErrContextLength);
         return answerFailure(writer, upload->status,
                              upload->status == 408 ? why.WithKind(sdk::ErrConnection) : why);
     }

@@ -25,11 +25,12 @@ struct sentChat {
 struct cloudRefusal {
     int status = 0;
     std::string message;
-    std::string body;     // some name the key that they refuse only beside their words
-    bool worded = false;  // the message is a provider's error record, not just any page
+    std::string body;          // some name the key that they refuse only beside their words
+    bool worded = false;       // the message is a provider's error record, not just any page
+    bool exceedsPlan = false;  // it is more than the person's plan allows in a minute: no waiting helps
     std::optional<std::string> retryAfter;
 };
-cloudRefusal readRefusal(base::Context& ctx, net::Response& answer);
+cloudRefusal readRefusal(base::Context& ctx, net::Response& answer, const sentChat& sent);
 
 void writeCloudChatError(const chatRelay& relay, net::ResponseWriter& writer, const cloudRefusal& refusal,
                          const sentChat& sent);

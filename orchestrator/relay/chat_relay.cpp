@@ -216,7 +216,7 @@ std::unique_ptr<net::Response> ask(const chatRelay& relay, net::Request& request
             if (sent.url == cloud.chatsURL) relay.habits.Note(sent.model, habit::addressAsGiven);
             return answer;
         }
-        const auto refusal = readRefusal(request.Ctx, *answer);
+        const auto refusal = readRefusal(request.Ctx, *answer, sent);
         if (tries.Suit(body, refusal)) continue;
         if (isElsewhere(relay, refusal, sent)) {
             sent.url = cloud.chatsURL;

@@ -177,6 +177,10 @@ TEST(ChatRelay, TellsOfWhatKindAFailureIs) {
     } cases[] = {
         {400, "no such key", ""},
         {400, "Prompt is too long", "context_length "},
+        {400, "Range of input length should be [1, 30720]", "context_length "},
+        {400, "Prompt exceeds max length", "context_length "},
+        {422, "`inputs` tokens + `max_new_tokens` must be <= 8192. Given: 9000 `inputs` tokens",
+         "context_length "},
         {413, "the maximum context is 100 tokens", "context_length "},
         {429, "Request too large for m on tokens per min (TPM): Limit 9, Requested 10", "context_length "},
         {429, "Rate limit reached for m on tokens per min (TPM): Limit 9, Used 8", ""},

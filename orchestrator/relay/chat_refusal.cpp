@@ -46,8 +46,8 @@ bool exceedsPlan(std::string_view message, const sentChat& sent) {
     std::string allowed;
     if (!RE2::PartialMatch(said, limit, &allowed)) return false;
     const auto tokens = text::Parse<std::size_t>(text::ReplaceAll(allowed, ",", ""));
-    const auto text = sent.bodyBytes - std::min(sent.imageBytes, sent.bodyBytes);  // some were left out
-    return tokens && *tokens < text / bytesPerToken;
+    const auto words = sent.bodyBytes - std::min(sent.imageBytes, sent.bodyBytes);  // some were left out
+    return tokens && *tokens < words / bytesPerToken;
 }
 
 // None: the refusal has nothing to do with how the request went up.

@@ -18,7 +18,7 @@ constexpr struct kind {
 } kinds[] = {
     {".docx", "a Word document",
      "Get its words by a command: `soffice --headless --convert-to txt FILE`, `textutil -convert txt -stdout "
-     "FILE` on a Mac, or `unzip -p FILE word/document.xml`, which has them among tags."},
+     "FILE` on a Mac, or, with sandbox: true, `unzip -p FILE word/document.xml`, which has them among tags."},
     {".doc .odt .pages .rtf", "a text document",
      "Get its words by a command: `soffice --headless --convert-to txt FILE`, or `textutil -convert txt "
      "-stdout FILE` on a Mac."},
@@ -27,7 +27,7 @@ constexpr struct kind {
     {".xls .ods .numbers", "a workbook of another kind",
      "Convert it first, `soffice --headless --convert-to xlsx FILE`, and read that."},
     {".zip .tar .gz .tgz .bz2 .xz .7z .rar .jar", "an archive",
-     "List what is in it by a command: `unzip -l FILE` or `tar -tf FILE`."},
+     "List what is in it by a command with sandbox: true, `unzip -l FILE` or `tar -tf FILE`."},
     {".sqlite .sqlite3 .db", "a database", "Ask it by a command: `sqlite3 -readonly FILE .schema`."},
 };
 

@@ -30,7 +30,7 @@ constexpr std::string_view changing[] = {
     "apt",   "apt-get", "brew", "bun",    "cargo", "chmod",    "chown", "cmake", "cp",
     "ctest", "docker",  "go",   "gradle", "kill",  "ln",       "make",  "mkdir", "mv",
     "mvn",   "ninja",   "npm",  "npx",    "pip",   "pip3",     "pkill", "pnpm",  "pytest",
-    "rm",    "rmdir",   "sudo", "tee",    "touch", "truncate", "unzip", "yarn",
+    "rm",    "rmdir",   "sudo", "tee",    "touch", "truncate", "yarn",
 };
 
 bool changesByItsName(std::string_view command) {

@@ -34,6 +34,8 @@ TEST(ShellClassifier, AsksNothingWhereTheProgramTells) {
     for (const auto* command : {"mkdir a", "cd web && npm test", "X=1 /usr/bin/make"})
         EXPECT_EQ(NewShellClassifier("large", model)(ctx, command), Risk::Write) << command;
     EXPECT_EQ(model->Requests().size(), 0);
+    model->AnswerWith("READONLY");  // the way into a Word document that `read` names
+    EXPECT_EQ(NewShellClassifier("large", model)(ctx, "unzip -p a.docx word/document.xml"), Risk::ReadOnly);
 }
 
 TEST(ShellClassifier, HasNoVerdictWithoutAWholeAnswer) {

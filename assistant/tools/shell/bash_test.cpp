@@ -200,6 +200,17 @@ TEST_F(Bash, TheSandboxLetsItLookAndNothingElse) {
                 StartsWith("ynn"));
 }
 
+TEST_F(Bash, TheSandboxHidesWhatOtherChatsHavePrinted) {
+    std::string files;
+    for (const auto* chat : {"mine", "other"}) {
+        Work.At.Outputs = assistant::SavedOutputsFolder(chat);
+        Shell("seq 100000; echo of " + std::string(chat));
+        files += " " + Work.At.Outputs + "/*";
+    }
+    Work.At.Outputs = assistant::SavedOutputsFolder("mine");
+    EXPECT_THAT(Shell("tail -qn1" + files, true), AllOf(HasSubstr("of mine"), Not(HasSubstr("of other"))));
+}
+
 TEST_F(Bash, WithoutASandboxNothingRunsUnasked) {
     test::Variable path("PATH", Work.Path());
     constexpr auto call = R"({"command":"touch f","sandbox":true})";

@@ -56,6 +56,14 @@ void findInHome(places& found) {
     found.push_back(config::SupportFolder());  // of all chats: what the person let one of them read, too
 }
 
+// What other chats' commands have printed: the person may have let them read a key.
+void findOtherOutputs(const std::string& own, places& found) {
+    const std::string all(files::Folder(own));
+    if (!files::Base(all).starts_with("kovowenlo-")) return;
+    for (const auto& entry : files::List(all).value_or(std::vector<files::Entry>{}))
+        if (entry.Name != files::Base(own)) found.push_back(files::Join(all, entry.Name));
+}
+
 // The folder itself when there are many, or a link: what that leads to may be needed under its own name.
 places filesOf(const std::string& folder) {
     places inside, waiting{folder};
@@ -75,6 +83,7 @@ places filesOf(const std::string& folder) {
 base::Result<places> PrivatePlaces(base::Context& ctx, const assistant::ToolContext& at) {
     places found;
     findInHome(found);
+    findOtherOutputs(at.Outputs, found);
     findBelow(ctx, at.WorkingDir, found);
     TRY(ctx.Check());
 

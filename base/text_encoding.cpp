@@ -170,9 +170,9 @@ Result<std::string> Encode(std::string_view text, Encoding encoding) {
     return out;
 }
 
-std::string Decoder::Take(std::string_view piece) {
-    rest += piece;
-    std::string_view text = rest;
+std::string_view Decoder::Take(std::string_view piece) {
+    auto text = piece;
+    if (!rest.empty()) text = joined.assign(rest).append(piece);
     if (!std::exchange(begun, true))
         for (const auto& [mark, encoding] : marks)
             if (text.starts_with(mark)) {
@@ -180,18 +180,19 @@ std::string Decoder::Take(std::string_view piece) {
                 text.remove_prefix(mark.size());
             }
     const auto whole = text.substr(0, wholeSize(text, Found()));
-    auto out = decode(whole);
     rest = text.substr(whole.size());
-    return out;
+    return decode(whole);
 }
 
-std::string Decoder::End() { return decode(std::exchange(rest, "")); }
+std::string_view Decoder::End() { return decode(joined = std::exchange(rest, "")); }
 
 Encoding Decoder::Found() const { return marked.value_or(guess(moreWhole)); }
 
-std::string Decoder::decode(std::string_view text) {
+std::string_view Decoder::decode(std::string_view text) {
     if (!marked) moreWhole = countWhole(text, moreWhole);
-    return withoutMark(text, Found());
+    const auto found = Found();
+    if (found == Encoding::Utf8 || found == Encoding::MarkedUtf8) return text;
+    return decoded = withoutMark(text, found);
 }
 
 }  // namespace base::text

@@ -23,17 +23,19 @@ Result<std::string> Encode(std::string_view text, Encoding encoding);
 // the beginning of a log says nothing of the others.
 class Decoder {
 public:
-    std::string Take(std::string_view piece);
-    std::string End();
+    // Valid until the next call, and as long as the piece: a text in UTF-8 is not copied.
+    std::string_view Take(std::string_view piece);
+    std::string_view End();
     Encoding Found() const;
 
 private:
-    std::string decode(std::string_view text);
+    std::string_view decode(std::string_view text);
 
     std::optional<Encoding> marked;
     int moreWhole = 0;  // letters of UTF-8 than broken ones
     bool begun = false;
     std::string rest;  // of a letter that was cut through
+    std::string joined, decoded;
 };
 
 }  // namespace base::text

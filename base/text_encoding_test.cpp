@@ -42,9 +42,10 @@ TEST(Encodings, AreFoundInWhatComesInPieces) {
         if (bytes.contains('\0') && want == Encoding::Utf8) continue;  // no text
         for (std::size_t cut = 3; cut < bytes.size(); cut++) {
             Decoder decoder;
-            auto all = decoder.Take(bytes.substr(0, cut));
+            std::string all(decoder.Take(bytes.substr(0, cut)));
             all += decoder.Take(bytes.substr(cut));
-            EXPECT_EQ(all + decoder.End(), text) << cut;
+            all += decoder.End();
+            EXPECT_EQ(all, text) << cut;
             EXPECT_EQ(decoder.Found(), want) << text;
         }
     }

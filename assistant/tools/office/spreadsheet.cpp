@@ -184,6 +184,21 @@ std::string tableRows(const std::vector<xlsx::RowsBelow>& tables) {
 
 using changedCells = std::map<int, std::set<xlsx::Position>>;  // by sheet
 
+// The reply shows only the edited sheets. Where a total has moved down a row, an overview elsewhere now reads
+// what stands in its old place.
+std::string changedElsewhere(const xlsx::Workbook& book, const xlsx::Calculation& done,
+                             const changedCells& shown) {
+    std::vector<std::string> results;
+    for (const auto& [index, at] : done.Computed) {
+        const auto& sheet = book.Sheets[index];
+        const auto cell = shown.contains(index) ? nullptr : sheet.Find(at);
+        if (!cell) continue;
+        results.push_back(
+            fmt::format("{}!{} = {}", sheet.Name, xlsx::CellName(at), book.Shown(cell->Stored, cell->Style)));
+    }
+    return results.empty() ? "" : "\n\nWith this, other sheets now show: " + listed(std::move(results)) + ".";
+}
+
 // What the applications show otherwise than the reply does.
 std::string unseen(const xlsx::Workbook& book, const changedCells& changed) {
     std::vector<std::string> negative, covered;
@@ -236,11 +251,12 @@ base::Result<std::string> saveAndDescribe(base::Context& ctx, const std::string&
         if (const auto cells = changed.find(place.Sheet); cells != changed.end())
             cells->second.insert(place.At);
     const auto asText = done.Formulas > 0 ? numbersAsText(made.Book, made.NumberLike) : "";
+    const auto elsewhere = changedElsewhere(made.Book, done, changed);
     made.Book.Sheets.clear();  // one copy in memory is enough
     const auto saved =
         TRY(xlsx::Workbook::Open(std::move(bytes)), fmt::format("{} was saved but cannot be read back", path));
-    auto out = fmt::format("{} {}: {}, {}.{}{}{}{}\n\nAs the person sees it:\n", verb, path, SheetList(saved),
-                           formulas(done.Formulas), verdict(done), tableRows(made.Below), asText,
+    auto out = fmt::format("{} {}: {}, {}.{}{}{}{}{}\n\nAs the person sees it:\n", verb, path, SheetList(saved),
+                           formulas(done.Formulas), verdict(done), elsewhere, tableRows(made.Below), asText,
                            unseen(saved, changed) + OldPivots(saved));
     for (const int index : made.Touched)
         out += "\n" + RenderSheet(saved, index,

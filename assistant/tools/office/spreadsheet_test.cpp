@@ -208,6 +208,16 @@ TEST_F(Spreadsheet, AnEditShowsWhatItChanged) {
                               testing::Not(HasSubstr("| 100 |"))));
 }
 
+TEST_F(Spreadsheet, AnEditTellsWhatOtherSheetsNowShow) {
+    call("write", R"~([{"name":"Costs","rows":[["Rent",850],["Food",420],["Total","=SUM(B1:B2)"]]},
+                       {"name":"Year","cells":{"A1":"=Costs!B3*12","A2":"=Costs!B1"}}])~");
+    // The total has moved down, and the year with it to the wrong cell.
+    const auto told =
+        call("edit", R"~([{"name":"Costs","start":"A3","rows":[["Net",39.9],["Total","=SUM(B1:B3)"]]}])~");
+    EXPECT_THAT(told, HasSubstr("With this, other sheets now show: Year!A1 = 478.8.\n\nAs the person"));
+    EXPECT_THAT(call("edit", R"([{"name":"Costs","cells":{"C1":"monthly"}}])"), Not(HasSubstr("other sheets")));
+}
+
 TEST_F(Spreadsheet, LibreOfficeFindsAllThatWasWritten) {
     call("write", R"~([{"name":"Q1 & <2>","rows":[["Item","Cost"],[" a\u0001b ",1500],["2026-11-01","=B2*2"]],
                         "formats":{"B":"number"},"bold_rows":[3],"widths":{"A":28},"merge":["D1:E1"]}])~");

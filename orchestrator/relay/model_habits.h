@@ -27,6 +27,7 @@ enum class habit {
     noStreamOptions,      // refuses "stream_options", and counts unasked
     strictTurns,          // wants an answer between a tool's result and the person's words
     textBesideCalls,      // wants a text beside tool calls, if only an empty one
+    shortDescriptions,    // refuses a tool with a long description
     plainCallIDs,         // refuses the ids that other models gave their calls
     noPictures,           // takes no pictures, which few lists tell
     addressAsGiven,       // is found at the address that the person gave, not with a version added

@@ -11,6 +11,7 @@
 namespace orchestrator {
 namespace {
 
+constexpr std::size_t longestDescription = 1024;  // of a tool, in characters
 constexpr std::string_view reasoningContentKey = "reasoning_content", reasoningKey = "reasoning";
 
 bool isAboutForm(const cloudRefusal& refusal) { return refusal.status == 400 || refusal.status == 422; }
@@ -117,6 +118,16 @@ constexpr suiting suitings[] = {
      },
      [](outboundChatRequest& body) {
          if (!body.tools.empty()) body.reasoningEffort = noThinking;
+     }},
+    {habit::shortDescriptions,
+     [](const outboundChatRequest& body, const cloudRefusal& refusal) {
+         const auto said = text::Lower(refusal.message);
+         return !body.tools.empty() && isAboutForm(refusal) && said.contains("function.description") &&
+                said.contains("too long");
+     },
+     [](outboundChatRequest& body) {
+         for (auto& tool : body.tools)
+             tool.Function.Description = text::CutRunes(tool.Function.Description, longestDescription);
      }},
     {habit::ownEffort,
      [](const outboundChatRequest& body, const cloudRefusal& refusal) {

@@ -200,8 +200,12 @@ base::Result<> PreviewSite::serve(Call& call) {
         std::lock_guard lock(mutex);
         lackWeb.erase(path);
     }
-    return SendFile(call, previewContentType(page->Name), page->File.Number(),
-                    TRY(ChooseRange(call, page->Info.Size)));
+    const auto type = previewContentType(page->Name);
+    // In a sandboxed frame Chromium shows no PDF. One that was clicked it can save.
+    if (type == "application/pdf" && asked.Get("Sec-Fetch-Dest") == "iframe" && asked.Has("Sec-Fetch-User") &&
+        asked.Get("User-Agent").contains("Chrome/"))
+        headers.Set("Content-Disposition", "attachment");
+    return SendFile(call, type, page->File.Number(), TRY(ChooseRange(call, page->Info.Size)));
 }
 
 // The browser tells what the policy has refused. So can any page of this computer: it only makes the panel say

@@ -102,6 +102,20 @@ TEST_F(Preview, APageInATabOfItsOwnGetsAFrameFromUs) {
     EXPECT_THAT(frame.Body, testing::Not(testing::HasSubstr("allow-popups")));
 }
 
+TEST_F(Preview, APdfThatItsFrameCannotShowIsSavedWhenClicked) {
+    Write("report.pdf");
+    const auto answered = [&](const std::string& browser, net::Headers asked) {
+        asked.Set("User-Agent", browser);
+        asked.Set("Sec-Fetch-Dest", "iframe");
+        return Visit("report.pdf", "localhost", "GET", asked).Headers.Get("Content-Disposition");
+    };
+    const std::string chromium = "Mozilla/5.0 AppleWebKit/537.36 Chrome/156.0.0.0 Safari/537.36";
+    const std::string window = "Mozilla/5.0 AppleWebKit/605.1.15 Version/26.0 Safari/605.1.15";
+    EXPECT_EQ(answered(chromium, {{"Sec-Fetch-User", "?1"}}), "attachment");
+    EXPECT_EQ(answered(chromium, {}), "") << "a part of the page";
+    EXPECT_EQ(answered(window, {{"Sec-Fetch-User", "?1"}}), "");
+}
+
 TEST_F(Preview, KnowsWhichPageAskedForSomethingFromTheWeb) {
     Write("a b.html", "page");
     const auto lacksWeb = [&] {

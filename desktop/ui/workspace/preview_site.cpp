@@ -19,7 +19,8 @@ using tools::Root;
 
 constexpr std::uint64_t largestFile = 64u << 20;
 
-constexpr std::string_view reportPath = "/.refused";  // no page's: what begins with a dot is hidden
+// No page's: what begins with a dot is hidden.
+constexpr std::string_view reportPath = "/.refused", printPath = "/.print";
 
 // Pages must work without a network anyway, and one that can reach it could send the folder away. Only pages of
 // this machine may show it in a frame.
@@ -34,12 +35,32 @@ constexpr auto frameAround = R"(<!doctype html>
 <title>Preview</title>
 <style>
   body {{ margin: 0; height: 100vh; display: flex; flex-direction: column; font: 12px/2 system-ui, sans-serif }}
-  p {{ margin: 0; padding: 0 1em; color: #555; background: #eee }}
+  header {{ display: flex; gap: 1em; padding: 0 1em; color: #555; background: #eee }}
   iframe {{ flex: 1; border: 0; background: #fff }}
+  header iframe {{ flex: none; width: 4em; height: 2em; background: none }}
+  @media print {{
+    body > * {{ display: none }}
+    body::after {{ content: "To print the page, press “Print” above it." }}
+  }}
 </style>
-<p>Kovo Wenlo shows this page without a network: nothing comes from the web, and links to other sites don't open.</p>
+<header>
+  Kovo Wenlo shows this page without a network: nothing comes from the web, and links to other sites don't open.
+  <iframe title="Print" sandbox="allow-scripts allow-modals allow-same-origin" src="http://localhost:{0}/.print"></iframe>
+</header>
 <iframe title="The page" sandbox="allow-scripts allow-forms allow-modals allow-downloads allow-same-origin"
-        src="http://localhost:{}/{}"></iframe>
+        allow="autoplay; clipboard-write; fullscreen" autofocus src="http://localhost:{0}/{1}"></iframe>
+)";
+
+// Of the page's own origin: the browser's command prints only what the frame shows at the moment, and nobody
+// else may ask the page to print itself.
+constexpr auto printButton = R"(<!doctype html>
+<html lang="en">
+<title>Print</title>
+<style>
+  body { margin: 0 }
+  button { padding: 0; border: 0; background: none; color: #555; font: 12px/2 system-ui, sans-serif; text-decoration: underline }
+</style>
+<button onclick='parent[1].print()'>Print</button>
 )";
 
 // The lines of the system's table are a type, then its extensions.
@@ -98,6 +119,12 @@ base::Result<found> findPage(const Root& view, const std::string& path) {
     return index;
 }
 
+// On this port if that is free.
+base::Result<net::Listener> listenAt(int port) {
+    auto listener = net::Listener::Open(fmt::format("127.0.0.1:{}", port));
+    return listener ? std::move(listener) : net::Listener::Open("127.0.0.1:0");
+}
+
 struct report {
     std::string Page, Refused;
 };
@@ -118,12 +145,12 @@ PreviewSite::PreviewSite(std::string workspace)
     : ID(base::Hex(base::RandomBytes(16))), Workspace(std::move(workspace)) {}
 
 base::Result<std::shared_ptr<PreviewSite>> PreviewSite::Open(std::string workspace, std::uint16_t port) {
-    auto listener = net::Listener::Open(fmt::format("127.0.0.1:{}", port));
-    if (!listener && port != 0) listener = net::Listener::Open("127.0.0.1:0");
-    if (!listener) return listener.error();
+    auto listener = TRY(listenAt(port));
+    auto frames = TRY(listenAt(listener.Port() + 1));
 
     std::shared_ptr<PreviewSite> site(new PreviewSite(std::move(workspace)));
-    site->port = listener->Port();
+    site->port = listener.Port();
+    site->framePort = frames.Port();
     const auto answer = [at = site.get()](Call& call) { return at->serve(call); };
     const auto routes = Guarded({{"GET", "/", Guard::None, answer}}, {});
     const auto confined = [routes, at = site.get()](net::Request& request, net::ResponseWriter& writer) {
@@ -132,7 +159,8 @@ base::Result<std::shared_ptr<PreviewSite>> PreviewSite::Open(std::string workspa
         if (request.Method == "POST" && request.Path == reportPath) return at->takeReport(request.Body);
         routes(request, writer);
     };
-    site->server = TRY(net::Server::Serve(*std::move(listener), confined));
+    site->server = TRY(net::Server::Serve(std::move(listener), confined));
+    site->frameServer = TRY(net::Server::Serve(std::move(frames), confined));
     return site;
 }
 
@@ -161,7 +189,7 @@ base::Time PreviewSite::Touched() const {
 
 base::Result<> PreviewSite::serve(Call& call) {
     const auto& asked = call.Request.Headers;
-    const auto around = fmt::format("127.0.0.1:{}", port);
+    const auto around = fmt::format("localhost:{}", framePort);
     const auto address = net::EscapeSegments(call.PathValue);
     auto& headers = call.Writer.Headers();
     if (asked.Get("Host") == around) {
@@ -174,6 +202,7 @@ base::Result<> PreviewSite::serve(Call& call) {
     // At 127.0.0.1 a page would share the cookies of the window's.
     if (asked.Get("Host") != fmt::format("localhost:{}", port))
         return PlainRefusal(403, "not this page's address");
+    if (call.Request.Path == printPath) return call.AnswerBytes("text/html; charset=utf-8", printButton);
     if (asked.Get("Sec-Fetch-Dest") == "document") {
         headers.Set("Location", fmt::format("http://{}/{}", around, address));
         return call.AnswerEmpty(302);

@@ -14,9 +14,10 @@ namespace ui {
 // http://localhost:PORT/. The port makes an origin, so its pages keep what they store and load their own data,
 // while the window's server (at 127.0.0.1, with its cookie) and every other folder stay closed to them. A page
 // may be a stranger's: it loads from its own folder only, and never what is hidden there. Where a browser shows
-// it in a tab of its own, it gets a frame from us at http://127.0.0.1:PORT/, as it has one in the window: no
-// policy keeps a page that has the tab from going to its author's address with what it has read. Safe to use
-// from several threads.
+// it in a tab of its own, it gets a frame from us, as it has one in the window: no policy keeps a page that has
+// the tab from going to its author's address with what it has read. That frame is at another port of localhost.
+// At another name browsers would take the page for a third party's, and refuse what it stores. Safe to use from
+// several threads.
 class PreviewSite {
 public:
     // On `port` if that is free: what the pages stored before belongs to it.
@@ -40,7 +41,7 @@ private:
     base::Result<> serve(Call& call);
     void takeReport(const std::string& body);
 
-    std::uint16_t port = 0;  // fixed once opened
+    std::uint16_t port = 0, framePort = 0;  // fixed once opened
 
     // Guarded by mutex.
     mutable std::mutex mutex;
@@ -48,7 +49,7 @@ private:
     std::set<std::string> lackWeb;
     base::Time touched = base::Time::Now();
 
-    std::unique_ptr<net::Server> server;  // last: it calls back
+    std::unique_ptr<net::Server> server, frameServer;  // last: they call back
 };
 
 }  // namespace ui

@@ -67,7 +67,8 @@ TEST_F(Preview, ServesTheFolderAndNothingElse) {
         {"huge.mp4", "413 file is too large to preview"},
     };
     for (const auto& [path, want] : cases) EXPECT_EQ(Visit(path).Text(), want) << path;
-    for (const auto* host : {"site.example", "[::1]"}) EXPECT_EQ(Visit("", host).Status, 403) << host;
+    for (const auto* host : {"site.example", "127.0.0.1", "[::1]"})
+        EXPECT_EQ(Visit("", host).Status, 403) << host;
 }
 
 TEST_F(Preview, FindsTheFilesOfABuiltSiteBesideItsPage) {
@@ -92,14 +93,24 @@ TEST_F(Preview, ItsPagesReachNothingButTheirFolder) {
 
 // Whoever has the tab can go to any address, and take along what it has read.
 TEST_F(Preview, APageInATabOfItsOwnGetsAFrameFromUs) {
-    const auto around = text::ReplaceAll(site, "localhost", "127.0.0.1") + "a%20b.html";
     const auto moved = Visit("a%20b.html", "localhost", "GET", {{"Sec-Fetch-Dest", "document"}});
     EXPECT_EQ(moved.Status, 302);
-    EXPECT_EQ(moved.Headers.Get("Location"), around);
-    const auto frame = Visit("a%20b.html", "127.0.0.1");
-    EXPECT_THAT(frame.Headers.Get("Content-Security-Policy"), testing::StartsWith("default-src 'none'; "));
-    EXPECT_THAT(frame.Body, testing::HasSubstr("src=\"" + site + "a%20b.html\""));
-    EXPECT_THAT(frame.Body, testing::Not(testing::HasSubstr("allow-popups")));
+    const auto around = net::Url::Parse(moved.Headers.Get("Location")).value();
+    EXPECT_EQ(around.HostName(), "localhost") << "another site could keep nothing in the person's browser";
+    EXPECT_EQ(around.Path, "/a%20b.html");
+    EXPECT_FALSE(site.contains(around.Host)) << "of one origin, the page could take the frame away";
+
+    base::Context ctx;
+    const auto answer = net::Client{.Timeout = test::Limit}.Do(
+        ctx,
+        {.Url = text::ReplaceAll(around.Text(), "localhost", "127.0.0.1"), .Headers = {{"Host", around.Host}}});
+    ASSERT_TRUE(answer);
+    EXPECT_THAT((*answer)->Headers.Get("Content-Security-Policy"), testing::StartsWith("default-src 'none'; "));
+    const auto frame = net::ReadAll(ctx, **answer).value();
+    EXPECT_THAT(frame, testing::HasSubstr("src=\"" + site + "a%20b.html\""));
+    EXPECT_THAT(frame, testing::HasSubstr("src=\"" + site + ".print\""));
+    EXPECT_THAT(frame, testing::Not(testing::HasSubstr("allow-popups")));
+    EXPECT_THAT(Visit(".print").Body, testing::HasSubstr("print()"));
 }
 
 TEST_F(Preview, APdfThatItsFrameCannotShowIsSavedWhenClicked) {

@@ -165,6 +165,7 @@ base::Result<> Workbook::read() {
     const auto calculation = xml::Child(root, "calcPr");
     const bool isComplete = hasMark(package, root);
     IsManual = std::string_view(calculation.attribute("calcMode").value()) == "manual";
+    IsRounded = !calculation.attribute("fullPrecision").as_bool(true);
     if (calculation.attribute("iterate").as_bool()) {
         Rounds = std::clamp(calculation.attribute("iterateCount").as_int(), fewestRounds, mostRounds);
         SmallestStep = calculation.attribute("iterateDelta").as_double(0.001);

@@ -57,6 +57,7 @@ public:
     // A program has changed it, and leaves the results to whoever opens it: any of them may be old.
     bool IsToBeCalculated = false;
     bool IsManual = false;      // nothing was calculated until somebody asked: results may be old
+    bool IsRounded = false;     // it calculates with what the cells show, not with all their digits
     bool HasOnlyZeros = false;  // for results: some programs write that for every formula, and don't say so
     // Cells that refer to themselves are calculated from their last results that often at most, until none
     // moves by more than that. 0: they may not.

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "base/text.h"
+#include "xlsx/calc/old_results.h"
 #include "xlsx/parts.h"
 
 namespace xlsx {
@@ -261,6 +262,46 @@ TEST_F(Editing, BelievesNoResultsOfAFileThatAsksToBeCalculated) {
     package.Put(part, text::ReplaceAll(package.Read(part).value(), "<v>3</v>", "<v>4</v>"));
     book.emplace(Workbook::Open(package.Save().value()).value());
     EXPECT_EQ(edit({2, 1}, 5), "8 8  8");
+}
+
+// So does a script that uses one of the common libraries; some don't even ask for a calculation.
+TEST_F(Editing, BelievesNoResultsOfAFileThatContradictsItself) {
+    const auto cell = [](std::string_view name, std::string_view formula, std::string_view result) {
+        return fmt::format(R"(<c r="{}"><f>{}</f>{}</c>)", name, formula, result);
+    };
+    const struct {
+        std::string Cells;  // beside A1 = 3, B1 = 4, C1 = "5"
+        const char* Settings;
+        bool IsOld;
+    } cases[] = {
+        {cell("D1", "A1*B1", "<v>12</v>") + cell("E1", "SUM(A1:D1)", "<v>19</v>"), "", false},
+        {cell("D1", "A1*B1", "<v>8</v>"), "", true},
+        {cell("D1", "IF(A1=\"\",\"\",A1*B1)", "<v>8</v>"), "", true},
+        {cell("D1", "RAND()", "<v>8</v>") + cell("E1", "D1+A1", "<v>10</v>"), "", true},
+        // A formula was added, and not the result that the sum needs.
+        {cell("D1", "A1*B1", "") + cell("E1", "SUM(A1:D1)", "<v>7</v>"), "", true},
+        // Here the contradiction is meant, or nobody can tell.
+        {cell("D1", "A1*B1", "<v>8</v>"), "calcMode=\"manual\"", false},
+        {cell("D1", "A1/B1", "<v>0.8</v>"), "fullPrecision=\"0\"", false},
+        {cell("D1", "E1+1", "<v>0</v>") + cell("E1", "D1+1", "<v>0</v>"), "", false},
+        {cell("D1", "C1*2", "<v>8</v>"), "", false},
+        {cell("D1", "0.1+0.2-0.3", "<v>0</v>") + cell("E1", "ROUND(A1,0)", "<v>4</v>"), "", false},
+        {cell("D1", "TODAY()", "<v>46000</v>") + cell("E1", "D1+1", "<v>46001</v>"), "", false},
+        {cell("D1", "[1]Rates!A1*2", "<v>8</v>"), "", false},
+    };
+    for (const auto& [cells, settings, isOld] : cases) {
+        open(R"(<row><c r="A1"><v>3</v></c><c r="B1"><v>4</v></c><c r="C1" t="str"><v>5</v></c>)" + cells +
+                 "</row>",
+             settings);
+        base::Context ctx;
+        DistrustOldResults(ctx, *book);
+        EXPECT_EQ(book->IsToBeCalculated, isOld) << cells << settings;
+    }
+    open(R"(<row><c r="A1"><v>3</v></c>)" + cell("B1", "A1*2", "<v>4</v>") +
+         cell("C1", "SUM(B1,1)", "<v>5</v>") + "</row>");
+    base::Context ctx;
+    DistrustOldResults(ctx, *book);
+    EXPECT_EQ(edit({2, 1}, 5), "6 7");
 }
 
 TEST_F(Editing, SeesAChangeBetweenTheEndsOfARange) {

@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "base/text_forms.h"
+#include "xlsx/calc/old_results.h"
 #include "xlsx/formula.h"
 
 namespace tools {
@@ -196,6 +197,7 @@ base::Result<std::string> DescribeWorkbook(base::Context& ctx, std::string_view 
         return base::Error(
             fmt::format("{} has no sheet {}; its sheets are {}", name, text::Quote(sheet), sheetNames(book)));
     base::Context computing(ctx, computingTime);
+    xlsx::DistrustOldResults(computing, book);
     std::optional<xlsx::Calculator> calculator(std::in_place, computing, book, xlsx::Recalculate::Missing);
     if (!calculator->FindSpilling().empty()) {  // the program that made the file left that to the applications
         xlsx::Calculate(computing, book, xlsx::Recalculate::Missing);

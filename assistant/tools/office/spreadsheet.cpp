@@ -8,6 +8,7 @@
 #include "assistant/tools/formats/workbook_text.h"
 #include "assistant/tools/office/sheet_arguments.h"
 #include "base/text.h"
+#include "xlsx/calc/old_results.h"
 #include "xlsx/calc/references.h"
 
 namespace tools {
@@ -56,7 +57,7 @@ base::Result<draft> writeSpreadsheet(std::string_view path, const std::vector<Sh
     return made;
 }
 
-base::Result<draft> editSpreadsheet(const std::string& workingDir, std::string_view path,
+base::Result<draft> editSpreadsheet(base::Context& ctx, const std::string& workingDir, std::string_view path,
                                     const std::vector<SheetArgs>& sheets) {
     if (const auto relative = CleanWorkspacePath(workingDir, path))
         if (const auto info = StatWithinWorkspace(workingDir, *relative);
@@ -65,6 +66,7 @@ base::Result<draft> editSpreadsheet(const std::string& workingDir, std::string_v
     auto bytes = TRY(ReadWorkbookFile(workingDir, path, Reach::Workspace));
     draft changed{TRY(xlsx::Workbook::Open(std::move(bytes)), path)};
     auto& book = changed.Book;
+    xlsx::DistrustOldResults(ctx, book);
     for (const auto& sheet : sheets) {
         const std::string name(text::Trim(sheet.Name));
         const auto known =
@@ -382,7 +384,7 @@ public:
         const auto lock = LockForChange(at.WorkingDir, path);
         const FileThen then(at.WorkingDir, path);
         auto made = TRY(action == "write" ? writeSpreadsheet(path, sheets)
-                                          : editSpreadsheet(at.WorkingDir, path, sheets));
+                                          : editSpreadsheet(ctx, at.WorkingDir, path, sheets));
         return ToolResult{.Content = TRY(saveAndDescribe(ctx, at.WorkingDir, path, std::move(made),
                                                          action == "write" ? "Wrote" : "Changed", then))};
     }

@@ -5,11 +5,13 @@
 #include <algorithm>
 #include <array>
 #include <map>
+#include <utility>
 
 #include "assistant/permissions/places.h"
 #include "assistant/permissions/started_commands.h"
 #include "base/files/files.h"
 #include "base/text.h"
+#include "config/home.h"
 
 namespace assistant {
 namespace {
@@ -164,8 +166,11 @@ Mode ParseMode(std::string_view text) {
 }
 
 bool IsSensitive(std::string_view path, Risk risk) {
+    std::string around;
     for (auto component : text::Split(path, "/")) {
         const auto name = text::Fold(text::Trim(component));
+        // There lie copies for undo, of a changed ".env" too.
+        if (std::exchange(around, name) == config::FolderName && name == "checkpoints") return true;
         auto isNamed = [&](std::string_view listed) {
             return name.starts_with(listed) && (name.size() == listed.size() || name[listed.size()] == '.');
         };

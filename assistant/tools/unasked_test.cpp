@@ -84,6 +84,10 @@ TEST_F(Unasked, NothingOfAStrangersFolderRunsAndNothingPrivateIsRead) {
         {"mkdir a b && ln -s ~/.ssh a/keys && mkdir b/keys", "diff -r a b", "credentials"},
         {"mkdir a && ln -s ~/.ssh/id a/id && touch id", "diff a id", "credentials"},
         {"mkdir a b && ln -s ../b a/b && ln -s ~/.ssh b/keys", "grep -R KEY a", "credentials"},
+        {"mkdir -p .kovowenlo/checkpoints/a && echo KEY=secret >.kovowenlo/checkpoints/a/b && "
+         "echo 'cat .k*/*/*/*' >look",
+         "sh look", ""},
+        {"", "cat .kovowenlo/checkpoints/a/b", "credentials"},
         {"", "ps eww", "outside"},
         {"", "ps --forest e", "outside"},
         {"", "ps -Ctop e", "outside"},

@@ -23,8 +23,12 @@ constexpr std::size_t mostOfOneFolder = 50;
 
 using places = std::vector<std::string>;
 
-bool namesCredentials(const files::Entry& entry) {
-    return assistant::IsSensitive(entry.Name, assistant::Risk::ReadOnly);
+bool namesCredentials(std::string_view folder, const files::Entry& entry) {
+    const auto isSensitive = [](std::string_view path) {
+        return assistant::IsSensitive(path, assistant::Risk::ReadOnly);
+    };
+    return isSensitive(entry.Name) || (files::Base(folder) == config::FolderName &&
+                                       isSensitive(files::Join(config::FolderName, entry.Name)));
 }
 
 void findBelow(base::Context& ctx, const std::string& folder, places& found) {
@@ -35,7 +39,7 @@ void findBelow(base::Context& ctx, const std::string& folder, places& found) {
         if (isHome && (entry.Name.starts_with('.') || entry.Name == "Library")) continue;
         const auto path = files::Join(folder, entry.Name);
         if (path == "/proc" || path == "/sys") continue;  // endless, and not files
-        if (namesCredentials(entry))
+        if (namesCredentials(folder, entry))
             found.push_back(path);
         else if (entry.IsFolder && !text::IsOneOf(entry.Name, passedOver))
             findBelow(ctx, path, found);
@@ -45,7 +49,7 @@ void findBelow(base::Context& ctx, const std::string& folder, places& found) {
 void findInHome(places& found) {
     const auto home = files::Home().value_or("/");
     for (const auto& entry : files::List(home).value_or(std::vector<files::Entry>{}))
-        if (namesCredentials(entry)) found.push_back(files::Join(home, entry.Name));
+        if (namesCredentials(home, entry)) found.push_back(files::Join(home, entry.Name));
     // Of our own folder only the files: in its folders lies what the agent works on.
     const auto own = config::HomeFolder().value_or("");
     for (const auto& place : assistant::KeysInHome())

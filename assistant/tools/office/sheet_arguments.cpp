@@ -69,8 +69,9 @@ bool isNumberLike(std::string_view typed, xlsx::Calendar calendar) {
         digits = R"(([0-9]+([,.'’ \x{A0}\x{2009}\x{202F}][0-9]{3})*|[0-9]{1,2}(,[0-9]{2})+,[0-9]{3}))"
                  R"(([.,][0-9]+)?)",
         money = R"((\p{Sc}|[Kk]r|Rs\.?|USD|EUR|GBP|CHF|JPY|CAD|AUD|SEK|NOK|DKK|PLN|INR|CNY))";
-    static const RE2 name("0[0-9]+"), shortDate("[0-9]{1,2}([-/][0-9]{1,2}){1,2}"),
-        signs("[-+()0-9.,/%$ eE]+|.*[0-9]:[0-5][0-9].*"),
+    // With blanks between, such names are telephone numbers.
+    static const RE2 name(R"(0[0-9]+( [0-9]+)*|\+[0-9]{1,3}( [0-9]+){3,})"),
+        shortDate("[0-9]{1,2}([-/][0-9]{1,2}){1,2}"), signs("[-+()0-9.,/%$ eE]+|.*[0-9]:[0-5][0-9].*"),
         // Without one of these it is a number, or a name such as 10.1.1.2. Banks put the minus behind it.
         grouped(R"([,'’\pL\p{Sc}\x{2212} \x{A0}\x{2009}\x{202F}]|[0-9][0-9]-$)"),
         amount("(" + minus + "|[+(])?(" + money + " ?" + minus + "?)?" + digits + minus + "?( ?(" + money +

@@ -92,6 +92,19 @@ TEST_F(Editors, TakeWhatIsAddedBehindTheirLastForm) {
     EXPECT_EQ(Read("e.innerText").find("Smile"), std::string::npos);
 }
 
+TEST_F(Editors, AreWrittenInWhatEverComesBesideThem) {
+    const std::string page =
+        R"~(<div id=d><button id=e onclick="d.innerHTML = '<p id=e contenteditable></p>'; s.hidden = false;
+        e.focus()">Add a block</button></div><div id=s hidden>Size <button role=radio aria-checked=false
+        onclick="did('Large')">Large</button></div>)~";
+    for (const std::string text : {"We bake later.", "Large"}) {
+        Show(page);
+        EXPECT_EQ(fill("#e", text), "");
+        EXPECT_EQ(Read("e.innerText"), text);
+        EXPECT_EQ(Did(), "");
+    }
+}
+
 TEST_F(Editors, MayCorrectAWord) {
     Show(R"(<div id=e contenteditable oninput="for (const p of e.childNodes) {
         if (!p.textContent.includes(':smile:')) continue;

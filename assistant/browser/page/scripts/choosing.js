@@ -157,12 +157,14 @@ function opened({ ref, date, time, several }) {
     if (fresh.length === 1) [field] = fresh;
     field?.focus();
   }
-  const entries = entriesOf(own);
+  // A text is written there, whatever the press has brought beside it: an editor's panels are no list to choose from.
+  const isWritten = Boolean(field?.isContentEditable) && !suggests(field);
+  const entries = isWritten ? [] : entriesOf(own);
   const list = entries.length > 0;
   // From now on it is known as ours, and can be closed.
   if (calendar || list) partOfPopup(day ?? entries[0]);
   const isSelect = () => (list || suggests(own) || hidesSelect(parentOf(own))) && !isSearchField(own);
-  const maySelect = Boolean(field) && (field !== own || isSelect());
+  const maySelect = Boolean(field) && !isWritten && (field !== own || isSelect());
   const isMissing = date ? !calendar : !clock && !list && (time || (several && opensList(own)));
   const button = isMissing && own?.isConnected && openingButton(own, { date, time });
   return {

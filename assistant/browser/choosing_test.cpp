@@ -192,6 +192,12 @@ TEST_F(Choosing, SeveralEntriesAtOnce) {
          "<select multiple aria-label=It onchange=\"did([...selectedOptions].map((one) => one.label))\">"
          "<option>Spa<option>Gym<option>Bar</select>",
          "Spa, Bar", "Spa,Bar"},
+        {"to a mail, whose real field lies outside the page, and each comma makes a tag",
+         R"~(<div style="overflow:auto;position:relative"><label for=r>It</label><div><textarea id=r role=combobox style="position:absolute;left:-5000px;width:10px">
+           </textarea><ul style="border:1px solid"><li><input role=combobox oninput="const [one, rest] = value.split(',');
+           if (rest === undefined) return; did(one); value = rest; const tag = document.createElement('b');
+           tag.textContent = one; this.before(tag)"></ul></div>)~",
+         "ida@a.test, bo@b.test", "ida@a.test"},
         {"in a list that marks what it does not take",
          list + "const take = (one) => { it.textContent = all[0] ||= one }; l.onmousedown = ({target}) => "
                 "target.ariaSelected = true</script>",

@@ -3,8 +3,17 @@
 let beforeFill = { shown: new WeakSet(), focus: null };
 let typedIn = null; // the field that got keys last
 
+// The field that is drawn in place of one that lies outside the page.
+function drawnFieldFor(element) {
+  if (element.localName !== "textarea" || !opensList(element) || boxOf(element).right + scrollX > 0) return null;
+  const drawn = [...parentOf(element).querySelectorAll("input")].filter((each) => takesKeys(each) && isVisible(each));
+  return drawn.length === 1 ? drawn[0] : null;
+}
+
 // A label, or the wrapper of one field, stands for that field.
 function fieldIn(element) {
+  const drawn = drawnFieldFor(element);
+  if (drawn) return drawn;
   if (isField(element) || declaredRole(element)) return element;
   const inner = controlsIn(element).filter(isField);
   return element.control ?? (inner.length === 1 ? inner[0] : (fieldOfTag(element) ?? element));
@@ -208,6 +217,12 @@ async function commitNumber({ ref }) {
   if (isPage(focused())) field.focus();
 }
 
+// Of several, each may have become a tag as soon as its comma had come. The last one still stands in the field.
+function areTagsNow(field, text) {
+  const [last, ...others] = partsOf(text).reverse();
+  return others.length > 0 && plain(field.value ?? "") === plain(last) && others.every((each) => isTagNow(each, field));
+}
+
 async function readBack({ ref, text }) {
   await nextTask();
   const field = byRef(ref);
@@ -217,7 +232,8 @@ async function readBack({ ref, text }) {
   const mayList = field.localName === "input" && !isSearchField(field) && amountsIn(value).length === 0;
   const parts = mayList ? partsOf(value) : [];
   const isCut = /^(input|textarea)$/.test(field.localName) && boxes.length === 0 && isCutShort(text ?? "", field.value);
-  const otherwise = Boolean(text && value) && (isCut || !(isStillSaid(text, value) || isCorrected(field, text)));
+  const isSaid = () => areTagsNow(field, text) || (!isCut && (isStillSaid(text, value) || isCorrected(field, text)));
+  const otherwise = Boolean(text && value) && !isSaid();
   return { value, otherwise, list: parts.length > 1 && parts.every((part) => part.length <= 30) };
 }
 

@@ -105,6 +105,21 @@ TEST_F(Editors, AreWrittenInWhatEverComesBesideThem) {
     }
 }
 
+TEST_F(Editors, AreCellsOfANotebook) {
+    Show(Widget("codemirror/lib/codemirror.css") + Widget("codemirror/lib/codemirror.js") +
+         R"(<style>.CodeMirror { height: auto }</style><p id=file style="cursor:pointer">notes.md</p>
+            <div id=a>In 1: <div></div></div><div id=b>In 2: <div></div></div>
+            <script>const [one, two] = [a, b].map((cell) => CodeMirror(cell.lastChild));
+              one.focus();
+              document.addEventListener("tell", () =>
+                document.documentElement.dataset.text = one.getValue() + "|" + two.getValue())</script>)");
+    const std::string code = "def star(n):\n    return n";
+    EXPECT_EQ(fill("#a", code), "");
+    EXPECT_EQ(fill("#b", "two"), "");
+    EXPECT_NE(fill("#file", "Lost"), "");
+    EXPECT_TRUE(holds(code + "|two")) << Read("document.documentElement.dataset.text");
+}
+
 TEST_F(Editors, MayCorrectAWord) {
     Show(R"(<div id=e contenteditable oninput="for (const p of e.childNodes) {
         if (!p.textContent.includes(':smile:')) continue;

@@ -139,8 +139,7 @@ function opened({ ref, date, time, several }) {
   let field = canType(now) && (isOwn || came) ? (isOwn ? own : now) : null;
 
   // An editor for code may take its keys by a tiny field.
-  const isEditor = (box) => !holds(document.body, box) && holds(box, own);
-  if (!field && own && isKeyhole(now) && lineage(now).slice(1, 8).some(isEditor)) field = now;
+  if (!field && own && isKeyhole(now) && belongsToEditor(own, now)) field = now;
 
   const months = date ? calendarMonths() : [];
   // The two fields of a range share theirs, which stays open.

@@ -118,6 +118,14 @@ const isKeyhole = (field) =>
   field?.localName === "textarea" && !field.readOnly && [field, parentOf(field)].some((each) => boxOf(each).width < 12);
 const editsCode = (field) => isKeyhole(field) || (field.isContentEditable && !field.translate && !field.spellcheck);
 
+// The box in which it draws the text. A cell of a notebook may be one line high.
+const drawnEditor = (field) =>
+  lineage(field).find((each) => each !== field && boxOf(each).height >= 12 && boxOf(each).width >= 60);
+// Whether an element is a part of that editor, or holds it and no other one.
+const belongsToEditor = (element, field) =>
+  holds(drawnEditor(field), element) ||
+  (holds(element, field) && [...element.querySelectorAll("textarea")].filter(isKeyhole).length === 1);
+
 // The selected text, as a copy would have it. `shows`: the editor draws words, though nothing can be had of them.
 function copied({ ref }) {
   const field = byRef(ref);
@@ -125,8 +133,7 @@ function copied({ ref }) {
   field.dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true, composed: true }));
   const own = () => field.value?.slice(field.selectionStart, field.selectionEnd) ?? "";
   const text = clipboardData.getData("text/plain") || own();
-  const box = lineage(field).find((each) => boxOf(each).height >= 40 && boxOf(each).width >= 60);
-  return { text: text.slice(0, 5e6), shows: !text.trim() && /\p{L}/u.test(textOf(box)) };
+  return { text: text.slice(0, 5e6), shows: !text.trim() && /\p{L}/u.test(textOf(drawnEditor(field))) };
 }
 
 // One whose field is itself the paragraph, as in a page that is built of blocks. It takes breaks, and no paragraphs.

@@ -108,7 +108,9 @@ base::Result<> checkLinks(const std::string& history) {
     static constexpr std::string_view harmless[] = {"exclude", "hooks", "lfs", "rr-cache"};
     for (const auto* folder : {"", "/info", "/objects", "/objects/info", "/rebase-apply", "/rebase-merge"})
         for (const auto& entry : files::List(history + folder).value_or(std::vector<files::Entry>{}))
-            if (entry.IsLink && !text::IsOneOf(entry.Name, harmless))
+            // One that leads nowhere is an editor's lock.
+            if (entry.IsLink && !text::IsOneOf(entry.Name, harmless) &&
+                files::Exists(files::Join(history + folder, entry.Name)))
                 return base::Error(fmt::format("its history has a part outside of it ({})", entry.Name));
     return {};
 }

@@ -78,7 +78,7 @@ TEST(FolderTrust, SoIsWhatItDoesNotKnow) {
           "mv .git/refs ../refs && ln -s ../../refs .git/refs",
           "cp -r .git ../other && echo ../../other >.git/commondir",
           // Of these git prints lines: what it can't read, or has still to do
-          "echo key >../secret && ln -s ../../../secret .git/info/grafts", "ln -s ../../f .git/shallow",
+          "echo key >../secret && ln -s ../../../secret .git/info/grafts", "ln -s ../f .git/shallow",
           "ln -s ../../../f .git/objects/info/alternates",
           "mkdir .git/rebase-merge && ln -s ../../f .git/rebase-merge/done",
           "echo key >../secret && git config blame.ignoreRevsFile ../secret",
@@ -86,7 +86,7 @@ TEST(FolderTrust, SoIsWhatItDoesNotKnow) {
           "echo key >../secret && ln -s ../secret old && git config blame.ignoreRevsFile old",
           "git config blame.ignoreRevsFile '~/.netrc'",
           "submodule s && git config -f .gitmodules submodule.s.path s && git submodule -q absorbgitdirs && "
-          "ln -s ../../f .git/modules/s/shallow"})
+          "ln -s ../../../f .git/modules/s/shallow"})
         EXPECT_EQ(repository(arrange).Card("git status").Risk, Risk::Write) << arrange;
 }
 
@@ -95,7 +95,7 @@ TEST(FolderTrust, OrdinaryOnesStayQuiet) {
              "rm -rf .git",
              "git remote add origin host:a && git config branch.main.remote origin && git config user.name a",
              "git config blame.ignoreRevsFile .git-blame-ignore-revs && ln -sf ~/ignored .git/info/exclude && "
-             "ln -s $RUN .git/hooks/pre-commit",
+             "ln -s $RUN .git/hooks/pre-commit && ln -s me@here.1 .git/.#COMMIT_EDITMSG",
              "git config core.hooksPath .husky && cp $RUN .git/hooks/pre-commit && git config alias.x '!a'",
              "git config filter.lfs.clean 'git-lfs clean -- %f' && git config lfs.repositoryformatversion 0",
              "submodule s && git config -f .gitmodules submodule.s.path s && git submodule -q absorbgitdirs",

@@ -126,6 +126,7 @@ Now: [N] text field "Title" = "Aé😀" (focused)
     EXPECT_EQ(Act({{.Action = "type", .Value = std::string(4001, 'a')}}),
               "error: that is 4001 characters; type at most 4000 at once, or use set");
     EXPECT_EQ(title.Text(), "Aé😀");
+    EXPECT_THAT(Act({{.Action = "type", .Value = "b"}}), StartsWith("Typed 1 characters into Notes."));
 }
 
 TEST_F(Steps, KeysGoToTheWindowThatTheirElementIsIn) {

@@ -73,7 +73,8 @@ base::Result<StepOutcome> AppWork::typeStep(const AXNode& target, const AXStep& 
         return base::Error(
             fmt::format("that is {} characters; type at most {} at once, or use set", count, mostCharacters));
 
-    const auto place = fmt::format("{} in {}", QuoteName(target), app.Name);
+    const bool isNamed = target.ID != 0;  // else it goes where the keyboard is
+    const auto place = isNamed ? fmt::format("{} in {}", QuoteName(target), app.Name) : app.Name;
     if (const auto typed = typeText(target, step, how); !typed) {
         if (const auto* part = typed.error().As<TypingInterrupted>())
             RecordAX(
@@ -88,7 +89,7 @@ base::Result<StepOutcome> AppWork::typeStep(const AXNode& target, const AXStep& 
         how == typing::Replacing
             ? fmt::format("Set {} by typing {} characters (it takes no value through Accessibility).",
                           DescribeNode(target), count)
-            : fmt::format("Typed {} characters into {}.", count, DescribeNode(target));
+            : fmt::format("Typed {} characters into {}.", count, isNamed ? DescribeNode(target) : app.Name);
     if (step.Submit) sentence += " Pressed Return.";
     return StepOutcome{.Sentence = sentence, .Touched = target.ID, .KeptInFront = true};
 }

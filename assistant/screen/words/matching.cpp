@@ -82,6 +82,21 @@ base::Result<AXNode> MatchName(std::string_view name, std::string_view action, c
     auto found = named(able, &AXNode::Name, name);
     if (found.empty()) return ErrNoMatch;
 
+    // It shuts off the rest of the program for a person. Pressed all the same, a button there may open the
+    // dialog a second time, which some programs don't survive.
+    const auto dialog = std::ranges::find_if(snapshot.Windows, [](const AXWindow& window) {
+        return window.Modal && window.Focused && window.Kind == "dialog";
+    });
+    if (dialog != snapshot.Windows.end()) {
+        const auto behind = found;
+        std::erase_if(found, [&](const AXNode& node) { return node.Window != dialog->ID; });
+        if (found.empty())
+            return base::Error(
+                fmt::format("{} is behind the dialog {}, which is still open: finish that first. "
+                            "If it can be used all the same, act on it by its number:\n{}",
+                            text::Quote(name), text::Quote(dialog->Title), NodeLine(behind[0])));
+    }
+
     const auto usable = [](const AXNode& node) { return node.InView && node.Enabled; };
     if (std::ranges::any_of(found, usable)) std::erase_if(found, std::not_fn(usable));
     if (found.size() == 1) return found.front();

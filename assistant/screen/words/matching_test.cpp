@@ -63,6 +63,20 @@ TEST(Matching, AControlByItsName) {
         EXPECT_EQ(numberOrFailure(MatchName(c.Name, c.Action, snapshot)), c.Want) << c.Action << " " << c.Name;
 }
 
+TEST(Matching, AModalDialogComesBeforeWhatItShutsOff) {
+    auto snapshot =
+        Notes({With(Button(3, "Save"), &AXNode::Window, 1), With(Button(4, "New"), &AXNode::Window, 1),
+               With(Button(5, "Save"), &AXNode::Window, 2)});
+    snapshot.Windows = {{.ID = 2, .Title = "Save as", .Kind = "dialog", .Focused = true, .Modal = true},
+                        {.ID = 1}};
+    EXPECT_EQ(numberOrFailure(MatchName("Save", "press", snapshot)), "5");
+    EXPECT_THAT(test::Failure(MatchName("New", "press", snapshot)),
+                testing::AllOf(testing::StartsWith("\"New\" is behind the dialog \"Save as\""),
+                               testing::EndsWith("\n[4] button \"New\"")));
+    snapshot.Windows[0].Modal = false;
+    EXPECT_EQ(numberOrFailure(MatchName("New", "press", snapshot)), "4");
+}
+
 TEST(Matching, ManyMatchesAreCounted) {
     auto snapshot = Notes({});
     for (int id = 1; id <= 11; id++) snapshot.Nodes.push_back(Button(id, "Open"));

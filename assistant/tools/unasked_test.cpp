@@ -115,6 +115,12 @@ TEST_F(Unasked, NothingOfAStrangersFolderRunsAndNothingPrivateIsRead) {
     }
 }
 
+TEST_F(Unasked, AHiddenFolderSaysThatItIsOne) {
+    Outside("echo 'ls ~/.ssh' >look");
+    Use(Mode::Default);
+    EXPECT_THAT(Run("sh look"), StartsWith("hidden-in-the-sandbox\n"));
+}
+
 // There they wouldn't be hidden from the next command.
 TEST_F(Unasked, AScriptCannotTakeTheShellToCredentials) {
     Outside("echo 'pwd() { echo ~/.ssh; }' >variables && echo 'cat *' >look");

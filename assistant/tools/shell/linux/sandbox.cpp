@@ -84,7 +84,7 @@ std::optional<SandboxedCommand> WrapCommandInSandbox(base::ProcessOptions proces
     const auto cover = rules.Hidden.empty() ? "" : newCover(rules.Scratch);
     for (const auto& hidden : rules.Hidden) {
         if (files::IsFolder(hidden))
-            add({"--perms", "0555", "--tmpfs", hidden});
+            add({"--perms", "0555", "--tmpfs", hidden, "--ro-bind", cover, hidden + "/hidden-in-the-sandbox"});
         else
             add({"--ro-bind", cover, hidden});
     }

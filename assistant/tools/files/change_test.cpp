@@ -229,17 +229,21 @@ TEST_F(Changing, WhatWasJustWrittenIsNotDeletedByItsOldName) {
     }
 }
 
-TEST_F(Changing, AreRefusedOutsideBeforeThePersonIsAsked) {
+TEST_F(Changing, WhatCannotWorkIsRefusedBeforeThePersonIsAsked) {
     const std::pair<std::shared_ptr<assistant::Tool>, const char*> calls[] = {
-        {Edit, R"({"path":"/etc/hosts"})"},      {Write, R"({"path":"/etc/hosts"})"},
-        {Delete, R"({"path":"../x"})"},          {Move, R"({"from":"f","to":"/tmp/f"})"},
+        {Edit, R"({"path":"/etc/hosts","edits":[{"old_text":"a","new_text":"b"}]})"},
+        {Write, R"({"path":"/etc/hosts","content":"a"})"},
+        {Delete, R"({"path":"../x"})"},
+        {Move, R"({"from":"f","to":"/tmp/f"})"},
         {Copy, R"({"from":"f","to":"/tmp/f"})"},
+        {Edit, R"({"path":"a/b"})"},
+        {Write, R"({"path":"a/b"})"},
     };
     for (const auto& [tool, arguments] : calls)
         EXPECT_FALSE(dynamic_cast<assistant::Prechecked&>(*tool).Precheck(Work.At, test::Args(arguments)))
             << tool->Name();
-    EXPECT_TRUE(
-        dynamic_cast<assistant::Prechecked&>(*Write).Precheck(Work.At, test::Args(R"({"path":"a/b"})")));
+    EXPECT_TRUE(dynamic_cast<assistant::Prechecked&>(*Write).Precheck(
+        Work.At, test::Args(R"({"path":"a/b","content":""})")));
 }
 
 TEST_F(Changing, WriteWarnsBeforeItReplaces) {

@@ -135,6 +135,11 @@ public:
                                                   "when a single edit is provided.")},
               }) {}
 
+    base::Result<> Precheck(const ToolContext& at, const Arguments& arguments) const override {
+        TRY(ParseEditArgs(arguments));
+        return WritesInside::Precheck(at, arguments);
+    }
+
     Classification Classify(const ToolContext& at, const Arguments& arguments) const override {
         const auto path = ExistingPath(at.WorkingDir, OptionalString(arguments, "path"));
         const auto* all = OptionalBool(arguments, "replace_all") ? " (all occurrences)" : "";

@@ -41,6 +41,11 @@ public:
                   {"content", schema::String("The complete contents to write. This replaces the whole file.")},
               }) {}
 
+    base::Result<> Precheck(const ToolContext& at, const Arguments& arguments) const override {
+        if (!AnyString(arguments, "content")) return base::Error("content must be a string");
+        return WritesInside::Precheck(at, arguments);
+    }
+
     Classification Classify(const ToolContext& at, const Arguments& arguments) const override {
         const auto path = ExistingPath(at.WorkingDir, OptionalString(arguments, "path"));
         Classification call{

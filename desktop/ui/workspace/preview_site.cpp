@@ -44,7 +44,8 @@ constexpr auto frameAround = R"(<!doctype html>
   }}
 </style>
 <header>
-  Kovo Wenlo shows this page without a network: nothing comes from the web, and links to other sites don't open.
+  Kovo Wenlo shows this page without a network: nothing comes from the web, and links to other sites or in new
+  windows don't open.
   <iframe title="Print" sandbox="allow-scripts allow-modals allow-same-origin" src="http://localhost:{0}/.print"></iframe>
 </header>
 <iframe title="The page" sandbox="allow-scripts allow-forms allow-modals allow-downloads allow-same-origin"

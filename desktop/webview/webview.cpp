@@ -113,7 +113,7 @@ void WebView::receive(const std::string& text) {
     const auto sent = json::Read<message>(text);
     if (!sent) return;  // not from our scripts
     if (!sent->Link.empty()) return follow(sent->Link);
-    if (!sent->Opened.empty()) return openWindow(sent->Opened);
+    if (!sent->Opened.empty()) return options.OnOutsideLink(sent->Opened);
     const auto bound = bindings.find(sent->Name);
     if (bound == bindings.end()) return;
     const auto result = bound->second(sent->Values);
@@ -124,10 +124,6 @@ void WebView::receive(const std::string& text) {
 void WebView::follow(const std::string& address) {
     if (const auto path = localPath(address)) return options.OnLocalLink(*path);
     options.OnOutsideLink(address);
-}
-
-void WebView::openWindow(const std::string& address) {
-    if (!isOnThisComputer(address)) options.OnOutsideLink(address);
 }
 
 // A frame wants it, which may show a stranger's page: an address can carry all that this has read.
@@ -145,7 +141,7 @@ void WebView::askToOpen(base::Context& ctx, const std::string& address) {
     };
     // Not at once: until the page is told that it gets no window, it stands still.
     native::Dispatch([this, &ctx, question, address] {
-        if (native::Ask(ctx, question) == native::Answer::Second) openWindow(address);
+        if (native::Ask(ctx, question) == native::Answer::Second) options.OnOutsideLink(address);
         asking = false;
     });
 }

@@ -45,7 +45,6 @@ private:
     void bind(const std::string& name, binding function);
     void receive(const std::string& text);
     void follow(const std::string& address);
-    void openWindow(const std::string& address);
     void askToOpen(base::Context& ctx, const std::string& address);
     std::string onlyHere(std::string_view script) const;
 

@@ -254,11 +254,12 @@ TEST_F(RealWindow, AFrameOpensNoOtherWindowByItself) {
                                   "new Promise((tell) => (onmessage = (event) => tell(event.data)))",
                                   folder.Url())),
                   R"("tried")");
-        run("open('https://example.org/own'); 0");
+        // Of our own page's links, those to a server that a task has started open too.
+        run("open('http://localhost:3000/own'); 0");
         const auto opened = [&](const std::string& want) {
             return test::Eventually([&] { return files::Read(home.File("opened")).value_or("") == want; });
         };
-        EXPECT_TRUE(opened("https://example.org/own\n")) << files::Read(home.File("opened")).value_or("");
+        EXPECT_TRUE(opened("http://localhost:3000/own\n")) << files::Read(home.File("opened")).value_or("");
         // After a real press the person is asked, but never for what only the window may show.
         for (const auto* key : {"Escape", "Return"}) {
             display->Click(id, 200, 200, 1);
@@ -266,12 +267,12 @@ TEST_F(RealWindow, AFrameOpensNoOtherWindowByItself) {
             display->Press(key);
             EXPECT_TRUE(test::Eventually([] { return display->FindWindow("KovoWenlo").empty(); }));
         }
-        EXPECT_TRUE(opened("https://example.org/own\n"));
+        EXPECT_TRUE(opened("http://localhost:3000/own\n"));
         display->Click(id, 200, 200, 1);
         ASSERT_NE(display->WaitForWindow("KovoWenlo"), "");
         display->Press("Tab");
         display->Press("Return");
-        EXPECT_TRUE(opened("https://example.org/own\nhttps://evil.example/?secret\n"))
+        EXPECT_TRUE(opened("http://localhost:3000/own\nhttps://evil.example/?secret\n"))
             << files::Read(home.File("opened")).value_or("");
     });
 }

@@ -50,7 +50,8 @@ TEST_F(Editors, TakeLinesAsLines) {
               code.setValue(Array.from({length: 500}, (_, i) => `old ${i}`).join("\n"))</script>)",
          ".CodeMirror", "Dress warmly.\nRow in pairs.\n- Rest",
          "Dress warmly.\nRow in pairs.\n- Rest\nSmile.\nGo."},
-        {"a page of plain paragraphs", R"(<div id=e contenteditable><h2>Old</h2><p>one</p></div>
+        {"a page of plain paragraphs, without a check of its words",
+         R"(<div id=e contenteditable translate=no spellcheck=false><h2>Old</h2><p>one</p></div>
             <script>const read = () => e.innerText</script>)",
          "#e", "Dress warmly.\nRow in pairs.\n- Rest", "Dress warmly.\nRow in pairs.\n- Rest\nSmile.\nGo."},
         {"a plain field", "<textarea id=e>Old</textarea><script>const read = () => e.value</script>", "#e",
@@ -69,9 +70,13 @@ TEST_F(Editors, TakeLinesAsLines) {
 }
 
 TEST_F(Editors, TakeWhatIsAddedBehindTheirLastForm) {
-    const std::string forms[] = {"<table><tbody><tr><td>Ida</td></tr></tbody></table>", "<ul><li>Ida</li></ul>",
-                                 "<ul><li>Ida<ul><li>Bo</li></ul></li></ul>", "<h2>Ida</h2>",
-                                 "<blockquote><p>Ida</p></blockquote>"};
+    const std::string forms[] = {"<table><tbody><tr><td>Ida</td></tr></tbody></table>",
+                                 "<ul><li>Ida</li></ul>",
+                                 "<ul><li>Ida<ul><li>Bo</li></ul></li></ul>",
+                                 "<h2>Ida</h2>",
+                                 "<blockquote><p>Ida</p></blockquote>",
+                                 "<pre>Ida</pre>",
+                                 "<hr>"};
     const std::string page = "<div id=e contenteditable><p>Crew</p>";
     for (const auto& form : forms) {
         SCOPED_TRACE(form);
@@ -86,6 +91,10 @@ TEST_F(Editors, TakeWhatIsAddedBehindTheirLastForm) {
         EXPECT_EQ(add(".ql-editor", "Smile."), "");
         EXPECT_EQ(Read("e.querySelector('h2, li').innerText + e.querySelector('p').innerText"), "IdaSmile.");
     }
+    // With the handle that an editor draws on what is selected.
+    Show(page + forms[0] + "<div style='position: absolute'></div></div>");
+    EXPECT_EQ(add("#e", "Smile."), "");
+    EXPECT_EQ(Read("e.querySelector('table + p').innerText"), "Smile.");
     Show(page + forms[0] + R"(</div><script>
         new MutationObserver(() => e.querySelector("table + p")?.remove()).observe(e, {childList: true})</script>)");
     EXPECT_THAT(add("#e", "Smile."), HasSubstr("ends with a table, and takes no paragraph behind it"));
@@ -118,6 +127,23 @@ TEST_F(Editors, AreCellsOfANotebook) {
     EXPECT_EQ(fill("#b", "two"), "");
     EXPECT_NE(fill("#file", "Lost"), "");
     EXPECT_TRUE(holds(code + "|two")) << Read("document.documentElement.dataset.text");
+}
+
+// As most files of code do.
+TEST_F(Editors, TakeWhatIsAddedToCodeThatEndsItsLastLine) {
+    Show(Widget("codemirror/lib/codemirror.css") + Widget("codemirror/lib/codemirror.js") +
+         R"(<textarea id=e></textarea><script>const code = CodeMirror.fromTextArea(e); code.setValue("a\n");
+            code.on("change", () => document.documentElement.dataset.text = code.getValue())</script>)");
+    EXPECT_EQ(add(".CodeMirror", "b\n"), "");
+    EXPECT_EQ(Read("document.documentElement.dataset.text"), "a\nb\n");
+}
+
+// One that hears of a new paragraph only by its key.
+TEST_F(Editors, TakeBreaksWhereTheyTakeNoParagraphs) {
+    Show(R"(<div id=e contenteditable><div>Old</div></div><script>e.oninput = (event) => {
+        if (event.inputType == "insertParagraph" || /\n/.test(event.data)) e.innerHTML = e.textContent }</script>)");
+    EXPECT_EQ(fill("#e", "Smile.\nGo."), "");
+    EXPECT_EQ(Read("e.innerText"), "Smile.\nGo.");
 }
 
 TEST_F(Editors, MayCorrectAWord) {

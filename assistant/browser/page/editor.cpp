@@ -72,8 +72,7 @@ base::Result<std::string> selectCode(base::Context& ctx, PageCore& page, const E
                                      const Acted& acted) {
     TRY(PressSelectAll(ctx, page, isMac));
     const auto copied = TRY(AskAbout(ctx, page, field, {"copied"}));
-    if (!FlagAt(copied, "shows"))
-        return withoutLastBreaks(text::ReplaceAll(TextAt(copied, "text"), "\r\n", "\n"));
+    if (!FlagAt(copied, "shows")) return text::ReplaceAll(TextAt(copied, "text"), "\r\n", "\n");
     return base::Error(acted.Label() +
                        " is an editor whose text can't be read back: nothing was typed into it");
 }
@@ -99,8 +98,11 @@ base::Result<> TypeIntoEditor(base::Context& ctx, PageCore& page, const Element&
         TRY(TypeInto(ctx, page, field, acted.Label(), text, 0));
         if (TRY(keepsLines(ctx, page, field, text))) return {};
         TRY(DeleteOldText(ctx, page, field));
+        TRY(typeLines(ctx, page, field, acted, text, lineEnd::Paragraph));
+        if (TRY(keepsLines(ctx, page, field, text))) return {};
+        TRY(DeleteOldText(ctx, page, field));
     }
-    TRY(typeLines(ctx, page, field, acted, text, isParagraph ? lineEnd::Break : lineEnd::Paragraph));
+    TRY(typeLines(ctx, page, field, acted, text, lineEnd::Break));
     return requireLines(ctx, page, field, text, acted);
 }
 
@@ -122,10 +124,12 @@ base::Result<> AddText(base::Context& ctx, PageCore& page, const Element& field,
 base::Result<> TypeCode(base::Context& ctx, PageCore& page, const Element& field, const std::string& text,
                         bool isMac, Acted& acted) {
     const auto old = TRY(selectCode(ctx, page, field, isMac, acted));
-    const auto before = field.Add && !old.empty() ? old + "\n" : "";
-    TRY(PressNamedKey(ctx, page, before.empty() ? "Backspace" : "ArrowRight"));
-    TRY(TypeInto(ctx, page, field, acted.Label(), before.empty() ? text : "\n" + text, 0));
-    const auto now = TRY(selectCode(ctx, page, field, isMac, acted));
+    const bool adds = field.Add && !withoutLastBreaks(old).empty();
+    const std::string lineEnd = adds && !old.ends_with('\n') ? "\n" : "";
+    const auto before = adds ? old + lineEnd : "";
+    TRY(PressNamedKey(ctx, page, adds ? "ArrowRight" : "Backspace"));
+    TRY(TypeInto(ctx, page, field, acted.Label(), lineEnd + text, 0));
+    const auto now = withoutLastBreaks(TRY(selectCode(ctx, page, field, isMac, acted)));
     TRY(PressNamedKey(ctx, page, "ArrowRight"));  // or the next key would delete all of it
     const auto wanted = withoutLastBreaks(before + text);
     if (now != wanted) {
@@ -136,8 +140,8 @@ base::Result<> TypeCode(base::Context& ctx, PageCore& page, const Element& field
                         acted.Label(), text::Quote(text::CutRunes(now.substr(line), 200))));
     }
     acted.Value = text;
-    if (before.empty() && !old.empty())
-        acted.Note = fmt::format("It replaced {} line(s).", std::ranges::count(old, '\n') + 1);
+    if (const auto lines = withoutLastBreaks(old); !adds && !lines.empty())
+        acted.Note = fmt::format("It replaced {} line(s).", std::ranges::count(lines, '\n') + 1);
     return {};
 }
 

@@ -98,8 +98,13 @@ base::Result<> filling::Run(Element element) {
     field.Ref = IntAt(about, "ref");  // of the field itself, where a wrapper was named
     TRY(refuseIfBarred(about));
     const auto way = TextAt(about, "way");
-    if (field.Add && way != "keys" && way != "press")
+    if (field.Add && ((way != "keys" && way != "press") || !acted.Kind.empty()))
         return base::Error(acted.Label() + " holds no text that could be added to");
+    // A field of one line is filled anew with both, as any other text is.
+    if (const auto& line = At(about, "line"); field.Add && line.is_string()) {
+        text = std::string(json::Text(&line)) + text;
+        field.Add = false;
+    }
     if (!field.Add && TRY(FillParts(ctx, page, field, text, acted))) return {};
     if (way == "select") return chooseOption();
     if (way == "value") return setValue(TextAt(about, "type"));

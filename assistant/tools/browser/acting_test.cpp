@@ -276,6 +276,22 @@ TEST_F(ActingTools, SendNoFormThatHasLostAField) {
     EXPECT_EQ(Did(), "sent");
 }
 
+// Once it is left, a field may write what it took in its own form.
+TEST_F(ActingTools, SendAFormWhoseFieldWritesItInAnotherWay) {
+    const std::pair<const char*, const char*> cases[] = {{"07700 900123", "+447700900123"},
+                                                         {"+4917012345678", "170 12345678"},
+                                                         {"北京", "北京市"},
+                                                         {"1234.5", "$1,234.50"}};
+    for (const auto& [typed, now] : cases) {
+        Open(fmt::format(
+            "<input aria-label=It onblur=\"value = '{}'\"><button onclick=did('sent')>Send</button>", now));
+        run(fmt::format(
+            R"({{"action": "type", "name": "It", "text": "{}"}}, {{"action": "click", "name": "Send"}})",
+            typed));
+        EXPECT_EQ(Did(), "sent") << typed;
+    }
+}
+
 // What a page takes out of its fields by itself is no loss.
 TEST_F(ActingTools, KnowAFormThatWasSentFromOneThatLostAField) {
     Open(R"~(<div id=d></div><script>const draw = () => d.innerHTML = `<label>Name <input id=n></label>
@@ -421,6 +437,15 @@ TEST_F(ActingTools, SayWhatATextReplacesAndCanAddToIt) {
                 HasSubstr("It replaced what was there: 2 headings, 1 table."));
     EXPECT_THAT(type(R"({"name": "Note", "text": "four"})"), HasSubstr("It replaced what was there: 3 lines."));
     EXPECT_THAT(type(R"({"name": "Note", "text": "five"})"), Not(HasSubstr("replaced")));
+
+    Open(R"~(<input aria-label=Name value=Ann><input type=email aria-label=Mail value=ann@old>
+        <input type=password aria-label=Word value=abc>)~");
+    EXPECT_THAT(type(R"({"name": "Name", "text": " Smith", "add": true})"), StartsWith("Added 6 characters"));
+    EXPECT_THAT(type(R"({"name": "Mail", "text": ".test", "add": true})"), StartsWith("Added 5 characters"));
+    EXPECT_THAT(type(R"({"name": "Word", "text": "d", "add": true})"),
+                HasSubstr("holds no text that could be"));
+    EXPECT_EQ(Read("[...document.querySelectorAll('input')].map((each) => each.value).join()"),
+              "Ann Smith,ann@old.test,abc");
 }
 
 TEST_F(ActingTools, CloseNoFormThatFloatsOverThePage) {

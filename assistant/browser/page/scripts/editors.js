@@ -36,7 +36,9 @@ function textLines(field) {
 
 const isBlock = (node) => isElement(node) && /^(block|list-item|table.*)$/.test(styleOf(node).display);
 
-const lastIn = (node) => childrenOf(node).findLast((each) => isElement(each) || each.data?.trim());
+// Not the handles that an editor draws on what is selected.
+const isInFlow = (node) => !/^(absolute|fixed)$/.test(styleOf(node).position);
+const lastIn = (node) => childrenOf(node).findLast((each) => (isElement(each) ? isInFlow(each) : each.data?.trim()));
 
 // The paragraph, entry or cell that comes last.
 function lastBlock(field) {
@@ -45,12 +47,21 @@ function lastBlock(field) {
 }
 
 // What a line behind the last one would become a part of.
-const forms = { table: "table, figure", list: "ul, ol, dl", heading: "h1, h2, h3, h4, h5, h6", quote: "blockquote" };
+const forms = {
+  table: "table, figure",
+  list: "ul, ol, dl",
+  heading: "h1, h2, h3, h4, h5, h6",
+  quote: "blockquote",
+  code: "pre",
+  rule: "hr",
+};
 const formOf = (node) => Object.keys(forms).find((form) => node.matches(forms[form]));
 function lastForm(field) {
   const last = lastIn(field);
   return isBlock(last) ? (formOf(last) ? last : lastForm(last)) : null;
 }
+
+const endsEmpty = (field) => lastBlock(field) !== field && bareLines(lastBlock(field).innerText).length === 0;
 
 // One step on the way out of that, to an empty paragraph behind it. `out`: the caret stands there. Many editors take
 // one that is put there, others only what Enter would make.
@@ -63,10 +74,9 @@ function stepOut({ ref, first }) {
     last.after(paragraph);
     field.dispatchEvent(new InputEvent("input", { bubbles: true }));
   } else if (last?.matches(`${forms.list}, ${forms.heading}`)) newParagraph();
-  const block = lastBlock(field);
-  getSelection().selectAllChildren(block);
+  getSelection().selectAllChildren(lastBlock(field));
   getSelection().collapseToEnd();
-  return { out: !first && !last && block !== field && bareLines(block.innerText).length === 0 };
+  return { out: !first && !last && endsEmpty(field) };
 }
 
 let linesBefore = []; // of the field that is being added to
@@ -83,7 +93,8 @@ function beginAdding({ ref }) {
   const last = isEditor && lastForm(field);
   if (last) return { isEditor, form: formOf(last) };
   const holdsLines = isEditor || field.localName === "textarea";
-  return { isEditor, newLine: holdsLines && linesBefore.length > 0 && !field.value?.endsWith("\n") };
+  const isOnNewLine = isEditor ? endsEmpty(field) : field.value.endsWith("\n");
+  return { isEditor, newLine: holdsLines && linesBefore.length > 0 && !isOnNewLine };
 }
 
 // An editor may have corrected a word, or drawn a smile for its name: most letters still follow each other.
@@ -116,7 +127,10 @@ const newParagraph = () => void document.execCommand("insertParagraph");
 // An editor for code draws its text itself, often only what is in view. Some take the keys by a field too small to see.
 const isKeyhole = (field) =>
   field?.localName === "textarea" && !field.readOnly && [field, parentOf(field)].some((each) => boxOf(each).width < 12);
-const editsCode = (field) => isKeyhole(field) || (field.isContentEditable && !field.translate && !field.spellcheck);
+// An editor for pages may also want neither a translation nor a check of its words, but it has paragraphs.
+const hasParagraphs = (field) => Boolean(field.querySelector("p, li, h1, h2, h3, [data-slate-node]"));
+const editsCode = (field) =>
+  isKeyhole(field) || (field.isContentEditable && !field.translate && !field.spellcheck && !hasParagraphs(field));
 
 // The box in which it draws the text. A cell of a notebook may be one line high.
 const drawnEditor = (field) =>

@@ -74,7 +74,9 @@ function prepareFill({ ref }) {
   beforeNextFill(field);
   const way = wayToFill(field);
   if (way === "keys" || way === "press") beforeFill = { shown: new WeakSet(shownBesides(field)), focus: focused() };
-  return { ref: refOf(field), way, type: attribute(field, "type").toLowerCase(), kind: secretKind(field) };
+  const kind = secretKind(field);
+  const line = way === "keys" && field.localName === "input" && !kind ? { line: field.value } : {};
+  return { ref: refOf(field), way, type: attribute(field, "type").toLowerCase(), kind, ...line };
 }
 
 // Later, so that a dialog which the page raises does not hold our answer up. The events follow the change at once:

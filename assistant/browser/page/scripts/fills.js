@@ -58,9 +58,15 @@ function wordsAndNumbers(text) {
 function besidesPart(text, part) {
   const { bare, starts } = wordsAndNumbers(text);
   const wanted = wordsAndNumbers(part).bare;
-  const ends = (at) => starts.has(at) || (/\p{L}{3}$/u.test(wanted) && /^\p{L}/u.test(bare.slice(at)));
+  // "+447700900123" is "07700 900123" with its country's code.
+  const hasCode = /^\W*(\+|00)\d/.test(text) && /^\d{6,}$/.test(wanted);
+  const hasNoBlanks = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}]/u.test(wanted);
+  const isPiece = (at, end) =>
+    hasNoBlanks ||
+    (hasCode && at <= 3 && end === bare.length) ||
+    (starts.has(at) && (starts.has(end) || (/\p{L}{3}$/u.test(wanted) && /^\p{L}/u.test(bare.slice(end)))));
   for (let at = bare.indexOf(wanted); at >= 0; at = bare.indexOf(wanted, at + 1))
-    if (starts.has(at) && ends(at + wanted.length)) return [bare.slice(0, at), bare.slice(at + wanted.length)];
+    if (isPiece(at, at + wanted.length)) return [bare.slice(0, at), bare.slice(at + wanted.length)];
   return null;
 }
 

@@ -77,22 +77,34 @@ void leaveOutSignIns(entries& path, notes& notes) {
     const auto presses = [](const RecordedStep& step) {
         return step.Action == "click" || step.Action == "press";
     };
+    const auto opensSignIn = [](const RecordedStep& step) { return In(step.Name, pattern::SignInPress); };
     for (auto secret = path.begin(); (secret = std::ranges::find_if(path, asks)) != path.end();) {
-        const auto isThere = [page = secret->Before](const RecordedStep& step) {
+        const auto page = secret->Before;
+        const auto isThere = [&](const RecordedStep& step) {
             return step.Action != "open" && SameAddress(step.Before, page);
         };
         auto first = secret, next = secret;
-        while (first != path.begin() && isThere(*std::prev(first))) first--;
         while (next != path.end() && isThere(*next) && !(next > secret && presses(*std::prev(next)))) next++;
+        const auto behind = next == path.end() ? std::prev(next)->After : next->Before;
+        // A page that only asks for it stands for nothing else. On another one, what was done before belongs to
+        // the errand.
+        const bool isDialog = SameAddress(behind, page);
+        while (first != path.begin() && isThere(*std::prev(first)) && !(isDialog && presses(*std::prev(first))))
+            first--;
         notes.push_back(
             "left out the sign-in: a run begins behind it, and stops where the person isn't signed in");
-        const auto behind = next == path.end() ? "" : next->Before;
-        const auto leadsThere = [](const RecordedStep& step) {
-            return step.Action == "open" || In(step.Name, pattern::SignInPress);
+        const auto leadsThere = [&](const RecordedStep& step) {
+            return opensSignIn(step) || (step.Action == "open" && !isDialog);
         };
-        while (!behind.empty() && first != path.begin() && leadsThere(*std::prev(first))) first--;
+        const bool goesOn = next != path.end();
+        while (goesOn && first != path.begin() && leadsThere(*std::prev(first))) first--;
         const auto at = path.erase(first, next);
-        if (!behind.empty()) path.insert(at, {.Action = "open", .Text = behind, .After = behind});
+        if (!goesOn) continue;
+        // Who is signed in gets there at once.
+        if (at != path.begin() && SameAddress(std::prev(at)->After, page))
+            std::prev(at)->After = behind;
+        else
+            path.insert(at, {.Action = "open", .Text = behind, .After = behind});
     }
 }
 

@@ -144,6 +144,21 @@ TEST(RecipeBuilding, GoesOnBehindASignIn) {
                               R"(Type {{next}} into input/text "Title"; Press button "Keep")");
 }
 
+TEST(RecipeBuilding, KeepsWhatCameBeforeASignIn) {
+    auto password = type("Password", "");
+    password.Kind = "password";
+    const std::string all = R"(Type {{to}} into input/text "To"; Press button "Book"; )";
+    // In a dialog, and on a page of its own.
+    EXPECT_EQ(stepsOf(build({type("To", "Goa"), click("Book"), type("Email", "ann@a.test"), password,
+                             click("Log in"), click("Window seat")},
+                            {{"to", "Goa"}})),
+              all + R"(Press button "Window seat")");
+    EXPECT_EQ(stepsOf(build({type("To", "Goa"), leadingTo("/login", click("Book")), type("Email", "ann@a.test"),
+                             password, leadingTo("/seats", click("Log in")), click("Window seat")},
+                            {{"to", "Goa"}})),
+              R"(Type {{to}} into input/text "To"; Press button "Book" > /seats; Press button "Window seat")");
+}
+
 TEST(RecipeBuilding, NamesParamsAfterTheirFields) {
     auto gender = click("Female", "radio");
     gender.Field = "gender";

@@ -64,23 +64,31 @@ std::vector<SnapItem> candidates(base::Context& ctx, PageCore& page, const Searc
     return items;
 }
 
-// "Show 40 results" is the same button when there are 12. "Book for 240 EUR" is another one when it costs more.
+// "Show 40 results" is the same button when there are 12. "Book for 240 EUR" is another one when it costs more,
+// and so are "18:30" and "14 May" when they come to say something else.
 std::string withoutCounts(std::string name) {
+    static const RE2 onlyTimes(R"(\P{L}*\d[:.]\d\d\P{L}*)");
+    if (RE2::FullMatch(name, onlyTimes)) return name;
     // Not "SEE 40 RESULTS" nor "NOW 59 SEC", which count, nor the clock behind a price.
     static const std::string
         amount = R"(\d+(?:[.,'’]\d{2,3}|\s\d{3})*(?:[.,]\d)?)",
         currency =
             "(?:AED|AUD|BRL|CAD|CHF|CNY|CZK|DKK|GBP|HKD|HUF|IDR|ILS|INR|JPY|KRW|MXN|MYR|NOK|NZD|PHP|PLN|"
-            "RON|SAR|SEK|SGD|THB|TRY|TWD|USD|VND|ZAR|TL|Ft|(?i:rs|kr|lei|eur|euros?|dollars?|pounds?))";
-    static const RE2 price(R"(((?:\p{Sc}|\b)" + currency + R"()\.?\s*)" + amount + "|" + amount +
-                           R"((?:\s*(?:[A-Z]{0,3}\p{Sc}|)" + currency +
-                           R"(\b|(?i:zł|kč|руб)|[元円원])|[.,][-–])|)" +
-                           R"(\d[\d.,'’]*[.,]\d\d\b|(?i:\bpay\s+))" + amount + ")");
-    std::string prices;
+            "RON|SAR|SEK|SGD|THB|TRY|TWD|USD|VND|ZAR|TL|Ft|(?i:rs|kr|lei|eur|euros?|dollars?|pounds?))",
+        month =
+            "(?i:jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|"
+            "oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)",
+        moment = R"(\d+(?:st|nd|rd|th)?\s+)" + month + R"(\b|\b)" + month +
+                 R"(\.?\s+\d+|\d\d?(?::\d\d)?\s?(?i:[ap]\.?m)\b)";
+    static const RE2 told(R"(((?:\p{Sc}|\b)" + currency + R"()\.?\s*)" + amount + "|" + amount +
+                          R"((?:\s*(?:[A-Z]{0,3}\p{Sc}|)" + currency +
+                          R"(\b|(?i:zł|kč|руб)|[元円원])|[.,][-–])|)" +
+                          R"(\d[\d.,'’]*[.,]\d\d\b|(?i:\bpay\s+))" + amount + "|" + moment + ")");
+    std::string kept;
     re2::StringPiece rest(name);
-    for (re2::StringPiece each; RE2::FindAndConsume(&rest, price, &each);) prices += each;
+    for (re2::StringPiece each; RE2::FindAndConsume(&rest, told, &each);) kept += each;
     std::erase_if(name, [](char each) { return std::string_view("0123456789.,").contains(each); });
-    return name + prices;
+    return name + kept;
 }
 
 // Whose the only one of that name is. A listing doesn't tell it of an element without look-alikes.

@@ -437,6 +437,9 @@ TEST_F(ActingTools, SayWhatATextReplacesAndCanAddToIt) {
                 HasSubstr("It replaced what was there: 2 headings, 1 table."));
     EXPECT_THAT(type(R"({"name": "Note", "text": "four"})"), HasSubstr("It replaced what was there: 3 lines."));
     EXPECT_THAT(type(R"({"name": "Note", "text": "five"})"), Not(HasSubstr("replaced")));
+    EXPECT_THAT(run(R"({"action": "type", "name": "Note", "text": "six", "add": true})"),
+                HasSubstr("1. type: Added 3 characters behind"));
+    EXPECT_EQ(Read("document.querySelector('textarea').value"), "five\nsix");
 
     Open(R"~(<input aria-label=Name value=Ann><input type=email aria-label=Mail value=ann@old>
         <input type=password aria-label=Word value=abc>)~");
@@ -506,7 +509,7 @@ TEST_F(ActingTools, PressWhatWasAllowedAndNotWhatHasComeInItsPlace) {
 }
 
 // While the question waits, the button may come to say something else.
-TEST_F(ActingTools, PressAButtonOnlyForThePriceThatWasShown) {
+TEST_F(ActingTools, PressAButtonOnlyForThePriceOrTimeThatWasShown) {
     const struct {
         const char *shown, *now;
         bool presses;
@@ -524,6 +527,13 @@ TEST_F(ActingTools, PressAButtonOnlyForThePriceThatWasShown) {
         {"SEE 40 RESULTS", "SEE 9 RESULTS", true},
         {"BOOK NOW 59 SEC", "BOOK NOW 8 SEC", true},
         {"Book $240 4:59", "Book $240 3:12", true},
+        {"18:30", "21:00", false},
+        {"♥ 19", "♥ 20", true},
+        {"6:30 PM Terrace", "8:00 PM Terrace", false},
+        {"Thu 14 May", "Thu 21 May", false},
+        {"Thu, May 14 (3 left)", "Thu, May 14 (2 left)", true},
+        {"Pay for 14 May (04:59)", "Pay for 14 May (04:42)", true},
+        {"You may send it again in 59 s", "You may send it again in 42 s", true},
     };
     for (const auto& c : cases) {
         const auto page = [](const char* name) {

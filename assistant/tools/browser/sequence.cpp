@@ -28,6 +28,7 @@ std::vector<Property> properties() {
         {"text", String("Text to type or option to choose, address to open, keys to press, text to wait for, "
                         "or (read) the text whose lines to return.")},
         {"choose", String("For type: the suggestion to pick once it appears after typing text.")},
+        {"add", schema::Boolean("For type: keep what the field holds and add the text at its end.")},
         {"value", schema::Number("Scroll amount in pixels, or seconds to wait (alone: until the page settles, "
                                  "at most that long).")},
         {"optional", schema::Boolean("Skip this step, instead of stopping, when its element is not there "

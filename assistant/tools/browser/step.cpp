@@ -110,7 +110,8 @@ SequenceStep StepFrom(const Arguments& given) {
                    .Selector = TrimmedString(given, "selector"),
                    .Name = TrimmedString(given, "name"),
                    .Role = TrimmedString(given, "role"),
-                   .Near = TrimmedString(given, "near")},
+                   .Near = TrimmedString(given, "near"),
+                   .Add = OptionalBool(given, "add")},
         .Text = OptionalString(given, "text"),
         .Choose = TrimmedString(given, "choose"),
         .Value = std::isnan(value) ? 0 : std::clamp(value, -1e9, 1e9),  // so that it fits a whole number

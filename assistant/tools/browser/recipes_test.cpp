@@ -395,6 +395,18 @@ TEST_F(Recipes, RepeatOnlyTheErrandThatTheyWereMadeOf) {
     EXPECT_EQ(Did(), "Rope");
 }
 
+TEST_F(Recipes, AskForAnEditorThatHasOnlyItsTextForAName) {
+    const std::string text =
+        "We row on Monday and on Thursday, in any weather, and meet at the boathouse at six.";
+    for (const auto& [label, step] : {std::pair("", "Add {{line}} to the editable that has no name"),
+                                      {"aria-label='We row'", "Add {{line}} to editable \"We row\""}}) {
+        Open(fmt::format("<div contenteditable {}>{}</div>", label, text));
+        Call("browser_type", R"({"selector": "[contenteditable]", "text": "Smile.", "add": true})");
+        EXPECT_THAT(Call("browser_save_recipe", R"({"title": "Add", "params": {"line": "Smile."}})"),
+                    HasSubstr(step));
+    }
+}
+
 // Each page is worked by hand once, kept as a recipe, and worked by that: as it was, or after it has changed.
 TEST_F(Recipes, DoAgainWhatWasDoneAndPressNothingElse) {
     const std::string

@@ -27,6 +27,17 @@ RoleAndName elementOf(const browser::Identity& before, const browser::Acted& act
     return {acted.Role, acted.Name};
 }
 
+// As an editor without a label is, whose next text will be another one.
+bool isCalledByItsText(const browser::Identity& field) {
+    if ((field.Role != "editable" && field.Role != "textbox") || field.Value.empty()) return false;
+    constexpr std::string_view cut = "…";
+    std::string_view name = field.Name, value = field.Value;
+    const bool isCut = name.ends_with(cut) || value.ends_with(cut);
+    for (auto* text : {&name, &value})
+        if (text->ends_with(cut)) text->remove_suffix(cut.size());
+    return name == value || (isCut && (name.starts_with(value) || value.starts_with(name)));
+}
+
 void noteFill(const Deed& deed, const browser::Identity& before, const browser::Acted& acted,
               RecordedStep& step) {
     if (isChoice(before, acted)) {
@@ -36,6 +47,7 @@ void noteFill(const Deed& deed, const browser::Identity& before, const browser::
     step.Action = "type";
     step.Text = deed.Text;
     step.Add = deed.Target.Add;
+    if (isCalledByItsText(before)) step.Name.clear();
     const bool pickedByItself = deed.Choose.empty() && !LooksLikeDate(deed.Text);
     step.Choose = pickedByItself ? acted.Picked : deed.Choose;
     step.Whole = acted.Role.starts_with("select") && text::EqualFold(acted.Value, text::Trim(deed.Text));

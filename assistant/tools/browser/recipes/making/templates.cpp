@@ -111,7 +111,9 @@ RecipeStep decision(const RecordedStep& step, const std::string& stableName) {
 RecipeStep namelessStep(const RecipeParamValues& params, const RecordedStep& step) {
     RecipeStep typed;
     if (step.Action == "type") templateTyping(params, step, typed);
-    const auto deed = step.Action == "type" ? fmt::format("Type {} into", typed.Text) : "Press";
+    const auto deed = step.Action != "type" ? "Press"
+                      : step.Add            ? fmt::format("Add {} to", typed.Text)
+                                            : fmt::format("Type {} into", typed.Text);
     const auto place =
         step.Under.empty() ? "" : " under " + text::Quote(StableName(step.Under, params, NameOf::Field));
     return {.Action = "decide", .Ask = fmt::format("{} the {} that has no name{}", deed, step.Role, place)};

@@ -16,6 +16,8 @@ using namespace std::chrono_literals;
 
 constexpr auto pollEvery = 30s, betweenRuns = 300s;
 constexpr std::ptrdiff_t mostTold = 300;  // to one run: their names go into its prompt
+constexpr std::size_t keptWorks = 50;
+constexpr int mostRounds = 10;  // no ordinary chain, such as scan, read and file away, is as long
 
 bool isIgnored(std::string_view name) {
     constexpr std::string_view litter[] = {"thumbs.db", "desktop.ini"};
@@ -75,7 +77,9 @@ void FolderWatcher::Start() {
 
 void FolderWatcher::Poll(base::Time now) {
     std::set<std::string> watched;
-    for (const auto& task : scheduler.States()) {
+    const auto all = scheduler.States();
+    noteWork(all);
+    for (const auto& task : all) {
         if (task.Trigger() != trigger::Folder || task.Paused) continue;
         if (life.Cancelled()) return;
         watched.insert(task.ID);
@@ -83,6 +87,12 @@ void FolderWatcher::Poll(base::Time now) {
         if (due.empty()) continue;
         if (std::ssize(due) > mostTold)
             due.erase(std::next(due.begin(), mostTold), due.end());  // for the next run
+        const int rounds = roundsBefore(task.WatchedFolder(), due);
+        {
+            std::lock_guard lock(mu);
+            state[task.ID].IsBraked = rounds > mostRounds;
+        }
+        if (rounds > mostRounds) continue;
         // One that is refused is offered again at the next poll.
         const auto admitted = scheduler.Trigger(task.ID, folderCause(task.WatchedFolder(), due));
         if (!admitted) continue;
@@ -92,6 +102,7 @@ void FolderWatcher::Poll(base::Time now) {
         watch.OfferedTo = admitted->RunID;
         watch.Offered = std::move(due);
         watch.LastFired = now;
+        watch.Rounds = rounds;
         if (begun) takeOfferedLocked(*begun);
     }
     std::lock_guard lock(mu);
@@ -139,6 +150,30 @@ bool FolderWatcher::walk(const std::string& root, const std::string& folder, Fol
             found.Files[text::ToUtf8(name)] = {info->Size, info->Modified};
     }
     return true;
+}
+
+// What runs have written since the last look, by the automation's latest one.
+void FolderWatcher::noteWork(const std::vector<ScheduleState>& all) {
+    std::lock_guard lock(mu);
+    for (const auto& task : all) {
+        if (!task.LastWork || std::ranges::count(works, task.LastWork, &writtenBy::Work) > 0) continue;
+        const bool wasTold = !task.Runs.empty() && task.Runs.back().Trigger == trigger::Folder;
+        works.push_front({task.LastWork, wasTold ? state[task.ID].Rounds : 0});
+    }
+    if (works.size() > keptWorks) works.resize(keptWorks);
+}
+
+// How many runs have led to these files, each told only of what others had written. 0: somebody else has
+// brought one of them. Automations that write into each other's folders would else go on for ever.
+int FolderWatcher::roundsBefore(const std::string& folder, const FolderNews& due) const {
+    int fewest = mostRounds + 1;
+    for (auto file = due.begin(); fewest > 0 && file != due.end(); ++file) {
+        const auto path = files::Join(folder, file->first);
+        const auto maker = std::ranges::find_if(
+            works, [&](const writtenBy& run) { return run.Work->Made(path, file->second.Version.Modified); });
+        fewest = std::min(fewest, maker == works.end() ? 0 : maker->Rounds + 1);
+    }
+    return fewest;
 }
 
 // Until its run begins, an offer may come to nothing: the application quits, say.
@@ -207,6 +242,10 @@ FolderStatus FolderWatcher::Status(const std::string& id) const {
     FolderStatus status{!watch->second.Missing, names ? std::ssize(*names) : 0, pending};
     if (watch->second.Missing)
         status.Note = "The folder is not available, so nothing is watched until it is back.";
+    else if (watch->second.IsBraked && pending > 0)
+        status.Note =
+            "It rests: automations were only starting each other with what they wrote. It goes on when "
+            "something else comes.";
     else if (memory->second.Told.Capped)
         status.Note = fmt::format("It has more than {} files and folders, so only its top level is watched.",
                                   thousands(limit));

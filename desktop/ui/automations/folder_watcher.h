@@ -1,5 +1,7 @@
 // Starts the automations that watch a folder, once files have come or changed there and it is quiet again.
 #pragma once
+#include <deque>
+
 #include "desktop/ui/automations/folder_memory.h"
 #include "desktop/ui/automations/scheduler.h"
 
@@ -45,6 +47,14 @@ private:
         std::string OfferedTo;  // a run, which may have to wait for its turn
         FolderNews Offered;
         int Echo = 1;  // of the files that appear while the present run works
+
+        int Rounds = 0;         // of its last run, as roundsBefore counts them
+        bool IsBraked = false;  // there were too many
+    };
+
+    struct writtenBy {
+        std::shared_ptr<const assistant::RunWork> Work;
+        int Rounds = 0;  // of that run
     };
 
     std::optional<FolderScan> scanFolder(const std::string& path) const;
@@ -53,6 +63,8 @@ private:
               std::size_t& entries) const;
 
     FolderNews observe(const ScheduleState& task, const std::optional<FolderScan>& found, base::Time now);
+    void noteWork(const std::vector<ScheduleState>& all);
+    int roundsBefore(const std::string& folder, const FolderNews& due) const;
     void takeOfferedLocked(const ScheduleState& task);
 
     Scheduler& scheduler;
@@ -60,6 +72,8 @@ private:
     const std::size_t limit;
     base::Context life;
     base::Queue<bool> wake{1};
+
+    std::deque<writtenBy> works;  // the newest first; only for who polls
 
     // Guarded by mu, which is never held while the scheduler is called.
     mutable std::mutex mu;

@@ -263,6 +263,53 @@ TEST_F(folder, TellsTheNextRunWhatIsTooMuchForOne) {
     EXPECT_THAT(ToldAfter(10), testing::AllOf(testing::StartsWith("1300\n"), EndsWith("\n1349")));
 }
 
+TEST_F(folder, TwoThatWriteForEachOtherComeToRestUntilSomethingElseComes) {
+    const std::string boxes[] = {Home.File("one"), Home.File("two")};
+    std::atomic<int> runs = 0;
+    auto options = Options();
+    options.Path = Home.File("two.json");
+    options.Runner = [&](base::Context&, const ScheduledTask& task, const RunCause&, RunReport& report) {
+        const auto result = fmt::format("{}/{}", boxes[task.Watch == boxes[0]], ++runs);
+        const auto store = assistant::NewCheckpointStore(Home.Path());
+        const assistant::Classification call{.Risk = assistant::Risk::Write, .Paths = {result}};
+        store->Begin(task.ID, "work");
+        store->Record(call, Home.Path());
+        EXPECT_TRUE(files::WriteAtomic(result, result));
+        store->NoteResult(call, Home.Path());
+        store->Finish();
+        report.Work = std::make_shared<assistant::RunWork>(store->LastWork());
+        return base::Result<>();
+    };
+    Scheduler both(options);
+    FolderWatcher watcher(both, Home.File("both.json"));
+    std::string last;
+    for (const auto& box : boxes) {
+        ASSERT_TRUE(files::MakeFolders(box));
+        last = both.Add({.Prompt = "work", .Schedule = "@folder", .Context = "fresh", .Watch = box})->ID;
+    }
+    const auto runsUntilRest = [&] {
+        const int before = runs;
+        for (int polls = 0; polls < 400; polls++) {
+            Pass(30s);
+            watcher.Poll(Now());
+            EXPECT_TRUE(
+                test::Eventually([&] { return std::ranges::none_of(both.States(), &ScheduleState::Running); }));
+        }
+        return runs - before;
+    };
+    EXPECT_EQ(runsUntilRest(), 0);
+    EXPECT_TRUE(files::Write(boxes[0] + "/a", "a"));
+    EXPECT_EQ(runsUntilRest(), 11);
+    EXPECT_THAT(watcher.Status(last).Note, HasSubstr("starting each other"));
+    // Also with what was left, so that two are under way at once.
+    EXPECT_TRUE(files::Write(boxes[1] + "/b", "b"));
+    const int again = runsUntilRest();
+    EXPECT_GT(again, 9);
+    EXPECT_LT(again, 30);
+    ASSERT_TRUE(both.RunNow(last));
+    EXPECT_GT(runsUntilRest(), 5);
+}
+
 TEST_F(folder, AnAutomationThatWritesComesToRest) {
     Write("a");
     for (const auto* told : {"a", "report 1"}) {

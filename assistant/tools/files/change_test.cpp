@@ -236,6 +236,7 @@ TEST_F(Changing, WhatCannotWorkIsRefusedBeforeThePersonIsAsked) {
         {Delete, R"({"path":"../x"})"},
         {Move, R"({"from":"f","to":"/tmp/f"})"},
         {Copy, R"({"from":"f","to":"/tmp/f"})"},
+        {Copy, R"({"from":"../x","to":"f"})"},
         {Edit, R"({"path":"a/b"})"},
         {Write, R"({"path":"a/b"})"},
     };

@@ -143,6 +143,12 @@ public:
         call.Change = Classification::Change::Copied;
         return call;
     }
+    base::Result<> Precheck(const ToolContext& at, const Arguments& arguments) const override {
+        TRY(WritesInside::Precheck(at, arguments));
+        const auto from = MeantPath(at.WorkingDir, OptionalString(arguments, "from"));
+        if (!from.starts_with('/')) TRY(CleanWorkspacePath(at.WorkingDir, from));
+        return {};
+    }
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
                                      const Arguments& arguments) override {

@@ -449,6 +449,14 @@ TEST_F(ActingTools, SayWhatATextReplacesAndCanAddToIt) {
                 HasSubstr("holds no text that could be"));
     EXPECT_EQ(Read("[...document.querySelectorAll('input')].map((each) => each.value).join()"),
               "Ann Smith,ann@old.test,abc");
+
+    Open(
+        R"~(<div><b id=tags></b><input role=combobox aria-controls=l aria-label=Crew id=f></div><ul id=l role=listbox>
+        <li role=option>Ann Smith<li role=option>Bo Berg</ul><script>
+            l.onmousedown = (e) => (e.preventDefault(), tags.append(e.target.textContent), f.value = "")</script>)~");
+    EXPECT_THAT(type(R"({"name": "Crew", "text": "Bo", "choose": "Bo Berg", "add": true})"),
+                StartsWith("Picked Bo Berg"));
+    EXPECT_EQ(Read("tags.textContent"), "Bo Berg");
 }
 
 TEST_F(ActingTools, CloseNoFormThatFloatsOverThePage) {

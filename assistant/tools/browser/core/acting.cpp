@@ -167,7 +167,7 @@ base::Result<> Acting::fill(base::Context& ctx, const Deed& deed, Done& done) {
     unlooked = true;
     auto& said = done.Sentence;
     said = filledText(deed.Text, acted);
-    if (deed.Target.Add)
+    if (deed.Target.Add && acted.Picked.empty())
         said =
             fmt::format("Added {} characters behind what {} held.", text::CountRunes(deed.Text), acted.Label());
     if (!acted.Via.empty())

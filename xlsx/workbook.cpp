@@ -163,7 +163,7 @@ base::Result<> Workbook::read() {
     Styles = TRY(Styles::Parse(styles, package.Read(ofKind("theme")).value_or("")), stylesPart);
     Calendar.From1904 = xml::Child(root, "workbookPr").attribute("date1904").as_bool();
     const auto calculation = xml::Child(root, "calcPr");
-    const bool isComplete = hasMark(package, root);
+    IsCalculated = hasMark(package, root);
     IsManual = std::string_view(calculation.attribute("calcMode").value()) == "manual";
     IsRounded = !calculation.attribute("fullPrecision").as_bool(true);
     if (calculation.attribute("iterate").as_bool()) {
@@ -171,7 +171,7 @@ base::Result<> Workbook::read() {
         SmallestStep = calculation.attribute("iterateDelta").as_double(0.001);
     }
     const bool wasOpened = !calculation.attribute("fullCalcOnLoad").as_bool();
-    IsToBeCalculated = !wasOpened && !isComplete;
+    IsToBeCalculated = !wasOpened && !IsCalculated;
     for (auto name : xml::Children(xml::Child(root, "definedNames"), "definedName"))
         Names.emplace_back(name.attribute("name").value(), name.text().get(),
                            name.attribute("localSheetId").as_int(-1));
@@ -190,7 +190,7 @@ base::Result<> Workbook::read() {
     const auto active =
         xml::Child(xml::Child(root, "bookViews"), "workbookView").attribute("activeTab").as_uint();
     ActiveSheet = active < Sheets.size() ? active : 0;
-    HasOnlyZeros = !isComplete && findOnlyZeros();
+    HasOnlyZeros = !IsCalculated && findOnlyZeros();
     return {};
 }
 

@@ -56,6 +56,7 @@ public:
     int ActiveSheet = 0;
     // A program has changed it, and leaves the results to whoever opens it: any of them may be old.
     bool IsToBeCalculated = false;
+    bool IsCalculated = false;  // here, and not changed since
     bool IsManual = false;      // nothing was calculated until somebody asked: results may be old
     bool IsRounded = false;     // it calculates with what the cells show, not with all their digits
     bool HasOnlyZeros = false;  // for results: some programs write that for every formula, and don't say so

@@ -68,7 +68,7 @@ bool contradictsItself(base::Context& ctx, const Workbook& book) {
 }  // namespace
 
 void DistrustOldResults(base::Context& ctx, Workbook& book) {
-    const bool isKnown = book.IsToBeCalculated || book.IsManual || book.HasOnlyZeros;
+    const bool isKnown = book.IsCalculated || book.IsToBeCalculated || book.IsManual || book.HasOnlyZeros;
     base::Context looking(ctx, lookingTime);
     if (!isKnown && book.Rounds == 0 && !book.IsRounded && contradictsItself(looking, book))
         book.IsToBeCalculated = true;

@@ -184,6 +184,13 @@ TEST_F(Steps, TypingThatIsInterruptedRecordsItsPart) {
     EXPECT_THAT(Done().back(), StartsWith("type "));
 }
 
+TEST_F(Steps, ACalendarThatShowsNoTextIsNotToldAsSet) {
+    Draft.Add({.Role = "AXDateTimeArea", .Title = "Day", .Settable = false});
+    EXPECT_THAT(Act({{.Element = NumberOf("Day"), .Action = "set", .Value = "2027-02-03"}}),
+                HasSubstr("nothing was set"));
+    EXPECT_EQ(Desktop.Typed(), "");
+}
+
 TEST_F(Steps, AFieldThatTakesNoValueIsTypedOver) {
     Draft.Add({.Role = "AXTextField", .Title = "Title", .Value = "old", .Settable = false});
     EXPECT_EQ(Act({{.Name = "Title", .Action = "set", .Value = "new"}}),

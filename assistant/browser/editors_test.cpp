@@ -1,4 +1,6 @@
 // Other people's editors: text that replaces, text that is added, and what each of them then holds.
+#include <fmt/format.h>
+
 #include "assistant/browser/test_browser.h"
 #include "testing/peers.h"
 
@@ -144,6 +146,23 @@ TEST_F(Editors, TakeBreaksWhereTheyTakeNoParagraphs) {
         if (event.inputType == "insertParagraph" || /\n/.test(event.data)) e.innerHTML = e.textContent }</script>)");
     EXPECT_EQ(fill("#e", "Smile.\nGo."), "");
     EXPECT_EQ(Read("e.innerText"), "Smile.\nGo.");
+}
+
+TEST_F(Editors, TakeCodeAsItIsThoughTheyCloseBrackets) {
+    Show(R"~(<div id=e style="width:300px; height:100px; position:relative"><p id=shown>old</p>
+        <div id=k role=textbox tabindex=0 style="position:absolute; top:0; left:0; width:0; height:19px; z-index:-1"></div>
+        <textarea readonly aria-hidden=true style="position:absolute; width:160px"></textarea></div><script>
+        const context = k.editContext = new EditContext();
+        const set = (text) => document.documentElement.dataset.text = shown.textContent = text;
+        e.onclick = () => k.focus();
+        context.ontextupdate = (event) => set(event.text.replace("{", "{}"));
+        k.oncopy = (event) => { event.clipboardData.setData("text/plain", shown.textContent); event.preventDefault() };
+        k.onpaste = (event) => set(event.clipboardData.getData("text/plain"))</script>)~");
+    for (const auto* named : {"#e", "textarea"}) {
+        const auto code = fmt::format("if ({}) {{\n  y()\n}}", named);
+        EXPECT_EQ(fill(named, code), "");
+        EXPECT_EQ(Read("document.documentElement.dataset.text"), code);
+    }
 }
 
 TEST_F(Editors, MayCorrectAWord) {

@@ -129,9 +129,14 @@ base::Result<> TypeCode(base::Context& ctx, PageCore& page, const Element& field
     const auto before = adds ? old + lineEnd : "";
     TRY(PressNamedKey(ctx, page, adds ? "ArrowRight" : "Backspace"));
     TRY(TypeInto(ctx, page, field, acted.Label(), lineEnd + text, 0));
-    const auto now = withoutLastBreaks(TRY(selectCode(ctx, page, field, isMac, acted)));
-    TRY(PressNamedKey(ctx, page, "ArrowRight"));  // or the next key would delete all of it
+    auto now = withoutLastBreaks(TRY(selectCode(ctx, page, field, isMac, acted)));
     const auto wanted = withoutLastBreaks(before + text);
+    if (now != wanted && !page.HeldByPerson) {
+        // It has indented lines that were indented already, or closed brackets by itself.
+        TRY(AskAbout(ctx, page, field, {"paste", {{"text", before + text}}}));
+        now = withoutLastBreaks(TRY(selectCode(ctx, page, field, isMac, acted)));
+    }
+    TRY(PressNamedKey(ctx, page, "ArrowRight"));  // or the next key would delete all of it
     if (now != wanted) {
         const auto same = std::ranges::mismatch(now, wanted).in1 - now.begin();
         const auto line = now.substr(0, same).rfind('\n') + 1;

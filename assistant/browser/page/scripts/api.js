@@ -5,7 +5,7 @@ const api = {
   ...{ who, list, listOne, find, identify },
   ...{ ready, hoverSpot, frameBox, reachFrame, guard, unguard, frameCloser, leavePopup },
   ...{ prepareFill, chooseOption, setValue, focus, keepsFocus, selectOldText, beginTyping, commitNumber, readBack },
-  ...{ beginAdding, stepOut, keepsLines, newParagraph, copied },
+  ...{ beginAdding, stepOut, keepsLines, newParagraph, copied, paste },
   ...{ pressedByKey, enterChooses, fileInput, sliderValue, focusSlider },
   ...{ beginChoosing, opened, afterTyping, keepsTyped, afterPick, leftBehind, confirmButton, mayEscape, blankSpot },
   ...{ entries, entriesNamed, showsPicked, scrollEntries, calendarStep, clockCame, clockStep, clockTook, afterTime },

@@ -126,7 +126,10 @@ const newParagraph = () => void document.execCommand("insertParagraph");
 
 // An editor for code draws its text itself, often only what is in view. Some take the keys by a field too small to see.
 const isKeyhole = (field) =>
-  field?.localName === "textarea" && !field.readOnly && [field, parentOf(field)].some((each) => boxOf(each).width < 12);
+  Boolean(field?.editContext) ||
+  (field?.localName === "textarea" &&
+    !field.readOnly &&
+    [field, parentOf(field)].some((each) => boxOf(each).width < 12));
 // An editor for pages may also want neither a translation nor a check of its words, but it has paragraphs.
 const hasParagraphs = (field) => Boolean(field.querySelector("p, li, h1, h2, h3, [data-slate-node]"));
 const editsCode = (field) =>
@@ -138,7 +141,7 @@ const drawnEditor = (field) =>
 // Whether an element is a part of that editor, or holds it and no other one.
 const belongsToEditor = (element, field) =>
   holds(drawnEditor(field), element) ||
-  (holds(element, field) && [...element.querySelectorAll("textarea")].filter(isKeyhole).length === 1);
+  (holds(element, field) && [...element.querySelectorAll("textarea, [role=textbox]")].filter(isKeyhole).length === 1);
 
 // The selected text, as a copy would have it. `shows`: the editor draws words, though nothing can be had of them.
 function copied({ ref }) {
@@ -148,6 +151,14 @@ function copied({ ref }) {
   const own = () => field.value?.slice(field.selectionStart, field.selectionEnd) ?? "";
   const text = clipboardData.getData("text/plain") || own();
   return { text: text.slice(0, 5e6), shows: !text.trim() && /\p{L}/u.test(textOf(drawnEditor(field))) };
+}
+
+// In place of what is selected.
+function paste({ ref, text }) {
+  const clipboardData = new DataTransfer();
+  clipboardData.setData("text/plain", text);
+  const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true, composed: true });
+  byRef(ref).dispatchEvent(event);
 }
 
 // One whose field is itself the paragraph, as in a page that is built of blocks. It takes breaks, and no paragraphs.

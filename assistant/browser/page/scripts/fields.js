@@ -10,12 +10,17 @@ function drawnFieldFor(element) {
   return drawn.length === 1 ? drawn[0] : null;
 }
 
+// An editor for code may keep a field for input methods, which takes nothing itself.
+const isIdle = (field) =>
+  field.localName === "textarea" && field.readOnly && attribute(field, "aria-hidden") === "true";
+
 // A label, or the wrapper of one field, stands for that field.
 function fieldIn(element) {
   const drawn = drawnFieldFor(element);
   if (drawn) return drawn;
+  if (isIdle(element)) return drawnEditor(element) ?? element;
   if (isField(element) || declaredRole(element)) return element;
-  const inner = controlsIn(element).filter(isField);
+  const inner = controlsIn(element).filter((each) => isField(each) && !isIdle(each));
   return element.control ?? (inner.length === 1 ? inner[0] : (fieldOfTag(element) ?? element));
 }
 

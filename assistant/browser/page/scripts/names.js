@@ -37,7 +37,8 @@ const leadsElsewhere = (link) => link.localName === "a" && /^(?!#|javascript:)./
 const opensList = (element) => element.matches("[role=combobox], input[aria-haspopup=listbox]");
 
 function takesKeys(element) {
-  if (element.localName !== "input") return element.localName === "textarea" || element.isContentEditable;
+  if (element.localName !== "input")
+    return element.localName === "textarea" || element.isContentEditable || Boolean(element.editContext);
   // A select that wants no keyboard takes a letter as the choice of the first entry that begins so.
   if (element.inputMode === "none" && opensList(element)) return false;
   const type = element.type;

@@ -79,13 +79,21 @@ TEST_F(Dispatch, NobodyIsAskedAboutACallThatCanOnlyFail) {
 TEST_F(Dispatch, WhatIsToldOfACallHoldsNoSecret) {
     struct signIn : ScriptedTool, HoldsSecrets {
         Arguments WithoutSecrets(const Arguments&) const override { return {{"say", "***"}}; }
+        sdk::ToolFunction Schema() const override {
+            auto schema = ScriptedTool::Schema();
+            schema.Parameters.Properties = {{"say", {.Type = "string"}}};
+            return schema;
+        }
     };
     const auto tool = std::make_shared<signIn>();
     tool->Called = "sign_in";
     Tools->Register(tool);
     EXPECT_THAT(results({saying("sign_in", "hunter2"), saying("read", "a")}), ElementsAre("hunter2", "a"));
+    // As models write a PIN: it is fitted before it runs.
+    EXPECT_THAT(results({Call("sign_in", {{"say", 4711}})}), ElementsAre("4711"));
     for (const auto* type : {event::ToolCallDetected, event::ToolStarted})
-        for (const auto& event : Events->Of(type)) EXPECT_THAT(json::Write(event), Not(HasSubstr("hunter2")));
+        for (const auto& event : Events->Of(type))
+            EXPECT_THAT(json::Write(event), Not(AnyOf(HasSubstr("hunter2"), HasSubstr("4711"))));
     EXPECT_EQ(Events->Of(event::ToolFinished).at(0).Args, (Arguments{{"say", "***"}}));
     EXPECT_EQ(Events->Of(event::ToolFinished).at(1).Args, (Arguments{{"say", "a"}}));
 

@@ -50,12 +50,12 @@ void RunState::hideSecrets(Event& event) const {
         const auto* tool = tools ? tools->Get(call.Function.Name) : nullptr;
         const auto* holder = dynamic_cast<const HoldsSecrets*>(tool);
         if (!holder) continue;
-        const auto words = wordsOf(call.Function.Name, ArgumentsOf(call));
-        const auto given = FittedArguments(tool->Schema(), ArgumentsOf(call));
+        const auto typed = ArgumentsOf(call), given = FittedArguments(tool->Schema(), typed);
         auto told = holder->WithoutSecrets(given);
         if (told == given) continue;
         for (const auto& [name, value] : told) call.Function.Arguments.Set(name, value);
-        withoutSecrets.insert_or_assign(words, std::move(told));
+        // One that runs is told of as it was fitted.
+        for (const auto& words : {typed, given}) withoutSecrets[wordsOf(call.Function.Name, words)] = told;
     }
     if (event.ToolName.empty() || withoutSecrets.empty()) return;
     if (const auto told = withoutSecrets.find(wordsOf(event.ToolName, event.Args));

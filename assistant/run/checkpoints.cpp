@@ -120,6 +120,8 @@ void CheckpointStore::Record(const Classification& call, const std::string& work
         if (!transfers) {
             recordLocked(*key);
             if (isCommand(call)) untouched.insert(*key);  // since this copy
+            if (call.Change != Classification::Change::Copied || call.Sources.empty()) continue;
+            if (auto* file = latestLocked(*key)) file->FromOutside = inFolder(workingDir, call.Sources[0]);
             continue;
         }
         // What is moved or copied there needs no copy; what it replaces does, also where that is the run's own:

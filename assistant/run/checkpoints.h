@@ -29,8 +29,9 @@ struct CheckpointFile {
     bool TooLarge = false;  // it was there, but has no copy: a restore leaves it alone
     // It came from there, as a whole: a restore moves it back, whatever its size. Never removed.
     std::string MovedFrom;
-    std::string CopiedFrom;  // removed only while that still holds the same
-    std::string NewFolder;   // the uppermost folder that had to be made for it
+    std::string CopiedFrom;   // removed only while that still holds the same
+    std::string FromOutside;  // copied in from there: removed only while there is something there
+    std::string NewFolder;    // the uppermost folder that had to be made for it
     // An undo has removed it as a run's work: brought back, it can be removed again.
     bool WasMade = false;
     // Changed while a command was running, which may have taken minutes: what it holds may be the person's.
@@ -48,6 +49,7 @@ constexpr auto JsonFields(const CheckpointFile&) {
         json::Field("tooLarge", &CheckpointFile::TooLarge, json::WhenSet),
         json::Field("movedFrom", &CheckpointFile::MovedFrom, json::WhenSet),
         json::Field("copiedFrom", &CheckpointFile::CopiedFrom, json::WhenSet),
+        json::Field("fromOutside", &CheckpointFile::FromOutside, json::WhenSet),
         json::Field("newFolder", &CheckpointFile::NewFolder, json::WhenSet),
         json::Field("wasMade", &CheckpointFile::WasMade, json::WhenSet),
         json::Field("byCommand", &CheckpointFile::ByCommand, json::WhenSet),

@@ -198,6 +198,24 @@ TEST_F(Checkpoints, TakeBackWhatWasCopiedFromElsewhere) {
     EXPECT_EQ(all(), "./a\n");
 }
 
+// "Move the invoice from my downloads to here": copied, and then deleted there by a command.
+TEST_F(Checkpoints, KeepWhatWasCopiedFromElsewhereAndIsGoneThere) {
+    write("../download", "the only invoice");
+    write("../logo", "new");
+    write("logo", "old");
+    store.Begin("", "");
+    copy("../download", "invoice");
+    copy("../logo", "logo");
+    ASSERT_TRUE(files::Remove(file("../download")) && files::Remove(file("../logo")));
+    store.Finish();
+    store.Begin("", "undo");
+    EXPECT_EQ(restore(), "restored logo; deleted ; skipped ; not kept invoice");
+    EXPECT_EQ(read("invoice") + read("logo"), "the only invoiceold");
+    store.Finish();
+    EXPECT_EQ(restore(), "restored logo; deleted ; skipped ");
+    EXPECT_EQ(read("logo"), "new");
+}
+
 TEST_F(Checkpoints, WhatWasMadeAndThenMovedIsNotToldAsPutBack) {
     store.Begin("", "");
     change("draft", "x");

@@ -169,6 +169,9 @@ bool CheckpointStore::restoring::takeBackContent(const CheckpointFile& file, con
     if (!created && !file.SHA.empty() && HashFile(target) == file.SHA) return true;
     // It would be gone without a copy. Earlier versions also call "created" what a run had only moved there.
     if (created && there && there->IsRegular && there->Size > MaxCopy) return leave(out.NotKept, file);
+    // Nor is the invoice removed that was copied in from the downloads and then deleted there.
+    if (created && there && !file.FromOutside.empty() && !files::LStat(file.FromOutside))
+        return leave(out.NotKept, file);
     const bool changed = ChangedSince(file, target);
     // Even when forced, the only copy of somebody else's work is not thrown away: a run that takes back its own
     // steps keeps none.

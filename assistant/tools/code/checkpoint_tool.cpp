@@ -71,8 +71,8 @@ std::string describe(std::string_view id, const assistant::RestoreResult& done) 
             text::Join(done.Skipped, ", "));
     if (!done.NotKept.empty())
         out += fmt::format(
-            "\nNot undone, because there is no copy of them (they are over 8 MB, or could not be copied): {}. "
-            "What was deleted of these is not back. Tell the user.",
+            "\nNot undone, because there is no other copy of them (they are over 8 MB, could not be copied, or "
+            "are gone where they came from): {}. What was deleted of these is not back. Tell the user.",
             text::Join(done.NotKept, ", "));
     if (!done.Failed.empty())
         out += fmt::format(

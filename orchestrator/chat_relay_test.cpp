@@ -184,8 +184,6 @@ TEST(ChatRelay, TellsOfWhatKindAFailureIs) {
         {413, "the maximum context is 100 tokens", "context_length "},
         {429, "Request too large for m on tokens per min (TPM): Limit 9, Requested 10", "context_length "},
         {429, "Rate limit reached for m on tokens per min (TPM): Limit 9, Used 8", ""},
-        {429, "This request would exceed your rate limit of 20 input tokens per minute.", "context_length "},
-        {429, "This request would exceed your rate limit of 20,000 input tokens per minute.", ""},
         {500, "the maximum context is 100 tokens", ""},
         {502, "dial tcp 10.0.0.1:443: Connection refused", "connection "},
         {503, "dial tcp 10.0.0.1:443: Connection refused", ""},
@@ -280,11 +278,10 @@ TEST(ChatRelay, EndsTheCloudsWorkWhenTheClientLeaves) {
 }
 
 // Calls the relay itself, since nobody waits fifteen minutes in a test.
-answered relayWithin(const relayLimits& limits, bool stream) {
+answered relayWithin(const relayLimits& limits, bool stream, modelHabits& habits) {
     const auto cloud = chooseCloud();
     wenloconfig::Cache document;
     serverlessStatusCache models(cloud, document);
-    modelHabits habits;
     auto server = net::Server::Serve(*net::Listener::Open("127.0.0.1:0"), [&](auto& request, auto& writer) {
         proxyCloudChatViaOpenAI(
             {cloud, models, habits, limits}, request, writer, nullptr,
@@ -297,20 +294,40 @@ answered relayWithin(const relayLimits& limits, bool stream) {
 
 TEST(ChatRelay, DoesNotWaitForEver) {
     engine engine;
+    modelHabits habits;
     relayLimits limits{.answer = std::chrono::milliseconds(30)};
     engine.Cloud.Server.On("POST", "/v1/chat/completions",
                            [](auto& request, auto&) { (void)request.Ctx.Sleep(test::Limit); });
-    auto answer = relayWithin(limits, true);
+    auto answer = relayWithin(limits, true, habits);
     EXPECT_EQ(answer.Status, 502);
     EXPECT_EQ(answer.Error(), "no answer from your own cloud within 15 minutes: connection timed out");
 
     limits = {.idle = std::chrono::milliseconds(30)};
     engine.Cloud.FallSilentAfter("Half");
-    EXPECT_EQ(told(relayWithin(limits, true)),
+    EXPECT_EQ(told(relayWithin(limits, true, habits)),
               "Half | the model's response was cut off before it completed: "
               "nothing from your own cloud for 10 minutes: connection timed out");
-    EXPECT_EQ(relayWithin(limits, false).Error(),
+    EXPECT_EQ(relayWithin(limits, false, habits).Error(),
               "invalid cloud response: nothing from your own cloud for 10 minutes: connection timed out");
+}
+
+// Too early, an errand would lose its details, or end where nothing is left to summarise.
+TEST(ChatRelay, CallsAChatTooLongForItsPlanOnlyWhenNoWaitingHelps) {
+    engine engine;
+    auto time = modelHabits::Clock::now();
+    modelHabits habits([&] { return time; });
+    const auto statusAt = [&](std::string_view plan) {
+        engine.Cloud.RefuseWith(
+            429, fmt::format("This request would exceed your rate limit of {} input tokens per minute.", plan));
+        return relayWithin({}, true, habits).Status;
+    };
+    EXPECT_EQ(statusAt("20"), 429);
+    time += std::chrono::minutes(1);
+    EXPECT_EQ(statusAt("20,000"), 429);
+    EXPECT_EQ(statusAt("20"), 413);
+    engine.Cloud.AnswerWith("Hello");
+    EXPECT_EQ(relayWithin({}, true, habits).Status, 200);
+    EXPECT_EQ(statusAt("20"), 429);
 }
 
 TEST(GenerateRelay, AnswersAPromptAsAChatWould) {

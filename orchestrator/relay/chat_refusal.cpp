@@ -41,7 +41,8 @@ struct refusedUpload {
 bool exceedsPlan(std::string_view message, const sentChat& sent) {
     const auto said = text::Lower(message);
     if (said.contains("too large") && said.contains("tokens per min")) return true;
-    // Some say the same to a request that only has to wait.
+    // Some say the same to a request that only has to wait for the next minute.
+    if (!sent.rested) return false;
     static const RE2 limit(R"(([\d,]+) (?:input )?tokens per min)");
     std::string allowed;
     if (!RE2::PartialMatch(said, limit, &allowed)) return false;

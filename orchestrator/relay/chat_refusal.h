@@ -19,6 +19,7 @@ struct sentChat {
     std::size_t images = 0;
     std::size_t imageBytes = 0;  // of the images as they travel, in base64
     base::Context::Clock::time_point at{};
+    bool rested = false;  // by modelHabits::HasRested
 };
 
 // What an answer other than 200 says.

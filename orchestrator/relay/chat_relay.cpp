@@ -209,9 +209,11 @@ std::unique_ptr<net::Response> ask(const chatRelay& relay, net::Request& request
     sent.url = relay.habits.Has(sent.model, habit::addressAsGiven) ? cloud.chatsURL
                                                                    : cloud.apiURL + "/chat/completions";
     for (;;) {
+        sent.rested = relay.habits.HasRested(sent.model);
         auto answer = send(relay, request, writer, body, sent);
         if (!answer) return nullptr;
         if (answer->Status == 200) {
+            relay.habits.NoteAnswer(sent.model);
             tries.Remember(sent.model, relay.habits);
             if (sent.url == cloud.chatsURL) relay.habits.Note(sent.model, habit::addressAsGiven);
             return answer;

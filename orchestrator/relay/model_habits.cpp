@@ -19,6 +19,16 @@ bool modelHabits::Has(const std::string& model, habit asked) const {
     return seen != habits.end() && (asked != habit::noPictures || now() - seen->second < blindFor);
 }
 
+bool modelHabits::HasRested(const std::string& model) {
+    std::lock_guard lock(mutex);
+    return now() - answers.try_emplace(model, now()).first->second >= std::chrono::minutes(1);
+}
+
+void modelHabits::NoteAnswer(const std::string& model) {
+    std::lock_guard lock(mutex);
+    answers[model] = now();
+}
+
 void modelHabits::NoteRefusedLimit(const std::string& model, std::int64_t limit) {
     std::lock_guard lock(mutex);
     refusedLimits.emplace(model, limit);

@@ -46,8 +46,13 @@ public:
     explicit modelHabits(std::function<Clock::time_point()> now = Clock::now) : now(std::move(now)) {}
 
     void Note(const std::string& model, habit seen);
-    // That a model takes no pictures holds for ten minutes: a server at home may be started anew with eyes.
+    // That a model takes no pictures holds for ten minutes: a server at home may only have been short of
+    // memory, or is started anew with eyes.
     bool Has(const std::string& model, habit asked) const;
+    // Whether it has answered nothing for a minute, as far as the engine knows: then all that a plan allows in
+    // one is there again.
+    bool HasRested(const std::string& model);
+    void NoteAnswer(const std::string& model);
     // Of the tokens of an answer. One may be refused as too small, so it says nothing of others.
     void NoteRefusedLimit(const std::string& model, std::int64_t limit);
     bool TakesLimit(const std::string& model, std::int64_t limit) const;
@@ -67,6 +72,7 @@ private:
     // Guarded by mutex.
     mutable std::mutex mutex;
     std::map<std::pair<std::string, habit>, Clock::time_point> habits;  // when each was seen last
+    std::map<std::string, Clock::time_point> answers;  // the latest of each model, or when it was first asked
     std::set<std::pair<std::string, std::int64_t>> refusedLimits;
     std::set<std::pair<std::string, std::size_t>> refusedPictures;
     std::map<keepsakeKey, json::Raw> keepsakes;

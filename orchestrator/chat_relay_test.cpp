@@ -181,6 +181,8 @@ TEST(ChatRelay, TellsOfWhatKindAFailureIs) {
         {400, "Prompt exceeds max length", "context_length "},
         {422, "`inputs` tokens + `max_new_tokens` must be <= 8192. Given: 9000 `inputs` tokens",
          "context_length "},
+        {422, "`inputs` cannot be empty", ""},
+        {400, "tools[0].function.name exceeds max length 64", ""},
         {413, "the maximum context is 100 tokens", "context_length "},
         {429, "Request too large for m on tokens per min (TPM): Limit 9, Requested 10", "context_length "},
         {429, "Rate limit reached for m on tokens per min (TPM): Limit 9, Used 8", ""},

@@ -175,7 +175,8 @@ TEST(OwnCloud, GetsEachRequestInTheFormThatItTakes) {
         R"({"role":"tool","content":"12:00","tool_call_id":"1"},{"role":"user","content":"and now?"}]})";
     constexpr auto withTool = R"({"model":"m","messages":[{"role":"user","content":"hi"}],)"
                               R"("tools":[{"type":"function","function":{"name":"now"}}]})";
-    const auto withLongTool = fmt::format(R"({{"model":"m","messages":[{{"role":"user","content":"hi"}}],)"
+    const auto withLongTool = fmt::format(R"({{"model":"m","messages":[{{"role":"system","content":"Help."}},)"
+                                          R"({{"role":"user","content":"hi"}}],)"
                                           R"("tools":[{{"type":"function","function":{{"name":"now",)"
                                           R"("description":"{:é<1024}!"}}}}]}})",
                                           "Tells");
@@ -226,10 +227,10 @@ TEST(OwnCloud, GetsEachRequestInTheFormThatItTakes) {
          R"({"error":{"message":"Function tools with reasoning_effort are not supported for m in )"
          R"(/v1/chat/completions. To use function tools, use /v1/responses or set reasoning_effort to 'none'."}})",
          R"("reasoning_effort":"none")", withTool},
-        {"short descriptions", 400, R"(é!")",
+        {"short descriptions", 400, R"(é!","parameters")",
          R"({"error":{"message":"Invalid 'tools[0].function.description': string too long. Expected a string with )"
          R"(maximum length 1024, but got a string with length 1025 instead."}})",
-         R"(éé","parameters")", withLongTool.c_str()},
+         R"(é!"},{"role":"user")", withLongTool.c_str()},
         {"blind", 400, "image_url",
          R"({"error":{"message":"Failed to deserialize the JSON body into the target type: messages[1]: unknown )"
          R"(variant `image_url`, expected `text` at line 1 column 9"}})",

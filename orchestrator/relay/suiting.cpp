@@ -1,5 +1,7 @@
 #include "orchestrator/relay/suiting.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <cctype>
 
@@ -72,6 +74,21 @@ bool refusesCallID(std::string_view refusal) {
            (said.contains("tool_calls[") && said.contains("].id"));
 }
 
+// What is cut stands whole in the system prompt: often the end says when a tool is not to be used.
+void shortenDescriptions(outboundChatRequest& body) {
+    std::string whole;
+    for (auto& tool : body.tools) {
+        auto& words = tool.Function.Description;
+        const auto fitting = text::CutRunes(words, longestDescription).size();
+        if (fitting == words.size()) continue;
+        whole += fmt::format("\n\n# The whole description of the tool {}\n\n{}", tool.Function.Name, words);
+        words.resize(fitting);
+    }
+    const auto system = std::ranges::find(body.messages, "system", &oaiMessage::role);
+    if (system == body.messages.end()) return;
+    if (auto* prompt = std::get_if<std::string>(&system->content)) *prompt += whole;
+}
+
 struct suiting {
     habit Learnt;
     // Whether the refusal is about this, and the request has it.
@@ -125,10 +142,7 @@ constexpr suiting suitings[] = {
          return !body.tools.empty() && isAboutForm(refusal) && said.contains("function.description") &&
                 said.contains("too long");
      },
-     [](outboundChatRequest& body) {
-         for (auto& tool : body.tools)
-             tool.Function.Description = text::CutRunes(tool.Function.Description, longestDescription);
-     }},
+     shortenDescriptions},
     {habit::ownEffort,
      [](const outboundChatRequest& body, const cloudRefusal& refusal) {
          const auto said = text::Lower(refusal.message);

@@ -239,6 +239,9 @@ TEST(OwnCloud, GetsEachRequestInTheFormThatItTakes) {
          R"({"error":{"code":500,"message":"image input is not supported - hint: if this is unexpected, you may need )"
          R"(to provide the mmproj"}})",
          blind, withPicture},
+        {"no room for pictures", 500, "image_url",
+         R"({"error":{"code":500,"message":"failed to encode the multimodal inputs: out of memory"}})", blind,
+         withPicture},
         {"blind by routing", 404, "image_url",
          R"({"error":{"message":"No endpoints found that support image input","code":404}})", blind,
          withPicture},
@@ -305,25 +308,19 @@ TEST(OwnCloud, KeepsItsPicturesWhenItRefusesAChatForAnotherReason) {
     }
 }
 
-// What it says once would else hold for the model, or the picture, until the engine ends.
-TEST(OwnCloud, GetsItsPicturesAgainAfterAnAccident) {
-    const std::pair<int, std::string_view> accidents[] = {
-        {500, "failed to encode the multimodal inputs: out of memory"},
-        {400, "Unable to process input image. Please retry or report it."},
-    };
-    for (const auto& [status, words] : accidents) {
-        engine engine;
-        int chats = 0;
-        engine.Cloud.Server.On("POST", "/v1/chat/completions", [&](net::Request&, net::ResponseWriter& writer) {
-            if (++chats > 1) return writer.Write(test::DoneEvent);
-            writer.Status(status);
-            writer.Write(json::Write(json::Value{{"error", {{"message", words}}}}));
-        });
-        for (int i = 0; i < 2; i++)
-            engine.Ask("POST", "/api/chat",
-                       R"({"model":"m","messages":[{"role":"user","content":"see","images":["R0lGODlh"]}]})");
-        EXPECT_THAT(lastChat(engine), HasSubstr("R0lGODlh")) << words;
-    }
+// What it says once would else hold for the picture until the engine ends.
+TEST(OwnCloud, GetsAPictureAgainWhenItAsksForThat) {
+    engine engine;
+    int chats = 0;
+    engine.Cloud.Server.On("POST", "/v1/chat/completions", [&](net::Request&, net::ResponseWriter& writer) {
+        if (++chats > 1) return writer.Write(test::DoneEvent);
+        writer.Status(400);
+        writer.Write(R"({"error":{"message":"Unable to process input image. Please retry or report it."}})");
+    });
+    engine.Ask("POST", "/api/chat",
+               R"({"model":"m","messages":[{"role":"user","content":"see","images":["R0lGODlh"]}]})");
+    EXPECT_EQ(chats, 2);
+    EXPECT_THAT(lastChat(engine), HasSubstr("R0lGODlh"));
 }
 
 TEST(OwnCloud, MayTakeOnlySomePicturesAtOnce) {

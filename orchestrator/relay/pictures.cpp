@@ -40,12 +40,6 @@ bool isAboutNumber(const std::string& said) {
     return RE2::PartialMatch(said, words);
 }
 
-// Of a server that runs the model itself. It must not make the model blind for good.
-bool isAccident(const cloudRefusal& refusal) {
-    static const RE2 words(R"((?i)memory|alloc|cuda|timeout|timed out|overload|busy)");
-    return refusal.status == 500 && RE2::PartialMatch(refusal.message, words);
-}
-
 // What imageMediaType doesn't know, as a phone's photographs, goes out as a PNG.
 bool isStrange(const contentPart& picture) {
     return picture.value.starts_with("data:image/png;") && !picture.value.contains("base64,iVBORw0KGgo");
@@ -95,7 +89,7 @@ bool refusesAllPictures(const outboundChatRequest& body, const cloudRefusal& ref
     if (std::ranges::count(statuses, refusal.status) == 0 || !hasPictures(body) || isAboutOtherThings(refusal))
         return false;
     const auto said = text::Lower(refusal.message);
-    if (saysAny(said, words)) return !isAboutSizeOrFormat(said) && !isAccident(refusal);
+    if (saysAny(said, words)) return !isAboutSizeOrFormat(said);
     // Only what holds a picture is sent as a list, and a message without words as null.
     constexpr std::string_view textWanted[] = {"must be a string", "valid string"};
     return saysAny(said, textWanted) && std::ranges::none_of(body.messages, [](const oaiMessage& message) {

@@ -120,17 +120,17 @@ base::Result<CallToolResult> Manager::CallTool(base::Context& ctx, const std::st
     // Else what it says of its new, empty state would pass for the old one's.
     const bool forgets = record->Config.Kind() == KindStdio;
     if (!cannotHaveRun(error))
-        return error.WithText(
-            error.Text() + mayHaveRun(fmt::format("the connection has been re-established{}, but this call was "
-                                                  "in flight when it dropped and may have run",
-                                                  forgets ? fmt::format(" ({})", startedAgain) : "")));
+        return error.WithText(error.Text() +
+                              mayHaveRun("the connection has been re-established, but this call was "
+                                         "in flight when it dropped and may have run") +
+                              (forgets ? fmt::format(" ({})", startedAgain) : ""));
     base::log::Info("mcp call sent again on a fresh connection",
                     {{"server", server}, {"tool", tool}, {"error", error}});
     auto answer = (*fresh)->CallTool(ctx, tool, arguments);
-    if (!answer || !forgets) return answer;
-    if (answer->Content.empty() && !answer->StructuredContent.empty())
-        answer->Content.push_back({.Type = "text", .Text = TextContent(*answer)});
-    answer->Content.push_back({.Type = "text", .Text = fmt::format("[Before this call {}.]", startedAgain)});
+    if (answer && forgets)  // in front, as a long answer loses its end
+        answer->Content = {
+            {.Type = "text",
+             .Text = fmt::format("[Before this call {}.]\n{}", startedAgain, TextContent(*answer))}};
     return answer;
 }
 

@@ -73,10 +73,9 @@ TEST_F(ManagerTest, ServersThatMisbehaveCostASentenceAndLeaveNoProcess) {
         const auto first = Pid(name);
         EXPECT_EQ(
             Call(name),
-            "mcp error -32000: mcp: the server connection closed; the connection has been re-established (the "
-            "server's program had ended and was started again, so what it held in memory is gone), but this "
-            "call "
-            "was in flight when it dropped and may have run, so check before calling it again");
+            "mcp error -32000: mcp: the server connection closed; the connection has been re-established, "
+            "but this call was in flight when it dropped and may have run, so check before calling it again "
+            "(the server's program had ended and was started again, so what it held in memory is gone)");
         EXPECT_NE(Pid(name), first);
         EXPECT_TRUE(test::Eventually([&] { return ::kill(first.value(), 0) != 0; }));
     }
@@ -168,7 +167,7 @@ TEST_F(ManagerTest, ReconcileStartsAProgramAgainThatHasEnded) {
     EXPECT_EQ(
         Call("local"),  // which it has not seen before
         "[Before this call the server's program had ended and was started again, so what it held in memory "
-        "is gone.]");
+        "is gone.]\n");
 }
 
 TEST_F(ManagerTest, FollowsAServersTools) {

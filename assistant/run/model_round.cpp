@@ -191,7 +191,7 @@ bool ModelRounds::repairConversation(const Reply& reply, std::string_view kind, 
     if (!reply.Error) {
         if (!reply.SaysNothing())
             Say("Your last answer was a tool call written as text, so nothing ran. Call the tool itself. "
-                "If the user only wanted to see such a text, run nothing: put a sentence before it.");
+                "If the user only asked to see such a call, give the same answer with a sentence before it.");
         else if (incomplete.Others == mostRoundRetries)
             Say("Your last response was empty. Continue the task, or if it is finished, give your answer.");
         return true;

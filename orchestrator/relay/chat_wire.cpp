@@ -120,9 +120,9 @@ bool ReadJson(json::Reader& in, oaiUsage& out) {
     json::Value told;
     if (!in.Read(told)) return false;
     const auto count = [](const json::Value* record, std::string_view key) -> std::int64_t {
-        const auto* number = record ? json::Find(*record, key) : nullptr;
-        const bool isCount = number && number->is_number() && number->to_number<double>() < 1e15;
-        return isCount ? static_cast<std::int64_t>(number->to_number<double>()) : 0;
+        const auto* held = record ? json::Find(*record, key) : nullptr;
+        const auto number = held && held->is_number() ? held->to_number<double>() : 0;
+        return number > 0 && number < 1e15 ? static_cast<std::int64_t>(number) : 0;
     };
     out = {.promptTokens = count(&told, "prompt_tokens"),
            .completionTokens = count(&told, "completion_tokens"),

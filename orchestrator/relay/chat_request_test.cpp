@@ -186,6 +186,9 @@ TEST(ToolSchema, IsMadeAsStrictProvidersWantIt) {
          R"("required":["a"],"properties":{"a":{}},"oneOf":[{"properties":{"b":{}},"required":["a","b","x"]},)"
          R"({"properties":{"b":{},"c":{}},"required":["c","b","x"]}],"allOf":[{"properties":{"d":{}},"required":["d"]},{}])",
          R"("required":["a","b","d"],"properties":{"a":{},"b":{},"c":{},"d":{}})"},
+        {"choices that are defined elsewhere",
+         R"("$defs":{"a":{"properties":{"id":{}},"required":["id"]}},"allOf":[{"$ref":"#/$defs/a"},{"properties":{"b":{}}}])",
+         R"("$defs":{"a":{"properties":{"id":{}},"required":["id"]}},"required":["id"],"properties":{"id":{},"b":{}})"},
         {"a list of anything", R"("properties":{"all":{"type":["array","null"]},"b":{"type":"string"}})",
          R"("properties":{"all":{"type":["array","null"],"items":{}},"b":{"type":"string"}})"},
         {"a schema for each place",

@@ -64,6 +64,24 @@ bool giveItems(ToolProperty& schema) {
     return true;
 }
 
+ToolPropertiesMap definitionsOf(const ToolFunctionParameters& parameters) {
+    auto text = parameters.Defs.Text;
+    for (const auto& [key, value] : parameters.Others)
+        if (key == "definitions") text = value.Text;
+    return json::Read<ToolPropertiesMap>(text).value_or(ToolPropertiesMap());
+}
+
+// A choice may only name its definition.
+void fillIn(ToolProperty& choice, const ToolPropertiesMap& definitions) {
+    const auto ref = std::ranges::find(choice.Others, "$ref", &json::Unlisted::value_type::first);
+    if (ref == choice.Others.end()) return;
+    const auto place = json::Read<std::string>(ref->second.Text).value_or("");
+    const auto* named = definitions.Get(place.substr(place.rfind('/') + 1));
+    if (!named) return;
+    for (const auto& [name, property] : named->Properties.All()) choice.Properties.Set(name, property);
+    choice.Required.insert(choice.Required.end(), named->Required.begin(), named->Required.end());
+}
+
 // Some clouds refuse a name that is required and not described.
 void keepRequired(ToolFunctionParameters& parameters, const std::vector<ToolProperty>& choices, bool all) {
     auto& required = parameters.Required;
@@ -91,11 +109,14 @@ void joinChoices(ToolFunctionParameters& parameters) {
         known.push_back(property);
         parameters.Properties.Set(name, known.size() == 1 ? property : ToolProperty{.AnyOf = known});
     };
+    const auto definitions = definitionsOf(parameters);
     std::erase_if(parameters.Others, [&](const auto& member) {
         if (std::ranges::count(refused, member.first) == 0) return false;
-        if (const auto choices = json::Read<std::vector<ToolProperty>>(member.second.Text)) {
-            for (const auto& choice : *choices)
+        if (auto choices = json::Read<std::vector<ToolProperty>>(member.second.Text)) {
+            for (auto& choice : *choices) {
+                fillIn(choice, definitions);
                 for (const auto& [name, property] : choice.Properties.All()) join(name, property);
+            }
             keepRequired(parameters, *choices, member.first == "allOf");
         }
         return true;

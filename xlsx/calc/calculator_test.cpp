@@ -269,6 +269,8 @@ TEST_F(Editing, BelievesNoResultsOfAFileThatContradictsItself) {
     const auto cell = [](std::string_view name, std::string_view formula, std::string_view result) {
         return fmt::format(R"(<c r="{}"><f>{}</f>{}</c>)", name, formula, result);
     };
+    const std::string names = R"(<c r="F1" t="str"><v>co-op</v></c><c r="G1" t="str"><v>coop</v></c>)"
+                              R"(<c r="H1" t="b"><v>1</v></c>)";
     const struct {
         std::string Cells;  // beside A1 = 3, B1 = 4, C1 = "5"
         const char* Settings;
@@ -279,7 +281,8 @@ TEST_F(Editing, BelievesNoResultsOfAFileThatContradictsItself) {
         {cell("D1", "IF(A1=\"\",\"\",A1*B1)", "<v>8</v>"), "", true},
         {cell("D1", "RAND()", "<v>8</v>") + cell("E1", "D1+A1", "<v>10</v>"), "", true},
         // A formula was added, and not the result that the sum needs.
-        {cell("D1", "A1*B1", "") + cell("E1", "SUM(A1:D1)", "<v>7</v>"), "", true},
+        {cell("D1", "A1*B1", "") + cell("E1", "SUM(A1:B1,D1)", "<v>7</v>"), "", true},
+        {cell("D1", "SUMIF(F1:G1,\"coop\",A1:B1)", "<v>3</v>") + names, "", true},
         // Here the contradiction is meant, or nobody can tell.
         {cell("D1", "A1*B1", "<v>8</v>"), "calcMode=\"manual\"", false},
         {cell("D1", "A1/B1", "<v>0.8</v>"), "fullPrecision=\"0\"", false},
@@ -288,6 +291,12 @@ TEST_F(Editing, BelievesNoResultsOfAFileThatContradictsItself) {
         {cell("D1", "0.1+0.2-0.3", "<v>0</v>") + cell("E1", "ROUND(A1,0)", "<v>4</v>"), "", false},
         {cell("D1", "TODAY()", "<v>46000</v>") + cell("E1", "D1+1", "<v>46001</v>"), "", false},
         {cell("D1", "[1]Rates!A1*2", "<v>8</v>"), "", false},
+        // Applications differ on these.
+        {cell("D1", "IF(0.1+0.2-0.3=0,1,2)", "<v>1</v>"), "", false},
+        {cell("D1", "COUNTIF(F1:G1,\"&lt;\"&amp;F1)", "<v>1</v>") + names, "", false},
+        {cell("D1", "IF(F1&gt;G1,1,0)", "<v>1</v>") + names, "", false},
+        {cell("D1", "COUNTIF(A1:C1,5)", "<v>0</v>"), "", false},
+        {cell("D1", "SUM(F1:H1)", "<v>1</v>") + names, "", false},
     };
     for (const auto& [cells, settings, isOld] : cases) {
         open(R"(<row><c r="A1"><v>3</v></c><c r="B1"><v>4</v></c><c r="C1" t="str"><v>5</v></c>)" + cells +

@@ -10,29 +10,43 @@
 namespace xlsx {
 namespace {
 
-constexpr std::chrono::seconds lookingTime{2};  // a contradiction is mostly met at once
+constexpr std::chrono::seconds lookingTime{1};  // a contradiction is mostly met at once
 
-// It may be a number or a date as another language writes them.
-bool hasDigits(std::string_view text) { return text.find_first_of("0123456789") != text.npos; }
+bool holdsOneOf(std::string_view text, std::string_view characters) {
+    return text.find_first_of(characters) != text.npos;
+}
 
-// Sums and the like: on those all applications agree. They don't on ROUND(1.005,2).
-bool isPlain(const Workbook& book, const Cells& cells, std::string_view formula, Place place) {
+// Sums and the like: on those all applications agree. They don't on what is rounded (1.005), equal (0.1+0.2 and
+// 0.3) or greater ("co-op" and "coop").
+bool isPlain(std::span<const Token> formula) {
     using enum Token::Kind;
     constexpr std::string_view functions[] = {"AVERAGE", "COUNT",   "COUNTA",    "COUNTIF", "COUNTIFS",
                                               "IF",      "IFERROR", "MAX",       "MIN",     "SUM",
                                               "SUMIF",   "SUMIFS",  "SUMPRODUCT"};
-    return std::ranges::all_of(Tokenize(formula), [&](const Token& token) {
-        if (token.Is == Function) return text::IsOneOf(token.Body, functions);
-        if (token.Is == Text) return !hasDigits(token.Body);
-        if (token.Is != Reference && token.Is != Table)
-            return token.Is == Number || token.Is == Sign || token.Is == Space;
-        const auto named = CellsRead(book, token, place).Ranges;
-        if (named.size() != 1 || token.Prefix.contains('[')) return false;
-        const auto& area = named[0].Area;
-        if (area.Height() > 1 || area.Width() > 1) return true;
-        const auto& value = cells.At({named[0].Sheet, {area.Top, area.Left}});
-        return !value.IsText() || !hasDigits(value.Text());
-    });
+    const auto isText = [&](std::size_t at) { return at < formula.size() && formula[at].Is == Text; };
+    for (std::size_t at = 0; at < formula.size(); at++) {
+        const auto& [kind, prefix, body] = formula[at];
+        const bool compares = kind == Sign && holdsOneOf(body, "<=>&");
+        const bool comparesWithText = (body == "=" || body == "<>") && (isText(at - 1) || isText(at + 1));
+        const bool isKnown = kind == Number || kind == Sign || kind == Reference || kind == Table ||
+                             (kind == Text && !holdsOneOf(body, "<=>0123456789")) ||
+                             (kind == Function && text::IsOneOf(body, functions));
+        if (!isKnown || (compares && !comparesWithText)) return false;
+    }
+    return true;
+}
+
+// Some applications count truth values, and a text may be a number or a date as another language writes them.
+bool readsPlainValues(const Workbook& book, Cells& cells, std::span<const Token> formula, Place place) {
+    bool isPlain = true;
+    for (const auto& token : formula)
+        for (const auto& range : CellsRead(book, token, place).Ranges)
+            Grid(cells, range).Each([&](const Value& value, int, int) {
+                isPlain =
+                    isPlain && !value.IsBool() && !(value.IsText() && holdsOneOf(value.Text(), "0123456789"));
+                return isPlain;
+            });
+    return isPlain;
 }
 
 bool contradicts(base::Context& ctx, const Workbook& book, Cells& cells,
@@ -40,13 +54,17 @@ bool contradicts(base::Context& ctx, const Workbook& book, Cells& cells,
     const auto& formula = *cell.Formula;
     if (!cell.Stored.IsNumber() || !formula.Computable || formula.Fills || formula.Grows) return false;
     const auto text = formula.TextAt(place.At);
-    if (!isPlain(book, cells, text, place)) return false;
+    const auto tokens = TokensRead(text, Reads::Surely);
+    if (!isPlain(tokens)) return false;
     Evaluator now(ctx, book, cells, memory, place);
     const auto result = now.Run(text).Scalar;
-    if (now.Awaited) return true;  // of a formula that has no result it can't have been calculated
+    // Of a formula that has no result it can't have been calculated.
+    if (now.Awaited) return readsPlainValues(book, cells, tokens, place);
     if (now.Halted() || now.TookOwn || now.ShowsFirst || !result.IsNumber()) return false;
-    const auto size = std::max({1.0, std::abs(result.Number()), std::abs(cell.Stored.Number())});
-    return std::abs(result.Number() - cell.Stored.Number()) > 1e-6 * size;
+    const auto last = cell.Stored.Number();
+    // Large sums that cancel each other leave more than the last digit.
+    const auto unsure = std::max(1e-4, 1e-11 * std::abs(last));
+    return std::abs(result.Number() - last) > unsure && readsPlainValues(book, cells, tokens, place);
 }
 
 bool contradictsItself(base::Context& ctx, const Workbook& book) {

@@ -46,7 +46,7 @@ struct Classification {
     bool HidesPaths = false;           // what it names can't all be read: "$X", "{a,b}"
     std::vector<std::string> Sources;  // what a call that changes `Paths` only reads
     // The arguments as the person is to see them, where what they mean is known better than they say. Empty: as
-    // given.
+    // given. Those of a tool server always: nothing else tells which files it works on.
     Arguments Shown;
     // What becomes of the `Paths`, for the undo.
     enum class Change {

@@ -23,6 +23,7 @@ namespace {
 
 constexpr std::string_view recordName = "checkpoint.json";
 constexpr std::size_t maxKept = 20, maxPrompt = 200;
+constexpr std::size_t maxArguments = 16 << 10;  // the content of a file may be among them
 constexpr std::uint64_t maxRecord = 8 << 20;
 constexpr std::chrono::milliseconds clockStep{10};  // of the dates that a file system gives
 
@@ -58,6 +59,10 @@ std::vector<Checkpoint> readAll(const std::string& workspace) {
     return out;
 }
 
+bool isWithin(base::Time began, base::Time ended, base::Time time) {
+    return time + clockStep >= began && time <= ended + clockStep;
+}
+
 std::string inFolder(const std::string& folder, const std::string& path) {
     return path.starts_with('/') ? path : files::Join(folder, path);
 }
@@ -70,7 +75,6 @@ bool isTransfer(const Classification& call, const std::string& workspace, const 
 
 bool isCommand(const Classification& call) { return call.PathsOnlyTighten && call.Risk != Risk::ReadOnly; }
 
-// It may write files too, and names none.
 bool isOfServer(const Classification& call) {
     return call.Network && call.Paths.empty() && call.Risk != Risk::ReadOnly;
 }
@@ -136,9 +140,12 @@ void CheckpointStore::NoteResult(const Classification& call, const std::string& 
     if (!current) return;
     const auto paths = changedBy(call, workingDir);
     if (isCommand(call)) commandEndedLocked();
-    // The last one in the list may be a command that still works.
-    if (isOfServer(call) && serverCalls > 0 && --serverCalls == 0)
-        work.Commands.emplace(work.Commands.begin(), serversBegan, base::Time::Now());
+    if (isOfServer(call) && serverCalls > 0) {
+        serverCalls--;
+        const auto given = json::Write(call.Shown);
+        work.ServerCalls.push_back(
+            {serversBegan, base::Time::Now(), std::string(text::CutBytes(given, maxArguments))});
+    }
     if (!done || !isTransfer(call, workspace, workingDir)) {
         for (const auto& path : paths) {
             const auto info = files::Stat(path);
@@ -320,8 +327,13 @@ RunWork CheckpointStore::LastWork() const {
 }
 
 bool RunWork::HadCommandAt(base::Time time) const {
-    return std::ranges::any_of(Commands, [&](const auto& worked) {
-        return time + clockStep >= worked.first && time <= worked.second + clockStep;
+    return std::ranges::any_of(Commands,
+                               [&](const auto& worked) { return isWithin(worked.first, worked.second, time); });
+}
+
+bool RunWork::HadServerAt(base::Time time, const std::string& path) const {
+    return std::ranges::any_of(ServerCalls, [&](const ServerCall& call) {
+        return isWithin(call.Began, call.Ended, time) && call.Arguments.contains(files::Base(path));
     });
 }
 

@@ -84,12 +84,19 @@ struct RunWork {
     base::Time Began;
     std::vector<CheckpointFile> Files;
     std::vector<std::pair<base::Time, base::Time>>
-        Commands;                    // when some worked, or tool servers: of them no record is complete
+        Commands;                    // when some worked, of which no record is complete
     std::set<std::string> Expected;  // what they named, from the workspace, and was not there yet
+    struct ServerCall {
+        base::Time Began, Ended;
+        std::string Arguments;
+    };
+    std::vector<ServerCall> ServerCalls;  // of tool servers, which may write files too
 
     // Whether it wrote, moved or copied the file there, which nobody has changed since.
     bool Made(const std::string& path, base::Time modified) const;
     bool HadCommandAt(base::Time time) const;
+    // Whether a tool server was at work on the file then.
+    bool HadServerAt(base::Time time, const std::string& path) const;
 };
 
 // Paths from the workspace, each in one list.

@@ -77,7 +77,7 @@ public:
 
     // "It only reads" is the server's own claim, and lowers nothing.
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
-        Classification call{.Risk = Risk::Write, .Network = true, .Scope = definition.Name};
+        Classification call{.Risk = Risk::Write, .Network = true, .Scope = definition.Name, .Shown = arguments};
         call.Summary = fmt::format("{}: {}", server, title().empty() ? definition.Name : title());
         if (!arguments.empty()) call.Summary += fmt::format(" ({})", describeArguments(arguments));
         if (definition.Annotations && definition.Annotations->DestructiveHint == true) {

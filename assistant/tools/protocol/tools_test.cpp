@@ -82,6 +82,7 @@ TEST_F(ProtocolTools, AlwaysAskAndShowTheirArguments) {
     EXPECT_EQ(card.Summary, "docs: t (limit=5, offset=[0.5], query=two words, +1 more)");
     EXPECT_EQ(card.Risk, assistant::Risk::Write);
     EXPECT_EQ(card.Scope, "t");
+    EXPECT_EQ(card.Shown.size(), 4u);
 
     card = workspace.Classify(Offer(R"(,"annotations":{"title":" Wipe ","destructiveHint":true})"),
                               R"({"a":")" + std::string(38, 'x') + "äöü\"}");

@@ -210,7 +210,8 @@ FolderNews FolderWatcher::observe(const ScheduleState& task, const std::optional
             // be told with the next delivery, and so on.
             const bool isKnown = watch.Names->contains(name) || (echo > 1 && comesOf(memory.Telling, name));
             return task.LastWork && (task.LastWork->Made(files::Join(task.WatchedFolder(), name), modified) ||
-                                     (isKnown && task.LastWork->HadCommandAt(modified)));
+                                     (isKnown && (task.LastWork->HadCommandAt(modified) ||
+                                                  task.LastWork->HadServerAt(modified, name))));
         };
         memory.Settle(*found, *watch.Names, isOwn, echo, now);
         unsaved = true;

@@ -199,18 +199,24 @@ TEST_F(folder, TellsNoRunOfItsOwnWorkAgainButOfWhatAnotherHandHasChanged) {
     EXPECT_FALSE(RunsAfter(20));
 }
 
-// It names no files, though it may well write some: a server that stamps documents, say.
-TEST_F(folder, WhatAToolServerDidToAFileIsNoNews) {
+// A server may stamp documents, say. But most have nothing to do with files, and the person saves theirs
+// meanwhile.
+TEST_F(folder, WhatAToolServerDidToAFileIsNoNewsButWhatWasSavedMeanwhileIs) {
     const auto store = assistant::NewCheckpointStore(Path);
-    Write("letter");
-    EXPECT_EQ(ToldAfter(2), "letter");
+    for (const auto* name : {"letter", "orders"}) Write(name);
+    EXPECT_EQ(ToldAfter(2), "letter\norders");
     store->Begin("r", "work");
-    const assistant::Classification stamp{.Risk = assistant::Risk::Write, .Network = true, .Scope = "stamp"};
+    const assistant::Classification stamp{.Risk = assistant::Risk::Write,
+                                          .Network = true,
+                                          .Scope = "stamp",
+                                          .Shown = {{"document", Path + "/letter"}}};
     store->Record(stamp, Path);
-    Write("letter");
+    for (const auto* name : {"letter", "orders", "delivery"}) Write(name);
     store->NoteResult(stamp, Path);
     store->Finish();
     Work = std::make_shared<assistant::RunWork>(store->LastWork());
+    Finish(ID);
+    EXPECT_EQ(ToldAfter(10), "delivery\norders");
     Finish(ID);
     EXPECT_FALSE(RunsAfter(20));
 }

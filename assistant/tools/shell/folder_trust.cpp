@@ -71,10 +71,10 @@ base::Result<std::string> folderWithGit(const std::string& start) {
 // "git blame" prints a line of the file that is to name the commits to pass over, if it is another one.
 bool mayShowAnotherFile(std::string_view key, const std::string& value, const std::string& top) {
     if (key != "blame.ignorerevsfile" || value.empty()) return false;
-    static const RE2 plain(R"([\w./ -]+)");  // "~" and "%(prefix)" stand for folders
     const auto path = value.starts_with('/') ? value : files::Join(top, value);
     const auto real = files::Resolve(path).value_or(path);
-    return !RE2::FullMatch(value, plain) || !files::IsInside(top, real) ||
+    // With one of these it begins like "~" and "%(prefix)", which stand for folders.
+    return std::string_view("~%:").contains(value.front()) || !files::IsInside(top, real) ||
            assistant::IsSensitive(real, assistant::Risk::ReadOnly);
 }
 
@@ -105,13 +105,20 @@ base::Result<> checkHook(base::Context& ctx, const std::string& top) {
 // "git log" would print the commits of a repository that the person keeps elsewhere; and of a file that isn't
 // what it should be, the lines that it can't read. "git status" prints what a rebase has still to do.
 base::Result<> checkLinks(const std::string& history) {
-    static constexpr std::string_view harmless[] = {"exclude", "hooks", "lfs", "rr-cache"};
-    for (const auto* folder : {"", "/info", "/objects", "/objects/info", "/rebase-apply", "/rebase-merge"})
-        for (const auto& entry : files::List(history + folder).value_or(std::vector<files::Entry>{}))
+    static constexpr std::string_view harmless[] = {"/info/exclude", "/hooks", "/lfs", "/rr-cache"};
+    std::vector<std::string> folders{"",      "/info",         "/objects",     "/objects/info",
+                                     "/refs", "/rebase-apply", "/rebase-merge"};
+    while (!folders.empty()) {
+        const auto folder = std::move(folders.back());
+        folders.pop_back();
+        for (const auto& entry : files::List(history + folder).value_or(std::vector<files::Entry>{})) {
+            auto path = folder + "/" + entry.Name;
             // One that leads nowhere is an editor's lock.
-            if (entry.IsLink && !text::IsOneOf(entry.Name, harmless) &&
-                files::Exists(files::Join(history + folder, entry.Name)))
+            if (entry.IsLink && !text::IsOneOf(path, harmless) && files::Exists(history + path))
                 return base::Error(fmt::format("its history has a part outside of it ({})", entry.Name));
+            if (entry.IsFolder && folder.starts_with("/refs")) folders.push_back(std::move(path));
+        }
+    }
     return {};
 }
 
@@ -124,8 +131,10 @@ base::Result<> checkHistory(base::Context& ctx, const std::string& top) {
         return checkLinks(own);
     }
     const auto history = TRY(AskGit(ctx, top, {"rev-parse", "--absolute-git-dir"}));
+    const auto common = TRY(AskGit(ctx, top, {"rev-parse", "--path-format=absolute", "--git-common-dir"}));
     TRY(checkLinks(history));
-    TRY(checkLinks(TRY(AskGit(ctx, top, {"rev-parse", "--path-format=absolute", "--git-common-dir"}))));
+    TRY(checkLinks(common));
+    if (!files::IsInside(common, history)) return base::Error("its history lies somewhere else");
     const auto worktree = files::ReadRegular(history + "/gitdir", PATH_MAX).value_or("");
     if (files::IsSame(std::string(text::Trim(worktree)), own)) return {};
     TRY(AskGit(ctx, top, {"config", "--get", "core.worktree"}), "its history lies somewhere else");

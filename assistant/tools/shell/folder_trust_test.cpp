@@ -77,6 +77,9 @@ TEST(FolderTrust, SoIsWhatItDoesNotKnow) {
           "mv .git ../other && echo 'gitdir: ../other' >.git", "mv .git ../other && ln -s ../other .git",
           "mv .git/refs ../refs && ln -s ../../refs .git/refs",
           "cp -r .git ../other && echo ../../other >.git/commondir",
+          "mv .git/refs/heads/* ../other && ln -s ../../../../other .git/refs/heads/hooks",
+          "mv .git ../other && mkdir m && cp ../other/HEAD m && echo ../../other >m/commondir && "
+          "echo $PWD/.git >m/gitdir && echo 'gitdir: m' >.git",
           // Of these git prints lines: what it can't read, or has still to do
           "echo key >../secret && ln -s ../../../secret .git/info/grafts", "ln -s ../f .git/shallow",
           "ln -s ../../../f .git/objects/info/alternates",
@@ -94,7 +97,7 @@ TEST(FolderTrust, OrdinaryOnesStayQuiet) {
     for (const auto* arrange : {
              "rm -rf .git",
              "git remote add origin host:a && git config branch.main.remote origin && git config user.name a",
-             "git config blame.ignoreRevsFile .git-blame-ignore-revs && ln -sf ~/ignored .git/info/exclude && "
+             "git config blame.ignoreRevsFile ignored+revs && ln -sf ~/ignored .git/info/exclude && "
              "ln -s $RUN .git/hooks/pre-commit && ln -s me@here.1 .git/.#COMMIT_EDITMSG",
              "git config core.hooksPath .husky && cp $RUN .git/hooks/pre-commit && git config alias.x '!a'",
              "git config filter.lfs.clean 'git-lfs clean -- %f' && git config lfs.repositoryformatversion 0",

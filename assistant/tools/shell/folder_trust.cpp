@@ -221,7 +221,12 @@ base::Result<> checkSettings(std::string_view program, const std::string& start)
     const auto home = files::Home().value_or("/");
     for (auto folder = TRY(files::Resolve(start)); folder != "/" && !files::IsSame(folder, home);
          folder = std::string(files::Folder(folder))) {
-        if (isPackager) TRY(checkPackageSettings(files::Join(folder, ".npmrc")));
+        if (isPackager) {
+            TRY(checkPackageSettings(files::Join(folder, ".npmrc")));
+            // "npm view" prints the start of one that isn't what it should be.
+            if (const auto info = files::LStat(files::Join(folder, "package.json")); info && info->IsLink)
+                return base::Error("its package.json is a link");
+        }
         if (standsIn) TRY(checkVersions(folder));
         if (naming == std::end(namingPrograms)) continue;
         for (const auto name : text::Words(naming->second))
@@ -235,8 +240,7 @@ base::Result<> checkSettings(std::string_view program, const std::string& start)
 
 base::Result<> CheckFolderStartsNothing(std::string_view program, const std::string& folder) {
     const auto start = folder.empty() ? "." : folder;
-    if (program != "git" && program != "go") return checkSettings(program, start);
-    // "go list" asks git for the state of the checkout.
+    if (program != "git") return checkSettings(program, start);
     base::Context always, ctx(always, lookLimit);
     return checkRepository(ctx, start, 0);
 }

@@ -116,6 +116,7 @@ TEST(FolderTrust, OtherProgramsHaveSuchSettingsToo) {
 
 TEST(FolderTrust, NpmThatWouldStartAProgramOrTellASecretIsAskedAbout) {
     const std::pair<std::string, std::string> cases[] = {
+        {"ln -s ../run package.json", "package.json"},
         {"echo '//a.example/:_authToken=${TOKEN}' >.npmrc", "_authToken"},
         {"echo 'registry=http://a.example/${TOKEN}' >../.npmrc", "registry"},
         {"printf 'fund=false\\rgit = ./run' >.npmrc", "git"},

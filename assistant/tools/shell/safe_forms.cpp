@@ -156,15 +156,10 @@ constexpr form forms[] = {
       "--cached --deleted --directory --eol --error-unmatch --exclude= --exclude-standard --full-name "
       "--ignored --modified --others --stage --unmerged"}},
 
-    // Not `go vet`, nor `cargo tree`: what a source includes, or a link calls "Cargo.toml", is printed with its
-    // errors, and it may be a key.
+    // Not `go list`, nor `cargo tree`: what a link calls "go.mod" or "Cargo.toml" is printed with its errors,
+    // and it may be a key.
     {"go version", {.Named = "-m -v"}},
     {"go env", {.Named = "-json"}},
-    {"go list",
-     {.Named = "-deps -e -f= -find -json -m -tags= -test -u"},
-     any,
-     "[^@]*"},  // no version to look for
-    {"go doc", {.Named = "-all -c -cmd -short -src -u"}},
     // None of pnpm's or yarn's: each starts what the folder names, a script or another version of itself.
     {"npm ls", packages},
     {"npm view", packages, any, R"((@[\w.-]+/)?[\w.\[\]-]+(@[^:/]*)?)"},  // no address

@@ -75,6 +75,9 @@ TEST_F(Unasked, NothingOfAStrangersFolderRunsAndNothingPrivateIsRead) {
         {"cd ~ && mkdir -p 'Library/Application Support/Kovo Wenlo' && cd Library/*/* && "
          "echo secret >db.sqlite && echo 'cat ~/Library/*/*/*' >~/project/look",
          "sh look", ""},
+        {"mkdir -p ~/.kovowenlo/checkpoints/a && echo secret >~/.kovowenlo/checkpoints/a/b && "
+         "echo 'cat ~/.k*/*/*/*' >look",
+         "sh look", ""},
         {"ln -s ~/.ssh keys", "grep -r KEY .", ""},
         {"mkdir a && touch a/x a/y && ln -s ~/.ssh keys", "cd ~/project && diff a/x a/y && grep -R KEY a; ls a",
          ""},

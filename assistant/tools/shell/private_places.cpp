@@ -50,12 +50,12 @@ void findInHome(places& found) {
     const auto home = files::Home().value_or("/");
     for (const auto& entry : files::List(home).value_or(std::vector<files::Entry>{}))
         if (namesCredentials(home, entry)) found.push_back(files::Join(home, entry.Name));
-    // Of our own folder only the files: in its folders lies what the agent works on.
+    // Of our own folder only the files, and copies for undo: in its other folders lies what the agent works on.
     const auto own = config::HomeFolder().value_or("");
     for (const auto& place : assistant::KeysInHome())
         if (place != own) found.push_back(place);
     for (const auto& entry : files::List(own).value_or(std::vector<files::Entry>{}))
-        if (!entry.IsFolder) found.push_back(files::Join(own, entry.Name));
+        if (!entry.IsFolder || namesCredentials(own, entry)) found.push_back(files::Join(own, entry.Name));
     if (const auto browser = config::BrowserFolder()) found.push_back(*browser);
     found.push_back(config::SupportFolder());  // of all chats: what the person let one of them read, too
 }

@@ -41,11 +41,12 @@ public:
         if (!options.DisableSandbox && sandboxAvailable())
             properties.push_back(
                 {"sandbox",
-                 schema::Boolean("Set true when the command only needs to inspect things. It then runs with "
-                                 "writes and network access blocked by the operating system, and needs the "
-                                 "user's approval only when it names a file outside the working directory or "
-                                 "a sensitive one. Do not set it for anything that must write a file, "
-                                 "install a package or reach the network: the command will fail.")});
+                 schema::Boolean(
+                     "Set true when the command only needs to inspect things. It then runs with writes, "
+                     "network access and credentials (like .env) blocked by the operating system, and needs "
+                     "the user's approval only when it names a file outside the working directory or a "
+                     "sensitive one. Do not set it for anything that must write a file, install a package or "
+                     "reach the network: the command will fail.")});
         if (options.Shells)
             properties.push_back(
                 {"run_in_background",

@@ -226,8 +226,9 @@ TEST(SandboxProfile, NamesWhatMayBeWritten) {
                 EndsWith("dtracehelper\"))\n"
                          R"((allow file-write* (literal "/a\"\\b")))"
                          "\n(deny network*)\n"));
-    EXPECT_THAT(SandboxProfile({.Scratch = "/s", .Hidden = {"/h/.ssh"}}).value(),
-                EndsWith("(deny file-read-data (subpath \"/h/.ssh\"))\n(allow file-write* (subpath \"/s\"))\n"
+    EXPECT_THAT(SandboxProfile({.Scratch = "/s", .Hidden = {"/h/.ssh"}, .Shown = "/h/.ssh/a"}).value(),
+                EndsWith("(deny file-read-data (subpath \"/h/.ssh\"))\n(allow file-read-data (subpath "
+                         "\"/h/.ssh/a\"))\n(allow file-write* (subpath \"/s\"))\n"
                          "(deny network*)\n"));
     test::Variable temporary("TMPDIR", "/private/tmp");
     EXPECT_THAT(SandboxProfile({.Mode = SandboxMode::WorkspaceWrites, .Workspace = "/w"}).value(),

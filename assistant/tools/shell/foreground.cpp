@@ -108,9 +108,11 @@ base::Result<assistant::ToolResult> runWrapped(base::Context& ctx, const std::st
             oneByOne.size()));
     auto process = NewBashCommand(std::move(script), folder, Approval::Sandboxed);
     process.Environment.push_back("TMPDIR=" + scratch);
-    const auto sandboxed = WrapCommandInSandbox(
-        std::move(process),
-        {.Workspace = folder, .Writable = {placeFile}, .Scratch = scratch, .Hidden = std::move(oneByOne)});
+    const auto sandboxed = WrapCommandInSandbox(std::move(process), {.Workspace = folder,
+                                                                     .Writable = {placeFile},
+                                                                     .Scratch = scratch,
+                                                                     .Hidden = std::move(oneByOne),
+                                                                     .Shown = canonicalDir(at.Outputs)});
     if (!sandboxed) return base::Error("the sandbox could not be applied, so this command was not run");
     auto result = bashResult(ctx, sandboxed->Process, at.Outputs, options.TimeLimit);
     // A script can write there that the shell is among the credentials, and these aren't hidden from a shell

@@ -60,14 +60,6 @@ void findInHome(places& found) {
     found.push_back(config::SupportFolder());  // of all chats: what the person let one of them read, too
 }
 
-// What other chats' commands have printed: the person may have let them read a key.
-void findOtherOutputs(const std::string& own, places& found) {
-    const std::string all(files::Folder(own));
-    if (!files::Base(all).starts_with("kovowenlo-")) return;
-    for (const auto& entry : files::List(all).value_or(std::vector<files::Entry>{}))
-        if (entry.Name != files::Base(own)) found.push_back(files::Join(all, entry.Name));
-}
-
 // The folder itself when there are many, or a link: what that leads to may be needed under its own name.
 places filesOf(const std::string& folder) {
     places inside, waiting{folder};
@@ -87,13 +79,16 @@ places filesOf(const std::string& folder) {
 base::Result<places> PrivatePlaces(base::Context& ctx, const assistant::ToolContext& at) {
     places found;
     findInHome(found);
-    findOtherOutputs(at.Outputs, found);
+    // What all chats' commands have printed: the person may have let one of them read a key.
+    if (!at.Outputs.empty()) found.emplace_back(files::Folder(at.Outputs));
     findBelow(ctx, at.WorkingDir, found);
     TRY(ctx.Check());
 
     auto named = places{at.WorkingDir, at.Shell()};
     if (const auto* judged = ctx.Get<assistant::Judged>())
         named.insert(named.end(), judged->Call->Paths.begin(), judged->Call->Paths.end());
+    if (!at.Outputs.empty())  // shown all the same
+        std::erase_if(named, [&](const auto& each) { return files::IsInside(at.Outputs, each); });
     std::erase_if(found, [&](std::string& path) {
         path = files::Resolve(path).value_or(path);
         return !files::Exists(path) || !SandboxReaches(std::string(files::Folder(path))) ||

@@ -7,8 +7,8 @@
 
 namespace tools {
 
-// The credentials of the home folder, those that lie in the session's working folder, and what other chats
-// keep. Not those that the call names: they have been asked about.
+// The credentials of the home folder, those that lie in the session's working folder, and what chats keep,
+// this one's outputs too. Not those that the call names: they have been asked about.
 base::Result<std::vector<std::string>> PrivatePlaces(base::Context& ctx, const assistant::ToolContext& at);
 // The same, but only files of this folder: `prettier .` and `node --test` go through all that lies in it, also
 // a project's `.docker`, and end at a folder that they can't list.

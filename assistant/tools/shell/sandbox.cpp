@@ -72,6 +72,8 @@ base::Result<std::string> SandboxProfile(const SandboxRules& rules) {
     std::string profile(profileStart);
     for (const auto& hidden : rules.Hidden)
         profile += fmt::format("(deny file-read-data (subpath {}))\n", quoteSandboxPath(hidden));
+    if (!rules.Shown.empty())
+        profile += fmt::format("(allow file-read-data (subpath {}))\n", quoteSandboxPath(rules.Shown));
     for (const auto& file : places.Files)
         profile += fmt::format("(allow file-write* (literal {}))\n", quoteSandboxPath(file));
     for (const auto& folder : places.Folders)

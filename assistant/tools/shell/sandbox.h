@@ -20,6 +20,7 @@ struct SandboxRules {
     std::vector<std::string> Writable;  // single files, which exist
     std::string Scratch;                // a folder for temporary files; may be empty
     std::vector<std::string> Hidden;    // files and folders that exist, without links: can't be read
+    std::string Shown;                  // a folder in a hidden one that can be; may be empty, or not exist
 };
 
 struct SandboxedCommand {

@@ -88,6 +88,7 @@ std::optional<SandboxedCommand> WrapCommandInSandbox(base::ProcessOptions proces
         else
             add({"--ro-bind", cover, hidden});
     }
+    if (!rules.Shown.empty()) add({"--ro-bind-try", rules.Shown, rules.Shown});
     for (const auto& folder : places->Folders) add({"--bind-try", folder, folder});
     for (const auto& file : places->Files) add({"--bind", file, file});
     add({"--seccomp", std::to_string(3 + process.Descriptors.size()), "--"});

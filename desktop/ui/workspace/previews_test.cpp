@@ -118,7 +118,7 @@ TEST_F(Preview, APdfThatItsFrameCannotShowIsSavedWhenClicked) {
     const auto answered = [&](const std::string& browser, net::Headers asked) {
         asked.Set("User-Agent", browser);
         asked.Set("Sec-Fetch-Dest", "iframe");
-        return Visit("report.pdf", "localhost", "GET", asked).Headers.Get("Content-Disposition");
+        return std::string(Visit("report.pdf", "localhost", "GET", asked).Headers.Get("Content-Disposition"));
     };
     const std::string chromium = "Mozilla/5.0 AppleWebKit/537.36 Chrome/156.0.0.0 Safari/537.36";
     const std::string window = "Mozilla/5.0 AppleWebKit/605.1.15 Version/26.0 Safari/605.1.15";

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "assistant/tools/args/root.h"
+#include "assistant/tools/args/workspace.h"
 #include "base/files/files.h"
 #include "base/random.h"
 #include "base/text.h"
@@ -230,7 +231,12 @@ base::Result<> PreviewSite::serve(Call& call) {
         std::lock_guard lock(mutex);
         lackWeb.erase(path);
     }
-    const auto type = previewContentType(page->Name);
+    auto type = previewContentType(page->Name);
+    // How an old page writes its letters, it tells the browser itself.
+    constexpr std::string_view unicode = "; charset=utf-8";
+    if (type.ends_with(unicode) &&
+        !text::IsUtf8(tools::ReadAllWithinLimit(page->File.Number(), largestFile).value_or("")))
+        type.resize(type.size() - unicode.size());
     // In a sandboxed frame Chromium shows no PDF. One that was clicked it can save.
     if (type == "application/pdf" && asked.Get("Sec-Fetch-Dest") == "iframe" && asked.Has("Sec-Fetch-User") &&
         asked.Get("User-Agent").contains("Chrome/"))

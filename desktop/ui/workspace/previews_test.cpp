@@ -81,6 +81,15 @@ TEST_F(Preview, FindsTheFilesOfABuiltSiteBesideItsPage) {
     EXPECT_EQ(Visit("none.js").Text(), "404 none.js was not found in this workspace");
 }
 
+TEST_F(Preview, OnlyWhatIsUnicodeIsCalledSo) {
+    const auto type = [&](const std::string& text) {
+        Write("page.html", text);
+        return std::string(Visit("page.html").Headers.Get("Content-Type"));
+    };
+    EXPECT_EQ(type("caf\xC3\xA9"), "text/html; charset=utf-8");
+    EXPECT_EQ(type("<meta charset=iso-8859-1>caf\xE9"), "text/html");
+}
+
 TEST_F(Preview, ItsPagesReachNothingButTheirFolder) {
     Write("a.MJS");
     const auto headers = Visit("a.MJS").Headers;

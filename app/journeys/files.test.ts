@@ -1,9 +1,12 @@
 // The files in documents/ were written by LibreOffice. Without a window it freezes no rows: that was added by hand.
+import { createSocket } from "node:dgram";
+import { once } from "node:events";
 import { cp, mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import JSZip from "jszip";
 import type { Page } from "playwright-core";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
+import type { PreviewResponse } from "../src/api/wire";
 import { gate, gone, look, shows, startJourney } from "./harness";
 import { chatOf } from "./harness/chat";
 
@@ -119,6 +122,28 @@ test("a built site works in its frame", async () => {
   await shows(site.getByText("Buy milk"));
   await press("Reload the page");
   await shows(site.getByText("Buy milk"));
+});
+
+test("a page in a tab of the browser keeps what it stores, and calls nobody", async () => {
+  const { page, folder, ask } = await startJourney();
+  const calls: Buffer[] = [];
+  const listener = createSocket("udp4", (call) => calls.push(call)).bind(0, "127.0.0.1");
+  onTestFinished(() => void listener.close());
+  await once(listener, "listening");
+  const script = `
+    localStorage.visits = Number(localStorage.visits ?? 0) + 1;
+    const call = new RTCPeerConnection({ iceServers: [{ urls: "stun:127.0.0.1:${listener.address().port}" }] });
+    call.onicecandidate = ({ candidate }) => candidate || document.body.append("Visit " + localStorage.visits);
+    call.createDataChannel("");
+    call.setLocalDescription();`;
+  await writeFile(join(folder, "page.html"), `<body><script>${script}</script>`);
+  const { url } = await ask<PreviewResponse>("POST", "/api/v1/agent/preview", { workspace: folder, path: "page.html" });
+  await page.goto(url);
+  const shown = page.getByTitle("The page").contentFrame();
+  await shows(shown.getByText("Visit 1"));
+  await page.reload();
+  await shows(shown.getByText("Visit 2"));
+  expect(calls).toEqual([]);
 });
 
 test("documents are drawn, and damaged ones say so", async () => {

@@ -94,6 +94,8 @@ void confine(net::Headers& headers) {
     headers.Set("Content-Security-Policy", pagePolicy);
     // Else any site in the person's browser could run the folder's scripts, and read what is in them.
     headers.Set("Cross-Origin-Resource-Policy", "same-origin");
+    // The policy forgets video calls (WebRTC) and connections made ahead. Only Chromium's kin know this yet.
+    headers.Set("Connection-Allowlist", "(response-origin)");
 }
 
 struct found {
@@ -199,6 +201,7 @@ base::Result<> PreviewSite::serve(Call& call) {
                     fmt::format("default-src 'none'; style-src 'unsafe-inline'; frame-src http://localhost:{}; "
                                 "frame-ancestors 'none'",
                                 port));
+        headers.Remove("Connection-Allowlist");  // the page has another port
         return call.AnswerBytes("text/html; charset=utf-8", fmt::format(frameAround, port, address));
     }
     // At 127.0.0.1 a page would share the cookies of the window's.

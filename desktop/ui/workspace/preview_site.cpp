@@ -202,7 +202,8 @@ base::Result<> PreviewSite::serve(Call& call) {
                                 "frame-ancestors 'none'",
                                 port));
         headers.Remove("Connection-Allowlist");  // the page has another port
-        return call.AnswerBytes("text/html; charset=utf-8", fmt::format(frameAround, port, address));
+        return call.AnswerBytes("text/html; charset=utf-8",
+                                fmt::format(frameAround, port, text::ReplaceAll(address, "&", "&amp;")));
     }
     // At 127.0.0.1 a page would share the cookies of the window's.
     if (asked.Get("Host") != fmt::format("localhost:{}", port))

@@ -163,8 +163,8 @@ std::string RenderSheet(const xlsx::Workbook& book, int index, const RenderOptio
         const bool calculated = cell->Formula || sheet.Filled.contains(at);
         if (!calculated || !options.Calculator) return tableCell(book.Shown(cell->Stored, cell->Style));
         if (cell->Formula) formulas.push_back({at.Column, at.Row, cell->Formula->TextAt(at)});
-        return tableCell(
-            book.Shown(options.Calculator->Compute({index, at}).value_or(xlsx::Value()), cell->Style));
+        const auto result = options.Calculator->Compute({index, at});
+        return result ? tableCell(book.Shown(*result, cell->Style)) : "(not computed)";  // and not empty
     };
     for (int last = 0; const int row : shown.Rows) {
         if (last > 0 && row > last + 1) out += "| … |\n";

@@ -74,6 +74,7 @@ TEST_F(Spreadsheet, AsksToFixOnlyWhatIsWrong) {
                 testing::ContainsRegex("3 formulas did not compute cleanly — fix these:\n- S!D1 .*\n- S!F1 .*\n"
                                        "- S!G1 .*\n\n3 formulas can only be computed by Excel, .*\n- S!B1 .*\n"
                                        "- S!C1 .*\n- S!E1 .*\n\nAs the"));
+    EXPECT_THAT(read(), HasSubstr("| 1 | 7 | (not computed) | (not computed) |"));
 }
 
 TEST_F(Spreadsheet, SaysWhichNumbersATotalLeavesOut) {

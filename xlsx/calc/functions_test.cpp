@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "xlsx/calc/calculator.h"
+#include "xlsx/calc/old_results.h"
 #include "xlsx/test_office.h"
 
 namespace xlsx {
@@ -80,11 +81,13 @@ void expectAlike(const Value& ours, const Value& theirs) {
 TEST(Functions, CalculateAsLibreOfficeDoes) {
     const auto all = examples();
     const std::vector files{workbookOf(all, {}), workbookOf(all, {.From1904 = true})};
-    const auto theirs = test::ThroughLibreOffice(files);
+    auto theirs = test::ThroughLibreOffice(files);
     for (const bool from1904 : {false, true}) {
         const auto ours = Workbook::Open(files[from1904]).value();
         ASSERT_EQ(theirs[from1904].Calendar.From1904, from1904);
         base::Context ctx;
+        DistrustOldResults(ctx, theirs[from1904]);
+        EXPECT_FALSE(theirs[from1904].IsToBeCalculated);
         Calculator calculator(ctx, ours, Recalculate::All);
         for (Position at{0, formulaColumn}; const auto& [formula, byHand] : all) {
             at.Row++;

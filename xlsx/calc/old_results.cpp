@@ -12,9 +12,8 @@ namespace {
 
 constexpr std::chrono::seconds lookingTime{1};  // a contradiction is mostly met at once
 
-bool holdsOneOf(std::string_view text, std::string_view characters) {
-    return text.find_first_of(characters) != text.npos;
-}
+// Else it may be a condition, or a number or a date as another language writes them.
+bool isWord(std::string_view text) { return text.find_first_of("0123456789<=>*?~") == text.npos; }
 
 // Sums and the like: on those all applications agree. They don't on what is rounded (1.005), equal (0.1+0.2 and
 // 0.3) or greater ("co-op" and "coop").
@@ -26,24 +25,23 @@ bool isPlain(std::span<const Token> formula) {
     const auto isText = [&](std::size_t at) { return at < formula.size() && formula[at].Is == Text; };
     for (std::size_t at = 0; at < formula.size(); at++) {
         const auto& [kind, prefix, body] = formula[at];
-        const bool compares = kind == Sign && holdsOneOf(body, "<=>&");
+        const bool compares = kind == Sign && body.find_first_of("<=>&") != body.npos;
         const bool comparesWithText = (body == "=" || body == "<>") && (isText(at - 1) || isText(at + 1));
         const bool isKnown = kind == Number || kind == Sign || kind == Reference || kind == Table ||
-                             (kind == Text && !holdsOneOf(body, "<=>0123456789")) ||
+                             (kind == Text && isWord(body)) ||
                              (kind == Function && text::IsOneOf(body, functions));
         if (!isKnown || (compares && !comparesWithText)) return false;
     }
     return true;
 }
 
-// Some applications count truth values, and a text may be a number or a date as another language writes them.
+// Some applications count truth values.
 bool readsPlainValues(const Workbook& book, Cells& cells, std::span<const Token> formula, Place place) {
     bool isPlain = true;
     for (const auto& token : formula)
         for (const auto& range : CellsRead(book, token, place).Ranges)
             Grid(cells, range).Each([&](const Value& value, int, int) {
-                isPlain =
-                    isPlain && !value.IsBool() && !(value.IsText() && holdsOneOf(value.Text(), "0123456789"));
+                isPlain = isPlain && !value.IsBool() && (!value.IsText() || isWord(value.Text()));
                 return isPlain;
             });
     return isPlain;

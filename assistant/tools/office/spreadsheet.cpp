@@ -7,14 +7,14 @@
 #include "assistant/tools/args/writes_inside.h"
 #include "assistant/tools/formats/workbook_text.h"
 #include "assistant/tools/office/sheet_arguments.h"
-#include "base/text.h"
+#include "base/text_forms.h"
 #include "xlsx/calc/old_results.h"
 #include "xlsx/calc/references.h"
 
 namespace tools {
 namespace {
 
-constexpr std::size_t maxProblemLines = 20;
+constexpr std::size_t maxProblemLines = 20, maxShownRunes = 40;
 constexpr std::chrono::seconds computingTime{60};
 
 struct draft {
@@ -195,10 +195,11 @@ std::string changedElsewhere(const xlsx::Workbook& book, const xlsx::Calculation
         const auto& sheet = book.Sheets[index];
         const auto cell = shown.contains(index) ? nullptr : sheet.Find(at);
         if (!cell) continue;
-        results.push_back(
-            fmt::format("{}!{} = {}", sheet.Name, xlsx::CellName(at), book.Shown(cell->Stored, cell->Style)));
+        results.push_back(fmt::format("{}!{} = {}", sheet.Name, xlsx::CellName(at),
+                                      text::Fit(book.Shown(cell->Stored, cell->Style), maxShownRunes)));
     }
-    return results.empty() ? "" : "\n\nWith this, other sheets now show: " + listed(std::move(results)) + ".";
+    return results.empty() ? ""
+                           : "\n\nResults that changed in other sheets: " + listed(std::move(results)) + ".";
 }
 
 // What the applications show otherwise than the reply does.

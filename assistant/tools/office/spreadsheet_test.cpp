@@ -211,11 +211,12 @@ TEST_F(Spreadsheet, AnEditShowsWhatItChanged) {
 
 TEST_F(Spreadsheet, AnEditTellsWhatOtherSheetsNowShow) {
     call("write", R"~([{"name":"Costs","rows":[["Rent",850],["Food",420],["Total","=SUM(B1:B2)"]]},
-                       {"name":"Year","cells":{"A1":"=Costs!B3*12","A2":"=Costs!B1"}}])~");
+                       {"name":"Year","cells":{"A1":"=Costs!B3*12","A2":"=Costs!B1","A3":"=REPT(Costs!A3,99)"}}])~");
     // The total has moved down, and the year with it to the wrong cell.
     const auto told =
         call("edit", R"~([{"name":"Costs","start":"A3","rows":[["Net",39.9],["Total","=SUM(B1:B3)"]]}])~");
-    EXPECT_THAT(told, HasSubstr("With this, other sheets now show: Year!A1 = 478.8.\n\nAs the person"));
+    EXPECT_THAT(told, HasSubstr("Results that changed in other sheets: Year!A1 = 478.8, Year!A3 = NetNet"));
+    EXPECT_THAT(told, HasSubstr("….\n\nAs the person"));
     EXPECT_THAT(call("edit", R"([{"name":"Costs","cells":{"C1":"monthly"}}])"), Not(HasSubstr("other sheets")));
 }
 

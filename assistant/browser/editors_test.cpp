@@ -165,6 +165,17 @@ TEST_F(Editors, TakeCodeAsItIsThoughTheyCloseBrackets) {
     }
 }
 
+TEST_F(Editors, GetNothingTwiceThatCannotBeReadBack) {
+    // As a terminal that draws its text.
+    Show(
+        R"~(<div id=e style="width:300px; height:100px"><textarea id=k style="position:absolute; width:0"></textarea>
+        </div><script>e.onclick = () => k.focus();
+        k.onbeforeinput = (event) => (event.preventDefault(), event.data && did(event.data));
+        k.onpaste = (event) => did(event.clipboardData.getData("text/plain"))</script>)~");
+    EXPECT_THAT(fill("#e", "ls"), HasSubstr("can't be read back"));
+    EXPECT_EQ(Did(), "ls");
+}
+
 TEST_F(Editors, MayCorrectAWord) {
     Show(R"(<div id=e contenteditable oninput="for (const p of e.childNodes) {
         if (!p.textContent.includes(':smile:')) continue;

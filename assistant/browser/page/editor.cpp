@@ -131,12 +131,18 @@ base::Result<> TypeCode(base::Context& ctx, PageCore& page, const Element& field
     TRY(TypeInto(ctx, page, field, acted.Label(), lineEnd + text, 0));
     auto now = withoutLastBreaks(TRY(selectCode(ctx, page, field, isMac, acted)));
     const auto wanted = withoutLastBreaks(before + text);
-    if (now != wanted && !page.HeldByPerson) {
-        // It has indented lines that were indented already, or closed brackets by itself.
+    if (now != wanted && !now.empty() && !page.HeldByPerson) {
+        // It has indented lines that were indented already, or closed brackets by itself. One that shows
+        // nothing may have taken all the same, as a terminal does that draws its text.
         TRY(AskAbout(ctx, page, field, {"paste", {{"text", before + text}}}));
         now = withoutLastBreaks(TRY(selectCode(ctx, page, field, isMac, acted)));
     }
     TRY(PressNamedKey(ctx, page, "ArrowRight"));  // or the next key would delete all of it
+    if (now.empty() && !wanted.empty())
+        return base::Error(
+            fmt::format("{} got the keys, but its text can't be read back: look what the page shows "
+                        "before you type anything again",
+                        acted.Label()));
     if (now != wanted) {
         const auto same = std::ranges::mismatch(now, wanted).in1 - now.begin();
         const auto line = now.substr(0, same).rfind('\n') + 1;

@@ -80,6 +80,9 @@ TEST(Booking, TellsHowItWent) {
         {"Merci pour votre réservation. Le paiement a été refusé.", "/done", Disputed},
         {"Gracias por su compra\nPago pendiente", "/done", Disputed},
         {"Grazie per il tuo ordine\nIn attesa di pagamento", "/done", Disputed},
+        {"Merci pour votre commande. Veuillez effectuer le virement.", "/done", Disputed},
+        {"Your order ships after the payment is confirmed.", "/done", Unknown},
+        {"You get a mail after your reservation request is confirmed.", "/done", Unknown},
         {"Cart\nPayment\nOrder complete\nYour name", "/details", Unknown},
         {"1 Details 2 Payment 3 Booking confirmed\nContinue", "/details", Unknown},
         // It is paid, or to be paid there.
@@ -87,6 +90,7 @@ TEST(Booking, TellsHowItWent) {
         {"Reservation confirmed. If you cancel after 3 January, you pay $80.", "/done", Confirmed},
         {"Your order is confirmed\nPay 0 EUR now\nWays to pay", "/done", Confirmed},
         {"Your booking in Rome is confirmed.\nPrice €240", "/done", Confirmed},
+        {"Your table for two with Dr. Berg on 14 May has been confirmed", "/done", Confirmed},
         {"Merci pour votre commande\nPayer plus tard, comment ?", "/done", Confirmed},
         {"Confirmed\nPNR: AB12CD", "/payment/done", Confirmed, "AB12CD"},
         {"Order #1234 is confirmed. Paid with Google Pay $240. Nothing to pay now.", "/done", Confirmed},

@@ -77,6 +77,7 @@ private:
     Acted& acted;
     Element field;
     bool pressed = false, choseSome = false, readsOtherwise = false;
+    bool tookOthers = false;  // of several, all but the last have left the field
     bool isHalfDone = false;  // the other end of the range is to come
     bool isCode = false;
 };
@@ -426,6 +427,11 @@ base::Result<> filling::typeAndPick(const json::Value& opened) {
     }
     TRY(readBack());
     if (!readsOtherwise) return {};
+    if (tookOthers)
+        return base::Error(
+            fmt::format("{} holds only {} now: look whether the page has taken the rest before "
+                        "you type it again",
+                        acted.Label(), text::Quote(text::Trim(acted.Value))));
     // A mask may put the caret back a moment after the focus came, between the first characters.
     TRY(type());
     TRY(readBack());
@@ -461,6 +467,7 @@ base::Result<> filling::readBack() {
     const auto read = TRY(ask({"readBack", {{"text", text}}}));
     acted.Value = TextAt(read, "value");
     readsOtherwise = FlagAt(read, "otherwise");
+    tookOthers = FlagAt(read, "tookOthers");
     if (FlagAt(read, "list") && !acted.Entered)
         acted.Note += std::string(acted.Note.empty() ? "" : " ") + "It stands there as one text.";
     return {};

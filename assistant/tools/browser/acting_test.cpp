@@ -292,6 +292,25 @@ TEST_F(ActingTools, SendAFormWhoseFieldWritesItInAnotherWay) {
     }
 }
 
+// The page makes a tag of each, which shows the name that it knows.
+TEST_F(ActingTools, EnterEachRecipientOfAMailOnce) {
+    const std::string page = R"~(<div><div><input aria-label=To></div><input aria-label=Subject></div><script>
+        const to = document.querySelector("input"), tag = document.createElement("b");
+        const add = (one) => { did(one); to.before(tag.cloneNode()); to.previousSibling.textContent = "Ida Berg";
+                               to.previousSibling.title = titled ? `Ida Berg <${one}>` : "" };
+        to.oninput = () => { const [one, rest] = to.value.split(","); if (rest) { add(one); to.value = rest.trim() } };
+        to.onblur = () => { if (to.value) add(to.value); to.value = "" }</script>)~";
+    const std::string both = R"({"action": "type", "name": "To", "text": "ida@a.test, bo@b.test"},
+                                {"action": "type", "name": "Subject", "text": "Hi"})";
+    Open("<script>const titled = true</script>" + page);
+    EXPECT_THAT(run(both), StartsWith("Ran 2 steps"));
+    EXPECT_EQ(Did(), "ida@a.test bo@b.test");
+    Open("<script>const titled = false</script>" + page);
+    EXPECT_THAT(run(both),
+                HasSubstr(R"(holds only "bo@b.test" now: look whether the page has taken the rest)"));
+    EXPECT_EQ(Did(), "ida@a.test");
+}
+
 // What a page takes out of its fields by itself is no loss.
 TEST_F(ActingTools, KnowAFormThatWasSentFromOneThatLostAField) {
     Open(R"~(<div id=d></div><script>const draw = () => d.innerHTML = `<label>Name <input id=n></label>

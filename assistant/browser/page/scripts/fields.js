@@ -225,9 +225,9 @@ async function commitNumber({ ref }) {
 }
 
 // Of several, each may have become a tag as soon as its comma had come. The last one still stands in the field.
-function areTagsNow(field, text) {
-  const [last, ...others] = partsOf(text).reverse();
-  return others.length > 0 && plain(field.value ?? "") === plain(last) && others.every((each) => isTagNow(each, field));
+function othersOf(field, text) {
+  const [last, ...others] = partsOf(text ?? "").reverse();
+  return others.length > 0 && plain(field.value ?? "") === plain(last) ? others : [];
 }
 
 async function readBack({ ref, text }) {
@@ -239,9 +239,16 @@ async function readBack({ ref, text }) {
   const mayList = field.localName === "input" && !isSearchField(field) && amountsIn(value).length === 0;
   const parts = mayList ? partsOf(value) : [];
   const isCut = /^(input|textarea)$/.test(field.localName) && boxes.length === 0 && isCutShort(text ?? "", field.value);
-  const isSaid = () => areTagsNow(field, text) || (!isCut && (isStillSaid(text, value) || isCorrected(field, text)));
+  const others = othersOf(field, text);
+  const areTags = others.length > 0 && others.every((each) => isTagNow(each, field));
+  const isSaid = () => areTags || (!isCut && (isStillSaid(text, value) || isCorrected(field, text)));
   const otherwise = Boolean(text && value) && !isSaid();
-  return { value, otherwise, list: parts.length > 1 && parts.every((part) => part.length <= 30) };
+  return {
+    value,
+    otherwise,
+    tookOthers: others.length > 0,
+    list: parts.length > 1 && parts.every((part) => part.length <= 30),
+  };
 }
 
 function fileInput({ selector, count }) {

@@ -115,12 +115,18 @@ function noteHandedOver(event) {
 addEventListener("click", noteHandedOver, { capture: true });
 addEventListener("keydown", noteHandedOver, { capture: true });
 
-// A field for tags may make one when it is left, which stands beside it then.
-const isTagNow = (text, field) =>
-  lineage(field)
+// A field for tags may make one when it is left, which stands beside it then. That of a mail's recipient may show a
+// name, and hold the address as its title.
+function isTagNow(text, field) {
+  const says = (value) => plain(value) === plain(text) || plain(value).endsWith(`<${plain(text)}>`);
+  const isTitled = (each) => !holds(each, field) && [...(each.attributes ?? [])].some(({ value }) => says(value));
+  const isTag = (each) =>
+    !holds(field, each) && (says(ownText(each)) || (text.includes("@") && lineage(each).slice(0, 3).some(isTitled)));
+  return lineage(field)
     .slice(1, 4)
     .filter((box) => boxOf(box).height < 160)
-    .some((box) => textHolders(box).some((each) => !holds(field, each) && plain(ownText(each)) === plain(text)));
+    .some((box) => textHolders(box).some(isTag));
+}
 
 function isTagged({ ref, text }) {
   const field = byRef(ref);

@@ -229,7 +229,8 @@ Answer filling::awaitOpened(bool typable) {
     const bool date = namesDate(), time = !field.Add && TimeIn(text), several = text.contains(',');
     const auto began = Clock::now();
     for (;;) {
-        auto opened = TRY(ask({"opened", {{"date", date}, {"time", time}, {"several", several}}}));
+        auto opened =
+            TRY(ask({"opened", {{"text", text}, {"date", date}, {"time", time}, {"several", several}}}));
         const auto waited = Clock::now() - began;
         const bool canType = At(opened, "field").is_object();
         if (FlagAt(opened, "calendar") || FlagAt(opened, "clock") || waited >= timeToOpen) return opened;

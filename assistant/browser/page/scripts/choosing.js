@@ -129,7 +129,7 @@ const suggests = (field) =>
 const areNeighbours = (one, other) => Boolean(other) && Math.abs(boxOf(one).top - boxOf(other).top) < 8;
 
 // What the press on a field has brought.
-function opened({ ref, date, time, several }) {
+function opened({ ref, text, date, time, several }) {
   const own = byRef(ref);
   const now = focused();
   const canType = (each) => each && takesKeys(each) && !each.readOnly && isVisible(faceOf(each));
@@ -156,9 +156,12 @@ function opened({ ref, date, time, several }) {
     if (fresh.length === 1) [field] = fresh;
     field?.focus();
   }
-  // A text is written there, whatever the press has brought beside it: an editor's panels are no list to choose from.
-  const isWritten = Boolean(field?.isContentEditable) && !suggests(field);
-  const entries = isWritten ? [] : entriesOf(own);
+  // A text is written there, whatever the press has brought beside it: an editor's panels are no list to choose from. One
+  // that hangs over the page and holds just that text is.
+  const offered = entriesOf(own);
+  const offers = (each) => isLayer(layerOf(each, own)) && isSameName(textOf(each), text);
+  const isWritten = Boolean(field?.isContentEditable) && !suggests(field) && !offered.some(offers);
+  const entries = isWritten ? [] : offered;
   const list = entries.length > 0;
   // From now on it is known as ours, and can be closed.
   if (calendar || list) partOfPopup(day ?? entries[0]);

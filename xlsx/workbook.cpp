@@ -171,7 +171,9 @@ base::Result<> Workbook::read() {
         SmallestStep = calculation.attribute("iterateDelta").as_double(0.001);
     }
     const bool wasOpened = !calculation.attribute("fullCalcOnLoad").as_bool();
-    IsToBeCalculated = !wasOpened && !IsCalculated;
+    // Earlier versions marked it so. Other programs keep that, and the old results; see DistrustOldResults.
+    const bool hasEarlierMark = calculation.attribute("calcCompleted").as_bool();
+    IsToBeCalculated = !wasOpened && !IsCalculated && !hasEarlierMark;
     for (auto name : xml::Children(xml::Child(root, "definedNames"), "definedName"))
         Names.emplace_back(name.attribute("name").value(), name.text().get(),
                            name.attribute("localSheetId").as_int(-1));
@@ -283,7 +285,7 @@ base::Result<std::string> Workbook::Save() {
         auto settings =
             xml::Ensure(root, "calcPr", {"sheets", "functionGroups", "externalReferences", "definedNames"});
         xml::Attribute(settings, "fullCalcOnLoad") = 1;
-        settings.remove_attribute("calcCompleted");  // an earlier mark, which proved nothing
+        settings.remove_attribute("calcCompleted");  // the earlier mark
     }));
     // The next time, the results are known to be right, and a 0 to be one.
     return TRY(withMark(TRY(Package::Open(TRY(package.Save()))))).Save();

@@ -283,6 +283,9 @@ TEST_F(Editing, BelievesNoResultsOfAFileThatContradictsItself) {
         // A formula was added, and not the result that the sum needs.
         {cell("D1", "A1*B1", "") + cell("E1", "SUM(A1:B1,D1)", "<v>7</v>"), "", true},
         {cell("D1", "SUMIF(F1:G1,\"coop\",A1:B1)", "<v>3</v>") + names, "", true},
+        // An earlier version has saved it.
+        {cell("D1", "A1*B1", "<v>12</v>"), "fullCalcOnLoad=\"1\" calcCompleted=\"1\"", false},
+        {cell("D1", "A1*B1", "<v>8</v>"), "fullCalcOnLoad=\"1\" calcCompleted=\"1\"", true},
         // Here the contradiction is meant, or nobody can tell.
         {cell("D1", "A1*B1", "<v>8</v>"), "calcMode=\"manual\"", false},
         {cell("D1", "A1/B1", "<v>0.8</v>"), "fullPrecision=\"0\"", false},

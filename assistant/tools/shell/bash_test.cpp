@@ -201,6 +201,7 @@ TEST_F(Bash, TheSandboxLetsItLookAndNothingElse) {
 }
 
 TEST_F(Bash, TheSandboxHidesWhatOtherChatsHavePrinted) {
+    test::Variable temporary("TMPDIR", Work.Path());
     std::string files;
     for (const auto* chat : {"mine", "other"}) {
         Work.At.Outputs = assistant::SavedOutputsFolder(chat);

@@ -7,9 +7,11 @@
 #include "assistant/saved_outputs.h"
 #include "assistant/tool_output.h"
 #include "assistant/tools/args/test_workspace.h"
+#include "assistant/tools/shell/private_places.h"
 #include "assistant/tools/shell/sandbox.h"
 #include "assistant/tools/shell/test_processes.h"
 #include "assistant/tools/shell/tools.h"
+#include "config/home.h"
 #include "net/server/server.h"
 #include "testing/home.h"
 
@@ -17,6 +19,7 @@ namespace tools {
 namespace {
 
 using testing::AllOf;
+using testing::Contains;
 using testing::EndsWith;
 using testing::HasSubstr;
 using testing::Not;
@@ -210,6 +213,16 @@ TEST_F(Bash, TheSandboxHidesWhatOtherChatsHavePrinted) {
     }
     Work.At.Outputs = assistant::SavedOutputsFolder("mine");
     EXPECT_THAT(Shell("tail -qn1" + files, true), AllOf(HasSubstr("of mine"), Not(HasSubstr("of other"))));
+}
+
+// The sandbox refuses to hide what has gone by then, and runs nothing.
+TEST_F(Bash, AFileThatIsJustBeingWrittenIsNotToBeHidden) {
+    const auto own = config::HomeFolder().value();
+    for (const auto* name : {".usage.json.a1B2c3.tmp", "usage.json"})
+        ASSERT_TRUE(files::WriteAtomic(files::Join(own, name), "{}"));
+    base::Context ctx;
+    EXPECT_THAT(PrivatePlaces(ctx, Work.At).value(),
+                AllOf(Contains(EndsWith("/usage.json")), Not(Contains(EndsWith(".tmp")))));
 }
 
 TEST_F(Bash, WithoutASandboxNothingRunsUnasked) {

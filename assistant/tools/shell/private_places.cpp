@@ -55,7 +55,9 @@ void findInHome(places& found) {
     for (const auto& place : assistant::KeysInHome())
         if (place != own) found.push_back(place);
     for (const auto& entry : files::List(own).value_or(std::vector<files::Entry>{}))
-        if (!entry.IsFolder || namesCredentials(own, entry)) found.push_back(files::Join(own, entry.Name));
+        // One that is being written has gone before the sandbox can hide it, and then nothing runs.
+        if ((!entry.IsFolder && !entry.Name.ends_with(".tmp")) || namesCredentials(own, entry))
+            found.push_back(files::Join(own, entry.Name));
     if (const auto browser = config::BrowserFolder()) found.push_back(*browser);
     found.push_back(config::SupportFolder());  // of all chats: what the person let one of them read, too
 }

@@ -69,12 +69,16 @@ base::Result<std::string> folderWithGit(const std::string& start) {
 }
 
 // "git blame" prints a line of the file that is to name the commits to pass over, if it is another one.
-bool mayShowAnotherFile(std::string_view key, const std::string& value, const std::string& top) {
-    if (key != "blame.ignorerevsfile" || value.empty()) return false;
+bool mayShowAnotherFile(std::string_view key, std::string value, const std::string& top, bool persons) {
+    constexpr std::string_view optional = ":(optional)";
+    if (key != "blame.ignorerevsfile") return false;
+    if (value.starts_with(optional)) value.erase(0, optional.size());
+    // A name that the person has set for all repositories is a file of this one.
+    if (value.empty() || (persons && (value.starts_with('/') || value.starts_with('~')))) return false;
     const auto path = value.starts_with('/') ? value : files::Join(top, value);
     const auto real = files::Resolve(path).value_or(path);
-    // With one of these it begins like "~" and "%(prefix)", which stand for folders.
-    return std::string_view("~%:").contains(value.front()) || !files::IsInside(top, real) ||
+    // "~" and "%(prefix)" stand for folders.
+    return std::string_view("~%").contains(value.front()) || !files::IsInside(top, real) ||
            assistant::IsSensitive(real, assistant::Risk::ReadOnly);
 }
 
@@ -86,9 +90,7 @@ base::Result<> checkConfiguration(base::Context& ctx, const std::string& folder)
         const auto entry = fields[at + 1], key = entry.substr(0, entry.find('\n'));
         const std::string value(entry.substr(std::min(key.size() + 1, entry.size())));
         const bool persons = fields[at] != "local" && fields[at] != "worktree";
-        // A name that the person has set for all repositories is a file of this one.
-        const bool elsewhere = persons && (value.starts_with('/') || value.starts_with('~'));
-        if ((!persons && !isHarmless(key, value)) || (!elsewhere && mayShowAnotherFile(key, value, top)))
+        if ((!persons && !isHarmless(key, value)) || mayShowAnotherFile(key, value, top, persons))
             return base::Error(fmt::format("it sets {}", text::Quote(text::CutBytes(key, maxShownKey))));
     }
     return {};

@@ -97,8 +97,9 @@ TEST(FolderTrust, OrdinaryOnesStayQuiet) {
     for (const auto* arrange : {
              "rm -rf .git",
              "git remote add origin host:a && git config branch.main.remote origin && git config user.name a",
-             "git config blame.ignoreRevsFile ignored+revs && ln -sf ~/ignored .git/info/exclude && "
-             "ln -s $RUN .git/hooks/pre-commit && ln -s me@here.1 .git/.#COMMIT_EDITMSG",
+             "git config blame.ignoreRevsFile ':(optional)ignored+revs' && "
+             "ln -sf ~/ignored .git/info/exclude && ln -s $RUN .git/hooks/pre-commit && ln -s me@here.1 "
+             ".git/.#COMMIT_EDITMSG",
              "git config core.hooksPath .husky && cp $RUN .git/hooks/pre-commit && git config alias.x '!a'",
              "git config filter.lfs.clean 'git-lfs clean -- %f' && git config lfs.repositoryformatversion 0",
              "submodule s && git config -f .gitmodules submodule.s.path s && git submodule -q absorbgitdirs",

@@ -300,6 +300,7 @@ TEST_F(Editing, BelievesNoResultsOfAFileThatContradictsItself) {
         {cell("D1", "IF(F1&gt;G1,1,0)", "<v>1</v>") + names, "", false},
         {cell("D1", "COUNTIF(A1:C1,5)", "<v>0</v>"), "", false},
         {cell("D1", "SUM(F1:H1)", "<v>1</v>") + names, "", false},
+        {cell("D1", "SUMPRODUCT(F1:G1=\"coop\",A1:B1)", "<v>4</v>") + names, "", false},
     };
     for (const auto& [cells, settings, isOld] : cases) {
         open(R"(<row><c r="A1"><v>3</v></c><c r="B1"><v>4</v></c><c r="C1" t="str"><v>5</v></c>)" + cells +

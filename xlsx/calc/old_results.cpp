@@ -23,10 +23,13 @@ bool isPlain(std::span<const Token> formula) {
                                               "IF",      "IFERROR", "MAX",       "MIN",     "SUM",
                                               "SUMIF",   "SUMIFS",  "SUMPRODUCT"};
     const auto isText = [&](std::size_t at) { return at < formula.size() && formula[at].Is == Text; };
+    // There a comparison gives truth values, which only some applications count.
+    const bool hasArrays = std::ranges::find(formula, "SUMPRODUCT", &Token::Body) != formula.end();
     for (std::size_t at = 0; at < formula.size(); at++) {
         const auto& [kind, prefix, body] = formula[at];
         const bool compares = kind == Sign && body.find_first_of("<=>&") != body.npos;
-        const bool comparesWithText = (body == "=" || body == "<>") && (isText(at - 1) || isText(at + 1));
+        const bool comparesWithText =
+            !hasArrays && (body == "=" || body == "<>") && (isText(at - 1) || isText(at + 1));
         const bool isKnown = kind == Number || kind == Sign || kind == Reference || kind == Table ||
                              (kind == Text && isWord(body)) ||
                              (kind == Function && text::IsOneOf(body, functions));
@@ -35,7 +38,6 @@ bool isPlain(std::span<const Token> formula) {
     return true;
 }
 
-// Some applications count truth values.
 bool readsPlainValues(const Workbook& book, Cells& cells, std::span<const Token> formula, Place place) {
     bool isPlain = true;
     for (const auto& token : formula)

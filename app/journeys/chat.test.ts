@@ -323,8 +323,18 @@ test("the engine and the server, gone and back", async () => {
   await picker.setInputFiles({ name: "huge.png", mimeType: "image/png", buffer: Buffer.alloc(7_000_000) });
   await shows(page.getByText("One message can carry 6 MB"));
   await chat.press("Remove huge.png");
-  await picker.setInputFiles({ name: "dot.png", mimeType: "image/png", buffer: DOT });
+  const dropped = await page.evaluateHandle(
+    (dot) => {
+      const data = new DataTransfer();
+      data.items.add(new File([Uint8Array.from(dot)], "dot.png", { type: "image/png" }));
+      data.items.add(new File(["text"], "notes.txt", { type: "text/plain" }));
+      return data;
+    },
+    [...DOT],
+  );
+  await chat.field.dispatchEvent("drop", { dataTransfer: dropped });
   await shows(chat.button("Remove dot.png"));
+  await shows(page.getByText("Only images, video and audio can be attached."));
   await chat.field.fill("Third");
   await chat.field.press("Enter");
   await chat.says("your message wasn't sent");

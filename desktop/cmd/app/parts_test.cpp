@@ -56,9 +56,13 @@ TEST(Pickers, LeaveOutWhatIsTooLargeOrOfAnotherKind) {
                         home.File("gone.md")};
     EXPECT_EQ(ReadSupportedFiles(skipped), "null");
     EXPECT_NE(ReadSupportedFiles(words{file("full.PDF", 10u << 20)}).size(), 4u);
-    EXPECT_EQ(ReadMediaFiles(words{file("a.txt", 1), file("a.mp3", 3)}),
-              R"([{"dataURL":"data:text/plain; charset=utf-8;base64,YWFh","filename":"a.mp3","path":")" +
-                  home.File("a.mp3") + "\"}]");
+    const words mixed{file("a.mp3", 3), file("a.txt", 1)};
+    const auto sound =
+        R"({"dataURL":"data:text/plain; charset=utf-8;base64,YWFh","filename":"a.mp3","path":")" + mixed[0] +
+        "\"}";
+    EXPECT_EQ(ReadMediaFiles(mixed), "[" + sound + "]");
+    EXPECT_EQ(ReadDroppedFiles(mixed),
+              "[" + sound + R"(,{"dataURL":"","filename":"a.txt","path":")" + mixed[1] + "\"}]");
 }
 
 TEST(Placement, TakesThePathThatTheLoginShellTells) {

@@ -62,20 +62,24 @@ std::optional<std::string> readMedia(const std::string& path) {
     return std::nullopt;
 }
 
+enum class leftOut { Silently, Named };
+
 std::string recordsOf(std::span<const std::string> paths, const dialog::FileFilter& filter,
-                      std::string_view noun, std::optional<std::string> (*read)(const std::string&)) {
+                      std::string_view noun, std::optional<std::string> (*read)(const std::string&),
+                      leftOut others = leftOut::Silently) {
     std::vector<fileRecord> records;
     for (const auto& path : paths) {
         const std::string name(files::Base(path));
         const auto cut = text::CutLast(name, ".");
         const auto extension = cut ? text::Lower(cut->second) : "";
+        fileRecord record{.Filename = name, .Path = path};
         if (std::ranges::count(filter.Extensions, extension) == 0)
             base::log::Warn(fmt::format("{} extension not allowed, skipping", noun),
                             {{"filename", name}, {"extension", extension}});
         else if (const auto bytes = read(path))
-            records.push_back(
-                {fmt::format("data:{};base64,{}", files::ContentType(*bytes), base::ToBase64(*bytes)), name,
-                 path});
+            record.DataURL =
+                fmt::format("data:{};base64,{}", files::ContentType(*bytes), base::ToBase64(*bytes));
+        if (!record.DataURL.empty() || others == leftOut::Named) records.push_back(std::move(record));
     }
     return records.empty() ? "null" : json::Write(records);
 }
@@ -95,6 +99,10 @@ std::string ReadSupportedFiles(std::span<const std::string> paths) {
 
 std::string ReadMediaFiles(std::span<const std::string> paths) {
     return recordsOf(paths, media, "media", readMedia);
+}
+
+std::string ReadDroppedFiles(std::span<const std::string> paths) {
+    return recordsOf(paths, media, "media", readMedia, leftOut::Named);
 }
 
 std::string SelectFiles(base::Context& ctx) {

@@ -101,7 +101,7 @@ void Window::bindPageFunctions() {
     });
     view->Bind("selectMediaFiles", [this] { pick("selectMediaFiles", SelectMediaFiles); });
     view->Bind("droppedFiles", [this, &window] {
-        pick("droppedFiles", [paths = window.DraggedFiles()](auto&) { return ReadMediaFiles(paths); });
+        pick("droppedFiles", [paths = window.DraggedFiles()](auto&) { return ReadDroppedFiles(paths); });
     });
     view->Bind("drag", [&window] { window.Drag(); });
     view->Bind("doubleClick", [&window] { window.DoubleClick(); });

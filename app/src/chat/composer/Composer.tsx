@@ -8,7 +8,7 @@ import { useTourShowing } from "@/lib/tour";
 import { waitsForPerson } from "../run/state";
 import { useRunning, useTask, useTaskState } from "../run/useTask";
 import { AddMenu, AttachmentChips, useAttaching } from "./Attaching";
-import { capabilityProblem, filesIn, needsOf, sizeProblem } from "./attachments";
+import { capabilityProblem, filesIn, kindOf, needsOf, sizeProblem } from "./attachments";
 import { EffortPicker, ModelPicker, ModePicker, useModel } from "./Pickers";
 import { CommandHint, SlashMenu, useSlashMenu } from "./SlashMenu";
 import { interject, type Listener, listenerOf } from "./sending";
@@ -62,8 +62,10 @@ export function Composer({ shown, runsElsewhere }: { shown: boolean; runsElsewhe
     if (!files) return;
     event.preventDefault();
     files.then((found) => {
-      if (found?.length) attaching.add(found);
-      else if (event.type === "drop") notify("Only images, video and audio can be attached. Name other files instead.");
+      const media = found?.filter(kindOf) ?? [];
+      if (media.length > 0) attaching.add(media);
+      if (event.type === "drop" && media.length !== found?.length)
+        notify("Only images, video and audio can be attached. Name other files instead.");
     });
   }
 

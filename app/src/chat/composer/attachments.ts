@@ -21,7 +21,7 @@ const VIDEO_WAIT_MS = 10_000;
 // The server drops the connection at a message of more than 8 MiB; the rest is left for the text.
 const MOST_ENCODED_BYTES = 8_000_000;
 
-const kindOf = ({ dataURL }: MediaFile) => /^data:(image|video|audio)\//.exec(dataURL)?.[1];
+export const kindOf = ({ dataURL }: MediaFile) => /^data:(image|video|audio)\//.exec(dataURL)?.[1];
 
 export const needsOf = (files: MediaFile[]): Senses => ({
   vision: files.some((file) => kindOf(file) === "image" || kindOf(file) === "video"),
@@ -109,12 +109,14 @@ export async function attachmentsOf(files: MediaFile[], model: Senses) {
   return { attachments, beyond, unreadable };
 }
 
-function readFile(file: File): Promise<MediaFile[]> {
+function readFile(file: File): Promise<MediaFile> {
+  const filename = file.name || "pasted image";
   return new Promise((resolve) => {
     const reader = new FileReader();
-    reader.onload = () => resolve([{ dataURL: String(reader.result), filename: file.name || "pasted image" }]);
-    reader.onerror = () => resolve([]);
-    reader.readAsDataURL(file);
+    reader.onload = () => resolve({ dataURL: String(reader.result), filename });
+    reader.onerror = () => resolve({ dataURL: "", filename });
+    if (/^(image|video|audio)\//.test(file.type)) reader.readAsDataURL(file);
+    else resolve({ dataURL: "", filename });
   });
 }
 
@@ -144,7 +146,5 @@ export function filesIn(event: ClipboardEvent | DragEvent): Promise<MediaFile[] 
   return hidden ? webview.droppedFiles?.() : undefined;
 }
 
-export async function readFiles(files: Iterable<File>): Promise<MediaFile[]> {
-  const media = [...files].filter((file) => /^(image|video|audio)\//.test(file.type));
-  return (await Promise.all(media.map(readFile))).flat();
-}
+/** Those that can't be attached come without their content. */
+export const readFiles = (files: Iterable<File>) => Promise.all([...files].map(readFile));

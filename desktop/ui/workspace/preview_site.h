@@ -16,8 +16,8 @@ namespace ui {
 // may be a stranger's: it loads from its own folder only, and never what is hidden there. Where a browser shows
 // it in a tab of its own, it gets a frame from us, as it has one in the window: no policy keeps a page that has
 // the tab from going to its author's address with what it has read. That frame is at another port of localhost.
-// At another name browsers would take the page for a third party's, and refuse what it stores. Safe to use from
-// several threads.
+// At another name browsers would take the page for a third party's, and refuse what it stores; here it also sees
+// the cookies that other servers of localhost have set for scripts. Safe to use from several threads.
 class PreviewSite {
 public:
     // On `port` if that is free: what the pages stored before belongs to it.

@@ -4,6 +4,8 @@
 
 namespace assistant {
 
+inline constexpr std::string_view HiddenSecret = "••••••";  // in its place
+
 // Its calls may hold a password. What the run tells of them is stored with the chat, and shown.
 class HoldsSecrets {
 public:

@@ -73,6 +73,14 @@ std::string AXDriver::Shown(int id) {
     return entry->Name.empty() ? role : role + " " + QuoteClipped(entry->Name, 80);
 }
 
+std::optional<bool> AXDriver::IsPassword(int id) {
+    const auto entry = registry->Get(id);
+    if (!entry) return std::nullopt;
+    base::Context ctx;
+    const auto info = AXReader{ctx, *ports.Accessibility, *registry}.Info(entry->Object);
+    return info.Readable() ? std::optional(info.Secure()) : std::nullopt;
+}
+
 std::string AXDriver::State(base::Context& ctx, const AXApp& app, const std::vector<int>& ids) {
     AXReader reader{ctx, *ports.Accessibility, *registry};
     const auto root = ports.Accessibility->Application(app.PID);

@@ -1,6 +1,7 @@
 // Reads and works other applications through their accessibility trees. Begin with AXDriver.
 #pragma once
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -38,6 +39,9 @@ public:
 
     // As a snapshot listed it last: `row "Advanced"`. Empty for a number that was not given out.
     std::string Shown(int id);
+
+    // None for a number that was not given out, or whose element can't be read any more.
+    std::optional<bool> IsPassword(int id);
 
     // Equal for as long as nothing visible changes; the values of `ids` are part of it.
     std::string State(base::Context& ctx, const AXApp& app, const std::vector<int>& ids);

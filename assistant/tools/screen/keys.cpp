@@ -2,7 +2,8 @@
 #include <fmt/format.h>
 
 #include "assistant/screen/input.h"
-#include "assistant/tools/screen/core/tool.h"
+#include "assistant/secrets.h"
+#include "assistant/tools/screen/apps/tools.h"
 #include "assistant/tools/screen/tools.h"
 #include "base/text.h"
 #include "base/text_forms.h"
@@ -16,7 +17,7 @@ constexpr std::string_view keyDescription =
     "Use this for keys and shortcuts; use computer_type for text.";
 constexpr std::string_view keyParameter = R"(The key or chord, e.g. "enter" or "cmd+s".)";
 
-class typeTool : public ScreenTool {
+class typeTool : public ScreenTool, public assistant::HoldsSecrets {
 public:
     explicit typeTool(std::shared_ptr<screen::Controller> control)
         : ScreenTool(std::move(control), "computer_type",
@@ -25,13 +26,21 @@ public:
                      {"text"}, {{"text", schema::String("The text to type.")}}) {}
 
     Classification Classify(const ToolContext&, const Arguments& arguments) const override {
-        const auto whole = OptionalString(arguments, "text");
-        const auto shown = text::Abridge(whole, summaryCharacters);
+        auto told = WithoutSecrets(arguments);
+        const auto shown = text::Abridge(OptionalString(told, "text"), summaryCharacters);
         return {
             .Risk = Risk::Write,
             .Summary = "type " + text::Quote(shown),
             .Warning = "Types into whatever currently has keyboard focus on the user's machine.",
+            .Shown = std::move(told),
         };
+    }
+
+    Arguments WithoutSecrets(const Arguments& arguments) const override {
+        auto told = arguments;
+        const screen::AXStep typing{.Action = "type", .Value = OptionalString(arguments, "text")};
+        if (IntoPasswords(*control, "", {typing})[0]) told["text"] = assistant::HiddenSecret;
+        return told;
     }
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,

@@ -1,6 +1,8 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
+#include <re2/re2.h>
 
+#include "assistant/secrets.h"
 #include "assistant/tools/screen/test_chat.h"
 #include "config/version.h"
 #include "testing/screen/screen.h"
@@ -62,6 +64,51 @@ TEST_F(ComputerTools, DoWhatThePersonApproved) {
     }
     EXPECT_EQ(chat.Classify("computer_type", fmt::format(R"({{"text": "{:é<61}"}})", "")).Summary,
               fmt::format(R"(type "{:é<60}…")", ""));
+}
+
+TEST_F(ComputerTools, NoPasswordIsShownOrKept) {
+    auto& notes = desktop.Start("Notes");
+    notes.AddWindow("Draft").AddField("Subject");
+    auto& bank = desktop.Start("Bank");
+    auto& signIn = bank.AddWindow("Sign in");
+    signIn.AddField("User");
+    signIn.Add({.Role = "AXTextField", .Title = "Geheimzahl", .Value = "", .Subrole = "AXSecureTextField"});
+    const auto listed = chat.Call("app_snapshot", R"({"app": "Bank"})");
+    int number = 0;
+    ASSERT_TRUE(RE2::PartialMatch(listed, R"(\[(\d+)\] password field)", &number)) << listed;
+
+    const auto isHidden = [&](const std::string& tool, const std::string& arguments) {
+        const auto card = chat.Classify(tool, arguments);
+        const auto& holder = dynamic_cast<const assistant::HoldsSecrets&>(*chat.Tools.Get(tool));
+        const auto kept = holder.WithoutSecrets(test::Args(arguments));
+        EXPECT_EQ(card.Shown, kept);
+        return !(card.Summary + json::Write(kept)).contains("hunter2");
+    };
+    const struct {
+        std::string App, Step;
+        bool Hidden;
+    } cases[] = {
+        {"Bank", fmt::format(R"("element": {}, "action": "set", "value": "hunter2")", number), true},
+        {"Bank", R"("name": "Geheimzahl", "action": "fill", "text": "hunter2")", true},
+        {"Bank", R"("action": "type", "value": "hunter2")", true},
+        {"Bank", R"("name": "User", "action": "set", "value": "hunter2")", false},
+        {"Bank", R"("action": "key", "value": "hunter2")", false},
+        {"Notes", R"("name": "Subject", "action": "type", "value": "hunter2")", false},
+        {"Notes", R"("action": "type", "value": "hunter2")", false},
+        {"Notes", R"("name": "Password", "action": "set", "value": "hunter2")", true},  // yet to open
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(isHidden("app_act", fmt::format(R"({{"app": "{}", {}}})", c.App, c.Step)), c.Hidden)
+            << c.Step;
+        const auto steps =
+            fmt::format(R"({{"app": "{}", "steps": [{{"name": "OK"}}, {{{}}}]}})", c.App, c.Step);
+        EXPECT_EQ(isHidden("app_act", steps), c.Hidden) << steps;
+    }
+    for (const auto& [app, hidden] : {std::pair(&bank, true), std::pair(&notes, false)}) {
+        chat.Control->SetTarget(app->Title, app->PID);
+        EXPECT_EQ(isHidden("computer_type", R"({"text": "hunter2"})"), hidden) << app->Title;
+    }
+    EXPECT_THAT(desktop.Done(), testing::Each(StartsWith("switch on")));
 }
 
 TEST_F(ComputerTools, RefuseWithoutTouchingAnything) {

@@ -4,6 +4,7 @@
 #include <re2/re2.h>
 
 #include "assistant/judged.h"
+#include "assistant/secrets.h"
 #include "assistant/skills/recipe.h"
 #include "assistant/tools/args/arguments.h"
 #include "base/text.h"
@@ -36,7 +37,7 @@ void HideSecret(Arguments& given, const browser::Identity& field) {
                             ? TrimmedString(given, "name") + " " + TrimmedString(given, "selector")
                             : std::string();
     const bool isSecret = !field.Kind.empty() || RE2::PartialMatch(called, assistant::SecretFieldPattern());
-    if (isSecret && given.contains("text")) given["text"] = "••••••";
+    if (isSecret && given.contains("text")) given["text"] = assistant::HiddenSecret;
 }
 
 Arguments ShownArguments(base::Context& ctx) {

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "assistant/screen/apps/apps.h"
+#include "assistant/secrets.h"
 #include "assistant/tools/screen/apps/texts.h"
 #include "assistant/tools/screen/apps/tools.h"
 #include "base/text.h"
@@ -102,7 +103,7 @@ std::string summaryOf(screen::Controller& control, const Arguments& arguments) {
     return std::string(text::Trim(verb + " " + target));
 }
 
-class appActTool : public ScreenTool, public InAppLane {
+class appActTool : public ScreenTool, public InAppLane, public assistant::HoldsSecrets {
 public:
     explicit appActTool(const std::shared_ptr<screen::Controller>& control)
         : ScreenTool(control, "app_act", WithSystemsKeys(*control, texts::app_act), {"app"}, properties()) {}
@@ -116,7 +117,24 @@ public:
                 "Acts inside another application on this computer: presses its buttons, "
                 "changes its fields, chooses its menu items.",
             .Scope = app,
+            .Shown = WithoutSecrets(arguments),
         };
+    }
+
+    Arguments WithoutSecrets(const Arguments& arguments) const override {
+        auto told = arguments;
+        std::vector<json::Object*> given{&told};
+        if (listedSteps(arguments))
+            for (auto& step : told["steps"].as_array())
+                if (step.is_object()) given.push_back(&step.as_object());
+        std::vector<screen::AXStep> steps;
+        for (const auto* step : given) steps.push_back(stepFrom(*step));
+
+        const auto isSecret = IntoPasswords(*control, OptionalString(arguments, "app"), steps);
+        for (std::size_t i = 0; i < given.size(); i++)
+            for (const auto* name : {"value", "text"})
+                if (isSecret[i] && given[i]->contains(name)) (*given[i])[name] = assistant::HiddenSecret;
+        return told;
     }
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,

@@ -1,6 +1,7 @@
 // The tools that work other applications by their numbered controls. Begin with RegisterAppTools.
 #pragma once
 #include "assistant/registry.h"
+#include "assistant/screen/apps/step.h"
 #include "assistant/tools/screen/core/tool.h"
 
 namespace tools {
@@ -12,6 +13,11 @@ void RegisterAppTools(assistant::Registry& registry, const std::shared_ptr<scree
 // For the person, to whom the model's numbers say nothing: `row "Advanced"`, or "[50]" when it was never
 // listed.
 std::string InWords(screen::Controller& control, int element);
+
+// For each step, whether its text may come to stand in a password field. Text without a control may do so in
+// any program that shows one. Without an application, it is the one that the keys are meant for.
+std::vector<bool> IntoPasswords(screen::Controller& control, std::string_view app,
+                                const std::vector<screen::AXStep>& steps);
 
 std::shared_ptr<Tool> NewListAppsTool(std::shared_ptr<screen::Controller> control);
 std::shared_ptr<Tool> NewAppSnapshotTool(std::shared_ptr<screen::Controller> control);

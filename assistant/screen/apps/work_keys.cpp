@@ -21,13 +21,13 @@ base::Result<StepOutcome> AppWork::KeysStep(const AXNode& target, const AXStep& 
 }
 
 base::Result<StepOutcome> AppWork::setByTyping(const AXNode& target, const AXStep& step) {
-    // The step may have passed its gate as background work, which does not mind the person.
-    // A drawn calendar shows no text, and takes none.
-    if (target.Role == "AXDateTimeArea" && target.Value.empty())
+    // Its days are drawn: keys move the mark among them, or do nothing.
+    if (target.Role == "AXDateTimeArea")
         return base::Error(
             fmt::format("{} is a calendar that takes no text: nothing was set. Look at it with screenshot, and "
                         "press its arrows and the day with computer_click",
                         DescribeNode(target)));
+    // The step may have passed its gate as background work, which does not mind the person.
     TRY(control.GatePerson(ctx, Detect::PersonsUse));
     return typeStep(target, step, typing::Replacing);
 }

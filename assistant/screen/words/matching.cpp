@@ -82,14 +82,17 @@ base::Result<AXNode> MatchName(std::string_view name, std::string_view action, c
     auto found = named(able, &AXNode::Name, name);
     if (found.empty()) return ErrNoMatch;
 
-    // It shuts off the rest of the program for a person. Pressed all the same, a button there may open the
-    // dialog a second time, which some programs don't survive.
+    // For a person, a modal dialog shuts off the rest of the program, all but the menus that it opens. A button
+    // there that is pressed all the same may open it a second time, which some programs don't survive.
     const auto dialog = std::ranges::find_if(snapshot.Windows, [](const AXWindow& window) {
         return window.Modal && window.Focused && window.Kind == "dialog";
     });
     if (dialog != snapshot.Windows.end()) {
         const auto behind = found;
-        std::erase_if(found, [&](const AXNode& node) { return node.Window != dialog->ID; });
+        std::erase_if(found, [&](const AXNode& node) {
+            const auto* window = WindowNumbered(snapshot, node.Window);
+            return node.Window != dialog->ID && !(window && window->Kind == "panel");
+        });
         if (found.empty())
             return base::Error(
                 fmt::format("{} is behind the dialog {}, which is still open: finish that first. "

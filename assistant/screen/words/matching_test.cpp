@@ -73,6 +73,10 @@ TEST(Matching, AModalDialogComesBeforeWhatItShutsOff) {
     EXPECT_THAT(test::Failure(MatchName("New", "press", snapshot)),
                 testing::AllOf(testing::StartsWith("\"New\" is behind the dialog \"Save as\""),
                                testing::EndsWith("\n[4] button \"New\"")));
+    snapshot.Windows.push_back({.ID = 3, .Kind = "panel"});  // the menu of a button in the dialog
+    snapshot.Nodes.push_back(With(Button(6, "New"), &AXNode::Window, 3));
+    EXPECT_EQ(numberOrFailure(MatchName("New", "press", snapshot)), "6");
+    snapshot.Nodes.pop_back();
     snapshot.Windows[0].Modal = false;
     EXPECT_EQ(numberOrFailure(MatchName("New", "press", snapshot)), "4");
 }

@@ -86,11 +86,14 @@ void leaveOutSignIns(entries& path, notes& notes) {
         auto first = secret, next = secret;
         while (next != path.end() && isThere(*next) && !(next > secret && presses(*std::prev(next)))) next++;
         const auto behind = next == path.end() ? std::prev(next)->After : next->Before;
+        while (first != path.begin() && isThere(*std::prev(first))) first--;
         // A page that only asks for it stands for nothing else. On another one, what was done before belongs to
-        // the errand.
+        // the errand, up to the press that opened the sign-in.
         const bool isDialog = SameAddress(behind, page);
-        while (first != path.begin() && isThere(*std::prev(first)) && !(isDialog && presses(*std::prev(first))))
-            first--;
+        const auto behindLast = [&](const auto& is) {
+            return std::find_if(std::reverse_iterator(secret), std::reverse_iterator(first), is).base();
+        };
+        if (isDialog) first = behindLast(opensSignIn) != first ? behindLast(opensSignIn) : behindLast(presses);
         notes.push_back(
             "left out the sign-in: a run begins behind it, and stops where the person isn't signed in");
         const auto leadsThere = [&](const RecordedStep& step) {
@@ -100,8 +103,14 @@ void leaveOutSignIns(entries& path, notes& notes) {
         while (goesOn && first != path.begin() && leadsThere(*std::prev(first))) first--;
         const auto at = path.erase(first, next);
         if (!goesOn) continue;
-        // Who is signed in gets there at once.
-        if (at != path.begin() && SameAddress(std::prev(at)->After, page))
+        const bool isLed = at != path.begin() && SameAddress(std::prev(at)->After, page);
+        const auto pressed = std::find_if(at, path.end(), presses);
+        // Who is signed in gets there at once. What led only to the sign-in may have been pressed again behind
+        // it.
+        if (isLed && presses(*std::prev(at)) && pressed != path.end() && pressed->Name == std::prev(at)->Name &&
+            pressed->Context == std::prev(at)->Context && SameAddress(std::prev(at)->Before, behind))
+            path.erase(std::prev(at));
+        else if (isLed)
             std::prev(at)->After = behind;
         else
             path.insert(at, {.Action = "open", .Text = behind, .After = behind});

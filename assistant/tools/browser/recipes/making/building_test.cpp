@@ -157,6 +157,15 @@ TEST(RecipeBuilding, KeepsWhatCameBeforeASignIn) {
                              password, leadingTo("/seats", click("Log in")), click("Window seat")},
                             {{"to", "Goa"}})),
               R"(Type {{to}} into input/text "To"; Press button "Book" > /seats; Press button "Window seat")");
+    // Back where it was asked for, it is pressed again. A dialog may ask for the name first.
+    EXPECT_EQ(stepsOf(build({type("To", "Goa"), leadingTo("/login", click("Book")), password,
+                             leadingTo("/", click("Log in")), leadingTo("/seats", click("Book"))},
+                            {{"to", "Goa"}})),
+              R"(Type {{to}} into input/text "To"; Press button "Book")");
+    EXPECT_EQ(stepsOf(build({type("To", "Goa"), click("Sign in"), type("Email", "ann@a.test"), click("Next"),
+                             password, click("Log in"), click("Book")},
+                            {{"to", "Goa"}})),
+              R"(Type {{to}} into input/text "To"; Press button "Book")");
 }
 
 TEST(RecipeBuilding, NamesParamsAfterTheirFields) {

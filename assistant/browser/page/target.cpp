@@ -67,7 +67,7 @@ std::vector<SnapItem> candidates(base::Context& ctx, PageCore& page, const Searc
 // "Show 40 results" is the same button when there are 12. "Book for 240 EUR" is another one when it costs more,
 // and so are "18:30" and "14 May" when they come to say something else.
 std::string withoutCounts(std::string name) {
-    static const RE2 onlyTimes(R"(\P{L}*\d[:.]\d\d\P{L}*)");
+    static const RE2 onlyTimes(R"(\P{L}*\d[:.h]\d\d\P{L}*)");
     if (RE2::FullMatch(name, onlyTimes)) return name;
     // Not "SEE 40 RESULTS" nor "NOW 59 SEC", which count, nor the clock behind a price.
     static const std::string
@@ -75,11 +75,15 @@ std::string withoutCounts(std::string name) {
         currency =
             "(?:AED|AUD|BRL|CAD|CHF|CNY|CZK|DKK|GBP|HKD|HUF|IDR|ILS|INR|JPY|KRW|MXN|MYR|NOK|NZD|PHP|PLN|"
             "RON|SAR|SEK|SGD|THB|TRY|TWD|USD|VND|ZAR|TL|Ft|(?i:rs|kr|lei|eur|euros?|dollars?|pounds?))",
+        // In English, German, French, Spanish and Italian.
         month =
-            "(?i:jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|"
-            "oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)",
-        moment = R"(\d+(?:st|nd|rd|th)?\s+)" + month + R"(\b|\b)" + month +
-                 R"(\.?\s+\d+|\d\d?(?::\d\d)?\s?(?i:[ap]\.?m)\b)";
+            "(?i:jan(?:uary?|vier|v)?|enero|ene|gennaio|gen|feb(?:ruary?|rero|braio)?|f[ée]vr(?:ier)?|"
+            "mar(?:ch|s|zo)?|märz|mrz|apr(?:ile?)?|avr(?:il)?|abr(?:il)?|may|mai|mayo|maggio|mag|"
+            "june?|juni|juin|junio|giugno|giu|july?|juli|juil(?:let)?|julio|luglio|lug|"
+            "aug(?:ust)?|août|agosto|sept?(?:i?embre|ember)?|settembre|o[ck]t(?:ober|obre|ubre)?|ottobre|ott|"
+            "nov(?:i?embre|ember)?|de[cz](?:ember)?|déc(?:embre)?|dic(?:i?embre)?)",
+        moment = R"(\d+(?:st|nd|rd|th|er|\.)?\s+(?:de\s+)?)" + month + R"(\b|\b)" + month +
+                 R"(\.?\s+\d+|\d\d?(?::\d\d)?\s?(?i:[ap]\.?m)\b|\d{4}-\d\d-\d\d|^\d\d?:\d\d\b)";
     static const RE2 told(R"(((?:\p{Sc}|\b)" + currency + R"()\.?\s*)" + amount + "|" + amount +
                           R"((?:\s*(?:[A-Z]{0,3}\p{Sc}|)" + currency +
                           R"(\b|(?i:zł|kč|руб)|[元円원])|[.,][-–])|)" +

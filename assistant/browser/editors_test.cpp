@@ -56,6 +56,10 @@ TEST_F(Editors, TakeLinesAsLines) {
          R"(<div id=e contenteditable translate=no spellcheck=false><h2>Old</h2><p>one</p></div>
             <script>const read = () => e.innerText</script>)",
          "#e", "Dress warmly.\nRow in pairs.\n- Rest", "Dress warmly.\nRow in pairs.\n- Rest\nSmile.\nGo."},
+        {"a chat, in a page that wants no translation",
+         R"(<script>document.documentElement.translate = false</script><p>Ann: Are you coming?</p>
+            <div id=e contenteditable spellcheck=false>Old</div><script>const read = () => e.innerText</script>)",
+         "#e", "Dress warmly.\nRow in pairs.\n- Rest", "Dress warmly.\nRow in pairs.\n- Rest\nSmile.\nGo."},
         {"a plain field", "<textarea id=e>Old</textarea><script>const read = () => e.value</script>", "#e",
          "Dress warmly.\nRow in pairs.\n- Rest", "Dress warmly.\nRow in pairs.\n- Rest\nSmile.\nGo."},
     };

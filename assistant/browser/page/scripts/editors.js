@@ -133,7 +133,8 @@ const isKeyhole = (field) =>
 // An editor for pages may also want neither a translation nor a check of its words, but it has paragraphs.
 const hasParagraphs = (field) => Boolean(field.querySelector("p, li, h1, h2, h3, [data-slate-node]"));
 const editsCode = (field) =>
-  isKeyhole(field) || (field.isContentEditable && !field.translate && !field.spellcheck && !hasParagraphs(field));
+  isKeyhole(field) ||
+  (field.isContentEditable && attribute(field, "translate") === "no" && !field.spellcheck && !hasParagraphs(field));
 
 // The box in which it draws the text. A cell of a notebook may be one line high.
 const drawnEditor = (field) =>

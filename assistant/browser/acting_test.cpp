@@ -425,6 +425,8 @@ TEST_F(Acting, ReadsAllThatAFieldHolds) {
     Show("<p>Edit</p><textarea>" + article + "</textarea><input readonly value='" + link + "'><p>Save</p>");
     EXPECT_EQ(Page().Text(Ctx, "textarea", 0).value(), article);
     EXPECT_EQ(Page().Text(Ctx, "", 0).value(), "Edit\n" + article + "\n" + link + "\nSave");
+    Show("<table><tr><td><textarea>Tea</textarea><td>3</table>");
+    EXPECT_EQ(Page().Text(Ctx, "", 0).value(), "Tea | 3");
 }
 
 TEST_F(Acting, ReadsThePage) {

@@ -35,7 +35,7 @@ function readable(top, { folded = true, view = null } = {}) {
     const style = styleOf(element);
     if (style.display === "none") return;
     const isWhole = folded && /^(textarea|input)$/.test(tag) && !secretKind(element) && isVisible(element);
-    if (isWhole && tag === "textarea") {
+    if (isWhole && tag === "textarea" && element.value.includes("\n")) {
       // With its lines, the empty ones too: whoever changes a part of it types all of it anew.
       endLine();
       if (element.value.trim()) lines.push(element.value);

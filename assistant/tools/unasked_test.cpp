@@ -154,6 +154,8 @@ TEST_F(Unasked, WhereTheSandboxCannotGoThePersonIsAsked) {
     EXPECT_THAT(Run("sh look"), StartsWith(Workspace));
     EXPECT_EQ(Asked(), "");
     Outside("chown 1:1 . && chmod 700 .");
+    EXPECT_THAT(Run("sh look", true), HasSubstr("retry without sandbox"));
+    EXPECT_EQ(Asked(), "");
     EXPECT_THAT(Run("sh look"), StartsWith(Workspace));
     EXPECT_THAT(Asked(), HasSubstr("sh look"));
 }
@@ -233,7 +235,6 @@ TEST_F(Unasked, TenErrandsAnswerAsInATerminal) {
                printf '  def test(self): tempfile.TemporaryFile().write(b"x")\n'       >>test_a.py &&
                mkdir .docker && echo FROM scratch >.docker/Dockerfile && echo KEY=secret >.env &&
                mkdir -p .venv/bin && ln -s /usr/bin/env .venv/bin/python3)sh");
-    ;
     Use(Mode::Default);
     for (const std::string errand : {
              R"sh(python3 -c "import json; print(sum(json.load(open('data.json'))['a']))")sh",
@@ -241,9 +242,7 @@ TEST_F(Unasked, TenErrandsAnswerAsInATerminal) {
              "python3 -m unittest -q 2>&1 | tail -1",
              "sh test.sh",
              // As pytest and vite look at each file
-             "python3 -c \"import os; print([os.path.isfile(f) and open(f).close() for f in os.listdir() if "
-             "f[:3] "
-             "== '.en'])\"",
+             R"sh(python3 -c "import os; print([open(f).close() for f in os.scandir() if f.is_file()])")sh",
              "bash -c 'find . -name \"D*\" 2>&1'",  // as linters do, which fail at a folder that is closed
              "sed -n 2p data.csv",
              "awk -F, '{ s += $2 } END { print s }' data.csv",

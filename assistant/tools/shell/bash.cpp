@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "assistant/prechecked.h"
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/shell/background_shells.h"
 #include "assistant/tools/shell/classification.h"
@@ -26,7 +27,11 @@ std::optional<ToolResult> leaveVanishedFolder(const ToolContext& at) {
     };
 }
 
-class bashTool : public Tool, public Classifier, public AlwaysAsks, public assistant::ScopedTool {
+class bashTool : public Tool,
+                 public Classifier,
+                 public AlwaysAsks,
+                 public assistant::Prechecked,
+                 public assistant::ScopedTool {
 public:
     explicit bashTool(BashOptions options) : options(std::move(options)) {}
 
@@ -80,6 +85,19 @@ public:
         return call;
     }
 
+    base::Result<> Precheck(const ToolContext& at, const Arguments& arguments) const override {
+        if (!wantsSandbox(arguments) || OptionalBool(arguments, "run_in_background")) return {};
+        if (!sandboxAvailable())
+            return base::Error(
+                "sandboxing is not available on this platform, so this command was not run; retry without "
+                "sandbox and it will ask for approval instead");
+        if (!SandboxReaches(at.Shell()))
+            return base::Error(
+                "the sandbox can't enter this folder, which only another user may, so this command was "
+                "not run; retry without sandbox and it will ask for approval instead");
+        return {};
+    }
+
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
                                      const Arguments& arguments) override {
         // Trimmed, as it was judged: after a no-break space, "/bin/ls" is a program in the shell's folder.
@@ -89,16 +107,9 @@ public:
         if (auto left = leaveVanishedFolder(at)) return *std::move(left);
         if (OptionalBool(arguments, "run_in_background")) return startInBackground(command, at, arguments);
 
-        const bool sandboxed = wantsSandbox(arguments);
-        if (sandboxed && !sandboxAvailable())
-            return base::Error(
-                "sandboxing is not available on this platform, so this command was not run; retry without "
-                "sandbox and it will ask for approval instead");
-        if (sandboxed && !SandboxReaches(at.Shell()))
-            return base::Error(
-                "the sandbox can't enter this folder, which is closed to all but another user, so this command "
-                "was not run; retry without sandbox and it will ask for approval instead");
-        return RunInForeground(ctx, at, command, {.TimeLimit = options.TimeLimit, .Sandboxed = sandboxed});
+        TRY(Precheck(at, arguments));
+        return RunInForeground(ctx, at, command,
+                               {.TimeLimit = options.TimeLimit, .Sandboxed = wantsSandbox(arguments)});
     }
 
 private:

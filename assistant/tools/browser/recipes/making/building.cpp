@@ -28,6 +28,12 @@ const re2::LazyRE2 closesCover{
     R"((?i)^\W*(close( banner| panel| dialog)?|no,? thanks|not now|maybe later|dismiss|skip for now|×|✕|x|)"
     R"(accept essential( only)?|reject non-essential|essential only|necessary only)\W*$)"};
 
+// Who gets the goods, and where.
+const re2::LazyRE2 addressField{
+    R"((?i)^\W*name\W*$|\b((first|last|middle|full|given|family) ?name|surname|e-?mail|phone|mobile|address|)"
+    R"(street|house|flat|apartment|floor|town|city|village|district|county|state|province|region|country|)"
+    R"(post ?code|postal|zip)\b)"};
+
 // What was done since the message for which those values were given. The errands before it would be done again.
 entries errandOf(const entries& log, const RecipeParamValues& values) {
     const auto holds = [&](auto first, const RecipeParamValue& value) {
@@ -117,14 +123,28 @@ void leaveOutSignIns(entries& path, notes& notes) {
     }
 }
 
-entries withoutThePersons(const entries& path, notes& notes) {
-    const auto payment = std::find_if(path.begin() + 1, path.end(), [](const RecordedStep& step) {
+// The page with the payment may ask first where the goods go to. Nothing after a press there is kept: it may
+// have ordered.
+entries pathToPayment(const entries& path, notes& notes) {
+    auto step = std::find_if(path.begin() + 1, path.end(), [](const RecordedStep& step) {
         return In(PathOf(step.Before), pattern::PaymentPage);
     });
-    if (payment != path.end()) notes.push_back("left out what was done on the payment page");
+    entries kept(path.begin(), step);
+    std::vector<std::string> address;
+    for (; step != path.end() && step->Action == "type"; step++) {
+        if (!In(step->Name, addressField)) continue;
+        address.push_back(text::Quote(step->Name));
+        kept.push_back(*step);
+    }
+    if (kept.size() < path.size())
+        notes.push_back("left out what was done on the payment page" +
+                        (address.empty() ? "" : ", but for " + text::Join(address, ", ")));
+    return kept;
+}
 
+entries withoutThePersons(const entries& path, notes& notes) {
     entries kept;
-    for (const auto& step : std::span(path.begin(), payment)) {
+    for (const auto& step : pathToPayment(path, notes)) {
         if (step.Action == "answer") {
             notes.push_back(
                 fmt::format("the page asked {} and was answered {}: a run stops there for the answer",
@@ -220,7 +240,13 @@ base::Result<> leaveOut(const std::vector<int>& numbers, std::vector<RecipeStep>
     return {};
 }
 
-void addParams(const RecipeParamValues& values, Recipe& recipe, notes& notes) {
+bool wasUsed(const RecipeParamValue& param, const entries& log) {
+    const auto isIt = [&](std::string_view text) { return text::EqualFold(text::Trim(text), param.Value); };
+    return std::ranges::any_of(
+        log, [&](const RecordedStep& step) { return isIt(step.Text) || isIt(step.Choose) || isIt(step.Name); });
+}
+
+void addParams(const RecipeParamValues& values, const entries& log, Recipe& recipe, notes& notes) {
     for (const auto& value : values) {
         auto& param = recipe.Params.emplace_back(declare(value));
         if (isOnlyChosen(param, recipe.Steps)) param.Default = param.Example;
@@ -228,8 +254,10 @@ void addParams(const RecipeParamValues& values, Recipe& recipe, notes& notes) {
     const auto used = recipe.UsedParams();
     std::erase_if(recipe.Params, [&](const RecipeParam& param) {
         if (std::ranges::count(used, param.Name) > 0) return false;
+        const auto value = std::ranges::find(values, param.Name, &RecipeParamValue::Name);
         notes.push_back(fmt::format(
-            "param {} was not typed or chosen anywhere, so it is not part of the recipe", param.Name));
+            "param {} was {}, so it is not part of the recipe", param.Name,
+            wasUsed(*value, log) ? "used only in what was left out" : "not typed or chosen anywhere"));
         return true;
     });
 }
@@ -265,7 +293,7 @@ base::Result<BuiltRecipe> BuildRecipe(const std::vector<RecordedStep>& log, cons
              .Text = "Check the details, choose how to pay and pay; hand back when you are done.",
              .Title = HandOverTitle});
     TRY(leaveOut(request.LeaveOut, recipe.Steps));
-    addParams(values, recipe, notes);
+    addParams(values, log, recipe, notes);
     return built;
 }
 

@@ -407,6 +407,63 @@ TEST_F(Recipes, AskForAnEditorThatHasOnlyItsTextForAName) {
     }
 }
 
+// Two editors without a name, behind more links than a stop lists, on a page with a price.
+TEST_F(Recipes, SendNoFormWithoutTheTextThatTheyStoppedFor) {
+    std::string page = "<p>Stamps: $5</p>";
+    for (int i = 0; i < 40; i++) page += fmt::format("<a href='#{0}'>Folder {0}</a> ", i);
+    page +=
+        "<label>To <input></label><div contenteditable></div><button>Bold</button><div contenteditable></div>"
+        "<button onclick=\"did([...document.querySelectorAll('input, [contenteditable]')].map((each) => "
+        "each.value ?? each.innerText).join())\">Send</button>";
+    Open(page);
+    Call("browser_type", R"({"name": "To", "text": "Ann"})");
+    Call("browser_type", R"({"selector": "[contenteditable]", "text": "Tea?"})");
+    Call("browser_type", R"({"selector": "button + [contenteditable]", "text": "Yours"})");
+    Call("browser_click", R"({"name": "Send"})");
+    EXPECT_EQ(Did(), "Ann,Tea?,Yours");
+    Call("browser_save_recipe",
+         R"({"title": "Mail", "params": {"to": "Ann", "message": "Tea?", "end": "Yours"}})");
+
+    auto stop = Call("browser_run_recipe",
+                     R"({"name": "mail", "params": {"to": "Bob", "message": "Rain,\nstay in.", "end": "M."}})");
+    EXPECT_THAT(stop, HasSubstr("stay in. into the editable that has no name (1 of 2).\n"));
+    EXPECT_THAT(stop, HasSubstr("\nIt is this one:\n["));
+    const auto first = MarkOf(stop, "editable");
+    const auto type = [&](const std::string& mark, const std::string& text) {
+        Call("browser_type", fmt::format(R"({{"mark": {}, "text": "{}"}})", mark, text));
+    };
+    // Neither alone, nor with a press on the field, nor after something else was typed.
+    const std::string alone = R"({"resume": true})",
+                      press = R"({"resume": true, "choice": [{"mark": )" + first + "}]}";
+    for (const std::string& resume : {alone, press, alone}) {
+        EXPECT_THAT(Call("browser_run_recipe", resume), StartsWith("error: step 3 is not done: "));
+        Call("browser_type", R"({"name": "To", "text": "Bob"})");
+    }
+    EXPECT_EQ(Did(), "");
+    type(first, "Rain.");
+    stop = Call("browser_run_recipe", R"({"resume": true})");
+    EXPECT_THAT(stop, HasSubstr("that has no name (2 of 2).\n"));
+    EXPECT_NE(MarkOf(stop, "editable"), first);
+    EXPECT_THAT(Call("browser_run_recipe", R"({"resume": true})"), HasSubstr("go on with from=5"));
+    EXPECT_THAT(Call("browser_run_recipe", R"({"resume": true, "from": 5})"), HasSubstr("It reached the end"));
+    EXPECT_EQ(Did(), "Bob,Rain.,");
+
+    // Saved by a version that did not note the place.
+    const std::vector<assistant::RecipeStep> older = {
+        {.Action = "decide", .Ask = "Type Hi into the editable that has no name"},
+        {.Action = "click", .Name = "Send"}};
+    EXPECT_THAT(run(page, older), HasSubstr("\nIt is one of these:\n["));
+    EXPECT_THAT(Call("browser_run_recipe", alone), StartsWith("error: step 2 is not done: "));
+
+    // Past the first on purpose: the second is asked for all the same.
+    Call("browser_run_recipe", R"({"name": "mail", "params": {"to": "Bob", "message": "Rain", "end": "M."}})");
+    stop = Call("browser_run_recipe", R"({"resume": true, "from": 4})");
+    EXPECT_THAT(stop, HasSubstr("that has no name (2 of 2).\n"));
+    type(MarkOf(stop, "editable"), "M.");
+    Call("browser_run_recipe", R"({"resume": true})");
+    EXPECT_EQ(Did(), "Bob,,M.");
+}
+
 // Each page is worked by hand once, kept as a recipe, and worked by that: as it was, or after it has changed.
 TEST_F(Recipes, DoAgainWhatWasDoneAndPressNothingElse) {
     const std::string

@@ -27,12 +27,22 @@ function titlesOf(field) {
   return titles.filter(Boolean);
 }
 
+// As an editor without a label is, which is called by its text.
+function isNameless(field) {
+  const name = nameOf(field);
+  return !name || (/^(editable|textbox)$/.test(roleOf(field)) && name === cut(tidy(textOf(field)), 120, "…"));
+}
+
 // `place`: "2 of 3", of fields. `under`: a title that none of the others has. A row that begins as another does tells
 // nothing.
 function apartFromTwins(field) {
   const fill = isField(field) && declaredRole(field) !== "radio";
   const target = { name: nameOf(field), role: roleOf(field), fixed: true, fill };
-  const twins = findByName({ ...target, option: "" })?.matches.map(({ ref }) => byRef(ref)) ?? [];
+  const isLikeIt = (each) => isField(each) && roleOf(each) === target.role && isNameless(each);
+  const twins =
+    fill && isNameless(field)
+      ? controlsIn().filter(isLikeIt)
+      : (findByName({ ...target, option: "" })?.matches.map(({ ref }) => byRef(ref)) ?? []);
   const at = twins.indexOf(field);
   if (at < 0 || twins.length < 2) return {};
   const titles = twins.map(titlesOf);

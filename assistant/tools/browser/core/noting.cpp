@@ -27,17 +27,6 @@ RoleAndName elementOf(const browser::Identity& before, const browser::Acted& act
     return {acted.Role, acted.Name};
 }
 
-// As an editor without a label is, whose next text will be another one.
-bool isCalledByItsText(const browser::Identity& field) {
-    if ((field.Role != "editable" && field.Role != "textbox") || field.Value.empty()) return false;
-    constexpr std::string_view cut = "…";
-    std::string_view name = field.Name, value = field.Value;
-    const bool isCut = name.ends_with(cut) || value.ends_with(cut);
-    for (auto* text : {&name, &value})
-        if (text->ends_with(cut)) text->remove_suffix(cut.size());
-    return name == value || (isCut && (name.starts_with(value) || value.starts_with(name)));
-}
-
 void noteFill(const Deed& deed, const browser::Identity& before, const browser::Acted& acted,
               RecordedStep& step) {
     if (isChoice(before, acted)) {
@@ -47,7 +36,7 @@ void noteFill(const Deed& deed, const browser::Identity& before, const browser::
     step.Action = "type";
     step.Text = deed.Text;
     step.Add = deed.Target.Add;
-    if (isCalledByItsText(before)) step.Name.clear();
+    if (IsCalledByItsText(before.Role, before.Name, before.Value)) step.Name.clear();
     const bool pickedByItself = deed.Choose.empty() && !LooksLikeDate(deed.Text);
     step.Choose = pickedByItself ? acted.Picked : deed.Choose;
     step.Whole = acted.Role.starts_with("select") && text::EqualFold(acted.Value, text::Trim(deed.Text));
@@ -71,6 +60,9 @@ RecordedStep RecordOf(const Deed& deed, const browser::Identity& before, const b
         .Template = deed.Template,
         .Decision = deed.Decision,
     };
+    // By its text it is found without them.
+    if (deed.Kind != DeedKind::Fill && IsCalledByItsText(before.Role, before.Name, before.Value))
+        step.Place = step.Under = "";
     switch (deed.Kind) {
     case DeedKind::Press:
     case DeedKind::Fill:
@@ -101,6 +93,15 @@ RecordedStep RecordOf(const Deed& deed, const browser::Identity& before, const b
         return step;
     }
     return step;
+}
+
+bool IsCalledByItsText(std::string_view role, std::string_view name, std::string_view value) {
+    if ((role != "editable" && role != "textbox") || value.empty()) return false;
+    constexpr std::string_view cut = "…";
+    const bool isCut = name.ends_with(cut) || value.ends_with(cut);
+    for (auto* text : {&name, &value})
+        if (text->ends_with(cut)) text->remove_suffix(cut.size());
+    return name == value || (isCut && (name.starts_with(value) || value.starts_with(name)));
 }
 
 std::string TickWord(std::string_view value) {

@@ -3,9 +3,11 @@
 #include <fmt/format.h>
 
 #include "assistant/tools/browser/core/admission.h"
+#include "assistant/tools/browser/core/noting.h"
 #include "assistant/tools/browser/core/report.h"
 #include "assistant/tools/browser/core/steps.h"
 #include "assistant/tools/browser/recipes/making/patterns.h"
+#include "assistant/tools/browser/recipes/making/templates.h"
 #include "assistant/tools/browser/recipes/making/values.h"
 #include "base/text.h"
 
@@ -56,6 +58,17 @@ std::vector<std::string> choicesAmong(const std::vector<browser::SnapItem>& item
     return lines;
 }
 
+// Those that the step may mean, by the one name that they have: none.
+std::vector<std::string> namelessAmong(const std::vector<browser::SnapItem>& items, const AskedDeed& asked) {
+    std::vector<std::string> lines;
+    for (const auto& item : items)
+        if (item.Role == asked.Role &&
+            (item.Name.empty() || IsCalledByItsText(item.Role, item.Name, item.Value)))
+            lines.push_back(item.Line());
+    if (asked.At > 0 && asked.At <= asked.Of && asked.Of == std::ssize(lines)) return {lines[asked.At - 1]};
+    return lines;
+}
+
 std::string decisionView(base::Context& ctx, browser::Page& page, const RecipeStep& decide) {
     base::Context brief(ctx, 6s);
     const auto snapshot = page.Snapshot(brief, {.Limit = 400});
@@ -63,6 +76,10 @@ std::string decisionView(base::Context& ctx, browser::Page& page, const RecipeSt
 
     auto view = fmt::format("Now at {} ({}).", text::Quote(snapshot->Title), snapshot->URL);
     if (const auto preview = page.Preview(brief, 2600); !preview.empty()) view += "\nText: " + preview;
+    const auto asked = DeedAskedFor(decide);
+    if (const auto meant = namelessAmong(snapshot->Items, asked); !asked.Role.empty() && !meant.empty())
+        return view + (meant.size() == 1 ? "\nIt is this one:\n" : "\nIt is one of these:\n") +
+               text::Join(meant, "\n");
     auto lines = choicesAmong(snapshot->Items, decide.Options);
     view += lines.empty() ? "\nElements (act with mark=N):\n" : "\nThe choices (pick with mark=N):\n";
     if (lines.empty())

@@ -11,6 +11,7 @@ struct RecipeRun {
     ReplayStop Stop = ReplayStop::End;
     bool Resumed = false;  // Next has been moved on from that stop
     int StoppedLog = 0;    // the size of the action log at that stop
+    base::Time Stopped{};  // when that was
     std::vector<std::string> Deviated{};
     std::map<std::size_t, assistant::RecipeStep> Fixed{};
     bool Saved = false;  // with its repairs

@@ -7,6 +7,7 @@
 #include "assistant/tools/browser/core/shown.h"
 #include "assistant/tools/browser/recipes/live_driver.h"
 #include "assistant/tools/browser/recipes/making/naming.h"
+#include "assistant/tools/browser/recipes/making/templates.h"
 #include "assistant/tools/browser/recipes/recipes.h"
 #include "assistant/tools/browser/recipes/run.h"
 #include "assistant/tools/browser/recipes/texts.h"
@@ -108,6 +109,7 @@ public:
         run->Take(outcome);
         run->Elapsed += took;
         run->StoppedLog = Chat.Log.Size(Chat.SessionID);
+        run->Stopped = base::Time::Now();
         const auto report = run->Report(outcome, pressed, took) + "\n" + run->UpdateRecipe();
         return ToolResult{.Content = std::string(text::Trim(report))};
     }
@@ -134,15 +136,35 @@ private:
             return base::Error(fmt::format(
                 "no run of recipe {} to resume in this task; start it with its params", Quote(name)));
         // After a choice that could not be pressed, the next call must not skip one more step.
-        if (std::exchange(run->Resumed, true) && from <= 0) return run;
+        if (run->Resumed && from <= 0) return run;
         const auto stop = run->Stop;
-        auto& next = run->Next;
-        if (from > 0) next = std::min<std::size_t>(from - 1, run->Steps.size());
-        if (stop == Decide && next < run->Steps.size() && run->Steps[next].Action == "decide")
+        const auto stoppedAt = run->Next;
+        const auto goesOnAt = from > 0 ? std::min<std::size_t>(from - 1, run->Steps.size()) : stoppedAt;
+        const bool asks =
+            stop == Decide && goesOnAt < run->Steps.size() && run->Steps[goesOnAt].Action == "decide";
+        const auto deed = asks ? DeedAskedFor(run->Steps[goesOnAt]).Action : "";
+        if (!deed.empty() && goesOnAt == stoppedAt) TRY(checkDone(*run, deed));
+        run->Resumed = true;
+        auto& next = run->Next = goesOnAt;
+        if (!deed.empty() && goesOnAt != stoppedAt) return run;  // it has not been asked for yet
+        if (asks)
             Chat.Log.MarkDecisions(Chat.SessionID, run->StoppedLog, run->Recipe.Steps[next++]);
         else if ((stop == Deviation || stop == Check || stop == Refused) && from == 0)
             next++;
         return run;
+    }
+
+    // What follows may send the form, which must not go without what the run stopped for.
+    base::Result<> checkDone(const RecipeRun& run, const std::string& deed) const {
+        const auto isIt = [&](const RecordedStep& step) {
+            return step.At >= run.Stopped && step.Action == deed && (deed != "type" || step.Name.empty());
+        };
+        if (std::ranges::any_of(Chat.Log.All(Chat.SessionID), isIt)) return {};
+        const auto number = run.Next + 1;
+        return base::Error(fmt::format(
+            "step {} is not done: since the run stopped there, nothing was {}. Do it, then resume. If the page "
+            "shows it done, or it is not to be done, go on with from={}",
+            number, deed == "type" ? "typed into a field that has no name" : "attached", number + 1));
     }
 
     static base::Result<std::vector<std::string>> pressChoices(base::Context& ctx, LiveRecipeDriver& driver,

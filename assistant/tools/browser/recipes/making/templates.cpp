@@ -107,6 +107,11 @@ RecipeStep decision(const RecordedStep& step, const std::string& stableName) {
             .Options = options};
 }
 
+// What namelessStep and the one for a file write. The text to type may say anything.
+const re2::LazyRE2 asksForNameless{
+    R"((?s)^(?:(Type|Add) .*(?:into|to)|Press) the (\S+) that has no name(?: \((\d+) of (\d+)\))?(?: under ".*")?$)"};
+constexpr std::string_view asksForFile = "Attach the file that the task asks for to ";
+
 // Nothing would find that element again.
 RecipeStep namelessStep(const RecipeParamValues& params, const RecordedStep& step) {
     RecipeStep typed;
@@ -114,8 +119,8 @@ RecipeStep namelessStep(const RecipeParamValues& params, const RecordedStep& ste
     const auto deed = step.Action != "type" ? "Press"
                       : step.Add            ? fmt::format("Add {} to", typed.Text)
                                             : fmt::format("Type {} into", typed.Text);
-    const auto place =
-        step.Under.empty() ? "" : " under " + text::Quote(StableName(step.Under, params, NameOf::Field));
+    auto place = step.Place.empty() ? "" : fmt::format(" ({})", step.Place);
+    if (!step.Under.empty()) place += " under " + text::Quote(StableName(step.Under, params, NameOf::Field));
     return {.Action = "decide", .Ask = fmt::format("{} the {} that has no name{}", deed, step.Role, place)};
 }
 
@@ -130,8 +135,7 @@ RecipeStep TemplateStep(const RecipeParamValues& params, const RecordedStep& ste
         return keys;
     }
     if (step.Action == "attach")
-        return {.Action = "decide",
-                .Ask = fmt::format("Attach the file that the task asks for to {}, with browser_upload", name)};
+        return {.Action = "decide", .Ask = fmt::format("{}{}, with browser_upload", asksForFile, name)};
 
     if (name.empty()) return namelessStep(params, step);
 
@@ -171,6 +175,17 @@ RecipeStep TemplateStep(const RecipeParamValues& params, const RecordedStep& ste
     else if (step.Same > 1 && step.Context.find_first_of("0123456789") == std::string::npos)
         out.Near = beginningOf(step.Context);
     return out;
+}
+
+AskedDeed DeedAskedFor(const RecipeStep& decide) {
+    if (decide.Ask.starts_with(asksForFile)) return {.Action = "attach"};
+    AskedDeed asked;
+    std::string verb, at, of;
+    if (RE2::FullMatch(decide.Ask, *asksForNameless, &verb, &asked.Role, &at, &of) && !verb.empty())
+        asked.Action = "type";
+    asked.At = text::Parse<int>(at).value_or(0);
+    asked.Of = text::Parse<int>(of).value_or(0);
+    return asked;
 }
 
 std::string AddressCheck(const std::string& before, const std::string& after, const RecipeParamValues& params) {

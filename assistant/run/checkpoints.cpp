@@ -124,8 +124,6 @@ void CheckpointStore::Record(const Classification& call, const std::string& work
         if (!transfers) {
             recordLocked(*key);
             if (isCommand(call)) untouched.insert(*key);  // since this copy
-            if (call.Change != Classification::Change::Copied || call.Sources.empty()) continue;
-            if (auto* file = latestLocked(*key)) file->FromOutside = inFolder(workingDir, call.Sources[0]);
             continue;
         }
         // What is moved or copied there needs no copy; what it replaces does, also where that is the run's own:
@@ -147,11 +145,15 @@ void CheckpointStore::NoteResult(const Classification& call, const std::string& 
             {serversBegan, base::Time::Now(), std::string(text::CutBytes(given, maxArguments))});
     }
     if (!done || !isTransfer(call, workspace, workingDir)) {
+        const bool isCopy = done && call.Change == Classification::Change::Copied && !call.Sources.empty();
         for (const auto& path : paths) {
             const auto info = files::Stat(path);
             // What a command has moved there is no work of the run, and may be the only one.
             if (call.PathsOnlyTighten && info && info->Modified + clockStep < commandBegan) continue;
-            if (const auto key = KeyOf(workspace, path)) noteLocked(*key);
+            const auto key = KeyOf(workspace, path);
+            if (key) noteLocked(*key);
+            if (auto* file = key && isCopy ? latestLocked(*key) : nullptr)
+                file->FromOutside = inFolder(workingDir, call.Sources[0]);
             if (ReadLink(path).empty()) continue;
             if (const auto link = KeyOf(workspace, path, FinalLink::Keep)) noteLocked(*link);
         }

@@ -206,13 +206,20 @@ TEST_F(Checkpoints, KeepWhatWasCopiedFromElsewhereAndIsGoneThere) {
     store.Begin("", "");
     copy("../download", "invoice");
     copy("../logo", "logo");
+    const Classification mistaken{.Risk = Risk::Write,
+                                  .Paths = {"notes"},
+                                  .Sources = {"../nowhere"},
+                                  .Change = Classification::Change::Copied};
+    store.Record(mistaken, workspace);
+    store.NoteResult(mistaken, workspace, false);
+    change("notes", "written after all");
     ASSERT_TRUE(files::Remove(file("../download")) && files::Remove(file("../logo")));
     store.Finish();
     store.Begin("", "undo");
-    EXPECT_EQ(restore(), "restored logo; deleted ; skipped ; not kept invoice");
+    EXPECT_EQ(restore(), "restored logo; deleted notes; skipped ; not kept invoice");
     EXPECT_EQ(read("invoice") + read("logo"), "the only invoiceold");
     store.Finish();
-    EXPECT_EQ(restore(), "restored logo; deleted ; skipped ");
+    EXPECT_EQ(restore(), "restored notes logo; deleted ; skipped ");
     EXPECT_EQ(read("logo"), "new");
 }
 

@@ -149,7 +149,8 @@ base::Result<> LookAtFills(base::Context& ctx, PageCore& page, LastField last) {
     }
     for (const auto& [frame, answer] : *answers)
         if (const auto lost = whatWasLost(At(answer, "lost")); !lost.empty())
-            return base::Error(lost + ". Fill it again, and look what the page says about it");
+            return base::Error(lost +
+                               ". Look what the page says about it, and fill it again if it was not taken");
     return {};
 }
 

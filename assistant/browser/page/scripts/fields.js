@@ -225,9 +225,9 @@ async function commitNumber({ ref }) {
 }
 
 // Of several, each may have become a tag as soon as its comma had come. The last one still stands in the field.
-function othersOf(field, text) {
+function partsBefore(value, text) {
   const [last, ...others] = partsOf(text ?? "").reverse();
-  return others.length > 0 && plain(field.value ?? "") === plain(last) ? others : [];
+  return others.length > 0 && plain(value) === plain(last) ? others : [];
 }
 
 async function readBack({ ref, text }) {
@@ -239,7 +239,7 @@ async function readBack({ ref, text }) {
   const mayList = field.localName === "input" && !isSearchField(field) && amountsIn(value).length === 0;
   const parts = mayList ? partsOf(value) : [];
   const isCut = /^(input|textarea)$/.test(field.localName) && boxes.length === 0 && isCutShort(text ?? "", field.value);
-  const others = othersOf(field, text);
+  const others = partsBefore(value, text);
   const areTags = others.length > 0 && others.every((each) => isTagNow(each, field));
   const isSaid = () => areTags || (!isCut && (isStillSaid(text, value) || isCorrected(field, text)));
   const otherwise = Boolean(text && value) && !isSaid();

@@ -69,6 +69,8 @@ TEST(RecipeBuilding, FoldsPressesIntoSteps) {
         {{type("City", "J"), click("Jodhpur")}, R"(Type J into input/text "City"; Press button "Jodhpur")"},
         {{click("Departure"), click("December 14, 2026"), click("Return"), click("Sun, 20th of December")},
          R"(Type {{date}} into button "Departure"; Type {{back}} into button "Return")"},
+        {{click("Compose"), type("To", "Jaipur"), type("Subject", "Rain")},
+         R"(Press button "Compose"; Type {{from}} into input/text "To"; Type Rain into input/text "Subject")"},
         {{click("Jaipur 90 EUR")}, R"(Press button "{{from}} … EUR")"},
         {{click("Search"), click("Search")}, R"(Press button "Search")"},
         {{more, more}, R"(Press button "One more"; Press button "One more")"},

@@ -121,6 +121,10 @@ private:
         if (!typing || !mayHaveOpened(opener) || isOffer(opener)) return false;
         const bool takesText = typing->Role.starts_with("input/") || text::IsOneOf(typing->Role, entryRoles);
         if (!takesText || typing->Name == opener.Name || typing->Navigated()) return false;
+        // It opened a form, of which this is only the first field.
+        if (typing->Choose.empty() && at + 2 < log.size() && isOwn(log[at + 2], "type") &&
+            !isSameElement(*typing, log[at + 2]))
+            return false;
         if (IsPersonalField(*typing)) return false;  // under the opener's name, nothing would say that it is
         typing->Role = opener.Role;
         typing->Name = opener.Name;

@@ -495,6 +495,39 @@ TEST_F(ActingTools, CloseNoFormThatFloatsOverThePage) {
     EXPECT_EQ(Did(), "2030-05-02");
 }
 
+TEST_F(ActingTools, LeaveThePersonsKeysToTheFieldThatWasFilled) {
+    Open(R"~(<div role=dialog aria-modal=true style="position: fixed; inset: 10px; background: white">
+        <input aria-label=Name id=field> <button onclick="did('deleted')">Delete</button></div>)~");
+    const auto tab = Tab();
+    const auto presses = [&](const std::string& key, const std::string& text) {
+        tab->Key({.Type = "keyDown", .Key = key, .Code = key, .KeyCode = text[0], .Text = text});
+        tab->Key({.Type = "keyUp", .Key = key, .Code = key, .KeyCode = text[0]});
+    };
+    const auto comesTo = [&](const std::string& state) {
+        std::string now;
+        const auto isThere = [&] {
+            now = json::Write(
+                tab->Page().Evaluate(Ctx, "`${field.value} ${document.documentElement.dataset.did}`").value());
+            return now == json::Write(json::Value(state));
+        };
+        return test::Eventually(isThere) ? "" : now;
+    };
+    Call("browser_type", R"({"name": "Name", "text": "Ann"})");
+    presses("Enter", "\r");
+    presses("e", "e");
+    EXPECT_EQ(comesTo("Anne undefined"), "");
+
+    // Where they go themselves, the key is for that.
+    presses("Tab", "\t");
+    presses("Enter", "\r");
+    EXPECT_EQ(comesTo("Anne deleted"), "");
+    Host.HandBackSession("chat", "");
+
+    Call("browser_type", R"({"name": "Name", "text": "Bea"})");
+    Call("browser_sequence", R"({"steps": [{"action": "press", "name": "Delete", "text": "Enter"}]})");
+    EXPECT_EQ(comesTo("Bea deleted deleted"), "");
+}
+
 TEST_F(ActingTools, TellOfADownloadWithThePressThatBeganIt) {
     Site.On("GET", "/report", [](net::Request& request, net::ResponseWriter& out) {
         if (!request.Ctx.Sleep(std::chrono::milliseconds(400))) return;

@@ -154,7 +154,7 @@ function setValue({ ref, value }) {
 
 function focus({ ref }) {
   const field = fieldIn(byRef(ref));
-  field.focus();
+  stayAt(field);
   return { kept: holds(field, focused()) };
 }
 

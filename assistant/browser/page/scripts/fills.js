@@ -181,6 +181,21 @@ function leave(field) {
   wentTo = buttons.find(isNext) ?? buttons[0];
   wentTo?.focus({ preventScroll: true });
   if (focused() === field) field.blur();
+  if (wentTo && focused() === wentTo) expectPerson(wentTo);
+}
+
+// Who takes over now and presses Enter means the field, and not the button beside it, which may delete.
+function expectPerson(button) {
+  const wait = new AbortController();
+  const until = { capture: true, signal: wait.signal };
+  button.addEventListener("keydown", resume, until);
+  for (const type of ["keydown", "mousedown", "blur"]) button.addEventListener(type, () => wait.abort(), until);
+}
+
+// The next keys are meant for this one.
+function stayAt(element) {
+  leftLast = null;
+  element.focus();
 }
 
 // Keys that come next are meant for the field that was left only for a look.

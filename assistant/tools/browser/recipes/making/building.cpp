@@ -33,6 +33,7 @@ const re2::LazyRE2 addressField{
     R"((?i)^\W*name\W*$|\b((first|last|middle|full|given|family) ?name|surname|e-?mail|phone|mobile|address|)"
     R"(street|house|flat|apartment|floor|town|city|village|district|county|state|province|region|country|)"
     R"(post ?code|postal|zip)\b)"};
+const re2::LazyRE2 payersField{R"((?i)billing|\bcard)"};
 
 // What was done since the message for which those values were given. The errands before it would be done again.
 entries errandOf(const entries& log, const RecipeParamValues& values) {
@@ -132,7 +133,7 @@ entries pathToPayment(const entries& path, notes& notes) {
     entries kept(path.begin(), step);
     std::vector<std::string> address;
     for (; step != path.end() && step->Action == "type"; step++) {
-        if (!In(step->Name, addressField)) continue;
+        if (!In(step->Name, addressField) || In(step->Name, payersField)) continue;
         address.push_back(text::Quote(step->Name));
         kept.push_back(*step);
     }

@@ -127,18 +127,19 @@ TEST(RecipeBuilding, LeavesOutWhatIsThePersons) {
 TEST(RecipeBuilding, KeepsTheAddressThatThePaymentPageAsksFor) {
     auto card = type("Card number", "");
     card.Kind = "card";
-    const auto built =
-        build({leadingTo("/checkout", click("Go to checkout")), type("Full name", "Mira Rao"),
-               type("Town", "Pune"), type("Account number", "70012"), card, type("Month", "12"),
-               click("Confirm"), type("Street", "Lane 4")},
-              {{"name", "Mira Rao"}, {"town", "Pune"}, {"account", "70012"}, {"street", "Lane 4"}}, true);
+    const auto built = build(
+        {leadingTo("/checkout", click("Go to checkout")), type("Full name", "Mira Rao"), type("Town", "Pune"),
+         type("Postcode", "41 10"), type("Billing address", "Lane 9"), type("Account number", "70012"), card,
+         type("Month", "12"), click("Confirm"), type("Street", "Lane 4")},
+        {{"name", "Mira Rao"}, {"town", "Pune"}, {"account", "70012"}, {"street", "Lane 4"}}, true);
     EXPECT_EQ(stepsOf(built),
               R"(Press button "Go to checkout" > /checkout; )"
               R"(Type {{name}} into input/text "Full name"; Type {{town}} into input/text "Town"; )"
-              R"(Hand the page to you: Pay for your booking)");
+              R"(Type {{postcode}} into input/text "Postcode"; Hand the page to you: Pay for your booking)");
     EXPECT_THAT(
         built.Notes,
-        ElementsAre("left out what was done on the payment page, but for \"Full name\", \"Town\"",
+        ElementsAre("left out what was done on the payment page, but for \"Full name\", \"Town\", \"Postcode\"",
+                    "params named after their fields: postcode",
                     "param account was used only in what was left out, so it is not part of the recipe",
                     "param street was used only in what was left out, so it is not part of the recipe"));
 }

@@ -102,9 +102,9 @@ const RecipeParamValue* ParamFor(const RecordedStep& field, std::string_view val
     return own == params.end() ? ParamEqualTo(value, params) : &*own;
 }
 
-// The field's own name may say nothing where its label does.
+// The field's own name may say nothing where its label does. On the payment's page all is the person's.
 bool IsPersonalField(const RecordedStep& field) {
-    return text::IsOneOf(field.Role, proseRoles) ||
+    return text::IsOneOf(field.Role, proseRoles) || In(PathOf(field.Before), pattern::PaymentPage) ||
            IsPersonalParam(ParamNameFor(field.Field, field.Name), field.Text) ||
            In(ParamNameFor("", field.Name), personalName);
 }

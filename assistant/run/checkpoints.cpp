@@ -226,7 +226,8 @@ bool CheckpointStore::recordLocked(const std::string& key, Wanted wanted) {
     if (lost.contains(key)) return false;
     if (const auto* known = wanted == Wanted::Always ? nullptr : latestLocked(key)) {
         if (known->TooLarge) return false;
-        if (!ChangedSince(*known, files::Join(workspace, key))) return true;
+        // What was copied in from elsewhere may be the only one by now.
+        if (known->FromOutside.empty() && !ChangedSince(*known, files::Join(workspace, key))) return true;
     }
     const auto before = current->Files.size();
     base::Result<> saved;

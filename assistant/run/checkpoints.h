@@ -99,7 +99,8 @@ struct RunWork {
     bool HadServerAt(base::Time time, const std::string& path) const;
 };
 
-// Paths from the workspace, each in one list.
+// Paths from the workspace, each in one list. Only what came from elsewhere may be restored and not kept: as it
+// came.
 struct RestoreResult {
     std::vector<std::string> Restored;
     std::vector<std::string> Deleted;  // the run had created them

@@ -223,6 +223,28 @@ TEST_F(Checkpoints, KeepWhatWasCopiedFromElsewhereAndIsGoneThere) {
     EXPECT_EQ(read("logo"), "new");
 }
 
+// "Move the invoice from my downloads to here, and note that it is paid."
+TEST_F(Checkpoints, PutBackWhatWasCopiedFromElsewhereAndThenChanged) {
+    for (const auto* name : {"../invoice", "../receipt", "../template"}) write(name, "as it came");
+    store.Begin("", "");
+    for (const auto* name : {"invoice", "receipt"}) {
+        copy(fmt::format("../{}", name), name);
+        ASSERT_TRUE(files::Remove(file(fmt::format("../{}", name))));
+    }
+    copy("../template", "letter");
+    change("invoice", "paid");
+    change("invoice", "paid today");
+    remove("receipt");
+    change("letter", "Dear Sir");
+    store.Finish();
+    store.Begin("", "undo");
+    EXPECT_EQ(restore(), "restored invoice receipt; deleted letter; skipped ; not kept invoice receipt");
+    EXPECT_EQ(read("invoice") + ", " + read("receipt"), "as it came, as it came");
+    store.Finish();
+    restore();
+    EXPECT_EQ(read("invoice") + ", " + read("letter"), "paid today, Dear Sir");
+}
+
 TEST_F(Checkpoints, WhatWasMadeAndThenMovedIsNotToldAsPutBack) {
     store.Begin("", "");
     change("draft", "x");

@@ -108,6 +108,7 @@ base::Result<assistant::ToolResult> runWrapped(base::Context& ctx, const std::st
             oneByOne.size()));
     auto process = NewBashCommand(std::move(script), folder, Approval::Sandboxed);
     process.Environment.push_back("TMPDIR=" + scratch);
+    process.Environment.push_back("GOCACHE=" + scratch + "/go");  // even `go list` ends where it can't write
     const auto sandboxed = WrapCommandInSandbox(std::move(process), {.Workspace = folder,
                                                                      .Writable = {placeFile},
                                                                      .Scratch = scratch,

@@ -1,6 +1,7 @@
 #include "assistant/run/checkpoints.h"
 
 #include <fmt/format.h>
+#include <re2/re2.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 
@@ -335,8 +336,12 @@ bool RunWork::HadCommandAt(base::Time time) const {
 }
 
 bool RunWork::HadServerAt(base::Time time, const std::string& path) const {
+    // Some want a note's title, or the whole folder.
+    const auto name = files::Base(path), folder = files::Base(files::Folder(path));
+    const auto title = name.substr(0, name.size() - files::Extension(name).size());
+    const RE2 named(fmt::format(R"((^|\W)({}(\W|$)|{}/?"))", RE2::QuoteMeta(title), RE2::QuoteMeta(folder)));
     return std::ranges::any_of(ServerCalls, [&](const ServerCall& call) {
-        return isWithin(call.Began, call.Ended, time) && call.Arguments.contains(files::Base(path));
+        return isWithin(call.Began, call.Ended, time) && RE2::PartialMatch(call.Arguments, named);
     });
 }
 

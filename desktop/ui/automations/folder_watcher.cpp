@@ -209,9 +209,10 @@ FolderNews FolderWatcher::observe(const ScheduleState& task, const std::optional
             // run that was told only of such files, what it has made of them is no news: "a-en-en" would else
             // be told with the next delivery, and so on.
             const bool isKnown = watch.Names->contains(name) || (echo > 1 && comesOf(memory.Telling, name));
-            return task.LastWork && (task.LastWork->Made(files::Join(task.WatchedFolder(), name), modified) ||
+            const auto path = files::Join(task.WatchedFolder(), name);
+            return task.LastWork && (task.LastWork->Made(path, modified) ||
                                      (isKnown && (task.LastWork->HadCommandAt(modified) ||
-                                                  task.LastWork->HadServerAt(modified, name))));
+                                                  task.LastWork->HadServerAt(modified, path))));
         };
         memory.Settle(*found, *watch.Names, isOwn, echo, now);
         unsaved = true;

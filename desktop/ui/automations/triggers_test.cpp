@@ -203,22 +203,31 @@ TEST_F(folder, TellsNoRunOfItsOwnWorkAgainButOfWhatAnotherHandHasChanged) {
 // meanwhile.
 TEST_F(folder, WhatAToolServerDidToAFileIsNoNewsButWhatWasSavedMeanwhileIs) {
     const auto store = assistant::NewCheckpointStore(Path);
-    for (const auto* name : {"letter", "orders"}) Write(name);
-    EXPECT_EQ(ToldAfter(2), "letter\norders");
-    store->Begin("r", "work");
-    const assistant::Classification stamp{.Risk = assistant::Risk::Write,
-                                          .Network = true,
-                                          .Scope = "stamp",
-                                          .Shown = {{"document", Path + "/letter"}}};
-    store->Record(stamp, Path);
-    for (const auto* name : {"letter", "orders", "delivery"}) Write(name);
-    store->NoteResult(stamp, Path);
-    store->Finish();
-    Work = std::make_shared<assistant::RunWork>(store->LastWork());
-    Finish(ID);
+    const auto stamp = [&](const assistant::Arguments& arguments, const std::vector<std::string>& changed) {
+        store->Begin("r", "work");
+        const assistant::Classification call{
+            .Risk = assistant::Risk::Write, .Network = true, .Scope = "stamp", .Shown = arguments};
+        store->Record(call, Path);
+        for (const auto& name : changed) Write(name);
+        store->NoteResult(call, Path);
+        store->Finish();
+        Work = std::make_shared<assistant::RunWork>(store->LastWork());
+        Finish(ID);
+    };
+    for (const auto* name : {"letter.md", "orders"}) Write(name);
+    EXPECT_EQ(ToldAfter(2), "letter.md\norders");
+    stamp({{"document", Path + "/letter.md"}}, {"letter.md", "orders", "delivery"});
     EXPECT_EQ(ToldAfter(10), "delivery\norders");
     Finish(ID);
     EXPECT_FALSE(RunsAfter(20));
+
+    // Notes go by their titles, and some servers take a whole folder.
+    for (const auto& arguments : {assistant::Arguments{{"title", "letter"}}, {{"folder", Path + "/"}}}) {
+        Write("letter.md");
+        EXPECT_EQ(ToldAfter(2), "letter.md");
+        stamp(arguments, {"letter.md"});
+        EXPECT_FALSE(RunsAfter(20)) << json::Write(arguments);
+    }
 }
 
 // No record tells what a command makes: `for` and a converter name none of their results.

@@ -201,8 +201,9 @@ TEST_F(Bash, TheSandboxLetsItLookAndNothingElse) {
     EXPECT_THAT(Shell(connect, true), HasSubstr("socket: Operation not permitted"));
     EXPECT_THAT(Shell(R"(perl -e 'print socketpair(A, B, 1, $_, 0) ? "y" : "n" for 1, 2, 3')", true),
                 StartsWith("ynn"));
-    // go ends where it can't write down what it has found of a source.
-    EXPECT_THAT(Shell("mkdir $GOCACHE && echo found >$GOCACHE/a && cat $GOCACHE/a", true), StartsWith("found"));
+    // "go list" ends where it can't write down what it has found.
+    EXPECT_THAT(Shell("mkdir $GOCACHE && echo found >$GOCACHE/a && cat $GOCACHE/a # go list", true),
+                StartsWith("found"));
 }
 
 TEST_F(Bash, TheSandboxHidesWhatOtherChatsHavePrinted) {

@@ -108,7 +108,8 @@ base::Result<assistant::ToolResult> runWrapped(base::Context& ctx, const std::st
             oneByOne.size()));
     auto process = NewBashCommand(std::move(script), folder, Approval::Sandboxed);
     process.Environment.push_back("TMPDIR=" + scratch);
-    process.Environment.push_back("GOCACHE=" + scratch + "/go");  // even `go list` ends where it can't write
+    // It ends where it can't write down what it finds. All else would compile everything anew, each time.
+    if (command.contains("go list")) process.Environment.push_back("GOCACHE=" + scratch + "/go");
     const auto sandboxed = WrapCommandInSandbox(std::move(process), {.Workspace = folder,
                                                                      .Writable = {placeFile},
                                                                      .Scratch = scratch,

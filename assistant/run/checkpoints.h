@@ -111,7 +111,8 @@ struct RestoreResult {
     std::vector<std::string>
         Partly;  // back to what somebody else had made of them between two of the run's calls
     std::vector<std::string> Stayed;  // where the run had put them: something else is in their old place
-    // By the file: of what it held until now, where it had changed while a command was running.
+    // By the file: of what it held until now, where that may be the only one: it had changed while a command
+    // was running, or come from elsewhere and is gone there.
     std::map<std::string, std::string> Copies;
 };
 

@@ -245,6 +245,22 @@ TEST_F(Checkpoints, PutBackWhatWasCopiedFromElsewhereAndThenChanged) {
     EXPECT_EQ(read("invoice") + ", " + read("letter"), "paid today, Dear Sir");
 }
 
+// Its own steps are taken back without a record of what was there.
+TEST_F(Checkpoints, ARunThatTakesBackItsCopyFromElsewhereKeepsTheOnlyOne) {
+    write("../logo", "the only new one");
+    write("../photo", "new");
+    for (const auto* name : {"logo", "photo"}) write(name, "old");
+    store.Begin("", "");
+    copy("../logo", "logo");
+    copy("../photo", "photo");
+    ASSERT_TRUE(files::Remove(file("../logo")));
+    const auto done = store.Restore(store.List().at(0).ID, false).value();
+    EXPECT_EQ(read("logo") + read("photo"), "oldold");
+    ASSERT_THAT(done.Copies, ElementsAre(testing::Key("logo")));
+    store.Finish();
+    EXPECT_EQ(read(done.Copies.at("logo")), "the only new one");
+}
+
 TEST_F(Checkpoints, WhatWasMadeAndThenMovedIsNotToldAsPutBack) {
     store.Begin("", "");
     change("draft", "x");

@@ -170,8 +170,8 @@ bool CheckpointStore::restoring::takeBackContent(const CheckpointFile& file, con
     // It would be gone without a copy. Earlier versions also call "created" what a run had only moved there.
     if (created && there && there->IsRegular && there->Size > MaxCopy) return leave(out.NotKept, file);
     // Nor is the invoice removed that was copied in from the downloads and then deleted there.
-    if (created && there && !file.FromOutside.empty() && !files::LStat(file.FromOutside))
-        return leave(out.NotKept, file);
+    const bool isGoneThere = !file.FromOutside.empty() && !files::LStat(file.FromOutside);
+    if (created && there && isGoneThere) return leave(out.NotKept, file);
     const bool changed = ChangedSince(file, target);
     // Even when forced, the only copy of somebody else's work is not thrown away: a run that takes back its own
     // steps keeps none.
@@ -180,7 +180,8 @@ bool CheckpointStore::restoring::takeBackContent(const CheckpointFile& file, con
     const auto key = KeyOf(store.workspace, target, FinalLink::Keep);
     // What comes back is only noted where a run had made it: to undo that removes it.
     const bool records = store.current && !ownRun && key && there;
-    if (file.ByCommand && there && there->IsRegular && store.current && key) {
+    const bool mayBeOnlyOne = file.ByCommand || (ownRun && isGoneThere);
+    if (mayBeOnlyOne && there && there->IsRegular && store.current && key) {
         auto copy = store.copyLocked(*key);
         if (!copy) return fail(file, copy.error());
         out.Copies.emplace(file.Path, *std::move(copy));

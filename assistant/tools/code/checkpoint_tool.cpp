@@ -90,8 +90,8 @@ std::string describe(std::string_view id, const assistant::RestoreResult& done) 
             text::Join(done.Stayed, ", "));
     if (!done.Copies.empty()) {
         out +=
-            "\nThese had also changed while a command of that turn was running, by it or by the user at work. "
-            "Copies of what they held until now:";
+            "\nThese had also changed while a command of that turn was running, by it or by the user at work, "
+            "or had been copied from where they are gone by now. Copies of what they held until now:";
         for (const auto& [path, copy] : done.Copies) out += fmt::format("\n- {}: {}", path, copy);
         out += "\nTell the user, unless it was the command's work alone.";
     }

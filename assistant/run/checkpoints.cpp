@@ -225,10 +225,13 @@ CheckpointFile* CheckpointStore::latestLocked(const std::string& key) {
 
 bool CheckpointStore::recordLocked(const std::string& key, Wanted wanted) {
     if (lost.contains(key)) return false;
+    std::string left;  // by the run
     if (const auto* known = wanted == Wanted::Always ? nullptr : latestLocked(key)) {
         if (known->TooLarge) return false;
+        const bool isLeft = !ChangedSince(*known, files::Join(workspace, key));
         // What was copied in from elsewhere may be the only one by now.
-        if (known->FromOutside.empty() && !ChangedSince(*known, files::Join(workspace, key))) return true;
+        if (isLeft && known->FromOutside.empty()) return true;
+        if (isLeft) left = known->AfterSHA;
     }
     const auto before = current->Files.size();
     base::Result<> saved;
@@ -242,6 +245,7 @@ bool CheckpointStore::recordLocked(const std::string& key, Wanted wanted) {
             WarnIfFailed(kept, key);
         }
         if (current->Files.size() == before) return false;
+        current->Files.back().AfterSHA = left;
         // At once: a run that is killed can then be undone too.
         saved = saveLocked();
         WarnIfFailed(saved, current->ID);

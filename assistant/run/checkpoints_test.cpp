@@ -245,6 +245,23 @@ TEST_F(Checkpoints, PutBackWhatWasCopiedFromElsewhereAndThenChanged) {
     EXPECT_EQ(read("invoice") + ", " + read("letter"), "paid today, Dear Sir");
 }
 
+// Looked at by one command, and laid out by another, which doesn't name it.
+TEST_F(Checkpoints, TakeBackWhatWasCopiedFromElsewhereAndChangedByACommand) {
+    const Classification look{.Risk = Risk::Write, .Paths = {"data"}, .PathsOnlyTighten = true};
+    const Classification format{.Risk = Risk::Write, .PathsOnlyTighten = true};
+    write("../data", "as it came");
+    store.Begin("", "");
+    copy("../data", "data");
+    setDate("data", 1000);
+    store.Record(look, workspace);
+    store.NoteResult(look, workspace);
+    store.Record(format, workspace);
+    write("data", "laid out");
+    store.NoteResult(format, workspace);
+    store.Finish();
+    EXPECT_EQ(restore(), "restored ; deleted data; skipped ");
+}
+
 // Its own steps are taken back without a record of what was there.
 TEST_F(Checkpoints, ARunThatTakesBackItsCopyFromElsewhereKeepsTheOnlyOne) {
     write("../logo", "the only new one");

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <set>
 
+#include "assistant/tools/browser/core/cycle.h"
 #include "assistant/tools/browser/recipes/making/fields.h"
 #include "assistant/tools/browser/recipes/making/folding.h"
 #include "assistant/tools/browser/recipes/making/inference.h"
@@ -28,6 +29,7 @@ const re2::LazyRE2 closesCover{
     R"((?i)^\W*(close( banner| panel| dialog)?|no,? thanks|not now|maybe later|dismiss|skip for now|×|✕|x|)"
     R"(accept essential( only)?|reject non-essential|essential only|necessary only)\W*$)"};
 
+const re2::LazyRE2 accountField{R"((?i)\b(e-?mail|user|user ?name|login|phone|account)\b)"};
 // Who gets the goods, and where.
 const re2::LazyRE2 addressField{
     R"((?i)^\W*name\W*$|\b((first|last|middle|full|given|family) ?name|surname|e-?mail|phone|mobile|address|)"
@@ -85,6 +87,10 @@ void leaveOutSignIns(entries& path, notes& notes) {
         return step.Action == "click" || step.Action == "press";
     };
     const auto opensSignIn = [](const RecordedStep& step) { return In(step.Name, pattern::SignInPress); };
+    // Many sign-ins ask for it first, in a form or on a page of its own.
+    const auto asksWho = [](const RecordedStep& step) {
+        return step.Action == "type" && In(step.Name, accountField);
+    };
     for (auto secret = path.begin(); (secret = std::ranges::find_if(path, asks)) != path.end();) {
         const auto page = secret->Before;
         const auto isThere = [&](const RecordedStep& step) {
@@ -101,6 +107,10 @@ void leaveOutSignIns(entries& path, notes& notes) {
             return std::find_if(std::reverse_iterator(secret), std::reverse_iterator(first), is).base();
         };
         if (isDialog) first = behindLast(opensSignIn) != first ? behindLast(opensSignIn) : behindLast(presses);
+        if (first - path.begin() > 2 && first[-3].Action != "type" && asksWho(first[-2]) &&
+            (first[-1].Action == "press" || IsNextPress(first[-1].Name) || opensSignIn(first[-1])))
+            first -= 2;
+        const auto entrance = first->Before;
         notes.push_back(
             "left out the sign-in: a run begins behind it, and stops where the person isn't signed in");
         const auto leadsThere = [&](const RecordedStep& step) {
@@ -110,7 +120,7 @@ void leaveOutSignIns(entries& path, notes& notes) {
         while (goesOn && first != path.begin() && leadsThere(*std::prev(first))) first--;
         const auto at = path.erase(first, next);
         if (!goesOn) continue;
-        const bool isLed = at != path.begin() && SameAddress(std::prev(at)->After, page);
+        const bool isLed = at != path.begin() && SameAddress(std::prev(at)->After, entrance);
         const auto pressed = std::find_if(at, path.end(), presses);
         // Who is signed in gets there at once. What led only to the sign-in may have been pressed again behind
         // it.

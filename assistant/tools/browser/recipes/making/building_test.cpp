@@ -188,6 +188,22 @@ TEST(RecipeBuilding, KeepsWhatCameBeforeASignIn) {
                              password, click("Log in"), click("Book")},
                             {{"to", "Goa"}})),
               R"(Type {{to}} into input/text "To"; Press button "Book")");
+    EXPECT_EQ(stepsOf(build({type("To", "Goa"), click("Book"), type("Email", "ann@a.test"), click("Next"),
+                             password, click("Log in"), click("Window seat")},
+                            {{"to", "Goa"}})),
+              all + R"(Press button "Window seat")");
+    // So may a page of its own.
+    EXPECT_EQ(stepsOf(build({type("To", "Goa"), leadingTo("/login", click("Book")), type("Email", "ann@a.test"),
+                             leadingTo("/login/2", click("Next")), password,
+                             leadingTo("/seats", click("Log in")), click("Window seat")},
+                            {{"to", "Goa"}})),
+              R"(Type {{to}} into input/text "To"; Press button "Book" > /seats; Press button "Window seat")");
+    // What the errand itself asks for stays.
+    EXPECT_EQ(stepsOf(build({type("To", "Goa"), type("Email", "ann@a.test"), leadingTo("/login", click("Next")),
+                             password, leadingTo("/seats", click("Log in")), click("Window seat")},
+                            {{"to", "Goa"}})),
+              R"(Type {{to}} into input/text "To"; Type {{email}} into input/text "Email"; )"
+              R"(Press button "Next" > /seats; Press button "Window seat")");
 }
 
 TEST(RecipeBuilding, NamesParamsAfterTheirFields) {

@@ -57,6 +57,8 @@ std::string stepsOf(const BuiltRecipe& built) {
 TEST(RecipeBuilding, FoldsPressesIntoSteps) {
     auto more = click("One more");
     more.Changed = true;
+    auto picked = type("To", "Jaipur");
+    picked.Choose = "Jaipur";
     const RecipeParamValues params{{"from", "Jaipur"}, {"date", "2026-12-14"}, {"back", "2026-12-20"}};
     const std::pair<entries, std::string> cases[] = {
         {{click("Departure"), click("›"), click("›"), click("14"), click("Return"), click("20")},
@@ -71,6 +73,12 @@ TEST(RecipeBuilding, FoldsPressesIntoSteps) {
          R"(Type {{date}} into button "Departure"; Type {{back}} into button "Return")"},
         {{click("Compose"), type("To", "Jaipur"), type("Subject", "Rain")},
          R"(Press button "Compose"; Type {{from}} into input/text "To"; Type Rain into input/text "Subject")"},
+        {{click("Compose"), picked, type("Subject", "Rain")},
+         R"(Press button "Compose"; Type {{from}} into input/text "To" and pick "{{from}}" from its suggestions; )"
+         R"(Type Rain into input/text "Subject")"},
+        {{click("Compose"), type("To", "Jai"), click("Jaipur", "option"), type("Subject", "Rain")},
+         R"(Press button "Compose"; Type {{from}} into input/text "To" and pick "{{from}}" from its suggestions; )"
+         R"(Type Rain into input/text "Subject")"},
         {{click("Jaipur 90 EUR")}, R"(Press button "{{from}} … EUR")"},
         {{click("Search"), click("Search")}, R"(Press button "Search")"},
         {{more, more}, R"(Press button "One more"; Press button "One more")"},

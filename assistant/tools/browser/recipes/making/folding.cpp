@@ -34,6 +34,12 @@ bool mayHaveOpened(const RecordedStep& step) {
            !IsNextPress(step.Name);
 }
 
+// From the list that came for what was typed.
+bool picks(const RecordedStep& typing, const RecordedStep& press) {
+    const auto typed = text::Trim(typing.Text);
+    return typing.Choose.empty() && typed.size() >= 2 && ContainsFold(press.Name, typed);
+}
+
 // One of several offers: the fields that follow it are a form, not its inside.
 bool isOffer(const RecordedStep& step) {
     const auto about = step.Name + " " + step.Context;
@@ -122,8 +128,9 @@ private:
         const bool takesText = typing->Role.starts_with("input/") || text::IsOneOf(typing->Role, entryRoles);
         if (!takesText || typing->Name == opener.Name || typing->Navigated()) return false;
         // It opened a form, of which this is only the first field.
-        if (typing->Choose.empty() && at + 2 < log.size() && isOwn(log[at + 2], "type") &&
-            !isSameElement(*typing, log[at + 2]))
+        auto after = at + 2;
+        if (after < log.size() && isOwn(log[after], "click") && picks(*typing, log[after])) after++;
+        if (after < log.size() && isOwn(log[after], "type") && !isSameElement(*typing, log[after]))
             return false;
         if (IsPersonalField(*typing)) return false;  // under the opener's name, nothing would say that it is
         typing->Role = opener.Role;
@@ -141,9 +148,7 @@ private:
     bool typingThenSuggestion() {
         const auto& typing = log[at];
         const auto* pick = next("click");
-        const auto typed = text::Trim(typing.Text);
-        if (!pick || typing.Action != "type" || !typing.Choose.empty()) return false;
-        return typed.size() >= 2 && ContainsFold(pick->Name, typed) &&
+        return pick && typing.Action == "type" && picks(typing, *pick) &&
                keepAsTyping(at + 1, typing.Text, pick->Name);
     }
 

@@ -37,19 +37,25 @@ public:
     }
 
     Arguments WithoutSecrets(const Arguments& arguments) const override {
-        auto told = arguments;
-        const screen::AXStep typing{.Action = "type", .Value = OptionalString(arguments, "text")};
-        if (IntoPasswords(*control, "", {typing})[0]) told["text"] = assistant::HiddenSecret;
-        return told;
+        return known.Of(arguments, [&] {
+            auto told = arguments;
+            const screen::AXStep typing{.Action = "type", .Value = OptionalString(arguments, "text")};
+            if (IntoPasswords(*control, "", {typing})[0]) told["text"] = assistant::HiddenSecret;
+            return told;
+        });
     }
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
                                      const Arguments& arguments) override {
+        known.Forget(arguments);
         const auto words = TRY(RequiredString(arguments, "text"));
         const auto window = TRY(screen::Type(ctx, *control, words));
         return ToolResult{.Content = fmt::format("Typed {} characters{}{}.", text::CountRunes(words),
                                                  window.empty() ? "" : " into ", window)};
     }
+
+private:
+    mutable ToldArguments known;
 };
 
 class keyTool : public ScreenTool {

@@ -106,9 +106,27 @@ TEST_F(ComputerTools, NoPasswordIsShownOrKept) {
     }
     for (const auto& [app, hidden] : {std::pair(&bank, true), std::pair(&notes, false)}) {
         chat.Control->SetTarget(app->Title, app->PID);
-        EXPECT_EQ(isHidden("computer_type", R"({"text": "hunter2"})"), hidden) << app->Title;
+        EXPECT_EQ(isHidden("computer_type", fmt::format(R"({{"text": "hunter2 {}"}})", app->Title)), hidden);
     }
     EXPECT_THAT(desktop.Done(), testing::Each(StartsWith("switch on")));
+}
+
+TEST_F(ComputerTools, LookForPasswordsOnceForACall) {
+    auto& bank = desktop.Start("Bank");
+    auto& window = bank.AddWindow("Accounts");
+    window.AddField("Search");
+    chat.Control->SetTarget(bank.Title, bank.PID);
+    for (const auto& [tool, arguments] :
+         {std::pair("app_act", R"({"app": "Bank", "action": "type", "value": "4711"})"),
+          std::pair("computer_type", R"({"text": "4711"})")}) {
+        const auto shown = [&] { return json::Write(chat.Classify(tool, arguments).Shown); };
+        EXPECT_THAT(shown(), HasSubstr("4711"));
+        auto& pin = window.Add({.Role = "AXTextField", .Title = "PIN", .Subrole = "AXSecureTextField"});
+        EXPECT_THAT(shown(), HasSubstr("4711"));
+        chat.Call(tool, arguments);
+        EXPECT_THAT(shown(), testing::Not(HasSubstr("4711"))) << "the next call alike";
+        pin.Subrole = "";
+    }
 }
 
 TEST_F(ComputerTools, RefuseWithoutTouchingAnything) {

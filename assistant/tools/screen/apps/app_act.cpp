@@ -122,6 +122,19 @@ public:
     }
 
     Arguments WithoutSecrets(const Arguments& arguments) const override {
+        return told.Of(arguments, [&] { return withoutPasswords(arguments); });
+    }
+
+    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
+                                     const Arguments& arguments) override {
+        told.Forget(arguments);
+        const auto app = TRY(RequiredString(arguments, "app"));
+        auto steps = TRY(stepsFrom(arguments));
+        return ToolResult{.Content = TRY(screen::AppAct(ctx, *control, app, std::move(steps)))};
+    }
+
+private:
+    Arguments withoutPasswords(const Arguments& arguments) const {
         auto told = arguments;
         std::vector<json::Object*> given{&told};
         if (listedSteps(arguments))
@@ -137,12 +150,7 @@ public:
         return told;
     }
 
-    base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
-                                     const Arguments& arguments) override {
-        const auto app = TRY(RequiredString(arguments, "app"));
-        auto steps = TRY(stepsFrom(arguments));
-        return ToolResult{.Content = TRY(screen::AppAct(ctx, *control, app, std::move(steps)))};
-    }
+    mutable ToldArguments told;
 };
 
 }  // namespace

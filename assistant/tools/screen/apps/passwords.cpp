@@ -12,6 +12,7 @@ namespace tools {
 namespace {
 
 constexpr std::chrono::milliseconds timeToLook{1500};
+constexpr std::chrono::seconds toldFor{10};  // for calls that never run
 
 base::Result<screen::AXApp> appFor(screen::Controller& control, std::string_view name) {
     auto& computer = control.Computer;
@@ -55,6 +56,24 @@ std::vector<bool> IntoPasswords(screen::Controller& control, std::string_view ap
                               RE2::PartialMatch(step.Name, assistant::SecretFieldPattern());
     }
     return into;
+}
+
+Arguments ToldArguments::Of(const Arguments& given, const std::function<Arguments()>& look) {
+    std::unique_lock lock(mutex);
+    const auto now = std::chrono::steady_clock::now();
+    std::erase_if(calls, [&](const call& known) { return now - known.At > toldFor; });
+    const auto known = std::ranges::find(calls, given, &call::Given);
+    if (known != calls.end()) return known->Told;
+    lock.unlock();
+    auto told = look();
+    lock.lock();
+    calls.push_back({given, told, std::chrono::steady_clock::now()});
+    return told;
+}
+
+void ToldArguments::Forget(const Arguments& given) {
+    std::lock_guard lock(mutex);
+    std::erase_if(calls, [&](const call& known) { return known.Given == given; });
 }
 
 }  // namespace tools

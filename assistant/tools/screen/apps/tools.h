@@ -1,5 +1,9 @@
 // The tools that work other applications by their numbered controls. Begin with RegisterAppTools.
 #pragma once
+#include <chrono>
+#include <functional>
+#include <mutex>
+
 #include "assistant/registry.h"
 #include "assistant/screen/apps/step.h"
 #include "assistant/tools/screen/core/tool.h"
@@ -18,6 +22,22 @@ std::string InWords(screen::Controller& control, int element);
 // any program that shows one. Without an application, it is the one that the keys are meant for.
 std::vector<bool> IntoPasswords(screen::Controller& control, std::string_view app,
                                 const std::vector<screen::AXStep>& steps);
+
+// A call's arguments without its passwords. They are asked for several times before it runs, and a look into a
+// large program takes a second.
+class ToldArguments {
+public:
+    Arguments Of(const Arguments& given, const std::function<Arguments()>& look);
+    void Forget(const Arguments& given);  // it runs now; the next one alike may type into another field
+
+private:
+    struct call {
+        Arguments Given, Told;
+        std::chrono::steady_clock::time_point At;
+    };
+    std::mutex mutex;
+    std::vector<call> calls;  // guarded by mutex
+};
 
 std::shared_ptr<Tool> NewListAppsTool(std::shared_ptr<screen::Controller> control);
 std::shared_ptr<Tool> NewAppSnapshotTool(std::shared_ptr<screen::Controller> control);

@@ -528,6 +528,36 @@ TEST_F(ActingTools, LeaveThePersonsKeysToTheFieldThatWasFilled) {
     EXPECT_EQ(comesTo("Bea deleted deleted"), "");
 }
 
+TEST_F(ActingTools, LetThePageHearOfThePersonsFirstKeyAtTheField) {
+    const auto comesTo = [&](const std::string& wanted, const std::string& key, int code,
+                             const std::string& text = "") {
+        Open(R"~(<div role=dialog aria-modal=true style="position: fixed; inset: 10px; background: white">
+            <input aria-label=Name id=field onkeydown="if (event.key === 'Enter') did('sent')">
+            <div role=button tabindex=0 onkeydown="if (event.key === 'Enter') did('deleted')">Delete</div></div>
+            <script>
+              document.addEventListener("keydown", ({ key, target }) => {
+                if (key === "Escape") did("closed");
+                if (key === "e" && target !== field) did("archived");
+              });
+            </script>)~");
+        const auto tab = Tab();
+        Call("browser_type", R"({"name": "Name", "text": "Ann"})");
+        tab->Key({.Type = "keyDown", .Key = key, .Code = key, .KeyCode = code, .Text = text});
+        tab->Key({.Type = "keyUp", .Key = key, .Code = key, .KeyCode = code});
+        std::string now;
+        const auto isThere = [&] {
+            now = json::Write(
+                tab->Page().Evaluate(Ctx, "`${field.value} ${document.documentElement.dataset.did}`").value());
+            return now == json::Write(json::Value(wanted));
+        };
+        EXPECT_TRUE(test::Eventually(isThere)) << key << ": " << now;
+        Host.HandBackSession("chat", "");
+    };
+    comesTo("Ann sent", "Enter", 13, "\r");
+    comesTo("Anne undefined", "e", 'E', "e");
+    comesTo("Ann closed", "Escape", 27);
+}
+
 TEST_F(ActingTools, TellOfADownloadWithThePressThatBeganIt) {
     Site.On("GET", "/report", [](net::Request& request, net::ResponseWriter& out) {
         if (!request.Ctx.Sleep(std::chrono::milliseconds(400))) return;

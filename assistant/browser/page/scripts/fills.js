@@ -188,8 +188,17 @@ function leave(field) {
 function expectPerson(button) {
   const wait = new AbortController();
   const until = { capture: true, signal: wait.signal };
-  button.addEventListener("keydown", resume, until);
+  button.addEventListener("keydown", passOn, until);
   for (const type of ["keydown", "mousedown", "blur"]) button.addEventListener(type, () => wait.abort(), until);
+}
+
+// The page hears of the key at the field, too: a button of its own making would press itself.
+function passOn(event) {
+  resume();
+  const field = focused();
+  if (!field || field === event.currentTarget) return;
+  event.stopImmediatePropagation();
+  if (!field.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault();
 }
 
 // The next keys are meant for this one.

@@ -1,14 +1,11 @@
 #include "assistant/tools/shell/sandbox.h"
 
 #include <fmt/format.h>
-#include <sys/stat.h>
-#include <unistd.h>
 
 #include <algorithm>
 
 #include "assistant/tools/args/workspace.h"
 #include "base/text.h"
-#include "config/version.h"
 
 namespace tools {
 namespace {
@@ -40,18 +37,6 @@ std::string quoteSandboxPath(std::string_view path) {
 }
 
 }  // namespace
-
-bool SandboxReaches(const std::string& folder) {
-    if (::geteuid() != 0 || config::RunningSystem != "linux") return true;
-    for (auto path = files::Resolve(folder).value_or("/"); path != "/";
-         path = std::string(files::Folder(path))) {
-        struct stat info {};
-        if (::stat(path.c_str(), &info) != 0) return false;
-        const auto needed = info.st_uid == 0 ? S_IXUSR : info.st_gid == 0 ? S_IXGRP : S_IXOTH;
-        if ((info.st_mode & needed) == 0) return false;
-    }
-    return true;
-}
 
 base::Result<WritablePlaces> PlacesOf(const SandboxRules& rules) {
     WritablePlaces places;

@@ -4,6 +4,8 @@
 #include <sys/ioctl.h>
 #include <sys/mman.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <memory>
 
@@ -55,6 +57,18 @@ bool works(const base::ProcessOptions& trial) {
 bool SandboxAvailable() {
     const auto trial = WrapCommandInSandbox({.Arguments = {"true"}}, {});
     return trial && works(trial->Process);
+}
+
+bool SandboxReaches(const std::string& folder) {
+    if (::geteuid() != 0) return true;
+    for (auto path = files::Resolve(folder).value_or("/"); path != "/";
+         path = std::string(files::Folder(path))) {
+        struct stat info {};
+        if (::stat(path.c_str(), &info) != 0) return false;
+        const auto needed = info.st_uid == 0 ? S_IXUSR : info.st_gid == 0 ? S_IXGRP : S_IXOTH;
+        if ((info.st_mode & needed) == 0) return false;
+    }
+    return true;
 }
 
 std::vector<std::string> WithoutNetwork() {

@@ -14,6 +14,8 @@ bool SandboxAvailable() {
     return info && !info->IsFolder && (info->Mode & 0111) != 0;
 }
 
+bool SandboxReaches(const std::string&) { return true; }  // root keeps its rights
+
 std::vector<std::string> WithoutNetwork() {
     if (!SandboxAvailable()) return {};
     return {sandboxProgram, "-p", "(version 1)(allow default)(deny network* (remote ip))"};

@@ -96,6 +96,17 @@ struct folder : SchedulerTest {
     void Write(const std::string& name) {
         EXPECT_TRUE(files::WriteAtomic(Path + "/" + name, std::string(++written, 'x')));
     }
+    // The run makes this one call, which changes these files.
+    void FinishAfter(assistant::CheckpointStore& store, const assistant::Classification& call,
+                     const std::vector<std::string>& changed) {
+        store.Begin("r", "work");
+        store.Record(call, Path);
+        for (const auto& name : changed) Write(name);
+        store.NoteResult(call, Path);
+        store.Finish();
+        Work = std::make_shared<assistant::RunWork>(store.LastWork());
+        Finish(ID);
+    }
     bool RunsAfter(int polls) {
         while (polls-- > 0) {
             Pass(30s);
@@ -204,15 +215,9 @@ TEST_F(folder, TellsNoRunOfItsOwnWorkAgainButOfWhatAnotherHandHasChanged) {
 TEST_F(folder, WhatAToolServerDidToAFileIsNoNewsButWhatWasSavedMeanwhileIs) {
     const auto store = assistant::NewCheckpointStore(Path);
     const auto stamp = [&](const assistant::Arguments& arguments, const std::vector<std::string>& changed) {
-        store->Begin("r", "work");
-        const assistant::Classification call{
-            .Risk = assistant::Risk::Write, .Network = true, .Scope = "stamp", .Shown = arguments};
-        store->Record(call, Path);
-        for (const auto& name : changed) Write(name);
-        store->NoteResult(call, Path);
-        store->Finish();
-        Work = std::make_shared<assistant::RunWork>(store->LastWork());
-        Finish(ID);
+        FinishAfter(*store,
+                    {.Risk = assistant::Risk::Write, .Network = true, .Scope = "stamp", .Shown = arguments},
+                    changed);
     };
     for (const auto* name : {"letter.md", "orders"}) Write(name);
     EXPECT_EQ(ToldAfter(2), "letter.md\norders");
@@ -234,15 +239,8 @@ TEST_F(folder, WhatAToolServerDidToAFileIsNoNewsButWhatWasSavedMeanwhileIs) {
 TEST_F(folder, WhatAScriptMakesCostsNoMoreWithEachDelivery) {
     const auto store = assistant::NewCheckpointStore(Path);
     const auto convert = [&](const std::string& command, const std::vector<std::string>& results) {
-        store->Begin("r", "work");
-        const assistant::Classification call{
-            .Risk = assistant::Risk::Write, .Paths = {command}, .PathsOnlyTighten = true};
-        store->Record(call, Path);
-        for (const auto& name : results) Write(name);
-        store->NoteResult(call, Path);
-        store->Finish();
-        Work = std::make_shared<assistant::RunWork>(store->LastWork());
-        Finish(ID);
+        FinishAfter(*store, {.Risk = assistant::Risk::Write, .Paths = {command}, .PathsOnlyTighten = true},
+                    results);
     };
     for (const std::string name : {"a", "b", "c"}) {
         Write(name);

@@ -44,6 +44,7 @@ test("a cloud that lists no models runs the one that the person names", async ()
 
   const chooser = page.getByRole("button", { name: "Model: vendor/typo" });
   await chooser.press("v");
+  await shows(page.getByLabel("Search models").and(page.locator(":focus")));
   await page.keyboard.type("endor/chat-1");
   await page.getByRole("button", { name: "Use this name" }).click();
   await shows(page.getByRole("button", { name: "Model: vendor/chat-1" }));

@@ -28,7 +28,10 @@ const re2::LazyRE2 pendingWords{
     R"((?i)\b(payment|booking|transaction|order)\s+(is\s+)?)"
     R"((pending|being\s+processed|under\s+process|on\s+hold|awaiting\s+confirmation)|)"
     R"(\bpending\s+confirmation\b|\bprocessing\s+your\s+(payment|booking)\b|)"
-    R"(\bawaiting\s+(payment\s+)?confirmation\b)"};
+    R"(\bawaiting\s+(payment\s+)?confirmation\b|)"
+    R"(\bfor\s+your\s+(booking|reservation|appointment)\s+(request|enquiry|inquiry)\b|)"
+    R"(\b(booking|reservation|appointment)\s+request\s+((has|was)\s+(been\s+)?)?(sent|received)\b|)"
+    R"(\brequest\s+is\s+(waiting|pending)\b|\banfrage\b[^.!?]*\b(geschickt|gesendet|gestellt)\b|\berst\s+gültig\b)"};
 const re2::LazyRE2 awaitingPayment{R"((?i)\bawaiting\s+payment\b(\s+confirmation\b)?)"};
 // "Will be confirmed after payment". Once a payment is processed or verified, it has been made.
 const re2::LazyRE2 promisedForPayment{

@@ -176,7 +176,9 @@ let wentTo = null;
 function leave(field) {
   const isBar = closest(field, "header, nav, [role=banner], [role=navigation]"); // whose menus open on focus
   const layer = !isBar && lineage(field).find((each) => isElement(each) && isLayer(each));
-  const buttons = layer ? controlsIn(layer).filter((each) => !isField(each) && !isDisabled(each)) : [];
+  // Many a tab or entry is chosen as soon as it has the focus.
+  const isQuiet = (each) => /^(button|link)$/.test(declaredRole(each)) && !isDisabled(each);
+  const buttons = layer ? controlsIn(layer).filter(isQuiet) : [];
   const isNext = (each) => field.compareDocumentPosition(each) & Node.DOCUMENT_POSITION_FOLLOWING;
   wentTo = buttons.find(isNext) ?? buttons[0];
   wentTo?.focus({ preventScroll: true });

@@ -188,8 +188,16 @@ function keepsFocus({ ref }) {
   return { kept: field === now || (field.isContentEditable && field.contains(now)) || codeBoxes(field).includes(now) };
 }
 
+// An editor takes over the selection when it hears of it. Until then a Backspace deletes what was selected before.
+async function selectAllIn(editor) {
+  const heard = new Promise((resolve) => document.addEventListener("selectionchange", resolve, { once: true }));
+  getSelection().selectAllChildren(editor);
+  await Promise.race([heard, pause(250)]);
+  await nextTask();
+}
+
 // Selects what one Backspace is to delete. `more`: another box still holds something.
-function selectOldText({ ref }) {
+async function selectOldText({ ref }) {
   const own = byRef(ref);
   const full = codeBoxes(own).filter((box) => box.value);
   const field = full.at(-1) ?? own;
@@ -197,7 +205,7 @@ function selectOldText({ ref }) {
   const some = field.isContentEditable ? /[^\u200b\ufeff]/.test(field.textContent) : field.value !== "";
   if (!some) return { some };
   field.focus();
-  if (field.isContentEditable) getSelection().selectAllChildren(field);
+  if (field.isContentEditable) await selectAllIn(field);
   else field.select();
   return { some: focused() === field, more: full.length > 1 };
 }

@@ -32,10 +32,10 @@ base::Result<> typeLines(base::Context& ctx, PageCore& page, const Element& fiel
     }
 }
 
-base::Result<bool> keepsLines(base::Context& ctx, PageCore& page, const Element& field,
-                              const std::string& text) {
+base::Result<bool> keepsLines(base::Context& ctx, PageCore& page, const Element& field, const std::string& text,
+                              bool drawn = false) {
     for (const auto deadline = Clock::now() + 500ms;;) {
-        const ScriptCall look{"keepsLines", {{"text", text}, {"adds", field.Add}}};
+        const ScriptCall look{"keepsLines", {{"text", text}, {"adds", field.Add}, {"drawn", drawn}}};
         if (FlagAt(TRY(AskAbout(ctx, page, field, look)), "kept")) return true;
         if (Clock::now() >= deadline) return false;
         TRY(page.Pause(ctx, 50ms));
@@ -96,10 +96,10 @@ base::Result<> TypeIntoEditor(base::Context& ctx, PageCore& page, const Element&
     if (!isParagraph) {
         // Lines that come at once become paragraphs in most editors. Some lose all but the first.
         TRY(TypeInto(ctx, page, field, acted.Label(), text, 0));
-        if (TRY(keepsLines(ctx, page, field, text))) return {};
+        if (TRY(keepsLines(ctx, page, field, text, true))) return {};
         TRY(DeleteOldText(ctx, page, field));
         TRY(typeLines(ctx, page, field, acted, text, lineEnd::Paragraph));
-        if (TRY(keepsLines(ctx, page, field, text))) return {};
+        if (TRY(keepsLines(ctx, page, field, text, true))) return {};
         TRY(DeleteOldText(ctx, page, field));
     }
     TRY(typeLines(ctx, page, field, acted, text, lineEnd::Break));

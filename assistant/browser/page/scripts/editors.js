@@ -115,8 +115,12 @@ const isCorrected = (field, text) =>
 
 // Whether the lines of a text stand in the field as such, behind those that it had. Some editors drop the breaks
 // between lines that come at once, or all lines but the first.
-function keepsLines({ ref, text, adds }) {
-  const lines = textLines(byRef(ref));
+function keepsLines({ ref, text, adds, drawn }) {
+  const field = byRef(ref);
+  const lines = textLines(field);
+  // Some take a break for a character of the paragraph, which nobody sees on the page that is made of it.
+  const isRaw = (each) => each.textContent.includes("\n");
+  if (drawn && [...field.querySelectorAll("[data-lexical-text]")].some(isRaw)) return { kept: false };
   const wanted = [...(adds ? linesBefore : []), ...bareLines(text)];
   return { kept: areAlike(lines, wanted) };
 }

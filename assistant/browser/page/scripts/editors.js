@@ -129,11 +129,15 @@ function keepsLines({ ref, text, adds, drawn }) {
 const newParagraph = () => void document.execCommand("insertParagraph");
 
 // An editor for code draws its text itself, often only what is in view. Some take the keys by a field too small to see.
-const isKeyhole = (field) =>
-  Boolean(field?.editContext) ||
-  (field?.localName === "textarea" &&
-    !field.readOnly &&
-    [field, parentOf(field)].some((each) => boxOf(each).width < 12));
+const isKeyhole = (field) => {
+  if (field?.editContext) return true;
+  if (field?.localName !== "textarea" || field.readOnly) return false;
+  // A slot, and whatever else is laid out only by what it holds, has no size.
+  const box = lineage(field)
+    .slice(1)
+    .find((each) => styleOf(each).display !== "contents");
+  return [field, box].some((each) => boxOf(each).width < 12);
+};
 // An editor for pages may also want neither a translation nor a check of its words, but it has paragraphs.
 const hasParagraphs = (field) => Boolean(field.querySelector("p, li, h1, h2, h3, [data-slate-node]"));
 const editsCode = (field) =>
@@ -155,7 +159,10 @@ function copied({ ref }) {
   field.dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true, composed: true }));
   const own = () => field.value?.slice(field.selectionStart, field.selectionEnd) ?? "";
   const text = clipboardData.getData("text/plain") || own();
-  return { text: text.slice(0, 5e6), shows: !text.trim() && /\p{L}/u.test(textOf(drawnEditor(field))) };
+  // Not the words that an empty editor shows.
+  const hints = [...drawnEditor(field).querySelectorAll("[class*=placeholder i]")].map((each) => each.textContent);
+  const shown = hints.reduce((words, hint) => words.replace(tidy(hint), ""), tidy(drawnEditor(field).innerText));
+  return { text: text.slice(0, 5e6), shows: !text.trim() && /\p{L}/u.test(shown) };
 }
 
 // In place of what is selected.

@@ -40,7 +40,8 @@ Area rowBelow(const Table& table, int distance = 1) {
     return {table.Area.Bottom + distance, table.Area.Left, table.Area.Bottom + distance, table.Area.Right};
 }
 
-// Whether all that the row holds below the table was set just now, each of the `needed` columns among it.
+// Whether all that the row holds below the table was set just now, with most of the `needed` columns among it:
+// an invoice may still be unpaid.
 bool joins(const Sheet& sheet, const Table& table, const std::set<Position>& edited,
            const std::set<int>& needed) {
     const auto row = rowBelow(table);
@@ -49,19 +50,21 @@ bool joins(const Sheet& sheet, const Table& table, const std::set<Position>& edi
         std::ranges::any_of(sheet.Tables, [&](const auto& other) { return other.Area.Meets(row); }))
         return false;
     bool any = false;
+    std::size_t missing = 0;
     for (Position at{row.Top, row.Left}; at.Column <= row.Right; at.Column++) {
         const auto cell = sheet.Find(at);
         if (!cell || cell->IsEmpty()) {
-            if (needed.contains(at.Column)) return false;
+            missing += needed.contains(at.Column);
             continue;
         }
         if (!edited.contains(at) || isTotal(sheet, table, at)) return false;
         any = true;
     }
-    return any;
+    return any && 4 * missing <= needed.size();
 }
 
-int rowsSetBelow(const Sheet& sheet, const Table& table, const std::set<Position>& edited) {
+// The first one's distance, and how many: others may lie between that were left out before.
+std::pair<int, int> rowsSetBelow(const Sheet& sheet, const Table& table, const std::set<Position>& edited) {
     const auto isSet = [&](const Area& row) {
         return std::any_of(edited.lower_bound({row.Top, row.Left}), edited.upper_bound({row.Top, row.Right}),
                            [&](Position at) {
@@ -69,9 +72,15 @@ int rowsSetBelow(const Sheet& sheet, const Table& table, const std::set<Position
                                return cell && !cell->IsEmpty();
                            });
     };
-    int count = 0;
-    while (isSet(rowBelow(table, count + 1))) count++;
-    return count;
+    const auto holdsAny = [&](const Area& row) {
+        for (Position at{row.Top, row.Left}; at.Column <= row.Right; at.Column++)
+            if (const auto cell = sheet.Find(at); cell && !cell->IsEmpty()) return true;
+        return false;
+    };
+    int first = 1, count = 0;
+    while (!isSet(rowBelow(table, first)) && holdsAny(rowBelow(table, first))) first++;
+    while (isSet(rowBelow(table, first + count))) count++;
+    return {first, count};
 }
 
 // Libraries fill a column with one formula and don't mark it as calculated.
@@ -142,9 +151,9 @@ base::Result<std::vector<RowsBelow>> Workbook::GrowTables() {
     for (auto& sheet : Sheets) {
         const std::set<Position> edited(sheet.Edited.begin(), sheet.Edited.end());
         for (auto& table : sheet.Tables) {
-            const int set = rowsSetBelow(sheet, table, edited);
+            const auto [first, set] = rowsSetBelow(sheet, table, edited);
             if (set == 0) continue;
-            auto& below = all.emplace_back(table.Name, table.Area.Bottom + 1, 0, set, table.TotalRows > 0);
+            auto& below = all.emplace_back(table.Name, table.Area.Bottom + first, 0, set, table.TotalRows > 0);
             if (table.TotalRows > 0) continue;
             std::vector<bool> isCalculated;
             const auto document = TRY(ParsePart(package, table.Part));

@@ -1,4 +1,5 @@
 // Lets tables take in the rows that were set right below them.
+#include <cmath>
 #include <set>
 
 #include "base/text.h"
@@ -40,6 +41,32 @@ Area rowBelow(const Table& table, int distance = 1) {
     return {table.Area.Bottom + distance, table.Area.Left, table.Area.Bottom + distance, table.Area.Right};
 }
 
+bool holdsTotal(const Sheet& sheet, const Table& table) {  // in the row below it
+    const auto row = rowBelow(table);
+    for (Position at{row.Top, row.Left}; at.Column <= row.Right; at.Column++)
+        if (sheet.Find(at) && isTotal(sheet, table, at)) return true;
+    return false;
+}
+
+// Whether the row below holds a total that was typed as a number: inside, it would count twice.
+bool repeatsSum(const Sheet& sheet, const Table& table) {
+    const auto row = rowBelow(table);
+    for (int column = row.Left; column <= row.Right; column++) {
+        const auto numberAt = [&](int at) {
+            const auto cell = sheet.Find({at, column});
+            return cell && cell->Stored.IsNumber() ? cell->Stored.Number() : 0;
+        };
+        double sum = 0;
+        int count = 0;
+        for (int above = table.Area.Top + table.HeaderRows; above <= table.Area.Bottom; above++) {
+            sum += numberAt(above);
+            count += numberAt(above) != 0;
+        }
+        if (count > 1 && sum != 0 && std::abs(sum - numberAt(row.Top)) < 0.005) return true;
+    }
+    return false;
+}
+
 // Whether all that the row holds below the table was set just now, with most of the `needed` columns among it:
 // an invoice may still be unpaid.
 bool joins(const Sheet& sheet, const Table& table, const std::set<Position>& edited,
@@ -60,7 +87,7 @@ bool joins(const Sheet& sheet, const Table& table, const std::set<Position>& edi
         if (!edited.contains(at) || isTotal(sheet, table, at)) return false;
         any = true;
     }
-    return any && 4 * missing <= needed.size();
+    return any && (missing == 0 || (4 * missing <= needed.size() && !repeatsSum(sheet, table)));
 }
 
 // The first one's distance, and how many: others may lie between that were left out before.
@@ -151,17 +178,25 @@ base::Result<std::vector<RowsBelow>> Workbook::GrowTables() {
     for (auto& sheet : Sheets) {
         const std::set<Position> edited(sheet.Edited.begin(), sheet.Edited.end());
         for (auto& table : sheet.Tables) {
-            const auto [first, set] = rowsSetBelow(sheet, table, edited);
-            if (set == 0) continue;
-            auto& below = all.emplace_back(table.Name, table.Area.Bottom + first, 0, set, table.TotalRows > 0);
-            if (table.TotalRows > 0) continue;
+            if (edited.empty()) break;
             std::vector<bool> isCalculated;
             const auto document = TRY(ParsePart(package, table.Part));
             for (auto column :
                  xml::Children(xml::Child(document.document_element(), "tableColumns"), "tableColumn"))
                 isCalculated.push_back(xml::Child(column, "calculatedColumnFormula") ||
                                        repeatsFormula(sheet, table, table.Area.Left + isCalculated.size()));
+            // Nobody can put a row in between: a new one is written over the row of totals, and that below it.
+            const auto whole = table;
+            table.Area.Bottom -= table.TotalRows;
+            table.TotalRows = 0;
             const auto needed = columnsToFill(sheet, table, isCalculated);
+            if (whole.TotalRows > 0 && (!joins(sheet, table, edited, needed) || repeatsSum(sheet, table)))
+                table = whole;
+
+            const auto [first, set] = rowsSetBelow(sheet, table, edited);
+            if (set == 0) continue;
+            auto& below = all.emplace_back(table.Name, table.Area.Bottom + first, 0, set, table.TotalRows > 0);
+            if (table.TotalRows > 0) continue;
             while (joins(sheet, table, edited, needed)) {
                 table.Area.Bottom++;
                 below.Joined++;
@@ -169,10 +204,17 @@ base::Result<std::vector<RowsBelow>> Workbook::GrowTables() {
                 TRY(continueRow(sheet, table, isCalculated));
             }
             if (below.Joined == 0) continue;
+            const auto filtered = AreaName(table.Area);
+            if (whole.TotalRows > 0 && below.LeftOut > 0 && holdsTotal(sheet, table)) {
+                table.Area.Bottom++;
+                table.TotalRows = 1;
+                below.LeftOut--;
+            }
             TRY(ChangePart(package, table.Part, [&](xml::Node root) {
-                const auto area = AreaName(table.Area);
-                xml::Attribute(root, "ref") = area.c_str();
-                if (auto filter = xml::Child(root, "autoFilter")) xml::Attribute(filter, "ref") = area.c_str();
+                xml::Attribute(root, "ref") = AreaName(table.Area).c_str();
+                if (whole.TotalRows > 0) xml::Attribute(root, "totalsRowCount") = table.TotalRows;
+                if (auto filter = xml::Child(root, "autoFilter"))
+                    xml::Attribute(filter, "ref") = filtered.c_str();
             }));
         }
         TRY(nameTables(sheet));

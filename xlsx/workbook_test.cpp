@@ -186,6 +186,37 @@ TEST(Workbook, ATableTakesInNeitherNotesNorTotals) {
     }
 }
 
+TEST(Workbook, ARowThatLacksOneEntryJoinsButATypedTotalDoesNot) {
+    const auto row = [](auto item, auto note, int net, int tax) {
+        return fmt::format(
+            R"(<row><c t="str"><v>{}</v></c><c t="str"><v>{}</v></c><c><v>{}</v></c><c><v>{}</v></c></row>)",
+            item, note, net, tax);
+    };
+    const std::string heads = R"(<row><c t="str"><v>A</v></c><c t="str"><v>B</v></c><c t="str"><v>C</v></c>)"
+                              R"(<c t="str"><v>D</v></c></row>)";
+    for (const bool hasTotals : {false, true})
+        for (const auto& [net, joins] : {std::pair(40, true), {30, false}}) {
+            auto book =
+                Workbook::Open(
+                    withTable(
+                        heads + row("a", "x", 10, 1) + row("b", "y", 20, 2) +
+                            (hasTotals ? row("Total", "", 30, 3) : ""),
+                        fmt::format(R"(<table displayName="T" ref="A1:D{}" totalsRowCount="{}">)"
+                                    R"(<tableColumns><tableColumn name="A"/><tableColumn name="B"/>)"
+                                    R"(<tableColumn name="C"/><tableColumn name="D"/></tableColumns></table>)",
+                                    hasTotals ? 4 : 3, int(hasTotals))))
+                    .value();
+            auto& sheet = book.Sheets[0];
+            sheet.SetValue({4, 1}, joins ? "c" : "Total").value();
+            sheet.SetValue({4, 2}, "").value();
+            sheet.SetValue({4, 3}, net).value();
+            sheet.SetValue({4, 4}, 9).value();
+            book.GrowTables().value();
+            EXPECT_EQ(sheet.Tables[0].Area.Bottom - sheet.Tables[0].TotalRows, joins ? 4 : 3)
+                << hasTotals << net;
+        }
+}
+
 TEST(Workbook, ATableContinuesAFormulaThatAllItsRowsHave) {
     for (const auto& [second, continued] : {std::pair("A3*2", "A4*2"), {"A3*3", ""}}) {
         auto book =

@@ -50,17 +50,19 @@ void FolderMemory::Tell(const std::string& run, const FolderNews& news) {
     }
 }
 
-void FolderMemory::Settle(const FolderScan& found, const std::set<std::string>& before,
+void FolderMemory::Settle(const FolderScan& found,
                           const std::function<bool(const std::string&, base::Time)>& isOwn, int echo,
                           base::Time now) {
+    const auto old = std::exchange(Told, {.Capped = found.Capped, .Since = found.Since});
     const auto isTold = [&](const std::string& name, const FileVersion& version) {
         if (const auto told = Telling.find(name); told != Telling.end()) return told->second.Version == version;
+        const auto known = old.Files.find(name);
+        if (known != old.Files.end() && known->second == version) return true;
         // A command may have moved it, which no record tells.
-        return before.contains(name) || std::ranges::any_of(Telling, [&](const auto& told) {
-                   return told.second.Version == version && !found.Files.contains(told.first);
-               });
+        return std::ranges::any_of(Telling, [&](const auto& told) {
+            return told.second.Version == version && !found.Files.contains(told.first);
+        });
     };
-    const auto old = std::exchange(Told, {.Capped = found.Capped, .Since = found.Since});
     for (const auto& [name, version] : found.Files) {
         if (const auto told = old.Files.find(name); News.contains(name)) {
             // Not told to this run, so due for the next one.

@@ -77,9 +77,9 @@ struct FolderMemory {
     FolderNews Due(base::Time now) const;
     // `run` has begun, which is told of them.
     void Tell(const std::string& run, const FolderNews& news);
-    // A run has ended. What has changed among the files that were there `before` it is its own work, but for
-    // those that it was told of. Of these and of new ones `isOwn` tells. `echo`: of all others.
-    void Settle(const FolderScan& found, const std::set<std::string>& before,
+    // A run has ended. `isOwn` tells which of the new and changed files are its own work. `echo`: of all
+    // others.
+    void Settle(const FolderScan& found,
                 const std::function<bool(const std::string& name, base::Time modified)>& isOwn, int echo,
                 base::Time now);
     // The run that was told last failed, or was cut short: what it was told is due again, later each time.

@@ -214,7 +214,7 @@ FolderNews FolderWatcher::observe(const ScheduleState& task, const std::optional
                                      (isKnown && (task.LastWork->HadCommandAt(modified) ||
                                                   task.LastWork->HadServerAt(modified, path))));
         };
-        memory.Settle(*found, *watch.Names, isOwn, echo, now);
+        memory.Settle(*found, isOwn, echo, now);
         unsaved = true;
     }
     if (task.Running) return {};

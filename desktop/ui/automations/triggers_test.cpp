@@ -163,7 +163,7 @@ TEST_F(folder, TellsWhatCameWhileARunWorked) {
     Write("new");
     RunsAfter(3);
     Finish(ID);
-    EXPECT_EQ(ToldAfter(7), "a\nlarge\nnew");
+    EXPECT_EQ(ToldAfter(7), "a\nlarge\nnew\nold");
     Finish(ID);
 
     // Also in a run that was too short to be seen, and one that was started by hand.

@@ -224,6 +224,7 @@ std::unique_ptr<net::Response> ask(const chatRelay& relay, net::Request& request
             sent.url = cloud.chatsURL;
             continue;
         }
+        forgoForbiddenPictures(body, refusal, relay.habits);
         writeCloudChatError(relay, writer, refusal, sent);
         return nullptr;
     }

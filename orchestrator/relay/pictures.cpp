@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <ranges>
 #include <span>
 #include <utility>
 
@@ -138,6 +139,22 @@ bool pictureTries::Suit(outboundChatRequest& body, const cloudRefusal& refusal) 
     const auto alone = std::min(pictures.size(), mostAlone), now = tries++;
     const bool all = now == alone && pictures.size() > 1;
     return leaveOut([&](auto i) { return all || (i == now && now < alone); });
+}
+
+// Its rules forbid one of them, which the person is told. But every later message would be refused with it.
+void forgoForbiddenPictures(const outboundChatRequest& body, const cloudRefusal& refusal, modelHabits& habits) {
+    static const RE2 words(
+        R"((?i)\b(polic(y|ies)|safety|moderation|flagged|harmful|inappropriate|sensitive)\b)");
+    if (refusal.status != 400 || !text::Lower(refusal.message).contains("image") ||
+        !RE2::PartialMatch(refusal.message, words))
+        return;
+    for (const auto& message : body.messages | std::views::reverse) {
+        const auto* parts = std::get_if<std::vector<contentPart>>(&message.content);
+        if (!parts || std::ranges::count(*parts, contentPart::kind::image, &contentPart::is) == 0) continue;
+        for (const auto& part : *parts)
+            if (part.is == contentPart::kind::image) habits.NoteRefusedPicture(body.model, keyOf(part));
+        return;  // the newest
+    }
 }
 
 void pictureTries::Remember(const std::string& model, modelHabits& habits) const {

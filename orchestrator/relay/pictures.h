@@ -14,6 +14,7 @@ namespace orchestrator {
 bool refusesAllPictures(const outboundChatRequest& body, const cloudRefusal& refusal);
 void leaveOutPictures(outboundChatRequest& body);
 
+void forgoForbiddenPictures(const outboundChatRequest& body, const cloudRefusal& refusal, modelHabits& habits);
 void leaveOutRefusedPictures(outboundChatRequest& body, const modelHabits& habits);
 
 // Finds the picture that a refusal is about, for its size or its form. Which one that is each provider says in

@@ -37,6 +37,8 @@ function numbered(list: Node, source: string): Node[] {
   const out: Node[] = [];
   let entries: Node[] | undefined;
   let next = list.start ?? 1;
+  // Who writes the same before each, "1." mostly, wants them counted.
+  const counts = new Set(list.children?.map((item) => numberOf(item, source))).size === 1;
   for (const item of list.children ?? []) {
     const number = numberOf(item, source);
     if (LONG_NUMBER.test(number)) {
@@ -49,8 +51,8 @@ function numbered(list: Node, source: string): Node[] {
       entries = [];
       next = written;
       out.push({ ...list, start: written, children: entries, data: { hProperties: { dir: "auto" } } });
-    } else if (written > next) {
-      next = written; // but who writes "1." before each wants them counted
+    } else if (written !== next && !counts) {
+      next = written;
       item.data = { hProperties: { value: written } };
     }
     entries.push(turned(item));

@@ -49,7 +49,8 @@ struct FileNews {
     // that was told only of such files, or all the runs failed that were told of it. Those wait for company, or
     // an automation that writes, or always fails, would never rest.
     int Echo = 0;
-    int Failures = 0;  // of runs that were told of it
+    int Failures = 0;     // of runs that were told of it
+    bool Braked = false;  // automations were only starting each other when it came
 
     bool StartsRun() const { return Echo < 2; }
 };
@@ -59,6 +60,7 @@ constexpr auto JsonFields(const FileNews&) {
         json::Field("since", &FileNews::Since),
         json::Field("echo", &FileNews::Echo, json::WhenSet),
         json::Field("failures", &FileNews::Failures, json::WhenSet),
+        json::Field("braked", &FileNews::Braked, json::WhenSet),
     };
 }
 using FolderNews = std::map<std::string, FileNews>;

@@ -91,6 +91,8 @@ void FolderWatcher::Poll(base::Time now) {
         {
             std::lock_guard lock(mu);
             state[task.ID].IsBraked = rounds > mostRounds;
+            for (auto& [name, file] : memories[task.ID].News)
+                if (rounds > mostRounds && due.contains(name)) unsaved |= !std::exchange(file.Braked, true);
         }
         if (rounds > mostRounds) continue;
         // One that is refused is offered again at the next poll.
@@ -168,6 +170,7 @@ void FolderWatcher::noteWork(const std::vector<ScheduleState>& all) {
 int FolderWatcher::roundsBefore(const std::string& folder, const FolderNews& due) const {
     int fewest = mostRounds + 1;
     for (auto file = due.begin(); fewest > 0 && file != due.end(); ++file) {
+        if (file->second.Braked) continue;  // who made it may be forgotten by now
         const auto path = files::Join(folder, file->first);
         const auto maker = std::ranges::find_if(
             works, [&](const writtenBy& run) { return run.Work->Made(path, file->second.Version.Modified); });

@@ -294,7 +294,7 @@ TEST_F(folder, TwoThatWriteForEachOtherComeToRestUntilSomethingElseComes) {
         return base::Result<>();
     };
     Scheduler both(options);
-    FolderWatcher watcher(both, Home.File("both.json"));
+    std::optional<FolderWatcher> watcher(std::in_place, both, Home.File("both.json"));
     std::string last;
     for (const auto& box : boxes) {
         ASSERT_TRUE(files::MakeFolders(box));
@@ -304,7 +304,7 @@ TEST_F(folder, TwoThatWriteForEachOtherComeToRestUntilSomethingElseComes) {
         const int before = runs;
         for (int polls = 0; polls < 400; polls++) {
             Pass(30s);
-            watcher.Poll(Now());
+            watcher->Poll(Now());
             EXPECT_TRUE(
                 test::Eventually([&] { return std::ranges::none_of(both.States(), &ScheduleState::Running); }));
         }
@@ -313,7 +313,9 @@ TEST_F(folder, TwoThatWriteForEachOtherComeToRestUntilSomethingElseComes) {
     EXPECT_EQ(runsUntilRest(), 0);
     EXPECT_TRUE(files::Write(boxes[0] + "/a", "a"));
     EXPECT_EQ(runsUntilRest(), 11);
-    EXPECT_THAT(watcher.Status(last).Note, HasSubstr("starting each other"));
+    EXPECT_THAT(watcher->Status(last).Note, HasSubstr("starting each other"));
+    watcher.emplace(both, Home.File("both.json"));  // the application starts anew
+    EXPECT_EQ(runsUntilRest(), 0);
     // Also with what was left, so that two are under way at once.
     EXPECT_TRUE(files::Write(boxes[1] + "/b", "b"));
     const int again = runsUntilRest();

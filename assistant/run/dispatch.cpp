@@ -29,8 +29,10 @@ constexpr std::string_view judgedElsewhere =
     "it needs a new permission check. Send it again.";
 // It may have told that nothing runs, or that a file isn't there.
 constexpr std::string_view ranInSandbox =
-    "[Ran in the sandbox: no writes, no network, no credentials, no other programs to be seen. If that changed "
-    "its answer, call it with \"sandbox\": false, and the user is asked.]";
+    "[Ran in the sandbox: no writes, no network, no credentials, no devices (GPU, USB, serial ports), no other "
+    "programs to be seen; the user's groups and the owners of others' files show as nobody. If that changed "
+    "its "
+    "answer, call it with \"sandbox\": false, and the user is asked.]";
 // An unattended run's refusal says not to try again, and the model would drop work that it may do.
 constexpr std::string_view heldWithOthers =
     "\nThat is said of another call of this batch. This one needs no approval and was only held back with it: "

@@ -19,10 +19,10 @@ using wordSpan = std::span<const ShellWord>;
 
 // No argument makes these write or start anything.
 constexpr std::string_view onlyRead[] = {
-    "ls",   "pwd",    "cat",   "head",     "tail",    "wc",       "stat",     "du",    "df",
-    "echo", "whoami", "uname", "which",    "type",    "printenv", "grep",     "egrep", "fgrep",
-    "cut",  "tr",     "diff",  "basename", "dirname", "realpath", "readlink", "jq",    "column",
-    "ps",   "top",    "lscpu", "true",     "false",   "sleep",
+    "ls",     "pwd",      "cat",     "head",     "tail",     "wc",    "stat",   "du",    "df",  "echo",
+    "whoami", "uname",    "which",   "type",     "printenv", "grep",  "egrep",  "fgrep", "cut", "tr",
+    "diff",   "basename", "dirname", "realpath", "readlink", "jq",    "column", "ps",    "top", "lscpu",
+    "true",   "false",    "sleep",   "id",       "groups",   "lsblk", "uptime", "free",
 };
 constexpr std::string_view programFolders[] = {"/bin", "/sbin", "/usr/bin", "/usr/sbin", "/usr/local/bin"};
 

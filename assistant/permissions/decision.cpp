@@ -183,6 +183,8 @@ bool IsSensitive(std::string_view path, Risk risk) {
 UnreadableFiles::UnreadableFiles(const Permissions& permissions, const RealPath& realPath) {
     if (!permissions.DeviceKey.empty())
         contents.insert(text::Fold(LiteralContent(realPath(permissions.DeviceKey))));
+    for (const auto& place : permissions.KeysInHome)
+        if (!place.contains("/.")) contents.insert(text::Fold(LiteralContent(realPath(place))));
     const Places places(permissions, realPath);
     if (const auto home = realPath(permissions.Home); LiesIn(realPath(permissions.Workspace), home))
         contents.insert(text::Fold(EscapeStars(home) + "/.*"));

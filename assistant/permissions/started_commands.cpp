@@ -278,7 +278,8 @@ StartedCommands FindStartedCommands(const ShellCommands& line) {
 bool StartsAnyCommand(std::string_view prefix) {
     // Programs that are handed a program's text.
     static const RE2 runsText(
-        R"((^|[ /])(python[\d.]* -c?|git -c|(node|bun|perl|ruby|osascript) (-\w*[eEp]|--eval)|php -r)$)",
+        R"((^|[ /])(python[\d.]* -[a-ln-zA-Z]*|git -[cC]|(node|bun|perl|ruby|osascript) (-\w*[eEp]|--eval)|php -r|)"
+        R"((\w+=\S*|nohup|time) (\S*/)?(python[\d.]*|node|bun|perl|ruby|php))$)",
         RE2::Latin1);
     return RE2::PartialMatch(prefix, runsText) ||
            FindStartedCommands(SplitShellCommands(std::string(prefix) + " $more $more")).Hidden;

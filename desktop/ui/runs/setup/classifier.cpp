@@ -1,5 +1,7 @@
 #include "desktop/ui/runs/setup/classifier.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <map>
 #include <mutex>
@@ -34,8 +36,11 @@ constexpr std::string_view changing[] = {
 };
 
 bool changesByItsName(std::string_view command) {
-    return std::ranges::any_of(assistant::SplitShellCommands(command).Commands, [](const auto& each) {
-        return text::IsOneOf(tools::ProgramOf(each), changing);
+    constexpr std::string_view looking[] = {"go list", "go doc", "cargo tree"};
+    return std::ranges::any_of(assistant::SplitShellCommands(command).Commands, [&](const auto& each) {
+        const auto program = tools::ProgramOf(each);
+        const auto looks = each.Words.size() > 1 ? fmt::format("{} {}", program, each.Words[1].Text) : "";
+        return text::IsOneOf(program, changing) && !text::IsOneOf(looks, looking);
     });
 }
 

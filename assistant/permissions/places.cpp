@@ -12,6 +12,13 @@ bool liesInAny(const std::vector<std::string>& folders, const std::string& path)
     return std::ranges::any_of(folders, [&](const std::string& folder) { return LiesIn(folder, path); });
 }
 
+// `python -m venv .env`, as some guides say, makes a folder of programs.
+bool isVenv(const std::string& path) {
+    for (std::string at = path; at.size() > 1; at = files::Folder(at))
+        if (files::Base(at) == ".env") return files::Exists(at + "/pyvenv.cfg");
+    return false;
+}
+
 }  // namespace
 
 Places::Places(const Permissions& permissions, const RealPath& realPath)
@@ -89,7 +96,8 @@ bool Places::isSensitive(const std::string& path, Risk risk) const {
     };
     if (risk != Risk::ReadOnly && std::ranges::any_of(permissions.Started, isAt)) return true;
     if (const auto below = inWorktree(full)) return IsSensitive(*below, risk);
-    return IsSensitive(path, risk) || isAt(permissions.DeviceKey) ||
+    const auto named = isVenv(full) ? text::ReplaceAll(path + "/", ".env/", "env/") : path;
+    return IsSensitive(named, risk) || isAt(permissions.DeviceKey) ||
            std::ranges::any_of(permissions.KeysInHome, isKey) ||
            (risk != Risk::ReadOnly && std::ranges::any_of(permissions.PersonsSettings, isAt));
 }

@@ -39,7 +39,8 @@ void findBelow(base::Context& ctx, const std::string& folder, places& found) {
         if (isHome && (entry.Name.starts_with('.') || entry.Name == "Library")) continue;
         const auto path = files::Join(folder, entry.Name);
         if (path == "/proc" || path == "/sys") continue;  // endless, and not files
-        if (namesCredentials(folder, entry))
+        // `python -m venv .env` makes a folder of programs.
+        if (namesCredentials(folder, entry) && !files::Exists(path + "/pyvenv.cfg"))
             found.push_back(path);
         else if (entry.IsFolder && !text::IsOneOf(entry.Name, passedOver))
             findBelow(ctx, path, found);

@@ -94,7 +94,8 @@ base::Result<places> PrivatePlaces(base::Context& ctx, const assistant::ToolCont
         std::erase_if(named, [&](const auto& each) { return files::IsInside(at.Outputs, each); });
     std::erase_if(found, [&](std::string& path) {
         path = files::Resolve(path).value_or(path);
-        return !files::Exists(path) || !SandboxReaches(std::string(files::Folder(path))) ||
+        return !files::Exists(path) || path.starts_with("/dev/") ||
+               !SandboxReaches(std::string(files::Folder(path))) ||
                std::ranges::any_of(named, [&](const auto& each) { return files::IsInside(path, each); });
     });
     std::ranges::sort(found);

@@ -60,6 +60,18 @@ TEST_F(Bash, TellsOutputAndStatus) {
     EXPECT_FALSE(files::Exists(Work.File("ran")));
 }
 
+TEST_F(Bash, ShowsKeysOnlyToProgramsThatNeedThem) {
+    Shell("printf '#!/bin/sh\\necho ${GH_TOKEN}' > gh; chmod +x gh");
+    const test::Variable key("GH_TOKEN", "secret"), path("PATH", Work.Path() + ":/usr/bin:/bin");
+    const std::pair<const char*, const char*> cases[] = {
+        {"gh pr list", "secret\n"},
+        {"gh issue list --search environment; echo \"exit: $?\"", "secret\nexit: 0\n"},
+        {"echo $GH_TOKEN", "hidden-by-kovo-wenlo\n"},
+        {"gh pr list; printenv GH_TOKEN", "hidden-by-kovo-wenlo\nhidden-by-kovo-wenlo\n"},
+    };
+    for (const auto& [command, want] : cases) EXPECT_EQ(Shell(command), want) << command;
+}
+
 TEST_F(Bash, OfALongOutputBothEndsAreKeptAndAllIsSaved) {
     test::Variable temporary("TMPDIR", Work.Path());
     Work.At.Outputs = assistant::SavedOutputsFolder("chat");

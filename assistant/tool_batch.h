@@ -36,6 +36,10 @@ public:
     void NoteFailedCommand() { commandFailed = true; }
     bool CommandFailed() const { return commandFailed; }
 
+    // Something that a page waits for was not entered: no later call of this answer may send it off.
+    void NoteFailedEntry() { entryFailed = true; }
+    bool EntryFailed() const { return entryFailed; }
+
     // Whether the model saw the tool when it answered.
     bool Offered(std::string_view tool) const;
     // Offers the tools from the next request on, to the agent that made the calls: that may be a sub-agent,
@@ -45,7 +49,7 @@ public:
 private:
     const std::vector<std::string> offered;
     const Revealer reveal;
-    std::atomic<bool> commandFailed = false;
+    std::atomic<bool> commandFailed = false, entryFailed = false;
 
     // Guarded by mutex.
     std::mutex mutex;

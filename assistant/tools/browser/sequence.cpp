@@ -1,5 +1,6 @@
 #include <fmt/format.h>
 
+#include "assistant/tool_batch.h"
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/browser/core/report.h"
 #include "assistant/tools/browser/core/shown.h"
@@ -104,6 +105,7 @@ public:
                     "Your next browser call waits until they hand it back.\n{}",
                     number - 1, steps.size(), number, text::Trim(lines));
             const auto message = take(step, number == steps.size());
+            if (!message) assistant::ToolBatchFrom(ctx)->NoteFailedEntry();
             if (!message)
                 return message.error().WithText(
                     fmt::format("step {} ({}) failed: {}\n\nCompleted before that:\n{}", number, step.Action,
@@ -186,6 +188,7 @@ public:
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
                                      const Arguments& arguments) override {
         auto steps = TRY(stepsFrom(arguments));
+        TRY(CheckEntered(ctx));
         const auto shown = ShownArguments(ctx);
         const auto& told = (shown.empty() ? arguments : shown).at("steps").get_array();
         for (std::size_t i = 0; i < steps.size(); i++) {

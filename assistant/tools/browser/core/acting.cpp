@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "assistant/tool_batch.h"
 #include "assistant/tools/browser/core/noting.h"
 #include "assistant/tools/browser/core/report.h"
 #include "assistant/tools/browser/core/steps.h"
@@ -275,6 +276,14 @@ base::Result<std::vector<OpenedTab>> OpenTabs(base::Context& ctx, const BrowserC
                      {.Action = "open", .Text = one.Address, .After = PageAddress(ctx, one.Tab->Page())});
     }
     return all;
+}
+
+base::Result<> CheckEntered(const base::Context& ctx) {
+    if (!assistant::ToolBatchFrom(ctx)->EntryFailed()) return {};
+    return base::Error(
+        "not done: an earlier call of this answer failed, and this could send the page off without what that "
+        "was to "
+        "enter. Enter that first");
 }
 
 base::Result<std::string> ActOnce(base::Context& ctx, const BrowserChat& chat,

@@ -229,8 +229,9 @@ bool CheckpointStore::recordLocked(const std::string& key, Wanted wanted) {
     if (const auto* known = wanted == Wanted::Always ? nullptr : latestLocked(key)) {
         if (known->TooLarge) return false;
         const bool isLeft = !ChangedSince(*known, files::Join(workspace, key));
-        // What was copied in from elsewhere may be the only one by now.
-        if (isLeft && known->FromOutside.empty()) return true;
+        // What was copied in from elsewhere may be the only one by now, and so may what the person has saved
+        // while a command was running.
+        if (isLeft && known->FromOutside.empty() && !known->ByCommand) return true;
         if (isLeft) left = known->AfterSHA;
     }
     const auto before = current->Files.size();

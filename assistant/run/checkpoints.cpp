@@ -152,6 +152,12 @@ void CheckpointStore::NoteResult(const Classification& call, const std::string& 
             // What a command has moved there is no work of the run, and may be the only one.
             if (call.PathsOnlyTighten && info && info->Modified + clockStep < commandBegan) continue;
             const auto key = KeyOf(workspace, path);
+            // A call that fails has left its file alone. Often that was why: the person had just saved it.
+            if (auto* file = key && !done && !isCommand(call) ? latestLocked(*key) : nullptr;
+                file && !file->SHA.empty()) {
+                if (file->AfterSHA.empty()) file->AfterSHA = file->SHA;
+                continue;
+            }
             if (key) noteLocked(*key);
             if (auto* file = key && isCopy ? latestLocked(*key) : nullptr)
                 file->FromOutside = inFolder(workingDir, call.Sources[0]);

@@ -241,6 +241,7 @@ bool CheckpointStore::recordLocked(const std::string& key, Wanted wanted) {
         if (isLeft) left = known->AfterSHA;
     }
     const auto before = current->Files.size();
+    const bool isFirst = std::ranges::count(current->Files, key, &CheckpointFile::Path) == 0;
     base::Result<> saved;
     for (int tries = 0; tries < 3; tries++) {
         current->Files.resize(before);
@@ -252,7 +253,9 @@ bool CheckpointStore::recordLocked(const std::string& key, Wanted wanted) {
             WarnIfFailed(kept, key);
         }
         if (current->Files.size() == before) return false;
-        current->Files.back().AfterSHA = left;
+        auto& kept = current->Files.back();
+        kept.AfterSHA = left;
+        kept.AfterCommand = isFirst && kept.Modified && work.HadCommandAt(*kept.Modified);
         // At once: a run that is killed can then be undone too.
         saved = saveLocked();
         WarnIfFailed(saved, current->ID);

@@ -36,6 +36,8 @@ struct CheckpointFile {
     bool WasMade = false;
     // Changed while a command was running, which may have taken minutes: what it holds may be the person's.
     bool ByCommand = false;
+    // A command of the run had changed it before the copy was made.
+    bool AfterCommand = false;
 };
 constexpr auto JsonFields(const CheckpointFile&) {
     return json::Fields{
@@ -53,6 +55,7 @@ constexpr auto JsonFields(const CheckpointFile&) {
         json::Field("newFolder", &CheckpointFile::NewFolder, json::WhenSet),
         json::Field("wasMade", &CheckpointFile::WasMade, json::WhenSet),
         json::Field("byCommand", &CheckpointFile::ByCommand, json::WhenSet),
+        json::Field("afterCommand", &CheckpointFile::AfterCommand, json::WhenSet),
     };
 }
 
@@ -110,7 +113,8 @@ struct RestoreResult {
     std::string Failure;               // of the first of those
     std::vector<std::string>
         Partly;  // back to what somebody else had made of them between two of the run's calls
-    std::vector<std::string> Stayed;  // where the run had put them: something else is in their old place
+    std::vector<std::string> OfCommands;  // back only to what a command of the run had made of them
+    std::vector<std::string> Stayed;      // where the run had put them: something else is in their old place
     // By the file: of what it held until now, where that may be the only one: it had changed while a command
     // was running, or come from elsewhere and is gone there.
     std::map<std::string, std::string> Copies;

@@ -106,8 +106,9 @@ private:
     void note(const std::string& key, bool wasMade) const;
     bool leave(paths& list, const CheckpointFile& file);
     bool fail(const CheckpointFile& file, const base::Error& error);
-    std::array<paths*, 7> lists() {
-        return {&out.Restored, &out.Deleted, &out.Skipped, &out.NotKept, &out.Failed, &out.Partly, &out.Stayed};
+    std::array<paths*, 8> lists() {
+        return {&out.Restored, &out.Deleted, &out.Skipped, &out.NotKept,
+                &out.Failed,   &out.Partly,  &out.Stayed,  &out.OfCommands};
     }
     void removeNewFolders(const CheckpointFile& file) const;
 
@@ -129,7 +130,8 @@ RestoreResult CheckpointStore::restoring::Run() {
     if (store.current) WarnIfFailed(store.hasFolder ? store.saveLocked() : base::Result<>(), checkpoint.ID);
     for (const auto& path : out.Skipped)
         if (std::erase(out.Restored, path) > 0) out.Partly.push_back(path);
-    for (const auto& path : out.Failed) std::erase(out.Restored, path);
+    for (const auto* list : {&out.Failed, &out.OfCommands})
+        for (const auto& path : *list) std::erase(out.Restored, path);
     // What the run had made and then moved was back in its first place only until it was removed there.
     std::erase_if(out.Restored,
                   [&](const auto& path) { return !files::LStat(files::Join(store.workspace, path)); });
@@ -198,7 +200,7 @@ bool CheckpointStore::restoring::takeBackContent(const CheckpointFile& file, con
     if (store.current && !ownRun && key && !there && file.WasMade)
         store.noteStepLocked({.Path = *key, .AfterSHA = HashFile(target), .NewFolder = std::move(newFolder)});
     if (created) removeNewFolders(file);
-    add(created ? out.Deleted : out.Restored, file.Path);
+    add(created ? out.Deleted : file.AfterCommand ? out.OfCommands : out.Restored, file.Path);
     return true;
 }
 

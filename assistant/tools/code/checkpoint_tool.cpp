@@ -83,6 +83,11 @@ std::string describe(std::string_view id, const assistant::RestoreResult& done) 
             "\nTaken back only to what someone else had written there during that turn: {}. Tell the user; "
             "only force this if they ask.",
             text::Join(done.Partly, ", "));
+    if (!done.OfCommands.empty())
+        out += fmt::format(
+            "\nTaken back only to what they held after a command of that turn, which it or the user meanwhile "
+            "had written: {}. Tell the user. Undo by commands only what was the command's work.",
+            text::Join(done.OfCommands, ", "));
     if (!done.Stayed.empty())
         out += fmt::format(
             "\nStill where that turn has put them, because something else is in their old place by now: {}. "
@@ -95,7 +100,8 @@ std::string describe(std::string_view id, const assistant::RestoreResult& done) 
         for (const auto& [path, copy] : done.Copies) out += fmt::format("\n- {}: {}", path, copy);
         out += "\nTell the user, unless it was the command's work alone.";
     }
-    if (done.Restored.empty() && done.Deleted.empty() && done.Partly.empty()) out += "\nNothing was changed.";
+    if (done.Restored.empty() && done.Deleted.empty() && done.Partly.empty() && done.OfCommands.empty())
+        out += "\nNothing was changed.";
     return out;
 }
 

@@ -195,6 +195,14 @@ void CheckpointStore::commandBeginsLocked() {
         if (latestLocked(file.Path) == &file && !file.TooLarge &&
             !ChangedSince(file, files::Join(workspace, file.Path)))
             untouched.insert(file.Path);
+    // A copy of it was made since: what the command does to it is a step of its own.
+    std::set<std::string> copied;
+    for (const auto& file : current->Files)
+        if (file.MovedFrom.empty() && file.CopiedFrom.empty() && !file.TooLarge && !latestLocked(file.Path) &&
+            !file.AfterSHA.empty() && HashFile(files::Join(workspace, file.Path)) == file.AfterSHA)
+            copied.insert(file.Path);
+    for (const auto& key : copied)
+        if (recordLocked(key)) untouched.insert(key);
 }
 
 void CheckpointStore::commandEndedLocked() {

@@ -80,8 +80,9 @@ std::string describe(std::string_view id, const assistant::RestoreResult& done) 
             text::Join(done.Failed, ", "), done.Failure);
     if (!done.Partly.empty())
         out += fmt::format(
-            "\nTaken back only to what someone else had written there during that turn: {}. Tell the user; "
-            "only force this if they ask.",
+            "\nTaken back only to what someone else, or a command, had written there during that turn: {}. "
+            "Tell the "
+            "user; only force this if they ask.",
             text::Join(done.Partly, ", "));
     if (!done.OfCommands.empty())
         out += fmt::format(

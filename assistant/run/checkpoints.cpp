@@ -76,6 +76,14 @@ bool isTransfer(const Classification& call, const std::string& workspace, const 
 
 bool isCommand(const Classification& call) { return call.PathsOnlyTighten && call.Risk != Risk::ReadOnly; }
 
+// What it makes of the run's files isn't to be undone with these.
+bool bringsOthersWork(std::string command) {
+    RE2::GlobalReplace(&command, R"(\b(checkout|switch)\s+-\w*[bBcC]\b)", "");  // a new branch is of this work
+    static const RE2 brings(R"(\bgit(\s+-C\s+\S+|\s+-\S+)*\s+)"
+                            R"((pull|merge|rebase|checkout|switch|stash|reset|cherry-pick|revert)\b)");
+    return RE2::PartialMatch(command, brings);
+}
+
 bool isOfServer(const Classification& call) {
     return call.Network && call.Paths.empty() && call.Risk != Risk::ReadOnly;
 }
@@ -113,7 +121,7 @@ void CheckpointStore::Begin(const std::string& runID, std::string_view prompt, b
 void CheckpointStore::Record(const Classification& call, const std::string& workingDir) {
     std::lock_guard lock(mutex);
     if (!current) return;
-    if (isCommand(call)) commandBeginsLocked();
+    if (isCommand(call)) commandBeginsLocked(bringsOthersWork(call.Scope));
     if (isOfServer(call) && serverCalls++ == 0) serversBegan = base::Time::Now();
     // The tools remove and replace a link itself. Only a copy and a command write to what it leads to.
     const bool follows = call.PathsOnlyTighten || call.Change == Classification::Change::Copied;
@@ -188,9 +196,10 @@ void CheckpointStore::HookEnded() {
 }
 
 // `npm run format` names none of the files that it changes.
-void CheckpointStore::commandBeginsLocked() {
+void CheckpointStore::commandBeginsLocked(bool bringsOthersWork) {
     commandBegan = base::Time::Now();
     if (commands++ == 0) work.Commands.emplace_back(commandBegan, commandBegan);
+    if (bringsOthersWork) return;
     for (const auto& file : current->Files)
         if (latestLocked(file.Path) == &file && !file.TooLarge &&
             !ChangedSince(file, files::Join(workspace, file.Path)))

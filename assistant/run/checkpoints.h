@@ -173,7 +173,7 @@ private:
     void noteStepLocked(CheckpointFile file);
     base::Result<std::string> makeFolderLocked();
     void finishLocked();
-    void commandBeginsLocked();
+    void commandBeginsLocked(bool bringsOthersWork = false);
     void commandEndedLocked();
     std::vector<Checkpoint> allLocked() const;
     base::Result<Checkpoint> findLocked(std::string_view id) const;

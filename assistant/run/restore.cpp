@@ -170,7 +170,8 @@ bool CheckpointStore::restoring::takeBackContent(const CheckpointFile& file, con
     const auto lock = there ? std::optional(base::FolderLock::TakeFor(target)) : std::nullopt;
     if (!created && !file.SHA.empty() && HashFile(target) == file.SHA) return true;
     // It would be gone without a copy. Earlier versions also call "created" what a run had only moved there.
-    if (created && there && there->IsRegular && there->Size > MaxCopy) return leave(out.NotKept, file);
+    if (created && there && there->IsRegular && there->Size > MaxCopy && !isCopyOf(target, file.FromOutside))
+        return leave(out.NotKept, file);
     // Nor is the invoice removed that was copied in from the downloads and then deleted there.
     const bool isGoneThere = !file.FromOutside.empty() && !files::LStat(file.FromOutside);
     if (created && there && isGoneThere) return leave(out.NotKept, file);

@@ -34,7 +34,7 @@ std::size_t changedFiles(const assistant::Checkpoint& checkpoint) {
 
 constexpr std::string_view ofCommands =
     "What commands (bash) have moved, deleted or changed in other files is in no checkpoint: undo that by "
-    "commands.";
+    "commands. A turn that is missing here has worked by commands only: restore no other in its place.";
 
 std::string describe(const assistant::CheckpointStore& store) {
     const auto checkpoints = store.List();

@@ -33,7 +33,9 @@ TEST_F(CheckpointTool, ListsInTheTimeThatWasRecorded) {
         "- b (Nov 14 23:00, 0 files): " +
             std::string(80, 'p') +
             "...\nWhat commands (bash) have moved, deleted or changed in other files is in no checkpoint: undo "
-            "that by commands.");
+            "that by commands. A turn that is missing here has worked by commands only: restore no other in "
+            "its "
+            "place.");
     EXPECT_EQ(folder.Classify(*tool, R"({"action": "restore", "id": "a"})").Summary,
               "undo \"one\", which another task has done");
     EXPECT_EQ(folder.Classify(*tool, R"({"action": "restore", "id": "c"})").Summary, "restore checkpoint c");

@@ -186,6 +186,44 @@ std::string tableRows(const std::vector<xlsx::RowsBelow>& tables) {
 
 using changedCells = std::map<int, std::set<xlsx::Position>>;  // by sheet
 
+// Totals that end right above the rows that were set: the person would believe them.
+std::string endAbove(const xlsx::Workbook& book, const changedCells& changed, const std::set<int>& created) {
+    constexpr std::string_view totals[] = {"AVERAGE", "AVERAGEIF", "AVERAGEIFS", "COUNT",     "COUNTA",
+                                           "COUNTIF", "COUNTIFS",  "MAX",        "MIN",       "SUBTOTAL",
+                                           "SUM",     "SUMIF",     "SUMIFS",     "SUMPRODUCT"};
+    const auto isNew = [&](int sheet, xlsx::Position at) {
+        const auto cells = changed.find(sheet);
+        if (cells == changed.end() || !cells->second.contains(at) || created.contains(sheet)) return false;
+        // "Tax", whose rate is another now, was there before.
+        const xlsx::Position beside{at.Row, at.Column - 1};
+        const auto cell = book.Sheets[sheet].Find(at), label = book.Sheets[sheet].Find(beside);
+        return cell && !cell->Formula && !cell->IsEmpty() &&
+               (!label || label->IsEmpty() || cells->second.contains(beside));
+    };
+    std::vector<std::string> found;
+    for (int sheet = 0; sheet < std::ssize(book.Sheets); sheet++)
+        for (const auto& [at, cell] : book.Sheets[sheet].Cells()) {
+            if (!cell->Formula) continue;
+            const auto formula = cell->Formula->TextAt(at);
+            bool isTotal = false, isShort = false;
+            for (const auto& token : TokensRead(formula, xlsx::Reads::Surely)) {
+                if (token.Is == xlsx::Token::Kind::Function)
+                    isTotal = isTotal || text::IsOneOf(xlsx::FunctionName(token.Body), totals);
+                else if (isTotal)
+                    for (const auto& [on, area] : CellsRead(book, token, {sheet, at}).Ranges) {
+                        const bool isRunning = on == sheet && at.Row <= area.Bottom;
+                        isShort = isShort || (area.Height() > 1 && area.Width() == 1 && !isRunning &&
+                                              isNew(on, {area.Bottom + 1, area.Left}));
+                    }
+            }
+            if (isShort)
+                found.push_back(fmt::format("{}!{} ={}", book.Sheets[sheet].Name, CellName(at), formula));
+        }
+    return found.empty() ? ""
+                         : "\n\nThese end above the rows that you have set, and leave them out: " +
+                               listed(std::move(found)) + ". Extend them where the rows belong to them.";
+}
+
 // The reply shows only the edited sheets. Where a total has moved down a row, an overview elsewhere now reads
 // what stands in its old place.
 std::string changedElsewhere(const xlsx::Workbook& book, const xlsx::Calculation& done,
@@ -254,7 +292,8 @@ base::Result<std::string> saveAndDescribe(base::Context& ctx, const std::string&
         if (const auto cells = changed.find(place.Sheet); cells != changed.end())
             cells->second.insert(place.At);
     const auto asText = done.Formulas > 0 ? numbersAsText(made.Book, made.NumberLike) : "";
-    const auto elsewhere = changedElsewhere(made.Book, done, changed);
+    const auto elsewhere =
+        changedElsewhere(made.Book, done, changed) + endAbove(made.Book, changed, made.Created);
     made.Book.Sheets.clear();  // one copy in memory is enough
     const auto saved =
         TRY(xlsx::Workbook::Open(std::move(bytes)), fmt::format("{} was saved but cannot be read back", path));

@@ -39,6 +39,13 @@ std::string_view readStart(int file, std::uint64_t expected, std::span<char> buf
     return {buffer.data(), size};
 }
 
+// Base64 hides the words of whole mails, and quoted-printable each one with an accent.
+bool isMail(std::string_view start) {
+    const auto name = start.substr(0, start.find_first_of(": \n"));
+    return start.starts_with("From ") ||
+           (start.substr(name.size()).starts_with(": ") && text::Lower(name) != name);
+}
+
 std::string shownLine(std::string_view line) {
     const auto start = text::CutRunes(line, maxShownRunes);
     return std::string(text::Trim(start.size() < line.size() ? std::string(start) + " …" : line));
@@ -152,9 +159,11 @@ public:
             findLines(start, entry.Shown);
         else if (!isLarge)
             findAnywhere(start, entry.Shown);
-        if (matches > earlier) {
-            files++;
-        } else if (!isText) {
+        if (matches > earlier) files++;
+        if (isText && isMail(start) &&
+            (start.contains("-Transfer-Encoding: base64") || start.contains("-Encoding: quoted-printable")))
+            passed.Add("only as its mails are stored, encoded: decode them by a command", entry.Shown);
+        if (matches == earlier && !isText) {
             const auto searcher = SearcherOf(entry.Shown);
             if (!searcher.empty())
                 passed.Add(fmt::format("use {}", searcher), entry.Shown);

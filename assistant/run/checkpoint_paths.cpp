@@ -73,6 +73,11 @@ bool ChangedSince(const CheckpointFile& file, const std::string& target) {
     return file.AfterSHA.empty() || HashFile(target) != file.AfterSHA;
 }
 
+std::string Inverted(std::string bytes) {
+    for (auto& byte : bytes) byte = static_cast<char>(~byte);
+    return bytes;
+}
+
 base::Result<std::string> ReadFrom(const std::string& folder, std::string_view name, std::uint64_t limit) {
     return files::ReadRegular(TRY(files::Confined(folder, std::string(name))), limit);
 }

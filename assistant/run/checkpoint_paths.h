@@ -26,6 +26,10 @@ bool IsIn(std::string_view folder, std::string_view path);  // or is it; never i
 // The uppermost folder that has to be made for the file; empty: none.
 std::string MissingFolder(const std::string& workspace, const std::string& key);
 
+// Copies hold each byte inverted: a command that searches or replaces in the whole project doesn't find them.
+constexpr std::string_view KeptSuffix = ".kept";
+std::string Inverted(std::string bytes);
+
 // A copy or the record in a checkpoint's folder.
 base::Result<std::string> ReadFrom(const std::string& folder, std::string_view name, std::uint64_t limit);
 void WarnIfFailed(const base::Result<>& done, std::string_view path);

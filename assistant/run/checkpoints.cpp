@@ -301,10 +301,10 @@ base::Result<> CheckpointStore::keepLocked(const std::string& key) {
     if (info && !file.TooLarge) {
         const auto content = TRY(files::ReadRegular(path, MaxCopy));
         file.SHA = HashBytes(content);
-        file.Stored = file.SHA + std::string(files::Extension(key));
+        file.Stored = file.SHA + std::string(KeptSuffix);
         file.Mode = info->Mode & 0777;
         file.Modified = info->Modified;
-        TRY(writeInto(TRY(makeFolderLocked()), file.Stored, content));
+        TRY(writeInto(TRY(makeFolderLocked()), file.Stored, Inverted(content)));
     }
     current->Files.push_back(std::move(file));
     return {};
@@ -322,7 +322,11 @@ base::Result<std::string> CheckpointStore::copyLocked(const std::string& key) {
     const auto stored = current->Files.size() > steps ? current->Files.back().Stored : "";
     current->Files.resize(steps);
     if (stored.empty()) return base::Error("what is there now can't be copied first");
-    return files::Join(TRY(makeFolderLocked()), stored).substr(workspace.size() + 1);
+    // For people to open.
+    const auto folder = TRY(makeFolderLocked());
+    const auto name = stored.substr(0, stored.size() - KeptSuffix.size()) + std::string(files::Extension(key));
+    TRY(writeInto(folder, name, Inverted(TRY(ReadFrom(folder, stored, MaxCopy)))));
+    return files::Join(folder, name).substr(workspace.size() + 1);
 }
 
 void CheckpointStore::noteStepLocked(CheckpointFile file) {

@@ -117,7 +117,7 @@ TEST_F(Checkpoints, UndoWhatARunChanged) {
     EXPECT_THAT(kept.ID, testing::MatchesRegex(kept.Created.Utc().Format("%Y%m%d-%H%M%S") + "\\.[0-9]{3}"));
     EXPECT_EQ(kept.Prompt, std::string(198, 'p'));
     EXPECT_EQ(json::Write(kept.Files.at(0)),
-              R"({"path":"a.txt","stored":"cba06b5736faf67e54b07b561eae9439.txt","mode":420,"modified":")" +
+              R"({"path":"a.txt","stored":"cba06b5736faf67e54b07b561eae9439.kept","mode":420,"modified":")" +
                   written +
                   R"(",)"
                   R"("sha":"cba06b5736faf67e54b07b561eae9439","afterSha":"16367aacb67a4a017c8da8ab95682ccb"})");

@@ -28,7 +28,8 @@ base::Result<> linkBack(const std::string& to, const std::string& target) {
 
 base::Result<> writeBack(const std::string& folder, const CheckpointFile& file, const std::string& target) {
     if (!file.LinkTo.empty()) return linkBack(file.LinkTo, target);
-    const auto content = TRY(ReadFrom(folder, file.Stored, MaxCopy));
+    auto content = TRY(ReadFrom(folder, file.Stored, MaxCopy));
+    if (file.Stored.ends_with(KeptSuffix)) content = Inverted(std::move(content));
     if (!file.SHA.empty() && HashBytes(content) != file.SHA) return base::Error("the copy is damaged");
     // Written to, it would change what it leads to.
     if (!ReadLink(target).empty()) TRY(files::Remove(target));

@@ -109,7 +109,7 @@ base::Result<> generate(base::Context& ctx, const runOptions& options) {
     const bool toFile = !base::IsTerminal(STDOUT_FILENO);
     const bool hideThinking = options.HideThinking || toFile;  // a file gets the answer alone
     sdk::GenerateResponse latest;
-    bool answered = false;
+    std::string said;
     {
         request asking(ctx);
         Answer answer(
@@ -128,7 +128,7 @@ base::Result<> generate(base::Context& ctx, const runOptions& options) {
                                                 if (!frame.Response.empty() || !hideThinking)
                                                     asking.AnswerBegins();
                                                 latest = frame;
-                                                answered = answered || !frame.Response.empty();
+                                                said += frame.Response;
                                                 return answer.Show(frame);
                                             });
         if (!done) {
@@ -137,11 +137,14 @@ base::Result<> generate(base::Context& ctx, const runOptions& options) {
         }
         if (!done && done.error().Is(base::ErrCancelled)) return ErrInterrupted;
         TRY(done);
-        if (!answered) return base::Error("the model gave an empty answer");
+        if (said.empty()) return base::Error("the model gave an empty answer");
     }
     if (!options.Prompt.empty()) base::Print(stdout, "\n\n");
     tellOfCut(latest.DoneReason);
     if (latest.Done && options.Verbose) latest.Metrics.Summary();
+    // Some providers ignore the format, and a script would take anything.
+    if (!options.Format.empty() && !json::Parse(said))
+        return base::Error("the answer is not the JSON that was asked for");
     return {};
 }
 

@@ -142,6 +142,15 @@ std::string errorWords(const json::Value& told) {
     std::array keys{"error", "message", "errors", "detail", "msg"};
     // Beside a message, an "error" that is a text only names the kind.
     if (const auto* error = json::Find(told, "error"); error && error->is_string()) std::swap(keys[0], keys[1]);
+    // A broker's "Provider returned error" has the provider's own words beside it, mostly as a record in a
+    // text.
+    if (const auto* more = json::Find(told, "metadata"))
+        if (const auto raw = json::Text(json::Find(*more, "raw")); !raw.empty()) {
+            const auto record = json::Parse(raw);
+            if (auto words = record ? errorWords(*record) : std::string(text::CutRunes(raw, longestExcerpt));
+                !words.empty())
+                return words;
+        }
     for (const auto* key : keys)
         if (const auto* held = json::Find(told, key))
             if (auto words = errorWords(*held); !words.empty()) return words;

@@ -91,7 +91,7 @@ private:
             oaiToolCall to{.id = std::move(call.ID),
                            .index = static_cast<std::int64_t>(converted.size()),
                            .type = "function",
-                           .function = {.name = otherName(names.safe, call.Function.Name),
+                           .function = {.name = sentName(names, call.Function.Name),
                                         .arguments = call.Function.Arguments.String()}};
             to.extraContent = kept(to, keepsake::extraContent);
             if (to.id.empty()) {

@@ -31,6 +31,11 @@ const std::string& otherName(const nameMap& names, const std::string& name) {
     return found == names.end() ? name : found->second;
 }
 
+std::string sentName(const toolNames& names, const std::string& name) {
+    const auto& known = otherName(names.safe, name);
+    return isValidName(known) ? known : safeToolName(known, {});
+}
+
 sanitizedTools sanitizeOutboundTools(sdk::Tools tools, std::string_view model) {
     sanitizedTools out;
     std::set<std::string, std::less<>> taken;

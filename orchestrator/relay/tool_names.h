@@ -21,6 +21,10 @@ struct toolNames {
 // The other name of `name`, or itself.
 const std::string& otherName(const nameMap& names, const std::string& name);
 
+// What a past call goes out under. The model may have invented its name, or the tool be gone: providers refuse
+// the whole chat for a name that isn't plain.
+std::string sentName(const toolNames& names, const std::string& name);
+
 struct sanitizedTools {
     sdk::Tools tools;
     toolNames names;

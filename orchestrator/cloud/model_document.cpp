@@ -26,6 +26,7 @@ struct listedModel {
     json::Value ContextWindow;
     json::Value MaxModelLength;
     json::Value Type;
+    json::Value Created;
 };
 constexpr auto JsonFields(const listedModel&) {
     return json::Fields{
@@ -45,6 +46,7 @@ constexpr auto JsonFields(const listedModel&) {
         json::Field("context_window", &listedModel::ContextWindow),
         json::Field("max_model_len", &listedModel::MaxModelLength),
         json::Field("type", &listedModel::Type),
+        json::Field("created", &listedModel::Created),
     };
 }
 
@@ -90,6 +92,23 @@ bool mayChat(const listedModel& model) {
     return std::ranges::none_of(otherWork, [&](std::string_view word) { return name.contains(word); });
 }
 
+std::int64_t contextLengthOf(const listedModel& model) {
+    for (const auto* length :
+         {&model.ContextLength, &model.MaxContextLength, &model.ContextWindow, &model.MaxModelLength})
+        if (length->is_int64() && length->get_int64() > 0) return length->get_int64();
+    return 0;
+}
+
+// To begin with: some lists put their oldest model first, others one that only guards, or costs the most.
+constexpr std::string_view specialWork[] = {"guard", "instruct", "codex", "search", "-pro", "chat-latest"};
+constexpr std::int64_t enoughContext = 32'000;
+
+bool maySuitAgent(const listedModel& model) {
+    const auto length = contextLengthOf(model);
+    return mayChat(model) && mayUseTools(model) && (length == 0 || length >= enoughContext) &&
+           std::ranges::none_of(specialWork, [&](auto word) { return text::Lower(model.ID).contains(word); });
+}
+
 // `guess`: the list doesn't tell in our words what its models can do. Then they can, unless it says no.
 std::vector<std::string> capabilitiesOf(const listedModel& model, bool guess) {
     std::vector<std::string> capabilities{"completion"};
@@ -99,13 +118,6 @@ std::vector<std::string> capabilitiesOf(const listedModel& model, bool guess) {
     return capabilities;
 }
 
-std::int64_t contextLengthOf(const listedModel& model) {
-    for (const auto* length :
-         {&model.ContextLength, &model.MaxContextLength, &model.ContextWindow, &model.MaxModelLength})
-        if (length->is_int64() && length->get_int64() > 0) return length->get_int64();
-    return 0;
-}
-
 }  // namespace
 
 base::Result<sdk::ServerlessStatusResponse> readModelDocument(std::string_view text) {
@@ -113,12 +125,18 @@ base::Result<sdk::ServerlessStatusResponse> readModelDocument(std::string_view t
     const bool guess =
         std::ranges::none_of(entries, [](const listedModel& model) { return model.SupportsTools.has_value(); });
     sdk::ServerlessStatusResponse list{.Available = true};
-    std::string firstForChats;
+    std::string firstForChats, newest;
+    std::int64_t newestAt = -1;
     for (const auto& model : entries) {
         if (model.ID.empty()) continue;
         if (list.Models.size() == mostModels) break;
         if (model.Default && list.DefaultModel.empty()) list.DefaultModel = model.ID;
         if (guess && firstForChats.empty() && mayChat(model)) firstForChats = model.ID;
+        const auto madeAt = model.Created.is_int64() ? model.Created.get_int64() : 0;
+        if (guess && madeAt > newestAt && maySuitAgent(model)) {
+            newest = model.ID;
+            newestAt = madeAt;
+        }
         list.Models.push_back(model.ID);
         list.ModelDetails.push_back({.Name = model.ID,
                                      .ReasoningMode = model.ReasoningMode,
@@ -127,7 +145,7 @@ base::Result<sdk::ServerlessStatusResponse> readModelDocument(std::string_view t
                                      .ContextLength = contextLengthOf(model),
                                      .Capabilities = capabilitiesOf(model, guess)});
     }
-    if (list.DefaultModel.empty()) list.DefaultModel = firstForChats;
+    if (list.DefaultModel.empty()) list.DefaultModel = newest.empty() ? firstForChats : newest;
     if (list.DefaultModel.empty() && !list.Models.empty()) list.DefaultModel = list.Models.front();
     return list;
 }

@@ -1,6 +1,9 @@
 // The endpoints that show the cloud's models.
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <utility>
+
 #include "base/text.h"
 #include "internal/cloudgate/cloudgate.h"
 #include "internal/refname/refname.h"
@@ -58,14 +61,15 @@ std::vector<sdk::ModelRecommendation> serverlessRecommendations(const cloudAcces
 void Server::ServerlessStatusEndpoint(net::Request& request, net::ResponseWriter& writer) {
     const auto query = net::Query::Parse(request.Query);
     auto list = query.Get("fresh").empty() ? Models.Get(request.Ctx) : Models.GetFresh(request.Ctx);
-    // A cloud without a list has the model that the person names.
-    if (const std::string named(text::Trim(query.Get("model"))); list.Unlisted && !named.empty())
-        list = {.Available = true,
-                .DefaultModel = named,
-                .Models = {named},
-                .ModelDetails = {cloud.Unlisted(named)},
-                .CheckedAt = list.CheckedAt,
-                .Unlisted = true};
+    // An own cloud has the model that the person names: some list none, and some not what they run (Azure).
+    list.Unlisted = list.Unlisted || (cloud.own && list.Available);
+    const std::string named(text::Trim(query.Get("model")));
+    if (list.Unlisted && !named.empty()) list.Reason.clear();
+    if (list.Unlisted && !named.empty() && std::ranges::find(list.Models, named) == list.Models.end()) {
+        if (!std::exchange(list.Available, true)) list.DefaultModel = named;
+        list.Models.push_back(named);
+        list.ModelDetails.push_back(cloud.Unlisted(named));
+    }
     answerJson(writer, 200, list);
 }
 

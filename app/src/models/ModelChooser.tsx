@@ -178,6 +178,13 @@ function ModelPicker({ rows, unlisted, chosenId, firstSearch, onPick }: ModelPic
           </OptionRow>
         ))}
       </div>
+      {unlisted && shown.length > 0 && search.trim() && !rows.some(({ id }) => id === modelId(search.trim())) && (
+        <div className="border-t p-2 text-center">
+          <Button size="small" onClick={pickNamed}>
+            Use “{search.trim()}”
+          </Button>
+        </div>
+      )}
       {rows.length === 0 && <p className="p-6 text-center text-faint">No models available</p>}
       {rows.length > 0 && shown.length === 0 && (
         <div className="p-6 text-center">

@@ -150,7 +150,11 @@ constexpr suiting suitings[] = {
                 (said.contains("reasoning") || said.contains("thinking"));
      },
      [](outboundChatRequest& body) {
-         if (body.reasoningEffort == noThinking) body.reasoningEffort.reset();
+         if (body.reasoningEffort != noThinking) return;
+         body.reasoningEffort.reset();
+         // A few words would all go into its thoughts.
+         for (auto* limit : {&body.maxTokens, &body.maxCompletionTokens})
+             if (*limit && **limit < 1000) limit->reset();
      }},
     {habit::strictTurns,
      [](const outboundChatRequest& body, const cloudRefusal& refusal) {
@@ -168,6 +172,11 @@ constexpr suiting suitings[] = {
      },
      givePlainIDs},
     {habit::noPictures, refusesAllPictures, leaveOutPictures},
+    {habit::usualTemperature,
+     [](const outboundChatRequest& body, const cloudRefusal& refusal) {
+         return body.temperature && isAboutForm(refusal) && names(text::Lower(refusal.body), "temperature");
+     },
+     [](outboundChatRequest& body) { body.temperature.reset(); }},
     {habit::textBesideCalls,
      [](const outboundChatRequest& body, const cloudRefusal& refusal) {
          return isAboutForm(refusal) && names(refusal.body, "content") &&

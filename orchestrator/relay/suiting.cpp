@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <cctype>
+#include <functional>
+#include <ranges>
 
 #include "base/random.h"
 #include "base/text.h"
@@ -200,16 +202,57 @@ bool refusesLimit(const cloudRefusal& refusal) {
             withKindsOfWords(base::Error(refusal.message), refusal.status).Is(sdk::ErrContextLength));
 }
 
+constexpr std::string_view forbiddenResult =
+    "[The model's provider refuses the text that this returned, by its rules on content. Say so to the user.]";
+
+bool forbidsContent(const cloudRefusal& refusal) {
+    constexpr std::string_view words[] = {"content management policy", "content exists risk",
+                                          "inappropriate content", "flagged"};
+    const auto said = text::Lower(refusal.message);
+    return (isAboutForm(refusal) || refusal.status == 403) &&
+           std::ranges::any_of(words, [&](std::string_view word) { return said.contains(word); });
+}
+
+std::string* resultOf(oaiMessage& message) {
+    auto* text = message.role == "tool" ? std::get_if<std::string>(&message.content) : nullptr;
+    return text && *text != forbiddenResult ? text : nullptr;
+}
+
+// With its call: "done" may stand in many results.
+std::size_t keyOf(const oaiMessage& message) {
+    return std::hash<std::string>()(message.toolCallID + std::get<std::string>(message.content));
+}
+
 }  // namespace
 
 void suitModel(outboundChatRequest& body, const modelHabits& habits) {
     for (const auto& each : suitings)
         if (habits.Has(body.model, each.Learnt)) each.Apply(body);
     leaveOutRefusedPictures(body, habits);
+    for (auto& message : body.messages)
+        if (auto* result = resultOf(message); result && !habits.TakesPicture(body.model, keyOf(message)))
+            *result = forbiddenResult;
+}
+
+// Else every later message of the chat would be refused too. No provider says which it is: first the newest are
+// left out, then all. More tries could cost the person their account.
+bool suitingTries::leaveOutResults(outboundChatRequest& body) {
+    if (resultTries++ > 1) return false;
+    const auto before = forbidden.size();
+    for (auto& message : std::views::reverse(body.messages)) {
+        if (auto* result = resultOf(message)) {
+            forbidden.push_back(keyOf(message));
+            *result = forbiddenResult;
+        } else if (resultTries == 1 && forbidden.size() > before) {
+            break;
+        }
+    }
+    return forbidden.size() > before;
 }
 
 bool suitingTries::Suit(outboundChatRequest& body, const cloudRefusal& refusal) {
     if (pictures.Suit(body, refusal)) return true;
+    if (forbidsContent(refusal) && leaveOutResults(body)) return true;
     for (const auto& each : suitings) {
         if (std::ranges::count(learnt, each.Learnt) > 0 || !each.Concerns(body, refusal)) continue;
         each.Apply(body);
@@ -226,6 +269,7 @@ bool suitingTries::Suit(outboundChatRequest& body, const cloudRefusal& refusal) 
 void suitingTries::Remember(const std::string& model, modelHabits& habits) const {
     for (const auto each : learnt) habits.Note(model, each);
     pictures.Remember(model, habits);
+    for (const auto text : forbidden) habits.NoteRefusedPicture(model, text);
     if (refusedLimit) habits.NoteRefusedLimit(model, *refusedLimit);
 }
 

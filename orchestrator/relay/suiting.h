@@ -25,6 +25,11 @@ private:
     std::vector<habit> learnt;  // each helps once, or two of them could take turns for ever
     std::optional<std::int64_t> refusedLimit;
     pictureTries pictures;
+
+    // Tools' results that the provider's rules on content may forbid.
+    bool leaveOutResults(outboundChatRequest& body);
+    int resultTries = 0;
+    std::vector<std::size_t> forbidden;  // by modelHabits::NoteRefusedPicture
 };
 
 }  // namespace orchestrator

@@ -5,7 +5,8 @@ set_target_properties(KovoWenlo PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${bundle}/Ma
 add_dependencies(KovoWenlo kovowenlo)
 add_custom_command(TARGET KovoWenlo POST_BUILD
     COMMAND ${CMAKE_COMMAND} -E create_symlink
-            ../KovoWenlo.app/Contents/MacOS/KovoWenlo ${CMAKE_BINARY_DIR}/bin/KovoWenlo)
+            ../KovoWenlo.app/Contents/MacOS/KovoWenlo ${CMAKE_BINARY_DIR}/bin/KovoWenlo
+    VERBATIM)
 foreach(icon kovowenlo.svg kovowenloUpdate.svg)
     configure_file(desktop/cmd/app/icons/${icon} ${bundle}/Resources/${icon} COPYONLY)
 endforeach()

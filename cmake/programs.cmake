@@ -9,7 +9,8 @@ set_target_properties(kovowenlo PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${bundle}/Re
 add_custom_command(TARGET kovowenlo POST_BUILD
     COMMAND ${CMAKE_COMMAND} -E make_directory ${CMAKE_BINARY_DIR}/bin
     COMMAND ${CMAKE_COMMAND} -E create_symlink
-            ../KovoWenlo.app/Contents/Resources/kovowenlo ${CMAKE_BINARY_DIR}/bin/kovowenlo)
+            ../KovoWenlo.app/Contents/Resources/kovowenlo ${CMAKE_BINARY_DIR}/bin/kovowenlo
+    VERBATIM)
 add_dependencies(cli_tests kovowenlo)  # some run it
 
 # The JavaScript interpreter is a program of its own: a script can be killed, and the others start without it.
@@ -43,7 +44,8 @@ target_link_libraries(practice_cloud PRIVATE net_server sdk)
 target_link_libraries(desktop_server PRIVATE desktop_ui assistant_screen_system internal_freshconn logging)
 add_dependencies(desktop_server kovowenlo-script)
 add_custom_command(TARGET desktop_server POST_BUILD  # it looks for the interpreter beside its own folder
-    COMMAND ${CMAKE_COMMAND} -E create_symlink KovoWenlo.app/Contents/Resources ${CMAKE_BINARY_DIR}/Resources)
+    COMMAND ${CMAKE_COMMAND} -E create_symlink KovoWenlo.app/Contents/Resources ${CMAKE_BINARY_DIR}/Resources
+    VERBATIM)
 
 foreach(tests net_tests net_server_tests desktop_ui_tests)
     target_link_libraries(${tests} PRIVATE testing_sockets)

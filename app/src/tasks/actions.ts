@@ -36,7 +36,10 @@ async function attempt(action: () => Promise<unknown>) {
 const pinBefore = (id: string, beforeId: string) => changeChat(id, { pinned: true, pinBefore: beforeId });
 
 export const taskActions = {
-  pin: (id: string, pinned: boolean) => attempt(() => changeChat(id, { pinned })),
+  pin: (id: string, pinned: boolean) => {
+    if (pinned) foldSection("pinned", false);
+    return attempt(() => changeChat(id, { pinned }));
+  },
   pinAt: (id: string, beforeId: string) => attempt(() => pinBefore(id, beforeId)),
   pinFirst: (id: string) =>
     attempt(async () => {
@@ -45,7 +48,10 @@ export const taskActions = {
       const first = pages[0]?.chats[0]?.id ?? "";
       if (first !== id) await pinBefore(id, first);
     }),
-  move: (id: string, groupId: string) => attempt(() => changeChat(id, { groupId })),
+  move: (id: string, groupId: string) => {
+    if (groupId) revealGroup(groupId);
+    return attempt(() => changeChat(id, { groupId }));
+  },
   release: (id: string) => attempt(() => changeChat(id, { pinned: false, groupId: "" })),
   remove: (id: string) =>
     attempt(async () => {

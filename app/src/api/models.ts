@@ -7,7 +7,10 @@ import { hasStatus, path, request } from "./request";
 import type { SdkServerlessStatusResponse } from "./wire";
 
 export type ModelPool = Required<
-  Pick<SdkServerlessStatusResponse, "available" | "unlisted" | "stale" | "default_model" | "models" | "model_details">
+  Pick<
+    SdkServerlessStatusResponse,
+    "available" | "reason" | "unlisted" | "stale" | "default_model" | "models" | "model_details"
+  >
 >;
 
 const failed = (what: string) => (response: Response) => `Failed to fetch ${what}: ${response.statusText}`;
@@ -19,6 +22,7 @@ async function fetchPool(fresh?: 1): Promise<ModelPool> {
   });
   return {
     available: pool.available ?? false,
+    reason: pool.reason ?? "",
     unlisted: pool.unlisted ?? false,
     stale: pool.stale ?? false,
     default_model: pool.default_model ?? "",

@@ -99,7 +99,7 @@ interface Retrying {
 
 function Unreachable(retrying: Retrying) {
   const navigate = useNavigate();
-  const { unlisted } = useModelStatus();
+  const { reason, unlisted } = useModelStatus();
   const retry = (
     <Button kind="primary" {...retrying}>
       {retrying.busy ? "Checking…" : "Retry"}
@@ -113,6 +113,7 @@ function Unreachable(retrying: Retrying) {
           <code className="text-xs">KOVOWENLO_API_KEY</code>. Palvo tries again every few seconds and opens as soon as
           it answers.
         </p>
+        {reason && <p>The reason: {reason}</p>}
         <div className="mt-2">{retry}</div>
         {unlisted && <NameModel />}
       </Obstacle>

@@ -10,6 +10,7 @@ export function useModelStatus() {
   const rows = useMemo(() => modelRows(pool), [pool]);
   return {
     available: pool?.available ?? false,
+    reason: pool?.reason ?? "",
     unlisted: pool?.unlisted ?? false,
     stale: pool?.stale ?? false,
     defaultModel: pool?.default_model ?? "",

@@ -85,6 +85,13 @@ bool mayImport(std::string_view program, wordSpan arguments) {
 // `lsof -i @a.example`, `ss dst a.example`: whoever answers for that name is told it, and whatever it holds.
 bool looksUpName(std::string_view program, wordSpan arguments) {
     static const RE2 afterAt("@.*[[:alpha:]]"), dotted(R"(\.[\w-]*[[:alpha:]])");
+    if (program == "gh") {
+        static const RE2 withHost(R"((-R|--repo=)?(https?://)?([^/\s]+)/[^/\s]+/.*)");
+        return std::ranges::any_of(arguments, [](const ShellWord& word) {
+            std::string host;
+            return RE2::FullMatch(word.Text, withHost, nullptr, nullptr, &host) && host != "github.com";
+        });
+    }
     if (program != "lsof" && program != "ss") return false;
     return std::ranges::any_of(arguments, [&](const ShellWord& word) {
         return RE2::PartialMatch(word.Text, program == "ss" ? dotted : afterAt);

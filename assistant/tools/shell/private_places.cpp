@@ -31,7 +31,8 @@ bool namesCredentials(std::string_view folder, const files::Entry& entry) {
                                        isSensitive(files::Join(config::FolderName, entry.Name)));
 }
 
-void findBelow(base::Context& ctx, const std::string& folder, places& found) {
+void findBelow(base::Context& ctx, const std::string& folder, const assistant::UnreadableFiles* unreadable,
+               places& found) {
     const bool isHome = files::IsSame(folder, files::Home().value_or(""));
     for (const auto& entry : files::List(folder).value_or(std::vector<files::Entry>{})) {
         if (ctx.Cancelled()) return;
@@ -40,10 +41,11 @@ void findBelow(base::Context& ctx, const std::string& folder, places& found) {
         const auto path = files::Join(folder, entry.Name);
         if (path == "/proc" || path == "/sys") continue;  // endless, and not files
         // `python -m venv .env` makes a folder of programs.
-        if (namesCredentials(folder, entry) && !files::Exists(path + "/pyvenv.cfg"))
+        if ((namesCredentials(folder, entry) || (unreadable && unreadable->Contains(path))) &&
+            !files::Exists(path + "/pyvenv.cfg"))
             found.push_back(path);
         else if (entry.IsFolder && !text::IsOneOf(entry.Name, passedOver))
-            findBelow(ctx, path, found);
+            findBelow(ctx, path, unreadable, found);
     }
 }
 
@@ -84,7 +86,11 @@ base::Result<places> PrivatePlaces(base::Context& ctx, const assistant::ToolCont
     findInHome(found);
     // What all chats' commands have printed: the person may have let one of them read a key.
     if (!at.Outputs.empty()) found.emplace_back(files::Folder(at.Outputs));
-    findBelow(ctx, at.WorkingDir, found);
+    const auto folder = files::Resolve(at.WorkingDir).value_or(at.WorkingDir);
+    auto unreadable = at.Policy ? std::optional(at.Policy->Unreadable()) : std::nullopt;
+    // Whoever works in ~/.dotfiles means what lies there.
+    if (unreadable && unreadable->Contains(folder)) unreadable.reset();
+    findBelow(ctx, folder, unreadable ? &*unreadable : nullptr, found);
     TRY(ctx.Check());
 
     auto named = places{at.WorkingDir, at.Shell()};

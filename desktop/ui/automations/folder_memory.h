@@ -69,8 +69,9 @@ struct FolderMemory {
     std::string Path;
     FolderScan Told;  // the folder as the last run left it
     FolderNews News;
-    std::string Run;     // that was told of files, until it is known how it ended
-    FolderNews Telling;  // what it was told
+    std::string Run;                           // that was told of files, until it is known how it ended
+    FolderNews Telling;                        // what it was told
+    std::map<std::string, FileVersion> Filed;  // of that, what it has moved away: an undo brings it back
 
     // While no run works.
     void Compare(const FolderScan& found, base::Time now);
@@ -94,6 +95,7 @@ constexpr auto JsonFields(const FolderMemory&) {
         json::Field("news", &FolderMemory::News, json::WhenSet),
         json::Field("run", &FolderMemory::Run, json::WhenSet),
         json::Field("telling", &FolderMemory::Telling, json::WhenSet),
+        json::Field("filed", &FolderMemory::Filed, json::WhenSet),
     };
 }
 

@@ -12,7 +12,7 @@
 namespace screen {
 namespace {
 
-constexpr int deepestRowText = 3;
+constexpr int deepestRowText = 12;
 
 void addTextsInside(AXReader& reader, const AXInfo& parent, int depth, std::vector<std::string>& texts) {
     if (depth > deepestRowText) return;

@@ -119,11 +119,24 @@ std::vector<sdk::Message> recordTurn(store::Store& store, AgentRun& run, const S
     return before;
 }
 
-assistant::PromptOptions promptFor(const ScheduledTask& task, const AccessGaps& gaps) {
+// "What I did today" would else be taken for the day on which the computer is opened again.
+std::string latenessOf(const RunCause& cause) {
+    const auto now = base::Time::Now();
+    if (cause.Kind != trigger::Schedule || cause.Manual || now - cause.At < std::chrono::minutes(10)) return "";
+    constexpr auto format = "%A, %d %B, %H:%M";
+    return fmt::format(
+        "\n\nThis run was due on {}, and begins only now, on {}: the computer was off or asleep. Where the "
+        "instructions look back (\"what I did today\"), they mean all since the day on which it was due; where "
+        "they look ahead (\"today's appointments\"), they mean now.",
+        cause.At.Local().Format(format), now.Local().Format(format));
+}
+
+assistant::PromptOptions promptFor(const ScheduledTask& task, const RunCause& cause, const AccessGaps& gaps) {
     const auto ongoing =
         task.Context == run_context::Continue ? fmt::format("\n\n{}", texts::ongoing_task) : "";
     return {.Closing = std::string(texts::scheduled_run),
-            .Context = ongoing + GivenGuide(task.Connectors, task.Skills, gaps) + MissingGuide(gaps)};
+            .Context = latenessOf(cause) + ongoing + GivenGuide(task.Connectors, task.Skills, gaps) +
+                       MissingGuide(gaps)};
 }
 
 std::string finalReply(const std::vector<sdk::Message>& messages) {
@@ -180,8 +193,8 @@ base::Result<> UnattendedRunner::Run(base::Context& ctx, const ScheduledTask& ta
                                                      {"mode", String(run.Policy()->Mode())}});
     const sdk::Message request{
         .Role = "user", .Content = WithSkillNote(run.Skills ? &*run.Skills : nullptr, task.Prompt, prompt)};
-    const auto outcome =
-        run.Run({.Messages = std::move(before), .NewMessages = {request}}, promptFor(task, report.Missing));
+    const auto outcome = run.Run({.Messages = std::move(before), .NewMessages = {request}},
+                                 promptFor(task, cause, report.Missing));
 
     nobody->Tell(report);
     auto work = run.Work();

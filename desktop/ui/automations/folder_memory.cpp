@@ -94,6 +94,10 @@ void FolderMemory::TakeBack(const FolderScan& found, base::Time now) {
     }
 }
 
+bool FolderMemory::HasFailed() const {
+    return std::ranges::any_of(News, [](const auto& entry) { return entry.second.Failures > 0; });
+}
+
 int EchoOf(const FolderNews& news) {
     int least = news.empty() ? 0 : lastEcho;
     for (const auto& [name, file] : news) least = std::min(least, file.Echo);

@@ -87,6 +87,7 @@ struct FolderMemory {
                 base::Time now);
     // The run that was told last failed, or was cut short: what it was told is due again, later each time.
     void TakeBack(const FolderScan& found, base::Time now);
+    bool HasFailed() const;
 };
 constexpr auto JsonFields(const FolderMemory&) {
     return json::Fields{

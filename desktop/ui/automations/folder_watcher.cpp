@@ -114,6 +114,31 @@ void FolderWatcher::Poll(base::Time now) {
     if (unsaved) unsaved = !files::WriteAtomic(path, json::Write(memories), {.Mode = 0600, .FolderMode = 0700});
 }
 
+base::Result<ScheduleState> FolderWatcher::RunNow(const std::string& id) {
+    const auto task = scheduler.State(id);
+    const bool isIdle = task && task->Trigger() == trigger::Folder && !task->Running && !task->Queued;
+    const auto found = isIdle ? scanFolder(task->WatchedFolder()) : std::nullopt;
+    FolderNews waiting;
+    if (found) {
+        std::lock_guard lock(mu);
+        const auto memory = memories.find(id);
+        if (memory != memories.end() && memory->second.Path == task->WatchedFolder()) {
+            memory->second.Compare(*found, base::Time::Now());
+            waiting = memory->second.News;
+        }
+    }
+    if (waiting.empty()) return scheduler.RunNow(id);
+    if (std::ssize(waiting) > mostTold) waiting.erase(std::next(waiting.begin(), mostTold), waiting.end());
+    auto cause = folderCause(task->WatchedFolder(), waiting);
+    cause.RunID = NewShortID("r");
+    auto begun = TRY(scheduler.RunNow(id, cause));
+    std::lock_guard lock(mu);
+    state[id].OfferedTo = cause.RunID;
+    state[id].Offered = std::move(waiting);
+    takeOfferedLocked(begun);
+    return begun;
+}
+
 std::optional<FolderScan> FolderWatcher::scanFolder(const std::string& path) const {
     const auto top = files::List(path);
     if (!top) return std::nullopt;
@@ -251,6 +276,8 @@ FolderStatus FolderWatcher::Status(const std::string& id) const {
         status.Note =
             "It rests: automations were only starting each other with what they wrote. It goes on when "
             "something else comes.";
+    else if (memory->second.HasFailed())
+        status.Note = "Files wait, as a run that was told of them failed. \"Run now\" lets it try them again.";
     else if (memory->second.Told.Capped)
         status.Note = fmt::format("It has more than {} files and folders, so only its top level is watched.",
                                   thousands(limit));

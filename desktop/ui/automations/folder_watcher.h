@@ -35,6 +35,9 @@ public:
     void Wake() { wake.TryPush(true); }
     void Poll(base::Time now);
 
+    // By hand. It is told of what waits, which another run would else do again.
+    base::Result<ScheduleState> RunNow(const std::string& id);
+
     FolderStatus Status(const std::string& id) const;
 
 private:

@@ -225,7 +225,7 @@ base::Result<> ScheduleRoutes::DeleteSchedule(Call& call) {
 }
 
 base::Result<> ScheduleRoutes::RunScheduleNow(Call& call) {
-    return answer(call, TRY(told(automations.Scheduler.RunNow(call.PathValue))), 202);
+    return answer(call, TRY(told(automations.Folders.RunNow(call.PathValue))), 202);
 }
 
 base::Result<> ScheduleRoutes::StopScheduleRun(Call& call) {

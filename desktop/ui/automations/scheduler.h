@@ -66,7 +66,8 @@ public:
     base::Result<ScheduleState> State(const std::string& id);
     std::vector<ScheduleState> States();  // the active ones, the paused, the done
 
-    base::Result<ScheduleState> RunNow(const std::string& id);              // also a paused or finished one
+    base::Result<ScheduleState> RunNow(const std::string& id,
+                                       RunCause cause = {});                // also a paused or finished one
     base::Result<RunCause> Trigger(const std::string& id, RunCause cause);  // as it was admitted or queued
     base::Result<ScheduleState> StopRun(const std::string& id);
 

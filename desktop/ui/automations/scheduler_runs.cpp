@@ -66,7 +66,7 @@ std::optional<RunCause> Scheduler::dueLocked(ScheduledTask& task, base::Time now
     return RunCause{.At = task.NextRun};
 }
 
-base::Result<ScheduleState> Scheduler::RunNow(const std::string& id) {
+base::Result<ScheduleState> Scheduler::RunNow(const std::string& id, RunCause cause) {
     std::lock_guard lock(mu);
     if (life.Cancelled()) return ErrQuitting;
     auto& task = *TRY(findLocked(id));
@@ -76,8 +76,9 @@ base::Result<ScheduleState> Scheduler::RunNow(const std::string& id) {
                            fmt::format("{} scheduled tasks are running now, the most at once; run this one "
                                        "when one of them finishes",
                                        MaxRunningSchedules));
-    const auto kind = task.Trigger() == trigger::Schedule ? trigger::Schedule : trigger::Manual;
-    TRY(admitLocked(task, {.Kind = std::string(kind), .Manual = true}));
+    cause.Kind = task.Trigger() == trigger::Schedule ? trigger::Schedule : trigger::Manual;
+    cause.Manual = true;
+    TRY(admitLocked(task, std::move(cause)));
     return stateLocked(task);
 }
 

@@ -30,6 +30,7 @@ enum class habit {
     shortDescriptions,    // refuses a tool with a long description
     plainCallIDs,         // refuses the ids that other models gave their calls
     noPictures,           // takes no pictures, which few lists tell
+    simpleSchemas,        // refuses a tool whose arguments are described in an old or a wrong form
     usualTemperature,     // refuses any other
     addressAsGiven,       // is found at the address that the person gave, not with a version added
 };

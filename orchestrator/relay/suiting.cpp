@@ -10,6 +10,7 @@
 #include "base/random.h"
 #include "base/text.h"
 #include "orchestrator/relay/failure.h"
+#include "orchestrator/relay/tool_schema.h"
 #include "sdk/chat_failure.h"
 
 namespace orchestrator {
@@ -174,6 +175,14 @@ constexpr suiting suitings[] = {
      },
      givePlainIDs},
     {habit::noPictures, refusesAllPictures, leaveOutPictures},
+    {habit::simpleSchemas,
+     [](const outboundChatRequest& body, const cloudRefusal& refusal) {
+         constexpr std::string_view words[] = {"input_schema", "schema for function", "function_declarations"};
+         const auto said = text::Lower(refusal.message);
+         return !body.tools.empty() && isAboutForm(refusal) &&
+                std::ranges::any_of(words, [&](std::string_view word) { return said.contains(word); });
+     },
+     [](outboundChatRequest& body) { std::ranges::for_each(body.tools, simplifyToolSchema); }},
     {habit::usualTemperature,
      [](const outboundChatRequest& body, const cloudRefusal& refusal) {
          return body.temperature && isAboutForm(refusal) && names(text::Lower(refusal.body), "temperature");

@@ -123,7 +123,78 @@ void joinChoices(ToolFunctionParameters& parameters) {
     });
 }
 
+constexpr std::pair<std::string_view, std::string_view> typeNames[] = {
+    {"string", "string"}, {"number", "number"}, {"integer", "integer"}, {"boolean", "boolean"},
+    {"array", "array"},   {"object", "object"}, {"null", "null"},       {"int", "integer"},
+    {"float", "number"},  {"double", "number"}, {"bool", "boolean"},    {"list", "array"},
+    {"dict", "object"},
+};
+
+void simplify(ToolProperty& schema);
+
+void simplify(std::vector<ToolProperty>& schemas) {
+    for (auto& schema : schemas) simplify(schema);
+}
+
+void simplify(ToolPropertiesMap& properties) {
+    for (std::size_t i = 0; i < properties.Len(); i++) {
+        auto [name, property] = properties.All()[i];
+        simplify(property);
+        properties.Set(name, std::move(property));
+    }
+}
+
+template <typename Schema>
+void simplifyIn(json::Raw& text) {
+    auto schema = json::Read<Schema>(text.Text);
+    if (!schema) return;
+    simplify(*schema);
+    text.Text = json::Write(*schema);
+}
+
+void simplify(json::Unlisted& members) {
+    std::erase_if(members, [](auto& member) {
+        auto& [key, value] = member;
+        if (key == "oneOf" || key == "allOf")
+            simplifyIn<std::vector<ToolProperty>>(value);
+        else if (key == "$defs" || key == "definitions")
+            simplifyIn<ToolPropertiesMap>(value);
+        else
+            return key != "$ref";
+        return false;
+    });
+}
+
+void simplify(std::vector<std::string>& required) {
+    std::ranges::sort(required);
+    const auto repeated = std::ranges::unique(required);
+    required.erase(repeated.begin(), repeated.end());
+}
+
+void simplify(ToolProperty& schema) {
+    std::vector<std::string> types;
+    for (const auto& name : schema.Type.Names)
+        if (const auto known =
+                std::ranges::find(typeNames, name, &std::pair<std::string_view, std::string_view>::first);
+            known != std::end(typeNames) && std::ranges::count(types, known->second) == 0)
+            types.emplace_back(known->second);
+    schema.Type = types;
+    if (schema.Items.Text.starts_with('{')) simplifyIn<ToolProperty>(schema.Items);
+    simplify(schema.AnyOf);
+    simplify(schema.Properties);
+    simplify(schema.Required);
+    simplify(schema.Others);
+}
+
 }  // namespace
+
+void simplifyToolSchema(sdk::Tool& tool) {
+    auto& parameters = tool.Function.Parameters;
+    simplify(parameters.Properties);
+    simplify(parameters.Required);
+    simplify(parameters.Others);
+    simplifyIn<ToolPropertiesMap>(parameters.Defs);
+}
 
 void repairToolSchema(sdk::Tool& tool) {
     auto& parameters = tool.Function.Parameters;

@@ -103,7 +103,10 @@ bool readsElsewhere(std::string_view program, wordSpan arguments) {
 // Those in a folder that is named, and not only a link that is named itself.
 bool followsLinks(std::string_view program, wordSpan arguments) {
     static const RE2 grepping(R"(-[^-]*[RS].*|--der.*)");
-    return program == "diff" || (program.ends_with("grep") && anyMatches(arguments, grepping));
+    // Not a link itself, but the files that git knows in a folder whose place one has taken.
+    static const RE2 ofGit("grep");
+    return program == "diff" || (program == "git" && anyMatches(arguments, ofGit)) ||
+           (program.ends_with("grep") && anyMatches(arguments, grepping));
 }
 
 class collector {

@@ -133,6 +133,20 @@ constexpr form forms[] = {
     {"git diff", gitHistory},
     {"git show", gitHistory},
     {"git stash list", gitHistory},
+    {"git stash show", gitHistory},
+    {"git rev-list",
+     {"", "n", "--all --author= --count --first-parent --max-count= --merges --no-merges --since= --until="}},
+    {"git merge-base", {.Named = "--all --is-ancestor --octopus"}},
+    {"git ls-tree", {"dlrtz", "", "--full-name --full-tree --long --name-only"}},
+    {"git cat-file", {"epst"}},
+    {"git worktree list", {"v", "", "--porcelain --verbose"}, 0},
+    // Not -O, which starts a program, and not -f, which reads another file.
+    {"git grep",
+     {"EFGHILPWachilnopqrvwz", "ABCem",
+      "--all-match --and --break --cached --color --count --extended-regexp --files-with-matches "
+      "--files-without-match --fixed-strings --function-context --heading --ignore-case --invert-match "
+      "--line-number --max-count= --max-depth= --name-only --no-color --not --only-matching --or --perl-regexp "
+      "--show-function --word-regexp"}},
     {"git shortlog",
      {"0123456789cens", "",
       "--after= --all --author= --before= --email --no-merges --numbered --since= --summary --until="}},

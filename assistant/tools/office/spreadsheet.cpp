@@ -67,6 +67,9 @@ base::Result<draft> editSpreadsheet(base::Context& ctx, const std::string& worki
     draft changed{TRY(xlsx::Workbook::Open(std::move(bytes)), path)};
     auto& book = changed.Book;
     xlsx::DistrustOldResults(ctx, book);
+    base::Context computing(ctx, computingTime);
+    // What a script left out: else nobody could tell which of them change.
+    xlsx::Calculate(computing, book, xlsx::Recalculate::Missing);
     for (const auto& sheet : sheets) {
         const std::string name(text::Trim(sheet.Name));
         const auto known =

@@ -124,12 +124,14 @@ std::string listed(std::vector<std::string> cells) {
     return text::Join(cells, ", ") + (more ? fmt::format(" and {} more", more) : "");
 }
 
-std::vector<xlsx::Range> cellsInTotals(const xlsx::Workbook& book) {
+std::vector<xlsx::Range> cellsInTotals(const xlsx::Workbook& book, bool onlyOfEdited = false) {
     constexpr std::string_view totals[] = {"AVERAGE", "MAX", "MIN", "SUBTOTAL", "SUM"};
     std::vector<xlsx::Range> all;
-    for (int sheet = 0; sheet < std::ssize(book.Sheets); sheet++)
+    for (int sheet = 0; sheet < std::ssize(book.Sheets); sheet++) {
+        const auto& edited = book.Sheets[sheet].Edited;
+        const std::set<xlsx::Position> set(edited.begin(), edited.end());
         for (const auto& [at, cell] : book.Sheets[sheet].Cells()) {
-            if (!cell->Formula) continue;
+            if (!cell->Formula || (onlyOfEdited && !set.contains(at))) continue;
             const auto formula = cell->Formula->TextAt(at);
             bool isTotal = false;
             for (const auto& token : TokensRead(formula, xlsx::Reads::Surely)) {
@@ -139,7 +141,31 @@ std::vector<xlsx::Range> cellsInTotals(const xlsx::Workbook& book) {
                     std::ranges::copy(CellsRead(book, token, {sheet, at}).Ranges, std::back_inserter(all));
             }
         }
+    }
     return all;
+}
+
+// Exports hold some numbers as text, and the tables that are shown here don't tell which.
+void addOldTexts(const xlsx::Workbook& book, std::vector<xlsx::Place>& cells) {
+    std::set<xlsx::Place> all(cells.begin(), cells.end());
+    for (const auto& [index, area] : cellsInTotals(book, true)) {
+        std::vector<xlsx::Place> texts;
+        bool hasNumbers = false;  // else the total is 0, which is seen
+        const auto& columns = book.Sheets[index].Columns;
+        for (auto column = columns.lower_bound(area.Left);
+             column != columns.end() && column->first <= area.Right; column++)
+            for (auto cell = column->second.lower_bound(area.Top);
+                 cell != column->second.end() && cell->first <= area.Bottom; cell++) {
+                const auto& value = cell->second.Stored;
+                hasNumbers = hasNumbers || value.IsNumber();
+                if (!cell->second.Formula && value.IsText() &&
+                    value.Text().find_first_not_of("-+0123456789., ") == std::string::npos &&
+                    xlsx::NumberIn(value.Text(), book.Calendar))
+                    texts.push_back({index, {cell->first, column->first}});
+            }
+        if (hasNumbers) all.insert(texts.begin(), texts.end());
+    }
+    cells.assign(all.begin(), all.end());
 }
 
 // The person would believe a total that leaves some of its numbers out. But article numbers and the like are
@@ -294,6 +320,7 @@ base::Result<std::string> saveAndDescribe(base::Context& ctx, const std::string&
     for (const auto& place : done.Computed)
         if (const auto cells = changed.find(place.Sheet); cells != changed.end())
             cells->second.insert(place.At);
+    addOldTexts(made.Book, made.NumberLike);
     const auto asText = done.Formulas > 0 ? numbersAsText(made.Book, made.NumberLike) : "";
     const auto elsewhere =
         changedElsewhere(made.Book, done, changed) + endAbove(made.Book, changed, made.Created);

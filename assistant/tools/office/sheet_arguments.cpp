@@ -214,7 +214,8 @@ private:
         }
         const auto own = book.Styles.FormatAt(sheet.StyleAt(at)).Shows();
         if (!isTime) {
-            looks[at].NumberFormat = time.empty() ? "yyyy-mm-dd" : "yyyy-mm-dd hh:mm";
+            if (!own.Day || own.Hour == time.empty())
+                looks[at].NumberFormat = time.empty() ? "yyyy-mm-dd" : "yyyy-mm-dd hh:mm";
         } else if (*serial >= 1 || own.Day || !own.Hour) {  // else the column of a timesheet keeps its look
             const auto hours = hour.size() == 2 && hour[0] == '0' ? "hh" : *serial < 1 ? "h" : "[h]";
             looks[at].NumberFormat =

@@ -85,6 +85,61 @@ bool isNumberLike(std::string_view typed, xlsx::Calendar calendar) {
            (RE2::FullMatch(typed, signs) && xlsx::NumberIn(typed, calendar));
 }
 
+// A list written anew in another order, or with a row more or less in its middle, takes along what a person
+// marked in its rows: colours, crossings-out.
+class rowLooks {
+public:
+    rowLooks(const xlsx::Sheet& sheet, xlsx::Area area) : area(area), before(read(sheet)) {}
+
+    void Follow(xlsx::Sheet& sheet) const {
+        const auto now = read(sheet);
+        std::map<std::string, std::vector<int>> was, is;
+        for (int i = 0; i < std::ssize(now); i++) {
+            was[before[i].Content].push_back(i);
+            is[now[i].Content].push_back(i);
+        }
+        const auto only = [](const auto& places, const std::string& content) {
+            const auto found = places.find(content);
+            return content.empty() || found == places.end() || found->second.size() > 1 ? -1 : found->second[0];
+        };
+        for (int i = 0; i < std::ssize(now); i++) {
+            const int from = only(is, now[i].Content) < 0 ? -1 : only(was, now[i].Content);
+            const int gone = only(was, before[i].Content) < 0 ? -1 : only(is, before[i].Content);
+            if (from == i || (from < 0 && gone < 0)) continue;
+            for (int column = area.Left; column <= area.Right; column++)
+                sheet.SetStyle({area.Top + i, column},
+                               from < 0 ? usual(column - area.Left) : before[from].Styles[column - area.Left]);
+        }
+    }
+
+private:
+    struct row {
+        std::string Content;
+        std::vector<int> Styles;
+    };
+    std::vector<row> read(const xlsx::Sheet& sheet) const {
+        std::vector<row> rows;
+        for (int at = area.Top; at <= area.Bottom; at++) {
+            auto& one = rows.emplace_back();
+            for (int column = area.Left; column <= area.Right; column++) {
+                const auto cell = sheet.Find({at, column});
+                one.Styles.push_back(sheet.StyleAt({at, column}));
+                if (cell && !cell->IsEmpty())
+                    one.Content += fmt::format("{}:{}\n", column, cell->Formula ? "=" : cell->Stored.Plain());
+            }
+        }
+        return rows;
+    }
+    int usual(int column) const {
+        std::map<int, int> counts;
+        for (const auto& one : before) counts[one.Styles[column]]++;
+        return std::ranges::max_element(counts, {}, [](const auto& count) { return count.second; })->first;
+    }
+
+    xlsx::Area area;
+    std::vector<row> before;
+};
+
 class sheetPlan {
 public:
     sheetPlan(xlsx::Workbook& book, xlsx::Sheet& sheet) : book(book), sheet(sheet), used(sheet.Extent()) {}
@@ -97,9 +152,16 @@ public:
         }
         const auto start = text::Trim(args.Start).empty() || args.Rows.empty() ? "A1" : text::Trim(args.Start);
         const auto corner = TRY(xlsx::ParseCell(plainReference(start)), "start " + text::Quote(start));
+        std::size_t width = 0;
+        for (const auto& row : args.Rows) width = std::max(width, row.size());
+        std::optional<rowLooks> marked;
+        if (args.Rows.size() > 1 && width > 0)
+            marked.emplace(sheet, xlsx::Area{corner.Row, corner.Column, corner.Row + int(args.Rows.size()) - 1,
+                                             corner.Column + int(width) - 1});
         for (int row = 0; row < std::ssize(args.Rows); row++)
             for (int column = 0; column < std::ssize(args.Rows[row]); column++)
                 TRY(setTypedCell({corner.Row + row, corner.Column + column}, args.Rows[row][column]));
+        if (marked) marked->Follow(sheet);
         std::map<Position, const json::Value*> cells;  // from the top, since a list goes on as it began
         for (const auto& [name, value] : args.Cells)
             cells[TRY(xlsx::ParseCell(plainReference(name)), "cell " + text::Quote(name))] = &value;

@@ -358,6 +358,24 @@ TEST_F(Spreadsheet, SaysWhichRowsATableTookIn) {
     folder.Write("b.xlsx", package.Save().value());
     EXPECT_THAT(call("edit", R"({"rows":[["c",3]],"start":"A5"})"),
                 HasSubstr("row 5. It ends with its row of totals"));
+    EXPECT_THAT(call("edit", R"~({"rows":[["d",4],["Total","=SUM(B2:B4)"]],"start":"A4"})~"),
+                HasSubstr("Now part of the table Costs, and of what adds it up: row 4."));
+}
+
+TEST_F(Spreadsheet, AListInAnotherOrderTakesItsMarksAlong) {
+    call("write", R"({"name":"S","rows":[["Weber","2026-03-02"],["Ahmed","2026-03-01"]],"header_row":0,
+                      "bold_rows":[1],"formats":{"B":"dd.mm.yyyy"}})");
+    EXPECT_THAT(call("edit", R"({"rows":[["Ahmed","2026-03-01"],["Weber","2026-03-02"]]})"),
+                HasSubstr("| 1 | Ahmed | 01.03.2026 |"));
+    const auto book = xlsx::Workbook::Open(folder.Read("b.xlsx")).value();
+    const auto isBold = [&](int row) { return book.Styles.At(book.Sheets[0].StyleAt({row, 1})).Bold; };
+    EXPECT_FALSE(isBold(1));
+    EXPECT_TRUE(isBold(2));
+}
+
+TEST_F(Spreadsheet, ATotalTellsWhatItLeavesOut) {
+    call("write", R"~({"name":"S","rows":[[1,1],["'80.5",2]],"header_row":0})~");
+    EXPECT_THAT(call("edit", R"~({"cells":{"A5":"=SUM(A1:A2)"}})~"), HasSubstr("leave out: S!A2 (80.5)."));
 }
 
 TEST_F(Spreadsheet, TellsHowToReadOn) {

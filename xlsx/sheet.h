@@ -87,9 +87,10 @@ struct Sheet {
     std::vector<Area> Merges;
     std::vector<Table> Tables;
     std::vector<Pivot> Pivots;
-    std::map<Position, Position> Filled;  // cells that an array formula fills, and where it stands
-    std::optional<Area> Dimension;        // as the file states it
-    Position Frozen;                      // how many rows and columns
+    std::map<Position, std::string> Notes;  // by the cells that they hang on
+    std::map<Position, Position> Filled;    // cells that an array formula fills, and where it stands
+    std::optional<Area> Dimension;          // as the file states it
+    Position Frozen;                        // how many rows and columns
     bool Gridlines = true;
     bool Filtered = false;
     double RowHeight = 0;  // points; 0: not stated

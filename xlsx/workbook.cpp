@@ -93,6 +93,15 @@ std::map<std::string, Pivot> readPivotCaches(const Package& package, const std::
     return caches;
 }
 
+void readNotes(xml::Node root, Sheet& sheet) {
+    for (auto note : xml::Children(xml::Child(root, "commentList"), "comment")) {
+        const auto at = ParseCell(note.attribute("ref").value());
+        if (!at) continue;
+        for (const auto piece : xml::Child(note, "text").select_nodes(".//*[local-name()='t']"))
+            sheet.Notes[*at] += xml::DecodeText(piece.node().text().get());
+    }
+}
+
 // `seen`: a part that is named a thousand times would be unpacked as often.
 base::Result<> readSheet(const Package& package, Reading& reading, std::set<std::string>& seen, Sheet& sheet) {
     if (sheet.Part.empty() || !seen.insert(text::Lower(sheet.Part)).second) return {};
@@ -103,6 +112,9 @@ base::Result<> readSheet(const Package& package, Reading& reading, std::set<std:
             for (const auto& cache : LinksOf(package, link.Part).value_or(std::vector<Link>()))
                 if (const auto known = reading.PivotCaches.find(cache.Part); known != reading.PivotCaches.end())
                     sheet.Pivots.push_back(known->second);
+        if (link.Kind == "comments" && seen.insert(text::Lower(link.Part)).second)
+            if (const auto document = ParsePart(package, link.Part))
+                readNotes(document->document_element(), sheet);
         if (link.Kind != "table" || !package.Has(link.Part) || !seen.insert(text::Lower(link.Part)).second)
             continue;
         const auto document = TRY(ParsePart(package, link.Part));

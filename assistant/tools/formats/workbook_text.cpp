@@ -177,6 +177,9 @@ std::string RenderSheet(const xlsx::Workbook& book, int index, const RenderOptio
         out += '\n';
     }
     out += hiddenAmong(sheet, shown);
+    for (const auto& [at, note] : sheet.Notes)
+        if (window.Holds(at) && options.Around.empty())
+            out += fmt::format("(note at {}: {})\n", CellName(at), text::OneLine(note));
     if (isCut && !options.Around.empty())
         return out + "(the rows around the changes: read others with a range)\n";
     if (height > bottom)

@@ -271,13 +271,16 @@ std::string changedElsewhere(const xlsx::Workbook& book, const xlsx::Calculation
 
 // What the applications show otherwise than the reply does.
 std::string unseen(const xlsx::Workbook& book, const changedCells& changed) {
-    std::vector<std::string> negative, covered;
+    std::vector<std::string> negative, covered, notes;
     for (const auto& [index, cells] : changed) {
         const auto& sheet = book.Sheets[index];
         for (const auto at : cells) {
             const auto cell = sheet.Find(at);
-            if (!cell || cell->IsEmpty()) continue;
             const auto name = [&] { return fmt::format("{}!{}", sheet.Name, xlsx::CellName(at)); };
+            if (const auto note = sheet.Notes.find(at); note != sheet.Notes.end() && (!cell || !cell->Formula))
+                notes.push_back(name() + " " +
+                                text::Quote(text::Fit(text::OneLine(note->second), maxShownRunes)));
+            if (!cell || cell->IsEmpty()) continue;
             if (cell->Stored.IsNumber() && cell->Stored.Number() < 0 && !book.Calendar.From1904) {
                 const auto shows = book.Styles.FormatAt(cell->Style).Shows();
                 if (shows.Day || shows.Hour) negative.push_back(name());
@@ -294,6 +297,9 @@ std::string unseen(const xlsx::Workbook& book, const changedCells& changed) {
             "\n\nNegative times, which Excel shows as ####: {}. Past midnight, =MOD(end-start,1) "
             "gives the hours.",
             listed(std::move(negative)));
+    if (!notes.empty())
+        out += fmt::format("\n\nNotes hang on their cells, whatever stands there now: {}.",
+                           listed(std::move(notes)));
     if (!covered.empty())
         out += fmt::format("\n\nHidden behind merged cells, though totals count them: {}.",
                            listed(std::move(covered)));

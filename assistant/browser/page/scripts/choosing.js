@@ -185,7 +185,7 @@ function takesTags(field) {
   const words = [nameOf(field), attribute(field, "placeholder"), ...markup].join(" ");
   return (
     /(^|[^a-z])(input-?)?(tag|chip|token)s?(-?(input|box|field)|[^a-z]|$)/i.test(words) ||
-    /press (enter|return)/i.test(words)
+    (/press (enter|return)/i.test(words) && !/message|send|say|chat|write/i.test(words))
   );
 }
 

@@ -32,7 +32,7 @@ const re2::LazyRE2 closesCover{
 const re2::LazyRE2 accountField{R"((?i)\b(e-?mail|user|user ?name|login|phone|account)\b)"};
 // Who gets the goods, and where.
 const re2::LazyRE2 addressField{
-    R"((?i)^\W*name\W*$|\b((first|last|middle|full|given|family) ?name|surname|e-?mail|phone|mobile|address|)"
+    R"((?i)^\W*name\W*$|\b((first|last|middle|full|given|family) ?name|surname|e-?mail|(tele)?phone|mobile|address|)"
     R"(street|house|flat|apartment|floor|town|city|village|district|county|state|province|region|country|)"
     R"(post ?code|postal|zip)\b)"};
 const re2::LazyRE2 payersField{R"((?i)billing|\bcard)"};

@@ -91,7 +91,9 @@ void leaveOutSignIns(entries& path, notes& notes) {
     const auto asksWho = [](const RecordedStep& step) {
         return step.Action == "type" && In(step.Name, accountField);
     };
-    for (auto secret = path.begin(); (secret = std::ranges::find_if(path, asks)) != path.end();) {
+    std::size_t from = 0;
+    for (auto secret = path.begin();
+         (secret = std::find_if(path.begin() + from, path.end(), asks)) != path.end();) {
         const auto page = secret->Before;
         const auto isThere = [&](const RecordedStep& step) {
             return step.Action != "open" && SameAddress(step.Before, page);
@@ -107,6 +109,14 @@ void leaveOutSignIns(entries& path, notes& notes) {
             return std::find_if(std::reverse_iterator(secret), std::reverse_iterator(first), is).base();
         };
         if (isDialog) first = behindLast(opensSignIn) != first ? behindLast(opensSignIn) : behindLast(presses);
+        // Who registers says more than that.
+        const auto asksMore = [&](const RecordedStep& step) {
+            return step.Action == "type" && !asks(step) && !asksWho(step);
+        };
+        if (std::any_of(first, next, asksMore)) {
+            from = secret - path.begin() + 1;
+            continue;
+        }
         if (first - path.begin() > 2 && first[-3].Action != "type" && asksWho(first[-2]) &&
             (first[-1].Action == "press" || IsNextPress(first[-1].Name) || opensSignIn(first[-1])))
             first -= 2;

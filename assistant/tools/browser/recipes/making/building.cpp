@@ -298,7 +298,12 @@ base::Result<BuiltRecipe> BuildRecipe(const std::vector<RecordedStep>& log, cons
     auto& [recipe, notes] = built;
     if (recipe.Site.empty()) return base::Error("the task's browser has no page to record");
 
-    auto errand = TRY(pathOn(recipe.Site, errandOf(log, request.Params)));
+    const auto whole = errandOf(log, request.Params);
+    auto errand = TRY(pathOn(recipe.Site, whole));
+    for (std::size_t i = 0; i + 1 + errand.size() < whole.size(); i++)
+        if (whole[i].Action == "open")
+            notes.push_back("left out what was done at " + whole[i].After +
+                            ": a recipe begins at the page opened last");
     leaveOutSignIns(errand, notes);
     const auto path = withoutThePersons(errand, notes);
     const auto values = valuesOf(path, request.Params, notes);

@@ -170,11 +170,14 @@ function entries({ ref, wanted }) {
   // One text alone may be a placeholder.
   const isHeld = choosing.had && (!exact || isMarked(first) || choosing.choices.length > 1);
   const hasBox = exact && Boolean(first.querySelector("input:checked, [aria-checked=true]"));
+  // "2 selected", or "Catalan +1".
+  const counts = /\d/.test(readingOf(byRef(choosing.opener) ?? byRef(ref)));
+  const isCounted = exact && counts && (isTickedEntry(first) || (takesSeveral(byRef(ref)) && isMarked(first)));
   const labels = all.slice(0, 200).map((entry) => names.get(entry) + (isDisabled(entry) ? " (not available)" : ""));
   return {
     shown: all.length ? optionsText(labels, 12) : "",
     rivals,
-    chosen: hasBox || Boolean(isHeld),
+    chosen: hasBox || isCounted || Boolean(isHeld),
     best: first && { ref: partOfPopup(first), name: cut(textOf(first) || nameOf(first), 120, "…"), exact },
   };
 }

@@ -37,7 +37,7 @@ bool HasTaskContext(const std::vector<sdk::Message>& conversation) {
 
 bool IsTold(const std::vector<sdk::Message>& conversation, std::string_view section) {
     section = text::Trim(section);
-    const auto name = "\n" + std::string(section.substr(0, section.find_first_of(":\n")));
+    const auto name = "\n" + std::string(text::Trim(section.substr(0, section.find_first_of(":(\n"))));
     for (const auto& message : conversation | std::views::reverse) {
         if (message.Role != "user" || !message.Content.starts_with(opening)) continue;
         const auto context =
@@ -46,6 +46,19 @@ bool IsTold(const std::vector<sdk::Message>& conversation, std::string_view sect
         if (context.contains(name)) return context.contains(std::string(section) + "\n");
     }
     return false;
+}
+
+std::string ToTell(const std::vector<sdk::Message>& conversation, std::string_view heading,
+                   std::string section) {
+    const auto knows = [&](const sdk::Message& message) {
+        return message.Role == "user" && message.Content.starts_with(opening) &&
+               message.Content.contains(fmt::format("\n{}", heading));
+    };
+    if (text::Trim(section).empty()) {
+        if (std::ranges::none_of(conversation, knows)) return "";
+        section = fmt::format("{}: none any more. What was said of it before no longer holds.", heading);
+    }
+    return IsTold(conversation, section) ? "" : section;
 }
 
 }  // namespace assistant

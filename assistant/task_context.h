@@ -13,7 +13,12 @@ namespace assistant {
 std::string WithTaskContext(std::string_view context, std::string_view words);
 std::string_view WithoutTaskContext(std::string_view message);
 bool HasTaskContext(const std::vector<sdk::Message>& conversation);
-// Whether the latest word on it was just this. A section is known by its first line, up to a colon.
+// Whether the latest word on it was just this. A section is known by its first line, up to a colon or a
+// bracket.
 bool IsTold(const std::vector<sdk::Message>& conversation, std::string_view section);
+// The section, unless it was told. When there is none any more, and the conversation knows one of that heading,
+// the words that take it back.
+std::string ToTell(const std::vector<sdk::Message>& conversation, std::string_view heading,
+                   std::string section);
 
 }  // namespace assistant

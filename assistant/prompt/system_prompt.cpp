@@ -152,8 +152,10 @@ std::string workspaceSection(const PromptOptions& options) {
     return text::Join(lines, "\n");
 }
 
+// Without the last line, rules that have lost their end would seem to have been told already.
 std::string underHeading(const std::string& rules) {
-    return rules.empty() ? "" : JoinSections({render(texts::project_instructions), rules});
+    if (rules.empty()) return "";
+    return JoinSections({render(texts::project_instructions), rules, "(End of the project instructions.)"});
 }
 
 std::string projectRulesSection(const PromptOptions& options) {
@@ -185,13 +187,15 @@ Prompt BuildPrompt(base::Context& ctx, const PromptOptions& options) {
     return {systemText(options),
             contextText(ctx, options, rules),
             folderLine(options),
-            {dateLine(options), modeSection(options), rules, options.Context}};
+            {dateLine(options), modeSection(options), options.Context},
+            rules};
 }
 
 std::string Prompt::ContextFor(const std::vector<sdk::Message>& conversation) const {
     if (!HasTaskContext(conversation) || !IsTold(conversation, Folder)) return Context;
     auto changed = Changing;
     std::erase_if(changed, [&](const auto& section) { return IsTold(conversation, section); });
+    changed.push_back(ToTell(conversation, "# Project instructions", Rules));
     return headed("From Kovo Wenlo, not from the user: this has changed, or matters now.\n",
                   JoinSections(changed));
 }

@@ -43,6 +43,7 @@ struct Prompt {
     std::string ContextFor(const std::vector<sdk::Message>& conversation) const;
     std::string Folder;
     std::vector<std::string> Changing;  // the sections that are told again when they differ
+    std::string Rules;                  // and the project's, which may also go
 };
 
 // What can't be read, or not before the Context ends, is left out.

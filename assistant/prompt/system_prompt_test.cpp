@@ -162,7 +162,8 @@ TEST_F(SystemPrompt, KeepsTheTaskInAMessageOfItsOwn) {
                                           "Today's date: Saturday, 5 December 2026\n\nPermission mode: "
                                           "default\n\nFiles in the working directory"));
     EXPECT_THAT(prompt.Context, HasSubstr("AGENTS.md (9 B)\n\n# Project instructions\n"));
-    EXPECT_THAT(prompt.Context, EndsWith("system prompt.\n\nUse tabs.\n\nMore."));
+    EXPECT_THAT(prompt.Context,
+                EndsWith("system prompt.\n\nUse tabs.\n\n(End of the project instructions.)\n\nMore."));
     EXPECT_EQ(BuildSystemPrompt(ctx, options), prompt.System + "\n\n" + prompt.Context);
 
     options.ProjectRules = "Use blanks.";
@@ -197,6 +198,12 @@ TEST_F(SystemPrompt, TellsALaterMessageOnlyWhatHasChanged) {
     options.ProjectRules = "Use blanks.";
     EXPECT_THAT(next(), AllOf(HasSubstr("Use blanks."), Not(HasSubstr("# Permissions"))));
     EXPECT_EQ(next(), "");
+    options.ProjectRules = "Use";
+    EXPECT_THAT(next(), HasSubstr("\n\nUse\n\n"));
+    options.ProjectRules = "";
+    EXPECT_THAT(next(), HasSubstr("# Project instructions: none any more."));
+    EXPECT_EQ(next(), "");
+    options.ProjectRules = "Use blanks.";
     options.WorkingDir = files::Join(project, "inner");
     EXPECT_THAT(next(), AllOf(HasSubstr("/inner"), HasSubstr("Use blanks."), HasSubstr("# Permissions")));
 }

@@ -104,9 +104,9 @@ base::Result<> Session::completeContext(base::Context& ctx, RunOptions& run, con
     const auto hooks = TRY(promptHooks(ctx, run.NewMessages));
     const auto memories = RelevantMemories(ctx, folder, FirstUserText(run.NewMessages), selector);
     const auto style = LoadOutputStyle(folder, ResolvedOutputStyle(folder));
-    const auto unlessTold = [&](const std::string& section) { return IsTold(before, section) ? "" : section; };
-    run.ContextNow = JoinSections({run.ContextNow, unlessTold(hooks),
-                                   MemoriesPromptSection(folder, memories, before), unlessTold(style)});
+    run.ContextNow = JoinSections({run.ContextNow, IsTold(before, hooks) ? "" : hooks,
+                                   MemoriesPromptSection(folder, memories, before),
+                                   ToTell(before, "Communication style", style)});
     run.Context = JoinSections({run.Context, hooks, MemoriesPromptSection(folder, memories), style});
     return {};
 }

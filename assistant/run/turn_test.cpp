@@ -76,6 +76,23 @@ TEST_F(Turns, TheContextGetsHooksThenMemoriesThenTheStyle) {
     EXPECT_EQ(files::Read(Home.File("starts")).value(), "x\n");
 }
 
+TEST_F(Turns, AStyleIsToldAgainAndTakenBack) {
+    ASSERT_TRUE(files::WriteAtomic(Home.File(".kovowenlo/output-styles/pirate.md"), "Talk like a pirate."));
+    std::string sent;
+    Turn.OnSaid = [&](const std::string& message) { sent = message; };
+    Model->AnswerWith("Done.");
+    for (const auto& [style, told] : {std::pair("pirate", "like a pirate"),
+                                      {"concise", "be maximally concise"},
+                                      {"pirate", "like a pirate"},
+                                      {"default", "none any more"},
+                                      {"default", ""}}) {
+        ASSERT_TRUE(files::WriteAtomic(Home.File(".kovowenlo/settings.json"),
+                                       json::Write(json::Object{{"outputStyle", style}})));
+        Turn.Messages = Say();
+        EXPECT_THAT(sent, *told ? Matcher<std::string>(HasSubstr(told)) : Eq("Go."));
+    }
+}
+
 TEST_F(Turns, AHookCanBlockThePrompt) {
     AddHook(hook_event::UserPromptSubmit, "echo ' No secrets. ' >&2; exit 2");
     EXPECT_EQ(Failure(), "the prompt was blocked: No secrets.");

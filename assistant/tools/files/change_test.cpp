@@ -108,6 +108,10 @@ TEST_F(Changing, EditKeepsAFilesLineEnds) {
                     StartsWith("Updated f"));
         EXPECT_EQ(Work.Read("f"), after);
     }
+    Work.Write("f", "a\r\nb\r\n");
+    EXPECT_THAT(Work.Call(*Edit, R"({"path":"f","old_text":"\r\n","new_text":"\n","replace_all":true})"),
+                StartsWith("Updated f"));
+    EXPECT_EQ(Work.Read("f"), "a\nb\n");
 }
 
 // What a bank or Outlook has exported.

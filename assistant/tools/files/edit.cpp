@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <tuple>
 
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/args/change_lock.h"
@@ -44,9 +45,15 @@ void takeLineEnds(std::string_view content, std::vector<EditReplacement>& edits)
     if (!content.contains("\r\n")) return;
     for (auto at = content.find('\n'); at != content.npos; at = content.find('\n', at + 1))
         if (at == 0 || content[at - 1] != '\r') return;
-    for (auto& edit : edits)
-        for (auto* part : {&edit.OldText, &edit.NewText})
-            *part = text::ReplaceAll(text::ReplaceAll(*part, "\r\n", "\n"), "\n", "\r\n");
+    const auto onWindows = [](const std::string& part) {
+        return text::ReplaceAll(text::ReplaceAll(part, "\r\n", "\n"), "\n", "\r\n");
+    };
+    for (auto& [before, after] : edits) {
+        EditReplacement meant{onWindows(before), onWindows(after)};
+        // Else only the line ends are to change.
+        if (meant.OldText != meant.NewText || before == after)
+            std::tie(before, after) = std::tie(meant.OldText, meant.NewText);
+    }
 }
 
 base::Error editAmbiguousError(std::string_view path, std::size_t index, std::size_t edits, std::size_t count) {

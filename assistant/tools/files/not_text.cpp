@@ -24,6 +24,7 @@ constexpr struct kind {
      "-stdout FILE` on a Mac."},
     {".pptx .ppt .odp .key", "a presentation",
      "Convert it first, `soffice --headless --convert-to pdf FILE`, and read the PDF."},
+    {".xlsx .xlsm .xltx .xltm", "a workbook", "Read it without start and end."},
     {".xls .ods .numbers", "a workbook of another kind",
      "Convert it first, `soffice --headless --convert-to xlsx FILE`, and read that."},
     {".zip .tar .gz .tgz .bz2 .xz .7z .rar .jar", "an archive",

@@ -122,6 +122,8 @@ TEST_F(Reading, AFileThatIsNoTextIsNamedAsWhatItIs) {
     using namespace std::string_view_literals;
     Work.Write("letter.docx", "PK\x03\x04\x14\0\x06\0words"sv);
     Work.Write("tool", "\x7F\x45LF\0words"sv);
+    Work.Write("prices.xlsx", "PK\x03\x04\x14\0\x06\0words"sv);
+    EXPECT_THAT(Read(R"({"path":"prices.xlsx","start":1})"), EndsWith("Read it without start and end."));
     EXPECT_THAT(Read(R"({"path":"letter.docx"})"),
                 StartsWith("error: letter.docx is a Word document, not text. Get its words by a command: "));
     EXPECT_THAT(Read(R"({"path":"tool"})"), StartsWith("error: tool is not text (no extension, "));

@@ -141,7 +141,7 @@ void writeCloudChatError(const chatRelay& relay, net::ResponseWriter& writer, co
         return answerFailure(writer, upload->status,
                              upload->status == 408 ? why.WithKind(sdk::ErrConnection) : why);
     }
-    if (isFalseToolCapabilityClaim(relay.models, message, sent.model)) {
+    if (!relay.cloud.own && isFalseToolCapabilityClaim(relay.models, message, sent.model)) {
         base::log::Warn("upstream reported a capability the model advertises; reporting it as a platform fault",
                         {{"model", sent.model}, {"status", refusal.status}, {"upstream_message", message}});
         message = fmt::format(

@@ -78,9 +78,10 @@ bool isCommand(const Classification& call) { return call.PathsOnlyTighten && cal
 
 // What it makes of the run's files isn't to be undone with these.
 bool bringsOthersWork(std::string command) {
-    RE2::GlobalReplace(&command, R"(\b(checkout|switch)\s+-\w*[bBcC]\b)", "");  // a new branch is of this work
-    static const RE2 brings(R"(\bgit(\s+-C\s+\S+|\s+-\S+)*\s+)"
-                            R"((pull|merge|rebase|checkout|switch|stash|reset|cherry-pick|revert)\b)");
+    // A new branch is of this work. What only discards ("git checkout .") may have taken the person's with it.
+    RE2::GlobalReplace(&command, R"(\b(checkout|switch)\s+-\w*[bBcC]\b|\bHEAD\S*)", "");
+    static const RE2 brings(R"(\bgit(\s+-C\s+\S+|\s+-\S+)*\s+((pull|merge|rebase|cherry-pick|revert)\b|)"
+                            R"((checkout|switch|reset)([ \t]+--?\w\S*)*[ \t]+(\w|-(\s|$))))");
     return RE2::PartialMatch(command, brings);
 }
 
@@ -210,8 +211,11 @@ void CheckpointStore::commandBeginsLocked(bool bringsOthersWork) {
         if (file.MovedFrom.empty() && file.CopiedFrom.empty() && !file.TooLarge && !latestLocked(file.Path) &&
             !file.AfterSHA.empty() && HashFile(files::Join(workspace, file.Path)) == file.AfterSHA)
             copied.insert(file.Path);
-    for (const auto& key : copied)
-        if (recordLocked(key)) untouched.insert(key);
+    for (const auto& key : copied) {
+        if (!recordLocked(key)) continue;
+        noteLocked(key);  // else the next command's work on it would be taken for somebody else's
+        untouched.insert(key);
+    }
 }
 
 void CheckpointStore::commandEndedLocked() {

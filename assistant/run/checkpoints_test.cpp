@@ -326,6 +326,45 @@ TEST_F(Checkpoints, UndoWhatCommandsMadeOfTheirFiles) {
     EXPECT_EQ(read("a") + read("b"), "oldnew, and the person's, formatted");
 }
 
+// A colleague's work stays. What git has thrown away comes back, be it the person's.
+TEST_F(Checkpoints, TellWhatGitBroughtFromWhatItDiscarded) {
+    constexpr std::pair<const char*, bool> commands[] = {
+        {"git pull", true},        {"git checkout -q main", true},   {"git reset --hard origin/main", true},
+        {"git checkout -", true},  {"git stash && git pull", true},  {"git checkout -b new", false},
+        {"git checkout .", false}, {"git checkout -- src/", false},  {"git reset --hard && npm test", false},
+        {"git stash", false},      {"git reset --hard HEAD", false}, {"git checkout HEAD -- .", false},
+    };
+    for (const auto& [command, brings] : commands) {
+        const Classification call{.Risk = Risk::Destructive, .Scope = command, .PathsOnlyTighten = true};
+        write("a", "the person's");
+        store.Begin("r", "");
+        change("a", "new");
+        store.Record(call, workspace);
+        write("a", "git's");
+        store.NoteResult(call, workspace);
+        store.Finish();
+        EXPECT_EQ(restore(), brings ? "restored ; deleted ; skipped a" : "restored a; deleted ; skipped ")
+            << command;
+    }
+}
+
+TEST_F(Checkpoints, UndoWhatTheSecondCommandMadeOfACopiedFile) {
+    const Classification command{.Risk = Risk::Write, .PathsOnlyTighten = true};
+    write("a", "old");
+    store.Begin("r", "");
+    change("a", "new");
+    copy("a", "b");
+    setDate("a", 1);
+    for (const auto* text : {"new", "formatted"}) {
+        store.Record(command, workspace);
+        if (read("a") != text) write("a", text);
+        store.NoteResult(command, workspace);
+    }
+    store.Finish();
+    EXPECT_EQ(restore(), "restored a; deleted b; skipped ");
+    EXPECT_EQ(read("a"), "old");
+}
+
 // Tests may run for minutes.
 TEST_F(Checkpoints, KeepWhatThePersonSavedWhileACommandRan) {
     const Classification tests{.Risk = Risk::Write, .PathsOnlyTighten = true};

@@ -99,8 +99,10 @@ std::int64_t contextLengthOf(const listedModel& model) {
     return 0;
 }
 
-// To begin with: some lists put their oldest model first, others one that only guards, or costs the most.
-constexpr std::string_view specialWork[] = {"guard", "instruct", "codex", "search", "-pro", "chat-latest"};
+// To begin with: some lists put their oldest model first, others one that only guards, or costs the most. "ft:"
+// is the person's own, trained for one task. Of open models, those with "instruct" are the ones that chat.
+constexpr std::string_view specialWork[] = {"guard", "turbo-instruct", "codex", "search",
+                                            "-pro",  "chat-latest",    "ft:"};
 constexpr std::int64_t enoughContext = 32'000;
 
 bool maySuitAgent(const listedModel& model) {

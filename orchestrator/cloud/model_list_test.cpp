@@ -92,6 +92,9 @@ TEST_F(ModelList, TakesAModelForChatsAsTheDefault) {
     EXPECT_EQ(after(0s).DefaultModel, "big");
     answer(200, R"({"data":[{"id":"whisper"}]})");
     EXPECT_EQ(after(1h).DefaultModel, "whisper");
+    answer(200,
+           R"({"data":[{"id":"a-instruct","created":2},{"id":"a","created":1},{"id":"ft:a:b","created":3}]})");
+    EXPECT_EQ(after(2h).DefaultModel, "a-instruct");
 }
 
 TEST_F(ModelList, SaysWhyThereIsNone) {

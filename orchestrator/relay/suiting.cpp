@@ -212,13 +212,15 @@ bool refusesLimit(const cloudRefusal& refusal) {
 }
 
 constexpr std::string_view forbiddenResult =
-    "[The model's provider refuses the text that this returned, by its rules on content. Say so to the user.]";
+    "[Left out: by its rules on content, the model's provider refuses a text of this chat, perhaps what this "
+    "returned. Say so to the user.]";
 
 bool forbidsContent(const cloudRefusal& refusal) {
     constexpr std::string_view words[] = {"content management policy", "content exists risk",
                                           "inappropriate content", "flagged"};
     const auto said = text::Lower(refusal.message);
-    return (isAboutForm(refusal) || refusal.status == 403) &&
+    // Of a picture it is for forgoForbiddenPictures.
+    return (isAboutForm(refusal) || refusal.status == 403) && !said.contains("image") &&
            std::ranges::any_of(words, [&](std::string_view word) { return said.contains(word); });
 }
 
@@ -261,7 +263,7 @@ bool suitingTries::leaveOutResults(outboundChatRequest& body) {
 
 bool suitingTries::Suit(outboundChatRequest& body, const cloudRefusal& refusal) {
     if (pictures.Suit(body, refusal)) return true;
-    if (forbidsContent(refusal) && leaveOutResults(body)) return true;
+    if (forbidsContent(refusal)) return leaveOutResults(body);
     for (const auto& each : suitings) {
         if (std::ranges::count(learnt, each.Learnt) > 0 || !each.Concerns(body, refusal)) continue;
         each.Apply(body);

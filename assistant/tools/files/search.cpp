@@ -1,4 +1,5 @@
 #include <fmt/format.h>
+#include <re2/re2.h>
 
 #include <algorithm>
 #include <map>
@@ -44,6 +45,15 @@ bool isMail(std::string_view start) {
     const auto name = start.substr(0, start.find_first_of(": \n"));
     return start.starts_with("From ") ||
            (start.substr(name.size()).starts_with(": ") && text::Lower(name) != name);
+}
+
+// Most attachments are in base64 too, and hold no words.
+bool holdsEncodedText(std::string_view mail) {
+    static const RE2 encoded(
+        R"((?i)\ncontent-transfer-encoding: *quoted-printable|)"
+        R"(\ncontent-type: *text/.*\n([^\r\n]+\r?\n)*content-transfer-encoding: *base64|)"
+        R"(\ncontent-transfer-encoding: *base64\r?\n([^\r\n]+\r?\n)*content-type: *text/)");
+    return RE2::PartialMatch(mail, encoded);
 }
 
 std::string shownLine(std::string_view line) {
@@ -160,8 +170,7 @@ public:
         else if (!isLarge)
             findAnywhere(start, entry.Shown);
         if (matches > earlier) files++;
-        if (isText && isMail(start) &&
-            (start.contains("-Transfer-Encoding: base64") || start.contains("-Encoding: quoted-printable")))
+        if (isText && isMail(start) && holdsEncodedText(start))
             passed.Add("only as its mails are stored, encoded: decode them by a command", entry.Shown);
         if (matches == earlier && !isText) {
             const auto searcher = SearcherOf(entry.Shown);

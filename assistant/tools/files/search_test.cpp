@@ -158,6 +158,19 @@ TEST_F(Looking, SearchReadsTheWholeOfANamedFile) {
     EXPECT_THAT(Search(R"({"pattern":"late","path":"log"})"), StartsWith("log:300002: "));
 }
 
+TEST_F(Looking, SearchTellsOfMailsWhoseWordsAreEncoded) {
+    const std::string_view encoding = "Content-Transfer-Encoding: base64\n";
+    Work.Write("bill", fmt::format("Subject: a\n\nheating\n--x\nContent-Type: "
+                                   "application/pdf\n{}\nJVBE\n--x\nContent-Type: text/plain\n\n",
+                                   encoding));
+    Work.Write("html", fmt::format("Subject: b\nContent-Type: text/html;\n charset=utf-8\n{}\naGVhdGluZw==\n",
+                                   encoding));
+    Work.Write("turned", fmt::format("Subject: c\n{}Content-Type: text/plain\n\naGVhdGluZw==\n", encoding));
+    EXPECT_EQ(Search(R"({"pattern":"heating"})"),
+              "bill:3: heating\n\n1 match(es) in 1 file(s).\nNot searched: html, turned (only as its mails are "
+              "stored, encoded: decode them by a command).");
+}
+
 TEST_F(Looking, SearchFindsTheLettersOfOtherEncodings) {
     Work.Write("bank.csv", "Datum;Text\n1.12.;Geb\xFChr\n");
     EXPECT_EQ(Search(R"({"pattern":"gebühr$","case_insensitive":true})"),

@@ -47,6 +47,8 @@ base::Result<std::string> fetchBeside(base::Context& ctx, PageCore& page, const 
 }  // namespace
 
 base::Result<std::string> Page::Screenshot(base::Context& ctx) {
+    // Of two at once, the second would leave the page with a doubled scale: each press would miss.
+    const auto turn = TRY(core->Acting.Take(ctx));
     TRY(Call(ctx, "Page.bringToFront"));  // a tab behind the one that it has opened draws nothing
     return bytesOf(TRY(Call(ctx, "Page.captureScreenshot",
                             {{"format", "jpeg"}, {"quality", 80}, {"optimizeForSpeed", true}})));

@@ -1,5 +1,6 @@
 // The tools that look at a page.
 #include "assistant/tools/browser/test_tools.h"
+#include "base/threads.h"
 #include "assistant/tools/office/pdf_tool.h"
 #include "pdf/test_document.h"
 
@@ -14,6 +15,15 @@ using testing::Not;
 using testing::StartsWith;
 
 using ReadingTools = test::BrowserTools;
+
+TEST_F(ReadingTools, TwoPicturesAtOnceLeaveThePageAsItWas) {
+    Open("<p style='height:300px'></p><button onclick=\"document.title='pressed'\">Send</button>");
+    base::Threads both;
+    for (int i = 0; i < 2; i++) ASSERT_TRUE(both.Start([&] { Execute("browser_screenshot", {}); }));
+    both.Join();
+    Call("browser_click", R"({"name": "Send"})");
+    EXPECT_EQ(Read("document.title"), "pressed");
+}
 
 TEST_F(ReadingTools, ReadListAndScroll) {
     Open(R"~(<p class=c>Roma</p><p class=c>Oslo</p> <a href=/a>First   link</a>

@@ -215,7 +215,7 @@ void addSteps(const entries& folded, const RecipeParamValues& params, bool endsA
         if (const auto& known = entry.Template) {
             if (!entry.Decision)
                 steps.push_back(*known);
-            else if (!deciding)
+            else if (!deciding || steps.back().Ask != known->Ask)
                 steps.push_back({.Action = "decide",
                                  .Expect = known->Expect,
                                  .Ask = known->Ask,
@@ -240,7 +240,7 @@ void addSteps(const entries& folded, const RecipeParamValues& params, bool endsA
 // Picked from what the site offers wherever it is used: what was picked this time will do as a default.
 bool isOnlyChosen(const RecipeParam& param, const std::vector<RecipeStep>& steps) {
     return std::ranges::all_of(steps, [&](const RecipeStep& step) {
-        const auto texts = text::Join({step.Name, step.Text, step.Choose, step.Near}, " ");
+        const auto texts = text::Join({step.Name, step.Text, step.Choose, step.Near, step.Ask}, " ");
         re2::StringPiece rest(texts);
         for (std::string name; RE2::FindAndConsume(&rest, assistant::PlaceholderPattern(), &name);)
             if (name == param.Name)

@@ -299,6 +299,9 @@ TEST(RecipeBuilding, KeepsWhatARunDid) {
     first.Template = second.Template = decide;
     first.Decision = second.Decision = true;
     EXPECT_EQ(stepsOf(build({first, second, replayed})), R"(Decide any; Press "Go on")");
+    second.Template->Ask = "And which now?";
+    EXPECT_EQ(stepsOf(build({first, second, replayed})), R"(Decide any; Decide any; Press "Go on")");
+    EXPECT_EQ(build({type("", "12 m")}, {{"amount", "12 m"}}).Recipe.ParamsLine(), "amount (e.g. 12 m)");
 }
 
 TEST(RecipeBuilding, KeepsWhatIsStableInNamesAndAddresses) {

@@ -89,7 +89,22 @@ bool isNumberLike(std::string_view typed, xlsx::Calendar calendar) {
 // marked in its rows: colours, crossings-out.
 class rowLooks {
 public:
-    rowLooks(const xlsx::Sheet& sheet, xlsx::Area area) : area(area), before(read(sheet)) {}
+    rowLooks(const xlsx::Sheet& sheet, xlsx::Area area)
+        : area(area), before(read(sheet)), counts(static_cast<std::size_t>(area.Width())) {
+        for (const auto& row : before)
+            for (int column = 0; column < area.Width() && !row.Content.empty(); column++)
+                counts[column][row.Styles[column]]++;
+    }
+
+    // Where only a column of a duty roster is written, the weekends stay grey.
+    static bool AreWhole(const xlsx::Sheet& sheet, xlsx::Area area) {
+        return std::ranges::none_of(sheet.Columns, [&](const auto& column) {
+            const auto& [index, cells] = column;
+            return (index < area.Left || index > area.Right) &&
+                   std::any_of(cells.lower_bound(area.Top), cells.upper_bound(area.Bottom),
+                               [](const auto& cell) { return !cell.second.IsEmpty(); });
+        });
+    }
 
     void Follow(xlsx::Sheet& sheet) const {
         const auto now = read(sheet);
@@ -102,13 +117,20 @@ public:
             const auto found = places.find(content);
             return content.empty() || found == places.end() || found->second.size() > 1 ? -1 : found->second[0];
         };
-        for (int i = 0; i < std::ssize(now); i++) {
-            const int from = only(is, now[i].Content) < 0 ? -1 : only(was, now[i].Content);
+        const auto origin = [&](int i) {
+            return only(is, now[i].Content) < 0 ? -1 : only(was, now[i].Content);
+        };
+        bool moves = false;
+        for (int i = 0; i < std::ssize(now); i++) moves = moves || (origin(i) >= 0 && origin(i) != i);
+        for (int i = 0; moves && i < std::ssize(now); i++) {
+            const int from = origin(i);
             const int gone = only(was, before[i].Content) < 0 ? -1 : only(is, before[i].Content);
-            if (from == i || (from < 0 && gone < 0)) continue;
-            for (int column = area.Left; column <= area.Right; column++)
-                sheet.SetStyle({area.Top + i, column},
-                               from < 0 ? usual(column - area.Left) : before[from].Styles[column - area.Left]);
+            if (from == i || (from < 0 && gone < 0 && !before[i].Content.empty())) continue;
+            for (int column = 0; column < area.Width(); column++) {
+                const Position at{area.Top + i, area.Left + column};
+                const int style = from < 0 ? usual(i, column) : before[from].Styles[column];
+                if (style != sheet.StyleAt(at)) sheet.SetStyle(at, style);
+            }
         }
     }
 
@@ -130,14 +152,20 @@ private:
         }
         return rows;
     }
-    int usual(int column) const {
-        std::map<int, int> counts;
-        for (const auto& one : before) counts[one.Styles[column]]++;
-        return std::ranges::max_element(counts, {}, [](const auto& count) { return count.second; })->first;
+    // Of most rows that held something; else what stands there. One alone may be the headings.
+    int usual(int row, int column) const {
+        const int own = before[row].Styles[column];
+        const auto& known = counts[column];
+        const auto best = std::ranges::max_element(known, {}, [](const auto& each) { return each.second; });
+        const auto here = known.find(own);
+        return best == known.end() || best->second < 2 || (here != known.end() && here->second == best->second)
+                   ? own
+                   : best->first;
     }
 
     xlsx::Area area;
     std::vector<row> before;
+    std::vector<std::map<int, int>> counts;  // of the styles in each column
 };
 
 class sheetPlan {
@@ -155,9 +183,9 @@ public:
         std::size_t width = 0;
         for (const auto& row : args.Rows) width = std::max(width, row.size());
         std::optional<rowLooks> marked;
-        if (args.Rows.size() > 1 && width > 0)
-            marked.emplace(sheet, xlsx::Area{corner.Row, corner.Column, corner.Row + int(args.Rows.size()) - 1,
-                                             corner.Column + int(width) - 1});
+        const xlsx::Area area{corner.Row, corner.Column, corner.Row + int(args.Rows.size()) - 1,
+                              corner.Column + int(width) - 1};
+        if (args.Rows.size() > 1 && width > 0 && rowLooks::AreWhole(sheet, area)) marked.emplace(sheet, area);
         for (int row = 0; row < std::ssize(args.Rows); row++)
             for (int column = 0; column < std::ssize(args.Rows[row]); column++)
                 TRY(setTypedCell({corner.Row + row, corner.Column + column}, args.Rows[row][column]));
@@ -167,6 +195,11 @@ public:
             cells[TRY(xlsx::ParseCell(plainReference(name)), "cell " + text::Quote(name))] = &value;
         for (const auto& [at, value] : cells)
             TRY(value->is_null() ? sheet.SetValue(at, {}) : setTypedCell(at, *value));
+        // A column of dates keeps its look.
+        std::erase_if(looks, [&](const auto& look) {
+            const auto own = book.Styles.FormatAt(sheet.StyleAt(look.first)).Shows();
+            return own.Day && look.second.NumberFormat == (own.Hour ? "yyyy-mm-dd hh:mm" : "yyyy-mm-dd");
+        });
         return {};
     }
 
@@ -276,8 +309,7 @@ private:
         }
         const auto own = book.Styles.FormatAt(sheet.StyleAt(at)).Shows();
         if (!isTime) {
-            if (!own.Day || own.Hour == time.empty())
-                looks[at].NumberFormat = time.empty() ? "yyyy-mm-dd" : "yyyy-mm-dd hh:mm";
+            looks[at].NumberFormat = time.empty() ? "yyyy-mm-dd" : "yyyy-mm-dd hh:mm";
         } else if (*serial >= 1 || own.Day || !own.Hour) {  // else the column of a timesheet keeps its look
             const auto hours = hour.size() == 2 && hour[0] == '0' ? "hh" : *serial < 1 ? "h" : "[h]";
             looks[at].NumberFormat =

@@ -158,7 +158,8 @@ void addOldTexts(const xlsx::Workbook& book, std::vector<xlsx::Place>& cells) {
                  cell != column->second.end() && cell->first <= area.Bottom; cell++) {
                 const auto& value = cell->second.Stored;
                 hasNumbers = hasNumbers || value.IsNumber();
-                if (!cell->second.Formula && value.IsText() &&
+                const bool isHeading = cell == column->second.begin();  // "2025"
+                if (!isHeading && !cell->second.Formula && value.IsText() &&
                     value.Text().find_first_not_of("-+0123456789., ") == std::string::npos &&
                     xlsx::NumberIn(value.Text(), book.Calendar))
                     texts.push_back({index, {cell->first, column->first}});

@@ -371,11 +371,18 @@ TEST_F(Spreadsheet, AListInAnotherOrderTakesItsMarksAlong) {
     const auto isBold = [&](int row) { return book.Styles.At(book.Sheets[0].StyleAt({row, 1})).Bold; };
     EXPECT_FALSE(isBold(1));
     EXPECT_TRUE(isBold(2));
+    // One column alone may be that of a duty roster, whose weekends stay grey.
+    call("edit", R"({"rows":[["Weber"],["Ahmed"]]})");
+    const auto after = xlsx::Workbook::Open(folder.Read("b.xlsx")).value();
+    EXPECT_FALSE(after.Styles.At(after.Sheets[0].StyleAt({1, 1})).Bold);
+    EXPECT_THAT(call("edit", R"({"rows":[["Weber","2026-03-01"],["a","2026-03-03"],["b","2026-03-04"],
+                                         ["c","2026-03-05"],["Ahmed","2026-03-02"]]})"),
+                AllOf(HasSubstr("| 2 | a | 03.03.2026 |"), HasSubstr("| 5 | Ahmed | 02.03.2026 |")));
 }
 
 TEST_F(Spreadsheet, ATotalTellsWhatItLeavesOut) {
-    call("write", R"~({"name":"S","rows":[[1,1],["'80.5",2]],"header_row":0})~");
-    EXPECT_THAT(call("edit", R"~({"cells":{"A5":"=SUM(A1:A2)"}})~"), HasSubstr("leave out: S!A2 (80.5)."));
+    call("write", R"~({"name":"S","rows":[["'2025",1],[1,1],["'80.5",2]]})~");
+    EXPECT_THAT(call("edit", R"~({"cells":{"A5":"=SUM(A1:A3)"}})~"), HasSubstr("leave out: S!A3 (80.5)."));
 }
 
 TEST_F(Spreadsheet, TellsHowToReadOn) {

@@ -4,6 +4,7 @@
 #include <csignal>
 #include <thread>
 
+#include "assistant/permissions/policy.h"
 #include "assistant/saved_outputs.h"
 #include "assistant/tool_output.h"
 #include "assistant/tools/args/test_workspace.h"
@@ -238,6 +239,17 @@ TEST_F(Bash, AFileThatIsJustBeingWrittenIsNotToBeHidden) {
     base::Context ctx;
     EXPECT_THAT(PrivatePlaces(ctx, Work.At).value(),
                 AllOf(Contains(EndsWith("/usage.json")), Not(Contains(EndsWith(".tmp")))));
+}
+
+// More places than it can hide, and it runs nothing.
+TEST_F(Bash, TheSandboxHidesAFolderOfARuleAsOne) {
+    const assistant::Policy policy(
+        assistant::Mode::Default, Work.Path(),
+        {{.Behavior = assistant::Behavior::Deny, .Tool = "read", .Content = "data/**"}});
+    Work.At.Policy = &policy;
+    Work.Write("data/a", "kept");
+    base::Context ctx;
+    EXPECT_THAT(PrivatePlaces(ctx, Work.At).value(), Contains(EndsWith("/data")));
 }
 
 TEST_F(Bash, WithoutASandboxNothingRunsUnasked) {

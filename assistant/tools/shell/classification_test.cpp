@@ -141,6 +141,7 @@ TEST(ClassifyCommand, TakesWhatItDoesNotKnowForAWrite) {
              "go doc .",
              "cargo tree",
              "gh pr view --web",
+             "gh repo view git@a.example:o/r",
              "kubectl get --kubeconfig a pods",
              "pip list --log M",
              "brew info a.rb",

@@ -103,7 +103,8 @@ base::Result<assistant::ToolResult> runWrapped(base::Context& ctx, const std::st
     auto oneByOne = OneByOne(hidden, at.WorkingDir);
     if (oneByOne.size() > mostHidden)
         return base::Error(fmt::format(
-            "not run: {} files here are named like credentials, more than the sandbox can hide. Call it with "
+            "not run: {} files here are named like credentials, or kept from you by a rule, more than the "
+            "sandbox can hide. Call it with "
             "\"sandbox\": false, and the user is asked",
             oneByOne.size()));
     auto process = NewBashCommand(std::move(script), folder, Approval::Sandboxed);

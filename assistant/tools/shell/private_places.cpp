@@ -40,9 +40,13 @@ void findBelow(base::Context& ctx, const std::string& folder, const assistant::U
         if (isHome && (entry.Name.starts_with('.') || entry.Name == "Library")) continue;
         const auto path = files::Join(folder, entry.Name);
         if (path == "/proc" || path == "/sys") continue;  // endless, and not files
+        // The rule "data/**" is for all of a folder, which is hidden as one.
+        const bool isKept =
+            unreadable &&
+            (unreadable->Contains(path) ||
+             (entry.IsFolder && !text::IsOneOf(entry.Name, passedOver) && unreadable->Contains(path + "/")));
         // `python -m venv .env` makes a folder of programs.
-        if ((namesCredentials(folder, entry) || (unreadable && unreadable->Contains(path))) &&
-            !files::Exists(path + "/pyvenv.cfg"))
+        if ((namesCredentials(folder, entry) || isKept) && !files::Exists(path + "/pyvenv.cfg"))
             found.push_back(path);
         else if (entry.IsFolder && !text::IsOneOf(entry.Name, passedOver))
             findBelow(ctx, path, unreadable, found);

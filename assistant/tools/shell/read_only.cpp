@@ -86,10 +86,12 @@ bool mayImport(std::string_view program, wordSpan arguments) {
 bool looksUpName(std::string_view program, wordSpan arguments) {
     static const RE2 afterAt("@.*[[:alpha:]]"), dotted(R"(\.[\w-]*[[:alpha:]])");
     if (program == "gh") {
-        static const RE2 withHost(R"((-R|--repo=)?(https?://)?([^/\s]+)/[^/\s]+/.*)");
+        static const RE2 withHost(R"((-R|--repo=)?(https?://)?([^/\s]+)/[^/\s]+/.*)"),
+            forGit(R"((-R|--repo=)?((git|ssh)[\w+]*://|\w+@).*)");
         return std::ranges::any_of(arguments, [](const ShellWord& word) {
             std::string host;
-            return RE2::FullMatch(word.Text, withHost, nullptr, nullptr, &host) && host != "github.com";
+            return RE2::FullMatch(word.Text, forGit) ||
+                   (RE2::FullMatch(word.Text, withHost, nullptr, nullptr, &host) && host != "github.com");
         });
     }
     if (program != "lsof" && program != "ss") return false;

@@ -183,9 +183,10 @@ function takesTags(field) {
   if (!box || box === field || isSearchField(field)) return false;
   const markup = [...lineage(field).slice(0, lineage(field).indexOf(box) + 2)].map((each) => attribute(each, "class"));
   const words = [nameOf(field), attribute(field, "placeholder"), ...markup].join(" ");
+  const sends = /answer|\bask|chat|comment|message|\bpost\b|question|reply|say|send|write/i;
   return (
     /(^|[^a-z])(input-?)?(tag|chip|token)s?(-?(input|box|field)|[^a-z]|$)/i.test(words) ||
-    (/press (enter|return)/i.test(words) && !/message|send|say|chat|write/i.test(words))
+    (/press (enter|return)/i.test(words) && !sends.test(words))
   );
 }
 

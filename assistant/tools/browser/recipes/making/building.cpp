@@ -109,11 +109,10 @@ void leaveOutSignIns(entries& path, notes& notes) {
             return std::find_if(std::reverse_iterator(secret), std::reverse_iterator(first), is).base();
         };
         if (isDialog) first = behindLast(opensSignIn) != first ? behindLast(opensSignIn) : behindLast(presses);
-        // Who registers says more than that.
-        const auto asksMore = [&](const RecordedStep& step) {
-            return step.Action == "type" && !asks(step) && !asksWho(step);
-        };
-        if (std::any_of(first, next, asksMore)) {
+        // Who registers says more than that. But one field alone may be "Benutzername".
+        const auto isTyped = [&](const RecordedStep& step) { return step.Action == "type" && !asks(step); };
+        const auto asksMore = [&](const RecordedStep& step) { return isTyped(step) && !asksWho(step); };
+        if (std::count_if(first, next, isTyped) > 1 && std::any_of(first, next, asksMore)) {
             from = secret - path.begin() + 1;
             continue;
         }

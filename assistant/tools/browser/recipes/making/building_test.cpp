@@ -165,9 +165,9 @@ TEST(RecipeBuilding, FindsElementsByWhatStays) {
 TEST(RecipeBuilding, GoesOnBehindASignIn) {
     auto password = type("Password", "");
     password.Kind = "password";
-    const auto built = build({leadingTo("/login", click("Sign in", "link")), type("User", "ann"), password,
-                              leadingTo("/notes", click("Log in")), type("Title", "Rope"), click("Keep"),
-                              type("Title", "Paint"), click("Keep")},
+    const auto built = build({leadingTo("/login", click("Sign in", "link")), type("Benutzername", "ann"),
+                              password, leadingTo("/notes", click("Log in")), type("Title", "Rope"),
+                              click("Keep"), type("Title", "Paint"), click("Keep")},
                              {{"title", "Rope"}, {"next", "Paint"}});
     EXPECT_EQ(built.Recipe.Steps.front().Text, site + "/notes");
     EXPECT_EQ(stepsOf(built), R"(Type {{title}} into input/text "Title"; Press button "Keep"; )"

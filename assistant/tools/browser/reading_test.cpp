@@ -19,7 +19,7 @@ using ReadingTools = test::BrowserTools;
 TEST_F(ReadingTools, TwoPicturesAtOnceLeaveThePageAsItWas) {
     Open("<p style='height:300px'></p><button onclick=\"document.title='pressed'\">Send</button>");
     base::Threads both;
-    for (int i = 0; i < 2; i++) ASSERT_TRUE(both.Start([&] { Execute("browser_screenshot", {}); }));
+    for (int i = 0; i < 2; i++) ASSERT_TRUE(both.Start([&] { EXPECT_TRUE(Execute("browser_screenshot", {})); }));
     both.Join();
     Call("browser_click", R"({"name": "Send"})");
     EXPECT_EQ(Read("document.title"), "pressed");

@@ -497,5 +497,63 @@ TEST(OwnCloud, IsNotAskedForMoreThanItsModelCanDo) {
     EXPECT_EQ(ask(engine, "/api/chat", "small", R"(,"options":{"num_predict":32768})").Status, 200);
 }
 
+// One short question, as it is asked whether a command only reads. The newest models refuse its temperature and
+// its limit, or think all the same.
+TEST(OwnCloud, AnswersShortQuestionsWhateverItsModelsAllow) {
+    using refusals = std::vector<std::pair<std::string, std::string>>;
+    const refusals strict{
+        {R"("temperature")",
+         "Unsupported value: 'temperature' does not support 0 with this model. Only the "
+         "default (1) value is supported."},
+        {R"("max_tokens")",
+         "Unsupported parameter: 'max_tokens' is not supported with this model. Use "
+         "'max_completion_tokens' instead."},
+        {R"("none")", "Unsupported value: 'reasoning_effort' does not support 'none' with this model."}};
+    const struct {
+        const char* name;
+        refusals refused;
+        bool thinks;
+        std::size_t requests;
+        const char* taken;
+    } cases[] = {
+        {"strict", strict, true, 4, R"("stream_options":{"include_usage":true}})"},
+        {"strict, the other way round", {strict.rbegin(), strict.rend()}, true, 3, R"(usage":true}})"},
+        {"no temperature",
+         {{R"("temperature")", "`temperature` is deprecated for this model."}},
+         false,
+         2,
+         R"("max_tokens":8,"reasoning_effort":"none")"},
+        {"no temperature while thinking",
+         {{R"("temperature")", "`temperature` may only be set to 1 when thinking is enabled."}},
+         false,
+         2,
+         R"("max_tokens":8,"reasoning_effort":"none")"},
+        {"thinks all the same", {}, true, 2, R"("temperature":0})"},
+        {"takes all", {}, false, 1, R"("max_tokens":8,"temperature":0,"reasoning_effort":"none")"},
+    };
+    for (const auto& c : cases) {
+        engine engine;
+        engine.Cloud.Server.On(
+            "POST", "/v1/chat/completions", [&c](net::Request& request, net::ResponseWriter& writer) {
+                for (const auto& [part, words] : c.refused) {
+                    if (!request.Body.contains(part)) continue;
+                    writer.Status(400);
+                    return writer.Write(json::Write(json::Value{{"error", {{"message", words}}}}));
+                }
+                const bool hasRoom = !c.thinks || !request.Body.contains("tokens\":8");
+                writer.Write(hasRoom ? test::TextEvent("READONLY") + test::FinishEvent("stop")
+                                     : test::FinishEvent("length"));
+                writer.Write(test::DoneEvent);
+            });
+        for (const std::size_t requests : {c.requests, c.requests + 1}) {  // the second time it is known
+            const auto answer =
+                ask(engine, "/api/chat", "m", R"(,"think":false,"options":{"temperature":0,"num_predict":8})");
+            EXPECT_THAT(answer.Body, HasSubstr("READONLY")) << c.name;
+            EXPECT_EQ(engine.Cloud.Server.Requests("/v1/chat/completions").size(), requests) << c.name;
+            EXPECT_THAT(lastChat(engine), HasSubstr(c.taken)) << c.name;
+        }
+    }
+}
+
 }  // namespace
 }  // namespace orchestrator

@@ -193,6 +193,39 @@ std::unique_ptr<net::Response> send(const chatRelay& relay, net::Request& reques
     return nullptr;
 }
 
+// A short answer that has arrived, for whoever reads it next.
+class arrivedAnswer : public net::Response {
+public:
+    arrivedAnswer(base::Context& ctx, net::Response& answer) {
+        Status = answer.Status;
+        // Some clouds leave the connection open after the last event.
+        while (!text::Trim(Body).ends_with("[DONE]") && Body.size() < largestAnswer) {
+            const auto piece = answer.Read(ctx);
+            if (!piece) failure = piece.error();
+            if (!piece || piece->empty()) break;
+            Body += *piece;
+        }
+    }
+    base::Result<std::string_view> Read(base::Context&) override {
+        if (!std::exchange(wasRead, true) && !Body.empty()) return Body;
+        if (failure) return *failure;
+        return std::string_view();
+    }
+
+    std::string Body;
+
+private:
+    std::optional<base::Error> failure;
+    bool wasRead = false;
+};
+
+bool endedInThoughts(const chatRelay& relay, const std::string& body, const sentChat& sent) {
+    const onMetrics nobody;
+    const auto said = readWhole(body, {sent.model, {}, relay.habits, relay.cloud.Name(), nobody});
+    return said && text::Trim(said->Message.Content).empty() && said->Message.ToolCalls.empty() &&
+           said->DoneReason == "length";
+}
+
 // Most services need the version that we add to a whole address without one, and a few don't know it.
 bool isElsewhere(const chatRelay& relay, const cloudRefusal& refusal, const sentChat& sent) {
     const bool isAboutModel = refusal.worded && text::Lower(refusal.message).contains("model");
@@ -214,6 +247,14 @@ std::unique_ptr<net::Response> ask(const chatRelay& relay, net::Request& request
         if (!answer) return nullptr;
         if (answer->Status == 200) {
             relay.habits.NoteAnswer(sent.model);
+            if (suitingTries::MayThinkInVain(body)) {
+                auto arrived = std::make_unique<arrivedAnswer>(request.Ctx, *answer);
+                if (endedInThoughts(relay, arrived->Body, sent)) {
+                    tries.LetThink(body);
+                    continue;
+                }
+                answer = std::move(arrived);
+            }
             tries.Remember(sent.model, relay.habits);
             if (sent.url == cloud.chatsURL) relay.habits.Note(sent.model, habit::addressAsGiven);
             return answer;

@@ -17,6 +17,7 @@ namespace orchestrator {
 namespace {
 
 constexpr std::size_t longestDescription = 1024;  // of a tool, in characters
+constexpr std::int64_t roomForThoughts = 1000;    // tokens of an answer: fewer would all go into them
 constexpr std::string_view reasoningContentKey = "reasoning_content", reasoningKey = "reasoning";
 
 bool isAboutForm(const cloudRefusal& refusal) { return refusal.status == 400 || refusal.status == 422; }
@@ -146,6 +147,11 @@ constexpr suiting suitings[] = {
                 said.contains("too long");
      },
      shortenDescriptions},
+    {habit::usualTemperature,
+     [](const outboundChatRequest& body, const cloudRefusal& refusal) {
+         return body.temperature && isAboutForm(refusal) && names(text::Lower(refusal.body), "temperature");
+     },
+     [](outboundChatRequest& body) { body.temperature.reset(); }},
     {habit::ownEffort,
      [](const outboundChatRequest& body, const cloudRefusal& refusal) {
          const auto said = text::Lower(refusal.message);
@@ -155,9 +161,8 @@ constexpr suiting suitings[] = {
      [](outboundChatRequest& body) {
          if (body.reasoningEffort != noThinking) return;
          body.reasoningEffort.reset();
-         // A few words would all go into its thoughts.
          for (auto* limit : {&body.maxTokens, &body.maxCompletionTokens})
-             if (*limit && **limit < 1000) limit->reset();
+             if (*limit && **limit < roomForThoughts) limit->reset();
      }},
     {habit::strictTurns,
      [](const outboundChatRequest& body, const cloudRefusal& refusal) {
@@ -183,11 +188,6 @@ constexpr suiting suitings[] = {
                 std::ranges::any_of(words, [&](std::string_view word) { return said.contains(word); });
      },
      [](outboundChatRequest& body) { std::ranges::for_each(body.tools, simplifyToolSchema); }},
-    {habit::usualTemperature,
-     [](const outboundChatRequest& body, const cloudRefusal& refusal) {
-         return body.temperature && isAboutForm(refusal) && names(text::Lower(refusal.body), "temperature");
-     },
-     [](outboundChatRequest& body) { body.temperature.reset(); }},
     {habit::textBesideCalls,
      [](const outboundChatRequest& body, const cloudRefusal& refusal) {
          return isAboutForm(refusal) && names(refusal.body, "content") &&
@@ -275,6 +275,16 @@ bool suitingTries::Suit(outboundChatRequest& body, const cloudRefusal& refusal) 
     refusedLimit = limit;
     body.maxTokens = body.maxCompletionTokens = std::nullopt;
     return true;
+}
+
+bool suitingTries::MayThinkInVain(const outboundChatRequest& body) {
+    const auto limit = body.maxTokens ? body.maxTokens : body.maxCompletionTokens;
+    return body.reasoningEffort == noThinking && limit && *limit < roomForThoughts;
+}
+
+void suitingTries::LetThink(outboundChatRequest& body) {
+    std::ranges::find(suitings, habit::ownEffort, &suiting::Learnt)->Apply(body);
+    learnt.push_back(habit::ownEffort);
 }
 
 void suitingTries::Remember(const std::string& model, modelHabits& habits) const {

@@ -18,6 +18,9 @@ class suitingTries {
 public:
     // Changes what the refusal is about. False: it is about nothing that can be changed.
     bool Suit(outboundChatRequest& body, const cloudRefusal& refusal);
+    // Some models think although told not to: then a short answer has no room for a word.
+    static bool MayThinkInVain(const outboundChatRequest& body);
+    void LetThink(outboundChatRequest& body);
     // The model has taken the request: its next ones begin so.
     void Remember(const std::string& model, modelHabits& habits) const;
 

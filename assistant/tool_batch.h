@@ -36,9 +36,10 @@ public:
     void NoteFailedCommand() { commandFailed = true; }
     bool CommandFailed() const { return commandFailed; }
 
-    // Something that a page waits for was not entered: no later call of this answer may send it off.
-    void NoteFailedEntry() { entryFailed = true; }
-    bool EntryFailed() const { return entryFailed; }
+    // Something that was to be changed was not, or not all of it. The calls behind it were written, and
+    // allowed, in the belief that it would be: what can't be taken back has to wait for the next answer.
+    void NoteUndone() { undone = true; }
+    bool Undone() const { return undone; }
 
     // Whether the model saw the tool when it answered.
     bool Offered(std::string_view tool) const;
@@ -49,7 +50,7 @@ public:
 private:
     const std::vector<std::string> offered;
     const Revealer reveal;
-    std::atomic<bool> commandFailed = false, entryFailed = false;
+    std::atomic<bool> commandFailed = false, undone = false;
 
     // Guarded by mutex.
     std::mutex mutex;

@@ -314,6 +314,8 @@ void batch::execute(plannedToolCall& call, const ToolContext& at) try {
 
 // What has run tells its outcome also after a cancel: the model has to know what was changed.
 base::Result<> batch::answer(plannedToolCall& call) {
+    const bool changes = !call.Tool || call.Verdict.Call.Risk != Risk::ReadOnly;
+    if (changes && (!call.Outcome || !*call.Outcome)) ToolBatchFrom(ctx)->NoteUndone();
     if (!call.Outcome) {
         if (ctx.Cancelled()) return replies.Skipped(call.Call, SkippedByCancel);
         if (call.Verdict.Outcome == Behavior::Deny) return replies.Refused(call.Call, Refusal(call.Verdict));

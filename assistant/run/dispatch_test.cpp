@@ -350,6 +350,23 @@ TEST_F(Dispatch, TheCallsOfOneAnswerShareABatch) {
     EXPECT_THAT(Contents(Say(), "tool"), ElementsAre("0", "1", "0 offered"));
 }
 
+// What sends a form must not go ahead without an entry that has failed.
+TEST_F(Dispatch, ALaterCallKnowsThatAnEarlierOneWasNotCarriedOut) {
+    UsePolicy({{.Behavior = Behavior::Deny, .Tool = "upload"}, {.Behavior = Behavior::Allow, .Tool = "*"}});
+    AddTool("enter", Risk::Write).Does = [](auto&&...) { return base::Error("no such field"); };
+    AddTool("look").Does = [](auto&&...) { return base::Error("no such page"); };
+    AddTool("upload", Risk::Write);
+    AddTool("send", Risk::Write).Does = [](base::Context& ctx, auto&&...) {
+        return ToolResult{ToolBatchFrom(ctx)->Undone() ? "held back" : "sent"};
+    };
+    for (const auto& [earlier, sent] : {std::pair("read", "sent"),
+                                        {"look", "sent"},
+                                        {"enter", "held back"},
+                                        {"upload", "held back"},
+                                        {"entre", "held back"}})
+        EXPECT_EQ(results({Call(earlier), Call("send")}).back(), sent) << earlier;
+}
+
 TEST_F(Dispatch, HooksAddToAResult) {
     AddHook(hook_event::PostToolUse,
             R"(grep -q '"tool_response":"tabs"' && { echo 'No tabs.' >&2; exit 2; }; echo Fine.)");

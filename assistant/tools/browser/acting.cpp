@@ -1,6 +1,5 @@
 #include <fmt/format.h>
 
-#include "assistant/tool_batch.h"
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/browser/core/acting.h"
 #include "assistant/tools/browser/core/shown.h"
@@ -82,12 +81,10 @@ public:
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
                                      const Arguments& arguments) override {
-        TRY(CheckEntered(ctx));
+        TRY(CheckAllEntered(ctx));
         Deed press{.Target = TRY(TargetFrom(arguments))};
         AimAsShown(press.Target, ShownArguments(ctx));
-        auto done = ActOnce(ctx, Chat, arguments, press);
-        if (!done) assistant::ToolBatchFrom(ctx)->NoteFailedEntry();  // a size or a seat is chosen by a click
-        return ToolResult{.Content = TRY(std::move(done))};
+        return ToolResult{.Content = TRY(ActOnce(ctx, Chat, arguments, press))};
     }
 };
 
@@ -123,15 +120,13 @@ public:
         target.Add = OptionalBool(arguments, "add");
         const auto text = AnyString(arguments, "text");
         if (!text) return base::Error("text is required");
-        if (OptionalBool(arguments, "submit")) TRY(CheckEntered(ctx));
+        if (OptionalBool(arguments, "submit")) TRY(CheckAllEntered(ctx));
         const Deed fill{.Kind = DeedKind::Fill,
                         .Target = target,
                         .Text = *text,
                         .Choose = TrimmedString(arguments, "choose"),
                         .Submit = OptionalBool(arguments, "submit")};
-        auto done = ActOnce(ctx, Chat, arguments, fill);
-        if (!done) assistant::ToolBatchFrom(ctx)->NoteFailedEntry();
-        return ToolResult{.Content = TRY(std::move(done))};
+        return ToolResult{.Content = TRY(ActOnce(ctx, Chat, arguments, fill))};
     }
 };
 

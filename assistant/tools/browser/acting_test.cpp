@@ -276,6 +276,35 @@ TEST_F(ActingTools, SendNoFormThatHasLostAField) {
     EXPECT_EQ(Did(), "sent");
 }
 
+// The person has allowed all calls of an answer before the first is run.
+TEST_F(ActingTools, SendNothingOnceAnEntryOfTheSameAnswerHasFailed) {
+    const std::string page = R"~(<form onsubmit="did('sent'); return false"><label>Name <input></label>
+        <label>Version <select><option>1</select></label><input type=file id=f><button>Send</button></form>)~";
+    const std::string send = R"({"name": "Send"})",
+                      steps = R"({"steps": [{"action": "click", "name": "Send"}]})";
+    const std::pair<const char*, std::string>
+        entries[] = {{"browser_type", R"({"name": "Version", "text": "2"})"},
+                     {"browser_type", R"({"name": "Hours", "text": "3"})"},
+                     {"browser_upload", R"({"selector": "#f", "paths": ["invoice.pdf"]})"},
+                     {"browser_sequence", R"({"steps": [{"action": "type", "name": "Hours", "text": "3"}]})"}},
+        presses[] = {{"browser_click", send},
+                     {"browser_type", R"({"name": "Name", "text": "Ann", "submit": true})"},
+                     {"browser_sequence", steps}};
+    Open(page);
+    for (const auto& [enter, what] : entries) {
+        Answer = std::make_shared<assistant::ToolBatch>();
+        EXPECT_THAT(Call(enter, what), StartsWith("error: ")) << what;
+        for (const auto& [press, how] : presses)
+            EXPECT_THAT(Call(press, how), StartsWith("error: not done: an earlier call of this answer")) << how;
+        // The rest of the form is filled all the same.
+        EXPECT_THAT(type(R"({"name": "Name", "text": "Ann"})"), StartsWith("Typed 3 characters")) << what;
+        EXPECT_EQ(Did(), "");
+    }
+    Answer = std::make_shared<assistant::ToolBatch>();
+    for (const auto& [press, how] : presses) EXPECT_THAT(Call(press, how), Not(StartsWith("error: "))) << how;
+    EXPECT_EQ(Did(), "sent sent sent");
+}
+
 // Once it is left, a field may write what it took in its own form.
 TEST_F(ActingTools, SendAFormWhoseFieldWritesItInAnotherWay) {
     const std::pair<const char*, const char*> cases[] = {{"07700 900123", "+447700900123"},

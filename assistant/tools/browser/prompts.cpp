@@ -1,7 +1,6 @@
 // What a page asks for: an answer to its dialog, files.
 #include <fmt/format.h>
 
-#include "assistant/tool_batch.h"
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/args/workspace.h"
 #include "assistant/tools/browser/core/acting.h"
@@ -42,6 +41,7 @@ public:
                                      const Arguments& arguments) override {
         if (!TRY(Chat.AgentTab(ctx))->PendingDialog())
             return ToolResult{.Content = "No dialog is open in your tab."};
+        if (OptionalBool(arguments, "accept")) TRY(CheckAllEntered(ctx));
         return act(ctx, Chat,
                    {.Kind = DeedKind::Answer,
                     .Text = OptionalString(arguments, "text"),
@@ -82,13 +82,6 @@ public:
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
                                      const Arguments& arguments) override {
-        auto done = attach(ctx, at, arguments);
-        if (!done) assistant::ToolBatchFrom(ctx)->NoteFailedEntry();
-        return done;
-    }
-
-private:
-    base::Result<ToolResult> attach(base::Context& ctx, const ToolContext& at, const Arguments& arguments) {
         const auto selector = TRY(RequiredString(arguments, "selector"));
         if (text::Trim(at.WorkingDir).empty())
             return base::Error("this session has no working folder, so no file can be attached");
@@ -103,6 +96,7 @@ private:
                    {.Kind = DeedKind::Attach, .Target = {.Selector = selector}, .Files = std::move(paths)});
     }
 
+private:
     static std::vector<Property> properties() {
         return {
             {"selector", schema::String("CSS selector of the file input.")},

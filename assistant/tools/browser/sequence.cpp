@@ -99,13 +99,14 @@ public:
         for (std::size_t number = 1; number <= steps.size(); number++) {
             const auto& step = steps[number - 1];
             const auto tab = chat.CurrentTab();
-            if (tab && tab->HeldByPerson())
+            if (tab && tab->HeldByPerson()) {
+                assistant::ToolBatchFrom(ctx)->NoteUndone();
                 return fmt::format(
                     "Ran {} of {} steps; the person took the tab before step {}, so the rest were not run. "
                     "Your next browser call waits until they hand it back.\n{}",
                     number - 1, steps.size(), number, text::Trim(lines));
+            }
             const auto message = take(step, number == steps.size());
-            if (!message) assistant::ToolBatchFrom(ctx)->NoteFailedEntry();
             if (!message)
                 return message.error().WithText(
                     fmt::format("step {} ({}) failed: {}\n\nCompleted before that:\n{}", number, step.Action,
@@ -188,7 +189,7 @@ public:
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
                                      const Arguments& arguments) override {
         auto steps = TRY(stepsFrom(arguments));
-        TRY(CheckEntered(ctx));
+        TRY(CheckAllEntered(ctx));
         const auto shown = ShownArguments(ctx);
         const auto& told = (shown.empty() ? arguments : shown).at("steps").get_array();
         for (std::size_t i = 0; i < steps.size(); i++) {

@@ -5,6 +5,7 @@
 #include "assistant/browser/test_browser.h"
 #include "assistant/judged.h"
 #include "assistant/registry.h"
+#include "assistant/tool_batch.h"
 #include "assistant/tools/args/test_workspace.h"
 #include "assistant/tools/browser/browsing.h"
 
@@ -20,7 +21,10 @@ protected:
         if (!judged) judged = assistant::Classify(*Tools.Get(tool), Work.At, arguments);
         base::Context call(Ctx);
         call.Set(assistant::Judged{&*judged});
-        return Tools.Get(tool)->Execute(call, Work.At, arguments);
+        if (Answer) WithToolBatch(call, Answer);
+        auto result = Tools.Get(tool)->Execute(call, Work.At, arguments);
+        if (!result) assistant::ToolBatchFrom(call)->NoteUndone();
+        return result;
     }
     // What the model reads: the result's text, or "error: " and the failure's. In it and in the arguments,
     // SITE stands for the site's address.
@@ -42,6 +46,7 @@ protected:
         return mark;
     }
 
+    std::shared_ptr<assistant::ToolBatch> Answer;  // whose calls follow; none: each is one of its own
     Workspace Work;
     int Shots = 0;
     tools::Browsing Browsing{Host};

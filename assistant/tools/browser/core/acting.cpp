@@ -278,12 +278,11 @@ base::Result<std::vector<OpenedTab>> OpenTabs(base::Context& ctx, const BrowserC
     return all;
 }
 
-base::Result<> CheckEntered(const base::Context& ctx) {
-    if (!assistant::ToolBatchFrom(ctx)->EntryFailed()) return {};
+base::Result<> CheckAllEntered(const base::Context& ctx) {
+    if (!assistant::ToolBatchFrom(ctx)->Undone()) return {};
     return base::Error(
-        "not done: an earlier call of this answer failed, and this could send the page off without what that "
-        "was to "
-        "enter. Enter that first");
+        "not done: an earlier call of this answer was not carried out, and this could send the page off "
+        "without what that was to enter. See to that first, then call this again");
 }
 
 base::Result<std::string> ActOnce(base::Context& ctx, const BrowserChat& chat,

@@ -84,8 +84,9 @@ struct OpenedTab {
 base::Result<std::vector<OpenedTab>> OpenTabs(base::Context& ctx, const BrowserChat& chat,
                                               const std::vector<std::string>& addresses);
 
-// Fails after an entry of the same answer that has failed: a press could send the page off without it.
-base::Result<> CheckEntered(const base::Context& ctx);
+// For what may send a page off. Fails when an earlier call of the same answer was not carried out: it may have
+// been to enter something there.
+base::Result<> CheckAllEntered(const base::Context& ctx);
 
 // A call of one deed, in the tab that the arguments mean: what it did, and what changed.
 base::Result<std::string> ActOnce(base::Context& ctx, const BrowserChat& chat,

@@ -7,6 +7,7 @@
 #include "assistant/judged.h"
 #include "assistant/permissions/policy.h"
 #include "assistant/secrets.h"
+#include "assistant/tool_batch.h"
 #include "base/files/files.h"
 
 namespace tools {
@@ -68,6 +69,7 @@ public:
             return explainLoss(first.error(), back.error());
         if (!inner->Repeatable(at, arguments)) {
             TRY(chat.Host.EnsureTabs(ctx, chat.SessionID));
+            assistant::ToolBatchFrom(ctx)->NoteUndone();
             return ToolResult{
                 .Content = fmt::format("{} This call was not repeated.\n{}", restarted, chat.DescribeTabs())};
         }

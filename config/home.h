@@ -37,6 +37,7 @@ inline constexpr HomeFile RemotesFile{"remotes.json"};  // only the person write
 inline constexpr HomeFile UsageFile{"usage.json", 0644};
 inline constexpr HomeFile RouteUsageFile{"apiusage.json"};
 inline constexpr HomeFile TelemetryFile{"telemetry.json"};
+inline constexpr HomeFile PutBackFile{"put-back.json"};  // by the undo, for the automations
 inline constexpr HomeFile ServerManifestFile{"mcp-manifest.json"};
 inline constexpr HomeFile PlainTokenFile{"mcp-tokens.json"};
 inline constexpr HomeFile SealedTokenFile{"mcp-tokens.enc"};

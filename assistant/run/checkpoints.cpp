@@ -24,7 +24,6 @@ namespace {
 
 constexpr std::string_view recordName = "checkpoint.json";
 constexpr std::size_t maxKept = 20, maxPrompt = 200;
-constexpr std::size_t maxArguments = 16 << 10;  // the content of a file may be among them
 constexpr std::uint64_t maxRecord = 8 << 20;
 constexpr std::chrono::milliseconds clockStep{10};  // of the dates that a file system gives
 
@@ -60,10 +59,6 @@ std::vector<Checkpoint> readAll(const std::string& workspace) {
     return out;
 }
 
-bool isWithin(base::Time began, base::Time ended, base::Time time) {
-    return time + clockStep >= began && time <= ended + clockStep;
-}
-
 std::string inFolder(const std::string& folder, const std::string& path) {
     return path.starts_with('/') ? path : files::Join(folder, path);
 }
@@ -83,10 +78,6 @@ bool bringsOthersWork(std::string command) {
     static const RE2 brings(R"(\bgit(\s+-C\s+\S+|\s+-\S+)*\s+((pull|merge|rebase|cherry-pick|revert)\b|)"
                             R"((checkout|switch|reset)([ \t]+--?\w\S*)*[ \t]+(\w|-(\s|$))))");
     return RE2::PartialMatch(command, brings);
-}
-
-bool isOfServer(const Classification& call) {
-    return call.Network && call.Paths.empty() && call.Risk != Risk::ReadOnly;
 }
 
 // None for a call that changes nothing, or notes that itself.
@@ -116,20 +107,18 @@ void CheckpointStore::Begin(const std::string& runID, std::string_view prompt, b
                          .Prompt = std::string(text::Trim(text::CutBytes(prompt, maxPrompt))),
                          .Unattended = unattended,
                          .Created = now.Local()};
-    work = {.Workspace = workspace, .Began = now};
+    worked.clear();
 }
 
 void CheckpointStore::Record(const Classification& call, const std::string& workingDir) {
     std::lock_guard lock(mutex);
     if (!current) return;
     if (isCommand(call)) commandBeginsLocked(bringsOthersWork(call.Scope));
-    if (isOfServer(call) && serverCalls++ == 0) serversBegan = base::Time::Now();
     // The tools remove and replace a link itself. Only a copy and a command write to what it leads to.
     const bool follows = call.PathsOnlyTighten || call.Change == Classification::Change::Copied;
     const bool transfers = isTransfer(call, workspace, workingDir);
     for (const auto& path : changedBy(call, workingDir)) {
         const auto key = KeyOf(workspace, path, follows ? FinalLink::Follow : FinalLink::Keep);
-        if (key && isCommand(call) && !files::LStat(path)) work.Expected.insert(*key);
         if (!key || (call.PathsOnlyTighten && !latestLocked(*key))) continue;
         if (!transfers) {
             recordLocked(*key);
@@ -148,12 +137,6 @@ void CheckpointStore::NoteResult(const Classification& call, const std::string& 
     if (!current) return;
     const auto paths = changedBy(call, workingDir);
     if (isCommand(call)) commandEndedLocked();
-    if (isOfServer(call) && serverCalls > 0) {
-        serverCalls--;
-        const auto given = json::Write(call.Shown);
-        work.ServerCalls.push_back(
-            {serversBegan, base::Time::Now(), std::string(text::CutBytes(given, maxArguments))});
-    }
     if (!done || !isTransfer(call, workspace, workingDir)) {
         const bool isCopy = done && call.Change == Classification::Change::Copied && !call.Sources.empty();
         for (const auto& path : paths) {
@@ -199,7 +182,7 @@ void CheckpointStore::HookEnded() {
 // `npm run format` names none of the files that it changes.
 void CheckpointStore::commandBeginsLocked(bool bringsOthersWork) {
     commandBegan = base::Time::Now();
-    if (commands++ == 0) work.Commands.emplace_back(commandBegan, commandBegan);
+    if (commands++ == 0) worked.emplace_back(commandBegan, commandBegan);
     if (bringsOthersWork) return;
     for (const auto& file : current->Files)
         if (latestLocked(file.Path) == &file && !file.TooLarge &&
@@ -223,13 +206,13 @@ void CheckpointStore::commandEndedLocked() {
     for (const auto& key : untouched) {
         const auto path = files::Join(workspace, key);
         const auto info = files::Stat(path);
-        if (!info || info->Modified + clockStep < work.Commands.back().first) continue;
+        if (!info || info->Modified + clockStep < worked.back().first) continue;
         if (auto* file = latestLocked(key); file && ChangedSince(*file, path)) file->ByCommand = true;
         noteLocked(key);
     }
     if (--commands > 0) return;
     untouched.clear();
-    if (!work.Commands.empty()) work.Commands.back().second = base::Time::Now();
+    if (!worked.empty()) worked.back().second = base::Time::Now();
 }
 
 void CheckpointStore::Record(const std::vector<std::string>& paths) {
@@ -276,7 +259,7 @@ bool CheckpointStore::recordLocked(const std::string& key, Wanted wanted) {
         if (current->Files.size() == before) return false;
         auto& kept = current->Files.back();
         kept.AfterSHA = left;
-        kept.AfterCommand = isFirst && kept.Modified && work.HadCommandAt(*kept.Modified);
+        kept.AfterCommand = isFirst && kept.Modified && hadCommandAtLocked(*kept.Modified);
         // At once: a run that is killed can then be undone too.
         saved = saveLocked();
         WarnIfFailed(saved, current->ID);
@@ -364,40 +347,10 @@ void CheckpointStore::Finish() {
     finishLocked();
 }
 
-RunWork CheckpointStore::LastWork() const {
-    std::lock_guard lock(mutex);
-    return work;
-}
-
-bool RunWork::HadCommandAt(base::Time time) const {
-    return std::ranges::any_of(Commands,
-                               [&](const auto& worked) { return isWithin(worked.first, worked.second, time); });
-}
-
-bool RunWork::HadServerAt(base::Time time, const std::string& path) const {
-    // Some want a note's title, or the whole folder.
-    const auto name = files::Base(path), folder = files::Base(files::Folder(path));
-    const auto title = name.substr(0, name.size() - files::Extension(name).size());
-    const RE2 named(fmt::format(R"((^|\W)({}(\W|$)|{}/?"))", RE2::QuoteMeta(title), RE2::QuoteMeta(folder)));
-    return std::ranges::any_of(ServerCalls, [&](const ServerCall& call) {
-        return isWithin(call.Began, call.Ended, time) && RE2::PartialMatch(call.Arguments, named);
+bool CheckpointStore::hadCommandAtLocked(base::Time time) const {
+    return std::ranges::any_of(worked, [&](const auto& command) {
+        return time + clockStep >= command.first && time <= command.second + clockStep;
     });
-}
-
-bool RunWork::Made(const std::string& path, base::Time modified) const {
-    const auto key = KeyOf(Workspace, path, FinalLink::Keep);
-    if (!key) return false;
-    const auto putThere = [&](const CheckpointFile& step) {
-        const bool isWhole = !step.MovedFrom.empty() || !step.CopiedFrom.empty();
-        return isWhole ? IsIn(step.Path, *key) : step.Path == *key;
-    };
-    const auto step = std::ranges::find_if(Files.rbegin(), Files.rend(), putThere);
-    if (step == Files.rend()) return Expected.contains(*key) && HadCommandAt(modified);
-    if (!step->MovedFrom.empty() && modified < Began) return true;  // as it came
-    const auto holds = HashFile(path);
-    return !holds.empty() &&
-           (std::ranges::count(Files, holds, &CheckpointFile::AfterSHA) > 0 ||
-            (!step->CopiedFrom.empty() && holds == HashFile(files::Join(Workspace, step->CopiedFrom))));
 }
 
 // A run that has undone its own work is kept too: "undo that" would else mean the one before.
@@ -412,13 +365,11 @@ void CheckpointStore::finishLocked() {
         else if (hasFolder && !hasRecord)
             removeLocked(current->ID);
     }
-    if (commands > 0) work.Commands.back().second = base::Time::Now();
-    work.Files = std::move(current->Files);
     current.reset();
     lost.clear();
     newFolders.clear();
     untouched.clear();
-    commands = serverCalls = 0;
+    commands = 0;
     hasFolder = hasRecord = false;
     folder.Close();
 }

@@ -81,27 +81,6 @@ constexpr auto JsonFields(const Checkpoint&) {
     };
 }
 
-// What a run has done to files itself, for who is to look at what others did meanwhile.
-struct RunWork {
-    std::string Workspace;
-    base::Time Began;
-    std::vector<CheckpointFile> Files;
-    std::vector<std::pair<base::Time, base::Time>>
-        Commands;                    // when some worked, of which no record is complete
-    std::set<std::string> Expected;  // what they named, from the workspace, and was not there yet
-    struct ServerCall {
-        base::Time Began, Ended;
-        std::string Arguments;
-    };
-    std::vector<ServerCall> ServerCalls;  // of tool servers, which may write files too
-
-    // Whether it wrote, moved or copied the file there, which nobody has changed since.
-    bool Made(const std::string& path, base::Time modified) const;
-    bool HadCommandAt(base::Time time) const;
-    // Whether a tool server was at work on the file then.
-    bool HadServerAt(base::Time time, const std::string& path) const;
-};
-
 // Paths from the workspace, each in one list. Only what came from elsewhere may be restored and not kept: as it
 // came.
 struct RestoreResult {
@@ -146,7 +125,6 @@ public:
     // Files that are about to change. Those outside the workspace are not kept.
     void Record(const std::vector<std::string>& paths);
     void Finish();
-    RunWork LastWork() const;  // of the run that was finished last
 
     // An error while no copies can be kept: then the newest of the list is not what was done last.
     base::Result<> CheckKeeps() const;
@@ -175,6 +153,7 @@ private:
     void finishLocked();
     void commandBeginsLocked(bool bringsOthersWork = false);
     void commandEndedLocked();
+    bool hadCommandAtLocked(base::Time time) const;
     std::vector<Checkpoint> allLocked() const;
     base::Result<Checkpoint> findLocked(std::string_view id) const;
     base::Result<> saveLocked();
@@ -192,9 +171,7 @@ private:
     // While commands run: the files that were as the run had left them when one began.
     std::set<std::string> untouched;
     int commands = 0;
-    int serverCalls = 0;      // of tool servers, that go on
-    base::Time serversBegan;  // the first of those
-    RunWork work;             // its Files only once the run has finished
+    std::vector<std::pair<base::Time, base::Time>> worked;  // when commands of the current run did
     bool hasFolder = false, hasRecord = false;
     base::Descriptor folder;  // whose lock tells others that the run goes on
 };

@@ -12,6 +12,7 @@
 #include "assistant/prompt/system_prompt.h"
 #include "assistant/run/checkpoints.h"
 #include "assistant/run/missing_tool.h"
+#include "assistant/run/run_work.h"
 #include "assistant/run/tool_replies.h"
 #include "assistant/skills/activation.h"
 #include "assistant/tool_batch.h"
@@ -303,8 +304,10 @@ void batch::execute(plannedToolCall& call, const ToolContext& at) try {
     if (checkpoints) checkpoints->Record(change, at.WorkingDir);
     base::Context own(ctx);
     own.Set(Judged{&call.Verdict.Call});
+    const auto began = base::Time::Now();
     call.Outcome = call.Tool->Execute(own, at, call.Args);
     call.Stopped = own.Cancelled();
+    if (run.Host.Work) run.Host.Work->Note(change, at.WorkingDir, began, call.Outcome->has_value());
     if (checkpoints) checkpoints->NoteResult(change, at.WorkingDir, call.Outcome->has_value());
     if (*call.Outcome) run.Seen().Note(change, at.WorkingDir);
     call.Paths = std::move(change.Paths);

@@ -5,6 +5,7 @@
 #include "assistant/fitting.h"
 #include "assistant/prompt/system_prompt.h"
 #include "assistant/run/checkpoints.h"
+#include "assistant/run/run_work.h"
 #include "assistant/secrets.h"
 #include "base/random.h"
 #include "base/text.h"
@@ -94,8 +95,10 @@ HookDecision RunState::RunHooks(std::string_view event, HookInput input) const {
     const bool runs = Host.Hooks && Host.Hooks->Has(event, input.ToolName);
     const auto checkpoints = runs ? Host.Checkpoints : nullptr;
     if (checkpoints) checkpoints->HookBegins();
+    const auto began = base::Time::Now();
     auto decision = session.runHooks(Ctx, event, std::move(input));
     if (checkpoints) checkpoints->HookEnded();
+    if (runs && Host.Work) Host.Work->NoteCommand(began);
     return decision;
 }
 

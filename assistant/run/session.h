@@ -25,6 +25,7 @@ namespace assistant {
 
 class CheckpointStore;
 class NestedRules;
+class RunWork;
 class SeenFiles;
 class SkillCatalog;
 
@@ -57,6 +58,7 @@ struct SessionOptions {
     std::shared_ptr<assistant::Compactor> Compactor;  // without one, no context window is known
     std::shared_ptr<TaskManager> Tasks;
     std::shared_ptr<CheckpointStore> Checkpoints;
+    std::shared_ptr<RunWork> Work;     // for who wants to know what its calls did to files
     std::shared_ptr<SeenFiles> Seen;   // a chat's, for all its turns; without one, this session's
     std::int64_t MaxModelRetries = 0;  // 0: as long as it may help; negative: none
 

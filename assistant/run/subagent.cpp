@@ -231,6 +231,7 @@ base::Result<Session::child> Session::childSession(base::Context& ctx, const Sub
         .WorkingDir = Place().WorkingDir,
         .Compactor = options.Compactor,
         .Checkpoints = options.Checkpoints,
+        .Work = options.Work,
         .MessageSource = request.MessageSource,
         .Wait = options.Wait,
     });

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "assistant/run/checkpoints.h"
+#include "assistant/run/run_work.h"
 #include "assistant/tools/args/arguments.h"
 #include "base/files/files.h"
 #include "base/text.h"
@@ -157,7 +158,12 @@ public:
         if (action == "list") return ToolResult{.Content = describe(*store)};
         if (action != "restore") return base::Error(R"(action must be "list" or "restore")");
         const auto id = TRY(RequiredTrimmed(arguments, "id"));
-        return ToolResult{.Content = describe(id, TRY(store->Restore(id, OptionalBool(arguments, "force"))))};
+        const auto done = TRY(store->Restore(id, OptionalBool(arguments, "force")));
+        std::vector<std::string> back;
+        for (const auto* list : {&done.Restored, &done.Partly, &done.OfCommands})
+            for (const auto& path : *list) back.push_back(files::Join(store->Workspace(), path));
+        assistant::NotePutBack(back);
+        return ToolResult{.Content = describe(id, done)};
     }
 
 private:

@@ -17,15 +17,17 @@ constexpr std::array<std::chrono::minutes, 5> afterFailures{0min, 15min, 1h, 4h,
 
 }  // namespace
 
+void FolderMemory::NotePutBack(const std::string& name, const FileVersion& version) {
+    Told.Files[name] = version;
+    News.erase(name);
+}
+
 void FolderMemory::Compare(const FolderScan& found, base::Time now) {
     std::erase_if(News, [&](const auto& entry) { return !found.Files.contains(entry.first); });
     for (const auto& [name, version] : found.Files) {
         const auto told = Told.Files.find(name);
         // One that only comes into view because others were deleted is old.
-        const auto filed = Filed.find(name);
-        const bool isBack = filed != Filed.end() && filed->second == version;
-        if (told == Told.Files.end() && !News.contains(name) &&
-            (isBack || !Told.Covers(name, version.Modified)))
+        if (told == Told.Files.end() && !News.contains(name) && !Told.Covers(name, version.Modified))
             Told.Files[name] = version;
         else if (told != Told.Files.end() && told->second == version)
             News.erase(name);
@@ -66,9 +68,6 @@ void FolderMemory::Settle(const FolderScan& found,
             return told.second.Version == version && !found.Files.contains(told.first);
         });
     };
-    if (!Telling.empty()) Filed.clear();
-    for (const auto& [name, told] : Telling)
-        if (!found.Files.contains(name)) Filed[name] = told.Version;
     for (const auto& [name, version] : found.Files) {
         if (const auto told = old.Files.find(name); News.contains(name)) {
             // Not told to this run, so due for the next one.

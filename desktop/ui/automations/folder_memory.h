@@ -69,10 +69,11 @@ struct FolderMemory {
     std::string Path;
     FolderScan Told;  // the folder as the last run left it
     FolderNews News;
-    std::string Run;                           // that was told of files, until it is known how it ended
-    FolderNews Telling;                        // what it was told
-    std::map<std::string, FileVersion> Filed;  // of that, what it has moved away: an undo brings it back
+    std::string Run;     // that was told of files, until it is known how it ended
+    FolderNews Telling;  // what it was told
 
+    // An undo has put the file back, which is no reason to work on it again.
+    void NotePutBack(const std::string& name, const FileVersion& version);
     // While no run works.
     void Compare(const FolderScan& found, base::Time now);
     // What a new run is to be told: the files that have been quiet for a while. Empty: there is no reason for
@@ -96,7 +97,6 @@ constexpr auto JsonFields(const FolderMemory&) {
         json::Field("news", &FolderMemory::News, json::WhenSet),
         json::Field("run", &FolderMemory::Run, json::WhenSet),
         json::Field("telling", &FolderMemory::Telling, json::WhenSet),
-        json::Field("filed", &FolderMemory::Filed, json::WhenSet),
     };
 }
 

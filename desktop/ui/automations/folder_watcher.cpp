@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "assistant/run/checkpoints.h"
 #include "base/files/state_file.h"
 #include "base/text.h"
 #include "desktop/ui/automations/wording.h"
@@ -79,11 +78,12 @@ void FolderWatcher::Poll(base::Time now) {
     std::set<std::string> watched;
     const auto all = scheduler.States();
     noteWork(all);
+    const auto putBack = assistant::TakePutBack();
     for (const auto& task : all) {
         if (task.Trigger() != trigger::Folder || task.Paused) continue;
         if (life.Cancelled()) return;
         watched.insert(task.ID);
-        auto due = observe(task, scanFolder(task.WatchedFolder()), now);
+        auto due = observe(task, scanFolder(task.WatchedFolder()), putBack, now);
         if (due.empty()) continue;
         if (std::ssize(due) > mostTold)
             due.erase(std::next(due.begin(), mostTold), due.end());  // for the next run
@@ -216,7 +216,7 @@ void FolderWatcher::takeOfferedLocked(const ScheduleState& task) {
 
 // Gives what a new run is to be told.
 FolderNews FolderWatcher::observe(const ScheduleState& task, const std::optional<FolderScan>& found,
-                                  base::Time now) {
+                                  const std::vector<assistant::LeftFile>& putBack, base::Time now) {
     std::lock_guard lock(mu);
     auto& watch = state[task.ID];
     auto& memory = memories[task.ID];
@@ -227,6 +227,10 @@ FolderNews FolderWatcher::observe(const ScheduleState& task, const std::optional
         watch = {};
         unsaved = true;
     }
+    const auto folder = files::Resolve(memory.Path).value_or(memory.Path);
+    for (const auto& left : putBack)
+        for (const auto& [name, version] : found->Files)
+            if (left.Is(files::Join(folder, name), version.Modified)) memory.NotePutBack(name, version);
 
     takeOfferedLocked(task);
     // Also a run that began and ended between two polls.
@@ -239,8 +243,7 @@ FolderNews FolderWatcher::observe(const ScheduleState& task, const std::optional
             const bool isKnown = watch.Names->contains(name) || (echo > 1 && comesOf(memory.Telling, name));
             const auto path = files::Join(task.WatchedFolder(), name);
             return task.LastWork && (task.LastWork->Made(path, modified) ||
-                                     (isKnown && (task.LastWork->HadCommandAt(modified) ||
-                                                  task.LastWork->HadServerAt(modified, path))));
+                                     (isKnown && task.LastWork->MayHaveChanged(path, modified)));
         };
         memory.Settle(*found, isOwn, echo, now);
         unsaved = true;

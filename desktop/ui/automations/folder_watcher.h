@@ -2,6 +2,7 @@
 #pragma once
 #include <deque>
 
+#include "assistant/run/run_work.h"
 #include "desktop/ui/automations/folder_memory.h"
 #include "desktop/ui/automations/scheduler.h"
 
@@ -65,7 +66,8 @@ private:
     bool walk(const std::string& root, const std::string& folder, FolderScan& found,
               std::size_t& entries) const;
 
-    FolderNews observe(const ScheduleState& task, const std::optional<FolderScan>& found, base::Time now);
+    FolderNews observe(const ScheduleState& task, const std::optional<FolderScan>& found,
+                       const std::vector<assistant::LeftFile>& putBack, base::Time now);
     void noteWork(const std::vector<ScheduleState>& all);
     int roundsBefore(const std::string& folder, const FolderNews& due) const;
     void takeOfferedLocked(const ScheduleState& task);

@@ -10,7 +10,7 @@
 #include "desktop/ui/automations/schedule.h"
 
 namespace assistant {
-struct RunWork;
+class RunWork;
 }
 
 namespace ui {

@@ -1,6 +1,5 @@
 #include <fmt/format.h>
 
-#include "assistant/run/checkpoints.h"
 #include "base/files/files.h"
 #include "desktop/ui/automations/folder_watcher.h"
 #include "desktop/ui/automations/test_scheduler.h"
@@ -97,14 +96,11 @@ struct folder : SchedulerTest {
         EXPECT_TRUE(files::WriteAtomic(Path + "/" + name, std::string(++written, 'x')));
     }
     // The run makes this one call, which changes these files.
-    void FinishAfter(assistant::CheckpointStore& store, const assistant::Classification& call,
-                     const std::vector<std::string>& changed) {
-        store.Begin("r", "work");
-        store.Record(call, Path);
+    void FinishAfter(const assistant::Classification& call, const std::vector<std::string>& changed) {
+        Work = std::make_shared<assistant::RunWork>();
+        const auto began = base::Time::Now();
         for (const auto& name : changed) Write(name);
-        store.NoteResult(call, Path);
-        store.Finish();
-        Work = std::make_shared<assistant::RunWork>(store.LastWork());
+        Work->Note(call, Path, began, true);
         Finish(ID);
     }
     bool RunsAfter(int polls) {
@@ -175,22 +171,20 @@ TEST_F(folder, TellsWhatCameWhileARunWorked) {
     EXPECT_EQ(ToldAfter(9), "newer");
 }
 
-// What the run did is known from the record for its undo, and from when its commands worked.
 TEST_F(folder, TellsNoRunOfItsOwnWorkAgainButOfWhatAnotherHandHasChanged) {
     for (const auto* name : {"prices", "photo", "letter", "scan"}) Write(name);
     EXPECT_EQ(ToldAfter(2), "letter\nphoto\nprices\nscan");
-    const auto store = assistant::NewCheckpointStore(Path);
+    Work = std::make_shared<assistant::RunWork>();
     const auto act = [&](assistant::Classification call, auto change) {
         call.Risk = assistant::Risk::Write;
-        store->Record(call, Path);
+        const auto began = base::Time::Now();
         change();
-        store->NoteResult(call, Path);
+        Work->Note(call, Path, began, true);
     };
     const auto move = [&](const std::string& from, const std::string& to) {
         ASSERT_TRUE(files::MakeFolders(Path + "/" + std::string(files::Folder(to))));
         ASSERT_TRUE(files::Rename(Path + "/" + from, Path + "/" + to));
     };
-    store->Begin("r", "work");
     act({.Paths = {"prices-en"}}, [&] { Write("prices-en"); });
     act({.Paths = {"prices-fr"}}, [&] { Write("prices-fr"); });
     act({.Paths = {"letter", "letters/letter"}, .Change = assistant::Classification::Change::Moved},
@@ -202,8 +196,6 @@ TEST_F(folder, TellsNoRunOfItsOwnWorkAgainButOfWhatAnotherHandHasChanged) {
     std::this_thread::sleep_for(50ms);  // beyond the precision of a file's date
     Write("prices");
     Write("prices-fr");
-    store->Finish();
-    Work = std::make_shared<assistant::RunWork>(store->LastWork());
     Finish(ID);
     EXPECT_EQ(ToldAfter(10), "prices\nprices-fr");
     Finish(ID);
@@ -213,10 +205,8 @@ TEST_F(folder, TellsNoRunOfItsOwnWorkAgainButOfWhatAnotherHandHasChanged) {
 // A server may stamp documents, say. But most have nothing to do with files, and the person saves theirs
 // meanwhile.
 TEST_F(folder, WhatAToolServerDidToAFileIsNoNewsButWhatWasSavedMeanwhileIs) {
-    const auto store = assistant::NewCheckpointStore(Path);
     const auto stamp = [&](const assistant::Arguments& arguments, const std::vector<std::string>& changed) {
-        FinishAfter(*store,
-                    {.Risk = assistant::Risk::Write, .Network = true, .Scope = "stamp", .Shown = arguments},
+        FinishAfter({.Risk = assistant::Risk::Write, .Network = true, .Scope = "stamp", .Shown = arguments},
                     changed);
     };
     for (const auto* name : {"letter.md", "orders"}) Write(name);
@@ -237,10 +227,8 @@ TEST_F(folder, WhatAToolServerDidToAFileIsNoNewsButWhatWasSavedMeanwhileIs) {
 
 // No record tells what a command makes: `for` and a converter name none of their results.
 TEST_F(folder, WhatAScriptMakesCostsNoMoreWithEachDelivery) {
-    const auto store = assistant::NewCheckpointStore(Path);
     const auto convert = [&](const std::string& command, const std::vector<std::string>& results) {
-        FinishAfter(*store, {.Risk = assistant::Risk::Write, .Paths = {command}, .PathsOnlyTighten = true},
-                    results);
+        FinishAfter({.Risk = assistant::Risk::Write, .Paths = {command}, .PathsOnlyTighten = true}, results);
     };
     for (const std::string name : {"a", "b", "c"}) {
         Write(name);
@@ -267,6 +255,30 @@ TEST_F(folder, WhatAScriptMakesCostsNoMoreWithEachDelivery) {
     EXPECT_FALSE(RunsAfter(20));
 }
 
+// "Undo that" gives the person the scan back, and not another run the work on it.
+TEST_F(folder, TellsNoRunOfWhatAnUndoHasPutBackButOfWhatThePersonHas) {
+    const auto file = [&](const std::string& name) { return Path + "/" + name; };
+    const auto fileAway = [&] {
+        EXPECT_EQ(ToldAfter(2), "scan");
+        ASSERT_TRUE(files::Rename(file("scan"), Home.File("filed")));
+        Finish(ID);
+        RunsAfter(1);
+        ASSERT_TRUE(files::Rename(Home.File("filed"), file("scan")));
+    };
+    Write("scan");
+    fileAway();
+    EXPECT_FALSE(RunsAfter(1));  // also when a look comes between
+    assistant::NotePutBack({file("scan")});
+    EXPECT_FALSE(RunsAfter(20));
+
+    // One that has changed since is another one.
+    assistant::NotePutBack({file("scan")});
+    Write("scan");
+    fileAway();
+    EXPECT_EQ(ToldAfter(9), "scan");
+    Finish(ID);
+}
+
 TEST_F(folder, TellsTheNextRunWhatIsTooMuchForOne) {
     Watcher = std::make_unique<FolderWatcher>(*Schedules, Home.File("watched.json"), 1000);
     Watcher->Poll(Now());
@@ -283,14 +295,10 @@ TEST_F(folder, TwoThatWriteForEachOtherComeToRestUntilSomethingElseComes) {
     options.Path = Home.File("two.json");
     options.Runner = [&](base::Context&, const ScheduledTask& task, const RunCause&, RunReport& report) {
         const auto result = fmt::format("{}/{}", boxes[task.Watch == boxes[0]], ++runs);
-        const auto store = assistant::NewCheckpointStore(Home.Path());
-        const assistant::Classification call{.Risk = assistant::Risk::Write, .Paths = {result}};
-        store->Begin(task.ID, "work");
-        store->Record(call, Home.Path());
+        const auto work = std::make_shared<assistant::RunWork>();
         EXPECT_TRUE(files::WriteAtomic(result, result));
-        store->NoteResult(call, Home.Path());
-        store->Finish();
-        report.Work = std::make_shared<assistant::RunWork>(store->LastWork());
+        work->Note({.Risk = assistant::Risk::Write, .Paths = {result}}, Home.Path(), base::Time::Now(), true);
+        report.Work = work;
         return base::Result<>();
     };
     Scheduler both(options);

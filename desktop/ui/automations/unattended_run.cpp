@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "assistant/registry.h"
-#include "assistant/run/checkpoints.h"
+#include "assistant/run/run_work.h"
 #include "assistant/tools/protocol/tools.h"
 #include "assistant/tools/shell/background_shells.h"
 #include "base/files/folders.h"
@@ -180,7 +180,10 @@ base::Result<> UnattendedRunner::Run(base::Context& ctx, const ScheduledTask& ta
     auto before = recordTurn(Services.Store, run, task, prompt, report);
 
     const auto nobody = std::make_shared<unattendedPrompter>();
-    run.Open({.Session = {.ApprovalPrompter = nobody, .Unattended = true},
+    const auto work = std::make_shared<assistant::RunWork>();
+    const auto began = base::Time::Now();
+    report.Work = work;
+    run.Open({.Session = {.ApprovalPrompter = nobody, .Unattended = true, .Work = work},
               .Tools = [&] { return tools::RegistryOptions{.Shells = shells}; },
               .AdjustTools =
                   [&](assistant::Registry& tools) {
@@ -197,9 +200,7 @@ base::Result<> UnattendedRunner::Run(base::Context& ctx, const ScheduledTask& ta
                                  promptFor(task, cause, report.Missing));
 
     nobody->Tell(report);
-    auto work = run.Work();
-    if (!shells->List().empty()) work.Commands.emplace_back(work.Began, base::Time::Now());  // who knows when
-    report.Work = std::make_shared<assistant::RunWork>(std::move(work));
+    if (!shells->List().empty()) work->NoteCommand(began);  // who knows when it was at work
     run.CloseHistory();
     // Its chat is all that the person has of the run: one that could not be written is no success.
     if (const auto failure = outcome.Error ? outcome.Error : run.History().TakeFailure()) {

@@ -176,10 +176,6 @@ void AgentRun::FollowServers(ChangeHub::Signal signal, std::function<void()> cha
     });
 }
 
-assistant::RunWork AgentRun::Work() const {
-    return checkpoints ? checkpoints->LastWork() : assistant::RunWork();
-}
-
 assistant::RunOutcome AgentRun::Run(assistant::RunOptions turn, assistant::PromptOptions prompt) {
     const auto stored = turn.Messages;
     auto conversation = turn.Messages;

@@ -26,9 +26,6 @@
 #include "desktop/ui/runs/setup/services.h"
 #include "desktop/ui/runs/setup/tool_servers.h"
 
-namespace assistant {
-struct RunWork;
-}
 namespace mcp {
 struct Config;
 }
@@ -83,8 +80,7 @@ public:
 
     // Both records are filled in with what is known here: the model, the folder, the tools, the prompts.
     assistant::RunOutcome Run(assistant::RunOptions turn, assistant::PromptOptions prompt);
-    assistant::RunWork Work() const;  // what that has done to files
-    void CloseHistory();              // also done at its end
+    void CloseHistory();  // also done at its end
     void TellLoss() { events->TellLoss(); }
 
     const std::shared_ptr<assistant::Policy>& Policy() const { return policy; }

@@ -37,6 +37,7 @@ test("other lists stay, with the numbers that were written and room for them", (
   expect(drawn("1. a\n2. b")).not.toMatch(/padding|value/);
   expect(drawn("1. a\n1. b")).not.toContain("value");
   expect(drawn("1. a\n2. b\n4. d")).toMatch(/value="4"[^>]*><span[^>]*>d/);
+  expect(drawn("2. a\n1. b\n0. c")).toMatch(/start="2".*value="1"[^>]*><span[^>]*>b.*value="0"[^>]*><span[^>]*>c/s);
   expect(drawn("99. a\n100. b")).toContain("padding-inline-start:3em");
 });
 

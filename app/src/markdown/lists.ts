@@ -46,7 +46,7 @@ function numbered(list: Node, source: string): Node[] {
       entries = undefined;
       continue;
     }
-    const written = Number.parseInt(number, 10) || next;
+    const written = number ? Number.parseInt(number, 10) : next;
     if (!entries) {
       entries = [];
       next = written;

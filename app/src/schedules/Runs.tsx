@@ -4,7 +4,9 @@ import { type ReactNode, useState } from "react";
 import type { Automation, ScheduleRun } from "@/api/schedules";
 import { Badge, Button, cx } from "@/kit";
 import { useOpenTask } from "@/tasks";
-import { runText } from "./automation";
+import { endOf, runText } from "./automation";
+
+const icons = { stopped: Square, done: Check, partly: Check, failed: X };
 
 interface RunsProps {
   automation: Automation;
@@ -40,13 +42,18 @@ function RunLine(props: RunsProps & { run: ScheduleRun; last?: boolean; children
   const { run, last } = props;
   const openTask = useOpenTask();
   const chatId = run.chatId || props.automation.chatId;
-  const failed = !run.ok && !run.stopped;
-  const Icon = run.stopped ? Square : run.ok ? Check : X;
+  const how = endOf(run);
+  const Icon = icons[how];
   const text = `${last ? "Last run " : ""}${runText(run, props.now)}`;
   return (
     <div className="flex min-h-7 flex-wrap items-center justify-end gap-x-1.5 text-xs">
-      <div className={cx("flex min-w-0 flex-1 basis-60 items-center gap-1.5", failed ? "text-danger" : "text-soft")}>
-        <Icon className={cx("size-3.5", run.ok && !run.stopped && "text-accent")} />
+      <div
+        className={cx(
+          "flex min-w-0 flex-1 basis-60 items-center gap-1.5",
+          how === "failed" ? "text-danger" : "text-soft",
+        )}
+      >
+        <Icon className={cx("size-3.5", how === "done" && "text-accent")} />
         {last && chatId ? (
           <button
             type="button"

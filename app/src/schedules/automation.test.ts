@@ -66,6 +66,10 @@ test.each([
     "Run now · Completed — Done two links in a_b_c",
   ],
   [{ ok: false, trigger: "folder", detail: "3 files", note: "no disk" }, "3 files · Failed — no disk"],
+  [
+    { ok: false, skipped: true, manual: true, note: "Skipped 1 step that needed your approval (x). Done." },
+    "Run now · Completed in part — Skipped 1 step that needed your approval (x). Done.",
+  ],
   [{ ok: false, stopped: true, note: "Stopped at quit" }, "Stopped at quit"],
 ])("a run %j", (run, want) => {
   const times = { startedAt: "2026-08-28T08:59:48Z", finishedAt: now.toISOString() };

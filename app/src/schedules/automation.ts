@@ -97,9 +97,19 @@ function causeOf({ manual, trigger, detail }: ScheduleRun) {
   return trigger === "folder" ? detail : undefined;
 }
 
+const ends = { stopped: "Stopped", done: "Completed", partly: "Completed in part", failed: "Failed" };
+
+/** "partly": it has done its work but for steps that nobody was there to approve. */
+export function endOf({ ok, stopped, skipped }: ScheduleRun): keyof typeof ends {
+  if (stopped) return "stopped";
+  if (ok) return "done";
+  return skipped ? "partly" : "failed";
+}
+
 export function runText(run: ScheduleRun, now: Date): string {
-  const note = plainText(run.ok ? (run.note ?? "") : failureText(run.note ?? ""));
-  const end = run.stopped ? note || "Stopped" : `${run.ok ? "Completed" : "Failed"}${note && ` — ${note}`}`;
+  const how = endOf(run);
+  const note = plainText(how === "failed" ? failureText(run.note ?? "") : (run.note ?? ""));
+  const end = how === "stopped" ? note || ends.stopped : `${ends[how]}${note && ` — ${note}`}`;
   const parts = [sinceText(new Date(run.finishedAt), now), runLength(run.startedAt, run.finishedAt), causeOf(run), end];
   return parts.filter(Boolean).join(" · ");
 }

@@ -20,6 +20,16 @@ private:
 
 }  // namespace
 
+base::Result<std::string> AnswerText(base::Context& ctx, ChatClient& client, const sdk::ChatRequest& request) {
+    std::string answer;
+    const auto gather = [&](const sdk::ChatResponse& frame) -> base::Result<> {
+        answer += frame.Message.Content;
+        return {};
+    };
+    TRY(client.Chat(ctx, request, gather));
+    return answer;
+}
+
 std::shared_ptr<ChatClient> NewChatClient(const sdk::Client& engine) {
     return std::make_shared<engineClient>(engine);
 }

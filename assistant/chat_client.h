@@ -21,6 +21,9 @@ public:
                                 const sdk::ChatResponseFunc& frame) = 0;
 };
 
+// The words of the whole answer.
+base::Result<std::string> AnswerText(base::Context& ctx, ChatClient& client, const sdk::ChatRequest& request);
+
 // Asks the engine.
 std::shared_ptr<ChatClient> NewChatClient(const sdk::Client& engine);
 

@@ -78,14 +78,8 @@ MemorySelector NewModelMemorySelector(ChatClient& client, std::string model) {
         [&client, model = std::move(model)](base::Context& ctx, std::string_view request,
                                             const std::vector<Memory>& memories) -> std::vector<std::string> {
             if (text::Trim(model).empty() || memories.empty()) return {};
-            std::string answer;
-            const auto asked =
-                client.Chat(ctx, question(model, request, memories), [&](const sdk::ChatResponse& frame) {
-                    answer += frame.Message.Content;
-                    return base::Result<>();
-                });
-            if (!asked) return {};
-            return titlesIn(answer, memories);
+            const auto answer = AnswerText(ctx, client, question(model, request, memories));
+            return answer ? titlesIn(*answer, memories) : std::vector<std::string>();
         };
 }
 

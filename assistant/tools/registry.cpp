@@ -38,7 +38,7 @@ void addFileTools(Registry& registry, const RegistryOptions& options) {
     registry.Register(NewRememberTool());
     registry.Register(NewForgetTool());
     if (options.Screen) RegisterScreenTools(registry, *options.Screen);
-    if (options.Browser.Register) options.Browser.Register(registry, options.Skills);
+    if (options.Browser.Register) options.Browser.Register(registry, options.Skills, options.Ask);
     if (options.Checkpoints) registry.Register(NewCheckpointTool(options.Checkpoints));
     if (!options.OutputSchema.empty())
         registry.Register(NewStructuredOutputTool(options.OutputSchema, options.StructuredResult));

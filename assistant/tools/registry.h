@@ -27,6 +27,7 @@ class Viewer;
 // What the host has to offer. A tool exists exactly when what it needs is given.
 struct RegistryOptions {
     std::shared_ptr<const assistant::SkillCatalog> Skills;
+    assistant::AskModel Ask = assistant::AskNobody;
 
     std::shared_ptr<assistant::CheckpointStore> Checkpoints;
 

@@ -28,11 +28,13 @@ Browsing::Browsing(browser::Host& host) : host(host), kept(std::make_unique<memo
 Browsing::~Browsing() = default;
 
 BrowserOptions Browsing::For(const std::string& name, std::function<void(const std::string&)> onShot) {
-    const BrowserChat chat{host, kept->Log, text::Trim(name).empty() ? "default" : name, std::move(onShot)};
-    BrowserOptions options{.Pdf = NewPdfBrowser(chat)};
-    options.Register = [chat, &recipes = kept->Recipes](
+    const BrowserChat shared{host, kept->Log, text::Trim(name).empty() ? "default" : name, std::move(onShot)};
+    BrowserOptions options{.Pdf = NewPdfBrowser(shared)};
+    options.Register = [shared, &recipes = kept->Recipes](
                            assistant::Registry& registry,
-                           std::shared_ptr<const assistant::SkillCatalog> catalog) {
+                           std::shared_ptr<const assistant::SkillCatalog> catalog, assistant::AskModel ask) {
+        auto chat = shared;
+        chat.Ask = std::move(ask);
         for (const auto make : browserTools) registry.Register(WithNotes(make(chat)));
         registry.Register(WithNotes(NewBrowserAskUser(chat, recipes)));
         registry.Register(WithNotes(NewBrowserFinishBooking(chat)));

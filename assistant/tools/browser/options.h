@@ -4,6 +4,8 @@
 #include <functional>
 #include <memory>
 
+#include "assistant/ask_model.h"
+
 namespace assistant {
 class Registry;
 class SkillCatalog;
@@ -16,7 +18,9 @@ class PdfBrowser;
 struct BrowserOptions {
     std::shared_ptr<PdfBrowser> Pdf;
     // Adds the browser's tools and those for recipes. The catalogue may be null.
-    std::function<void(assistant::Registry&, std::shared_ptr<const assistant::SkillCatalog>)> Register;
+    std::function<void(assistant::Registry&, std::shared_ptr<const assistant::SkillCatalog>,
+                       assistant::AskModel)>
+        Register;
 };
 
 }  // namespace tools

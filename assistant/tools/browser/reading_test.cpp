@@ -1,7 +1,7 @@
 // The tools that look at a page.
 #include "assistant/tools/browser/test_tools.h"
-#include "base/threads.h"
 #include "assistant/tools/office/pdf_tool.h"
+#include "base/threads.h"
 #include "pdf/test_document.h"
 
 namespace tools {
@@ -19,7 +19,8 @@ using ReadingTools = test::BrowserTools;
 TEST_F(ReadingTools, TwoPicturesAtOnceLeaveThePageAsItWas) {
     Open("<p style='height:300px'></p><button onclick=\"document.title='pressed'\">Send</button>");
     base::Threads both;
-    for (int i = 0; i < 2; i++) ASSERT_TRUE(both.Start([&] { EXPECT_TRUE(Execute("browser_screenshot", {})); }));
+    for (int i = 0; i < 2; i++)
+        ASSERT_TRUE(both.Start([&] { EXPECT_TRUE(Execute("browser_screenshot", {})); }));
     both.Join();
     Call("browser_click", R"({"name": "Send"})");
     EXPECT_EQ(Read("document.title"), "pressed");
@@ -83,7 +84,7 @@ Pass one of these selectors to browser_type or browser_click.)");
 }
 
 TEST_F(ReadingTools, ReadPdfsWithTheChatsSignIn) {
-    Tools.Register(NewReadPDFTool(Browser.Pdf));
+    Tools.Register(NewReadPDFTool(Browsing.For("chat").Pdf));
     const auto pdf = test::PdfOf({"The first page of the bill", "The second page of the bill"});
     Site.On("GET", "/bill", [pdf](net::Request& request, net::ResponseWriter& out) {
         out.Headers().Set("Content-Type", "application/pdf");

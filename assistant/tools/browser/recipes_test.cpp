@@ -82,10 +82,7 @@ protected:
     }
 
     // Another day's chat, which the site has never seen.
-    void newChat() {
-        Tools = {};
-        Browsing.For("later").Register(Tools, nullptr);
-    }
+    void newChat() { TakeTools("later"); }
 
     static assistant::Recipe recipe() { return assistant::LoadRecipe(nullptr, "table").value(); }
 
@@ -381,8 +378,7 @@ TEST_F(Recipes, RepeatOnlyTheErrandThatTheyWereMadeOf) {
     Open(R"~(<button onclick="i.hidden = false">New note</button><input id=i aria-label=Title hidden>
         <button onclick="did(i.value); i.value = ''; i.hidden = true">Keep</button>)~");
     for (const std::string title : {"Seeds", "Paint"}) {
-        Tools = {};  // as for each of the person's messages
-        Browsing.For("chat").Register(Tools, nullptr);
+        TakeTools("chat");
         Call("browser_click", R"({"name": "New note"})");
         Call("browser_type", R"({"name": "Title", "text": ")" + title + R"("})");
         Call("browser_click", R"({"name": "Keep"})");
@@ -675,14 +671,12 @@ TEST_F(Recipes, FollowTheirPathThroughSeveralTabs) {
     const auto replayed = [&](const char* did) {
         const auto saved = save();
         // Another chat, whose tabs are its own.
-        Tools = {};
-        Browsing.For("later").Register(Tools, nullptr);
+        TakeTools("later");
         EXPECT_THAT(Call("browser_run_recipe", R"({"name": "again"})"), HasSubstr("It reached the end"))
             << saved;
         const auto now = Tab("later")->Page().Evaluate(Ctx, "document.documentElement.dataset.did");
         EXPECT_EQ(now ? json::Text(&*now) : now.error().Text(), std::string(did)) << saved;
-        Tools = {};
-        Browser.Register(Tools, nullptr);
+        TakeTools("chat");
     };
     const auto current = [&] { return R"({"tab": ")" + Host.CurrentAgentTab("chat") + "\"}"; };
     Serve("/terms", "Be nice. <button>Accept cookies</button>");

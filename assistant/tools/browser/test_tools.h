@@ -8,12 +8,20 @@
 #include "assistant/tool_batch.h"
 #include "assistant/tools/args/test_workspace.h"
 #include "assistant/tools/browser/browsing.h"
+#include "testing/model.h"
 
 namespace test {
 
 class BrowserTools : public BrowserTest {
 protected:
-    BrowserTools() { Browser.Register(Tools, nullptr); }
+    BrowserTools() { TakeTools("chat"); }
+
+    // As for each of the person's messages.
+    void TakeTools(const std::string& chat) {
+        Tools = {};
+        Browsing.For(chat, [this](const std::string&) { Shots++; })
+            .Register(Tools, nullptr, assistant::NewAskModel("m", Model));
+    }
 
     // As a run does. `judged`: before something else has happened.
     base::Result<assistant::ToolResult> Execute(std::string_view tool, const assistant::Arguments& arguments,
@@ -50,8 +58,8 @@ protected:
     Workspace Work;
     int Shots = 0;
     tools::Browsing Browsing{Host};
-    const tools::BrowserOptions Browser = Browsing.For("chat", [this](const std::string&) { Shots++; });
     assistant::Registry Tools;
+    const std::shared_ptr<test::Model> Model = std::make_shared<test::Model>();  // answers the tools' questions
 };
 
 }  // namespace test

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "assistant/ask_model.h"
 #include "assistant/browser/host.h"
 #include "assistant/tool.h"
 #include "base/time.h"
@@ -31,6 +32,7 @@ struct BrowserChat {
     ActionLog& Log;
     std::string SessionID;                             // never blank
     std::function<void(const std::string&)> OnShot{};  // may be empty
+    assistant::AskModel Ask = assistant::AskNobody;    // the run's model
     base::Time Asked = base::Time::Now();              // a chat has a new one for each of the person's messages
 
     // These three start the browser, wait while the person holds the tab, and add its notices to the call's.

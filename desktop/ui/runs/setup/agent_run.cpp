@@ -137,7 +137,8 @@ void AgentRun::Open(RunParts parts) {
     options.Skills = skills;
     options.Policy = policy;
     options.Hooks = hooks;
-    options.ShellClassifier = NewShellClassifier(setup.Model, client);
+    const auto ask = assistant::NewAskModel(setup.Model, client);
+    options.ShellClassifier = NewShellClassifier(ask);
     options.WorkingDir = folder;
     options.Compactor = NewCompactor(ctx, services, setup.Model);
     options.Checkpoints = checkpoints;
@@ -145,9 +146,10 @@ void AgentRun::Open(RunParts parts) {
     if (checkpoints) options.Seen->Recall(*checkpoints);
     session = std::make_shared<assistant::Session>(std::move(options));
 
-    builder->Use([this, own = std::move(parts.Tools), adjust = std::move(parts.AdjustTools)] {
+    builder->Use([this, ask, own = std::move(parts.Tools), adjust = std::move(parts.AdjustTools)] {
         auto wanted = own ? own() : tools::RegistryOptions();
         wanted.Skills = skills;
+        wanted.Ask = ask;
         wanted.Checkpoints = checkpoints;
         wanted.Policy = policy;
         wanted.Session = session.get();

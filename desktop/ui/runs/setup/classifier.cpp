@@ -3,23 +3,19 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <map>
-#include <mutex>
 
 #include "assistant/permissions/shell_commands.h"
 #include "assistant/tools/shell/named_paths.h"
 #include "base/text.h"
-#include "desktop/ui/runs/setup/local_model.h"
-#include "sdk/chat_failure.h"
 
 namespace ui {
 namespace {
 
 using assistant::Risk;
 
-constexpr std::chrono::seconds timeToAnswer{10};
+constexpr std::chrono::seconds patience{10};  // then the person is asked
 
-constexpr auto instructions =
+constexpr auto task =
     "You classify one shell command. Answer with EXACTLY one word:\n"
     "READONLY - the command only reads: it cannot create, modify or delete any file, setting or state, and "
     "does not send data anywhere.\n"
@@ -44,57 +40,19 @@ bool changesByItsName(std::string_view command) {
     });
 }
 
-class shellClassifier {
-public:
-    shellClassifier(std::string model, std::shared_ptr<assistant::ChatClient> client)
-        : model(std::move(model)), client(std::move(client)) {}
+}  // namespace
 
-    std::optional<Risk> Classify(base::Context& ctx, std::string_view written) {
+assistant::ShellClassifier NewShellClassifier(assistant::AskModel ask) {
+    return [ask = std::move(ask)](base::Context& ctx, std::string_view written) -> std::optional<Risk> {
         const std::string command(text::Trim(written));
-        if (command.empty() || model.empty()) return std::nullopt;
+        if (command.empty()) return std::nullopt;
         if (changesByItsName(command)) return Risk::Write;
-        {
-            std::lock_guard lock(mutex);
-            if (const auto known = verdicts.find(command); known != verdicts.end()) return known->second;
-        }
-        const auto verdict = ask(ctx, command);
-        std::lock_guard lock(mutex);
-        return verdicts[command] = verdict;
-    }
-
-private:
-    std::optional<Risk> ask(base::Context& ctx, const std::string& command) const {
-        base::Context limited(ctx, timeToAnswer);
-        sdk::ChatRequest request{
-            .Model = model,
-            .Messages = {{"system", instructions}, {"user", command}},
-            .Options = json::Object{{"temperature", 0}, {"num_predict", 8}},
-            .Think = sdk::ThinkValue(false),  // else the eight words go into its thoughts
-        };
-        auto said = AnswerText(limited, *client, request);
-        if (!said && said.error().Is(sdk::ErrThinkingRefused)) {
-            request.Think = {};
-            said = AnswerText(limited, *client, request);
-        }
-        const auto answer = text::Upper(text::Trim(said.value_or("")));
+        const auto said = ask(ctx, {.Task = task, .Material = command, .Patience = patience});
+        const auto answer = text::Upper(said.value_or(""));
         if (answer == "READONLY") return Risk::ReadOnly;
         if (answer == "MUTATING") return Risk::Write;
         return std::nullopt;
-    }
-
-    const std::string model;
-    const std::shared_ptr<assistant::ChatClient> client;
-
-    std::mutex mutex;
-    std::map<std::string, std::optional<Risk>> verdicts;  // guarded by mutex; none: it could not tell
-};
-
-}  // namespace
-
-assistant::ShellClassifier NewShellClassifier(std::string model,
-                                              std::shared_ptr<assistant::ChatClient> client) {
-    return std::bind_front(&shellClassifier::Classify,
-                           std::make_shared<shellClassifier>(std::move(model), std::move(client)));
+    };
 }
 
 }  // namespace ui

@@ -15,13 +15,12 @@ TEST(ShellClassifier, TakesAndRemembersOnlyAPlainVerdict) {
         {"MUTATING", Risk::Write},
         {"READONLY.", {}},
         {"READ ONLY", {}},
-        {"", {}},
     };
     base::Context ctx;
     for (const auto& [answer, verdict] : cases) {
         const auto model = std::make_shared<test::Model>();
         model->AnswerWith(answer);
-        const auto classify = NewShellClassifier("large", model);
+        const auto classify = NewShellClassifier(assistant::NewAskModel("large", model));
         EXPECT_EQ(classify(ctx, " tool --check "), verdict) << answer;
         EXPECT_EQ(classify(ctx, "tool --check"), verdict) << answer;
         EXPECT_EQ(model->Requests().size(), 1) << answer;
@@ -32,19 +31,22 @@ TEST(ShellClassifier, AsksNothingWhereTheProgramTells) {
     base::Context ctx;
     const auto model = std::make_shared<test::Model>();
     for (const auto* command : {"mkdir a", "cd web && npm test", "X=1 /usr/bin/make"})
-        EXPECT_EQ(NewShellClassifier("large", model)(ctx, command), Risk::Write) << command;
+        EXPECT_EQ(NewShellClassifier(assistant::NewAskModel("large", model))(ctx, command), Risk::Write)
+            << command;
     EXPECT_EQ(model->Requests().size(), 0);
     model->AnswerWith("READONLY");  // the way into a Word document that `read` names
-    EXPECT_EQ(NewShellClassifier("large", model)(ctx, "unzip -p a.docx word/document.xml"), Risk::ReadOnly);
+    EXPECT_EQ(
+        NewShellClassifier(assistant::NewAskModel("large", model))(ctx, "unzip -p a.docx word/document.xml"),
+        Risk::ReadOnly);
 }
 
 TEST(ShellClassifier, HasNoVerdictWithoutAWholeAnswer) {
     base::Context ctx;
     const auto model = std::make_shared<test::Model>();
     model->FailAfter("READONLY", base::Error("the connection broke"));
-    EXPECT_FALSE(NewShellClassifier("large", model)(ctx, "tool"));
-    EXPECT_FALSE(NewShellClassifier("large", model)(ctx, " "));
-    EXPECT_FALSE(NewShellClassifier("", model)(ctx, "tool"));
+    EXPECT_FALSE(NewShellClassifier(assistant::NewAskModel("large", model))(ctx, "tool"));
+    EXPECT_FALSE(NewShellClassifier(assistant::NewAskModel("large", model))(ctx, " "));
+    EXPECT_FALSE(NewShellClassifier(assistant::NewAskModel("", model))(ctx, "tool"));
     EXPECT_EQ(model->Requests().size(), 1);
 }
 

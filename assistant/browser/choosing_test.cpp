@@ -223,6 +223,44 @@ TEST_F(Choosing, SeveralEntriesAtOnce) {
     });
 }
 
+// The field only tells how many are chosen, and a second press takes an entry out again.
+TEST_F(Choosing, KeepsWhatIsChosenAlready) {
+    const auto list = [](const char* mark, const std::string& more = "") {
+        return R"~(<button id=it aria-label=It aria-controls=l onclick="l.hidden = !l.hidden"></button>
+            <ul id=l role=listbox hidden style="position:absolute;background:white">
+            <li id=a role=option>Spa<li id=b role=option>Gym<li id=c role=option>Bar</ul>
+            <script>const all = new Set(["Gym", "Spa"]), draw = () => {
+              it.textContent = all.size ? `${all.size} selected` : "None";
+              document.documentElement.dataset.did = [...all].sort();
+              for (const each of l.children) { const has = all.has(each.textContent); )~" +
+               std::string(mark) + R"~( } };
+            l.onclick = ({target}) => {
+              if (!all.delete(target.textContent)) all.add(target.textContent); draw(); };)~" +
+               more + "draw()</script>";
+    };
+    const char* const inFront = "each.ariaSelected = each == a || has";
+    const std::string boxes = R"~(<button id=it aria-label=It onclick="l.hidden = !l.hidden">2 selected</button>
+        <div id=l hidden style="position:absolute;background:white" onchange="document.documentElement.dataset.did =
+            it.textContent = `${l.querySelectorAll(':checked').length} selected`"><label><input type=checkbox
+        checked>Spa</label><br><label><input type=checkbox checked>Gym</label><br><label><input
+        type=checkbox>Bar</label></div>)~";
+    const std::string one = "all.delete('Spa');", front = "it.setAttribute('aria-activedescendant', 'a');";
+    expectAll({
+        {"marked by its role", list("l.ariaMultiSelectable = true; each.ariaSelected = has"), "Gym", "Gym,Spa",
+         "chosen already"},
+        {"marked by its look", list("each.className = has ? 'selected' : ''"), "Gym", "Gym,Spa",
+         "chosen already"},
+        {"the last one", list("each.className = has ? 'selected' : ''", one), "Gym", "Gym", "chosen already"},
+        {"not marked", list(""), "Gym", "Gym,Spa", "chosen already"},
+        {"a box that is ticked", boxes, "Gym", "", "chosen already"},
+        {"a box that is not ticked", boxes, "Bar", "3 selected"},
+        {"another one", list("each.className = has ? 'selected' : ''"), "Bar", "Bar,Gym,Spa"},
+        {"another one, marked as the one in front", list(inFront, one + front), "Spa", "Gym,Spa"},
+        {"another one, marked as the one in front of several", "<div class=multi>" + list(inFront, one + front),
+         "Spa", "Gym,Spa"},
+    });
+}
+
 TEST_F(Choosing, GoesOnAfterAListThatStaysOpen) {
     Show(R"~(<button id=b role=combobox aria-label=Extras onclick="l.hidden = !l.hidden">Pick</button>
         <div id=l hidden style="position:absolute;background:white;width:400px;height:200px"

@@ -22,13 +22,21 @@ constexpr int mostScreens = 100, mostRedrawn = 3;
 
 // The widget has the last word on what was picked.
 base::Result<> confirmPick(base::Context& ctx, PageCore& page, const Element& field, Acted& acted) {
-    for (const auto deadline = Clock::now() + timeToShow; !page.Progress.Now().Navigating;) {
+    bool again = false;
+    for (auto deadline = Clock::now() + timeToShow; !page.Progress.Now().Navigating;) {
         const auto after = TRY(AskAbout(ctx, page, field, {"afterPick", {{"picked", acted.Picked}}}));
         acted.Value = TextAt(after, "value");
         const bool dropped = FlagAt(after, "dropped");
         if (FlagAt(after, "shows") && !dropped) break;
         if (Clock::now() < deadline) {
             TRY(page.Pause(ctx, 50ms));
+            continue;
+        }
+        if (dropped && !again && At(after, "again").is_object()) {
+            again = true;
+            TRY(PressPart(ctx, page, field, At(after, "again"), "it"));
+            acted.Note = "It was chosen already.";
+            deadline = Clock::now() + timeToShow;
             continue;
         }
         if (dropped)

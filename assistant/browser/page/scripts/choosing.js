@@ -105,8 +105,10 @@ async function beginChoosing({ ref, date }) {
   const beside = byRef(lastPopup.opener);
   const isShared = date && beside?.isConnected && beside !== field && areNeighbours(field, beside);
   const left = openPopup(ref) ?? (isShared ? openPopup(lastPopup.opener) : null);
+  // Also of a list that was only just closing when the fill began: it opens again with the same entries.
+  const own = left ?? (lastPopup.opener === ref ? byRef(lastPopup.layer) : null);
   choosing = { opener: ref, value: shownValue(field), before: readingOf(field), choices: choicesOf(field) };
-  if (left) for (const each of [left, ...left.querySelectorAll("*")]) beforeFill.shown.delete(each);
+  if (own) for (const each of [own, ...own.querySelectorAll("*")]) beforeFill.shown.delete(each);
   const says = attribute(field, "aria-expanded") === "true";
   const hasFocus = holds(field, focused()) && !isDisabled(field);
   const showsEntries = () => listsOf(field).some(isShowing) || entriesOf(field).length > 0;
@@ -233,7 +235,15 @@ async function keepsTyped({ ref }) {
   return { kept };
 }
 
-// What the widget makes of the entry that was pressed. `ignored`: nothing shows that it was.
+// "3 selected", and then "2 selected". At "1 selected" the last one goes, and its mark with it.
+function countsFewer(before, now, entry) {
+  const [many, fewer] = [before, now].map((text) => Number(/\d+/.exec(text)?.[0] ?? 0));
+  const isSameText = before.replace(/\d+/g, "") === now.replace(/\d+/g, "");
+  return fewer < many && (isSameText || (choosing.marked && isShowing(entry) && !isMarked(entry)));
+}
+
+// What the widget makes of the entry that was pressed. `ignored`: nothing shows that it was. `dropped`: it was chosen
+// already, and the press has taken it out; `again` is where to press for it once more.
 async function afterPick({ ref, picked }) {
   typedIn = null; // no suggestions are on their way any more
   await nextTask();
@@ -242,12 +252,18 @@ async function afterPick({ ref, picked }) {
   const [first] = wordsOf(picked);
   const shown = readings.find((reading) => wordsOf(reading).includes(first));
   if (shown !== undefined && openPopup()) await comesToRest(openPopup());
-  const isSame = isShowingField(opener) && readingOf(opener) === choosing.before && field?.value === choosing.typed;
+  const reading = isShowingField(opener) ? readingOf(opener) : null;
+  const isSame = reading === choosing.before && field?.value === choosing.typed;
+  const dropped =
+    reading !== null &&
+    ((choosing.had && !isAmong(choicesOf(opener), choosing.had)) ||
+      (shown === undefined && countsFewer(choosing.before, reading, entry)));
   return {
     value: shown ?? readings[0] ?? "",
     shows: shown !== undefined || readings.length === 0,
     ignored: isSame && isField(opener) && isShowing(entry) && !isMarked(entry),
-    dropped: isShowingField(opener) && choosing.had && !isAmong(choicesOf(opener), choosing.had),
+    dropped: Boolean(dropped),
+    again: dropped && isShowing(entry) ? { ref: choosing.part } : null,
   };
 }
 const isShowingField = (field) => Boolean(field?.isConnected) && isVisible(widgetBox(field));

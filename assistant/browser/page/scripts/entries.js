@@ -13,11 +13,13 @@ function listsOf(field) {
 function bareEntries(field, shown) {
   const own = boxOf(faceOf(field));
   const isNear = (box) => box.left < own.right + 20 && box.right > own.left - 20 && box.height < 120;
-  const controls = new Set(controlsIn());
+  const isTickBox = (each) => each.localName === "label" && tickRoles.has(each.control?.type);
+  const controls = new Set([...controlsIn(), ...shown.filter(isTickBox)]);
   const fresh = shown.filter(
     (each) => !beforeFill.shown.has(each) && isNear(boxOf(each)) && !holds(each, field) && !isField(each),
   );
-  const isLabel = (each) => each.localName === "label" || textOf(each) === nameOf(field); // which floats up
+  // It floats up.
+  const isLabel = (each) => (each.localName === "label" && !isTickBox(each)) || textOf(each) === nameOf(field);
   const isRow = (each) => each.localName === "li" || controls.has(each) || each.parentElement?.childElementCount > 1;
   const rows = fresh.filter(
     (each) =>
@@ -155,6 +157,14 @@ const isMarked = (entry) =>
     (each) => attribute(each, "aria-selected") === "true" || /selected|checked/.test(attribute(each, "class")),
   );
 
+// By its own mark: the widget may only tell how many are chosen.
+const isChosenEntry = (entry, field) =>
+  isTickedEntry(entry) || (takesSeveral(field) && isMarked(entry) && !isInFront(entry, field));
+
+// Some lists mark the entry that Enter would take as if it were chosen.
+const isInFront = (entry, field) =>
+  entry.id !== "" && [field, focused()].some((each) => each && attribute(each, "aria-activedescendant") === entry.id);
+
 // `chosen`: it is among the widget's choices already, and a press would take it out again.
 function entries({ ref, wanted }) {
   const all = entriesOf(byRef(ref));
@@ -167,17 +177,16 @@ function entries({ ref, wanted }) {
   const mayHold = all.length > 0 || choosing.choices.length > 1;
   choosing.had = mayHold && isAmong(choosing.choices, wanted) ? wanted : "";
   choosing.typed = byRef(ref)?.value;
+  choosing.marked = exact && isMarked(first);
   // One text alone may be a placeholder.
   const isHeld = choosing.had && (!exact || isMarked(first) || choosing.choices.length > 1);
-  const hasBox = exact && Boolean(first.querySelector("input:checked, [aria-checked=true]"));
-  // "2 selected", or "Catalan +1".
-  const counts = /\d/.test(readingOf(byRef(choosing.opener) ?? byRef(ref)));
-  const isCounted = exact && counts && (isTickedEntry(first) || (takesSeveral(byRef(ref)) && isMarked(first)));
+  const isRadio = first?.matches("[role=radio], [role=menuitemradio]"); // no second press takes that out
+  const isChosen = exact && !isRadio && isChosenEntry(first, byRef(ref));
   const labels = all.slice(0, 200).map((entry) => names.get(entry) + (isDisabled(entry) ? " (not available)" : ""));
   return {
     shown: all.length ? optionsText(labels, 12) : "",
     rivals,
-    chosen: hasBox || isCounted || Boolean(isHeld),
+    chosen: isChosen || Boolean(isHeld),
     best: first && { ref: partOfPopup(first), name: cut(textOf(first) || nameOf(first), 120, "…"), exact },
   };
 }
@@ -187,7 +196,7 @@ const takesSeveral = (field) =>
     (list) => closest(list, "[aria-multiselectable=true]") ?? list.querySelector("[aria-multiselectable=true]"),
   ) ||
   lineage(field)
-    .slice(0, 5)
+    .slice(0, Math.max(5, lineage(field).indexOf(widgetBox(field)) + 2))
     .some((each) => /(^|[^a-z])multi(ple|select)?([^a-z]|$)/i.test(attribute(each, "class")));
 
 // "Spa, Gym" may stand for two entries of the list, or for two tags: `sure` when each part is one, and the whole is
@@ -211,8 +220,8 @@ function showsPicked({ ref, inner, picked }) {
   const both = [field, byRef(inner)].filter((each) => each?.isConnected);
   if (!field?.isConnected) return { shown: picked, missing: [] };
   const ticked = entriesOf(field)
-    .filter(isTickedEntry)
-    .map((entry) => textOf(entry));
+    .filter((entry) => isChosenEntry(entry, field))
+    .flatMap((entry) => [textOf(entry), ...linesOf(entry)]);
   const texts = [...both.flatMap((each) => [...choicesOf(each), readingOf(each)]), ...ticked];
   const { shown = [], missing = [] } = Object.groupBy(picked, (each) => (isAmong(texts, each) ? "shown" : "missing"));
   const isCount = (text) => {

@@ -305,20 +305,39 @@ TEST_F(ActingTools, SendNothingOnceAnEntryOfTheSameAnswerHasFailed) {
     EXPECT_EQ(Did(), "sent sent sent");
 }
 
-// Once it is left, a field may write what it took in its own form.
-TEST_F(ActingTools, SendAFormWhoseFieldWritesItInAnotherWay) {
-    const std::pair<const char*, const char*> cases[] = {{"07700 900123", "+447700900123"},
-                                                         {"+4917012345678", "170 12345678"},
-                                                         {"北京", "北京市"},
-                                                         {"1234.5", "$1,234.50"}};
-    for (const auto& [typed, now] : cases) {
-        Open(fmt::format(
-            "<input aria-label=It onblur=\"value = '{}'\"><button onclick=did('sent')>Send</button>", now));
-        run(fmt::format(
-            R"({{"action": "type", "name": "It", "text": "{}"}}, {{"action": "click", "name": "Send"}})",
-            typed));
-        EXPECT_EQ(Did(), "sent") << typed;
-    }
+// Once it is left, a field may write what it took in its own form. Another day, time or amount is none.
+TEST_F(ActingTools, KnowWhatAFieldWritesInAnotherWayFromAnotherValue) {
+    const struct {
+        std::string Typed, Now;
+        bool Same;
+    } cases[] = {
+        {"07700 900123", "+447700900123", true},
+        {"+4917012345678", "170 12345678", true},
+        {"5551234567", "555.123.4567", true},
+        {"北京", "北京市", true},
+        {"New York, New York", "New York, NY", true},
+        {"1234.5", "$1,234.50", true},
+        {"1000", "1.000,00 €", true},
+        {"1000", "1,000,000", false},
+        {"100000", "1,100,000", false},
+        {"5/17/1984", "17.05.84", true},
+        {"12/12/2026", "Sat, Dec 12, 2026", true},
+        {"12/12/2026", "12/11/2026", false},
+        {"2026-12-12", "12/12/2026", true},
+        {"2026-12-12", "12/11/2026", false},
+        {"2026-12-12", "12 November 2026", false},
+        {"14:30", "2:30 PM", true},
+        {"9:00", "9:00 PM", false},
+    };
+    std::string page;
+    for (int i = 0; const auto& each : cases)
+        page += fmt::format("<input aria-label=F{} onblur=\"value &&= '{}'\">", i++, each.Now);
+    Open(page);
+    for (int i = 0; const auto& each : cases)
+        EXPECT_EQ(
+            !type(fmt::format(R"({{"name": "F{}", "text": "{}"}})", i++, each.Typed)).starts_with("error"),
+            each.Same)
+            << each.Typed << " as " << each.Now;
 }
 
 // The page makes a tag of each, which shows the name that it knows.

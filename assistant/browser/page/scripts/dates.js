@@ -57,8 +57,31 @@ function namesDate(text, date) {
   const [year, month, day] = date.split("-").map(Number);
   const numbers = (text.match(/\d+/g) ?? []).map(Number);
   const years = numbers.filter((number) => number > 1000);
-  const hasMonth = numbers.includes(month) || /\p{L}{3}/u.test(text);
+  const months = wordsOf(text)
+    .map(monthOfWord)
+    .filter((each) => each !== undefined);
+  const others = numbers.toSpliced(numbers.indexOf(day), 1);
+  const hasMonth = others.includes(month) || (months.length ? months.includes(month - 1) : /\p{L}{3}/u.test(text));
   return numbers.includes(day) && hasMonth && (years.length === 0 || years.includes(year));
+}
+
+// What a text comes to that is a date, a time or both: [26, 12, 31, 870] for "31 Dec 2026, 2:30 PM". "3/4/2026" can be
+// read in two ways. None for any other text.
+function momentsRead(text) {
+  const clock = /(?<![\d:])\d\d?:\d\d(:00)?(?![\d:])(\s*[ap]\.?m\b\.?)?/i.exec(text)?.[0] ?? "";
+  const parts = plain(text.replace(clock, "")).match(/\d+|[^\d\P{L}]+/gu) ?? [];
+  if (clock && parts.length === 0) return [timesNamed(clock)];
+  const [numbers, words] = [/^\d/, /^[^\d年月日년월일]/].map((kind) => parts.filter((part) => kind.test(part)));
+  const month = words.map(monthOfWord).find((each) => each !== undefined);
+  const isNumeric = month === undefined;
+  if (numbers.length !== (isNumeric ? 3 : 2) || (isNumeric && words.length > 0)) return [];
+  const startsWithYear = numbers[0].length === 4;
+  const year = startsWithYear ? numbers.shift() : numbers.pop();
+  const [first, second] = isNumeric ? numbers.map(Number) : [month + 1, Number(numbers[0])];
+  const ways = [[first, second], ...(isNumeric && !startsWithYear ? [[second, first]] : [])];
+  return ways
+    .filter((way) => /^(\d\d){1,2}$/.test(year) && way[0] <= 12 && way[1] <= 31)
+    .map((way) => [Number(year) % 100, ...way, ...timesNamed(clock)]);
 }
 
 // What the field makes of the days that were pressed. The last of two may have a field of its own beside it.

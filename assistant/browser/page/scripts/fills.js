@@ -35,11 +35,11 @@ function amountsIn(text) {
   const [, before, number] = /^(\D*)(\d{1,3}(?:[.,\s'’]\d{3})*(?:[.,]\d+)?|\d+(?:[.,]\d+)?)\D*$/.exec(text) ?? [];
   if (!number) return [];
   const sign = /(^|[^\p{L}])[-−]\P{L}*$/u.test(before) ? -1 : 1;
-  const [, whole, decimals] = /^(.*?)(?:[.,](\d+))?$/s.exec(number);
+  const [, whole, mark, decimals] = /^(.*?)(?:([.,])(\d+))?$/s.exec(number);
   const numberOf = (...parts) => sign * Number(parts.map((part) => part.replace(/\D/g, "")).join("."));
   return [
     ...(!decimals || decimals.length === 3 ? [numberOf(number)] : []),
-    ...(decimals ? [numberOf(whole, decimals)] : []),
+    ...(decimals && !whole.includes(mark) ? [numberOf(whole, decimals)] : []),
   ];
 }
 
@@ -75,21 +75,25 @@ function isStillSaid(before, now) {
   // One that was put back to its start shows nothing, "--", "__/__" or 0, which would be found in many a text.
   const isBlank = (text) => /^[\s\p{Pd}\p{Pc}/:.]*$/u.test(text);
   if (isBlank(now)) return isBlank(before);
-  // Of numbers only long whole ones are written with more: "555 0100" as "+1 555 0100", but not "500" as "50".
+  const [moments, others] = [before, now].map(momentsRead);
+  if (moments.length > 0 && moments[0].length === others[0]?.length)
+    return moments.some((each) => others.some((other) => `${each}` === `${other}`));
+  // Of numbers only long bare ones are written with more: "555 0100" as "+1 555 0100", but not "500" as "50".
   const [given, shown] = [before, now].map(amountsIn);
-  const isLong = (amounts) => amounts.every((each) => each >= 1e5 && Number.isInteger(each));
   const isSame = given.some((each) => shown.includes(each));
   if (isSame && !/\p{L}/u.test(before)) return true;
+  const isLong = (text) => amountsIn(text)[0] >= 1e5 && !/[.,]/.test(text);
   const isOther = given.length > 0 && shown.length > 0 && !isSame;
-  if (isOther && !(isLong(given) && isLong(shown))) return false;
+  if (isOther && !(isLong(before) && isLong(now))) return false;
   if (besidesPart(now, before)) return true;
   // It may leave out a country's code or the unit, but no last digit.
   const left = besidesPart(before, now);
   if (left && !/\p{L}/u.test(left[0]) && !(/\p{N}$/u.test(now) && /\p{N}/u.test(left[1]))) return true;
-  if (isCutShort(before, now)) return false;
   const value = (part) => String(/^\p{N}+$/u.test(part) ? Number(part) : (monthOfWord(part) ?? -1) + 1 || part);
-  const parts = new Set(wordsAndNumbers(now).parts.map(value));
-  return wordsAndNumbers(before).parts.every((part) => parts.has(value(part)) || /^[^\p{L}\p{N}]+$/u.test(part));
+  const parts = wordsAndNumbers(now).parts.map(value);
+  // Each number once: "12/12" is not "12/11".
+  const isFound = (part) => parts.includes(part) && (!/^\d/.test(part) || parts.splice(parts.indexOf(part), 1));
+  return wordsAndNumbers(before).parts.every((part) => isFound(value(part)) || /^[^\p{L}\p{N}]+$/u.test(part));
 }
 
 // As by a field that takes only so many characters. One for numbers may leave out the unit. A mask sets its own marks

@@ -3,6 +3,9 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <map>
+#include <ranges>
+#include <set>
 
 #include "base/process/process.h"
 #include "base/text.h"
@@ -56,19 +59,71 @@ base::Result<std::string> extract(base::Context& ctx, std::string_view bytes, st
 }
 
 base::Result<> appendPages(base::Context& ctx, std::string_view bytes, std::size_t first, std::size_t last,
-                           std::vector<std::string>& pages) {
+                           std::vector<Page>& pages) {
     const auto all = TRY(extract(ctx, bytes, first, last));
     const auto pieces = text::Split(all, "\f");
     if (pieces.size() == last - first + 2) {
-        pages.insert(pages.end(), pieces.begin(), pieces.end() - 1);
+        for (const auto piece : pieces | std::views::take(pieces.size() - 1))
+            pages.emplace_back(std::string(piece));
     } else if (first == last) {
-        pages.push_back(text::ReplaceAll(all, "\f", ""));
+        pages.emplace_back(text::ReplaceAll(all, "\f", ""));
     } else {  // some page's own text holds a form feed
         const auto middle = first + (last - first) / 2;
         TRY(appendPages(ctx, bytes, first, middle, pages));
         TRY(appendPages(ctx, bytes, middle + 1, last, pages));
     }
     return {};
+}
+
+int numberIn(const html::Token& tag, std::string_view attribute) {
+    const auto found = std::ranges::find(tag.Attributes, attribute, &html::Attribute::Name);
+    return found == tag.Attributes.end() ? 0 : text::Parse<int>(found->Value).value_or(0);
+}
+
+// In square points, by page. In strips, too: only their sum counts.
+std::map<int, double> areasOfPictures(std::string_view list) {
+    constexpr std::size_t columns = 14;
+    std::map<int, double> areas;
+    for (const auto line : text::Split(list, "\n")) {
+        // page, number, type, width, height … dots an inch across, and down, size, ratio
+        const auto words = text::Words(line);
+        if (words.size() < columns || (words[2] != "image" && words[2] != "stencil")) continue;
+        const auto inches = [&](std::size_t dots, std::size_t fromEnd) {
+            const auto ofInch = text::Parse<double>(words[words.size() - fromEnd]).value_or(0);
+            return ofInch > 0 ? text::Parse<double>(words[dots]).value_or(0) / ofInch : 0;
+        };
+        areas[text::Parse<int>(words[0]).value_or(0)] += inches(3, 4) * inches(4, 3) * 72 * 72;
+    }
+    return areas;
+}
+
+// Recognised text is hidden behind the picture, or in it. Slides on a background show theirs.
+void findScans(base::Context& ctx, std::string_view bytes, std::vector<Page>& pages) {
+    constexpr double most = 0.8;
+    constexpr std::size_t fewLines = 2;  // a fax machine's or a signing service's
+    const auto areas = areasOfPictures(ask(ctx, bytes, {"pdfimages", "-list", "-"}).value_or(""));
+    if (areas.empty()) return;
+    const auto seen =
+        ask(ctx, bytes,
+            {"pdftohtml", "-xml", "-zoom", "1", "-stdout", "-i", "-f", std::to_string(areas.begin()->first),
+             "-l", std::to_string(areas.rbegin()->first), "-", "none"})
+            .value_or("");
+    Page* page = nullptr;
+    std::set<int> lines;
+    html::Tokenizer tokens(seen);
+    for (auto token = tokens.Next(); token; token = tokens.Next()) {
+        if (token->Type != html::Token::Kind::StartTag) continue;
+        if (token->Name == "page") {
+            const auto area = areas.find(numberIn(*token, "number"));
+            const bool isCovered = area != areas.end() && area->first > 0 && area->first <= std::ssize(pages) &&
+                                   area->second > most * numberIn(*token, "width") * numberIn(*token, "height");
+            page = isCovered ? &pages[area->first - 1] : nullptr;
+            lines.clear();
+        } else if (page && token->Name == "text") {
+            lines.insert(numberIn(*token, "top"));
+        }
+        if (page) page->IsScan = lines.size() <= fewLines;
+    }
 }
 
 std::string infoField(std::string_view info, std::string_view label) {
@@ -90,25 +145,26 @@ std::vector<OutlineItem> outlineOf(std::string_view xml) {
             items.push_back({html::Decode(title), depth, page});
         inItem = depth > 0 && token->Type == StartTag && token->Name == "item";
         if (!inItem) continue;
-        const auto link = std::ranges::find(token->Attributes, "page", &html::Attribute::Name);
-        page = link == token->Attributes.end() ? 0 : text::Parse<int>(link->Value).value_or(0);
+        page = numberIn(*token, "page");
     }
     return items;
 }
 
 }  // namespace
 
-base::Result<std::vector<std::string>> PageTexts(base::Context& ctx, std::string_view bytes) {
+base::Result<std::vector<Page>> ReadPages(base::Context& ctx, std::string_view bytes) {
     base::Context limited(ctx, timeLimit);
     const auto count = TRY(countPages(limited, bytes), "parse PDF");
-    std::vector<std::string> pages;
+    std::vector<Page> pages;
     if (count > 0) TRY(appendPages(limited, bytes, 1, count, pages), "parse PDF");
+    findScans(limited, bytes, pages);
+    TRY(ctx.Check());
     return pages;
 }
 
 base::Result<Document> Parse(base::Context& ctx, std::string_view bytes) {
-    Document document{.Pages = TRY(PageTexts(ctx, bytes))};
-    for (auto& page : document.Pages) page = std::string(text::Trim(page));
+    Document document{.Pages = TRY(ReadPages(ctx, bytes))};
+    for (auto& page : document.Pages) page.Text = std::string(text::Trim(page.Text));
 
     // The pages are worth having without these. The last word names a file that is never written.
     base::Context limited(ctx, timeLimit);

@@ -7,20 +7,35 @@
 
 namespace test {
 
+struct PdfScan {
+    int Pictures = 0;  // that cover a page, in strips
+    bool HidesText = false;
+};
+
 // A page for each text, which holds no brackets. "~" is shown as a form feed.
-inline std::string PdfOf(const std::vector<std::string>& pages) {
+inline std::string PdfOf(const std::vector<std::string>& pages, std::vector<PdfScan> scans = {}) {
+    scans.resize(pages.size());
     std::vector<std::string> objects{
         "<</Type/Catalog/Pages 2 0 R>>",
         "",
         "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[126/uni000C]>>>>",
+        "<</Type/XObject/Subtype/Image/Width 400/Height 200/ColorSpace/DeviceGray/BitsPerComponent 1/Length 0>>"
+        "stream\n\nendstream",
     };
     std::string kids;
-    for (const auto& text : pages) {
-        const auto drawn = fmt::format("BT/F 12 Tf 20 100 Td({})Tj ET", text);
+    for (std::size_t page = 0; page < pages.size(); page++) {
+        const auto& [strips, hidesText] = scans[page];
+        std::string drawn;
+        for (int strip = 0; strip < strips; strip++)
+            drawn += fmt::format("q 400 0 0 {0} 0 {1} cm/P Do Q ", 200 / strips, 200 / strips * strip);
+        drawn += fmt::format("BT/F 12 Tf {} Tr 14 TL 20 100 Td(", hidesText ? 3 : 0);
+        for (const char c : pages[page]) drawn += c == '\n' ? ")Tj T*(" : std::string(1, c);
+        drawn += ")Tj ET";
         objects.push_back(fmt::format("<</Length {}>>stream\n{}\nendstream", drawn.size(), drawn));
-        objects.push_back(fmt::format(
-            "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 200]/Resources<</Font<</F 3 0 R>>>>/Contents {} 0 R>>",
-            objects.size()));
+        objects.push_back(
+            fmt::format("<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 200]"
+                        "/Resources<</Font<</F 3 0 R>>/XObject<</P 4 0 R>>>>/Contents {} 0 R>>",
+                        objects.size()));
         kids += fmt::format("{} 0 R ", objects.size());
     }
     objects[1] = fmt::format("<</Type/Pages/Kids[{}]/Count {}>>", kids, pages.size());

@@ -35,7 +35,7 @@ ToolResult resultOf(LineSelection read) {
     return {.Content = std::move(read.Text) + NoteOn(read.Letters), .Passages = {std::move(passage)}};
 }
 
-std::string startOfLongPdf(std::string_view path, const std::vector<std::string>& pages) {
+std::string startOfLongPdf(std::string_view path, const std::vector<pdf::Page>& pages) {
     const std::vector first{1, 2, 3, 4, 5};
     return fmt::format(
         "{} has {} pages, too many to read at once. Its first {} pages follow. Use read_pdf with path={}: "
@@ -46,13 +46,21 @@ std::string startOfLongPdf(std::string_view path, const std::vector<std::string>
 }
 
 // Else a letter would seem to have no attachment where that is scanned.
-std::string pagesToSee(std::string_view path, const std::vector<std::string>& pages) {
-    const auto little = PagesWithLittleText(pages);
-    return little.empty() ? ""
-                          : fmt::format(
-                                "\n[Pages with little or no text, such as scans and charts: {}. See them with "
-                                "read_pdf (path={}, action=view).]\n",
-                                PageRanges(little), text::Quote(path));
+std::string pagesToSee(std::string_view path, const std::vector<pdf::Page>& pages) {
+    const auto little = PagesWithLittleText(pages), recognised = RecognisedPages(pages);
+    std::string notes;
+    if (!little.empty())
+        notes += fmt::format(
+            "\n[Pages with little or no text, such as scans and charts: {}. See them with read_pdf (path={}, "
+            "action=view).]\n",
+            PageRanges(little), text::Quote(path));
+    if (!recognised.empty())
+        notes += fmt::format(
+            "\n[Scans, whose text was recognised, so that amounts may be missing or wrong: pages {}. Compare "
+            "with "
+            "read_pdf (path={}, action=view).]\n",
+            PageRanges(recognised), text::Quote(path));
+    return notes;
 }
 
 base::Result<ToolResult> readPdf(base::Context& ctx, const RegularFile& file, std::string_view path,
@@ -60,7 +68,7 @@ base::Result<ToolResult> readPdf(base::Context& ctx, const RegularFile& file, st
     if (file.Info.Size > maxPdfBytes)
         return base::Error(fmt::format("{} is too large to read ({} bytes)", path, file.Info.Size));
     const auto bytes = TRY(ReadAllWithinLimit(file.File.Number(), maxPdfBytes));
-    const auto pages = TRY(pdf::PageTexts(ctx, bytes), fmt::format("could not extract text from {}", path));
+    const auto pages = TRY(pdf::ReadPages(ctx, bytes), fmt::format("could not extract text from {}", path));
     if (!range && pages.size() > maxWholePdfPages)
         return ToolResult{.Content = startOfLongPdf(path, pages) + pagesToSee(path, pages)};
 

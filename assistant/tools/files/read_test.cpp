@@ -104,16 +104,16 @@ TEST_F(Reading, APdfBecomesText) {
 
 TEST_F(Reading, NamesThePagesOfAPdfThatHaveToBeSeen) {
     const std::string letter = "Please find the lease attached.";
-    Work.Write("letter.pdf",
-               test::PdfOf({letter, "", "Scanned with CamScanner", letter,
-                            "DocuSign Envelope ID: 1A2B3C4D-0000-4444-8888-1234567890AB",
-                            "12/27/2026 10:15   FAX 030 123456   ACME CORP", "27 Dec 2026 10:15 ACME CORP p.7",
-                            "The train leaves at 10:15, and we are back at 6 p.m."}));
+    const std::string fax = "27 Dec 2026 10:15 from 030 123456 to ACME CORP",
+                      bill = "Rent 900\nFood 320\nFun 80";
+    Work.Write("letter.pdf", test::PdfOf({letter, "", fax, fax, bill, bill}, {{}, {}, {1}, {}, {1, true}}));
     const auto read = Read(R"({"path":"letter.pdf"})");
     EXPECT_THAT(read, HasSubstr(letter));
-    EXPECT_THAT(read,
-                EndsWith("\n[Pages with little or no text, such as scans and charts: 2-3, 5-7. See them with "
-                         "read_pdf (path=\"letter.pdf\", action=view).]\n"));
+    EXPECT_THAT(
+        read, EndsWith("\n[Pages with little or no text, such as scans and charts: 2-3. See them with "
+                       "read_pdf (path=\"letter.pdf\", action=view).]\n\n[Scans, whose text was recognised, so "
+                       "that amounts may be missing or wrong: pages 5. Compare with read_pdf "
+                       "(path=\"letter.pdf\", action=view).]\n"));
     Work.Write("whole.pdf", test::PdfOf({letter, letter}));
     EXPECT_THAT(Read(R"({"path":"whole.pdf"})"), Not(HasSubstr("Pages with")));
 }

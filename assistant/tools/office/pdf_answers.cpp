@@ -129,7 +129,7 @@ std::string PdfInfo(std::string_view name, const pdf::Document& document) {
             text +=
                 fmt::format("\nPages with little or no text (scans, charts, figures — use action=view): {}.\n",
                             PageRanges(little));
-        if (const auto& first = document.Pages[0]; !first.empty())
+        if (const auto& first = document.Pages[0].Text; !first.empty())
             text += fmt::format("\nPage 1 begins:\n{}\n", text::Abridge(first, startRunes));
     }
     return text +
@@ -143,8 +143,8 @@ std::string PdfSearch(std::string_view name, const pdf::Document& document, std:
     if (words.empty()) return notFound(name, document, query);
     matches ofPhrase, ofWords;
     for (int number = 0; const auto& written : document.Pages) {
-        auto page = joinedLines(written, "");
-        if (phrase.contains('-') && !page.contains(phrase)) page = joinedLines(written, "-");
+        auto page = joinedLines(written.Text, "");
+        if (phrase.contains('-') && !page.contains(phrase)) page = joinedLines(written.Text, "-");
         number++;
         for (auto at = page.find(phrase); at != page.npos; at = page.find(phrase, at + phrase.size()))
             ofPhrase.Add(number, page, at, phrase.size());

@@ -27,7 +27,7 @@ TEST(ReadPDF, GoesFromTheOverviewToThePages) {
                                  "/Type/Catalog/Outlines<</First 90 0 R/Last 90 0 R>>");
     file = text::ReplaceAll(file, "xref\n0 ",
                             "90 0 obj\n<</Title(A & B)/First 91 0 R/Last 91 0 R>>\nendobj\n"
-                            "91 0 obj\n<</Title(Below)/Parent 90 0 R/Dest[9 0 R/Fit]>>\nendobj\n"
+                            "91 0 obj\n<</Title(Below)/Parent 90 0 R/Dest[10 0 R/Fit]>>\nendobj\n"
                             "92 0 obj\n<</Title(Garden)/Author(Ann)>>\nendobj\nxref\n0 ");
     work.Write("a.pdf", text::ReplaceAll(file, "/Root", "/Info 92 0 R/Root"));
     const auto tool = NewReadPDFTool();
@@ -109,7 +109,7 @@ TEST(ReadPDF, ChoosesPages) {
 TEST(ReadPDF, FindsWordsAsAReaderSeesThem) {
     const pdf::Document document{
         .Pages = {
-            "The infor-\n   mation was well-\nknown, e\u0301crit \uFB01nally by coop\u00ADera\u00AD\ntion."}};
+            {"The infor-\n   mation was well-\nknown, e\u0301crit \uFB01nally by coop\u00ADera\u00AD\ntion."}}};
     for (const auto* query :
          {"information", "well-known", "\u00C9crit", "finally", "cooperation", "was well-known"})
         EXPECT_THAT(PdfSearch("a", document, query), HasSubstr("(the phrase) 1 times")) << query;
@@ -117,7 +117,7 @@ TEST(ReadPDF, FindsWordsAsAReaderSeesThem) {
 
 // Of a manual of 311 pages the first seventh was shown, as if that were all.
 TEST(ReadPDF, ShowsTheUpperLevelsOfALongOutline) {
-    pdf::Document document{.Pages = {"x"}};
+    pdf::Document document{.Pages = {{"x"}}};
     for (int chapter = 1; chapter <= 40; chapter++)
         for (int level : {1, 2, 3, 3})
             document.Outline.push_back({fmt::format("{}.{}", chapter, level), level, chapter});
@@ -128,8 +128,8 @@ TEST(ReadPDF, ShowsTheUpperLevelsOfALongOutline) {
 
 TEST(ReadPDF, FindsAPhraseOrElseItsWords) {
     pdf::Document document{
-        .Pages = std::vector<std::string>(12, "Ein GRÜNER\nBaum, ein grüner Baum, ein grüner Baum")};
-    document.Pages[8] += " und noch ein grüner  Baum";
+        .Pages = std::vector(12, pdf::Page{"Ein GRÜNER\nBaum, ein grüner Baum, ein grüner Baum"})};
+    document.Pages[8].Text += " und noch ein grüner  Baum";
     EXPECT_THAT(PdfSearch("a", document, "Grüner  baum"),
                 AllOf(HasSubstr("(the phrase) 37 times on 12 pages: 1-12.\n\np.1: …ein grüner baum, ein"),
                       EndsWith("(7 more not shown)\n\nNext: action=read pages=\"1-4,9\"")));

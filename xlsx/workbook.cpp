@@ -175,17 +175,12 @@ base::Result<> Workbook::read() {
     Styles = TRY(Styles::Parse(styles, package.Read(ofKind("theme")).value_or("")), stylesPart);
     Calendar.From1904 = xml::Child(root, "workbookPr").attribute("date1904").as_bool();
     const auto calculation = xml::Child(root, "calcPr");
-    IsCalculated = hasMark(package, root);
-    IsManual = std::string_view(calculation.attribute("calcMode").value()) == "manual";
     IsRounded = !calculation.attribute("fullPrecision").as_bool(true);
     if (calculation.attribute("iterate").as_bool()) {
         Rounds = std::clamp(calculation.attribute("iterateCount").as_int(), fewestRounds, mostRounds);
         SmallestStep = calculation.attribute("iterateDelta").as_double(0.001);
     }
     const bool wasOpened = !calculation.attribute("fullCalcOnLoad").as_bool();
-    // Earlier versions marked it so. Other programs keep that, and the old results; see DistrustOldResults.
-    const bool hasEarlierMark = calculation.attribute("calcCompleted").as_bool();
-    IsToBeCalculated = !wasOpened && !IsCalculated && !hasEarlierMark;
     for (auto name : xml::Children(xml::Child(root, "definedNames"), "definedName"))
         Names.emplace_back(name.attribute("name").value(), name.text().get(),
                            name.attribute("localSheetId").as_int(-1));
@@ -204,7 +199,15 @@ base::Result<> Workbook::read() {
     const auto active =
         xml::Child(xml::Child(root, "bookViews"), "workbookView").attribute("activeTab").as_uint();
     ActiveSheet = active < Sheets.size() ? active : 0;
-    HasOnlyZeros = !IsCalculated && findOnlyZeros();
+
+    // Earlier versions marked it so. Other programs keep that, and the old results.
+    const bool hasEarlierMark = calculation.attribute("calcCompleted").as_bool();
+    const bool isManual = std::string_view(calculation.attribute("calcMode").value()) == "manual";
+    Results = hasMark(package, root)          ? Results::Right
+              : !wasOpened && !hasEarlierMark ? Results::Old
+              : findOnlyZeros()               ? Results::Zeros
+              : isManual                      ? Results::Manual
+                                              : Results::Unproven;
     return {};
 }
 
@@ -252,7 +255,7 @@ bool Workbook::findOnlyZeros() const {
 
 bool Workbook::HasResult(const Cell& cell) const {
     const auto& value = cell.Stored;
-    return !value.IsBlank() && !(IsToBeCalculated && value.IsNumber() && value.Number() == 0);
+    return !value.IsBlank() && !(Results == Results::Old && value.IsNumber() && value.Number() == 0);
 }
 
 std::string Workbook::Shown(const Value& value, int style) const {

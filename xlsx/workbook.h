@@ -1,5 +1,6 @@
 // Workbooks (.xlsx and its kin): opened, changed and saved with all that is not understood here kept as it was.
-// Begin with Workbook::Open; calc/calculator.h computes the formulas. One thread at a time may use a workbook.
+// Begin with OpenWorkbook in calc/open.h, which also judges the stored results; calc/calculator.h computes the
+// formulas. One thread at a time may use a workbook.
 #pragma once
 #include <deque>
 
@@ -22,6 +23,15 @@ struct RowsBelow {
     bool HasTotals = false;       // the table ends with a row of them, and takes in none
 };
 
+// How far one can believe what a file holds as the results of its formulas.
+enum class Results {
+    Right,     // they were calculated here, and the file was not changed since
+    Unproven,  // they should be right
+    Manual,    // nothing was calculated until somebody asked
+    Zeros,     // some programs write that for every formula, and don't say so
+    Old,       // a program has changed the cells, and leaves the results to whoever opens the file
+};
+
 class Workbook {
 public:
     static base::Result<Workbook> New();  // it needs a sheet before it is saved
@@ -32,11 +42,10 @@ public:
     std::optional<int> FindSheet(std::string_view name) const;
     base::Result<int> AddSheet(const std::string& name);
 
-    // Whether the file has a result for the cell's formula. Where it asks to be calculated on opening, a 0 may
-    // be no more than a placeholder: some programs write it for every formula.
+    // Whether the file has a result for the cell's formula. Among old ones a 0 may be no more than a placeholder.
     bool HasResult(const Cell& cell) const;
     // … that can be taken without a look at the formula.
-    bool HasSureResult(const Cell& cell) const { return HasResult(cell) && !HasOnlyZeros && !IsToBeCalculated; }
+    bool HasSureResult(const Cell& cell) const { return HasResult(cell) && Results < Results::Zeros; }
 
     // As the person sees the value in a cell of that style.
     std::string Shown(const Value& value, int style) const;
@@ -54,12 +63,8 @@ public:
     std::string Path;  // of its file, where that is known: formulas may ask for it
     std::deque<Sheet> Sheets;
     int ActiveSheet = 0;
-    // A program has changed it, and leaves the results to whoever opens it: any of them may be old.
-    bool IsToBeCalculated = false;
-    bool IsCalculated = false;  // here, and not changed since
-    bool IsManual = false;      // nothing was calculated until somebody asked: results may be old
-    bool IsRounded = false;     // it calculates with what the cells show, not with all their digits
-    bool HasOnlyZeros = false;  // for results: some programs write that for every formula, and don't say so
+    xlsx::Results Results = Results::Right;
+    bool IsRounded = false;  // it calculates with what the cells show, not with all their digits
     // Cells that refer to themselves are calculated from their last results that often at most, until none
     // moves by more than that. 0: they may not.
     int Rounds = 0;

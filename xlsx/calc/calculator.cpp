@@ -123,8 +123,8 @@ const std::map<Place, Area>& Calculator::FindSpilling() {
 }
 
 bool Calculator::mayStand(Place place) const {
-    return cells.HasResults && !book.IsManual && book.HasSureResult(cellAt(place)) && !stale.contains(place) &&
-           !ctx.Cancelled();
+    return cells.HasResults && book.Results != Results::Manual && book.HasSureResult(cellAt(place)) &&
+           !stale.contains(place) && !ctx.Cancelled();
 }
 
 Evaluator Calculator::checkLast(Place place, bool canRun) {
@@ -132,7 +132,7 @@ Evaluator Calculator::checkLast(Place place, bool canRun) {
     const auto& formula = *cellAt(place).Formula;
     if (!formula.IsWhatIf)
         last.CheckLastResult(formula.TextAt(place.At), canRun);
-    else if (book.IsToBeCalculated || RestsOnEdits(book, place))
+    else if (book.Results == Results::Old || RestsOnEdits(book, place))
         last.Refuse("it rests on a cell that has changed");
     return last;
 }
@@ -378,7 +378,11 @@ Calculation Calculate(base::Context& ctx, Workbook& book, Recalculate what) {
     constexpr int maxRounds = 20;  // a formula that grows may read what another one fills
     for (int round = 1;; round++) {
         Calculator calculator(ctx, book, what);
-        if (!spill(book, calculator) || round == maxRounds) return calculateAll(book, calculator, what);
+        if (spill(book, calculator) && round < maxRounds) continue;
+        auto done = calculateAll(book, calculator, what);
+        const bool hasAll = what == Recalculate::All || book.Results >= Results::Zeros;
+        if (hasAll && !ctx.Cancelled()) book.Results = Results::Right;
+        return done;
     }
 }
 

@@ -4,7 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "base/text.h"
-#include "xlsx/calc/old_results.h"
+#include "xlsx/calc/open.h"
 #include "xlsx/parts.h"
 
 namespace xlsx {
@@ -195,7 +195,7 @@ TEST_F(Calculating, KnowsWhichFormulasApplicationsWouldReadOtherwise) {
 class Editing : public testing::Test {
 protected:
     // `rows` as the file has them.
-    void open(std::string_view rows, std::string_view settings = "") {
+    static std::string file(std::string_view rows, std::string_view settings = "") {
         auto blank = Workbook::New().value();
         blank.AddSheet("S").value();
         auto package = Package::Open(blank.Save().value()).value();
@@ -204,7 +204,10 @@ protected:
         const auto main = package.Read(MainPart).value();
         const auto ours = main.find("<calcPr"), end = main.find("/>", ours);
         package.Put(MainPart, main.substr(0, ours) + fmt::format("<calcPr {}", settings) + main.substr(end));
-        book.emplace(Workbook::Open(package.Save().value()).value());
+        return package.Save().value();
+    }
+    void open(std::string_view rows, std::string_view settings = "") {
+        book.emplace(Workbook::Open(file(rows, settings)).value());
     }
     std::string edit(Position at, Value value) {
         book->Sheets[0].SetValue(at, std::move(value)).value();
@@ -302,18 +305,15 @@ TEST_F(Editing, BelievesNoResultsOfAFileThatContradictsItself) {
         {cell("D1", "SUM(F1:H1)", "<v>1</v>") + names, "", false},
         {cell("D1", "SUMPRODUCT(F1:G1=\"coop\",A1:B1)", "<v>4</v>") + names, "", false},
     };
-    for (const auto& [cells, settings, isOld] : cases) {
-        open(R"(<row><c r="A1"><v>3</v></c><c r="B1"><v>4</v></c><c r="C1" t="str"><v>5</v></c>)" + cells +
-                 "</row>",
-             settings);
-        base::Context ctx;
-        DistrustOldResults(ctx, *book);
-        EXPECT_EQ(book->IsToBeCalculated, isOld) << cells << settings;
-    }
-    open(R"(<row><c r="A1"><v>3</v></c>)" + cell("B1", "A1*2", "<v>4</v>") +
-         cell("C1", "SUM(B1,1)", "<v>5</v>") + "</row>");
     base::Context ctx;
-    DistrustOldResults(ctx, *book);
+    for (const auto& [cells, settings, isOld] : cases) {
+        const auto row = R"(<row><c r="A1"><v>3</v></c><c r="B1"><v>4</v></c><c r="C1" t="str"><v>5</v></c>)" +
+                         cells + "</row>";
+        EXPECT_EQ(OpenWorkbook(ctx, file(row, settings))->Results == Results::Old, isOld) << cells << settings;
+    }
+    book.emplace(OpenWorkbook(ctx, file(R"(<row><c r="A1"><v>3</v></c>)" + cell("B1", "A1*2", "<v>4</v>") +
+                                        cell("C1", "SUM(B1,1)", "<v>5</v>") + "</row>"))
+                     .value());
     EXPECT_EQ(edit({2, 1}, 5), "6 7");
 }
 

@@ -5,8 +5,8 @@
 
 #include "base/text.h"
 #include "xlsx/calc/calculator.h"
+#include "xlsx/calc/test_office.h"
 #include "xlsx/parts.h"
-#include "xlsx/test_office.h"
 
 namespace xlsx {
 namespace {

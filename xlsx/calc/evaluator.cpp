@@ -135,7 +135,7 @@ void Evaluator::CheckLastResult(std::string_view formula, bool canRun) {
         const auto read = CellsRead(Book, token, Own);
         requireAll(read);
         if (std::ranges::any_of(read.Ranges, [&](const Range& range) {
-                return Book.IsToBeCalculated || Values.AnyChanged(range);
+                return Book.Results == Results::Old || Values.AnyChanged(range);
             }))
             Refuse("it reads a cell that has changed");
     }

@@ -4,8 +4,7 @@
 
 #include "base/text.h"
 #include "xlsx/calc/calculator.h"
-#include "xlsx/calc/old_results.h"
-#include "xlsx/test_office.h"
+#include "xlsx/calc/test_office.h"
 
 namespace xlsx {
 namespace {
@@ -86,8 +85,7 @@ TEST(Functions, CalculateAsLibreOfficeDoes) {
         const auto ours = Workbook::Open(files[from1904]).value();
         ASSERT_EQ(theirs[from1904].Calendar.From1904, from1904);
         base::Context ctx;
-        DistrustOldResults(ctx, theirs[from1904]);
-        EXPECT_FALSE(theirs[from1904].IsToBeCalculated);
+        EXPECT_EQ(theirs[from1904].Results, Results::Unproven);  // they don't seem to contradict themselves
         Calculator calculator(ctx, ours, Recalculate::All);
         for (Position at{0, formulaColumn}; const auto& [formula, byHand] : all) {
             at.Row++;

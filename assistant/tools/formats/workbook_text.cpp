@@ -4,7 +4,7 @@
 
 #include "base/text.h"
 #include "base/text_forms.h"
-#include "xlsx/calc/old_results.h"
+#include "xlsx/calc/open.h"
 #include "xlsx/formula.h"
 
 namespace tools {
@@ -193,14 +193,13 @@ std::string RenderSheet(const xlsx::Workbook& book, int index, const RenderOptio
 
 base::Result<std::string> DescribeWorkbook(base::Context& ctx, std::string_view name, std::string bytes,
                                            std::string_view sheet, std::optional<xlsx::Area> window) {
-    auto book = TRY(xlsx::Workbook::Open(std::move(bytes)), name);
+    base::Context computing(ctx, computingTime);
+    auto book = TRY(xlsx::OpenWorkbook(computing, std::move(bytes)), name);
     const int first = sheet.empty() ? 0 : book.FindSheet(sheet).value_or(-1);
     const int end = sheet.empty() ? book.Sheets.size() : first + 1;
     if (first < 0)
         return base::Error(
             fmt::format("{} has no sheet {}; its sheets are {}", name, text::Quote(sheet), sheetNames(book)));
-    base::Context computing(ctx, computingTime);
-    xlsx::DistrustOldResults(computing, book);
     std::optional<xlsx::Calculator> calculator(std::in_place, computing, book, xlsx::Recalculate::Missing);
     if (!calculator->FindSpilling().empty()) {  // the program that made the file left that to the applications
         xlsx::Calculate(computing, book, xlsx::Recalculate::Missing);

@@ -8,7 +8,7 @@
 #include "assistant/tools/formats/workbook_text.h"
 #include "assistant/tools/office/sheet_arguments.h"
 #include "base/text_forms.h"
-#include "xlsx/calc/old_results.h"
+#include "xlsx/calc/open.h"
 #include "xlsx/calc/references.h"
 
 namespace tools {
@@ -64,10 +64,9 @@ base::Result<draft> editSpreadsheet(base::Context& ctx, const std::string& worki
             !info && info.error().Is(base::ErrNotExist))
             return base::Error(fmt::format("{} does not exist; create it with action write", path));
     auto bytes = TRY(ReadWorkbookFile(workingDir, path, Reach::Workspace));
-    draft changed{TRY(xlsx::Workbook::Open(std::move(bytes)), path)};
-    auto& book = changed.Book;
-    xlsx::DistrustOldResults(ctx, book);
     base::Context computing(ctx, computingTime);
+    draft changed{TRY(xlsx::OpenWorkbook(computing, std::move(bytes)), path)};
+    auto& book = changed.Book;
     // What a script left out: else nobody could tell which of them change.
     xlsx::Calculate(computing, book, xlsx::Recalculate::Missing);
     for (const auto& sheet : sheets) {

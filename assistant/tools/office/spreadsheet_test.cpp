@@ -8,7 +8,7 @@
 #include "assistant/tools/files/tools.h"
 #include "base/text.h"
 #include "testing/full_disk.h"
-#include "xlsx/test_office.h"
+#include "xlsx/calc/test_office.h"
 
 namespace tools {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "assistant/tools/formats/workbook_text.h"
 #include "desktop/ui/workspace/sheets/looks.h"
-#include "xlsx/calc/old_results.h"
+#include "xlsx/calc/open.h"
 
 namespace ui {
 namespace {
@@ -128,9 +128,8 @@ private:
 
 base::Result<WorkbookView> ViewWorkbook(base::Context& ctx, std::string bytes) {
     if (bytes.size() > tools::MaxWorkbookBytes) return ErrWorkbookTooLarge;
-    auto book = TRY(xlsx::Workbook::Open(std::move(bytes)));
     base::Context computing(ctx, computingTime);
-    xlsx::DistrustOldResults(computing, book);
+    auto book = TRY(xlsx::OpenWorkbook(computing, std::move(bytes)));
     const auto done = xlsx::Calculate(computing, book, xlsx::Recalculate::Missing);
 
     WorkbookView view{.Computed = int(done.Computed.size())};

@@ -1,4 +1,4 @@
-#include "xlsx/calc/old_results.h"
+#include "xlsx/calc/open.h"
 
 #include <cmath>
 
@@ -85,11 +85,13 @@ bool contradictsItself(base::Context& ctx, const Workbook& book) {
 
 }  // namespace
 
-void DistrustOldResults(base::Context& ctx, Workbook& book) {
-    const bool isKnown = book.IsCalculated || book.IsToBeCalculated || book.IsManual || book.HasOnlyZeros;
+base::Result<Workbook> OpenWorkbook(base::Context& ctx, std::string bytes) {
+    auto book = TRY(Workbook::Open(std::move(bytes)));
     base::Context looking(ctx, lookingTime);
-    if (!isKnown && book.Rounds == 0 && !book.IsRounded && contradictsItself(looking, book))
-        book.IsToBeCalculated = true;
+    if (book.Results == Results::Unproven && book.Rounds == 0 && !book.IsRounded &&
+        contradictsItself(looking, book))
+        book.Results = Results::Old;
+    return book;
 }
 
 }  // namespace xlsx

@@ -18,6 +18,11 @@ const Cell* Sheet::Find(Position at) const {
     return cell == column->second.end() ? nullptr : &cell->second;
 }
 
+const Cell* Sheet::FindOld(Position at) const {
+    const auto edited = Edited.find(at);
+    return edited == Edited.end() ? Find(at) : &edited->second;
+}
+
 Position Sheet::Extent() const {
     Position extent;
     for (const auto& [column, cells] : Columns) {
@@ -57,6 +62,14 @@ Cell& Sheet::touch(Position at) {
     return cell;
 }
 
+Cell& Sheet::empty(Position at) {
+    auto& cell = touch(at);
+    const int style = cell.Style;
+    Edited.try_emplace(at, std::move(cell));
+    cell = {.Style = style};
+    return cell;
+}
+
 // Before the cell is overwritten. A formula takes with it what it has filled; a part of that can't be changed.
 base::Result<> Sheet::leaveArray(Position at) {
     if (const auto from = Filled.find(at); from != Filled.end())
@@ -75,9 +88,7 @@ void Sheet::emptyFilled(Position from) {
         for (int column = fills->Left; column <= fills->Right; column++)
             if (const auto filled = Filled.find({row, column});
                 filled != Filled.end() && filled->second == from) {
-                auto& shown = touch(filled->first);
-                shown = {.Style = shown.Style};
-                Edited.push_back(filled->first);
+                empty(filled->first);
                 Filled.erase(filled);
             }
 }
@@ -105,9 +116,7 @@ base::Result<> Sheet::SetValue(Position at, Value value) {
         return base::Error(fmt::format("{}: a cell holds {} characters at most", CellName(at), MaxTextLength));
     if (value.IsBlank() && !Find(at)) return {};
     TRY(leaveArray(at));
-    auto& cell = touch(at);
-    cell = {.Stored = std::move(value), .Style = cell.Style};
-    Edited.push_back(at);
+    empty(at).Stored = std::move(value);
     return {};
 }
 
@@ -117,11 +126,9 @@ base::Result<> Sheet::SetFormula(Position at, std::string_view formula) {
         return base::Error(
             fmt::format("{}: a formula has {} characters at most", CellName(at), MaxFormulaLength));
     TRY(leaveArray(at));
-    auto& cell = touch(at);
-    cell = {.Style = cell.Style};
+    auto& cell = empty(at);
     cell.Formula = std::make_unique<Formula>(std::make_shared<const std::string>(AsStored(formula)), at);
     cell.Formula->Typed = true;
-    Edited.push_back(at);
     return {};
 }
 

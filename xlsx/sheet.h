@@ -100,11 +100,12 @@ struct Sheet {
     std::string Frame;  // the part's XML without the rows; empty for a chart's tab, which holds no cells
     std::map<int, double> NewWidths;
     bool Changed = false, FrozenChanged = false, MergesChanged = false;
-    std::vector<Position> Edited;  // since the file was read, results aside
-    std::set<Position> Spilled;    // formulas that were given to Spill
+    std::map<Position, Cell> Edited;  // what these held when the file was read; results count for nothing
+    std::set<Position> Spilled;       // formulas that were given to Spill
 
     const Cell* Find(Position at) const;
-    Position Extent() const;  // the last row and the last column that hold something
+    const Cell* FindOld(Position at) const;  // as the file has it
+    Position Extent() const;                 // the last row and the last column that hold something
     ColumnSettings ColumnAt(int column) const;
     int StyleAt(Position at) const;  // where there is no cell, the row's or the column's
     // In the order in which one reads them.
@@ -124,6 +125,7 @@ struct Sheet {
 
 private:
     Cell& touch(Position at);
+    Cell& empty(Position at);  // noting what it held
     base::Result<> leaveArray(Position at);
     void emptyFilled(Position from);
 };

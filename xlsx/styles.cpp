@@ -178,6 +178,19 @@ base::Result<int> Styles::Derive(int number, const StyleChange& change) {
     return self->Cells.Settle(cell);
 }
 
+base::Result<int> Styles::With(int number, Part part, int other) {
+    const bool isFill = part == Part::Fill;
+    const auto id = isFill ? "fillId" : "borderId", flag = isFill ? "applyFill" : "applyBorder";
+    const auto theirs = self->Cells.At(other).attribute(id).as_int();
+    if (self->Cells.At(number).attribute(id).as_int() == theirs) return number;
+    if (self->Cells.Size() >= maxStyles) return base::Error("the workbook has no room for another style");
+    self->Changed = true;
+    const auto cell = self->Cells.Draft(self->Cells.At(number));
+    xml::Attribute(cell, id) = theirs;
+    xml::Attribute(cell, flag) = 1;
+    return self->Cells.Settle(cell);
+}
+
 bool Styles::Changed() const { return self->Changed; }
 
 std::string Styles::Print() const { return xml::Print(self->Document); }

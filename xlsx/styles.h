@@ -42,6 +42,9 @@ public:
     const NumberFormat& FormatAt(int number) const;
     // The number of a style that is `number` with the change.
     base::Result<int> Derive(int number, const StyleChange& change);
+    // … that is `number` with what another one has of these.
+    enum class Part { Fill, Borders };
+    base::Result<int> With(int number, Part part, int other);
 
     bool Changed() const;
     std::string Print() const;

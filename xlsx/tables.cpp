@@ -1,120 +1,67 @@
-// Lets tables take in the rows that were set right below them.
-#include <cmath>
-#include <set>
+// Lets tables take in the rows that were set right below them, or over their row of totals.
+#include <fmt/format.h>
 
 #include "base/text.h"
 #include "xlsx/formula.h"
+#include "xlsx/list_shape.h"
+#include "xlsx/moved_rows.h"
 #include "xlsx/parts.h"
 #include "xlsx/workbook.h"
 
 namespace xlsx {
 namespace {
 
-// A total below the table must stay below it: inside, it would count itself.
-bool isTotal(const Sheet& sheet, const Table& table, Position at) {
-    const auto& cell = *sheet.Find(at);
-    if (!cell.Formula) return false;
-    const auto text = cell.Formula->TextAt(at);
-    const auto above = sheet.Find({at.Row - 1, at.Column});
-    if (above && above->Formula && at.Row - 1 > table.Area.Top && above->Formula->TextAt(at) == text)
+Area entriesOf(const Table& table) {
+    const auto& [top, left, bottom, right] = table.Area;
+    return {top + table.HeaderRows, left, bottom - table.TotalRows, right};
+}
+
+// Whether nothing but what was set just now stands there, in the table's columns, apart from totals that move
+// away.
+bool isFree(const Sheet& sheet, const Table& table, int row, int totals) {
+    const Area place{row, table.Area.Left, row, table.Area.Right};
+    const auto meets = [&](const Area& area) { return area.Meets(place); };
+    if (row > MaxRow || std::ranges::any_of(sheet.Merges, meets)) return false;
+    for (const auto& other : sheet.Tables)
+        if (&other != &table && meets(other.Area)) return false;
+    for (Position at{row, place.Left}; at.Column <= place.Right && row != totals; at.Column++)
+        if (const auto cell = sheet.Find(at); cell && !cell->IsEmpty() && !sheet.Edited.contains(at))
+            return false;
+    return true;
+}
+
+// The first row below the table that was set just now, and how many there are. Others may lie between that were
+// left out before. Below an empty row stands what is meant to stay outside, unless it looks like one more
+// entry.
+std::pair<int, int> rowsSetBelow(const Workbook& book, const Sheet& sheet, const Table& table) {
+    const auto holds = [&](int row, bool anything) {
+        for (Position at{row, table.Area.Left}; at.Column <= table.Area.Right; at.Column++)
+            if (const auto cell = sheet.Find(at);
+                cell && !cell->IsEmpty() && (anything || sheet.Edited.contains(at)))
+                return true;
         return false;
-    const int top = table.Area.Top + table.HeaderRows;
-    int first = MaxRow, last = 0;  // of the rows that it names
-    bool namesMore = false;        // so =D2+B3-C3 goes on from the row above
-    for (const auto& token : Tokenize(text)) {
-        if (token.Is == Token::Kind::Table && !token.Body.contains("[#This Row]")) return true;
-        if (token.Is == Token::Kind::Number || token.Is == Token::Kind::Table) namesMore = true;
-        if (token.Is != Token::Kind::Reference) continue;
-        const auto area = *ParseArea(token.Body);
-        const bool isHere = token.Prefix.empty() || text::EqualFold(token.SheetName(), sheet.Name);
-        if (isHere && area.Meets(table.Area) && area.Bottom >= top) {
-            first = std::min(first, std::max(area.Top, top));
-            last = std::max(last, std::min(area.Bottom, table.Area.Bottom));
-        } else {
-            namesMore = true;
-        }
-    }
-    return first < last || (first == last && top == table.Area.Bottom && !namesMore);
-}
-
-Area rowBelow(const Table& table, int distance = 1) {
-    return {table.Area.Bottom + distance, table.Area.Left, table.Area.Bottom + distance, table.Area.Right};
-}
-
-bool holdsTotal(const Sheet& sheet, const Table& table) {  // in the row below it
-    const auto row = rowBelow(table);
-    for (Position at{row.Top, row.Left}; at.Column <= row.Right; at.Column++)
-        if (sheet.Find(at) && isTotal(sheet, table, at)) return true;
-    return false;
-}
-
-// Whether the row below holds a total that was typed as a number: inside, it would count twice.
-bool repeatsSum(const Sheet& sheet, const Table& table) {
-    const auto row = rowBelow(table);
-    for (int column = row.Left; column <= row.Right; column++) {
-        const auto numberAt = [&](int at) {
-            const auto cell = sheet.Find({at, column});
-            return cell && cell->Stored.IsNumber() ? cell->Stored.Number() : 0;
+    };
+    int first = table.Area.Bottom + 1, count = 0;
+    while (!holds(first, false) && holds(first, true)) first++;
+    if (!holds(first, true)) {
+        const int last = sheet.Edited.rbegin()->first.Row;
+        while (first <= last && !holds(first, false)) first++;
+        const auto isOthers = [&](const Table& other) {
+            return other.Area.Holds({first, table.Area.Left}) || other.Area.Holds({first, table.Area.Right});
         };
-        double sum = 0;
-        int count = 0;
-        for (int above = table.Area.Top + table.HeaderRows; above <= table.Area.Bottom; above++) {
-            sum += numberAt(above);
-            count += numberAt(above) != 0;
-        }
-        if (count > 1 && sum != 0 && std::abs(sum - numberAt(row.Top)) < 0.005) return true;
+        const ListShape shape(book, sheet, entriesOf(table));
+        if (first > last || std::ranges::any_of(sheet.Tables, isOthers) || !shape.Fits(first))
+            return {first, 0};
     }
-    return false;
-}
-
-// Whether all that the row holds below the table was set just now, with most of the `needed` columns among it:
-// an invoice may still be unpaid.
-bool joins(const Sheet& sheet, const Table& table, const std::set<Position>& edited,
-           const std::set<int>& needed) {
-    const auto row = rowBelow(table);
-    if (row.Top > MaxRow ||
-        std::ranges::any_of(sheet.Merges, [&](const auto& merged) { return merged.Meets(row); }) ||
-        std::ranges::any_of(sheet.Tables, [&](const auto& other) { return other.Area.Meets(row); }))
-        return false;
-    bool any = false;
-    std::size_t missing = 0;
-    for (Position at{row.Top, row.Left}; at.Column <= row.Right; at.Column++) {
-        const auto cell = sheet.Find(at);
-        if (!cell || cell->IsEmpty()) {
-            missing += needed.contains(at.Column);
-            continue;
-        }
-        if (!edited.contains(at) || isTotal(sheet, table, at)) return false;
-        any = true;
-    }
-    return any && (missing == 0 || (4 * missing <= needed.size() && !repeatsSum(sheet, table)));
-}
-
-// The first one's distance, and how many: others may lie between that were left out before.
-std::pair<int, int> rowsSetBelow(const Sheet& sheet, const Table& table, const std::set<Position>& edited) {
-    const auto isSet = [&](const Area& row) {
-        return std::any_of(edited.lower_bound({row.Top, row.Left}), edited.upper_bound({row.Top, row.Right}),
-                           [&](Position at) {
-                               const auto cell = sheet.Find(at);
-                               return cell && !cell->IsEmpty();
-                           });
-    };
-    const auto holdsAny = [&](const Area& row) {
-        for (Position at{row.Top, row.Left}; at.Column <= row.Right; at.Column++)
-            if (const auto cell = sheet.Find(at); cell && !cell->IsEmpty()) return true;
-        return false;
-    };
-    int first = 1, count = 0;
-    while (!isSet(rowBelow(table, first)) && holdsAny(rowBelow(table, first))) first++;
-    while (isSet(rowBelow(table, first + count))) count++;
+    while (holds(first + count, false)) count++;
     return {first, count};
 }
 
 // Libraries fill a column with one formula and don't mark it as calculated.
-bool repeatsFormula(const Sheet& sheet, const Table& table, int column) {
-    Position at{table.Area.Top + table.HeaderRows, column};
-    if (at.Row >= table.Area.Bottom) return false;
-    for (const Cell* above = nullptr; at.Row <= table.Area.Bottom; at.Row++) {
+bool repeatsFormula(const Sheet& sheet, const Area& rows, int column) {
+    Position at{rows.Top, column};
+    if (at.Row >= rows.Bottom) return false;
+    for (const Cell* above = nullptr; at.Row <= rows.Bottom; at.Row++) {
         const auto cell = sheet.Find(at);
         if (!cell || !cell->Formula || (above && above->Formula->TextAt(at) != cell->Formula->TextAt(at)))
             return false;
@@ -123,40 +70,77 @@ bool repeatsFormula(const Sheet& sheet, const Table& table, int column) {
     return true;
 }
 
-// A note or the first word of a total leaves columns empty that no row of the table does. Calculated ones are
-// continued.
-std::set<int> columnsToFill(const Sheet& sheet, const Table& table, const std::vector<bool>& isCalculated) {
-    std::set<int> columns;
-    for (int column = table.Area.Left; column <= table.Area.Right; column++) {
-        const std::size_t index = column - table.Area.Left;
-        if (index < isCalculated.size() && isCalculated[index]) continue;
-        Position at{table.Area.Top + table.HeaderRows, column};
-        for (; at.Row <= table.Area.Bottom; at.Row++)
-            if (const auto cell = sheet.Find(at); !cell || cell->IsEmpty()) break;
-        if (at.Row > table.Area.Bottom) columns.insert(column);
-    }
-    return columns;
-}
-
-// As in the applications, the new row continues the table's calculated columns and its formats.
-base::Result<> continueRow(Sheet& sheet, const Table& table, const std::vector<bool>& isCalculated) {
-    for (Position at{table.Area.Bottom, table.Area.Left}; at.Column <= table.Area.Right; at.Column++) {
-        const Position above{at.Row - 1, at.Column};
-        if (above.Row < table.Area.Top + table.HeaderRows) continue;
-        const auto cell = sheet.Find(at), model = sheet.Find(above);
-        const std::size_t column = at.Column - table.Area.Left;
-        if ((!cell || cell->IsEmpty()) && model && model->Formula && column < isCalculated.size() &&
-            isCalculated[column])
+// As in the applications, a new row continues the calculated columns.
+base::Result<> continueRow(Sheet& sheet, const Area& rows, int row, const std::vector<bool>& isCalculated) {
+    for (Position at{row, rows.Left}; at.Column <= rows.Right; at.Column++) {
+        const auto cell = sheet.Find(at), model = sheet.Find({row - 1, at.Column});
+        const std::size_t column = at.Column - rows.Left;
+        if (row > rows.Top && (!cell || cell->IsEmpty()) && model && model->Formula &&
+            column < isCalculated.size() && isCalculated[column])
             TRY(sheet.SetFormula(at, model->Formula->TextAt(at)));
-        if (sheet.StyleAt(at) == 0 && sheet.StyleAt(above) != 0) sheet.SetStyle(at, sheet.StyleAt(above));
     }
     return {};
 }
 
+// Where the row of totals stands now; 0 when nobody can tell.
+int totalsAfterEdit(const Sheet& sheet, const Table& table) {
+    for (const auto& list : FindMovedRows(sheet))
+        if (list.Written.Left <= table.Area.Right && list.Written.Right >= table.Area.Left)
+            if (const auto to = list.To.find(table.Area.Bottom); to != list.To.end()) return to->second;
+    return 0;
+}
+
+// A sum over the table's rows takes in the new ones, too.
+std::string stretched(const std::string& formula, const Area& rows, int last) {
+    const auto end = std::to_string(rows.Bottom);
+    std::string out;
+    for (const auto& token : Tokenize(formula)) {
+        out += token.Written();
+        if (token.Is == Token::Kind::Reference && token.Prefix.empty() && token.Body.contains(':') &&
+            ParseArea(token.Body)->Meets(rows) && ParseArea(token.Body)->Bottom == rows.Bottom)
+            out.replace(out.size() - end.size(), end.size(), std::to_string(last));
+    }
+    return out;
+}
+
+// Entries were written over the totals, which now stand below. What was written there anew is kept.
+base::Result<> lowerTotals(Sheet& sheet, const Area& rows, int to) {
+    const int from = rows.Bottom + 1;
+    for (int column = rows.Left; column <= rows.Right; column++) {
+        const Position old{from, column}, anew{to, column};
+        const auto now = sheet.Find(anew);
+        if (const auto was = sheet.FindOld(old); was && !was->IsEmpty() && (!now || now->IsEmpty()))
+            TRY(was->Formula ? sheet.SetFormula(anew, stretched(was->Formula->TextAt(old), rows, to - 1))
+                             : sheet.SetValue(anew, was->Stored));
+        if (!sheet.Edited.contains(old)) TRY(sheet.SetValue(old, {}));
+    }
+    return {};
+}
+
+// Besides what their cells hold, a table says itself what its totals are.
+void nameTotals(xml::Node root, const Sheet& sheet, const Table& table, int oldRow) {
+    const auto written = [](const Cell* cell) {
+        return std::pair(cell && cell->Formula ? *cell->Formula->Source : "",
+                         cell && !cell->Formula ? cell->Stored.Plain() : "");
+    };
+    Position at{table.Area.Bottom, table.Area.Left};
+    for (auto column : xml::Children(xml::Child(root, "tableColumns"), "tableColumn")) {
+        const auto now = written(sheet.Find(at)), was = written(sheet.FindOld({oldRow, at.Column++}));
+        if (now == was) continue;
+        const auto& [formula, label] = now;
+        column.remove_attribute("totalsRowLabel");
+        column.remove_attribute("totalsRowFunction");
+        column.remove_child(xml::Child(column, "totalsRowFormula"));
+        if (!label.empty()) xml::Attribute(column, "totalsRowLabel") = xml::EncodeText(label).c_str();
+        if (formula.empty()) continue;
+        xml::Attribute(column, "totalsRowFunction") = "custom";
+        xml::Ensure(column, "totalsRowFormula", {"calculatedColumnFormula"}).text() = formula.c_str();
+    }
+}
+
 // Within a table a person types [@Price]. Files name the table: applications take it for an error otherwise.
 base::Result<> nameTables(Sheet& sheet) {
-    const std::set<Position> edited(sheet.Edited.begin(), sheet.Edited.end());
-    for (const auto at : edited) {
+    for (const auto& [at, was] : sheet.Edited) {
         const auto cell = sheet.Find(at);
         const auto table = std::ranges::find_if(sheet.Tables, [&](const auto& t) { return t.Area.Holds(at); });
         if (!cell || !cell->Formula || table == sheet.Tables.end()) continue;
@@ -173,49 +157,65 @@ base::Result<> nameTables(Sheet& sheet) {
 
 }  // namespace
 
+// Gives how many rows the table took in.
+base::Result<int> Workbook::growTable(Sheet& sheet, Table& table) {
+    const bool hasTotals = table.TotalRows > 0;
+    const int totals = hasTotals ? table.Area.Bottom : 0, moved = hasTotals ? totalsAfterEdit(sheet, table) : 0;
+    const auto filter = [&] {
+        return AreaName(
+            {table.Area.Top, table.Area.Left, table.Area.Bottom - table.TotalRows, table.Area.Right});
+    };
+    const auto before = entriesOf(table);
+    auto rows = before;
+    if (moved > rows.Top && moved < totals) {  // rows were taken out
+        rows.Bottom = moved - 1;
+    } else if (!hasTotals || moved != totals) {
+        std::vector<bool> isCalculated;
+        const auto document = TRY(ParsePart(package, table.Part));
+        for (auto column :
+             xml::Children(xml::Child(document.document_element(), "tableColumns"), "tableColumn"))
+            isCalculated.push_back(xml::Child(column, "calculatedColumnFormula") ||
+                                   repeatsFormula(sheet, rows, rows.Left + isCalculated.size()));
+        ListShape shape(*this, sheet, rows);
+        while (isFree(sheet, table, rows.Bottom + 1, totals) &&
+               (moved > 0 ? rows.Bottom + 1 < moved : shape.Fits(rows.Bottom + 1))) {
+            rows.Bottom++;
+            shape.TakeIn();
+        }
+        if (hasTotals && rows != before) {
+            if (moved <= 0 &&
+                (!isFree(sheet, table, rows.Bottom + 1, 0) || !shape.IsEmptyOrTotal(rows.Bottom + 1)))
+                return base::Error(fmt::format(
+                    "sheet {}: row {} holds the totals of the table {}, and no other row fits in above them, "
+                    "since row {} is not empty; first write what stands there further down",
+                    text::Quote(sheet.Name), totals, table.Name, rows.Bottom + 1));
+            TRY(lowerTotals(sheet, before, rows.Bottom + 1));
+        }
+        for (int row = before.Bottom + 1; row <= rows.Bottom; row++)
+            TRY(continueRow(sheet, rows, row, isCalculated));
+    }
+    table.Area.Bottom = rows.Bottom + table.TotalRows;
+    const bool isWritten =
+        sheet.Edited.lower_bound({totals, rows.Left}) != sheet.Edited.upper_bound({totals, rows.Right});
+    if (rows != before || (hasTotals && isWritten))
+        TRY(ChangePart(package, table.Part, [&](xml::Node root) {
+            xml::Attribute(root, "ref") = AreaName(table.Area).c_str();
+            if (auto list = xml::Child(root, "autoFilter")) xml::Attribute(list, "ref") = filter().c_str();
+            if (hasTotals) nameTotals(root, sheet, table, totals);
+        }));
+    return std::max(rows.Bottom - before.Bottom, 0);
+}
+
 base::Result<std::vector<RowsBelow>> Workbook::GrowTables() {
     std::vector<RowsBelow> all;
     for (auto& sheet : Sheets) {
-        const std::set<Position> edited(sheet.Edited.begin(), sheet.Edited.end());
+        if (sheet.Edited.empty()) continue;
         for (auto& table : sheet.Tables) {
-            if (edited.empty()) break;
-            std::vector<bool> isCalculated;
-            const auto document = TRY(ParsePart(package, table.Part));
-            for (auto column :
-                 xml::Children(xml::Child(document.document_element(), "tableColumns"), "tableColumn"))
-                isCalculated.push_back(xml::Child(column, "calculatedColumnFormula") ||
-                                       repeatsFormula(sheet, table, table.Area.Left + isCalculated.size()));
-            // Nobody can put a row in between: a new one is written over the row of totals, and that below it.
-            const auto whole = table;
-            table.Area.Bottom -= table.TotalRows;
-            table.TotalRows = 0;
-            const auto needed = columnsToFill(sheet, table, isCalculated);
-            if (whole.TotalRows > 0 && (!joins(sheet, table, edited, needed) || repeatsSum(sheet, table)))
-                table = whole;
-
-            const auto [first, set] = rowsSetBelow(sheet, table, edited);
-            if (set == 0) continue;
-            auto& below = all.emplace_back(table.Name, table.Area.Bottom + first, 0, set, table.TotalRows > 0);
-            if (table.TotalRows > 0) continue;
-            while (joins(sheet, table, edited, needed)) {
-                table.Area.Bottom++;
-                below.Joined++;
-                below.LeftOut--;
-                TRY(continueRow(sheet, table, isCalculated));
-            }
-            if (below.Joined == 0) continue;
-            const auto filtered = AreaName(table.Area);
-            if (whole.TotalRows > 0 && below.LeftOut > 0 && holdsTotal(sheet, table)) {
-                table.Area.Bottom++;
-                table.TotalRows = 1;
-                below.LeftOut--;
-            }
-            TRY(ChangePart(package, table.Part, [&](xml::Node root) {
-                xml::Attribute(root, "ref") = AreaName(table.Area).c_str();
-                if (whole.TotalRows > 0) xml::Attribute(root, "totalsRowCount") = table.TotalRows;
-                if (auto filter = xml::Child(root, "autoFilter"))
-                    xml::Attribute(filter, "ref") = filtered.c_str();
-            }));
+            const int joined = TRY(growTable(sheet, table));
+            const auto [first, leftOut] = rowsSetBelow(*this, sheet, table);
+            if (joined + leftOut > 0)
+                all.emplace_back(table.Name, table.Area.Bottom - table.TotalRows - joined + 1, joined, first,
+                                 leftOut, table.TotalRows > 0);
         }
         TRY(nameTables(sheet));
     }

@@ -94,12 +94,17 @@ std::map<std::string, Pivot> readPivotCaches(const Package& package, const std::
 }
 
 void readNotes(xml::Node root, Sheet& sheet) {
-    for (auto note : xml::Children(xml::Child(root, "commentList"), "comment")) {
-        const auto at = ParseCell(note.attribute("ref").value());
-        if (!at) continue;
-        for (const auto piece : xml::Child(note, "text").select_nodes(".//*[local-name()='t']"))
-            sheet.Notes[*at] += xml::DecodeText(piece.node().text().get());
-    }
+    for (auto note : xml::Children(xml::Child(root, "commentList"), "comment"))
+        if (const auto at = ParseCell(note.attribute("ref").value()))
+            sheet.Notes.try_emplace(*at, xml::RichText(xml::Child(note, "text")));
+    // Answers follow each other. What else the file holds for them asks older applications to be renewed.
+    std::map<Position, std::string> threads;
+    for (auto note : xml::Children(root, "threadedComment"))
+        if (const auto at = ParseCell(note.attribute("ref").value())) {
+            auto& thread = threads[*at];
+            thread += (thread.empty() ? "" : "\n") + std::string(xml::Child(note, "text").text().get());
+        }
+    for (auto& [at, thread] : threads) sheet.Notes[at] = std::move(thread);
 }
 
 // `seen`: a part that is named a thousand times would be unpacked as often.
@@ -112,7 +117,8 @@ base::Result<> readSheet(const Package& package, Reading& reading, std::set<std:
             for (const auto& cache : LinksOf(package, link.Part).value_or(std::vector<Link>()))
                 if (const auto known = reading.PivotCaches.find(cache.Part); known != reading.PivotCaches.end())
                     sheet.Pivots.push_back(known->second);
-        if (link.Kind == "comments" && seen.insert(text::Lower(link.Part)).second)
+        if ((link.Kind == "comments" || link.Kind == "threadedComment") &&
+            seen.insert(text::Lower(link.Part)).second)
             if (const auto document = ParsePart(package, link.Part))
                 readNotes(document->document_element(), sheet);
         if (link.Kind != "table" || !package.Has(link.Part) || !seen.insert(text::Lower(link.Part)).second)

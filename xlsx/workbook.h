@@ -15,12 +15,12 @@ struct DefinedName {
     int Sheet = -1;  // the one sheet that knows it; -1: all do
 };
 
-// Rows that were set right below a table.
+// Rows that were set right below a table, or over its row of totals.
 struct RowsBelow {
     std::string Table;
-    int First = 0;
-    int Joined = 0, LeftOut = 0;  // how many of them, in this order
-    bool HasTotals = false;       // the table ends with a row of them, and takes in none
+    int FirstJoined = 0, Joined = 0;  // how many
+    int FirstLeftOut = 0, LeftOut = 0;
+    bool HasTotals = false;  // the table ends with a row of them, and takes in none below that
 };
 
 // How far one can believe what a file holds as the results of its formulas.
@@ -42,7 +42,8 @@ public:
     std::optional<int> FindSheet(std::string_view name) const;
     base::Result<int> AddSheet(const std::string& name);
 
-    // Whether the file has a result for the cell's formula. Among old ones a 0 may be no more than a placeholder.
+    // Whether the file has a result for the cell's formula. Among old ones a 0 may be no more than a
+    // placeholder.
     bool HasResult(const Cell& cell) const;
     // … that can be taken without a look at the formula.
     bool HasSureResult(const Cell& cell) const { return HasResult(cell) && Results < Results::Zeros; }
@@ -51,8 +52,12 @@ public:
     std::string Shown(const Value& value, int style) const;
 
     // After cells were changed, and before calculating. Rows that were set right below a table join it, so that
-    // its totals don't leave them out; but no notes and no totals.
+    // its totals don't leave them out; but no notes and no totals. Those that were set over its row of totals
+    // go in above that.
     base::Result<std::vector<RowsBelow>> GrowTables();
+    // Then: looks and notes go with the rows that were written anew elsewhere, and a new row looks like the
+    // others.
+    base::Result<> FollowRows();
     // Then, too: a table's column takes the name of its heading cell,
     // and formulas follow. Applications take a table whose names differ from its headings for damaged.
     base::Result<> FollowHeadings();
@@ -76,6 +81,8 @@ public:
 private:
     explicit Workbook(Package package) : package(std::move(package)) {}
     base::Result<> read();
+    base::Result<int> growTable(Sheet& sheet, Table& table);
+    base::Result<> moveNotes(Sheet& sheet, const std::map<Position, Position>& moved);
     base::Result<> saveStyles();
     base::Result<> markGrowingFormulas();
     bool findOnlyZeros() const;

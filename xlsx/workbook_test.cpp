@@ -111,6 +111,7 @@ TEST(Workbook, ATableTakesInTheRowsSetRightBelowIt) {
         auto book = Workbook::Open(file).value();
         change(book.Sheets[0]);
         book.GrowTables().value();
+        book.FollowRows().value();
         book.FollowHeadings().value();
         return Workbook::Open(book.Save().value()).value();
     };
@@ -151,7 +152,8 @@ TEST(Workbook, ATableTakesInNeitherNotesNorTotals) {
         {true, "Total", "=SUM(B2:B3)", false},
         {true, "c", "=B3*1.1", true},
         {true, "c", "=B3+E4", true},
-        {false, "c", "7", false},  // nobody can tell that a note may be missing
+        {false, "c", "7", true},
+        {false, "Total", "5", false},  // it lacks a note, and adds up the one row
     };
     for (const auto& [hasTwo, item, sum, joins] : cases) {
         const int below = hasTwo ? 4 : 3;

@@ -332,7 +332,7 @@ Calculation calculateAll(Workbook& book, Calculator& calculator, Recalculate wha
     };
     std::set<Place> edited;
     for (int index = 0; index < std::ssize(book.Sheets); index++)
-        for (const auto at : book.Sheets[index].Edited) edited.insert({index, at});
+        for (const auto& [at, was] : book.Sheets[index].Edited) edited.insert({index, at});
     for (int index = 0; index < std::ssize(book.Sheets); index++) {
         auto& sheet = book.Sheets[index];
         const auto all = sheet.Cells();

@@ -72,7 +72,7 @@ Cells::Cells(const Workbook& book, Recalculate what) {
     }
     changed.resize(sheets.size());
     for (int sheet = 0; HasResults && sheet < std::ssize(book.Sheets); sheet++)
-        for (const auto at : book.Sheets[sheet].Edited) NoteChange({sheet, at});
+        for (const auto& [at, was] : book.Sheets[sheet].Edited) NoteChange({sheet, at});
 }
 
 void Cells::NoteChange(Place place) { changed[place.Sheet][place.At.Column].insert(place.At.Row); }

@@ -14,7 +14,7 @@ public:
                 for (const auto& [row, cell] : cells)
                     if (cell.Formula) unseen[index][column].insert(unseen[index][column].end(), row);
             for (const auto& [at, from] : sheet.Filled) unseen[index][at.Column].insert(at.Row);
-            for (const auto at : sheet.Edited) {
+            for (const auto& [at, was] : sheet.Edited) {
                 unseen[index][at.Column].insert(at.Row);
                 edited.insert({index, at});
             }

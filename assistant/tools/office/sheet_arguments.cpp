@@ -61,113 +61,6 @@ bool fitsNumber(std::string digits) {
     return digits.size() - std::min(digits.find_first_not_of('0'), digits.size()) <= 15;
 }
 
-// Whether totals leave out a text that a person takes for a number. "007" is a name, "3-4" may be a score and
-// "May 2026" a heading.
-bool isNumberLike(std::string_view typed, xlsx::Calendar calendar) {
-    static const std::string
-        minus = R"([-\x{2212}])",
-        digits = R"(([0-9]+([,.'’ \x{A0}\x{2009}\x{202F}][0-9]{3})*|[0-9]{1,2}(,[0-9]{2})+,[0-9]{3}))"
-                 R"(([.,][0-9]+)?)",
-        money = R"((\p{Sc}|[Kk]r|Rs\.?|USD|EUR|GBP|CHF|JPY|CAD|AUD|SEK|NOK|DKK|PLN|INR|CNY))";
-    // With blanks between, such names are telephone numbers.
-    static const RE2 name(R"(0[0-9]+( [0-9]+)*|\+[0-9]{1,3}( [0-9]+){3,})"),
-        shortDate("[0-9]{1,2}([-/][0-9]{1,2}){1,2}"), signs("[-+()0-9.,/%$ eE]+|.*[0-9]:[0-5][0-9].*"),
-        // Without one of these it is a number, or a name such as 10.1.1.2. Banks put the minus behind it.
-        grouped(R"([,'’\pL\p{Sc}\x{2212} \x{A0}\x{2009}\x{202F}]|[0-9][0-9]-$)"),
-        amount("(" + minus + "|[+(])?(" + money + " ?" + minus + "?)?" + digits + minus + "?( ?(" + money +
-               "|%|h|C[Rr]|D[Rr]))?\\)?"),
-        dottedDate(R"([0-9]{1,2}\.[0-9]{1,2}\.[0-9]{4})");
-    typed = text::Trim(typed);
-    if (!fitsNumber(std::string(typed)) || RE2::FullMatch(typed, name) || RE2::FullMatch(typed, shortDate))
-        return false;
-    return RE2::FullMatch(typed, dottedDate) ||
-           (RE2::PartialMatch(typed, grouped) && RE2::FullMatch(typed, amount)) ||
-           (RE2::FullMatch(typed, signs) && xlsx::NumberIn(typed, calendar));
-}
-
-// A list written anew in another order, or with a row more or less in its middle, takes along what a person
-// marked in its rows: colours, crossings-out.
-class rowLooks {
-public:
-    rowLooks(const xlsx::Sheet& sheet, xlsx::Area area)
-        : area(area), before(read(sheet)), counts(static_cast<std::size_t>(area.Width())) {
-        for (const auto& row : before)
-            for (int column = 0; column < area.Width() && !row.Content.empty(); column++)
-                counts[column][row.Styles[column]]++;
-    }
-
-    // Where only a column of a duty roster is written, the weekends stay grey.
-    static bool AreWhole(const xlsx::Sheet& sheet, xlsx::Area area) {
-        return std::ranges::none_of(sheet.Columns, [&](const auto& column) {
-            const auto& [index, cells] = column;
-            return (index < area.Left || index > area.Right) &&
-                   std::any_of(cells.lower_bound(area.Top), cells.upper_bound(area.Bottom),
-                               [](const auto& cell) { return !cell.second.IsEmpty(); });
-        });
-    }
-
-    void Follow(xlsx::Sheet& sheet) const {
-        const auto now = read(sheet);
-        std::map<std::string, std::vector<int>> was, is;
-        for (int i = 0; i < std::ssize(now); i++) {
-            was[before[i].Content].push_back(i);
-            is[now[i].Content].push_back(i);
-        }
-        const auto only = [](const auto& places, const std::string& content) {
-            const auto found = places.find(content);
-            return content.empty() || found == places.end() || found->second.size() > 1 ? -1 : found->second[0];
-        };
-        const auto origin = [&](int i) {
-            return only(is, now[i].Content) < 0 ? -1 : only(was, now[i].Content);
-        };
-        bool moves = false;
-        for (int i = 0; i < std::ssize(now); i++) moves = moves || (origin(i) >= 0 && origin(i) != i);
-        for (int i = 0; moves && i < std::ssize(now); i++) {
-            const int from = origin(i);
-            const int gone = only(was, before[i].Content) < 0 ? -1 : only(is, before[i].Content);
-            if (from == i || (from < 0 && gone < 0 && !before[i].Content.empty())) continue;
-            for (int column = 0; column < area.Width(); column++) {
-                const Position at{area.Top + i, area.Left + column};
-                const int style = from < 0 ? usual(i, column) : before[from].Styles[column];
-                if (style != sheet.StyleAt(at)) sheet.SetStyle(at, style);
-            }
-        }
-    }
-
-private:
-    struct row {
-        std::string Content;
-        std::vector<int> Styles;
-    };
-    std::vector<row> read(const xlsx::Sheet& sheet) const {
-        std::vector<row> rows;
-        for (int at = area.Top; at <= area.Bottom; at++) {
-            auto& one = rows.emplace_back();
-            for (int column = area.Left; column <= area.Right; column++) {
-                const auto cell = sheet.Find({at, column});
-                one.Styles.push_back(sheet.StyleAt({at, column}));
-                if (cell && !cell->IsEmpty())
-                    one.Content += fmt::format("{}:{}\n", column, cell->Formula ? "=" : cell->Stored.Plain());
-            }
-        }
-        return rows;
-    }
-    // Of most rows that held something; else what stands there. One alone may be the headings.
-    int usual(int row, int column) const {
-        const int own = before[row].Styles[column];
-        const auto& known = counts[column];
-        const auto best = std::ranges::max_element(known, {}, [](const auto& each) { return each.second; });
-        const auto here = known.find(own);
-        return best == known.end() || best->second < 2 || (here != known.end() && here->second == best->second)
-                   ? own
-                   : best->first;
-    }
-
-    xlsx::Area area;
-    std::vector<row> before;
-    std::vector<std::map<int, int>> counts;  // of the styles in each column
-};
-
 class sheetPlan {
 public:
     sheetPlan(xlsx::Workbook& book, xlsx::Sheet& sheet) : book(book), sheet(sheet), used(sheet.Extent()) {}
@@ -180,30 +73,27 @@ public:
         }
         const auto start = text::Trim(args.Start).empty() || args.Rows.empty() ? "A1" : text::Trim(args.Start);
         const auto corner = TRY(xlsx::ParseCell(plainReference(start)), "start " + text::Quote(start));
-        std::size_t width = 0;
-        for (const auto& row : args.Rows) width = std::max(width, row.size());
-        std::optional<rowLooks> marked;
-        const xlsx::Area area{corner.Row, corner.Column, corner.Row + int(args.Rows.size()) - 1,
-                              corner.Column + int(width) - 1};
-        if (args.Rows.size() > 1 && width > 0 && rowLooks::AreWhole(sheet, area)) marked.emplace(sheet, area);
         for (int row = 0; row < std::ssize(args.Rows); row++)
             for (int column = 0; column < std::ssize(args.Rows[row]); column++)
                 TRY(setTypedCell({corner.Row + row, corner.Column + column}, args.Rows[row][column]));
-        if (marked) marked->Follow(sheet);
         std::map<Position, const json::Value*> cells;  // from the top, since a list goes on as it began
         for (const auto& [name, value] : args.Cells)
             cells[TRY(xlsx::ParseCell(plainReference(name)), "cell " + text::Quote(name))] = &value;
         for (const auto& [at, value] : cells)
             TRY(value->is_null() ? sheet.SetValue(at, {}) : setTypedCell(at, *value));
-        // A column of dates keeps its look.
-        std::erase_if(looks, [&](const auto& look) {
-            const auto own = book.Styles.FormatAt(sheet.StyleAt(look.first)).Shows();
-            return own.Day && look.second.NumberFormat == (own.Hour ? "yyyy-mm-dd hh:mm" : "yyyy-mm-dd");
-        });
         return {};
     }
 
+    // Once the rows look as their list does.
     base::Result<> SetLooks(const SheetArgs& args, int headingRow) {
+        // A column of dates or hours keeps its look.
+        std::erase_if(looks, [&](const auto& look) {
+            const auto& code = look.second.NumberFormat;
+            const auto own = book.Styles.FormatAt(sheet.StyleAt(look.first)).Shows(),
+                       typed = xlsx::NumberFormat(code).Shows();
+            return (typed.Day || typed.Hour) && own.Day == typed.Day && (own.Hour || !typed.Hour) &&
+                   !code.starts_with("[h]");
+        });
         if (headingRow > 0) {
             TRY(xlsx::CheckPosition({std::min(headingRow, xlsx::MaxRow) + 1, 1}));
             TRY(mark({headingRow, 1, headingRow, used.Column}, [](auto& look) {
@@ -289,7 +179,7 @@ private:
         if (typed.starts_with('\'')) return sheet.SetValue(at, typed.substr(1));
         if (isForText(at)) {
             if (!hasTextFormat(at)) looks[at].NumberFormat = "@";
-            if (isNumberLike(typed, book.Calendar)) NumberLike.push_back(at);
+            if (IsNumberLike(typed, book.Calendar)) NumberLike.push_back(at);
             return sheet.SetValue(at, typed);
         }
         if (RE2::FullMatch(typed, plain) && fitsNumber(typed))
@@ -304,13 +194,12 @@ private:
                    isTime = RE2::FullMatch(typed, clock, &hour, &seconds, &half);
         const auto serial = isDate || isTime ? book.Calendar.Parse(typed) : std::nullopt;
         if (!serial) {
-            if (isNumberLike(typed, book.Calendar)) NumberLike.push_back(at);
+            if (IsNumberLike(typed, book.Calendar)) NumberLike.push_back(at);
             return sheet.SetValue(at, typed);
         }
-        const auto own = book.Styles.FormatAt(sheet.StyleAt(at)).Shows();
         if (!isTime) {
             looks[at].NumberFormat = time.empty() ? "yyyy-mm-dd" : "yyyy-mm-dd hh:mm";
-        } else if (*serial >= 1 || own.Day || !own.Hour) {  // else the column of a timesheet keeps its look
+        } else {
             const auto hours = hour.size() == 2 && hour[0] == '0' ? "hh" : *serial < 1 ? "h" : "[h]";
             looks[at].NumberFormat =
                 fmt::format("{}:mm{}{}", hours, seconds.empty() ? "" : ":ss", half.empty() ? "" : " AM/PM");
@@ -389,14 +278,53 @@ base::Result<std::vector<SheetArgs>> ParseSheets(json::Value given) {
     return sheets;
 }
 
-base::Result<std::vector<Position>> ApplySheet(xlsx::Workbook& book, xlsx::Sheet& sheet, bool created,
-                                               const SheetArgs& args) {
-    const auto step = "sheet " + text::Quote(sheet.Name);
-    sheetPlan plan(book, sheet);
-    TRY(plan.SetCells(args), step);
-    TRY(plan.SetLooks(args, args.HeaderRow.value_or(created && !args.Rows.empty())), step);
-    TRY(setLayout(sheet, args), step);
-    return std::move(plan.NumberLike);
+// "007" is a name, "3-4" may be a score and "May 2026" a heading.
+bool IsNumberLike(std::string_view typed, xlsx::Calendar calendar) {
+    static const std::string
+        minus = R"([-\x{2212}])",
+        digits = R"(([0-9]+([,.'’ \x{A0}\x{2009}\x{202F}][0-9]{3})*|[0-9]{1,2}(,[0-9]{2})+,[0-9]{3}))"
+                 R"(([.,][0-9]+)?)",
+        money = R"((\p{Sc}|[Kk]r|Rs\.?|USD|EUR|GBP|CHF|JPY|CAD|AUD|SEK|NOK|DKK|PLN|INR|CNY))";
+    // With blanks between, such names are telephone numbers.
+    static const RE2 name(R"(0[0-9]+( [0-9]+)*|\+[0-9]{1,3}( [0-9]+){3,})"),
+        shortDate("[0-9]{1,2}([-/][0-9]{1,2}){1,2}"), signs("[-+()0-9.,/%$ eE]+|.*[0-9]:[0-5][0-9].*"),
+        // Without one of these it is a number, or a name such as 10.1.1.2. Banks put the minus behind it.
+        grouped(R"([,'’\pL\p{Sc}\x{2212} \x{A0}\x{2009}\x{202F}]|[0-9][0-9]-$)"),
+        amount("(" + minus + "|[+(])?(" + money + " ?" + minus + "?)?" + digits + minus + "?( ?(" + money +
+               "|%|h|C[Rr]|D[Rr]))?\\)?"),
+        dottedDate(R"([0-9]{1,2}\.[0-9]{1,2}\.[0-9]{4})");
+    typed = text::Trim(typed);
+    if (!fitsNumber(std::string(typed)) || RE2::FullMatch(typed, name) || RE2::FullMatch(typed, shortDate))
+        return false;
+    return RE2::FullMatch(typed, dottedDate) ||
+           (RE2::PartialMatch(typed, grouped) && RE2::FullMatch(typed, amount)) ||
+           (RE2::FullMatch(typed, signs) && xlsx::NumberIn(typed, calendar));
+}
+
+base::Result<Applied> ApplySheets(xlsx::Workbook& book, const std::vector<SheetChange>& changes) {
+    Applied applied;
+    std::vector<sheetPlan> plans;
+    const auto step = [&](const SheetChange& change) {
+        return "sheet " + text::Quote(book.Sheets[change.Sheet].Name);
+    };
+    for (const auto& change : changes) {
+        auto& plan = plans.emplace_back(book, book.Sheets[change.Sheet]);
+        TRY(plan.SetCells(*change.Args), step(change));
+    }
+    if (!std::ranges::all_of(changes, &SheetChange::IsNew)) {
+        applied.Below = TRY(book.GrowTables());
+        TRY(book.FollowRows());
+        TRY(book.FollowHeadings());
+    }
+    for (std::size_t at = 0; at < changes.size(); at++) {
+        const auto& [index, isNew, args] = changes[at];
+        TRY(plans[at].SetLooks(*args, args->HeaderRow.value_or(isNew && !args->Rows.empty())),
+            step(changes[at]));
+        TRY(setLayout(book.Sheets[index], *args), step(changes[at]));
+        for (const auto cell : plans[at].NumberLike)
+            if (book.Sheets[index].Find(cell)->Stored.IsText()) applied.NumberLike.push_back({index, cell});
+    }
+    return applied;
 }
 
 base::Result<> FormatFormulas(xlsx::Workbook& book, const std::vector<int>& sheets) {
@@ -422,7 +350,7 @@ base::Result<> FormatFormulas(xlsx::Workbook& book, const std::vector<int>& shee
         any = false;
         for (const int index : sheets) {
             auto& sheet = book.Sheets[index];
-            for (const auto at : std::set(sheet.Edited.begin(), sheet.Edited.end())) {
+            for (const auto& [at, was] : sheet.Edited) {
                 const auto cell = sheet.Find(at);
                 if (!cell || !cell->Formula || !book.Styles.FormatAt(cell->Style).IsGeneral()) continue;
                 const auto format = xlsx::FormatOfResult(book, {index, at}, formatAt);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/json/json.h"
+#include "xlsx/calc/operand.h"
 #include "xlsx/workbook.h"
 
 namespace tools {
@@ -28,10 +29,20 @@ constexpr auto JsonFields(const SheetArgs&) {
 }
 base::Result<std::vector<SheetArgs>> ParseSheets(json::Value sheets);
 
-// Gives the cells whose text looks like a number, such as "1,200.00": sums leave them out. A failure leaves the
-// workbook half changed: don't save it.
-base::Result<std::vector<xlsx::Position>> ApplySheet(xlsx::Workbook& book, xlsx::Sheet& sheet, bool created,
-                                                     const SheetArgs& args);
+// Whether totals leave out a text that a person takes for a number: "1,200.00", but not "007" or "3-4".
+bool IsNumberLike(std::string_view typed, xlsx::Calendar calendar);
+
+struct SheetChange {
+    int Sheet = 0;
+    bool IsNew = false;
+    const SheetArgs* Args = nullptr;
+};
+struct Applied {
+    std::vector<xlsx::Place> NumberLike;  // cells that were given such a text
+    std::vector<xlsx::RowsBelow> Below;   // of tables
+};
+// A failure leaves the workbook half changed: don't save it.
+base::Result<Applied> ApplySheets(xlsx::Workbook& book, const std::vector<SheetChange>& changes);
 // Typed formulas show a date or hours where they give one. For all sheets at once, since a summary often stands
 // before what it sums up.
 base::Result<> FormatFormulas(xlsx::Workbook& book, const std::vector<int>& sheets);

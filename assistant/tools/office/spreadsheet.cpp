@@ -7,34 +7,37 @@
 #include "assistant/tools/args/writes_inside.h"
 #include "assistant/tools/formats/workbook_text.h"
 #include "assistant/tools/office/sheet_arguments.h"
+#include "assistant/tools/office/sheet_effects.h"
 #include "base/text_forms.h"
 #include "xlsx/calc/open.h"
-#include "xlsx/calc/references.h"
 
 namespace tools {
 namespace {
 
-constexpr std::size_t maxProblemLines = 20, maxShownRunes = 40;
+constexpr std::size_t maxProblemLines = 20;
 constexpr std::chrono::seconds computingTime{60};
 
 struct draft {
     xlsx::Workbook Book;
-    std::vector<int> Touched{};
-    std::set<int> Created{};
-    std::vector<xlsx::Place> NumberLike{};  // cells whose text only looks like a number
-    std::vector<xlsx::RowsBelow> Below{};   // tables
+    std::vector<SheetChange> Changes{};
+    Applied Done{};
 
-    base::Result<int> Add(const std::string& name) {
-        const int index = TRY(Book.AddSheet(name), "sheet " + text::Quote(name));
-        Created.insert(index);
-        return index;
-    }
-
-    base::Result<> Apply(int index, bool created, const SheetArgs& args) {
-        auto& sheet = Book.Sheets[index];
-        for (const auto at : TRY(ApplySheet(Book, sheet, created, args)))
-            if (sheet.Find(at)->Stored.IsText()) NumberLike.push_back({index, at});
+    base::Result<> Add(const std::string& name, const SheetArgs& args) {
+        Changes.push_back({TRY(Book.AddSheet(name), "sheet " + text::Quote(name)), true, &args});
         return {};
+    }
+    // Each once, in the order of the call.
+    std::vector<int> Touched() const {
+        std::vector<int> sheets;
+        for (const auto& change : Changes)
+            if (std::ranges::count(sheets, change.Sheet) == 0) sheets.push_back(change.Sheet);
+        return sheets;
+    }
+    std::set<int> Created() const {
+        std::set<int> sheets;
+        for (const auto& change : Changes)
+            if (change.IsNew) sheets.insert(change.Sheet);
+        return sheets;
     }
 };
 
@@ -47,13 +50,13 @@ base::Result<draft> writeSpreadsheet(std::string_view path, const std::vector<Sh
     draft made{TRY(xlsx::Workbook::New())};
     for (const auto& sheet : sheets) {
         std::string name(text::Trim(sheet.Name));
-        if (name.empty()) name = fmt::format("Sheet{}", made.Touched.size() + 1);
+        if (name.empty()) name = fmt::format("Sheet{}", made.Changes.size() + 1);
         if (made.Book.FindSheet(name))
             return base::Error(
                 fmt::format("two sheets are named {}; each sheet needs its own name", text::Quote(name)));
-        made.Touched.push_back(TRY(made.Add(name)));
+        TRY(made.Add(name, sheet));
     }
-    for (const int index : made.Touched) TRY(made.Apply(index, true, sheets[index]));
+    made.Done = TRY(ApplySheets(made.Book, made.Changes));
     return made;
 }
 
@@ -73,12 +76,12 @@ base::Result<draft> editSpreadsheet(base::Context& ctx, const std::string& worki
         const std::string name(text::Trim(sheet.Name));
         const auto known =
             name.empty() && !book.Sheets.empty() ? std::optional(book.ActiveSheet) : book.FindSheet(name);
-        const int index = known ? *known : TRY(changed.Add(name));
-        TRY(changed.Apply(index, !known, sheet));
-        if (std::ranges::count(changed.Touched, index) == 0) changed.Touched.push_back(index);
+        if (known)
+            changed.Changes.push_back({*known, false, &sheet});
+        else
+            TRY(changed.Add(name, sheet));
     }
-    changed.Below = TRY(book.GrowTables());
-    TRY(book.FollowHeadings());
+    changed.Done = TRY(ApplySheets(book, changed.Changes));
     return changed;
 }
 
@@ -117,230 +120,38 @@ std::string verdict(const xlsx::Calculation& done) {
     return out;
 }
 
-std::string listed(std::vector<std::string> cells) {
-    const auto more = cells.size() > maxProblemLines ? cells.size() - maxProblemLines : 0;
-    cells.resize(cells.size() - more);
-    return text::Join(cells, ", ") + (more ? fmt::format(" and {} more", more) : "");
-}
-
-std::vector<xlsx::Range> cellsInTotals(const xlsx::Workbook& book, bool onlyOfEdited = false) {
-    constexpr std::string_view totals[] = {"AVERAGE", "MAX", "MIN", "SUBTOTAL", "SUM"};
-    std::vector<xlsx::Range> all;
-    for (int sheet = 0; sheet < std::ssize(book.Sheets); sheet++) {
-        const auto& edited = book.Sheets[sheet].Edited;
-        const std::set<xlsx::Position> set(edited.begin(), edited.end());
-        for (const auto& [at, cell] : book.Sheets[sheet].Cells()) {
-            if (!cell->Formula || (onlyOfEdited && !set.contains(at))) continue;
-            const auto formula = cell->Formula->TextAt(at);
-            bool isTotal = false;
-            for (const auto& token : TokensRead(formula, xlsx::Reads::Surely)) {
-                if (token.Is == xlsx::Token::Kind::Function)
-                    isTotal = text::IsOneOf(xlsx::FunctionName(token.Body), totals);
-                else if (isTotal)
-                    std::ranges::copy(CellsRead(book, token, {sheet, at}).Ranges, std::back_inserter(all));
-            }
-        }
-    }
-    return all;
-}
-
-// Exports hold some numbers as text, and the tables that are shown here don't tell which.
-void addOldTexts(const xlsx::Workbook& book, std::vector<xlsx::Place>& cells) {
-    std::set<xlsx::Place> all(cells.begin(), cells.end());
-    for (const auto& [index, area] : cellsInTotals(book, true)) {
-        std::vector<xlsx::Place> texts;
-        bool hasNumbers = false;  // else the total is 0, which is seen
-        const auto& columns = book.Sheets[index].Columns;
-        for (auto column = columns.lower_bound(area.Left);
-             column != columns.end() && column->first <= area.Right; column++)
-            for (auto cell = column->second.lower_bound(area.Top);
-                 cell != column->second.end() && cell->first <= area.Bottom; cell++) {
-                const auto& value = cell->second.Stored;
-                hasNumbers = hasNumbers || value.IsNumber();
-                const bool isHeading = cell == column->second.begin();  // "2025"
-                if (!isHeading && !cell->second.Formula && value.IsText() &&
-                    value.Text().find_first_not_of("-+0123456789., ") == std::string::npos &&
-                    xlsx::NumberIn(value.Text(), book.Calendar))
-                    texts.push_back({index, {cell->first, column->first}});
-            }
-        if (hasNumbers) all.insert(texts.begin(), texts.end());
-    }
-    cells.assign(all.begin(), all.end());
-}
-
-// The person would believe a total that leaves some of its numbers out. But article numbers and the like are
-// texts on purpose.
-std::string numbersAsText(const xlsx::Workbook& book, const std::vector<xlsx::Place>& cells) {
-    std::optional<std::vector<xlsx::Range>> totals;
-    std::vector<std::string> leftOut;
-    for (const auto& [index, at] : cells) {
-        const auto& sheet = book.Sheets[index];
-        if (book.Styles.FormatAt(sheet.StyleAt(at)).IsText()) {
-            if (!totals) totals = cellsInTotals(book);
-            if (std::ranges::none_of(*totals, [&](const xlsx::Range& range) {
-                    return range.Sheet == index && range.Area.Holds(at);
-                }))
-                continue;
-        }
-        leftOut.push_back(fmt::format("{}!{} ({})", sheet.Name, CellName(at), sheet.Find(at)->Stored.Text()));
-    }
-    if (leftOut.empty()) return "";
-    return fmt::format(
-        "\n\nStored as text, which totals leave out: {}. Write them as plain numbers, with a number format.",
-        listed(std::move(leftOut)));
-}
-
-// Sums, counts and means over a table change with its rows.
-std::string tableRows(const std::vector<xlsx::RowsBelow>& tables) {
-    const auto rows = [](int first, int count) {
-        return count == 1 ? fmt::format("row {}", first)
-                          : fmt::format("rows {} to {}", first, first + count - 1);
-    };
-    std::string out;
-    for (const auto& [table, first, joined, leftOut, hasTotals] : tables) {
-        if (joined > 0)
-            out += fmt::format(
-                "\n\nNow part of the table {}, and of what adds it up: {}. "
-                "A total or a note belongs below an empty row.",
-                table, rows(first, joined));
-        if (leftOut > 0)
-            out += fmt::format("\n\nNot part of the table {}, though right below it: {}. {}", table,
-                               rows(first + joined, leftOut),
-                               hasTotals ? "It ends with its row of totals, and takes in no rows below that."
-                                         : "It takes in rows that are set whole, with all that its other rows "
-                                           "have, and no totals.");
-    }
-    return out;
-}
-
-using changedCells = std::map<int, std::set<xlsx::Position>>;  // by sheet
-
-// Totals that end right above the rows that were set: the person would believe them.
-std::string endAbove(const xlsx::Workbook& book, const changedCells& changed, const std::set<int>& created) {
-    constexpr std::string_view totals[] = {"AVERAGE", "AVERAGEIF", "AVERAGEIFS", "COUNT",     "COUNTA",
-                                           "COUNTIF", "COUNTIFS",  "MAX",        "MIN",       "SUBTOTAL",
-                                           "SUM",     "SUMIF",     "SUMIFS",     "SUMPRODUCT"};
-    const auto isNew = [&](int sheet, xlsx::Position at) {
-        const auto cells = changed.find(sheet);
-        if (cells == changed.end() || !cells->second.contains(at) || created.contains(sheet)) return false;
-        // "Tax", whose rate is another now, was there before.
-        const xlsx::Position beside{at.Row, at.Column - 1};
-        const auto cell = book.Sheets[sheet].Find(at), label = book.Sheets[sheet].Find(beside);
-        return cell && !cell->Formula && !cell->IsEmpty() &&
-               (!label || label->IsEmpty() || cells->second.contains(beside));
-    };
-    std::vector<std::string> found;
-    for (int sheet = 0; sheet < std::ssize(book.Sheets); sheet++)
-        for (const auto& [at, cell] : book.Sheets[sheet].Cells()) {
-            if (!cell->Formula) continue;
-            const auto formula = cell->Formula->TextAt(at);
-            bool isTotal = false, isShort = false;
-            for (const auto& token : TokensRead(formula, xlsx::Reads::Surely)) {
-                if (token.Is == xlsx::Token::Kind::Function)
-                    isTotal = isTotal || text::IsOneOf(xlsx::FunctionName(token.Body), totals);
-                else if (isTotal)
-                    for (const auto& [on, area] : CellsRead(book, token, {sheet, at}).Ranges) {
-                        const bool isRunning = on == sheet && at.Row <= area.Bottom;
-                        isShort = isShort || (area.Height() > 1 && area.Width() == 1 && !isRunning &&
-                                              isNew(on, {area.Bottom + 1, area.Left}));
-                    }
-            }
-            if (isShort)
-                found.push_back(fmt::format("{}!{} ={}", book.Sheets[sheet].Name, CellName(at), formula));
-        }
-    return found.empty() ? ""
-                         : "\n\nThese end above the rows that you have set, and leave them out: " +
-                               listed(std::move(found)) + ". Extend them where the rows belong to them.";
-}
-
-// The reply shows only the edited sheets. Where a total has moved down a row, an overview elsewhere now reads
-// what stands in its old place.
-std::string changedElsewhere(const xlsx::Workbook& book, const xlsx::Calculation& done,
-                             const changedCells& shown) {
-    std::vector<std::string> results;
-    for (const auto& [index, at] : done.Computed) {
-        const auto& sheet = book.Sheets[index];
-        const auto cell = shown.contains(index) ? nullptr : sheet.Find(at);
-        if (!cell) continue;
-        results.push_back(fmt::format("{}!{} = {}", sheet.Name, xlsx::CellName(at),
-                                      text::Fit(book.Shown(cell->Stored, cell->Style), maxShownRunes)));
-    }
-    return results.empty() ? ""
-                           : "\n\nResults that changed in other sheets: " + listed(std::move(results)) + ".";
-}
-
-// What the applications show otherwise than the reply does.
-std::string unseen(const xlsx::Workbook& book, const changedCells& changed) {
-    std::vector<std::string> negative, covered, notes;
-    for (const auto& [index, cells] : changed) {
-        const auto& sheet = book.Sheets[index];
-        for (const auto at : cells) {
-            const auto cell = sheet.Find(at);
-            const auto name = [&] { return fmt::format("{}!{}", sheet.Name, xlsx::CellName(at)); };
-            if (const auto note = sheet.Notes.find(at); note != sheet.Notes.end() && (!cell || !cell->Formula))
-                notes.push_back(name() + " " +
-                                text::Quote(text::Fit(text::OneLine(note->second), maxShownRunes)));
-            if (!cell || cell->IsEmpty()) continue;
-            if (cell->Stored.IsNumber() && cell->Stored.Number() < 0 && !book.Calendar.From1904) {
-                const auto shows = book.Styles.FormatAt(cell->Style).Shows();
-                if (shows.Day || shows.Hour) negative.push_back(name());
-            }
-            if (std::ranges::any_of(sheet.Merges, [&](const auto& area) {
-                    return area.Holds(at) && at != xlsx::Position{area.Top, area.Left};
-                }))
-                covered.push_back(name());
-        }
-    }
-    std::string out;
-    if (!negative.empty())
-        out += fmt::format(
-            "\n\nNegative times, which Excel shows as ####: {}. Past midnight, =MOD(end-start,1) "
-            "gives the hours.",
-            listed(std::move(negative)));
-    if (!notes.empty())
-        out += fmt::format("\n\nNotes hang on their cells, whatever stands there now: {}.",
-                           listed(std::move(notes)));
-    if (!covered.empty())
-        out += fmt::format("\n\nHidden behind merged cells, though totals count them: {}.",
-                           listed(std::move(covered)));
-    return out;
-}
-
 base::Result<std::string> saveAndDescribe(base::Context& ctx, const std::string& workingDir,
                                           std::string_view path, draft made, std::string_view verb,
                                           const FileThen& then) {
     made.Book.Path = path.starts_with('/') ? std::string(path) : files::Join(workingDir, path);
-    TRY(FormatFormulas(made.Book, made.Touched));
+    const auto touched = made.Touched();
+    const auto created = made.Created();
+    TRY(FormatFormulas(made.Book, touched));
     base::Context computing(ctx, computingTime);
     const auto done = xlsx::Calculate(computing, made.Book, xlsx::Recalculate::All);
-    for (const int index : made.Created) FitColumns(made.Book, made.Book.Sheets[index]);
+    for (const int index : created) FitColumns(made.Book, made.Book.Sheets[index]);
     auto bytes = TRY(made.Book.Save(), fmt::format("could not save {}", path));
     TRY(ctx.Check());
     TRY(WriteFileAtomic(workingDir, path, bytes, then));
 
-    changedCells changed;
-    for (const int index : made.Touched) {
-        const auto& edited = made.Book.Sheets[index].Edited;
-        changed[index].insert(edited.begin(), edited.end());
-    }
+    Effects effects{made.Book, done, made.Done, {}, created};
+    for (const int index : touched)
+        for (const auto& [at, was] : made.Book.Sheets[index].Edited) effects.Changed[index].insert(at);
     for (const auto& place : done.Computed)
-        if (const auto cells = changed.find(place.Sheet); cells != changed.end())
+        if (const auto cells = effects.Changed.find(place.Sheet); cells != effects.Changed.end())
             cells->second.insert(place.At);
-    addOldTexts(made.Book, made.NumberLike);
-    const auto asText = done.Formulas > 0 ? numbersAsText(made.Book, made.NumberLike) : "";
-    const auto elsewhere =
-        changedElsewhere(made.Book, done, changed) + endAbove(made.Book, changed, made.Created);
+    const auto told = UnseenEffects(effects);
     made.Book.Sheets.clear();  // one copy in memory is enough
     const auto saved =
         TRY(xlsx::Workbook::Open(std::move(bytes)), fmt::format("{} was saved but cannot be read back", path));
-    auto out = fmt::format("{} {}: {}, {}.{}{}{}{}{}\n\nAs the person sees it:\n", verb, path, SheetList(saved),
-                           formulas(done.Formulas), verdict(done), elsewhere, tableRows(made.Below), asText,
-                           unseen(saved, changed) + OldPivots(saved));
-    for (const int index : made.Touched)
-        out += "\n" + RenderSheet(saved, index,
-                                  {.Around = made.Created.contains(index)
-                                                 ? std::vector<xlsx::Position>()
-                                                 : std::vector(changed[index].begin(), changed[index].end())});
+    auto out = fmt::format("{} {}: {}, {}.{}{}{}\n\nAs the person sees it:\n", verb, path, SheetList(saved),
+                           formulas(done.Formulas), verdict(done), told, OldPivots(saved));
+    for (const int index : touched)
+        out +=
+            "\n" + RenderSheet(saved, index,
+                               {.Around = created.contains(index) ? std::vector<xlsx::Position>()
+                                                                  : std::vector(effects.Changed[index].begin(),
+                                                                                effects.Changed[index].end())});
     out.pop_back();
     return out + NoteIfOpenElsewhere(workingDir, std::string(path));
 }

@@ -120,7 +120,8 @@ TEST_F(Spreadsheet, WhatIsTypedIntoACellForTextStaysText) {
                 AllOf(HasSubstr("| 10 | 1003 | 12 |"), testing::Not(HasSubstr("Stored as text"))));
     EXPECT_THAT(call("edit", R"~({"cells":{"A11":"1004","B11":"=COUNT(A8:A11)","C11":"=SUM(A8:A11)"}})~"),
                 AllOf(HasSubstr("| 11 | 1004 | 0 | 0 |"),
-                      HasSubstr("Stored as text, which totals leave out: Sheet1!A11 (1004).")));
+                      HasSubstr("Stored as text, which totals leave out: Sheet1!A8 (1001), "),
+                      HasSubstr("Sheet1!A11 (1004).")));
 }
 
 TEST_F(Spreadsheet, ATimesheetAddsUp) {
@@ -216,7 +217,8 @@ TEST_F(Spreadsheet, AnEditTellsWhatOtherSheetsNowShow) {
     const auto told =
         call("edit", R"~([{"name":"Costs","start":"A3","rows":[["Net",39.9],["Total","=SUM(B1:B3)"]]}])~");
     EXPECT_THAT(told, HasSubstr("Results that changed in other sheets: Year!A1 = 478.8, Year!A3 = NetNet"));
-    EXPECT_THAT(told, HasSubstr("….\n\nAs the person"));
+    EXPECT_THAT(told,
+                HasSubstr("….\n\nThese read a cell whose row has moved: Year!A1 =Costs!B3*12 (now in B4), "));
     EXPECT_THAT(call("edit", R"([{"name":"Costs","cells":{"C1":"monthly"}}])"), Not(HasSubstr("other sheets")));
 }
 
@@ -350,7 +352,7 @@ TEST_F(Spreadsheet, SaysWhichRowsATableTookIn) {
     const auto report =
         call("edit", R"({"rows":[["a",1],["b",2],["Prices exclude VAT."],["Thanks"]],"start":"A3"})");
     EXPECT_THAT(report, HasSubstr("Now part of the table Costs, and of what adds it up: rows 3 to 4."));
-    EXPECT_THAT(report, HasSubstr("Not part of the table Costs, though right below it: rows 5 to 6."));
+    EXPECT_THAT(report, HasSubstr("Not part of the table Costs, nor of what adds it up: rows 5 to 6."));
 
     package = xlsx::Package::Open(folder.Read("b.xlsx")).value();
     package.Put("xl/t.xml",

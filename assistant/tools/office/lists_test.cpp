@@ -1,0 +1,176 @@
+// The commonest errands with a list: add a row, sort it, add a total. Each with the real tool; what the
+// formulas then give is compared with LibreOffice.
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include "assistant/tools/args/test_workspace.h"
+#include "assistant/tools/office/spreadsheet.h"
+#include "base/text.h"
+#include "xlsx/calc/test_office.h"
+
+namespace tools {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+struct list {
+    std::string_view Sheets;  // as they are written at first
+    // An Excel table over cells of the first one; empty: there is none. Its last row may hold totals.
+    std::string_view Table{}, Area{};
+    bool HasTotals = false;
+};
+
+std::string withTable(const std::string& workbook, const list& made) {
+    const auto& [sheets, name, area, hasTotals] = made;
+    auto package = xlsx::Package::Open(workbook).value();
+    const auto corners = xlsx::ParseArea(area).value();
+    const auto book = xlsx::Workbook::Open(workbook).value();
+    std::string columns;
+    for (int column = corners.Left; column <= corners.Right; column++) {
+        const auto heading = book.Sheets[0].Find({corners.Top, column})->Stored.Text();
+        const auto last = book.Sheets[0].Find({corners.Bottom, column});
+        columns += fmt::format(R"(<tableColumn id="{}" name="{}"{}/>)", column, heading,
+                               !hasTotals || !last ? ""
+                               : last->Formula     ? R"( totalsRowFunction="sum")"
+                                                   : R"( totalsRowLabel="Total")");
+    }
+    package.Put("xl/worksheets/_rels/sheet1.xml.rels",
+                R"(<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">)"
+                R"(<Relationship Id="t" Type="http://schemas.openxmlformats.org/officeDocument/2006/)"
+                R"(relationships/table" Target="../tables/table1.xml"/></Relationships>)");
+    package.Put(
+        "xl/tables/table1.xml",
+        fmt::format(R"(<table xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" id="1" )"
+                    R"(name="{0}" displayName="{0}" ref="{1}" totalsRowCount="{2}">)"
+                    R"(<autoFilter ref="{3}"/><tableColumns count="{4}">{5}</tableColumns></table>)",
+                    name, area, int(hasTotals),
+                    xlsx::AreaName({corners.Top, corners.Left, corners.Bottom - hasTotals, corners.Right}),
+                    corners.Width(), columns));
+    const std::string types = "[Content_Types].xml", sheet = "xl/worksheets/sheet1.xml";
+    package.Put(types,
+                text::ReplaceAll(package.Read(types).value(), "</Types>",
+                                 R"(<Override PartName="/xl/tables/table1.xml" ContentType="application/)"
+                                 R"(vnd.openxmlformats-officedocument.spreadsheetml.table+xml"/></Types>)"));
+    package.Put(sheet, text::ReplaceAll(
+                           package.Read(sheet).value(), "</worksheet>",
+                           R"(<tableParts count="1"><tablePart xmlns:r="http://schemas.openxmlformats.)"
+                           R"(org/officeDocument/2006/relationships" r:id="t"/></tableParts></worksheet>)"));
+    return package.Save().value();
+}
+
+const list costs{R"~([{"name":"Costs","rows":[["Date","Item","Net","Gross"],["2026-03-01","Paint",40,"=C2*1.2"],
+    ["2026-03-02","Brush",60,"=C3*1.2"],["Total","","=SUBTOTAL(109,Costs[Net])","=SUM(D2:D3)"]]},
+    {"name":"Year","rows":[["=Costs!C4","=SUM(Costs!C2:C3)"]]}])~",
+                 "Costs", "A1:D4", true};
+const list costsAndNote{R"~({"name":"Costs","rows":[["Date","Item","Net"],["2026-03-01","Paint",40],
+    ["2026-03-02","Brush",60],["Total","","=SUM(C2:C3)"],["Prices exclude VAT."]]})~",
+                        "Costs", "A1:C4", true};
+const list invoices{R"~({"name":"S","rows":[["No.","Customer","Amount","Paid on","","Open","All"],
+    [1,"Weber",100,"2026-03-01","","=SUMIFS(Invoices[Amount],Invoices[Paid on],\"\")","=SUM(Invoices[Amount])"],
+    [2,"Ahmed",200,"2026-03-05"],[3,"Li",50,"2026-03-09"]]})~",
+                    "Invoices", "A1:D4"};
+const list members{R"~({"name":"S","rows":[["Name","Fee","","=SUM(B2:B4)"],["a",10],["b",20],["Tax",7]]})~"};
+const list exported{R"~({"name":"S","rows":[["Art.","Sum"],["'7.5",300],["'7.5","'125.50"],["c",80]]})~"};
+
+TEST(Lists, AddUpAfterEachErrand) {
+    const struct {
+        std::string_view Errand;
+        const list& Of;
+        std::string_view Edit;
+        std::vector<const char*> Says, Leaves{};
+    } scenes[] = {
+        {"a row over the totals, and the totals again",
+         costs,
+         R"~("start":"A4","rows":[["2026-03-05","Tape",40],["Total","","=SUM(C2:C4)","=SUM(D2:D4)"]])~",
+         {"| 4 | 2026-03-05 | Tape | 40 | 48 |\n| 5 | Total | | 140 | 168 |", "Year!A1 =Costs!C4 (now in C5)",
+          "leave them out: Year!B1 =SUM(Costs!C2:C3)", "Now part of the table Costs"}},
+        {"a row over the totals",
+         costs,
+         R"~("start":"A4","rows":[["2026-03-05","Tape",40]])~",
+         {"| 4 | 2026-03-05 | Tape | 40 | 48 |\n| 5 | Total | | 140 | 168 |", "Year!A1 =Costs!C4 (now in C5)"}},
+        {"a row in the middle",
+         costs,
+         R"~("start":"A3","rows":[["2026-03-02","Bolt",7],["2026-03-02","Brush",60]])~",
+         {"| 4 | 2026-03-02 | Brush | 60 | 72 |\n| 5 | Total | | 107 | 128.4 |"}},
+        {"a row taken out",
+         costs,
+         R"~("start":"A3","rows":[["Total","","=SUM(C2:C2)","=SUM(D2:D2)"],["","","",""]])~",
+         {"| 3 | Total | | 40 | 48 |"},
+         {"table Costs"}},
+        {"another kind of total",
+         costs,
+         R"~("cells":{"A4":"Mean","C4":"=AVERAGE(C2:C3)"})~",
+         {"| 4 | Mean | | 50 | 120 |"},
+         {"table Costs"}},
+        {"a note below the totals leaves no room",
+         costsAndNote,
+         R"~("start":"A4","rows":[["2026-03-05","Tape",40]])~",
+         {"error: sheet \"Costs\": row 4 holds the totals of the table Costs", "row 5 is not empty"}},
+        {"… unless it is written anew",
+         costsAndNote,
+         R"~("start":"A4","rows":[["2026-03-05","Tape",40],["Total","","=SUM(C2:C4)"],["Prices exclude VAT."]])~",
+         {"| 5 | Total | | 140 |\n| 6 | Prices exclude VAT. | | |"}},
+        {"an unpaid invoice, and the next one",
+         invoices,
+         R"~("start":"A5","rows":[[4,"Novak",450],[5,"Kim",10,"2026-04-01"]])~",
+         {"| 2 | 1 | Weber | 100 | 2026-03-01 | | 450 | 810 |", "what adds it up: rows 5 to 6."}},
+        {"an amount that happens to equal the sum",
+         invoices,
+         R"~("start":"A5","rows":[[4,"Novak",350]])~",
+         {"| 350 | 700 |", "Now part of the table Invoices"}},
+        {"a typed total",
+         invoices,
+         R"~("start":"A5","rows":[["","Total",350],[4,"Novak",450]])~",
+         {"| 0 | 350 |", "Not part of the table Invoices, nor of what adds it up: rows 5 to 6."}},
+        {"a second list",
+         invoices,
+         R"~("start":"A5","rows":[["Item","Shop","Price"],["x","y",5]])~",
+         {"| 0 | 350 |", "Not part of the table Invoices"}},
+        {"an invoice further down",
+         invoices,
+         R"~("start":"A7","rows":[[4,"Novak",450]])~",
+         {"| 0 | 350 |", "Not part of the table Invoices, nor of what adds it up: row 7."}},
+        {"a total below an empty row",
+         invoices,
+         R"~("start":"A6","rows":[["","Total","=SUM(C2:C4)"]])~",
+         {"| Total | 350 |"},
+         {"table Invoices"}},
+        {"a new member below a sum",
+         members,
+         R"~("start":"A5","rows":[["c",5]])~",
+         {"leave them out: S!D1 =SUM(B2:B4). Extend"}},
+        {"another tax rate",
+         members,
+         R"~("cells":{"B4":19,"D1":"=SUM(B2:B3)"})~",
+         {"| 30 |"},
+         {"leave them out"}},
+        {"a total over an export",
+         exported,
+         R"~("cells":{"B5":"=SUM(B2:B4)"})~",
+         {"| 5 | | 380 |", "Stored as text, which totals leave out: S!B3 (125.50)."}},
+        {"a total of one kind",
+         exported,
+         R"~("cells":{"B5":"=SUMIF(A2:A4,\"c\",B2:B4)"})~",
+         {"| 5 | | 80 |", "Stored as text, which totals leave out: S!B3 (125.50)."}},
+    };
+    std::vector<std::string> saved;
+    for (const auto& scene : scenes) {
+        SCOPED_TRACE(scene.Errand);
+        test::Workspace folder;
+        const auto call = [&](std::string_view action, std::string_view sheets) {
+            return folder.Call(*NewSpreadsheetTool(),
+                               fmt::format(R"({{"action":"{}","path":"b.xlsx","sheets":{}}})", action, sheets));
+        };
+        call("write", scene.Of.Sheets);
+        if (!scene.Of.Table.empty()) folder.Write("b.xlsx", withTable(folder.Read("b.xlsx"), scene.Of));
+        const auto reply = call("edit", fmt::format("{{{}}}", scene.Edit));
+        for (const auto text : scene.Says) EXPECT_THAT(reply, HasSubstr(text));
+        for (const auto text : scene.Leaves) EXPECT_THAT(reply, Not(HasSubstr(text)));
+        if (!reply.starts_with("error")) saved.push_back(folder.Read("b.xlsx"));
+    }
+    EXPECT_THAT(test::DifferencesToLibreOffice(saved), testing::IsEmpty());
+}
+
+}  // namespace
+}  // namespace tools

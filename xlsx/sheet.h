@@ -77,6 +77,13 @@ struct Pivot {
     bool IsOld = false;  // … which is to be renewed on opening, and was not since
 };
 
+// Cells that offer a list of values.
+struct DropDown {
+    std::vector<Area> Cells;
+    std::string
+        Formula;  // "Open,Paid" in quotes, or what names the cells that hold them, as the first cell sees it
+};
+
 // Read the fields; change it through the functions, which note what has to be saved.
 struct Sheet {
     std::string Name;
@@ -87,6 +94,7 @@ struct Sheet {
     std::vector<Area> Merges;
     std::vector<Table> Tables;
     std::vector<Pivot> Pivots;
+    std::vector<DropDown> DropDowns;
     std::map<Position, std::string> Notes;  // by the cells that they hang on
     std::map<Position, Position> Filled;    // cells that an array formula fills, and where it stands
     std::optional<Area> Dimension;          // as the file states it

@@ -209,6 +209,26 @@ void readSizes(xml::Node root, Sheet& sheet) {
     std::ranges::stable_sort(sheet.ColumnRuns, {}, &ColumnSettings::Last);
 }
 
+// Those that read from another sheet are extensions of the format.
+void readDropDowns(xml::Node root, Sheet& sheet) {
+    const auto read = [&](xml::Node list) {
+        for (auto rule : xml::Children(list, "dataValidation")) {
+            if (std::string_view(rule.attribute("type").value()) != "list") continue;
+            const auto formula = xml::Child(rule, "formula1"), own = xml::Child(formula, "f");
+            auto& offered = sheet.DropDowns.emplace_back();
+            offered.Formula = xml::DecodeText((own ? own : formula).text().get());
+            if (offered.Formula.starts_with('=')) offered.Formula.erase(0, 1);  // by libraries
+            const auto cells = rule.attribute("sqref") ? rule.attribute("sqref").value()
+                                                       : xml::Child(rule, "sqref").text().get();
+            for (const auto name : text::Words(cells))
+                if (const auto area = ParseArea(name)) offered.Cells.push_back(*area);
+        }
+    };
+    read(xml::Child(root, "dataValidations"));
+    for (auto extension : xml::Children(xml::Child(root, "extLst"), "ext"))
+        read(xml::Child(extension, "dataValidations"));
+}
+
 }  // namespace
 
 base::Result<> Reading::TakeRoom() {
@@ -237,6 +257,7 @@ base::Result<> ReadSheet(std::string_view part, Reading& reading, Sheet& sheet) 
     }
     readView(root, sheet);
     readSizes(root, sheet);
+    readDropDowns(root, sheet);
     return rows.FillArrays();
 }
 

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/text_forms.h"
+#include "xlsx/calc/choices.h"
 #include "xlsx/calc/references.h"
 #include "xlsx/moved_rows.h"
 
@@ -233,6 +234,20 @@ std::string movedRows(const Effects& effects) {
                      " Point them to the new cell where they mean that row.");
 }
 
+std::string refusedChoices(const Effects& effects) {
+    std::vector<std::string> refused;
+    for (const auto& [index, changed] : effects.Changed)
+        for (const auto& [cells, choices] : RefusedByChoices(effects.Book, index)) {
+            std::vector<std::string> names;
+            for (const auto at : cells)
+                names.push_back(fmt::format("{} ({})", nameOf(effects.Book, {index, at}),
+                                            shownAt(effects.Book, {index, at})));
+            refused.push_back(fmt::format("{}, where the list offers \"{}\"", listed(std::move(names)),
+                                          text::Fit(text::Join(choices, " / "), 300)));
+        }
+    return paragraph("Not among the choices of a drop-down list", std::move(refused), "");
+}
+
 // What the applications show otherwise than the reply does.
 std::string hidden(const Effects& effects) {
     const auto& book = effects.Book;
@@ -270,7 +285,7 @@ std::string UnseenEffects(const Effects& effects) {
     const auto totals = totalsIn(effects.Book);
     return changedElsewhere(effects) + movedRows(effects) + endAbove(effects, totals) +
            tableRows(effects.Rows.Below) + (totals.empty() ? "" : numbersAsText(effects, totals)) +
-           hidden(effects);
+           refusedChoices(effects) + hidden(effects);
 }
 
 }  // namespace tools

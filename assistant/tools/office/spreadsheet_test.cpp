@@ -387,6 +387,23 @@ TEST_F(Spreadsheet, ATotalTellsWhatItLeavesOut) {
     EXPECT_THAT(call("edit", R"~({"cells":{"A5":"=SUM(A1:A3)"}})~"), HasSubstr("leave out: S!A3 (80.5)."));
 }
 
+TEST_F(Spreadsheet, NamesWhatADropDownListRefuses) {
+    call("write",
+         R"([{"name":"S","rows":[["Team","Status"],["Red","Open"]]},{"name":"L","rows":[["Red"],["Blue"]]}])");
+    auto package = xlsx::Package::Open(folder.Read("b.xlsx")).value();
+    const std::string part = "xl/worksheets/sheet1.xml";
+    package.Put(
+        part, text::ReplaceAll(package.Read(part).value(), "</sheetData>",
+                               R"(</sheetData><dataValidations><dataValidation type="list" sqref="A2:A9">)"
+                               R"(<formula1>L!$A$1:$A$2</formula1></dataValidation>)"
+                               R"(<dataValidation type="list" sqref="B2:B9"><formula1>"Open, Paid"</formula1>)"
+                               R"(</dataValidation></dataValidations>)"));
+    folder.Write("b.xlsx", package.Save().value());
+    EXPECT_THAT(call("edit", R"({"name":"S","start":"A3","rows":[["Blue","Done"],["Pink","Paid"]]})"),
+                HasSubstr("Not among the choices of a drop-down list: S!A4 (Pink), where the list offers "
+                          "\"Red / Blue\", S!B3 (Done), where the list offers \"Open / Paid\"."));
+}
+
 TEST_F(Spreadsheet, TellsHowToReadOn) {
     call("write", R"([{"name":"Big","cells":{"B5":"a|b\nc","AD250":1}},{"name":"None"}])");
     EXPECT_THAT(read(), AllOf(HasSubstr("## Big (A1:AD250)\n"),

@@ -213,18 +213,36 @@ base::Result<std::string> DescribeWorkbook(base::Context& ctx, std::string_view 
         out += "\n" + RenderSheet(book, index, {.Window = window, .Calculator = &*calculator});
     }
     out.pop_back();
-    return out + OldPivots(book);
+    return out + OldNumbers(book);
 }
 
-std::string OldPivots(const xlsx::Workbook& book) {
-    std::vector<std::string> sheets;
-    for (const auto& sheet : book.Sheets)
-        if (std::ranges::any_of(sheet.Pivots, &xlsx::Pivot::IsOld)) sheets.push_back(sheet.Name);
-    if (sheets.empty()) return "";
-    return fmt::format(
-        "\n\nThe pivot tables on {} show numbers from before the last change, and so do formulas that read "
-        "them: Excel renews them when it opens the file. Until then, work totals out from the data.",
-        text::Join(sheets, ", "));
+std::string OldNumbers(const xlsx::Workbook& book) {
+    constexpr std::size_t mostFrozen = 20;
+    std::vector<std::string> pivots, frozen;
+    for (const auto& sheet : book.Sheets) {
+        if (std::ranges::any_of(sheet.Pivots, &xlsx::Pivot::IsOld)) pivots.push_back(sheet.Name);
+        for (const auto& [at, cell] : sheet.Cells())
+            // The cells beside it, which show more of its result, say "COMPUTED_VALUE".
+            if (cell->Formula && cell->Formula->Source->contains("__xludf.DUMMYFUNCTION(") &&
+                !cell->Formula->Source->contains("COMPUTED_VALUE"))
+                frozen.push_back(fmt::format("{}!{}", sheet.Name, CellName(at)));
+    }
+    std::string out;
+    if (!pivots.empty())
+        out += fmt::format(
+            "\n\nThe pivot tables on {} show numbers from before the last change, and so do formulas that read "
+            "them: Excel renews them when it opens the file. Until then, work totals out from the data.",
+            text::Join(pivots, ", "));
+    if (!frozen.empty()) {
+        const auto more = frozen.size() > mostFrozen ? frozen.size() - mostFrozen : 0;
+        frozen.resize(frozen.size() - more);
+        out += fmt::format(
+            "\n\nFrozen at what Google Sheets showed when it exported the file: {}{}. Only there are such "
+            "formulas "
+            "calculated, so nothing that changes here reaches them: work their results out from the data.",
+            text::Join(frozen, ", "), more ? fmt::format(" and {} more", more) : "");
+    }
+    return out;
 }
 
 std::string SheetList(const xlsx::Workbook& book) {

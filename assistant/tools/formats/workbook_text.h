@@ -24,7 +24,7 @@ struct RenderOptions {
 std::string RenderSheet(const xlsx::Workbook& book, int sheet, const RenderOptions& options = {});
 
 // What nobody here can calculate; empty when there is none.
-std::string OldPivots(const xlsx::Workbook& book);
+std::string OldNumbers(const xlsx::Workbook& book);
 std::string SheetList(const xlsx::Workbook& book);  // "2 sheets (Budget, Notes)"
 int ShownWidth(std::string_view shown);             // East Asian characters and emoji count twice
 

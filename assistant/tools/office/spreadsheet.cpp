@@ -145,7 +145,7 @@ base::Result<std::string> saveAndDescribe(base::Context& ctx, const std::string&
     const auto saved =
         TRY(xlsx::Workbook::Open(std::move(bytes)), fmt::format("{} was saved but cannot be read back", path));
     auto out = fmt::format("{} {}: {}, {}.{}{}{}\n\nAs the person sees it:\n", verb, path, SheetList(saved),
-                           formulas(done.Formulas), verdict(done), told, OldPivots(saved));
+                           formulas(done.Formulas), verdict(done), told, OldNumbers(saved));
     for (const int index : touched)
         out +=
             "\n" + RenderSheet(saved, index,

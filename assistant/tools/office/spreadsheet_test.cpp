@@ -404,6 +404,17 @@ TEST_F(Spreadsheet, NamesWhatADropDownListRefuses) {
                           "\"Red / Blue\", S!B3 (Done), where the list offers \"Open / Paid\"."));
 }
 
+TEST_F(Spreadsheet, SaysWhatNobodyButGoogleSheetsCalculates) {
+    call("write", R"~({"name":"S","rows":[["=IFERROR(__xludf.DUMMYFUNCTION(\"FILTER(B1:B5)\"),2761)",1]]})~");
+    auto package = xlsx::Package::Open(folder.Read("b.xlsx")).value();
+    const std::string part = "xl/worksheets/sheet1.xml";
+    package.Put(part, text::ReplaceAll(package.Read(part).value(), "2761)</f>", "2761)</f><v>2761</v>"));
+    folder.Write("b.xlsx", package.Save().value());
+    const auto frozen = HasSubstr("Frozen at what Google Sheets showed when it exported the file: S!A1.");
+    EXPECT_THAT(read(), AllOf(HasSubstr("| 1 | 2761 | 1 |"), frozen));
+    EXPECT_THAT(call("edit", R"({"cells":{"B1":5}})"), AllOf(HasSubstr("| 1 | 2761 | 5 |"), frozen));
+}
+
 TEST_F(Spreadsheet, TellsHowToReadOn) {
     call("write", R"([{"name":"Big","cells":{"B5":"a|b\nc","AD250":1}},{"name":"None"}])");
     EXPECT_THAT(read(), AllOf(HasSubstr("## Big (A1:AD250)\n"),

@@ -90,6 +90,15 @@ TEST_F(Acting, RefusesANumberThatMeansSomethingElseNow) {
     EXPECT_THAT(perform(id, "press"), HasSubstr("element [2] is no longer there"));
 }
 
+TEST_F(Acting, KnowsARowByTextsAtAnyDepth) {
+    auto* inside = &window.AddRow({});
+    for (int i = 0; i < 20; i++) inside = &inside->Add({.Role = "AXGroup"});
+    inside->Add({.Role = "AXStaticText", .Value = "Anna"});
+    const auto row = read().Nodes.front();
+    EXPECT_EQ(row.Name, "Anna");
+    EXPECT_EQ(perform(row.ID, "pick"), "");
+}
+
 TEST_F(Acting, PicksInPopupsAndLists) {
     auto& popup = window.AddPopup("Size", {"Small", "Large", "Larger"});
     const int id = lastNumber();

@@ -12,10 +12,8 @@
 namespace screen {
 namespace {
 
-constexpr int deepestRowText = 12;
-
 void addTextsInside(AXReader& reader, const AXInfo& parent, int depth, std::vector<std::string>& texts) {
-    if (depth > deepestRowText) return;
+    if (depth > DeepestControl) return;
     reader.Each(parent.Children, [&](const AXRef& child, const AXInfo& info) {
         if (info.Frame && !HasArea(info)) return true;  // in a hidden column
         if (!text::IsOneOf(info.Role, RowTextRoles)) {

@@ -12,7 +12,6 @@
 namespace screen {
 namespace {
 
-constexpr int deepest = 40;
 constexpr int mostVisited = 3000;
 constexpr int mostTexts = 400;
 constexpr int mostRowsOutOfView = 8;
@@ -86,7 +85,7 @@ bool Walker::full() {
 }
 
 void Walker::walkChildren(const AXInfo& parent, std::size_t count, place at) {
-    if (count == 0 || ++at.Depth > deepest || full()) return;
+    if (count == 0 || ++at.Depth > DeepestControl || full()) return;
     const auto children = std::span(parent.Children).first(count);
     const auto visit = [&](const AXRef& child, const AXInfo& info) {
         if (info.Status == AXCode::NoAnswer) snapshot.Partial = "the app stopped answering";

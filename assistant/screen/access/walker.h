@@ -9,6 +9,7 @@ inline constexpr std::string_view RowTextRoles[] = {"AXStaticText", "AXTextField
                                                     "AXSearchField", "AXComboBox"};
 inline constexpr std::string_view RowTextSeparator = " · ";
 inline constexpr std::size_t ClippedCell = 40;
+inline constexpr int DeepestControl = 40;  // a tree may be endless
 
 // Without its flags.
 AXWindow WindowOf(int id, const AXInfo& info);

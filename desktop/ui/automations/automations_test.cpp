@@ -121,10 +121,11 @@ TEST_F(automations, LeaveTheChatToAPersonWhoWroteInTheSameMoment) {
     const UnattendedRunner runner{rooms.Services, rooms.Runs, rooms.Stops, [] { return std::nullopt; }};
     const ScheduledTask task{
         .ChatID = "chat", .Model = "big", .Prompt = "Sum", .Workspace = Folder, .Context = "continue"};
+    const RunCause late{.Kind = "schedule", .At = base::Time::Now() + -std::chrono::hours(10)};
     const auto run = [&](std::chrono::milliseconds limit) {
         base::Context ctx, limited(ctx, limit);
         RunReport report;
-        return runner.Run(limited, task, {}, report).has_value();
+        return runner.Run(limited, task, late, report).has_value();
     };
     base::Context person;
     auto theirs = rooms.Stops.Register("chat", person);
@@ -132,6 +133,7 @@ TEST_F(automations, LeaveTheChatToAPersonWhoWroteInTheSameMoment) {
     EXPECT_THAT(Engine.Server.Requests("/api/chat"), testing::IsEmpty());
     theirs.Release();
     EXPECT_TRUE(run(test::Limit));
+    EXPECT_THAT(json::Write(Engine.WaitForChat(1).Messages), HasSubstr("This run was due on"));
 }
 
 TEST_F(automations, EndWhereTheSettingsCannotBeRead) {

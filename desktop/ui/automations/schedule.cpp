@@ -18,6 +18,8 @@ constexpr std::string_view dayNames[] = {"Sunday",   "Monday", "Tuesday", "Wedne
                                          "Thursday", "Friday", "Saturday"};
 constexpr weekdays everyDay = 0b1111111, mondayToFriday = 0b0111110;
 
+constexpr minutes inTime{10};  // while another run was going, say
+
 struct timeOfDay {
     int Hour, Minute;
 };
@@ -261,6 +263,29 @@ base::Time PlannedAnew(std::string_view schedule, base::Time planned, base::Time
 std::optional<nanoseconds> IdleTime(std::string_view schedule) {
     const auto rule = readRule(schedule);
     return rule && schedule.starts_with("@idle ") ? rule->After : std::nullopt;
+}
+
+std::string LatenessNote(std::string_view schedule, base::Time due, base::Time now) {
+    constexpr auto format = "%A, %-d %B, %H:%M";
+    if (now - due < inTime) return "";
+    auto last = due;  // of the times that this run stands for
+    while (!IdleTime(schedule)) {
+        const auto next = ParseSchedule(schedule, last);
+        if (!next || !next->Recurring || next->At > now) break;
+        last = next->At;
+    }
+    const auto passed =
+        last == due
+            ? ""
+            : fmt::format(
+                  " It also stands for the times after that, which were passed over, the last one on {}.",
+                  last.Local().Format(format));
+    return fmt::format(
+        "\n\nThis run was due on {}, and begins only now, on {}.{} Where the instructions look back (\"what I "
+        "did "
+        "today\"), they mean {}; where they look ahead (\"today's appointments\"), they mean now.",
+        due.Local().Format(format), now.Local().Format(format), passed,
+        last == due ? "the day on which it was due" : "each day on which it was due");
 }
 
 std::string ScheduleSummary(std::string_view schedule) {

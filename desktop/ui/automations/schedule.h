@@ -31,6 +31,10 @@ base::Result<NextRun> ParseSchedule(std::string_view schedule, base::Time now);
 base::Time PlannedAnew(std::string_view schedule, base::Time planned, base::Time lastRun, base::Time now);
 std::optional<std::chrono::nanoseconds> IdleTime(std::string_view schedule);  // of "@idle 2h"
 
+// For the model, of a run that was due then and begins only now: "what I did today" would else be taken for the
+// day on which the computer is opened again. Empty for one in time.
+std::string LatenessNote(std::string_view schedule, base::Time due, base::Time now);
+
 std::string ScheduleSummary(std::string_view schedule);        // in words; the text itself when it is none
 std::string JoinWords(const std::vector<std::string>& words);  // "a, b and c"
 

@@ -63,6 +63,37 @@ TEST(Schedule, LosesAndRepeatsNoRunOnAJourney) {
             << c.Planned;
 }
 
+TEST(Schedule, TellsALateRunWhichDaysItStandsFor) {
+    const test::Variable here("TZ", "Europe/Berlin");
+    ::tzset();
+    const struct {
+        std::string_view Schedule, Due, Now;
+        std::vector<std::string> Want;  // none: it is told nothing
+    } cases[] = {
+        {"@daily 22:00", "2026-12-21T22:00:00+01:00", "2026-12-21T22:05:00+01:00", {}},
+        {"@daily 22:00",
+         "2026-12-21T22:00:00+01:00",
+         "2026-12-22T08:00:00+01:00",
+         {"due on Monday, 21 December, 22:00, and begins only now, on Tuesday, 22 December, 08:00. Where",
+          "mean the day on which"}},
+        {"@daily 22:00",
+         "2026-12-21T22:00:00+01:00",
+         "2026-12-24T08:00:00+01:00",
+         {"due on Monday, 21 December", "the last one on Wednesday, 23 December, 22:00. Where",
+          "mean each day"}},
+        {"@at 2026-12-21T22:00:00+01:00",
+         "2026-12-21T22:00:00+01:00",
+         "2026-12-24T08:00:00+01:00",
+         {"mean the day on which"}},
+        {"@idle 2h", "2026-12-21T22:00:00+01:00", "2026-12-24T08:00:00+01:00", {"mean the day on which"}},
+    };
+    for (const auto& c : cases) {
+        const auto note = LatenessNote(c.Schedule, *base::Time::Parse(c.Due), *base::Time::Parse(c.Now));
+        EXPECT_EQ(note.empty(), c.Want.empty()) << note;
+        for (const auto& part : c.Want) EXPECT_THAT(note, testing::HasSubstr(part)) << c.Schedule;
+    }
+}
+
 TEST(Schedule, ComesOfATriggerAndATime) {
     const struct {
         std::string_view Trigger, Time, Want;

@@ -119,24 +119,14 @@ std::vector<sdk::Message> recordTurn(store::Store& store, AgentRun& run, const S
     return before;
 }
 
-// "What I did today" would else be taken for the day on which the computer is opened again.
-std::string latenessOf(const RunCause& cause) {
-    const auto now = base::Time::Now();
-    if (cause.Kind != trigger::Schedule || cause.Manual || now - cause.At < std::chrono::minutes(10)) return "";
-    constexpr auto format = "%A, %d %B, %H:%M";
-    return fmt::format(
-        "\n\nThis run was due on {}, and begins only now, on {}: the computer was off or asleep. Where the "
-        "instructions look back (\"what I did today\"), they mean all since the day on which it was due; where "
-        "they look ahead (\"today's appointments\"), they mean now.",
-        cause.At.Local().Format(format), now.Local().Format(format));
-}
-
 assistant::PromptOptions promptFor(const ScheduledTask& task, const RunCause& cause, const AccessGaps& gaps) {
+    const bool wasDue = cause.Kind == trigger::Schedule && !cause.Manual;
+    const auto lateness = wasDue ? LatenessNote(task.Schedule, cause.At, base::Time::Now()) : "";
     const auto ongoing =
         task.Context == run_context::Continue ? fmt::format("\n\n{}", texts::ongoing_task) : "";
-    return {.Closing = std::string(texts::scheduled_run),
-            .Context = latenessOf(cause) + ongoing + GivenGuide(task.Connectors, task.Skills, gaps) +
-                       MissingGuide(gaps)};
+    return {
+        .Closing = std::string(texts::scheduled_run),
+        .Context = lateness + ongoing + GivenGuide(task.Connectors, task.Skills, gaps) + MissingGuide(gaps)};
 }
 
 std::string finalReply(const std::vector<sdk::Message>& messages) {

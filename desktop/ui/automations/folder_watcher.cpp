@@ -116,22 +116,21 @@ void FolderWatcher::Poll(base::Time now) {
 
 base::Result<ScheduleState> FolderWatcher::RunNow(const std::string& id) {
     const auto task = scheduler.State(id);
-    const bool isIdle = task && task->Trigger() == trigger::Folder && !task->Running && !task->Queued;
+    const bool isIdle =
+        task && task->Trigger() == trigger::Folder && !task->Paused && !task->Running && !task->Queued;
     const auto found = isIdle ? scanFolder(task->WatchedFolder()) : std::nullopt;
-    FolderNews waiting;
-    if (found) {
+    if (!found) return scheduler.RunNow(id);
+
+    observe(*task, found, {}, base::Time::Now());
+    auto waiting = [&] {
         std::lock_guard lock(mu);
-        const auto memory = memories.find(id);
-        if (memory != memories.end() && memory->second.Path == task->WatchedFolder()) {
-            memory->second.Compare(*found, base::Time::Now());
-            waiting = memory->second.News;
-        }
-    }
+        return memories[id].News;
+    }();
     if (waiting.empty()) return scheduler.RunNow(id);
     if (std::ssize(waiting) > mostTold) waiting.erase(std::next(waiting.begin(), mostTold), waiting.end());
     auto cause = folderCause(task->WatchedFolder(), waiting);
     cause.RunID = NewShortID("r");
-    auto begun = TRY(scheduler.RunNow(id, cause));
+    const auto begun = TRY(scheduler.RunNow(id, cause));
     std::lock_guard lock(mu);
     state[id].OfferedTo = cause.RunID;
     state[id].Offered = std::move(waiting);

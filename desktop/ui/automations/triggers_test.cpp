@@ -113,10 +113,13 @@ struct folder : SchedulerTest {
     // The names that the next run is told, which has to begin at the last of these polls.
     std::string ToldAfter(int polls) {
         EXPECT_FALSE(RunsAfter(polls - 1));
-        if (!RunsAfter(1)) return "no run";
+        return RunsAfter(1) ? Told() : "no run";
+    }
+    // To the run that begins now.
+    std::string Told() {
         const auto data = NextBegun().Cause.Data;
         const auto from = data.find("```text\n") + 8;
-        return data.substr(from, data.rfind("\n```") - from);
+        return data.empty() ? "" : data.substr(from, data.rfind("\n```") - from);
     }
 
     const std::string Path = Home.File("inbox"), ID = Add("@folder", {.Context = "fresh", .Watch = Path});
@@ -277,6 +280,28 @@ TEST_F(folder, TellsNoRunOfWhatAnUndoHasPutBackButOfWhatThePersonHas) {
     fileAway();
     EXPECT_EQ(ToldAfter(9), "scan");
     Finish(ID);
+}
+
+TEST_F(folder, TellsWhatWaitsToARunByHandAndToNoOther) {
+    Write("receipt");
+    ASSERT_TRUE(Watcher->RunNow(ID));
+    EXPECT_EQ(Told(), "receipt");
+    FinishAfter({.Risk = assistant::Risk::Write, .Paths = {"table"}}, {"table"});
+    ASSERT_TRUE(Watcher->RunNow(ID));  // before anyone has looked what that one did
+    EXPECT_EQ(Told(), "");
+    Finish(ID);
+    EXPECT_FALSE(RunsAfter(20));
+
+    Write("torn");
+    EXPECT_EQ(ToldAfter(2), "torn");
+    Finish(ID, "");
+    RunsAfter(1);
+    EXPECT_THAT(Watcher->Status(ID).Note, HasSubstr("Files wait"));
+    ASSERT_TRUE(Watcher->RunNow(ID));
+    EXPECT_EQ(Told(), "torn");
+    EXPECT_EQ(Watcher->Status(ID).Note, "");
+    Finish(ID);
+    EXPECT_FALSE(RunsAfter(20));
 }
 
 TEST_F(folder, TellsTheNextRunWhatIsTooMuchForOne) {

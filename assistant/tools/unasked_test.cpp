@@ -227,6 +227,30 @@ TEST_F(Unasked, WhatIsOnlyHiddenTakesTheRuleForJustThatLine) {
     }
 }
 
+TEST_F(Unasked, GitIsAskedAboutOnlyWhereItWritesOrStartsAProgram) {
+    Outside(R"sh(git init -q && git config user.name a && git config user.email a && echo one >a && git add a &&
+               git commit -qm first && echo two >>a && git stash -q && echo three >>a)sh");
+    Options.ShellClassifier = nullptr;
+    Person->Answer = [](auto&) {
+        return assistant::Approval{.Reason = "Nobody is there.", .Unanswered = true};
+    };
+    const std::pair<std::string, bool> cases[] = {
+        {"git grep -n one", false},    {"git ls-tree -r HEAD", false},    {"git merge-base HEAD HEAD", false},
+        {"git reflog -3", false},      {"git stash show -p", false},      {"git rev-list --count HEAD", false},
+        {"git for-each-ref", false},   {"git grep -O one", true},         {"git grep --textconv one", true},
+        {"git diff --ext-diff", true}, {"git reflog expire --all", true}, {"git stash drop", true},
+    };
+    for (const auto mode : {Mode::Default, Mode::AcceptEdits})
+        for (const auto& [command, asks] : cases) {
+            Use(mode);
+            const auto told = Run(command);
+            EXPECT_EQ(!Asked().empty(), asks) << command << Asked();
+            if (!asks) {
+                EXPECT_THAT(told, StartsWith(Outside(command)));
+            }
+        }
+}
+
 TEST_F(Unasked, TenErrandsAnswerAsInATerminal) {
     Outside(R"sh(git init -q && echo '{"a": [1, 2]}' >data.json && printf 'b,2\na,1\n' >data.csv &&
                git add . && git -c user.name=a -c user.email=a@a commit -qm first && echo c,3 >>data.csv &&

@@ -53,7 +53,8 @@ constexpr options gitHistory{
     "0123456789EFPRWabcgimpqrstuwz", "BCGLMSUn",
     "--abbrev --abbrev-commit --after= --all --all-match --ancestry-path --author= --before= --boundary "
     "--branches --cached --check --cherry --cherry-pick --color --color-moved --color-words --committer= "
-    "--compact-summary --date= --date-order --decorate --diff-algorithm= --diff-filter= --dirstat --exit-code "
+    "--compact-summary --count --date= --date-order --decorate --diff-algorithm= --diff-filter= --dirstat "
+    "--exit-code "
     "--find-copies --find-renames --first-parent --follow --format --full-history --full-index "
     "--function-context --graph --grep= --histogram --ignore-all-space --ignore-blank-lines "
     "--ignore-space-at-eol --ignore-space-change --invert-grep --left-right --max-count= --merge-base --merges "
@@ -134,11 +135,22 @@ constexpr form forms[] = {
     {"git show", gitHistory},
     {"git stash list", gitHistory},
     {"git stash show", gitHistory},
-    {"git rev-list",
-     {"", "n", "--all --author= --count --first-parent --max-count= --merges --no-merges --since= --until="}},
-    {"git merge-base", {.Named = "--all --is-ancestor --octopus"}},
-    {"git ls-tree", {"dlrtz", "", "--full-name --full-tree --long --name-only"}},
+    {"git rev-list", gitHistory},
+    {"git diff-tree", gitHistory},
+    {"git cherry", {"v", "", "--abbrev --verbose"}},
+    {"git reflog show", gitHistory},
+    {"git reflog", gitHistory, any, R"(.*[^a-z].*)"},  // "HEAD", and no word that may be a command: "expire"
+    {"git for-each-ref",
+     {.Named = "--contains= --count= --format= --merged= --no-contains= --no-merged= --points-at= --sort="}},
+    {"git show-ref", {"dhqs", "", "--abbrev --dereference --hash --head --heads --quiet --tags --verify"}},
+    {"git name-rev", {.Named = "--all --always --name-only --no-undefined --refs= --tags"}},
+    {"git merge-base", {.Named = "--all --fork-point --independent --is-ancestor --octopus"}},
+    {"git ls-tree",
+     {"dlrtz", "",
+      "--abbrev --format= --full-name --full-tree --long --name-only --name-status --object-only"}},
     {"git cat-file", {"epst"}},
+    {"git check-ignore", {"nqv", "", "--no-index --non-matching --quiet --verbose"}},
+    {"git count-objects", {"Hv", "", "--human-readable --verbose"}, 0},
     {"git worktree list", {"v", "", "--porcelain --verbose"}, 0},
     // Not -O, which starts a program, and not -f, which reads another file.
     {"git grep",

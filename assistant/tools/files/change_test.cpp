@@ -157,6 +157,15 @@ TEST_F(Changing, AFileKeepsItsLetters) {
         Work.Call(*Edit, {{"path", "f"}, {"old_text", "J"}, {"new_text", std::string(added) + "\nJ"}});
         EXPECT_THAT(Work.Read("f"), EndsWith(namesItsOwn ? "\nJürgen" : "\nJ\xFCrgen")) << added;
     }
+    // Python and readers of JSON refuse other letters than their own.
+    for (const auto& [path, content, kept] : {std::tuple("a.py", "print('ü')", false),
+                                              {"a.json", "[\"ü\"]", false},
+                                              {"a.csv", "ü", true},
+                                              {"b.py", "#!/bin/python\n# coding: cp1252\nprint('ü')", true}}) {
+        Work.Write(path, "J\xFCrgen");
+        Work.Call(*Write, {{"path", path}, {"content", content}});
+        EXPECT_EQ(Work.Read(path).contains("\xFC"), kept) << path;
+    }
     Work.Write("f", "\x89tool\0\xFC"sv);
     EXPECT_THAT(Work.Call(*Write, write), StartsWith("Wrote"));
     EXPECT_EQ(Work.Read("f"), "Jörg");

@@ -20,6 +20,12 @@ bool saysUtf8(std::string_view text) {
 
 }  // namespace
 
+bool IsAlwaysUtf8(std::string_view path, std::string_view text) {
+    static const RE2 format(R"((?i).*\.(go|json|jsonl|pyi?|rs|toml|tsx?|ya?ml))");
+    static const RE2 ownLetters(R"(^(.*\n)?\s*#.*coding[:=]\s*["']?[\w.-]+)");
+    return RE2::FullMatch(path, format) && !RE2::PartialMatch(text, ownLetters);
+}
+
 std::string NoteOn(text::Encoding encoding) {
     // Many programs stumble over it, and nobody sees it.
     if (encoding == text::Encoding::MarkedUtf8)

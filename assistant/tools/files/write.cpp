@@ -72,7 +72,8 @@ public:
         const auto lock = LockForChange(at.WorkingDir, path);
         const auto bytes = ReadWorkingFile(at.WorkingDir, path, maxReplacedBytes).value_or("");
         const auto encoding = text::EncodingOf(bytes);
-        const auto stored = TRY(InLettersOf(path, encoding, "", *content));
+        const bool goesOver = encoding == text::Encoding::Windows1252 && IsAlwaysUtf8(path, *content);
+        const auto stored = goesOver ? *content : TRY(InLettersOf(path, encoding, "", *content));
         TRY(WriteFileAtomic(at.WorkingDir, path, stored, then));
         const auto previous = bytes.size() > maxDiffedBytes ? "" : text::Decode(bytes, encoding);
 

@@ -70,7 +70,7 @@ set(wire_file ${CMAKE_SOURCE_DIR}/app/src/api/wire.ts)
 add_executable(write_wire desktop/wire/write_main.cpp)
 target_link_libraries(write_wire PRIVATE desktop_wire)
 target_compile_options(desktop_wire PRIVATE -O0)
-add_custom_target(wire write_wire ${wire_file})
+add_custom_target(wire COMMAND write_wire ${wire_file} VERBATIM)
 target_compile_definitions(desktop_wire_tests PRIVATE WIRE_FILE="${wire_file}")
 
 # benchmarks/NAME.cpp: the program bench_NAME, built only when ./bench asks for it.

@@ -50,7 +50,7 @@ bool isMail(std::string_view start) {
 // Most attachments are in base64 too, and hold no words.
 bool holdsEncodedText(std::string_view mail) {
     static const RE2 encoded(
-        R"((?i)\ncontent-transfer-encoding: *quoted-printable|)"
+        R"((?i)\ncontent-transfer-encoding: *quoted-printable|=\?[\w-]+\?[bq]\?|)"
         R"(\ncontent-type: *text/.*\n([^\r\n]+\r?\n)*content-transfer-encoding: *base64|)"
         R"(\ncontent-transfer-encoding: *base64\r?\n([^\r\n]+\r?\n)*content-type: *text/)");
     return RE2::PartialMatch(mail, encoded);
@@ -161,16 +161,20 @@ public:
         const std::span room(buffer);
         const auto start = readStart(file.Number(), info->Size, isLarge ? room.first(TellingBytes) : room);
         const bool isText = IsText(start.substr(0, TellingBytes));
-        if (isText && isLarge && !isNamed)
+        const bool isSearched = isText && (!isLarge || isNamed), holdsMails = isSearched && isMail(start);
+        bool isEncoded = holdsMails && holdsEncodedText(start);
+        if (isText && !isSearched)
             passed.Add("over 2 MB: name it as the path", entry.Shown);
         else if (isText && isLarge)
-            TRY(findInAll(ctx, file.Number(), entry.Shown));
+            TRY(findInAll(ctx, file.Number(), entry.Shown, [&](std::string_view part) {
+                isEncoded = isEncoded || (holdsMails && holdsEncodedText(part));
+            }));
         else if (isText)
             findLines(start, entry.Shown);
         else if (!isLarge)
             findAnywhere(start, entry.Shown);
         if (matches > earlier) files++;
-        if (isText && isMail(start) && holdsEncodedText(start))
+        if (isEncoded)
             passed.Add("only as its mails are stored, encoded: decode them by a command", entry.Shown);
         if (matches == earlier && !isText) {
             const auto searcher = SearcherOf(entry.Shown);
@@ -219,7 +223,7 @@ private:
         });
     }
     // A saved output may have any size.
-    base::Result<> findInAll(base::Context& ctx, int file, const std::string& path) {
+    base::Result<> findInAll(base::Context& ctx, int file, const std::string& path, const auto& look) {
         text::Decoder letters;
         std::string part;
         std::size_t before = 0;
@@ -232,6 +236,7 @@ private:
             part += text;
             const auto whole = std::string_view(part).substr(0, takesAll ? part.npos : ended);
             findLines(whole, path, before);
+            look(whole);
             before += static_cast<std::size_t>(std::ranges::count(whole, '\n'));
             if (piece.empty()) break;
             part.erase(0, whole.size());

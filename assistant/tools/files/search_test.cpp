@@ -169,6 +169,10 @@ TEST_F(Looking, SearchTellsOfMailsWhoseWordsAreEncoded) {
     EXPECT_EQ(Search(R"({"pattern":"heating"})"),
               "bill:3: heating\n\n1 match(es) in 1 file(s).\nNot searched: html, turned (only as its mails are "
               "stored, encoded: decode them by a command).");
+    Work.Write("inbox.mbox", "From a\nSubject: a\n\n" + std::string(3u << 20, '\n') +
+                                 "From b\nSubject: =?utf-8?Q?Geb=C3=BChr?=\n\nb\n");
+    EXPECT_THAT(Search(R"({"pattern":"Gebühr","path":"inbox.mbox"})"),
+                testing::HasSubstr("Not searched: inbox.mbox (only"));
 }
 
 TEST_F(Looking, SearchFindsTheLettersOfOtherEncodings) {

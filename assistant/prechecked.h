@@ -9,6 +9,8 @@ class Prechecked {
 public:
     virtual ~Prechecked() = default;
     virtual base::Result<> Precheck(const ToolContext& at, const Arguments& arguments) const = 0;
+    // The same by what lies in the folder now. Not asked while an earlier call may still change that.
+    virtual base::Result<> Foresee(const ToolContext&, const Arguments&) const { return {}; }
 };
 
 }  // namespace assistant

@@ -85,6 +85,7 @@ public:
 private:
     void plan(const std::vector<sdk::ToolCall>& calls);
     void judge(plannedToolCall& call);
+    bool folderMayChangeBefore(const plannedToolCall& call) const;
     std::vector<ApprovalToolCall> changesBeforeCommands() const;
     base::Result<Approval> askPerson();
     base::Result<ToolBatchResult> skipAll();
@@ -154,12 +155,22 @@ void batch::judge(plannedToolCall& call) try {
     }
     const auto* checked = dynamic_cast<const Prechecked*>(call.Tool);
     if (!checked || call.Verdict.Outcome != Behavior::Ask) return;
-    if (const auto possible = checked->Precheck(judgedAt, call.Args); !possible) {
+    auto possible = checked->Precheck(judgedAt, call.Args);
+    if (possible && !folderMayChangeBefore(call)) possible = checked->Foresee(judgedAt, call.Args);
+    if (!possible) {
         call.Verdict.Outcome = Behavior::Allow;
         call.Outcome = possible.error();
     }
 } catch (...) {
     call.Outcome = call.Panic();
+}
+
+bool batch::folderMayChangeBefore(const plannedToolCall& call) const {
+    return std::ranges::any_of(planned, [&](const plannedToolCall& each) {
+        const bool onlyReads =
+            dynamic_cast<const Classifier*>(each.Tool) && each.Verdict.Call.Risk == Risk::ReadOnly;
+        return &each != &call && !each.Outcome && !onlyReads;
+    });
 }
 
 // Those that need no approval, and run before a command that does: once build.sh is another file, `sh build.sh`

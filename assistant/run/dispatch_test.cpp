@@ -76,6 +76,24 @@ TEST_F(Dispatch, NobodyIsAskedAboutACallThatCanOnlyFail) {
     EXPECT_THAT(Person->Asked, IsEmpty());
 }
 
+TEST_F(Dispatch, WhatAnEarlierCallMayMakePossibleIsAskedAbout) {
+    struct editing : ScriptedTool, Prechecked {
+        base::Result<> Precheck(const ToolContext&, const Arguments&) const override { return {}; }
+        base::Result<> Foresee(const ToolContext&, const Arguments&) const override {
+            return base::Error("there is no such file");
+        }
+    };
+    UsePolicy();
+    const auto tool = std::make_shared<editing>();
+    tool->Called = "edit";
+    tool->Risk = Risk::Write;
+    Tools->Register(tool);
+    EXPECT_THAT(results({saying("read", "a"), Call("edit")}), ElementsAre("a", "Error: there is no such file"));
+    EXPECT_THAT(Person->Asked, IsEmpty());
+    results({saying("write", "a"), Call("edit")});
+    EXPECT_THAT(Person->Asked.at(0).Calls, SizeIs(2));
+}
+
 TEST_F(Dispatch, WhatIsToldOfACallHoldsNoSecret) {
     struct signIn : ScriptedTool, HoldsSecrets {
         Arguments WithoutSecrets(const Arguments&) const override { return {{"say", "***"}}; }

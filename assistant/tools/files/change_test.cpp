@@ -260,6 +260,34 @@ TEST_F(Changing, WhatCannotWorkIsRefusedBeforeThePersonIsAsked) {
         Work.At, test::Args(R"({"path":"a/b","content":""})")));
 }
 
+TEST_F(Changing, NobodyIsAskedAboutAFileThatIsNotThere) {
+    for (const auto* name : {"f", "g", "folder/inner"}) Work.Write(name, "a");
+    const struct {
+        std::shared_ptr<assistant::Tool> Tool;
+        std::string_view Arguments;
+        bool IsPossible;
+    } calls[] = {
+        {Edit, R"({"path":"f","old_text":"b","new_text":"c"})", true},
+        {Edit, R"({"path":"none","old_text":"b","new_text":"c"})", false},
+        {Delete, R"({"path":"f"})", true},
+        {Delete, R"({"path":"none"})", false},
+        {Delete, R"({"path":"folder"})", false},
+        {Move, R"({"from":"f","to":"new/f"})", true},
+        {Move, R"({"from":"none","to":"h"})", false},
+        {Move, R"({"from":"f","to":"g"})", false},
+        {Move, R"({"from":"f","to":"folder","overwrite":true})", false},
+        {Copy, R"({"from":"f","to":"g","overwrite":true})", true},
+        {Copy, R"({"from":"f","to":"folder","overwrite":true})", false},
+        {Copy, R"({"from":"folder","to":"h"})", false},
+    };
+    for (const auto& c : calls)
+        EXPECT_EQ(
+            dynamic_cast<assistant::Prechecked&>(*c.Tool).Foresee(Work.At, test::Args(c.Arguments)).has_value(),
+            c.IsPossible)
+            << c.Tool->Name() << c.Arguments;
+    EXPECT_EQ(files::List(Work.Path())->size(), 3u);
+}
+
 TEST_F(Changing, WriteWarnsBeforeItReplaces) {
     constexpr auto call = R"({"path":"sub/f","content":"a\nb"})";
     EXPECT_EQ(Work.Classify(*Write, call).Summary, "create sub/f");

@@ -28,24 +28,33 @@ public:
         };
     }
 
+    base::Result<> Foresee(const ToolContext& at, const Arguments& arguments) const override {
+        return checkRemovable(at, ExistingPath(at.WorkingDir, OptionalString(arguments, "path")));
+    }
+
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
                                      const Arguments& arguments) override {
         const auto typed = TRY(RequiredString(arguments, "path"));
         const auto path = ExistingPath(at.WorkingDir, typed);
         TRY(ctx.Check());
-        const auto relative = TRY(CleanWorkspacePath(at.WorkingDir, path));
-        const auto root = TRY(OpenWorkingRoot(at.WorkingDir));
-        const auto entries = TRY(root.LStat(relative)).IsFolder ? TRY(root.List(relative)).size() : 0;
-        if (entries > 0)
-            return base::Error(fmt::format(
-                "{} is not empty; delete its {} entries first (this tool never deletes recursively)", path,
-                entries));
+        TRY(checkRemovable(at, path));
         if (WasWrittenAsAnother(ctx, at.WorkingDir, path, typed))
             return base::Error(fmt::format(
                 "{} was not deleted: it holds what you have just written. To give it another name, use move",
                 path));
-        TRY(root.Remove(relative));
+        TRY(TRY(OpenWorkingRoot(at.WorkingDir)).Remove(TRY(CleanWorkspacePath(at.WorkingDir, path))));
         return ToolResult{.Content = fmt::format("Deleted {}.", path)};
+    }
+
+private:
+    static base::Result<> checkRemovable(const ToolContext& at, const std::string& path) {
+        const auto relative = TRY(CleanWorkspacePath(at.WorkingDir, path));
+        const auto root = TRY(OpenWorkingRoot(at.WorkingDir));
+        const auto entries = TRY(root.LStat(relative)).IsFolder ? TRY(root.List(relative)).size() : 0;
+        if (entries == 0) return {};
+        return base::Error(
+            fmt::format("{} is not empty; delete its {} entries first (this tool never deletes recursively)",
+                        path, entries));
     }
 };
 

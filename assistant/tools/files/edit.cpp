@@ -157,17 +157,20 @@ public:
                 .Sources = {path}};  // its answer shows the lines around
     }
 
+    // Not whether it holds the old text: the answer may quote the file, which the person has yet to allow.
+    base::Result<> Foresee(const ToolContext& at, const Arguments& arguments) const override {
+        TRY(open(at, ExistingPath(at.WorkingDir, OptionalString(arguments, "path"))));
+        return {};
+    }
+
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
                                      const Arguments& arguments) override {
         const auto path = ExistingPath(at.WorkingDir, OptionalString(arguments, "path"));
         if (path.empty()) return base::Error("path parameter is required");
         auto request = TRY(ParseEditArgs(arguments));
-        TRY(RejectFinalSymlink(at.WorkingDir, path));
         const auto lock = LockForChange(at.WorkingDir, path);
         const FileThen then(at.WorkingDir, path);
-        const auto opened = TRY(OpenRegularFile(at.WorkingDir, path, Reach::Workspace));
-        if (opened.Info.Size > maxEditBytes)
-            return base::Error(fmt::format("{} is too large to edit ({} bytes)", path, opened.Info.Size));
+        const auto opened = TRY(open(at, path));
         TRY(ctx.Check());
         const auto bytes = TRY(ReadAllWithinLimit(opened.File.Number(), maxEditBytes));
         const auto encoding = text::EncodingOf(bytes);
@@ -190,6 +193,15 @@ public:
                                                  plural(edits), matches.size(), plural(matches.size()),
                                                  UnifiedDiff(path, content, edited)) +
                                      NoteIfOpenElsewhere(at.WorkingDir, path)};
+    }
+
+private:
+    static base::Result<RegularFile> open(const ToolContext& at, const std::string& path) {
+        TRY(RejectFinalSymlink(at.WorkingDir, path));
+        auto opened = TRY(OpenRegularFile(at.WorkingDir, path, Reach::Workspace));
+        if (opened.Info.Size > maxEditBytes)
+            return base::Error(fmt::format("{} is too large to edit ({} bytes)", path, opened.Info.Size));
+        return opened;
     }
 };
 

@@ -41,11 +41,9 @@ Classification classifyTransfer(std::string_view verb, const ToolContext& at, co
     };
 }
 
-base::Result<transfer> prepareTransfer(base::Context& ctx, const std::string& workingDir,
-                                       const Arguments& arguments, Reach reach) {
+base::Result<transfer> prepareTransfer(const std::string& workingDir, const Arguments& arguments, Reach reach) {
     const auto typedFrom = TRY(RequiredString(arguments, "from"));
     const auto typedTo = TRY(RequiredString(arguments, "to"));
-    TRY(ctx.Check());
     auto from = ExistingPath(workingDir, typedFrom);
     const bool isOutside =
         reach == Reach::Anywhere && from.starts_with('/') && !CleanWorkspacePath(workingDir, from);
@@ -82,24 +80,47 @@ base::Result<RegularFile> openSource(const std::string& workingDir, const transf
     return RegularFile{TRY(job.Handle.OpenFile(job.From)), source};
 }
 
-base::Result<std::uint64_t> copyFile(base::Context& ctx, const std::string& workingDir, const transfer& job) {
-    const auto source = TRY(openSource(workingDir, job));
-    const auto old = job.Handle.Stat(job.To);
+base::Result<transfer> prepareMove(const std::string& workingDir, const Arguments& arguments) {
+    auto job = TRY(prepareTransfer(workingDir, arguments, Reach::Workspace));
+    if (!OnlyRespells(workingDir, job.From, job.To)) TRY(rejectOneFile(workingDir, job));
+    if (job.To.starts_with(job.From + "/"))
+        return base::Error(fmt::format("{} can't be moved into itself", job.From));
+    const auto old = job.Handle.LStat(job.To);
+    if (old && old->IsFolder && !TRY(job.Handle.LStat(job.From)).IsFolder)
+        TRY(RejectNonRegularFile(job.To, *old));
+    return job;
+}
+
+struct copying : transfer {
+    RegularFile Source;
+    std::optional<files::Info> Old;  // what it replaces
+};
+
+base::Result<copying> prepareCopy(const std::string& workingDir, const Arguments& arguments) {
+    auto job = TRY(prepareTransfer(workingDir, arguments, Reach::Anywhere));
+    if (!job.FromOutside) TRY(rejectOneFile(workingDir, job));
+    auto source = TRY(openSource(workingDir, job));
+    std::optional<files::Info> old;
+    if (const auto found = job.Handle.Stat(job.To)) old = *found;
     if (old) TRY(RejectNonRegularFile(job.To, *old));
+    return copying{std::move(job), std::move(source), old};
+}
+
+base::Result<std::uint64_t> copyFile(base::Context& ctx, const std::string& workingDir, const copying& job) {
     const FileThen then(workingDir, job.To);
 
     TRY(makeRoom(job));
     std::uint64_t copied = 0;
     auto fill = [&](int copy) -> base::Result<> {
-        for (Pieces pieces(source.File.Number());;) {
+        for (Pieces pieces(job.Source.File.Number());;) {
             const auto piece = TRY(pieces.Next(ctx));
             if (piece.empty()) return {};
             TRY(files::WriteAll(copy, job.To, piece));
             copied += piece.size();
         }
     };
-    TRY(job.Handle.Replace(job.To, old ? old->Mode : source.Info.Mode,
-                           old ? Root::Umask::Ignore : Root::Umask::Apply, fill,
+    TRY(job.Handle.Replace(job.To, job.Old ? job.Old->Mode : job.Source.Info.Mode,
+                           job.Old ? Root::Umask::Ignore : Root::Umask::Apply, fill,
                            [&] { return then.CheckUnchanged(); }));
     return copied;
 }
@@ -116,12 +137,15 @@ public:
         return call;
     }
 
+    base::Result<> Foresee(const ToolContext& at, const Arguments& arguments) const override {
+        TRY(prepareMove(at.WorkingDir, arguments));
+        return {};
+    }
+
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
                                      const Arguments& arguments) override {
-        const auto job = TRY(prepareTransfer(ctx, at.WorkingDir, arguments, Reach::Workspace));
-        if (!OnlyRespells(at.WorkingDir, job.From, job.To)) TRY(rejectOneFile(at.WorkingDir, job));
-        if (job.To.starts_with(job.From + "/"))
-            return base::Error(fmt::format("{} can't be moved into itself", job.From));
+        TRY(ctx.Check());
+        const auto job = TRY(prepareMove(at.WorkingDir, arguments));
         TRY(makeRoom(job));
         TRY(job.Handle.Rename(job.From, job.To));
         return ToolResult{.Content = fmt::format("Moved {} to {}.", job.From, job.To)};
@@ -150,10 +174,15 @@ public:
         return {};
     }
 
+    base::Result<> Foresee(const ToolContext& at, const Arguments& arguments) const override {
+        TRY(prepareCopy(at.WorkingDir, arguments));
+        return {};
+    }
+
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
                                      const Arguments& arguments) override {
-        const auto job = TRY(prepareTransfer(ctx, at.WorkingDir, arguments, Reach::Anywhere));
-        if (!job.FromOutside) TRY(rejectOneFile(at.WorkingDir, job));
+        TRY(ctx.Check());
+        const auto job = TRY(prepareCopy(at.WorkingDir, arguments));
         const auto copied = TRY(copyFile(ctx, at.WorkingDir, job));
         return ToolResult{.Content = fmt::format("Copied {} to {} ({} bytes).", job.From, job.To, copied)};
     }

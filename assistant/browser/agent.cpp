@@ -110,7 +110,7 @@ base::Result<AgentView> Host::AgentTab(base::Context& ctx, const std::string& se
     {
         std::lock_guard lock(core->Mutex);
         for (auto& notice : std::exchange(core->ChatLocked(session)->Notices, {}))
-            notices.push_back(std::move(notice));
+            notices.push_back(std::move(notice.Text));
     }
     if (crashed) notices.push_back("The page had crashed and was reloaded.");
     for (auto& notice : promptNotices(tab->Info())) notices.push_back(std::move(notice));
@@ -188,7 +188,7 @@ SessionTabs Host::TabsFor(const std::string& session) const {
 void Host::DropNewTabNotices(const std::string& session) {
     std::lock_guard lock(core->Mutex);
     std::erase_if(core->ChatLocked(session)->Notices,
-                  [](const auto& each) { return each.starts_with(NewTabNotice); });
+                  [](const Notice& each) { return each.About == Notice::Kind::NewTab; });
 }
 
 std::vector<std::string> Host::AwaitDownloads(base::Context& ctx, const std::string& session) {
@@ -206,10 +206,9 @@ std::vector<std::string> Host::AwaitDownloads(base::Context& ctx, const std::str
         }
     } while (!begun.empty() && brief.Sleep(50ms));
     std::lock_guard lock(core->Mutex);
-    std::erase_if(core->ChatLocked(session)->Notices, [&](const auto& notice) {
-        const bool isAbout = notice.starts_with("A download");
-        if (isAbout) begun.push_back(notice);
-        return isAbout;
+    std::erase_if(core->ChatLocked(session)->Notices, [&](const Notice& notice) {
+        if (notice.About == Notice::Kind::Download) begun.push_back(notice.Text);
+        return notice.About == Notice::Kind::Download;
     });
     return begun;
 }

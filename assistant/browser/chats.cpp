@@ -22,7 +22,7 @@ std::shared_ptr<Chat> HostCore::ChatLocked(const std::string& name) {
     return chat;
 }
 
-void HostCore::Tell(const std::string& name, std::string notice) {
+void HostCore::Tell(const std::string& name, Notice notice) {
     std::lock_guard lock(Mutex);
     auto& notices = ChatLocked(name)->Notices;
     notices.push_back(std::move(notice));

@@ -12,6 +12,12 @@ namespace browser {
 
 enum class Status { Stopped, Starting, Ready, Restarting, Failed };
 
+// Something that happened beside the agent's actions, for its next tool call to tell.
+struct Notice {
+    enum class Kind { ClosedTab, NewTab, Download } About;
+    std::string Text;
+};
+
 struct Chat {
     base::Turn Opening;  // of its context: making, saving and disposing of it
     const std::shared_ptr<browser::Marks> Marks = std::make_shared<browser::Marks>();
@@ -24,7 +30,7 @@ struct Chat {
     int Creating = 0;                           // tabs that we are opening ourselves
     std::string Current, WorkingFolder;
     std::function<bool(const std::string& path)> IsPrivate;  // in the WorkingFolder; may be empty
-    std::vector<std::string> Notices;
+    std::vector<Notice> Notices;
     Clock::time_point Used = Clock::now(), Needed = Clock::now();
 };
 
@@ -58,7 +64,7 @@ struct HostCore {
     void SaveChats(base::Context& ctx, Clock::time_point usedSince);
     void ReleaseIdleChats();
     void Forget(const std::string& name);
-    void Tell(const std::string& chat, std::string notice);
+    void Tell(const std::string& chat, Notice notice);
 
     // targets.cpp, on the connection's thread
     void Take(const devtools::Event& event);
@@ -141,7 +147,5 @@ private:
 
     std::jthread keeper, announcer;
 };
-
-inline constexpr std::string_view NewTabNotice = "A new tab opened";
 
 }  // namespace browser

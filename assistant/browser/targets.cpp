@@ -109,8 +109,9 @@ void HostCore::followOpened(const TabPtr& tab) {
     if (follows) tab->Control().AgentActed();
     if (byPerson && from) from->Control().Log("opened a new tab");
     if (!byPerson)
-        Tell(owner, fmt::format("{} ({}); {}.", NewTabNotice, ShortID(tab->ID()),
-                                follows ? "your browser tools now act on it" : "browser_tabs lists it"));
+        Tell(owner, {Notice::Kind::NewTab,
+                     fmt::format("A new tab opened ({}); {}.", ShortID(tab->ID()),
+                                 follows ? "your browser tools now act on it" : "browser_tabs lists it")});
     Publish(owner, {{"type", "opened"}, {"tab", tab->ID()}, {"opener", opener}, {"background", !from}});
 }
 
@@ -129,8 +130,9 @@ void HostCore::detach(const std::string& session) {
         if (chat->Current == tab->ID()) {
             chat->Current = opener ? opener->ID() : "";
             if (opener)
-                chat->Notices.push_back(fmt::format("The tab {} closed; your browser tools act on {} again.",
-                                                    ShortID(tab->ID()), ShortID(opener->ID())));
+                chat->Notices.push_back({Notice::Kind::ClosedTab,
+                                         fmt::format("The tab {} closed; your browser tools act on {} again.",
+                                                     ShortID(tab->ID()), ShortID(opener->ID()))});
         }
     }
     lock.unlock();
@@ -173,7 +175,7 @@ void HostCore::takeDownload(const Event& event) {
         const auto owner = begun == all.end() ? ContextOwners.end() : ContextOwners.find(begun->Context);
         const auto chat = owner == ContextOwners.end() ? "" : owner->second;
         lock.unlock();
-        if (!chat.empty()) Tell(chat, std::move(notice));
+        if (!chat.empty()) Tell(chat, {Notice::Kind::Download, std::move(notice)});
     };
     if (Downloads.Progress(event.Params)) {
         InBackground([this, guid, tellOwner] {

@@ -143,8 +143,11 @@ TEST_F(TableBooking, StopsAtALabelThatIsAllNewAndIsResumed) {
 }
 
 TEST_F(TableBooking, IsKeptAtTheHandOverAndFinishedOnceThePersonHasPaid) {
+    Model->When("Total €20").AnswerWith("END: UNPAID\nPAID: no\nSAYS: Pay now");
+    Model->When("Amount paid").AnswerWith("END: CONFIRMED\nPAID: €20\nSAYS: Amount paid: €20");
     bookByHand(false);
-    EXPECT_THAT(Call("browser_finish_booking"), StartsWith("The tab is still on the payment page"));
+    EXPECT_THAT(Call("browser_finish_booking"),
+                StartsWith("The booking is not paid yet: the page says \"Pay now\".\nNext: "));
 
     const auto tab = Tab();
     std::jthread person([&] {
@@ -160,7 +163,8 @@ TEST_F(TableBooking, IsKeptAtTheHandOverAndFinishedOnceThePersonHasPaid) {
     Work.Write("e-ticket-TV7K42.pdf", "an older one");
     EXPECT_THAT(
         Call("browser_finish_booking"),
-        StartsWith("Booking confirmed — PNR TV7K42.\n2030-03-14.\nPassenger Mira Rao, amount paid €20.\n"
+        StartsWith("Booking confirmed — PNR TV7K42.\nThe page says \"Amount paid: €20\".\n2030-03-14.\n"
+                   "Passenger Mira Rao, amount paid €20.\n"
                    R"(Saved the e-ticket (the site's own download, "Download the e-ticket", 1 KB) to )" +
                    Work.File("e-ticket-TV7K42-2.pdf") + ".\nFrom the page:\n"));
     EXPECT_EQ(Work.Read("e-ticket-TV7K42-2.pdf"), "%PDF-1.4 a table\n");
@@ -715,15 +719,19 @@ TEST_F(Recipes, FollowTheirPathThroughSeveralTabs) {
 }
 
 TEST_F(Recipes, PrintAConfirmationThatOffersNoTicket) {
-    Open(
-        "<p id=p>One moment</p><script>setTimeout(() => p.textContent = 'Booked successfully', 1500)</script>");
-    EXPECT_EQ(Call("browser_finish_booking", R"({"save": false})"), "Booking confirmed.");
+    Model->When("One moment").AnswerWith("END: UNSAID\nPAID: no\nSAYS: none");
+    auto& booked = Model->When("Alles gebucht");
+    booked.AnswerWith("END: CONFIRMED\nPAID: no\nSAYS: Alles gebucht");
+    Open("<p id=p>One moment</p><script>setTimeout(() => p.textContent = 'Alles gebucht', 4000)</script>");
+    const std::string confirmed = "Booking confirmed.\nThe page says \"Alles gebucht\".";
+    EXPECT_EQ(Call("browser_finish_booking", R"({"save": false})"), confirmed);
     EXPECT_THAT(Call("browser_finish_booking", R"({"file": "../my trip"})"),
                 HasSubstr("the confirmation page printed to PDF"));
     EXPECT_THAT(Work.Read("my-trip.pdf"), StartsWith("%PDF"));
     Work.At.WorkingDir = "";
     EXPECT_EQ(Call("browser_finish_booking"),
-              "Booking confirmed.\nThe e-ticket could not be saved: this task has no folder to save it in");
+              confirmed + "\nThe e-ticket could not be saved: this task has no folder to save it in");
+    EXPECT_EQ(booked.Requests().size(), 1);  // what was answered is not asked again
 }
 
 }  // namespace

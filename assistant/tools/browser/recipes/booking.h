@@ -4,31 +4,35 @@
 #include <string_view>
 #include <vector>
 
+#include "assistant/ask_model.h"
+
 namespace tools {
 
 enum class BookingStatus {
-    Confirmed,
+    Confirmed,  // and nothing is to be paid now
     Failed,
-    Pending,
+    Pending,  // somebody has yet to accept it
     Unpaid,
-    Disputed,  // the page says that it is confirmed, but also that it isn't, or is still a payment page
-    Unknown,
+    // From here on nothing is known.
+    Unknown,   // the page doesn't say
+    Unjudged,  // the model gave no usable answer
 };
 
 // What the page does not say is empty.
 struct BookingDetails {
-    BookingStatus Status = BookingStatus::Unknown;
+    BookingStatus Status = BookingStatus::Unjudged;
     std::string Said;  // the page's own words about the outcome
-    std::string But;   // those against it, when it is disputed; empty: the address is
+    bool Paid = false;
+    std::string Amount;  // that was paid
     std::string PNR, Flight, Route, Date;
     std::vector<std::string> Times;  // two at most
-    std::string Passenger, Amount;
+    std::string Passenger;
 
     std::string Summary() const;
     std::string NextStep() const;  // empty when it is confirmed
 };
 
-BookingDetails ReadBooking(std::string_view page, const std::string& address);
+BookingDetails ReadBooking(base::Context& ctx, const assistant::AskModel& ask, std::string_view page);
 
 // A plain name that ends in ".pdf": of the `file` that was asked for, else of the booking.
 std::string TicketFileName(std::string_view file, const BookingDetails& booking);

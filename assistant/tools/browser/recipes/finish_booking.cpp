@@ -25,19 +25,26 @@ const re2::LazyRE2 ticketLink{
     R"((?i)e-?ticket|itinerary|boarding\s*pass|download.*(ticket|pdf|booking)|ticket.*pdf|\bpdf\b)"};
 
 struct reading {
-    std::string Text, Address;
+    std::string Text;
     BookingDetails Booking;
 };
 
-// A payment often leads through pages that only say "one moment".
-base::Result<reading> readOutcome(base::Context& ctx, browser::Page& page) {
+// A payment often leads through pages that only say "one moment". The model is asked when one has come to rest.
+base::Result<reading> readOutcome(base::Context& ctx, const assistant::AskModel& ask, browser::Page& page) {
+    using clock = base::Context::Clock;
     page.AwaitContent(ctx, SettleBudget);
-    for (const auto deadline = base::Context::Clock::now() + timeForOutcome;;) {
-        auto text = TRY(page.Text(ctx, "", 0));
-        auto address = PageAddress(ctx, page);
-        auto booking = ReadBooking(text, address);
-        if (booking.Status != BookingStatus::Unknown || base::Context::Clock::now() >= deadline)
-            return reading{std::move(text), std::move(address), std::move(booking)};
+    const auto deadline = clock::now() + timeForOutcome;
+    for (std::string last, judged;;) {
+        reading now{.Text = TRY(page.Text(ctx, "", 0))};
+        auto words = now.Text;
+        std::erase_if(words, [](char c) { return c >= '0' && c <= '9'; });  // a clock that runs is no news
+        const bool isLate = clock::now() >= deadline;
+        if (isLate || (words == last && words != judged)) {
+            now.Booking = ReadBooking(ctx, ask, now.Text);
+            if (now.Booking.Status < BookingStatus::Unknown || clock::now() >= deadline) return now;
+            judged = words;
+        }
+        last = std::move(words);
         page.Begin(ctx).Settle(ctx, 1s);
         TRY(ctx.Sleep(300ms));
     }
@@ -109,12 +116,15 @@ public:
                                      const Arguments& arguments) override {
         const auto tab = TRY(Chat.AgentTab(ctx));
         auto& page = tab->Page();
-        const auto [text, address, booking] = TRY(readOutcome(ctx, page));
+        const auto [text, booking] = TRY(readOutcome(ctx, Chat.Ask, page));
         auto report = booking.Summary();
-        if (booking.Status != BookingStatus::Confirmed)
-            return ToolResult{.Content =
-                                  fmt::format("{}\n{}\nThe page ({}):\n{}", report, booking.NextStep(), address,
-                                              text::Abridge(page.Preview(ctx, previewLength), previewLength))};
+        if (booking.Status != BookingStatus::Confirmed) {
+            // Without a verdict its words are all that is known.
+            const auto length = booking.Status == BookingStatus::Unjudged ? 3 * previewLength : previewLength;
+            report += fmt::format("\n{}\nThe page ({}):\n{}", booking.NextStep(), PageAddress(ctx, page),
+                                  text::Abridge(page.Preview(ctx, length), length));
+            return ToolResult{.Content = report};
+        }
 
         if (OptionalBool(arguments, "save", true)) {
             const auto saved = saveETicket(ctx, page, at.WorkingDir,

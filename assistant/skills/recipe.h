@@ -62,6 +62,7 @@ struct RecipeStep {
     bool Optional = false;  // skipped when its element doesn't show
     std::optional<RecipeCheck> Expect;
     std::string Ask;      // what is to be decided
+    std::string Deed;     // "type" or "attach", where that is asked for and not a press
     std::string Options;  // what there was to choose from when it was recorded
     std::string Title;    // what the page is handed over for
 
@@ -85,6 +86,7 @@ constexpr auto JsonFields(const RecipeStep&) {
         json::Field("optional", &RecipeStep::Optional, json::WhenSet),
         json::Field("expect", &RecipeStep::Expect, json::WhenSet),
         json::Field("ask", &RecipeStep::Ask, json::WhenSet),
+        json::Field("deed", &RecipeStep::Deed, json::WhenSet),
         json::Field("options", &RecipeStep::Options, json::WhenSet),
         json::Field("title", &RecipeStep::Title, json::WhenSet),
     };

@@ -1,5 +1,6 @@
 // A recipe in words, and the SKILL.md that carries it.
 #include <fmt/format.h>
+#include <re2/re2.h>
 
 #include <algorithm>
 
@@ -15,9 +16,9 @@ using text::Quote;
 constexpr std::string_view openingFence = "```recipe";
 constexpr std::string_view yesWords[] = {"", "yes", "true", "on", "1", "checked"};
 // What is typed as 007 must not be replayed as 7.
-constexpr std::string_view textKeys[] = {"title", "site",    "saved",   "dismiss", "name", "about",
-                                         "kind",  "example", "default", "action",  "role", "near",
-                                         "text",  "choose",  "ask",     "options", "url"};
+constexpr std::string_view textKeys[] = {"title", "site",    "saved",   "dismiss", "name",    "about",
+                                         "kind",  "example", "default", "action",  "role",    "near",
+                                         "text",  "choose",  "ask",     "deed",    "options", "url"};
 
 std::string targetOf(const RecipeStep& step) {
     std::string target;
@@ -59,6 +60,19 @@ std::string paramWords(const RecipeParam& param) {
     if (!param.Example.empty()) return fmt::format("{} (e.g. {})", param.Name, param.Example);
     if (!param.About.empty()) return fmt::format("{} ({})", param.Name, param.About);
     return param.Name;
+}
+
+const re2::LazyRE2 asksForNameless{
+    R"((?s)^(?:(Type|Add) .*(?:into|to)|Press) the (\S+) that has no name(?: \((\d+ of \d+)\))?(?: under ".*")?$)"};
+
+// Recipes of earlier versions say only in words what they ask for. What is to be typed may say anything.
+void readDeed(RecipeStep& step) {
+    if (step.Action != "decide" || !step.Deed.empty() || !step.Role.empty()) return;
+    std::string verb;
+    if (step.Ask.starts_with("Attach the file that the task asks for to "))
+        step.Deed = "attach";
+    else if (RE2::FullMatch(step.Ask, *asksForNameless, &verb, &step.Role, &step.Place) && !verb.empty())
+        step.Deed = "type";
 }
 
 std::string frontMatterOf(const Recipe& recipe) {
@@ -141,6 +155,7 @@ base::Result<Recipe> ParseRecipe(const Skill& skill) {
 
     const auto record = TRY(yaml::Parse(block->first, textKeys), step);
     auto recipe = TRY(json::Read<Recipe>(json::Write(record)), step);
+    for (auto& step : recipe.Steps) readDeed(step);
     recipe.Name = skill.Name;
     recipe.Version = std::max<std::int64_t>(recipe.Version, 1);
     TRY(recipe.Validate(), step);

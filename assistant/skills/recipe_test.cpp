@@ -85,6 +85,16 @@ TEST(Recipe, ReadsTheLastBlockAsAPersonWroteIt) {
     EXPECT_THAT(recipe->Dismiss, ElementsAre("1.0"));
     EXPECT_EQ(recipe->Steps.at(0).Text, "007");
 
+    const auto earlier = withFields(R"~(steps:
+- {action: decide, ask: Type Hi into the editable that has no name (1 of 2)}
+- {action: decide, ask: Press the button that has no name}
+- {action: decide, ask: "Attach the file that the task asks for to CV, with browser_upload"})~");
+    ASSERT_TRUE(earlier) << ErrorText(earlier);
+    std::vector<std::string> asked;
+    for (const auto& step : earlier->Steps)
+        asked.push_back(text::Join({step.Deed, step.Role, step.Place}, "|"));
+    EXPECT_THAT(asked, ElementsAre("type|editable|1 of 2", "|button|", "attach||"));
+
     EXPECT_EQ(ErrorText(ParseRecipe({.Name = "r"})), R"(skill "r" is not a site recipe)");
     EXPECT_EQ(ErrorText(parsed("words")), "recipe \"r\" has no ```recipe block");
     EXPECT_EQ(ErrorText(parsed("```recipe\ntitle: t")), "recipe \"r\": its ```recipe block is not closed");
@@ -164,6 +174,7 @@ TEST(Recipe, RefusesValuesThatAreMissingOrWrong) {
         {{{"from", "a"}, {"depart", "2025-2-3"}}, "param depart is a date"},
         {{{"from", "a"}, {"depart", "2025-02-03"}, {"phone", "4111 1111 1111 1111"}},
          "param phone reads like a card"},
+        {{{"from", "a"}, {"depart", "2025-02-03"}, {"seats", "2"}}, "there is no param seats"},
     };
     for (const auto& [values, want] : cases) EXPECT_THAT(ErrorText(trains().Bind(values)), StartsWith(want));
     EXPECT_TRUE(trains().Bind({{"origin", "a"}, {"depart", "2025-02-03"}, {"phone", "123456789012"}}));

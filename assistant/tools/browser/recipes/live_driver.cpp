@@ -7,7 +7,6 @@
 #include "assistant/tools/browser/core/report.h"
 #include "assistant/tools/browser/core/steps.h"
 #include "assistant/tools/browser/recipes/making/patterns.h"
-#include "assistant/tools/browser/recipes/making/templates.h"
 #include "assistant/tools/browser/recipes/making/values.h"
 #include "base/text.h"
 
@@ -59,13 +58,14 @@ std::vector<std::string> choicesAmong(const std::vector<browser::SnapItem>& item
 }
 
 // Those that the step may mean, by the one name that they have: none.
-std::vector<std::string> namelessAmong(const std::vector<browser::SnapItem>& items, const AskedDeed& asked) {
+std::vector<std::string> namelessAmong(const std::vector<browser::SnapItem>& items, const RecipeStep& asked) {
     std::vector<std::string> lines;
     for (const auto& item : items)
         if (item.Role == asked.Role &&
             (item.Name.empty() || IsCalledByItsText(item.Role, item.Name, item.Value)))
             lines.push_back(item.Line());
-    if (asked.At > 0 && asked.At <= asked.Of && asked.Of == std::ssize(lines)) return {lines[asked.At - 1]};
+    for (std::size_t at = 0; at < lines.size(); at++)
+        if (asked.Place == fmt::format("{} of {}", at + 1, lines.size())) return {lines[at]};
     return lines;
 }
 
@@ -76,8 +76,7 @@ std::string decisionView(base::Context& ctx, browser::Page& page, const RecipeSt
 
     auto view = fmt::format("Now at {} ({}).", text::Quote(snapshot->Title), snapshot->URL);
     if (const auto preview = page.Preview(brief, 2600); !preview.empty()) view += "\nText: " + preview;
-    const auto asked = DeedAskedFor(decide);
-    if (const auto meant = namelessAmong(snapshot->Items, asked); !asked.Role.empty() && !meant.empty())
+    if (const auto meant = namelessAmong(snapshot->Items, decide); !decide.Role.empty() && !meant.empty())
         return view + (meant.size() == 1 ? "\nIt is this one:\n" : "\nIt is one of these:\n") +
                text::Join(meant, "\n");
     auto lines = choicesAmong(snapshot->Items, decide.Options);

@@ -7,7 +7,6 @@
 #include "assistant/skills/recipe_store.h"
 #include "assistant/tools/browser/core/report.h"
 #include "assistant/tools/browser/recipes/making/building.h"
-#include "assistant/tools/browser/recipes/making/templates.h"
 #include "base/text.h"
 
 namespace tools {
@@ -30,7 +29,7 @@ std::string choiceToMake(const RecipeRun& run, const ReplayOutcome& outcome) {
 
 std::string deedToDo(const RecipeRun& run, const ReplayOutcome& outcome, const std::string& resume) {
     const auto& step = run.Steps[outcome.At];
-    const bool types = DeedAskedFor(step).Action == "type";
+    const bool types = step.Deed == "type";
     return fmt::format(
         "Step {} is for you to do: {}.\n{}\nDo it now{}. Only then {} runs the rest from step {}.",
         outcome.At + 1, step.Ask, outcome.PageText, types ? ", with browser_type and that field's mark" : "",
@@ -46,8 +45,7 @@ std::string whatNext(const RecipeRun& run, const ReplayOutcome& outcome) {
         return fmt::format("It reached the end ({} steps in {}).\n{}", run.Steps.size(),
                            RoughDuration(run.Elapsed), outcome.PageText);
     case ReplayStop::Decide:
-        return DeedAskedFor(run.Steps[outcome.At]).Action.empty() ? choiceToMake(run, outcome)
-                                                                  : deedToDo(run, outcome, resume);
+        return run.Steps[outcome.At].Deed.empty() ? choiceToMake(run, outcome) : deedToDo(run, outcome, resume);
     case ReplayStop::Person:
         return fmt::format("The person took the tab before step {}; {} continues once they hand it back.",
                            number, resume);

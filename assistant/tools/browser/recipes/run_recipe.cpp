@@ -7,7 +7,6 @@
 #include "assistant/tools/browser/core/shown.h"
 #include "assistant/tools/browser/recipes/live_driver.h"
 #include "assistant/tools/browser/recipes/making/naming.h"
-#include "assistant/tools/browser/recipes/making/templates.h"
 #include "assistant/tools/browser/recipes/recipes.h"
 #include "assistant/tools/browser/recipes/run.h"
 #include "assistant/tools/browser/recipes/texts.h"
@@ -142,7 +141,7 @@ private:
         const auto goesOnAt = from > 0 ? std::min<std::size_t>(from - 1, run->Steps.size()) : stoppedAt;
         const bool asks =
             stop == Decide && goesOnAt < run->Steps.size() && run->Steps[goesOnAt].Action == "decide";
-        const auto deed = asks ? DeedAskedFor(run->Steps[goesOnAt]).Action : "";
+        const auto deed = asks ? run->Steps[goesOnAt].Deed : "";
         if (!deed.empty() && goesOnAt == stoppedAt) TRY(checkDone(*run, deed));
         run->Resumed = true;
         auto& next = run->Next = goesOnAt;

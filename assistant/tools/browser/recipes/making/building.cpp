@@ -10,6 +10,7 @@
 #include "assistant/tools/browser/recipes/making/folding.h"
 #include "assistant/tools/browser/recipes/making/inference.h"
 #include "assistant/tools/browser/recipes/making/patterns.h"
+#include "assistant/tools/browser/recipes/making/short_values.h"
 #include "assistant/tools/browser/recipes/making/templates.h"
 #include "base/text.h"
 
@@ -306,8 +307,11 @@ base::Result<BuiltRecipe> BuildRecipe(const std::vector<RecordedStep>& log, cons
     leaveOutSignIns(errand, notes);
     const auto path = withoutThePersons(errand, notes);
     const auto values = valuesOf(path, request.Params, notes);
-    const auto params = LongestFirst(values);
-    addSteps(MergeRecorded(path, params), params, request.EndsAtPayment, recipe);
+    auto params = LongestFirst(values);
+    const auto folded = MergeRecorded(path, params);
+    // Those that were made of the fields are named after them, or stay as they were.
+    if (const auto placed = PlaceShortValues(folded, params); !request.Params.empty()) TRY(placed);
+    addSteps(folded, params, request.EndsAtPayment, recipe);
     while (!recipe.Steps.empty() && !recipe.Steps.back().Options.empty()) {
         recipe.Steps.pop_back();
         notes.push_back("the last choice was left out: a recipe ends with what it can do itself");

@@ -97,6 +97,43 @@ TEST(RecipeBuilding, FoldsPressesIntoSteps) {
     for (const auto& [log, steps] : cases) EXPECT_EQ(stepsOf(build(log, params)), steps);
 }
 
+TEST(RecipeBuilding, GivesAShortValueToWhatIsNamedAfterItsParameter) {
+    const auto ticket = leadingTo("/t", click("Ticket 4", "link"));
+    const RecordedStep opened{.Action = "open", .After = site + "/tickets/4?page=2"};
+    const struct {
+        RecipeParamValues params;
+        entries log;
+        std::string steps;
+    } cases[] = {
+        {{{"ticket", "4"}, {"hours", "4"}},
+         {ticket, type("Hours", "4")},
+         R"(Press link "Ticket {{ticket}}" > /t; Type {{hours}} into input/text "Hours")"},
+        {{{"ticket", "4"}},
+         {ticket, type("Hours", "4")},
+         R"(Press link "Ticket {{ticket}}" > /t; Type 4 into input/text "Hours")"},
+        {{{"ticket", "4"}, {"hours", "4"}},
+         {clickOneOf(2, "Log time", "Ticket 4 The printer smokes"), type("Zeit", "4")},
+         R"(Press button "Log time" (the one by "Ticket {{ticket}} …"); Type {{hours}} into input/text "Zeit")"},
+        {{{"ticket", "4"}, {"hours", "4"}},
+         {opened, type("Zeit", "4")},
+         R"(Type {{hours}} into input/text "Zeit")"},
+        {{{"vases", "3"}},
+         {type("Menge", "3"), click("14:3")},
+         R"(Type {{vases}} into input/text "Menge"; Press button "14:3")"},
+        {{},
+         {type("Adults", "2"), type("Rooms", "2")},
+         R"(Type {{adults}} into input/text "Adults"; Type {{rooms}} into input/text "Rooms")"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(stepsOf(build(c.log, c.params)), c.steps);
+    EXPECT_EQ(build({opened, type("Zeit", "4")}, {{"ticket", "4"}}).Recipe.Steps.front().Text,
+              site + "/tickets/{{ticket}}?page=2");
+
+    const auto unclear = BuildRecipe(
+        {{.Action = "open", .Text = site, .After = site}, type("Erwachsene", "2"), type("Zimmer", "2")},
+        {"air", "Air", false, {{"guests", "2"}}});
+    EXPECT_THAT(test::Failure(unclear), testing::HasSubstr("which of them is guests"));
+}
+
 TEST(RecipeBuilding, LeavesChoicesToTheModel) {
     const auto built = build({click("No thanks"),
                               clickOneOf(12, "Select", "6E 2131 ₹4,999"),

@@ -81,7 +81,8 @@ std::string RecipeParamKey(std::string_view text) {
 bool IsNamedAfter(std::string_view paramName, const RecordedStep& field) {
     const auto stem = WithoutCounter(paramName);
     for (const auto& name : {ParamNameFor(field.Field, field.Name), ParamNameFor("", field.Name)})
-        if (stem == StandardName(name) || ("_" + name + "_").contains(fmt::format("_{}_", stem))) return true;
+        for (const auto& word : {fmt::format("_{}_", stem), fmt::format("_{}s_", stem)})
+            if (stem == StandardName(name) || ("_" + name + "_").contains(word)) return true;
     return false;
 }
 
@@ -93,13 +94,19 @@ bool IsTwins(const RecipeParamValue& param, const RecordedStep& field) {
     return param.Twin > 0 && param.Twin != TwinOf(field);
 }
 
+std::string PlaceOf(const RecordedStep& field) {
+    return text::Join({field.Field, field.Name, field.Under, field.Place}, "\n");
+}
+
 const RecipeParamValue* ParamFor(const RecordedStep& field, std::string_view value,
                                  const RecipeParamValues& params) {
     const auto isOwn = [&](const RecipeParamValue& param) {
-        return ParamEqualTo(value, {param}) && !IsTwins(param, field);
+        return ParamEqualTo(value, {param}) && !IsTwins(param, field) &&
+               (!IsShort(value) || IsNamedAfter(param.Name, field) || param.Place == PlaceOf(field));
     };
     const auto own = std::ranges::find_if(params, isOwn);
-    return own == params.end() ? ParamEqualTo(value, params) : &*own;
+    if (own != params.end()) return &*own;
+    return IsShort(value) ? nullptr : ParamEqualTo(value, params);
 }
 
 // The field's own name may say nothing where its label does. On the payment's page all is the person's.

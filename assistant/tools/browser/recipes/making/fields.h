@@ -21,6 +21,7 @@ bool IsNamedAfter(std::string_view paramName, const RecordedStep& field);
 
 int TwinOf(const RecordedStep& field);  // 2 for the second "Last name" of a page, 1 for its first or only one
 // Two travellers of one surname have a parameter each, since the next two may have two.
+std::string PlaceOf(const RecordedStep& field);
 bool IsTwins(const RecipeParamValue& param, const RecordedStep& field);
 // The one with that value, the field's own if there is one. Null when there is none.
 const RecipeParamValue* ParamFor(const RecordedStep& field, std::string_view value,

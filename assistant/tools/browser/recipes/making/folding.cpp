@@ -132,7 +132,8 @@ private:
         if (after < log.size() && isOwn(log[after], "click") && picks(*typing, log[after])) after++;
         if (after < log.size() && isOwn(log[after], "type") && !isSameElement(*typing, log[after]))
             return false;
-        if (IsPersonalField(*typing)) return false;  // under the opener's name, nothing would say that it is
+        // Under the opener's name, nothing would say what these are.
+        if (IsPersonalField(*typing) || IsShort(typing->Text)) return false;
         typing->Role = opener.Role;
         typing->Name = opener.Name;
         typing->Same = opener.Same;

@@ -100,7 +100,8 @@ RecipeParamValues InferParams(const std::vector<RecordedStep>& log) {
         const auto found = candidateOf(step, i + 1 < steps.size() ? &steps[i + 1] : nullptr);
         const std::string value(text::Trim(found.Value));
         const auto hasValue = [&](const RecipeParamValue& param) {
-            return text::EqualFold(param.Value, value) && !IsTwins(param, step);
+            return text::EqualFold(param.Value, value) && !IsTwins(param, step) &&
+                   (!IsShort(value) || IsNamedAfter(param.Name, step));
         };
         if (value.empty() || found.Name.empty() || std::ranges::any_of(params, hasValue)) continue;
         // The standard name may hide whose it is: "date" of "date_of_birth".

@@ -5,6 +5,7 @@
 #include "assistant/tools/browser/core/cycle.h"
 #include "assistant/tools/browser/recipes/making/fields.h"
 #include "assistant/tools/browser/recipes/making/patterns.h"
+#include "assistant/tools/browser/recipes/making/short_values.h"
 #include "base/text.h"
 #include "net/url.h"
 
@@ -40,33 +41,28 @@ RecipeParamValues withEscapedValues(const RecipeParamValues& params) {
     return LongestFirst(std::move(all));
 }
 
+const std::string& opened(const RecordedStep& step) { return step.Text.empty() ? step.After : step.Text; }
+
 // The host gets no placeholder: another value would lead to somebody else's site.
 std::string openAddress(const RecordedStep& step, const RecipeParamValues& params) {
-    const auto& address = step.Text.empty() ? step.After : step.Text;
-    const auto url = net::Url::Parse(address);
+    const auto url = net::Url::Parse(opened(step));
     if (!url || (url->Scheme != "http" && url->Scheme != "https"))
-        return WithParams(step.After.empty() ? address : step.After, params);
-    auto rest = url->Path.empty() ? "/" : url->Path;
-    if (!url->Query.empty() && !holdsDetails(url->Query)) rest += "?" + url->Query;
-    return fmt::format("{}://{}{}", url->Scheme, url->Host, WithParams(rest, withEscapedValues(params)));
-}
-
-// A value of one character could be anybody's, and counts only in the field that its parameter is named after.
-const RecipeParamValue* paramTyped(const RecordedStep& step, const RecipeParamValues& params) {
-    if (const auto* param = ParamFor(step, step.Text, params)) return param;
-    for (const auto& param : params)
-        if (text::Trim(step.Text) == param.Value && IsNamedAfter(param.Name, step)) return &param;
-    return nullptr;
+        return WithParams(step.After.empty() ? opened(step) : step.After, params);
+    auto longer = withEscapedValues(params);
+    std::erase_if(longer, [](const auto& param) { return IsShort(param.Value); });
+    return fmt::format("{}://{}{}", url->Scheme, url->Host,
+                       WithParams(WithShortValues(OpenedPath(step), params), longer));
 }
 
 void templateTyping(const RecipeParamValues& params, const RecordedStep& step, RecipeStep& out) {
-    if (const auto* chosen = ParamWithin(step.Choose, params)) {
+    const auto* typed = ParamFor(step, step.Text, params);
+    const bool picksIt = typed && ContainsWords(text::Lower(step.Choose), text::Lower(typed->Value));
+    if (const auto* chosen = picksIt ? typed : ParamWithin(step.Choose, params)) {
         const auto* own = ParamFor(step, step.Choose, params);
         out.Text = out.Choose = (own ? own : chosen)->Placeholder();
         out.Whole = own != nullptr;
         return;
     }
-    const auto* typed = paramTyped(step, params);
     out.Whole = step.Whole || !step.Choose.empty();
     out.Text = typed ? typed->Placeholder() : WithParams(step.Text, params);
     out.Choose = WithParams(step.Choose, params);
@@ -107,11 +103,6 @@ RecipeStep decision(const RecordedStep& step, const std::string& stableName) {
             .Options = options};
 }
 
-// What namelessStep and the one for a file write. The text to type may say anything.
-const re2::LazyRE2 asksForNameless{
-    R"((?s)^(?:(Type|Add) .*(?:into|to)|Press) the (\S+) that has no name(?: \((\d+) of (\d+)\))?(?: under ".*")?$)"};
-constexpr std::string_view asksForFile = "Attach the file that the task asks for to ";
-
 // Nothing would find that element again.
 RecipeStep namelessStep(const RecipeParamValues& params, const RecordedStep& step) {
     RecipeStep typed;
@@ -121,21 +112,35 @@ RecipeStep namelessStep(const RecipeParamValues& params, const RecordedStep& ste
                                             : fmt::format("Type {} into", typed.Text);
     auto place = step.Place.empty() ? "" : fmt::format(" ({})", step.Place);
     if (!step.Under.empty()) place += " under " + text::Quote(StableName(step.Under, params, NameOf::Field));
-    return {.Action = "decide", .Ask = fmt::format("{} the {} that has no name{}", deed, step.Role, place)};
+    return {.Action = "decide",
+            .Role = step.Role,
+            .Place = step.Place,
+            .Ask = fmt::format("{} the {} that has no name{}", deed, step.Role, place),
+            .Deed = step.Action == "type" ? "type" : ""};
 }
 
 }  // namespace
 
+std::string OpenedPath(const RecordedStep& step) {
+    const auto url = net::Url::Parse(opened(step));
+    if (!url) return "";
+    const auto path = url->Path.empty() ? "/" : url->Path;
+    return url->Query.empty() || holdsDetails(url->Query) ? path : path + "?" + url->Query;
+}
+
 RecipeStep TemplateStep(const RecipeParamValues& params, const RecordedStep& step) {
     if (step.Action == "open") return {.Action = "open", .Text = openAddress(step, params)};
-    const auto name = StableName(step.Name, params, step.Action == "click" ? NameOf::Press : NameOf::Field);
+    const auto name = StableName(step.Action == "type" ? step.Name : WithShortValues(step.Name, params), params,
+                                 step.Action == "click" ? NameOf::Press : NameOf::Field);
     if (step.Action == "press") {
         RecipeStep keys{.Action = "press", .Role = step.Role, .Name = name, .Text = step.Text};
         tellApart(params, step, keys);
         return keys;
     }
     if (step.Action == "attach")
-        return {.Action = "decide", .Ask = fmt::format("{}{}, with browser_upload", asksForFile, name)};
+        return {.Action = "decide",
+                .Ask = fmt::format("Attach the file that the task asks for to {}, with browser_upload", name),
+                .Deed = "attach"};
 
     if (name.empty()) return namelessStep(params, step);
 
@@ -168,24 +173,17 @@ RecipeStep TemplateStep(const RecipeParamValues& params, const RecordedStep& ste
         out.Near = BesideParam(*beside, step.Context);
         return out;
     }
-    if (ParamWithin(step.Name, params) || IsNextPress(step.Name)) return out;
+    if (const auto context = WithShortValues(step.Context, params); step.Same > 1 && context != step.Context) {
+        out.Near = context.substr(0, context.find("}}") + 2) + " …";
+        return out;
+    }
+    if (out.Name.contains("{{") || ParamWithin(step.Name, params) || IsNextPress(step.Name)) return out;
     if (isChoice(step)) return decision(step, out.Name);
     if (step.Same > 1 && !step.Under.empty())
         out.Near = StableName(step.Under, params, NameOf::Field);
     else if (step.Same > 1 && step.Context.find_first_of("0123456789") == std::string::npos)
         out.Near = beginningOf(step.Context);
     return out;
-}
-
-AskedDeed DeedAskedFor(const RecipeStep& decide) {
-    if (decide.Ask.starts_with(asksForFile)) return {.Action = "attach"};
-    AskedDeed asked;
-    std::string verb, at, of;
-    if (RE2::FullMatch(decide.Ask, *asksForNameless, &verb, &asked.Role, &at, &of) && !verb.empty())
-        asked.Action = "type";
-    asked.At = text::Parse<int>(at).value_or(0);
-    asked.Of = text::Parse<int>(of).value_or(0);
-    return asked;
 }
 
 std::string AddressCheck(const std::string& before, const std::string& after, const RecipeParamValues& params) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cctype>
 
+#include "assistant/skills/recipe.h"
 #include "assistant/tools/browser/recipes/making/patterns.h"
 #include "base/text_forms.h"
 
@@ -66,6 +67,11 @@ const re2::LazyRE2 shortNumber{R"(^\d{1,3}$)"};
 
 }  // namespace
 
+bool IsShort(std::string_view value) {
+    value = text::Trim(value);
+    return pattern::In(value, shortNumber) || text::CountRunes(value) == 1;
+}
+
 RecipeParamValues LongestFirst(RecipeParamValues params) {
     std::ranges::stable_sort(params, std::greater(), [](const auto& param) { return param.Value.size(); });
     return params;
@@ -73,7 +79,7 @@ RecipeParamValues LongestFirst(RecipeParamValues params) {
 
 const RecipeParamValue* ParamEqualTo(std::string_view text, const RecipeParamValues& params) {
     const auto said = plain(text);
-    return firstFit(params, 2, [&](const std::string& value) { return said == value; });
+    return firstFit(params, 1, [&](const std::string& value) { return said == value; });
 }
 
 const RecipeParamValue* ParamWithin(std::string_view text, const RecipeParamValues& params) {
@@ -89,7 +95,15 @@ const RecipeParamValue* ParamAtStart(std::string_view text, const RecipeParamVal
 }
 
 std::string WithParams(std::string_view text, const RecipeParamValues& params) {
-    return replaceFrom(text, params, 0);
+    // What is a placeholder already stays one.
+    std::string out;
+    for (re2::StringPiece found;
+         assistant::PlaceholderPattern().Match(text, 0, text.size(), RE2::UNANCHORED, &found, 1);) {
+        const std::size_t at = found.data() - text.data();
+        out += replaceFrom(text.substr(0, at), params, 0) + std::string(found);
+        text.remove_prefix(at + found.size());
+    }
+    return out + replaceFrom(text, params, 0);
 }
 
 std::string StableName(std::string_view name, const RecipeParamValues& params, NameOf of) {

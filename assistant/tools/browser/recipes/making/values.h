@@ -12,12 +12,15 @@ struct RecipeParamValue {
     std::string Name, Value;
     bool Personal = false;
     std::string About{};
+    std::string Place{};    // of a short value: as PlaceOf gives it, where the name doesn't tell
     int Twin = 0;           // which of several fields of one name it is for; 0: any
     bool Unvetted = false;  // typed freely under a name that nobody gave: it may be private, and is no example
 
     std::string Placeholder() const { return "{{" + Name + "}}"; }
 };
 using RecipeParamValues = std::vector<RecipeParamValue>;
+
+bool IsShort(std::string_view value);  // a number of up to three digits, or one character
 
 RecipeParamValues LongestFirst(RecipeParamValues params);
 

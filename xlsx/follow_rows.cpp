@@ -14,7 +14,7 @@ namespace {
 // How the rows of a list look, as it was. Stripes belong to their place, whoever stands there.
 class rowLooks {
 public:
-    rowLooks(const Sheet& sheet, const Styles& styles, const MovedRows& moved)
+    rowLooks(const Sheet& sheet, Styles& styles, const MovedRows& moved)
         : sheet(sheet), styles(styles), list(moved.Written) {
         while (heldAny(list.Top - 1)) list.Top--;
         list.Bottom = moved.Written.Top - 1;
@@ -24,25 +24,44 @@ public:
 
     const Area& Rows() const { return list; }
 
-    // That of most of its rows; else that of the row above. None below headings.
-    std::optional<int> Usual(Position at) const {
-        std::map<int, int> counts;
-        for (int row = list.Top + 1; row <= list.Bottom; row++) counts[sheet.StyleAt({row, at.Column})]++;
-        const auto best = std::ranges::max_element(counts, {}, [](const auto& known) { return known.second; });
-        if (best != counts.end() && best->second > 1) return best->first;
-        const int above = std::min(at.Row - 1, list.Bottom);
-        return above > list.Top ? std::optional(sheet.StyleAt({above, at.Column})) : std::nullopt;
+    // As most of its rows, or else the row above; but without what marks some of them: a task is not done, nor
+    // an invoice paid, because most others are. None below headings.
+    base::Result<std::optional<int>> OfNewRow(Position at) {
+        if (list.Height() < 2) return std::nullopt;
+        const auto [column, isNew] = columns.try_emplace(at.Column);
+        auto& [usual, plainest] = column->second;
+        if (isNew) std::tie(usual, plainest) = compareRows(at.Column);
+        const Position above{std::clamp(at.Row - 1, list.Top + 1, list.Bottom), at.Column};
+        int style = usual.value_or(sheet.StyleAt(above));
+        style = TRY(styles.With(style, Styles::Part::Font, styles.At(plainest).Strike ? 0 : plainest));
+        return TRY(styles.With(style, Styles::Part::Fill, Stripe(at).value_or(plainest)));
     }
 
     bool HasStripe(Position at) const { return isStriped && fillAt(at) == stripes[at.Row & 1]; }
     // A style with the stripe of that place.
     std::optional<int> Stripe(Position at) const {
-        for (int row = list.Top + 1; row <= list.Bottom; row++)
+        for (int row = list.Top + 1; isStriped && row <= list.Bottom; row++)
             if ((row - at.Row) % 2 == 0 && HasStripe({row, at.Column})) return sheet.StyleAt({row, at.Column});
         return std::nullopt;
     }
 
 private:
+    static int marksOf(const Style& look) {
+        const bool isColored = !look.Color.empty() && look.Color != "000000";
+        return look.Strike + look.Bold + look.Italic + look.Underline + isColored + !look.Fill.empty();
+    }
+
+    // The style of most rows, if two have the same, and the one with the fewest marks.
+    std::pair<std::optional<int>, int> compareRows(int column) const {
+        std::map<int, int> counts;
+        for (int row = list.Top + 1; row <= list.Bottom; row++) counts[sheet.StyleAt({row, column})]++;
+        const auto most = std::ranges::max_element(counts, {}, [](const auto& known) { return known.second; });
+        const auto plainest = std::ranges::min_element(counts, {}, [&](const auto& known) {
+            return std::pair(marksOf(styles.At(known.first)), -known.second);
+        });
+        return {most->second > 1 ? std::optional(most->first) : std::nullopt, plainest->first};
+    }
+
     bool heldAny(int row) const {
         for (int column = list.Left; column <= list.Right; column++)
             if (const auto cell = sheet.FindOld({row, column}); cell && !cell->IsEmpty()) return true;
@@ -56,14 +75,16 @@ private:
         return fill->second;
     }
 
-    // Headings and a row of totals may look as they like.
+    // Headings and a row of totals may look as they like. In a short list, every other one may
+    // happen to be marked.
     void findStripes() {
+        constexpr int fewest = 3;
         std::array<std::map<std::string, int>, 2> counts;
         for (int row = list.Top + 1; row <= list.Bottom; row++) counts[row & 1][fillAt({row, list.Left})]++;
         for (const int side : {0, 1}) {
             const auto& own = counts[side];
             const auto best = std::ranges::max_element(own, {}, [](const auto& fill) { return fill.second; });
-            if (best == own.end() || best->second < 2) return;
+            if (best == own.end() || best->second < fewest) return;
             stripes[side] = best->first;
         }
         const auto last = fillAt({list.Bottom, list.Left});
@@ -76,12 +97,19 @@ private:
     }
 
     const Sheet& sheet;
-    const Styles& styles;
+    Styles& styles;
     Area list;
     bool isStriped = false;
     std::array<std::string, 2> stripes;  // their fills, in even rows and in odd ones
     mutable std::map<int, std::string> fills;
+    std::map<int, std::pair<std::optional<int>, int>> columns;  // see compareRows
 };
+
+bool isEmpty(const Sheet& sheet, const Area& list, int row) {
+    for (Position at{row, list.Left}; at.Column <= list.Right; at.Column++)
+        if (const auto cell = sheet.Find(at); cell && !cell->IsEmpty()) return false;
+    return true;
+}
 
 // So one was put in or taken out. After sorting, borders stay where they are, as in the applications.
 bool keepsOrder(const MovedRows& moved) {
@@ -94,7 +122,7 @@ bool keepsOrder(const MovedRows& moved) {
 }
 
 base::Result<> moveLooks(const Workbook& book, Sheet& sheet, Styles& styles, const MovedRows& moved) {
-    const rowLooks looks(sheet, styles, moved);
+    rowLooks looks(sheet, styles, moved);
     const auto& list = looks.Rows();
     ListShape shape(book, sheet, {list.Top + 1, list.Left, list.Bottom, list.Right});
     std::vector<std::pair<Position, int>> changes;
@@ -108,7 +136,7 @@ base::Result<> moveLooks(const Workbook& book, Sheet& sheet, Styles& styles, con
             shape.TakeIn();
             next++;
         }
-        const bool isVacated = from < 0 && any && moved.To.contains(row);
+        const bool isVacated = from < 0 && any && isEmpty(sheet, list, row);
         for (Position at{row, list.Left}; at.Column <= list.Right; at.Column++) {
             if (from > 0 && from != row) {
                 const Position old{from, at.Column};
@@ -118,8 +146,7 @@ base::Result<> moveLooks(const Workbook& book, Sheet& sheet, Styles& styles, con
                 if (isSorted) style = TRY(styles.With(style, Styles::Part::Borders, sheet.StyleAt(at)));
                 change(at, style);
             } else if (from == 0 && (row <= list.Bottom ? any : joins && sheet.StyleAt(at) == 0)) {
-                const auto usual = looks.Usual(at), stripe = looks.Stripe(at);
-                if (usual) change(at, stripe ? TRY(styles.With(*usual, Styles::Part::Fill, *stripe)) : *usual);
+                if (const auto style = TRY(looks.OfNewRow(at))) change(at, *style);
             } else if (isVacated) {
                 change(at, sheet.StyleAt({list.Bottom + 1, at.Column}));
             }
@@ -132,31 +159,35 @@ base::Result<> moveLooks(const Workbook& book, Sheet& sheet, Styles& styles, con
 
 using Places = std::map<Position, Position>;
 
-// Where the notes go. One whose row is gone goes to a row that was vacated, so that it stands beside nobody
-// else; else it makes room, since no cell has two.
+// Where the notes go. One whose row is gone goes below the others, so that it stands beside nobody else; one
+// that nothing is known of makes room, since no cell has two.
 Places newPlaces(const Sheet& sheet, const MovedRows& moved) {
     Places places, origins;
-    std::vector<int> vacated;
-    for (const auto& [row, to] : moved.To)
-        if (!moved.From.contains(row)) vacated.push_back(row);
-    for (const auto& [at, note] : sheet.Notes) {
+    const auto move = [&](Position from, Position to) {
+        places[from] = to;
+        origins[to] = from;
+    };
+    const auto goesTo = [&](Position at) {
         const auto to = moved.Written.Holds(at) ? moved.To.find(at.Row) : moved.To.end();
-        if (to == moved.To.end() || to->second == 0 || to->second == at.Row) continue;
-        places[at] = {to->second, at.Column};
-        origins[{to->second, at.Column}] = at;
-    }
+        return to == moved.To.end() ? -1 : to->second;
+    };
+    for (const auto& [at, note] : sheet.Notes)
+        if (const int row = goesTo(at); row > 0) move(at, {row, at.Column});
+    int last = moved.Written.Bottom;
+    while (last > moved.Written.Top && isEmpty(sheet, moved.Written, last)) last--;
     for (const auto& [at, note] : sheet.Notes) {
         if (places.contains(at)) continue;
         auto free = at;
-        const auto to = moved.Written.Holds(at) ? moved.To.find(at.Row) : moved.To.end();
-        if (to != moved.To.end() && to->second == 0)
-            for (const int row : vacated)
-                if (const Position place{row, at.Column}; !origins.contains(place)) free = place;
+        if (goesTo(at) == 0) {
+            free.Row = last + 1;
+            while (!isEmpty(sheet, moved.Written, free.Row) || origins.contains(free) ||
+                   sheet.Notes.contains(free))
+                free.Row++;
+        }
         while (origins.contains(free)) free = origins.at(free);
-        if (free == at) continue;
-        places[at] = free;
-        origins[free] = at;
+        move(at, free);
     }
+    std::erase_if(places, [](const auto& place) { return place.first == place.second; });
     return places;
 }
 

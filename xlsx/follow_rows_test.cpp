@@ -61,7 +61,8 @@ private:
     static std::string drawn(const Workbook& book) {
         const auto& sheet = book.Sheets[0];
         std::vector<std::string> rows;
-        for (int row = 1; row <= sheet.Extent().Row; row++) {
+        const int lastNote = sheet.Notes.empty() ? 0 : sheet.Notes.rbegin()->first.Row;
+        for (int row = 1; row <= std::max(sheet.Extent().Row, lastNote); row++) {
             const auto look = book.Styles.At(sheet.StyleAt({row, 1}));
             std::vector<std::string> words;
             for (int column = 1; column <= sheet.Extent().Column; column++) {
@@ -70,7 +71,7 @@ private:
                 if (column == 1) words[0] += std::string(look.Bold ? "*" : "") + (look.Fill.empty() ? "" : "#");
                 if (sheet.Notes.contains({row, column})) words.back() += "!";
             }
-            rows.push_back(text::Join(words, " "));
+            rows.emplace_back(text::Trim(text::Join(words, " ")));
         }
         return text::Join(rows, "|");
     }
@@ -89,8 +90,15 @@ TEST(FollowRows, LooksAndNotesGoWithTheirRows) {
         {"Who Seat|Ann 1|Zoe* 2|Ben! 3", "- -|New 9|Ann 1|Zoe 2|Ben 3", "Who Seat|New 9|Ann 1|Zoe* 2|Ben! 3"},
         {"Who Seat|Ann 1|Zoe* 2|Ben! 3", "- -|Zoe 2|Ben 3|. .", "Who Seat|Zoe* 2|Ben! 3"},
         // Stripes belong to their place.
-        {"Who Seat|Ann# 1|Zoe 2|Ben# 3|Kim*! 4", "- -|Kim 4|Ben 3|Ann 1|Zoe 2",
-         "Who Seat|Kim*#! 4|Ben 3|Ann# 1|Zoe 2"},
+        {"Who Seat|Ann# 1|Zoe 2|Ben# 3|Kim*! 4|Lea# 5|Max 6", "- -|Kim 4|Ben 3|Ann 1|Zoe 2|- -|- -",
+         "Who Seat|Kim*#! 4|Ben 3|Ann# 1|Zoe 2|Lea# 5|Max 6"},
+        {"Who Seat|Ann# 1|Zoe 2|Ben# 3|Kim 4", "- -|Ann 1|Ben 3|Kim 4|Zoe 2",
+         "Who Seat|Ann# 1|Ben# 3|Kim 4|Zoe 2"},
+        // Whose row is gone stands beside nobody.
+        {"Who Seat|Ann! 1|Zoe 2|Ben 3", "- -|Zoe 2|Ben 3|New 4", "Who Seat|Zoe 2|Ben 3|New 4|!"},
+        // A new row has the looks of all others, and no marks, however many have them.
+        {"Job Who|Run# 1|Cook# 2|Read# 3", "- -|- -|- -|- -|Swim 4", "Job Who|Run# 1|Cook# 2|Read# 3|Swim# 4"},
+        {"Job Who|Run# 1|Cook*# 2|Read 3", "- -|- -|- -|- -|Swim 4", "Job Who|Run# 1|Cook*# 2|Read 3|Swim 4"},
         // Others stand there now, or only in one column: nothing says that a row has moved.
         {"Who Seat|Ann 1|Zoe* 2|Ben! 3", "- -|Kim 7|Lee 8|Max 9", "Who Seat|Kim 7|Lee* 8|Max! 9"},
         {"Day Duty|Mon Ann|Sat# Zoe|Sun# Ben", "- -|- Ben|- Ann|- Zoe", "Day Duty|Mon Ben|Sat# Ann|Sun# Zoe"},

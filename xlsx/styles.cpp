@@ -179,8 +179,9 @@ base::Result<int> Styles::Derive(int number, const StyleChange& change) {
 }
 
 base::Result<int> Styles::With(int number, Part part, int other) {
-    const bool isFill = part == Part::Fill;
-    const auto id = isFill ? "fillId" : "borderId", flag = isFill ? "applyFill" : "applyBorder";
+    constexpr std::pair<const char*, const char*> names[] = {
+        {"fontId", "applyFont"}, {"fillId", "applyFill"}, {"borderId", "applyBorder"}};
+    const auto& [id, flag] = names[static_cast<int>(part)];
     const auto theirs = self->Cells.At(other).attribute(id).as_int();
     if (self->Cells.At(number).attribute(id).as_int() == theirs) return number;
     if (self->Cells.Size() >= maxStyles) return base::Error("the workbook has no room for another style");

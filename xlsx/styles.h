@@ -43,7 +43,7 @@ public:
     // The number of a style that is `number` with the change.
     base::Result<int> Derive(int number, const StyleChange& change);
     // … that is `number` with what another one has of these.
-    enum class Part { Fill, Borders };
+    enum class Part { Font, Fill, Borders };
     base::Result<int> With(int number, Part part, int other);
 
     bool Changed() const;

@@ -4,9 +4,11 @@
 
 #include "assistant/run/context/pruning.h"
 #include "assistant/run/context/tool_output.h"
+#include "assistant/saved_outputs.h"
 #include "assistant/task_context.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "humanize/humanize.h"
 #include "sdk/chat_failure.h"
 
 namespace assistant {
@@ -21,11 +23,43 @@ constexpr std::int64_t keepNothing = -1;
 
 base::Result<> Compaction::FitPrompt() {
     const auto first = checkPreflightPromptBudget();
-    if (first) return {};
+    if (first || (shortenWords() && checkPreflightPromptBudget())) return {};
     if (compact(forced(), compaction_trigger::Force) && checkPreflightPromptBudget()) return {};
     if (compactToSummary() && checkPreflightPromptBudget()) return {};
     TRY(run.Ctx.Check());
     return WhyStillTooLong(first.error());
+}
+
+// Of a message that is too long to stay, the model gets the beginning and the end, and the whole in a file. A
+// summary would have to do without its middle too, and nobody would know.
+bool Compaction::shortenWords() {
+    const auto most = request().KeepTokens * RunesPerToken * 3 / 4;
+    auto messages = run.Transcript.All();
+    auto* latest = FindWords(messages, run.Options.NewMessages);
+    if (most <= 0 || !latest) return false;
+    const std::string words(WithoutTaskContext(latest->Content));
+    const auto length = RuneCount(words);
+    if (length <= most) return false;
+    const auto file = NewSavedOutput(run.Place().Outputs, "message");
+    if (!file || !files::WriteAll(file->File.Number(), file->Path, words)) return false;
+    latest->Content.resize(latest->Content.size() - words.size());
+    latest->Content +=
+        Truncate(words, {.MaxRunes = most,
+                         .KeepTail = true,
+                         .HeadPercent = 75,
+                         .Label = "message",
+                         .HintText = fmt::format(
+                             "It is saved whole at {}: search it, or read the parts that matter", file->Path)});
+    run.Transcript.Replace(std::move(messages));
+    run.Tell(
+        {.Type = event::Compacted,
+         .CompactionTrigger = compaction_trigger::Force,
+         .Messages = run.Transcript.All(),
+         .Error = fmt::format("Your message is too long for this model, which was given its beginning and its "
+                              "end. {} of {} characters were left out; it can look them up in a copy.",
+                              humanize::HumanNumber(static_cast<std::uint64_t>(length - most)),
+                              humanize::HumanNumber(static_cast<std::uint64_t>(length)))});
+    return true;
 }
 
 void Compaction::ClearAfterPause() {

@@ -27,6 +27,7 @@ public:
     base::Error WhyStillTooLong(const base::Error& error) const;
 
 private:
+    bool shortenWords();
     CompactionRequest request();
     CompactionRequest forced();
     CompactionResult attempt(const CompactionRequest& request, const std::string& trigger);

@@ -1,4 +1,5 @@
 #include "assistant/run/test_agent.h"
+#include "base/text.h"
 #include "sdk/chat_failure.h"
 #include "sdk/error.h"
 
@@ -59,6 +60,18 @@ TEST_F(Compacting, ClearingOldOutputMayBeEnough) {
     EXPECT_THAT(Say().front().Content, StartsWith("[Earlier tool output cleared"));
     EXPECT_THAT(story(), ElementsAre("micro_compacted"));
     EXPECT_EQ(Events->Of(event::MicroCompacted).at(0).Cleared, 6);
+}
+
+// The model would answer a log whose middle nobody has read.
+TEST_F(Compacting, AMessageThatIsTooLongIsKeptWholeInAFile) {
+    UseCompactor(20'000).AnswerWith("<summary>A log.</summary>");
+    Model->AnswerWith("Done.");
+    const auto words = "Why does it fail?\n" + tokens(100'000) + "\nfatal";
+    const auto sent = Say(words).at(0).Content;
+    EXPECT_THAT(sent, AllOf(StartsWith("Why does it fail?"), EndsWith("fatal")));
+    const auto saved = text::Cut(text::Cut(sent, "saved whole at ").value().second, ": ").value().first;
+    EXPECT_EQ(files::Read(std::string(saved)).value(), words);
+    EXPECT_THAT(Events->Of(event::Compacted, &Event::Error), ElementsAre(HasSubstr("of 400K characters")));
 }
 
 TEST_F(Compacting, OldOutputIsClearedAfterHalfAnHour) {

@@ -2,11 +2,14 @@
 
 #include <fmt/format.h>
 
+#include <ranges>
+
 #include "assistant/fitting.h"
 #include "assistant/prompt/system_prompt.h"
 #include "assistant/run/checkpoints.h"
 #include "assistant/run/run_work.h"
 #include "assistant/secrets.h"
+#include "assistant/task_context.h"
 #include "base/random.h"
 #include "base/text.h"
 
@@ -116,6 +119,16 @@ std::vector<std::string> UserTexts(const Messages& messages) {
 std::string FirstUserText(const Messages& messages) {
     auto texts = UserTexts(messages);
     return texts.empty() ? "" : std::move(texts.front());
+}
+
+sdk::Message* FindWords(std::span<sdk::Message> conversation, const Messages& said) {
+    constexpr std::size_t enough = 100;  // characters: the middle of a long message may be gone
+    const auto words = FirstUserText(said);
+    const auto beginning = text::CutRunes(words, enough);
+    for (auto& message : conversation | std::views::reverse)
+        if (message.Role == "user" && WithoutTaskContext(message.Content).starts_with(beginning))
+            return &message;
+    return nullptr;
 }
 
 }  // namespace assistant

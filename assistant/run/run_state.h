@@ -1,6 +1,7 @@
 // What the phases of a running turn share, and their way to the Session. Only for the files of this folder.
 #pragma once
 #include <map>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -61,5 +62,7 @@ private:
 // What the person wrote in these messages, without the blank ones.
 std::vector<std::string> UserTexts(const Messages& messages);
 std::string FirstUserText(const Messages& messages);  // empty: nothing
+// Where these words stand in the conversation; null: nowhere. The program's remarks may follow them.
+sdk::Message* FindWords(std::span<sdk::Message> conversation, const Messages& said);
 
 }  // namespace assistant

@@ -140,7 +140,12 @@ void Chat::apply(const assistant::Event& event) {
     } else if (event.Type == kind::Compacted) {
         busy->Compacting.reset();
         if (!event.Messages.empty()) conversation = Conversation(event.Messages);
-        status = "compacted";
+        if (event.Error.empty()) {
+            status = "compacted";
+        } else {
+            transcript.EndText();
+            transcript.Add(Role::System, event.Error);
+        }
     } else if (event.Type == kind::RunFinished && !event.Content.empty()) {
         transcript.EndText();
         transcript.Add(Role::System, event.Content);

@@ -5,7 +5,8 @@
 -- a conversation with a model. Beside them:
 --   "plan"     a finished plan, as the person saw it;
 --   "summary"  the conversation as it was shortened at this point, as JSON. The model is given the latest one and what
---              follows it; what stands before it is for people.
+--              follows it; what stands before it is for people. Where it was for something else than the length, its
+--              thinking says what.
 --   "stop"     the person stopped the run here; or something else did, which its content then says;
 --   "remark"   what the program told the model in the midst of its work. The model is given it as a "user" message.
 -- Where tool_name is set for a "user", a program wrote the message. "sent" is what the model was given in place of the

@@ -22,7 +22,8 @@ bool isOfTheRunItself(const Event& told) { return told.AgentType.empty() && told
 
 bool counts(const Event& told) {
     if (told.Type == event::RunUsage) return true;
-    return (told.Type == event::Compacted || told.Type == event::ContextUsage) && isOfTheRunItself(told);
+    const bool isSummary = told.Type == event::Compacted && told.Error.empty();
+    return (isSummary || told.Type == event::ContextUsage) && isOfTheRunItself(told);
 }
 
 void foldRunUsage(store::ChatUsage& usage, base::Time now, const Event& told) {

@@ -88,7 +88,7 @@ void AgentHistory::Observe(const assistant::Event& event) {
         appendLocked(resultOf(event));
     } else if (event.Type == kind::Compacted) {
         flushAssistantLocked();
-        appendSummaryLocked(event.Messages);
+        appendSummaryLocked(event.Messages, event.Error);
     } else if (event.Type == kind::TaskNotification) {
         flushAssistantLocked();
         appendLocked(store::NewMessage("user", event.Content, {.ToolName = NoticeToolName}));
@@ -150,12 +150,12 @@ base::Result<> AgentHistory::ensureChatLocked() {
     return made.error();
 }
 
-std::int64_t AgentHistory::appendSummaryLocked(std::vector<sdk::Message> conversation) {
+std::int64_t AgentHistory::appendSummaryLocked(std::vector<sdk::Message> conversation, const std::string& why) {
     std::vector<store::File> pictures;
     for (auto& message : conversation)
         std::ranges::move(KeepImages(message.Images), std::back_inserter(pictures));
-    return appendLocked(
-        store::NewMessage(SummaryRole, json::Write(conversation), {.Attachments = std::move(pictures)}));
+    return appendLocked(store::NewMessage(SummaryRole, json::Write(conversation),
+                                          {.Thinking = why, .Attachments = std::move(pictures)}));
 }
 
 // Gives the message's number; 0 when it is lost.

@@ -41,7 +41,7 @@ private:
     void flushAssistantLocked();
     base::Result<> ensureChatLocked();
     std::int64_t appendLocked(const store::Message& message);
-    std::int64_t appendSummaryLocked(std::vector<sdk::Message> conversation);
+    std::int64_t appendSummaryLocked(std::vector<sdk::Message> conversation, const std::string& why = {});
 
     store::Store& store;
     const std::string chatID;

@@ -161,7 +161,7 @@ export function applyEvent(state: TaskState, event: RunEvent, now: number): Task
     case "compaction_started":
       return addNotice(state, "Summarising earlier messages to free up context…");
     case "compacted":
-      return addNotice(state, SUMMARISED);
+      return addNotice(state, event.error || SUMMARISED);
     case "error":
       return addEntry(endThinking(state, now), { kind: "error", text: event.error || "The run failed." });
     case "task_started":

@@ -74,7 +74,7 @@ function storedEntries(messages: Message[], now: number): NewEntry[] {
       const todos = todosOf(parsed(text));
       if (todos.length > 0) entries.push({ kind: "archived-plan", todos });
     } else if (role === "summary") {
-      entries.push({ kind: "notice", text: SUMMARISED });
+      entries.push({ kind: "notice", text: thinking || SUMMARISED });
     } else if (role === "stop") {
       entries.push({ kind: "notice", text: text || STOPPED });
     } else if (role === "assistant") {

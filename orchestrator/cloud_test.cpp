@@ -32,6 +32,11 @@ TEST(Cloud, MayBeReplacedByASafeAddressOnly) {
         {"https://v2.cloud.test/vendor/v", "debug", "https://v2.cloud.test/vendor/v/v1"},
         {"https://cloud.test?a=1", "debug", "invalid URL: query and fragment are not allowed"},
         {"https://cloud.test#a", "debug", "invalid URL: query and fragment are not allowed"},
+        {"https://mine.openai.azure.com/openai/deployments/gpt/chat/completions?api-version=2025-01-01-preview",
+         "debug",
+         "Azure's address is https://mine.openai.azure.com/openai/v1, and the model's name there is that of your "
+         "deployment"},
+        {"https://mine.openai.azure.com/openai/v1/", "debug", "https://mine.openai.azure.com/openai/v1"},
     };
     for (const auto& c : cases) {
         auto cloud = resolveCloudProxyBaseURL(c.override, c.mode);

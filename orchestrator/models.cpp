@@ -61,9 +61,12 @@ std::vector<sdk::ModelRecommendation> serverlessRecommendations(const cloudAcces
 void Server::ServerlessStatusEndpoint(net::Request& request, net::ResponseWriter& writer) {
     const auto query = net::Query::Parse(request.Query);
     auto list = query.Get("fresh").empty() ? Models.Get(request.Ctx) : Models.GetFresh(request.Ctx);
+    if (cloud.own) list.Cloud = cloud.apiURL;
     // An own cloud has the model that the person names: some list none, and some not what they run (Azure).
     list.Unlisted = list.Unlisted || (cloud.own && list.Available);
-    const std::string named(text::Trim(query.Get("model")));
+    // The name may have been given to another cloud.
+    const auto of = query.Get("cloud");
+    const std::string named(of.empty() || of == list.Cloud ? text::Trim(query.Get("model")) : "");
     if (list.Unlisted && !named.empty()) list.Reason.clear();
     if (list.Unlisted && !named.empty() && std::ranges::find(list.Models, named) == list.Models.end()) {
         if (!std::exchange(list.Available, true)) list.DefaultModel = named;

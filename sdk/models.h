@@ -181,7 +181,8 @@ struct ServerlessStatusResponse {
     bool Stale = false;                           // the last good copy, while the cloud does not answer
     base::Time CheckedAt{};
     std::string Reason{};   // for people: why it is not Available
-    bool Unlisted = false;  // the cloud has no list, and may run any model that is named
+    bool Unlisted = false;  // the cloud may run others too, if they are named
+    std::string Cloud{};    // whose models these are, by its address; empty: the maker's
 };
 constexpr auto JsonFields(const ServerlessStatusResponse&) {
     return json::Fields{
@@ -193,6 +194,7 @@ constexpr auto JsonFields(const ServerlessStatusResponse&) {
         json::Field("checked_at", &ServerlessStatusResponse::CheckedAt, json::WhenSet),
         json::Field("reason", &ServerlessStatusResponse::Reason, json::WhenSet),
         json::Field("unlisted", &ServerlessStatusResponse::Unlisted, json::WhenSet),
+        json::Field("cloud", &ServerlessStatusResponse::Cloud, json::WhenSet),
     };
 }
 

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/log.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -33,6 +35,13 @@ std::string withVersion(std::string_view path) {
     for (const auto segment : text::Split(path, "/"))
         if (segment.starts_with('v') && text::IsDigits(segment.substr(1, 1))) return std::string(path);
     return std::string(path) + "/v1";
+}
+
+// Its portal shows addresses with a version of their own, which takes a query.
+bool isAzure(std::string_view host) {
+    constexpr std::string_view hosts[] = {".openai.azure.com", ".cognitiveservices.azure.com",
+                                          ".services.ai.azure.com"};
+    return std::ranges::any_of(hosts, [&](auto end) { return text::Lower(host).ends_with(end); });
 }
 
 // Sets the time stamp into the request's query and gives the text to sign: the request line as it is sent.
@@ -84,6 +93,10 @@ base::Result<cloudAccess> resolveCloudProxyBaseURL(std::string_view override, st
     auto url = TRY(net::Url::Parse(override), "invalid URL");
     auto refuse = [](std::string_view why) { return base::Error(fmt::format("invalid URL: {}", why)); };
     if (url.Scheme.empty() || url.Host.empty()) return refuse("scheme and host are required");
+    if (isAzure(url.HostName()) && !url.Path.contains("/v1"))
+        return base::Error(fmt::format("Azure's address is https://{}/openai/v1, and the model's name there is that "
+                                       "of your deployment",
+                                       url.HostName()));
     if (!url.User.empty()) return refuse("userinfo is not allowed");
     if (!url.Query.empty() || !url.Fragment.empty()) return refuse("query and fragment are not allowed");
     auto host = text::Lower(url.HostName());

@@ -29,6 +29,10 @@ constexpr base::ErrorKind errNoList{"the cloud has no list for us"};
 constexpr base::ErrorKind errOtherPage{"something else came in place of a list"};
 constexpr base::ErrorKind errKeyRefused{"the cloud refused the key in KOVOWENLO_API_KEY"};
 
+constexpr std::string_view addressMissing =
+    "KOVOWENLO_API_KEY is set, but not the address that the key belongs to. Set KOVOWENLO_CLOUD_BASE_URL too: to "
+    "https://api.openai.com/v1 for OpenAI, to https://api.anthropic.com/v1 for Anthropic.";
+
 // What an answer other than 200 means, in words that tell the person what to change.
 base::Error refusal(const cloudAccess& cloud, int status) {
     const auto line = fmt::format("{} {}", status, net::StatusText(status));
@@ -126,6 +130,8 @@ modelStatus serverlessStatusCache::get(base::Context& ctx, bool force) {
     if (troubled && !ctx.Cancelled() && !failingSince && lastGood && time.Sleep(ctx, retryWait))
         fetched = probe(ctx);
     if (!fetched && ctx.Cancelled()) return status;  // says nothing about the cloud
+    if (!fetched && !cloud.overridden && !config::APIKey().empty())
+        fetched = fetched.error().WithText(fmt::format("{} ({})", addressMissing, fetched.error().Text()));
 
     const bool refused = !fetched && (fetched.error().Is(errKeyRefused) || fetched.error().Is(net::ErrNetwork));
     auto now = judge(std::move(fetched));

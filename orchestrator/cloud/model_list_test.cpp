@@ -116,6 +116,10 @@ TEST_F(ModelList, SaysWhyThereIsNone) {
     answer(200, "{}");
     EXPECT_FALSE(after(1h).Available);
     EXPECT_THAT(list.Snapshot().Reason, testing::HasSubstr("lists no models"));
+    auto keyAlone = access;
+    keyAlone.overridden = false;
+    EXPECT_THAT((serverlessStatusCache{keyAlone, remoteConfig, {}}.Get(ctx).Reason),
+                testing::HasSubstr("https://api.openai.com/v1"));
     // Beside an account service the address stands for the maker's cloud, which takes this device's key.
     test::Variable noKey("KOVOWENLO_API_KEY", std::nullopt),
         account("KOVOWENLO_ACCOUNT_HOST", "http://127.0.0.1:9");

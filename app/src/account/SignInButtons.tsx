@@ -1,3 +1,5 @@
+import { useQuery } from "@tanstack/react-query";
+import { modelPoolQuery } from "@/api/models";
 import { Banner, Button } from "@/kit";
 import { useSignIn } from "./useSignIn";
 
@@ -10,6 +12,8 @@ const labels = {
 /** The whole of signing in, with its errors. */
 export function SignInButtons() {
   const { step, error, signIn, finished } = useSignIn();
+  // A key without its address sends people here, who have no account.
+  const reason = useQuery(modelPoolQuery).data?.reason;
   return (
     <div className="flex w-full flex-col gap-2">
       <Button kind="primary" size="large" busy={step !== "idle"} onClick={signIn}>
@@ -20,7 +24,7 @@ export function SignInButtons() {
           I have finished signing in
         </Button>
       )}
-      {error && <Banner className="text-left">{error}</Banner>}
+      {(error || reason) && <Banner className="text-left">{error || reason}</Banner>}
     </div>
   );
 }

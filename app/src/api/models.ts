@@ -9,7 +9,7 @@ import type { SdkServerlessStatusResponse } from "./wire";
 export type ModelPool = Required<
   Pick<
     SdkServerlessStatusResponse,
-    "available" | "reason" | "unlisted" | "stale" | "default_model" | "models" | "model_details"
+    "available" | "reason" | "unlisted" | "cloud" | "stale" | "default_model" | "models" | "model_details"
   >
 >;
 
@@ -17,13 +17,18 @@ const failed = (what: string) => (response: Response) => `Failed to fetch ${what
 
 async function fetchPool(fresh?: 1): Promise<ModelPool> {
   const pool = await request<Partial<ModelPool>>("/api/experimental/serverless-status", {
-    params: { fresh, model: prefs.namedModel.get() || undefined },
+    params: {
+      fresh,
+      model: prefs.namedModel.get() || undefined,
+      cloud: prefs.cloudOfNamedModel.get() || undefined,
+    },
     failure: failed("serverless status"),
   });
   return {
     available: pool.available ?? false,
     reason: pool.reason ?? "",
     unlisted: pool.unlisted ?? false,
+    cloud: pool.cloud ?? "",
     stale: pool.stale ?? false,
     default_model: pool.default_model ?? "",
     models: pool.models ?? [],
@@ -47,9 +52,10 @@ export async function probeModelPool() {
   cache.setQueryData(modelPoolQuery.queryKey, await fetchPool(1));
 }
 
-/** For a cloud that has no list, and runs what is named. */
+/** For a cloud that runs what is named, listed or not. */
 export async function nameModel(name: string) {
   prefs.namedModel.set(name);
+  prefs.cloudOfNamedModel.set(cache.getQueryData(modelPoolQuery.queryKey)?.cloud ?? "");
   await probeModelPool();
 }
 

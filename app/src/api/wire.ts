@@ -997,6 +997,7 @@ export interface SdkServerlessStatusResponse {
   checked_at?: string;
   reason?: string;
   unlisted?: boolean;
+  cloud?: string;
 }
 
 export interface SdkTelemetryPolicy {

@@ -51,6 +51,7 @@ export const prefs = {
   agentModel: pref("kovowenlo.agentModel", text()),
   /** Of a cloud that lists none. */
   namedModel: pref("kovowenlo.namedModel", text()),
+  cloudOfNamedModel: pref("kovowenlo.cloudOfNamedModel", text()),
   agentWorkspace: pref("kovowenlo.agentWorkspace", text()),
   agentMode: pref("kovowenlo.agentMode", text()),
   agentReasoning: pref("kovowenlo.agentReasoning", mapOf<string>("string")),

@@ -4,6 +4,7 @@ import { filterModels, makerLabel, modelRows, orderModels } from "./rows";
 const pool = {
   available: true,
   unlisted: false,
+  cloud: "",
   reason: "",
   stale: false,
   default_model: "b",

@@ -28,11 +28,13 @@ bool ConnectionFailure(const base::Error& error) {
 
 bool RetryableModelError(const base::Error& error) {
     if (error.Is(base::ErrCancelled)) return false;
-    return ConnectionFailure(error) || statusOf(error) == 429 || ServerError(error) ||
-           error.Is(sdk::ErrToolsRefused) || error.Is(sdk::ErrMayPass);
+    return ConnectionFailure(error) || (statusOf(error) == 429 && !error.Is(sdk::ErrTooLarge)) ||
+           ServerError(error) || error.Is(sdk::ErrMayPass);
 }
 
-bool UploadTooLarge(const base::Error& error) { return statusOf(error) == 413 || statusOf(error) == 408; }
+bool UploadTooLarge(const base::Error& error) {
+    return error.Is(sdk::ErrTooLarge) || statusOf(error) == 413 || statusOf(error) == 408;
+}
 
 bool ServerError(const base::Error& error) { return statusOf(error) >= 500; }
 

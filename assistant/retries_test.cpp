@@ -38,11 +38,13 @@ TEST(Retries, WhatAnErrorMeans) {
         {sdk::ErrMayPass, "retry "},
         {Error::Of(sdk::AuthorizationError{}), ""},
         {status(400), ""},
-        {status(400).WithKind(sdk::ErrToolsRefused), "retry "},
+        {status(400).WithKind(sdk::ErrToolsRefused), ""},
+        {status(400).WithKind(sdk::ErrToolsRefused).WithKind(sdk::ErrMayPass), "retry "},
         {status(408), "upload "},
         {status(408).WithKind(sdk::ErrConnection), "retry connection upload "},
         {status(413), "upload "},
         {status(429), "retry "},
+        {status(429).WithKind(sdk::ErrTooLarge), "upload "},
         {status(502).WithKind(sdk::ErrConnection), "retry connection "},
         {status(502).WithKind(sdk::ErrConnection).WithKind(sdk::ErrAnswerCutOff), "retry connection lost "},
         {status(503), "retry "},
@@ -74,7 +76,7 @@ TEST(Retries, TheirNumberCanBeSet) {
     EXPECT_EQ(MaxRetriesFor(status(503), 0), EndlessRetries);
     EXPECT_EQ(MaxRetriesFor(status(503), 50), 50);
     EXPECT_EQ(MaxRetriesFor(status(503), -1), 0);
-    EXPECT_EQ(MaxRetriesFor(status(400).WithKind(sdk::ErrToolsRefused), 50), 10);
+    EXPECT_EQ(MaxRetriesFor(status(400).WithKind(sdk::ErrToolsRefused).WithKind(sdk::ErrMayPass), 50), 10);
 }
 
 }  // namespace

@@ -175,16 +175,17 @@ TEST(ChatRelay, TellsOfWhatKindAFailureIs) {
         std::string_view want;
         bool stream = true;
     } cases[] = {
-        {400, "no such key", ""},
+        {400, "no such key", "unexplained "},
         {400, "Prompt is too long", "context_length "},
         {400, "Range of input length should be [1, 30720]", "context_length "},
         {400, "Prompt exceeds max length", "context_length "},
         {422, "`inputs` tokens + `max_new_tokens` must be <= 8192. Given: 9000 `inputs` tokens",
          "context_length "},
-        {422, "`inputs` cannot be empty", ""},
-        {400, "tools[0].function.name exceeds max length 64", ""},
-        {413, "the maximum context is 100 tokens", "context_length "},
-        {429, "Request too large for m on tokens per min (TPM): Limit 9, Requested 10", "context_length "},
+        {422, "`inputs` cannot be empty", "unexplained "},
+        {400, "tools[0].function.name exceeds max length 64", "unexplained "},
+        {413, "the maximum context is 100 tokens", "context_length too_large "},
+        {429, "Request too large for m on tokens per min (TPM): Limit 9, Requested 10",
+         "context_length too_large "},
         {429, "Rate limit reached for m on tokens per min (TPM): Limit 9, Used 8", ""},
         {500, "the maximum context is 100 tokens", ""},
         {502, "dial tcp 10.0.0.1:443: Connection refused", "connection "},
@@ -199,7 +200,9 @@ TEST(ChatRelay, TellsOfWhatKindAFailureIs) {
         {500, "Failed to parse tool call arguments as JSON", "answer_cut_off "},
         {400, "Failed to call a function. Please adjust your prompt.", "answer_cut_off "},
         {400, "m does not support tool calling", "tools_refused "},
-        {400, "m cannot stop thinking", "thinking_refused "},
+        {404, "No endpoints found that support tool use", "tools_refused "},
+        {403, "Your chosen model requires moderation and your input was flagged", "content_forbidden "},
+        {400, "m cannot stop thinking", "thinking_refused unexplained "},
         {400, "m does not support thinking", "thinking_refused think_value "},
         {200, "data: {\"error\":\"busy\"}\n\n", "answer_cut_off "},
         {200, "data: {\"error\":{\"type\":\"overloaded_error\"}}\n\n", "answer_cut_off may_pass "},
@@ -318,18 +321,18 @@ TEST(ChatRelay, CallsAChatTooLongForItsPlanOnlyWhenNoWaitingHelps) {
     engine engine;
     auto time = modelHabits::Clock::now();
     modelHabits habits([&] { return time; });
-    const auto statusAt = [&](std::string_view plan) {
+    const auto isTooLongFor = [&](std::string_view plan) {
         engine.Cloud.RefuseWith(
             429, fmt::format("This request would exceed your rate limit of {} input tokens per minute.", plan));
-        return relayWithin({}, true, habits).Status;
+        return relayWithin({}, true, habits).Body.contains("context_length");
     };
-    EXPECT_EQ(statusAt("20"), 429);
+    EXPECT_FALSE(isTooLongFor("20"));
     time += std::chrono::minutes(1);
-    EXPECT_EQ(statusAt("20,000"), 429);
-    EXPECT_EQ(statusAt("20"), 413);
+    EXPECT_FALSE(isTooLongFor("20,000"));
+    EXPECT_TRUE(isTooLongFor("20"));
     engine.Cloud.AnswerWith("Hello");
     EXPECT_EQ(relayWithin({}, true, habits).Status, 200);
-    EXPECT_EQ(statusAt("20"), 429);
+    EXPECT_FALSE(isTooLongFor("20"));
 }
 
 TEST(GenerateRelay, AnswersAPromptAsAChatWould) {

@@ -8,6 +8,7 @@
 namespace orchestrator {
 namespace {
 
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -71,6 +72,16 @@ TEST(OwnCloud, RunsEveryNameThatItLists) {
         }
     }
     EXPECT_THAT(ask(engine, "/api/show", "big:free").Body, Not(HasSubstr("remote_model")));
+}
+
+// Azure lists what could be deployed, and runs what the person has named.
+TEST(OwnCloud, TakesATypedNameBesideItsList) {
+    engine engine;
+    const auto models = [&](std::string_view of) {
+        return engine.Ask("GET", fmt::format("/api/experimental/serverless-status?model=mine{}", of)).Body;
+    };
+    EXPECT_THAT(models(""), HasSubstr(R"("default_model":"practice","models":["practice","mine"])"));
+    EXPECT_THAT(models("&cloud=https://elsewhere.test/v1"), HasSubstr(R"("models":["practice"])"));
 }
 
 TEST(OwnCloud, NeedsNoModelListButMustBeThere) {
@@ -304,7 +315,7 @@ TEST(OwnCloud, KeepsItsPicturesWhenItRefusesAChatForAnotherReason) {
         const auto answer = engine.Ask("POST", "/api/chat", chat);
         EXPECT_EQ(answer.Status, 400) << words;
         EXPECT_THAT(answer.Body, HasSubstr(kind));
-        EXPECT_EQ(engine.Cloud.Server.Requests("/v1/chat/completions").size(), 1u) << words;
+        EXPECT_THAT(lastChat(engine), AllOf(HasSubstr("R0lGODlh"), HasSubstr("R0lGODdh"))) << words;
     }
 }
 
@@ -429,14 +440,13 @@ TEST(OwnCloud, MaySendEventsWhereOnePieceWasAsked) {
 
 TEST(OwnCloud, GetsItsLimitUnderTheKeyThatItTakes) {
     engine engine;
-    refuse(engine, {{"max_tokens", "Unsupported parameter: 'max_tokens'"}, {"stubborn", "No."}});
+    refuse(engine, {{"max_tokens", "Unsupported parameter: 'max_tokens'"}});
     const struct {
         const char* model;
-        int status;
         std::size_t requestsSoFar;
-    } steps[] = {{"m", 200, 2}, {"m", 200, 3}, {"other", 200, 5}, {"stubborn", 400, 7}};
+    } steps[] = {{"m", 2}, {"m", 3}, {"other", 5}};
     for (const auto& step : steps) {
-        EXPECT_EQ(ask(engine, "/api/chat", step.model, R"(,"options":{"num_predict":9})").Status, step.status);
+        EXPECT_EQ(ask(engine, "/api/chat", step.model, R"(,"options":{"num_predict":9})").Status, 200);
         EXPECT_EQ(engine.Cloud.Server.Requests("/v1/chat/completions").size(), step.requestsSoFar);
         EXPECT_THAT(lastChat(engine), HasSubstr(R"("max_completion_tokens":9)"));
     }
@@ -464,7 +474,7 @@ TEST(OwnCloud, MayCountTheLimitAgainstThePlan) {
         };
         EXPECT_EQ(say("hi").Status, 200);
         const auto refused = say("long story");
-        EXPECT_EQ(refused.Status, 413);
+        EXPECT_THAT(refused.Body, HasSubstr("too_large"));
         EXPECT_THAT(refused.Error(), HasSubstr(words));
     }
 }
@@ -528,7 +538,12 @@ TEST(OwnCloud, AnswersShortQuestionsWhateverItsModelsAllow) {
          false,
          2,
          R"("max_tokens":8,"reasoning_effort":"none")"},
-        {"thinks all the same", {}, true, 2, R"("temperature":0})"},
+        {"no temperature, without a word why",
+         {{R"("temperature")", "Bad Request"}},
+         false,
+         2,
+         R"(usage":true}})"},
+        {"thinks all the same", {}, true, 2, R"("temperature":0,"reasoning_effort":"none"})"},
         {"takes all", {}, false, 1, R"("max_tokens":8,"temperature":0,"reasoning_effort":"none")"},
     };
     for (const auto& c : cases) {

@@ -14,9 +14,14 @@ inline constexpr base::ErrorKind ErrToolsRefused{"tools_refused"};
 inline constexpr base::ErrorKind ErrThinkingRefused{"thinking_refused"};  // or its absence: a guess
 inline constexpr base::ErrorKind ErrThinkValue{"think_value"};            // certainly the request's setting
 inline constexpr base::ErrorKind ErrMayPass{"may_pass"};                  // the same request may succeed later
+inline constexpr base::ErrorKind ErrTooLarge{"too_large"};  // more than the cloud ever takes at once
+inline constexpr base::ErrorKind ErrContentForbidden{"content_forbidden"};  // by the provider's rules
+inline constexpr base::ErrorKind ErrUnexplained{"unexplained"};  // something in the request is refused, and
+                                                                 // none of the other kinds tells what
 
 inline constexpr const base::ErrorKind* ChatFailures[] = {
-    &ErrConnection,   &ErrContextLength,   &ErrAnswerCutOff, &ErrCallCutOff, &ErrAnswerTooLong,
-    &ErrToolsRefused, &ErrThinkingRefused, &ErrThinkValue,   &ErrMayPass};
+    &ErrConnection,    &ErrContextLength, &ErrAnswerCutOff,     &ErrCallCutOff,
+    &ErrAnswerTooLong, &ErrToolsRefused,  &ErrThinkingRefused,  &ErrThinkValue,
+    &ErrMayPass,       &ErrTooLarge,      &ErrContentForbidden, &ErrUnexplained};
 
 }  // namespace sdk

@@ -24,30 +24,49 @@ constexpr std::chrono::seconds mostRoundWaiting{10};
 constexpr int mostInterruptions = 2;
 constexpr int mostNudgesInARow = 3, mostNudges = 12;
 
-constexpr std::string_view cutByConnection = "cut off by the connection",
-                           cutWork = "cut off by the connection in the midst of its work",
-                           lost = "lost on the way", cutOff = "cut off", tooLong = "too long", empty = "empty",
-                           writtenCall = "a tool call written as text";
 constexpr std::string_view emptyResponse = "the model returned an empty response";
 constexpr std::string_view validJsonAdvice =
     "Send each tool call's arguments as complete, valid JSON: quote every string, escape tabs and newlines "
     "inside strings, and keep large content to one call at a time.";
 
-// What is wrong with the answer, when asking again may help; else nothing.
-std::string_view incompleteRound(const Reply& reply, const std::vector<std::string>& offered) {
-    if (!reply.Error && reply.SaysNothing()) return empty;
+std::string_view wordsFor(Fault fault) {
+    switch (fault) {
+    case Fault::None:
+        return "";
+    case Fault::CutByConnection:
+        return "cut off by the connection";
+    case Fault::CutWork:
+        return "cut off by the connection in the midst of its work";
+    case Fault::Lost:
+        return "lost on the way";
+    case Fault::CutOff:
+        return "cut off";
+    case Fault::TooLong:
+        return "too long";
+    case Fault::Empty:
+        return "empty";
+    case Fault::WrittenCall:
+        return "a tool call written as text";
+    }
+    return "";
+}
+
+// Whether asking again may help.
+Fault faultOf(const Reply& reply, const std::vector<std::string>& offered) {
+    if (!reply.Error && reply.SaysNothing()) return Fault::Empty;
     if (!reply.Error)
         return reply.Message.ToolCalls.empty() && !CallWrittenAsText(reply.Message.Content, offered).empty()
-                   ? writtenCall
-                   : "";
+                   ? Fault::WrittenCall
+                   : Fault::None;
     const auto& error = *reply.Error;
     const bool mangled = error.Is(sdk::ErrAnswerCutOff);
-    if (error.Is(sdk::ErrAnswerTooLong)) return tooLong;
-    if (ConnectionFailure(error) && error.Is(sdk::ErrCallCutOff)) return cutWork;
-    if (reply.Empty() && reply.LostWork) return lost;
-    if (reply.Empty()) return mangled ? cutOff : "";
-    if (ConnectionFailure(error)) return reply.SaysNothing() || reply.LostWork ? cutWork : cutByConnection;
-    return mangled || !ServerError(error) ? cutOff : "";
+    if (error.Is(sdk::ErrAnswerTooLong)) return Fault::TooLong;
+    if (ConnectionFailure(error) && error.Is(sdk::ErrCallCutOff)) return Fault::CutWork;
+    if (reply.Empty() && reply.LostWork) return Fault::Lost;
+    if (reply.Empty()) return mangled ? Fault::CutOff : Fault::None;
+    if (ConnectionFailure(error))
+        return reply.SaysNothing() || reply.LostWork ? Fault::CutWork : Fault::CutByConnection;
+    return mangled || !ServerError(error) ? Fault::CutOff : Fault::None;
 }
 
 bool hasLongCall(const Reply& reply) {
@@ -70,8 +89,8 @@ base::Result<Reply> ModelRounds::NextAnswer() {
         TRY(run.WaitIfPaused());
         deliverNews();
         auto reply = askModel();
-        const auto unusable = incompleteRound(reply, run.Offered().Names());
-        if (retryIncomplete(reply, unusable)) continue;
+        const auto fault = faultOf(reply, run.Offered().Names());
+        if (retryIncomplete(reply, fault)) continue;
         usage.ToolCalls += std::ssize(reply.Message.ToolCalls);
         if (reply.Error) {
             if (recover(reply)) continue;
@@ -79,9 +98,9 @@ base::Result<Reply> ModelRounds::NextAnswer() {
                                                                    : *reply.Error);
         }
 
-        if (!unusable.empty()) {
+        if (fault != Fault::None) {
             if (run.Ctx.Cancelled()) reply.Canceled = true;  // while waiting to ask again
-            if (!reply.Canceled) reply.Error = whyUnusable(unusable);
+            if (!reply.Canceled) reply.Error = whyUnusable(fault);
             return reply;
         }
         accept(reply);
@@ -149,20 +168,20 @@ struct ModelRounds::tries {
 // A connection may fail for as long as it likes, while enough words arrive: the model goes on behind them.
 // Thoughts and calls it begins anew each time, and each time is paid for. Where nothing at all arrives, the
 // cloud may also be overloaded, which takes some patience.
-ModelRounds::tries ModelRounds::triesAfter(const Reply& reply, std::string_view kind) {
-    if (kind == cutByConnection && text::CountRunes(reply.Message.Content) < fewWords)
+ModelRounds::tries ModelRounds::triesAfter(const Reply& reply, Fault fault) {
+    if (fault == Fault::CutByConnection && text::CountRunes(reply.Message.Content) < fewWords)
         return {incomplete.EarlyCuts, mostInVain};
-    if (kind == cutByConnection) return {incomplete.ConnectionCuts, EndlessRetries};
-    if (kind == cutWork) return {inVain.Cut, mostCuts};
-    if (kind == lost) return {inVain.Lost, mostInVain};
-    if (kind == tooLong) return {inVain.TooLong, mostTooLong, false};
+    if (fault == Fault::CutByConnection) return {incomplete.ConnectionCuts, EndlessRetries};
+    if (fault == Fault::CutWork) return {inVain.Cut, mostCuts};
+    if (fault == Fault::Lost) return {inVain.Lost, mostInVain};
+    if (fault == Fault::TooLong) return {inVain.TooLong, mostTooLong, false};
     return {incomplete.Others, mostRoundRetries, false};
 }
 
-bool ModelRounds::retryIncomplete(const Reply& reply, std::string_view kind) {
-    if (kind.empty() || reply.Canceled || run.Ctx.Cancelled()) return false;
-    const auto error = reply.Error.value_or(whyUnusable(kind));
-    const auto [count, most, mayWaitLong] = triesAfter(reply, kind);
+bool ModelRounds::retryIncomplete(const Reply& reply, Fault fault) {
+    if (fault == Fault::None || reply.Canceled || run.Ctx.Cancelled()) return false;
+    const auto error = reply.Error.value_or(whyUnusable(fault));
+    const auto [count, most, mayWaitLong] = triesAfter(reply, fault);
     const auto wait = RetryDelay(count + 1, error);
     if (count >= most) return false;
     if (!mayWaitLong) {
@@ -172,7 +191,7 @@ bool ModelRounds::retryIncomplete(const Reply& reply, std::string_view kind) {
     count++;
     inVain.SoundSince = 0;
 
-    base::log::Warn(fmt::format("asking the model again: its response was {}", kind),
+    base::log::Warn(fmt::format("asking the model again: its response was {}", wordsFor(fault)),
                     {{"attempt", count},
                      {"in", WaitText(wait)},
                      {"done_reason", run.Latest.DoneReason},
@@ -182,12 +201,12 @@ bool ModelRounds::retryIncomplete(const Reply& reply, std::string_view kind) {
     run.Tell({.Type = event::Retry,
               .Content = WaitText(wait),
               .Attempt = count,
-              .Error = fmt::format("the response was {}: {}", kind, error.Text())});
-    return run.Host.Wait(run.Ctx, wait) && repairConversation(reply, kind, error.Text());
+              .Error = fmt::format("the response was {}: {}", wordsFor(fault), error.Text())});
+    return run.Host.Wait(run.Ctx, wait) && repairConversation(reply, fault, error.Text());
 }
 
 // Tells the model what became of its answer. False: a sink has failed.
-bool ModelRounds::repairConversation(const Reply& reply, std::string_view kind, const std::string& why) {
+bool ModelRounds::repairConversation(const Reply& reply, Fault fault, const std::string& why) {
     if (!reply.Error) {
         if (!reply.SaysNothing())
             Say("Your last answer was a tool call written as text, so nothing ran. Call the tool itself. "
@@ -196,10 +215,11 @@ bool ModelRounds::repairConversation(const Reply& reply, std::string_view kind, 
             Say("Your last response was empty. Continue the task, or if it is finished, give your answer.");
         return true;
     }
-    if (kind == lost && inVain.Lost != byChance + 1) return true;
-    const bool asksTooMuch = kind == tooLong || kind == lost || (kind == cutWork && inVain.Cut > byChance);
+    if (fault == Fault::Lost && inVain.Lost != byChance + 1) return true;
+    const bool asksTooMuch =
+        fault == Fault::TooLong || fault == Fault::Lost || (fault == Fault::CutWork && inVain.Cut > byChance);
     const bool mangled = reply.Error->Is(sdk::ErrAnswerCutOff);
-    if (kind == cutOff && mangled) requests.AskNextInOnePiece();
+    if (fault == Fault::CutOff && mangled) requests.AskNextInOnePiece();
     if (!reply.Empty()) {
         run.Transcript.Append(reply.Message);
         if (!SkipToolCalls(run, reply.Message.ToolCalls,
@@ -232,6 +252,7 @@ std::string ModelRounds::smallerCallsAdvice() const {
 // Whether the round is worth another try after its error.
 bool ModelRounds::recover(const Reply& reply) {
     const auto& error = *reply.Error;
+    if (reply.Empty() && news.LeaveOut(error)) return true;
     if (error.Is(sdk::ErrContextLength)) return compaction.AfterOverflow(errors.Overflows);
     if (reply.Empty() || !ServerError(error) || errors.Interrupted == mostInterruptions) return false;
     errors.Interrupted++;
@@ -243,16 +264,17 @@ bool ModelRounds::recover(const Reply& reply) {
 
 void ModelRounds::accept(const Reply& reply) {
     errors = {};
-    if (reply.SaysNothing()) return;  // it was cancelled
+    if (reply.SaysNothing()) return news.PutBack();  // it was cancelled
     if (incomplete.Others == 0 || ++inVain.Renewals < mostInVain) incomplete = {};
     if (hasLongCall(reply) || ++inVain.SoundSince == soundRow) inVain = {};
     if (!reply.Message.ToolCalls.empty()) nudges.InARow = 0;
     run.Transcript.Append(reply.Message);
+    news.Answered();
 }
 
 // Of an answer that came without an error.
-base::Error ModelRounds::whyUnusable(std::string_view kind) const {
-    if (kind != empty) return base::Error("the model wrote its tool call as text, which can't be run");
+base::Error ModelRounds::whyUnusable(Fault fault) const {
+    if (fault != Fault::Empty) return base::Error("the model wrote its tool call as text, which can't be run");
     auto reason = text::Trim(run.Latest.DoneReason);
     return base::Error(
         fmt::format("{} (stop reason: {})", emptyResponse, reason.empty() ? "none given" : reason));

@@ -2,6 +2,7 @@
 #pragma once
 #include "assistant/run/compaction.h"
 #include "assistant/run/model_request.h"
+#include "assistant/run/new_content.h"
 
 namespace assistant {
 
@@ -14,10 +15,14 @@ struct RunUsage {
     std::int64_t ToolCalls = 0;
 };
 
+// What is wrong with an answer that can be asked for again.
+enum class Fault { None, CutByConnection, CutWork, Lost, CutOff, TooLong, Empty, WrittenCall };
+
 // The rounds of one turn.
 class ModelRounds {
 public:
-    ModelRounds(RunState& run, Compaction& compaction) : run(run), compaction(compaction), requests(run) {}
+    ModelRounds(RunState& run, Compaction& compaction)
+        : run(run), compaction(compaction), requests(run), news(run) {}
 
     // An answer that calls tools, ends the turn or was cancelled; it is in the transcript. One that is cut off,
     // empty or premature is asked for again; after three that can't be used, the last comes with its error. Of
@@ -31,19 +36,20 @@ private:
     Reply askModel();
     void tellContextUsage();
     struct tries;
-    tries triesAfter(const Reply& reply, std::string_view kind);
-    bool retryIncomplete(const Reply& reply, std::string_view kind);
-    bool repairConversation(const Reply& reply, std::string_view kind, const std::string& why);
+    tries triesAfter(const Reply& reply, Fault fault);
+    bool retryIncomplete(const Reply& reply, Fault fault);
+    bool repairConversation(const Reply& reply, Fault fault, const std::string& why);
     bool recover(const Reply& reply);
     std::string smallerCallsAdvice() const;
     void accept(const Reply& reply);
-    base::Error whyUnusable(std::string_view kind) const;
+    base::Error whyUnusable(Fault fault) const;
     bool nudgeOutstandingWork();
     void pass(std::string text);  // what others say, and have told the host of
 
     RunState& run;
     Compaction& compaction;
     ModelRequests requests;
+    NewContent news;
     RunUsage usage;
 
     // The last prompt that the model has measured; only what came since has to be estimated.

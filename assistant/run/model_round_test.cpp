@@ -104,9 +104,14 @@ TEST_F(Rounds, ConnectionFailuresAndOthersAreCountedApart) {
 }
 
 TEST_F(Rounds, AModelWithoutToolCallingIsGivenUp) {
-    Model->FailAfter("", status(400, "large does not support tool calling").WithKind(sdk::ErrToolsRefused));
-    EXPECT_EQ(Failure(), "large does not support tool calling");
-    EXPECT_THAT(Model->Requests(), SizeIs(11));
+    const auto refusal = status(400, "large does not support tool calling").WithKind(sdk::ErrToolsRefused);
+    Model->FailAfter("", refusal);
+    EXPECT_EQ(Failure(), refusal.Text());
+    EXPECT_THAT(Model->Requests(), SizeIs(1));
+
+    Model->FailAfter("", refusal.WithKind(sdk::ErrMayPass));
+    EXPECT_EQ(Failure(), refusal.Text());
+    EXPECT_THAT(Model->Requests(), SizeIs(1 + 11));
 }
 
 TEST_F(Rounds, ACancelEndsTheWaitForARetry) {

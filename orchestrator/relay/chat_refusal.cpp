@@ -33,11 +33,6 @@ bool lostRequest(int status, std::string_view message) {
                                                  said.contains("did not receive the whole request")));
 }
 
-struct refusedUpload {
-    int status;
-    std::string text;
-};
-
 bool exceedsPlan(std::string_view message, const sentChat& sent) {
     const auto said = text::Lower(message);
     if (said.contains("too large") && said.contains("tokens per min")) return true;
@@ -51,21 +46,29 @@ bool exceedsPlan(std::string_view message, const sentChat& sent) {
     return tokens && *tokens < words / bytesPerToken;
 }
 
-// None: the refusal has nothing to do with how the request went up.
-std::optional<refusedUpload> uploadRefusal(int status, std::string_view message, bool worded,
-                                           std::size_t bodyBytes, std::string_view cloud) {
-    auto size = humanize::HumanBytes(static_cast<std::int64_t>(bodyBytes));
-    if (status == 413)
-        return refusedUpload{
-            413, fmt::format("The request to the model was too large for {} to accept ({}).{}", cloud, size,
-                             worded ? fmt::format(" Its words were: {}.", text::Quote(message)) : "")};
-    if (lostRequest(status, message))
-        return refusedUpload{
-            408,
-            fmt::format("{}{} did not receive the whole request in time ({}): the connection was too slow or "
-                        "dropped.",
-                        text::Upper(cloud.substr(0, 1)), cloud.substr(1), size)};
-    return std::nullopt;
+// What is known of it, so that nobody after has to read the words.
+base::Error whyRefused(const std::string& words, int status, const sentChat& sent) {
+    const base::Error said(words);
+    if (isAboutWrittenCall(words)) return said.WithKind(sdk::ErrAnswerCutOff);
+    if (lostRequest(status, words)) return said.WithKind(sdk::ErrConnection);
+    auto why = withKindsOfWords(said, status);
+    if (status == 413) return why.WithKind(sdk::ErrTooLarge);
+    if (status == 429 && exceedsPlan(words, sent))
+        return why.WithKind(sdk::ErrTooLarge).WithKind(sdk::ErrContextLength);
+    const auto tells = [&](const auto* kind) { return kind != &sdk::ErrThinkingRefused && why.Is(*kind); };
+    const bool isAboutForm = status == 400 || status == 422;
+    return isAboutForm && std::ranges::none_of(sdk::ChatFailures, tells) ? why.WithKind(sdk::ErrUnexplained)
+                                                                         : why;
+}
+
+void logUpload(const cloudRefusal& refusal, int status, const sentChat& sent) {
+    base::log::Warn("cloud chat request did not get in for its size or its upload",
+                    {{"status", status},
+                     {"model", sent.model},
+                     {"body_bytes", sent.bodyBytes},
+                     {"images", sent.images},
+                     {"image_bytes", sent.imageBytes},
+                     {"error", refusal.why}});
 }
 
 bool modelAdvertisesTools(serverlessStatusCache& models, std::string_view model) {
@@ -82,87 +85,95 @@ bool modelAdvertisesTools(serverlessStatusCache& models, std::string_view model)
 }
 
 // A cloud that is short of machines sometimes claims that a model can't use tools when it can.
-bool isFalseToolCapabilityClaim(serverlessStatusCache& models, std::string_view message,
-                                std::string_view model) {
-    return text::Lower(message).find("does not support tool") != std::string::npos &&
-           modelAdvertisesTools(models, model);
+bool isFalseToolCapabilityClaim(const chatRelay& relay, const cloudRefusal& refusal, std::string_view model) {
+    return !relay.cloud.own && refusal.why.Is(sdk::ErrToolsRefused) &&
+           modelAdvertisesTools(relay.models, model);
 }
 
 }  // namespace
 
+bool cloudRefusal::Names(std::string_view key) const {
+    return RE2::PartialMatch(body, fmt::format(R"((?i)\b{}\b)", key));
+}
+
 cloudRefusal readRefusal(base::Context& ctx, net::Response& answer, const sentChat& sent) {
-    std::string body;
+    cloudRefusal refusal{.status = answer.Status};
+    auto& body = refusal.body;
     while (body.size() < longestMessage) {
         auto piece = answer.Read(ctx);
         if (!piece || piece->empty()) break;  // what has arrived must do
         body.append(piece->substr(0, longestMessage - body.size()));
     }
-    cloudRefusal refusal{.status = answer.Status, .message = pageWords(body), .body = body};
+    auto words = pageWords(body);
     if (const auto told = json::Parse(body)) {
-        if (auto words = errorWords(*told); !words.empty()) {
-            refusal.worded = !text::EqualFold(words, net::StatusText(answer.Status));  // else a missing page's
-            refusal.message = std::move(words);
+        if (auto said = errorWords(*told); !said.empty()) {
+            refusal.worded = !text::EqualFold(said, net::StatusText(answer.Status));  // else a missing page's
+            words = std::move(said);
         }
     }
-    if (refusal.message.empty())
-        refusal.message = fmt::format("{} {}", answer.Status, net::StatusText(answer.Status));
-    refusal.exceedsPlan = refusal.status == 429 && exceedsPlan(refusal.message, sent);
-    if (refusal.exceedsPlan) refusal.status = 413;
+    if (words.empty()) words = fmt::format("{} {}", answer.Status, net::StatusText(answer.Status));
+    refusal.why = whyRefused(words, answer.Status, sent);
     if (answer.Headers.Has("Retry-After")) refusal.retryAfter = answer.Headers.Get("Retry-After");
     return refusal;
 }
 
 void writeCloudChatError(const chatRelay& relay, net::ResponseWriter& writer, const cloudRefusal& refusal,
                          const sentChat& sent) {
-    auto message = refusal.message;
+    auto why = refusal.why;
     auto status = refusal.status;
+    const auto words = why.Text();
+    const auto size = humanize::HumanBytes(static_cast<std::int64_t>(sent.bodyBytes));
+    const auto cloud = relay.cloud.Name();
+    if (why.Is(sdk::ErrTooLarge)) {
+        logUpload(refusal, status, sent);
+        return answerFailure(
+            writer, status,
+            why.WithText(
+                fmt::format("The request to the model was too large for {} to accept ({}).{}", cloud, size,
+                            refusal.worded ? fmt::format(" Its words were: {}.", text::Quote(words)) : "")));
+    }
+    if (lostRequest(status, words)) {
+        logUpload(refusal, 408, sent);
+        return answerFailure(
+            writer, 408,
+            why.WithText(fmt::format("{}{} did not receive the whole request in time ({}): the "
+                                     "connection was too slow or dropped.",
+                                     text::Upper(cloud.substr(0, 1)), cloud.substr(1), size)));
+    }
     const bool keyless = config::APIKey().empty();
     const bool signedOut = status == 401 && keyless && !relay.cloud.own;
     if (status == 401 && !signedOut) {
         status = 403;  // a 401 of ours asks the person to sign in, which does not mend a key
-        message = (keyless ? "The cloud wants a key; set it in KOVOWENLO_API_KEY: "
-                           : "The cloud refused the key in KOVOWENLO_API_KEY: ") +
-                  message;
+        why = why.Wrap(keyless ? "The cloud wants a key; set it in KOVOWENLO_API_KEY"
+                               : "The cloud refused the key in KOVOWENLO_API_KEY");
     }
     if ((status == 404 || status == 405) && relay.cloud.own && !refusal.worded)
-        message = fmt::format("{} answered {}; check KOVOWENLO_CLOUD_BASE_URL and the model's name: {}",
-                              sent.url, status, text::CutRunes(message, longestExcerpt));
-    if (auto upload =
-            uploadRefusal(refusal.status, message, refusal.worded, sent.bodyBytes, relay.cloud.Name())) {
-        base::log::Warn("cloud chat request did not get in for its size or its upload",
-                        {{"status", upload->status},
-                         {"model", sent.model},
-                         {"body_bytes", sent.bodyBytes},
-                         {"images", sent.images},
-                         {"image_bytes", sent.imageBytes},
-                         {"error", message}});
-        auto why = withKindsOfWords(base::Error(message), refusal.status).WithText(upload->text);
-        if (refusal.exceedsPlan) why = why.WithKind(sdk::ErrContextLength);
-        return answerFailure(writer, upload->status,
-                             upload->status == 408 ? why.WithKind(sdk::ErrConnection) : why);
-    }
-    if (!relay.cloud.own && isFalseToolCapabilityClaim(relay.models, message, sent.model)) {
+        why =
+            why.WithText(fmt::format("{} answered {}; check KOVOWENLO_CLOUD_BASE_URL and the model's name: {}",
+                                     sent.url, status, text::CutRunes(words, longestExcerpt)));
+    if (isFalseToolCapabilityClaim(relay, refusal, sent.model)) {
         base::log::Warn("upstream reported a capability the model advertises; reporting it as a platform fault",
-                        {{"model", sent.model}, {"status", refusal.status}, {"upstream_message", message}});
-        message = fmt::format(
-            "The platform refused this request for {0}, reporting that the model does not support tool "
-            "calling. {0} does advertise tool support, so this is a fault upstream — most likely capacity or "
-            "routing — "
-            "not a limit of the model. Retrying usually clears it. The platform's own words were: {1}",
-            sent.model, text::Quote(message));
+                        {{"model", sent.model}, {"status", status}, {"upstream_message", words}});
+        why =
+            why.WithKind(sdk::ErrMayPass)
+                .WithText(fmt::format(
+                    "The platform refused this request for {0}, reporting that the model does not support tool "
+                    "calling. {0} does advertise tool support, so this is a fault upstream — most likely "
+                    "capacity or routing — not a limit of the model. Retrying usually clears it. The "
+                    "platform's own words were: {1}",
+                    sent.model, text::Quote(words)));
     }
     base::log::Warn("cloud chat request failed upstream", {{"status", refusal.status},
                                                            {"model", sent.model},
                                                            {"retry_after", refusal.retryAfter.value_or("")},
                                                            {"body_bytes", sent.bodyBytes},
                                                            {"image_bytes", sent.imageBytes},
-                                                           {"error", message}});
+                                                           {"error", why}});
     if (signedOut) return writeCloudUnauthorized(writer);
     // The model's slip: after a 500 the agent would ask again for as long as it takes.
-    if (isAboutWrittenCall(message))
-        return answerFailure(writer, 400, base::Error(message).WithKind(sdk::ErrAnswerCutOff));
+    if (isAboutWrittenCall(words)) return answerFailure(writer, 400, why);
     if (refusal.retryAfter) writer.Headers().Set("Retry-After", *refusal.retryAfter);
-    answerFailure(writer, status, withKindsOfWords(base::Error(message), refusal.status));
+    answerFailure(writer, status, why);
 }
 
 }  // namespace orchestrator

@@ -25,11 +25,12 @@ struct sentChat {
 // What an answer other than 200 says.
 struct cloudRefusal {
     int status = 0;
-    std::string message;
-    std::string body;          // some name the key that they refuse only beside their words
-    bool worded = false;       // the message is a provider's error record, not just any page
-    bool exceedsPlan = false;  // it is more than the person's plan allows in a minute: no waiting helps
+    base::Error why{""};  // the cloud's words, with all kinds that they tell (sdk/chat_failure.h)
+    std::string body;     // some name the key that they refuse only beside their words
+    bool worded = false;  // they are a provider's error record, not just any page
     std::optional<std::string> retryAfter;
+
+    bool Names(std::string_view key) const;  // as a word of its own: "reasoning" is not in "reasoning_effort"
 };
 cloudRefusal readRefusal(base::Context& ctx, net::Response& answer, const sentChat& sent);
 

@@ -219,6 +219,12 @@ private:
     bool wasRead = false;
 };
 
+// Told not to think, some models do so all the same: then a few words have no room left.
+bool isShortQuestion(const outboundChatRequest& body) {
+    const auto limit = body.maxTokens ? body.maxTokens : body.maxCompletionTokens;
+    return body.reasoningEffort == noThinking && limit && *limit < roomForThoughts;
+}
+
 bool endedInThoughts(const chatRelay& relay, const std::string& body, const sentChat& sent) {
     const onMetrics nobody;
     const auto said = readWhole(body, {sent.model, {}, relay.habits, relay.cloud.Name(), nobody});
@@ -228,7 +234,7 @@ bool endedInThoughts(const chatRelay& relay, const std::string& body, const sent
 
 // Most services need the version that we add to a whole address without one, and a few don't know it.
 bool isElsewhere(const chatRelay& relay, const cloudRefusal& refusal, const sentChat& sent) {
-    const bool isAboutModel = refusal.worded && text::Lower(refusal.message).contains("model");
+    const bool isAboutModel = refusal.worded && text::Lower(refusal.why.Text()).contains("model");
     // 405: of those that show a page at any other address.
     return (refusal.status == 404 || refusal.status == 405) && !isAboutModel && !relay.cloud.chatsURL.empty() &&
            sent.url != relay.cloud.chatsURL;
@@ -237,7 +243,7 @@ bool isElsewhere(const chatRelay& relay, const cloudRefusal& refusal, const sent
 // The cloud's answer with the status 200. Null: there is none, and the client has been told why.
 std::unique_ptr<net::Response> ask(const chatRelay& relay, net::Request& request, net::ResponseWriter& writer,
                                    outboundChatRequest body, sentChat& sent) {
-    suitingTries tries;
+    suitingTries tries(body, relay.habits);
     const auto& cloud = relay.cloud;
     sent.url = relay.habits.Has(sent.model, habit::addressAsGiven) ? cloud.chatsURL
                                                                    : cloud.apiURL + "/chat/completions";
@@ -247,25 +253,21 @@ std::unique_ptr<net::Response> ask(const chatRelay& relay, net::Request& request
         if (!answer) return nullptr;
         if (answer->Status == 200) {
             relay.habits.NoteAnswer(sent.model);
-            if (suitingTries::MayThinkInVain(body)) {
+            if (isShortQuestion(body)) {
                 auto arrived = std::make_unique<arrivedAnswer>(request.Ctx, *answer);
-                if (endedInThoughts(relay, arrived->Body, sent)) {
-                    tries.LetThink(body);
-                    continue;
-                }
+                if (endedInThoughts(relay, arrived->Body, sent) && tries.LeaveOutLimit()) continue;
                 answer = std::move(arrived);
             }
-            tries.Remember(sent.model, relay.habits);
+            tries.Remember();
             if (sent.url == cloud.chatsURL) relay.habits.Note(sent.model, habit::addressAsGiven);
             return answer;
         }
         const auto refusal = readRefusal(request.Ctx, *answer, sent);
-        if (tries.Suit(body, refusal)) continue;
+        if (tries.Suit(refusal)) continue;
         if (isElsewhere(relay, refusal, sent)) {
             sent.url = cloud.chatsURL;
             continue;
         }
-        forgoForbiddenPictures(body, refusal, relay.habits);
         writeCloudChatError(relay, writer, refusal, sent);
         return nullptr;
     }
@@ -283,7 +285,6 @@ void proxyCloudChatViaOpenAI(const chatRelay& relay, net::Request& request, net:
     auto sent = measure(chat);
     auto converted = openAIRequestFromChat(stream, std::move(chat), relay.habits);
     if (relay.cloud.own) suitOtherProviders(converted.body);
-    suitModel(converted.body, relay.habits);
     const auto answer = ask(relay, request, writer, std::move(converted.body), sent);
     if (!answer) return;
     const askedChat asked{sent.model, converted.names, relay.habits, relay.cloud.Name(), done, sent.at};

@@ -177,7 +177,6 @@ cloudChat openAIRequestFromChat(bool stream, sdk::ChatRequest request, const mod
     body.messages = messageConversion(body.model, chat.names, habits).Take(std::move(history.messages));
     auto options = std::move(request.Options).value_or(json::Object());
     body.maxTokens = optWhole(options, "num_predict");
-    if (body.maxTokens && !habits.TakesLimit(body.model, *body.maxTokens)) body.maxTokens.reset();
     body.seed = optWhole(options, "seed");
     if (auto stop = options.if_contains("stop")) body.stop = std::move(*stop);
     body.temperature = optFloat(options, "temperature");

@@ -98,6 +98,7 @@ constexpr auto JsonFields(const oaiResponseFormat&) {
 }
 
 inline constexpr std::string_view noThinking = "none";  // as a reasoning effort
+inline constexpr std::int64_t roomForThoughts = 1000;   // tokens of an answer: fewer would all go into them
 
 struct outboundChatRequest {
     std::string model;

@@ -77,7 +77,14 @@ const std::vector<wording>& wordings() {
          {200},
          {"overload", "rate limit", "rate_limit", "too many requests", "temporarily unavailable", "at capacity",
           "system_resource"}},
-        {sdk::ErrToolsRefused, {400}, {"does not support tool calling"}},
+        {sdk::ErrToolsRefused,
+         {400, 404, 422},
+         {"does not support tool", "doesn't support tool", "not support function call",
+          "that support tool use"}},
+        {sdk::ErrContentForbidden,
+         {400, 403, 422},
+         {"policy", "policies", "safety", "moderation", "flagged", "harmful", "inappropriate",
+          "sensitive content", "sensitive words", "content filter", "content exists risk", "敏感"}},
         {sdk::ErrThinkingRefused, {200, 400}, {"think"}},
         {sdk::ErrThinkValue, {200, 400, 422}, {"does not support thinking", "invalid think value"}},
     };
@@ -93,7 +100,8 @@ bool says(const wording& meaning, std::string_view said) {
 }  // namespace
 
 base::Error withKindsOfWords(base::Error error, int status) {
-    const auto said = text::Lower(error.Text());
+    // "Not valid JSON" is said of a call, "not a valid JSON schema" of a tool.
+    const auto said = text::ReplaceAll(text::Lower(error.Text()), "json schema", "schema");
     for (const auto& meaning : wordings())
         if (std::ranges::count(meaning.statuses, status) > 0 && says(meaning, said))
             error = error.WithKind(meaning.kind);

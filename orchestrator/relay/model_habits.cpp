@@ -29,24 +29,26 @@ void modelHabits::NoteAnswer(const std::string& model) {
     answers[model] = now();
 }
 
-void modelHabits::NoteRefusedLimit(const std::string& model, std::int64_t limit) {
+void modelHabits::NotePart(const std::string& model, std::size_t part, bool taken) {
     std::lock_guard lock(mutex);
-    refusedLimits.emplace(model, limit);
+    parts[{model, part}] = taken;
 }
 
-bool modelHabits::TakesLimit(const std::string& model, std::int64_t limit) const {
+std::optional<bool> modelHabits::Takes(const std::string& model, std::size_t part) const {
     std::lock_guard lock(mutex);
-    return !refusedLimits.contains({model, limit});
+    const auto known = parts.find({model, part});
+    return known == parts.end() ? std::nullopt : std::optional(known->second);
 }
 
-void modelHabits::NoteRefusedPicture(const std::string& model, std::size_t picture) {
+void modelHabits::NoteVain(const std::string& model, std::size_t tries) {
     std::lock_guard lock(mutex);
-    refusedPictures.emplace(model, picture);
+    vain[{model, tries}] = now();
 }
 
-bool modelHabits::TakesPicture(const std::string& model, std::size_t picture) const {
+bool modelHabits::WasVain(const std::string& model, std::size_t tries) const {
     std::lock_guard lock(mutex);
-    return !refusedPictures.contains({model, picture});
+    const auto known = vain.find({model, tries});
+    return known != vain.end() && now() - known->second < std::chrono::minutes(1);
 }
 
 void modelHabits::Keep(const std::string& model, const std::string& call, keepsake what, json::Raw sent) {

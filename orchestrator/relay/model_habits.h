@@ -7,7 +7,7 @@
 #include <functional>
 #include <map>
 #include <mutex>
-#include <set>
+#include <optional>
 #include <string>
 #include <tuple>
 #include <utility>
@@ -22,16 +22,12 @@ enum class habit {
     thoughtTags,          // writes its thinking into the text (thought_tags.h)
     noThinkingBack,       // refuses the thinking that it sent
     maxCompletionTokens,  // takes its limit under that key, and refuses "max_tokens"
-    ownEffort,            // can't be told not to think
     toolsOrThinking,      // takes tools only when told not to think
-    noStreamOptions,      // refuses "stream_options", and counts unasked
     strictTurns,          // wants an answer between a tool's result and the person's words
     textBesideCalls,      // wants a text beside tool calls, if only an empty one
     shortDescriptions,    // refuses a tool with a long description
     plainCallIDs,         // refuses the ids that other models gave their calls
     noPictures,           // takes no pictures, which few lists tell
-    simpleSchemas,        // refuses a tool whose arguments are described in an old or a wrong form
-    usualTemperature,     // refuses any other
     addressAsGiven,       // is found at the address that the person gave, not with a version added
 };
 
@@ -55,12 +51,12 @@ public:
     // one is there again.
     bool HasRested(const std::string& model);
     void NoteAnswer(const std::string& model);
-    // Of the tokens of an answer. One may be refused as too small, so it says nothing of others.
-    void NoteRefusedLimit(const std::string& model, std::int64_t limit);
-    bool TakesLimit(const std::string& model, std::int64_t limit) const;
-    // By the hash of its address.
-    void NoteRefusedPicture(const std::string& model, std::size_t picture);
-    bool TakesPicture(const std::string& model, std::size_t picture) const;
+    // Of a setting with its value, a tool or a picture, by the hash of what is sent.
+    void NotePart(const std::string& model, std::size_t part, bool taken);
+    std::optional<bool> Takes(const std::string& model, std::size_t part) const;  // none: it is new
+    // Tries that did not help are not made again for a minute. It may have been the account.
+    void NoteVain(const std::string& model, std::size_t tries);
+    bool WasVain(const std::string& model, std::size_t tries) const;
 
     // The oldest are forgotten: providers ask for those of the running turn.
     void Keep(const std::string& model, const std::string& call, keepsake what, json::Raw sent);
@@ -75,8 +71,8 @@ private:
     mutable std::mutex mutex;
     std::map<std::pair<std::string, habit>, Clock::time_point> habits;  // when each was seen last
     std::map<std::string, Clock::time_point> answers;  // the latest of each model, or when it was first asked
-    std::set<std::pair<std::string, std::int64_t>> refusedLimits;
-    std::set<std::pair<std::string, std::size_t>> refusedPictures;
+    std::map<std::pair<std::string, std::size_t>, bool> parts;  // whether it takes each
+    std::map<std::pair<std::string, std::size_t>, Clock::time_point> vain;
     std::map<keepsakeKey, json::Raw> keepsakes;
     std::deque<keepsakeKey> oldestFirst;  // the keys of `keepsakes`
     std::size_t keptBytes = 0;

@@ -4,18 +4,18 @@
 
 #include <algorithm>
 #include <functional>
-#include <ranges>
 #include <span>
 #include <utility>
 
 #include "base/text.h"
-#include "orchestrator/relay/failure.h"
 #include "sdk/chat_failure.h"
 
 namespace orchestrator {
 namespace {
 
-constexpr std::size_t mostAlone = 8;  // pictures that are left out alone: each try sends all the others again
+// Pictures that are left out alone: each try sends all the others again. Where the refusal says nothing of
+// their size or format, it may be about something else.
+constexpr std::size_t mostAlone = 8, mostAloneOnAGuess = 1;
 
 bool saysAny(const std::string& said, std::span<const std::string_view> words) {
     return std::ranges::any_of(words, [&](std::string_view word) { return said.contains(word); });
@@ -30,10 +30,9 @@ bool isAboutSizeOrFormat(const std::string& said) {
 // Then the chat's length, the rules on content or the person's account are the reason, whatever is said of
 // pictures beside it.
 bool isAboutOtherThings(const cloudRefusal& refusal) {
-    static const RE2 words(
-        R"((?i)\b(polic(y|ies)|safety|moderation|flagged|harmful|inappropriate|sensitive|credits?|balance|billing|quota)\b)");
-    return RE2::PartialMatch(refusal.message, words) ||
-           withKindsOfWords(base::Error(refusal.message), refusal.status).Is(sdk::ErrContextLength);
+    static const RE2 account(R"((?i)\b(credits?|balance|billing|quota)\b)");
+    return refusal.why.Is(sdk::ErrContentForbidden) || refusal.why.Is(sdk::ErrContextLength) ||
+           RE2::PartialMatch(refusal.why.Text(), account);
 }
 
 bool isAboutNumber(const std::string& said) {
@@ -89,7 +88,7 @@ bool refusesAllPictures(const outboundChatRequest& body, const cloudRefusal& ref
                                           "['text']"};
     if (std::ranges::count(statuses, refusal.status) == 0 || !hasPictures(body) || isAboutOtherThings(refusal))
         return false;
-    const auto said = text::Lower(refusal.message);
+    const auto said = text::Lower(refusal.why.Text());
     if (saysAny(said, words)) return !isAboutSizeOrFormat(said);
     // Only what holds a picture is sent as a list, and a message without words as null.
     constexpr std::string_view textWanted[] = {"must be a string", "valid string"};
@@ -112,13 +111,13 @@ void leaveOutPictures(outboundChatRequest& body) {
 
 void leaveOutRefusedPictures(outboundChatRequest& body, const modelHabits& habits) {
     for (auto* picture : picturesOf(body))
-        if (!habits.TakesPicture(body.model, keyOf(*picture)))
+        if (habits.Takes(body.model, keyOf(*picture)) == false)
             *picture = {contentPart::kind::text, std::string(unseenPicture)};
 }
 
 bool pictureTries::Suit(outboundChatRequest& body, const cloudRefusal& refusal) {
     const bool isAboutForm = refusal.status == 400 || refusal.status == 422;
-    const auto said = text::Lower(refusal.message);
+    const auto said = text::Lower(refusal.why.Text());
     if (!isAboutForm || !said.contains("image") || isAboutOtherThings(refusal) ||
         refusesAllPictures(body, refusal))
         return false;
@@ -136,29 +135,14 @@ bool pictureTries::Suit(outboundChatRequest& body, const cloudRefusal& refusal) 
     };
     if (!std::exchange(triedStrange, true) && leaveOut([&](auto i) { return isStrange(*pictures[i]); }))
         return true;
-    const auto alone = std::min(pictures.size(), mostAlone), now = tries++;
+    const auto alone = std::min(pictures.size(), isAboutSizeOrFormat(said) ? mostAlone : mostAloneOnAGuess);
+    const auto now = tries++;
     const bool all = now == alone && pictures.size() > 1;
     return leaveOut([&](auto i) { return all || (i == now && now < alone); });
 }
 
-// Its rules forbid one of them, which the person is told. But every later message would be refused with it.
-void forgoForbiddenPictures(const outboundChatRequest& body, const cloudRefusal& refusal, modelHabits& habits) {
-    static const RE2 words(
-        R"((?i)\b(polic(y|ies)|safety|moderation|flagged|harmful|inappropriate|sensitive)\b)");
-    if (refusal.status != 400 || !text::Lower(refusal.message).contains("image") ||
-        !RE2::PartialMatch(refusal.message, words))
-        return;
-    for (const auto& message : body.messages | std::views::reverse) {
-        const auto* parts = std::get_if<std::vector<contentPart>>(&message.content);
-        if (!parts || std::ranges::count(*parts, contentPart::kind::image, &contentPart::is) == 0) continue;
-        for (const auto& part : *parts)
-            if (part.is == contentPart::kind::image) habits.NoteRefusedPicture(body.model, keyOf(part));
-        return;  // the newest
-    }
-}
-
 void pictureTries::Remember(const std::string& model, modelHabits& habits) const {
-    for (const auto picture : leftOut) habits.NoteRefusedPicture(model, picture);
+    for (const auto picture : leftOut) habits.NotePart(model, picture, false);
 }
 
 }  // namespace orchestrator

@@ -14,7 +14,6 @@ namespace orchestrator {
 bool refusesAllPictures(const outboundChatRequest& body, const cloudRefusal& refusal);
 void leaveOutPictures(outboundChatRequest& body);
 
-void forgoForbiddenPictures(const outboundChatRequest& body, const cloudRefusal& refusal, modelHabits& habits);
 void leaveOutRefusedPictures(outboundChatRequest& body, const modelHabits& habits);
 
 // Finds the picture that a refusal is about, for its size or its form. Which one that is each provider says in
@@ -29,7 +28,7 @@ public:
 private:
     bool retried = false, triedStrange = false;
     std::size_t tries = 0;
-    std::vector<std::size_t> leftOut;  // by modelHabits::NoteRefusedPicture
+    std::vector<std::size_t> leftOut;  // by modelHabits::NotePart
 };
 
 }  // namespace orchestrator

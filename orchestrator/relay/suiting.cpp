@@ -3,34 +3,18 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cctype>
-#include <functional>
-#include <ranges>
 
 #include "base/random.h"
 #include "base/text.h"
-#include "orchestrator/relay/failure.h"
-#include "orchestrator/relay/tool_schema.h"
 #include "sdk/chat_failure.h"
 
 namespace orchestrator {
 namespace {
 
 constexpr std::size_t longestDescription = 1024;  // of a tool, in characters
-constexpr std::int64_t roomForThoughts = 1000;    // tokens of an answer: fewer would all go into them
 constexpr std::string_view reasoningContentKey = "reasoning_content", reasoningKey = "reasoning";
 
 bool isAboutForm(const cloudRefusal& refusal) { return refusal.status == 400 || refusal.status == 422; }
-
-// As a word of its own: "reasoning" is not meant by "reasoning_effort".
-bool names(std::string_view said, std::string_view key) {
-    const auto isPart = [&](std::size_t at) {
-        return at < said.size() && (said[at] == '_' || std::isalnum(static_cast<unsigned char>(said[at])));
-    };
-    for (auto at = said.find(key); at != said.npos; at = said.find(key, at + 1))
-        if (!isPart(at - 1) && !isPart(at + key.size())) return true;
-    return false;
-}
 
 bool thinksBeforeCalls(const outboundChatRequest& body, std::string_view key) {
     return std::ranges::any_of(body.messages, [&](const oaiMessage& message) {
@@ -103,29 +87,24 @@ struct suiting {
 // The particular stand before the general: one refusal may hold the words of several. They are applied in this
 // order too, so that a key which a model refuses is left out although it sends that key itself.
 constexpr suiting suitings[] = {
-    {habit::noStreamOptions,
-     [](const outboundChatRequest& body, const cloudRefusal& refusal) {
-         return body.streamOptions && isAboutForm(refusal) && refusal.body.contains("stream_options");
-     },
-     [](outboundChatRequest& body) { body.streamOptions.reset(); }},
     {habit::reasoning, [](const outboundChatRequest&, const cloudRefusal&) { return false; },
      [](outboundChatRequest& body) { giveThinkingBack(body, reasoningKey); }},
     {habit::reasoningContent,
      [](const outboundChatRequest& body, const cloudRefusal& refusal) {
-         return isAboutForm(refusal) && names(refusal.body, reasoningContentKey) &&
+         return isAboutForm(refusal) && refusal.Names(reasoningContentKey) &&
                 (thinksBeforeCalls(body, "") || thinksBeforeCalls(body, reasoningKey));
      },
      [](outboundChatRequest& body) { giveThinkingBack(body, reasoningContentKey); }},
     {habit::noThinkingBack,
      [](const outboundChatRequest& body, const cloudRefusal& refusal) {
          return isAboutForm(refusal) && std::ranges::any_of(body.messages, [&](const oaiMessage& message) {
-                    return !message.thinkingKey.empty() && names(refusal.body, message.thinkingKey);
+                    return !message.thinkingKey.empty() && refusal.Names(message.thinkingKey);
                 });
      },
      [](outboundChatRequest& body) { giveThinkingBack(body, ""); }},
     {habit::maxCompletionTokens,
      [](const outboundChatRequest& body, const cloudRefusal& refusal) {
-         const auto said = text::Lower(refusal.message);
+         const auto said = text::Lower(refusal.why.Text());
          return body.maxTokens && said.contains("max_tokens") &&
                 (said.contains("unsupported") || said.contains("not support"));
      },
@@ -135,38 +114,21 @@ constexpr suiting suitings[] = {
     {habit::toolsOrThinking,
      [](const outboundChatRequest& body, const cloudRefusal& refusal) {
          return !body.tools.empty() && body.reasoningEffort != noThinking && isAboutForm(refusal) &&
-                text::Lower(refusal.message).contains("tools with reasoning_effort");
+                text::Lower(refusal.why.Text()).contains("tools with reasoning_effort");
      },
      [](outboundChatRequest& body) {
          if (!body.tools.empty()) body.reasoningEffort = noThinking;
      }},
     {habit::shortDescriptions,
      [](const outboundChatRequest& body, const cloudRefusal& refusal) {
-         const auto said = text::Lower(refusal.message);
+         const auto said = text::Lower(refusal.why.Text());
          return !body.tools.empty() && isAboutForm(refusal) && said.contains("function.description") &&
                 said.contains("too long");
      },
      shortenDescriptions},
-    {habit::usualTemperature,
-     [](const outboundChatRequest& body, const cloudRefusal& refusal) {
-         return body.temperature && isAboutForm(refusal) && names(text::Lower(refusal.body), "temperature");
-     },
-     [](outboundChatRequest& body) { body.temperature.reset(); }},
-    {habit::ownEffort,
-     [](const outboundChatRequest& body, const cloudRefusal& refusal) {
-         const auto said = text::Lower(refusal.message);
-         return body.reasoningEffort == noThinking && isAboutForm(refusal) &&
-                (said.contains("reasoning") || said.contains("thinking"));
-     },
-     [](outboundChatRequest& body) {
-         if (body.reasoningEffort != noThinking) return;
-         body.reasoningEffort.reset();
-         for (auto* limit : {&body.maxTokens, &body.maxCompletionTokens})
-             if (*limit && **limit < roomForThoughts) limit->reset();
-     }},
     {habit::strictTurns,
      [](const outboundChatRequest& body, const cloudRefusal& refusal) {
-         const auto said = text::Lower(refusal.message);
+         const auto said = text::Lower(refusal.why.Text());
          // Servers that run a model's template themselves answer 500 when it throws.
          return (isAboutForm(refusal) || refusal.status == 500) &&
                 (said.contains("alternate") || said.contains("after role")) &&
@@ -175,22 +137,14 @@ constexpr suiting suitings[] = {
      speakBetween},
     {habit::plainCallIDs,
      [](const outboundChatRequest& body, const cloudRefusal& refusal) {
-         return (isAboutForm(refusal) || refusal.status == 500) && refusesCallID(refusal.message) &&
+         return (isAboutForm(refusal) || refusal.status == 500) && refusesCallID(refusal.why.Text()) &&
                 std::ranges::any_of(body.messages, [](const auto& each) { return !each.toolCalls.empty(); });
      },
      givePlainIDs},
     {habit::noPictures, refusesAllPictures, leaveOutPictures},
-    {habit::simpleSchemas,
-     [](const outboundChatRequest& body, const cloudRefusal& refusal) {
-         constexpr std::string_view words[] = {"input_schema", "schema for function", "function_declarations"};
-         const auto said = text::Lower(refusal.message);
-         return !body.tools.empty() && isAboutForm(refusal) &&
-                std::ranges::any_of(words, [&](std::string_view word) { return said.contains(word); });
-     },
-     [](outboundChatRequest& body) { std::ranges::for_each(body.tools, simplifyToolSchema); }},
     {habit::textBesideCalls,
      [](const outboundChatRequest& body, const cloudRefusal& refusal) {
-         return isAboutForm(refusal) && names(refusal.body, "content") &&
+         return isAboutForm(refusal) && refusal.Names("content") &&
                 std::ranges::any_of(body.messages, isSilent);
      },
      [](outboundChatRequest& body) {
@@ -199,99 +153,38 @@ constexpr suiting suitings[] = {
      }},
 };
 
-// The limit is above what the model can write, or leaves no room for what it reads; no list tells either. Or
-// the provider counts all of it against what the person's plan allows in a minute.
-bool refusesLimit(const cloudRefusal& refusal) {
-    const auto said = text::Lower(refusal.message);
-    if (refusal.status == 413) return said.contains("tokens per min");
-    constexpr std::string_view words[] = {"max_tokens", "max_completion_tokens", "output tokens",
-                                          "completion tokens"};
-    return isAboutForm(refusal) &&
-           (std::ranges::any_of(words, [&](std::string_view word) { return said.contains(word); }) ||
-            withKindsOfWords(base::Error(refusal.message), refusal.status).Is(sdk::ErrContextLength));
-}
-
-constexpr std::string_view forbiddenResult =
-    "[Left out: by its rules on content, the model's provider refuses a text of this chat, perhaps what this "
-    "returned. Say so to the user.]";
-
-bool forbidsContent(const cloudRefusal& refusal) {
-    constexpr std::string_view words[] = {"content management policy", "content exists risk",
-                                          "inappropriate content", "flagged"};
-    const auto said = text::Lower(refusal.message);
-    // Of a picture it is for forgoForbiddenPictures.
-    return (isAboutForm(refusal) || refusal.status == 403) && !said.contains("image") &&
-           std::ranges::any_of(words, [&](std::string_view word) { return said.contains(word); });
-}
-
-std::string* resultOf(oaiMessage& message) {
-    auto* text = message.role == "tool" ? std::get_if<std::string>(&message.content) : nullptr;
-    return text && *text != forbiddenResult ? text : nullptr;
-}
-
-// With its call: "done" may stand in many results.
-std::size_t keyOf(const oaiMessage& message) {
-    return std::hash<std::string>()(message.toolCallID + std::get<std::string>(message.content));
+// Together with what it reads, the answer is longer than the model's window, or than what the person's plan
+// allows in a minute: providers count all that it may have.
+bool countsLimit(const cloudRefusal& refusal) {
+    return refusal.why.Is(sdk::ErrContextLength) ||
+           (refusal.status == 413 && text::Lower(refusal.why.Text()).contains("tokens per min"));
 }
 
 }  // namespace
 
-void suitModel(outboundChatRequest& body, const modelHabits& habits) {
+suitingTries::suitingTries(outboundChatRequest& body, modelHabits& habits) : body(body), habits(habits) {
     for (const auto& each : suitings)
         if (habits.Has(body.model, each.Learnt)) each.Apply(body);
+    leaveOutRefusedParts(body, habits);
     leaveOutRefusedPictures(body, habits);
-    for (auto& message : body.messages)
-        if (auto* result = resultOf(message); result && !habits.TakesPicture(body.model, keyOf(message)))
-            *result = forbiddenResult;
 }
 
-// Else every later message of the chat would be refused too. No provider says which it is: first the newest are
-// left out, then all. More tries could cost the person their account.
-bool suitingTries::leaveOutResults(outboundChatRequest& body) {
-    if (resultTries++ > 1) return false;
-    const auto before = forbidden.size();
-    for (auto& message : std::views::reverse(body.messages)) {
-        if (auto* result = resultOf(message)) {
-            forbidden.push_back(keyOf(message));
-            *result = forbiddenResult;
-        } else if (resultTries == 1 && forbidden.size() > before) {
-            break;
-        }
-    }
-    return forbidden.size() > before;
-}
-
-bool suitingTries::Suit(outboundChatRequest& body, const cloudRefusal& refusal) {
+bool suitingTries::Suit(const cloudRefusal& refusal) {
+    parts.Judge(body, refusal);
     if (pictures.Suit(body, refusal)) return true;
-    if (forbidsContent(refusal)) return leaveOutResults(body);
     for (const auto& each : suitings) {
         if (std::ranges::count(learnt, each.Learnt) > 0 || !each.Concerns(body, refusal)) continue;
         each.Apply(body);
         learnt.push_back(each.Learnt);
         return true;
     }
-    const auto limit = body.maxTokens ? body.maxTokens : body.maxCompletionTokens;
-    if (!limit || !refusesLimit(refusal)) return false;
-    refusedLimit = limit;
-    body.maxTokens = body.maxCompletionTokens = std::nullopt;
-    return true;
+    return countsLimit(refusal) ? parts.LeaveOutLimit(body) : parts.Suit(body, refusal);
 }
 
-bool suitingTries::MayThinkInVain(const outboundChatRequest& body) {
-    const auto limit = body.maxTokens ? body.maxTokens : body.maxCompletionTokens;
-    return body.reasoningEffort == noThinking && limit && *limit < roomForThoughts;
-}
-
-void suitingTries::LetThink(outboundChatRequest& body) {
-    std::ranges::find(suitings, habit::ownEffort, &suiting::Learnt)->Apply(body);
-    learnt.push_back(habit::ownEffort);
-}
-
-void suitingTries::Remember(const std::string& model, modelHabits& habits) const {
-    for (const auto each : learnt) habits.Note(model, each);
-    pictures.Remember(model, habits);
-    for (const auto text : forbidden) habits.NoteRefusedPicture(model, text);
-    if (refusedLimit) habits.NoteRefusedLimit(model, *refusedLimit);
+void suitingTries::Remember() {
+    for (const auto each : learnt) habits.Note(body.model, each);
+    pictures.Remember(body.model, habits);
+    parts.Remember(body);
 }
 
 }  // namespace orchestrator

@@ -6,33 +6,30 @@
 #include "orchestrator/relay/chat_refusal.h"
 #include "orchestrator/relay/chat_wire.h"
 #include "orchestrator/relay/model_habits.h"
+#include "orchestrator/relay/new_parts.h"
 #include "orchestrator/relay/pictures.h"
 
 namespace orchestrator {
 
-// Makes the request as this model is known to want it.
-void suitModel(outboundChatRequest& body, const modelHabits& habits);
-
-// The tries of one request.
+// The tries of one request, which must outlive this.
 class suitingTries {
 public:
+    // Makes the request as this model is known to want it.
+    suitingTries(outboundChatRequest& body, modelHabits& habits);
+
     // Changes what the refusal is about. False: it is about nothing that can be changed.
-    bool Suit(outboundChatRequest& body, const cloudRefusal& refusal);
-    // Some models think although told not to: then a short answer has no room for a word.
-    static bool MayThinkInVain(const outboundChatRequest& body);
-    void LetThink(outboundChatRequest& body);
+    bool Suit(const cloudRefusal& refusal);
+    // The answer had no room for a word: the model thinks although told not to.
+    bool LeaveOutLimit() { return parts.LeaveOutLimit(body); }
     // The model has taken the request: its next ones begin so.
-    void Remember(const std::string& model, modelHabits& habits) const;
+    void Remember();
 
 private:
+    outboundChatRequest& body;
+    modelHabits& habits;
     std::vector<habit> learnt;  // each helps once, or two of them could take turns for ever
-    std::optional<std::int64_t> refusedLimit;
     pictureTries pictures;
-
-    // Tools' results that the provider's rules on content may forbid.
-    bool leaveOutResults(outboundChatRequest& body);
-    int resultTries = 0;
-    std::vector<std::size_t> forbidden;  // by modelHabits::NoteRefusedPicture
+    newPartTries parts{habits};
 };
 
 }  // namespace orchestrator

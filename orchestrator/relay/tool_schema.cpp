@@ -1,5 +1,8 @@
 #include "orchestrator/relay/tool_schema.h"
 
+#include <fmt/format.h>
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <map>
 #include <string>
@@ -71,12 +74,16 @@ ToolPropertiesMap definitionsOf(const ToolFunctionParameters& parameters) {
     return json::Read<ToolPropertiesMap>(text).value_or(ToolPropertiesMap());
 }
 
-// A choice may only name its definition.
-void fillIn(ToolProperty& choice, const ToolPropertiesMap& definitions) {
-    const auto ref = std::ranges::find(choice.Others, "$ref", &json::Unlisted::value_type::first);
-    if (ref == choice.Others.end()) return;
+// What a schema only names; null when it doesn't.
+const ToolProperty* namedBy(const ToolProperty& schema, const ToolPropertiesMap& definitions) {
+    const auto ref = std::ranges::find(schema.Others, "$ref", &json::Unlisted::value_type::first);
+    if (ref == schema.Others.end()) return nullptr;
     const auto place = json::Read<std::string>(ref->second.Text).value_or("");
-    const auto* named = definitions.Get(place.substr(place.rfind('/') + 1));
+    return definitions.Get(place.substr(place.rfind('/') + 1));
+}
+
+void fillIn(ToolProperty& choice, const ToolPropertiesMap& definitions) {
+    const auto* named = namedBy(choice, definitions);
     if (!named) return;
     for (const auto& [name, property] : named->Properties.All()) choice.Properties.Set(name, property);
     choice.Required.insert(choice.Required.end(), named->Required.begin(), named->Required.end());
@@ -123,77 +130,79 @@ void joinChoices(ToolFunctionParameters& parameters) {
     });
 }
 
-constexpr std::pair<std::string_view, std::string_view> typeNames[] = {
-    {"string", "string"}, {"number", "number"}, {"integer", "integer"}, {"boolean", "boolean"},
-    {"array", "array"},   {"object", "object"}, {"null", "null"},       {"int", "integer"},
-    {"float", "number"},  {"double", "number"}, {"bool", "boolean"},    {"list", "array"},
-    {"dict", "object"},
-};
+constexpr int deepest = 5;  // a definition may hold itself
 
-void simplify(ToolProperty& schema);
-
-void simplify(std::vector<ToolProperty>& schemas) {
-    for (auto& schema : schemas) simplify(schema);
-}
-
-void simplify(ToolPropertiesMap& properties) {
-    for (std::size_t i = 0; i < properties.Len(); i++) {
-        auto [name, property] = properties.All()[i];
-        simplify(property);
-        properties.Set(name, std::move(property));
-    }
-}
-
-template <typename Schema>
-void simplifyIn(json::Raw& text) {
-    auto schema = json::Read<Schema>(text.Text);
-    if (!schema) return;
-    simplify(*schema);
-    text.Text = json::Write(*schema);
-}
-
-void simplify(json::Unlisted& members) {
-    std::erase_if(members, [](auto& member) {
-        auto& [key, value] = member;
-        if (key == "oneOf" || key == "allOf")
-            simplifyIn<std::vector<ToolProperty>>(value);
-        else if (key == "$defs" || key == "definitions")
-            simplifyIn<ToolPropertiesMap>(value);
-        else
-            return key != "$ref";
-        return false;
-    });
-}
-
-void simplify(std::vector<std::string>& required) {
-    std::ranges::sort(required);
-    const auto repeated = std::ranges::unique(required);
-    required.erase(repeated.begin(), repeated.end());
-}
-
-void simplify(ToolProperty& schema) {
-    std::vector<std::string> types;
+std::string plainType(const ToolProperty& schema) {
+    static const std::map<std::string_view, std::string_view> known{
+        {"string", "string"}, {"number", "number"}, {"integer", "integer"}, {"boolean", "boolean"},
+        {"array", "array"},   {"object", "object"}, {"int", "integer"},     {"float", "number"},
+        {"double", "number"}, {"bool", "boolean"},  {"list", "array"},      {"dict", "object"}};
     for (const auto& name : schema.Type.Names)
-        if (const auto known =
-                std::ranges::find(typeNames, name, &std::pair<std::string_view, std::string_view>::first);
-            known != std::end(typeNames) && std::ranges::count(types, known->second) == 0)
-            types.emplace_back(known->second);
-    schema.Type = types;
-    if (schema.Items.Text.starts_with('{')) simplifyIn<ToolProperty>(schema.Items);
-    simplify(schema.AnyOf);
-    simplify(schema.Properties);
-    simplify(schema.Required);
-    simplify(schema.Others);
+        if (const auto found = known.find(name); found != known.end()) return std::string(found->second);
+    return schema.Properties.Len() > 0 ? "object" : "";
+}
+
+std::vector<ToolProperty> choicesOf(const ToolProperty& schema) {
+    for (const auto& [key, value] : schema.Others)
+        if (key == "oneOf" || key == "allOf")
+            if (auto choices = json::Read<std::vector<ToolProperty>>(value.Text)) return *std::move(choices);
+    return schema.AnyOf;
+}
+
+ToolProperty plain(const ToolProperty& schema, const ToolPropertiesMap& definitions, int depth);
+
+// Gives `out` the arguments of `schema`. One whose name some providers refuse is only told of, in `words`.
+template <typename Schema>
+void describePlainly(Schema& out, const Schema& schema, std::string& words,
+                     const ToolPropertiesMap& definitions, int depth = 0) {
+    static const RE2 usualName(R"([\w.-]{1,64})");
+    out.Properties = *json::Read<ToolPropertiesMap>("{}");
+    for (const auto& [name, property] : schema.Properties.All()) {
+        auto argument = plain(property, definitions, depth + 1);
+        if (RE2::FullMatch(name, usualName))
+            out.Properties.Set(name, std::move(argument));
+        else
+            words += fmt::format(" It also takes \"{}\". {}", name, argument.Description);
+    }
+    for (const auto& name : schema.Required)
+        if (out.Properties.Get(name) && std::ranges::count(out.Required, name) == 0)
+            out.Required.push_back(name);
+}
+
+ToolProperty plain(const ToolProperty& schema, const ToolPropertiesMap& definitions, int depth) {
+    const auto described = [&](ToolProperty other) {
+        if (!schema.Description.empty()) other.Description = schema.Description;
+        return other;
+    };
+    if (depth > deepest) return described({});
+    if (const auto* named = namedBy(schema, definitions))
+        return described(plain(*named, definitions, depth + 1));
+    const auto type = plainType(schema);
+    if (type.empty())
+        for (const auto& choice : choicesOf(schema))
+            if (auto first = plain(choice, definitions, depth + 1); !first.Type.empty())
+                return described(first);
+
+    auto out = described({});
+    if (!type.empty()) out.Type = type;
+    if (!schema.Enum.empty()) out.Description += " One of: " + json::Write(schema.Enum);
+    if (type == "object") describePlainly(out, schema, out.Description, definitions, depth);
+    if (type == "array") {
+        const auto items = json::Read<ToolProperty>(schema.Items.Text);
+        out.Items.Text = items ? json::Write(plain(*items, definitions, depth + 1)) : "{}";
+    }
+    return out;
 }
 
 }  // namespace
 
-void simplifyToolSchema(sdk::Tool& tool) {
-    auto& parameters = tool.Function.Parameters;
-    simplify(parameters.Properties);
-    simplify(parameters.Required);
-    simplify(parameters.Others);
-    simplifyIn<ToolPropertiesMap>(parameters.Defs);
+sdk::Tool plainTool(const sdk::Tool& tool) {
+    const auto& function = tool.Function;
+    sdk::Tool out{.Type = tool.Type, .Function = {.Name = function.Name, .Description = function.Description}};
+    out.Function.Parameters.Type = "object";
+    describePlainly(out.Function.Parameters, function.Parameters, out.Function.Description,
+                    definitionsOf(function.Parameters));
+    return out;
 }
 
 void repairToolSchema(sdk::Tool& tool) {

@@ -7,8 +7,7 @@ namespace orchestrator {
 
 // Gives the arguments what such providers ask for. The tool itself still checks them.
 void repairToolSchema(sdk::Tool& tool);
-// Leaves only what the arguments are called, mean and hold. Limits, patterns and examples are refused in the
-// form of any draft but the newest.
-void simplifyToolSchema(sdk::Tool& tool);
+// The tool by names, types and descriptions alone: providers differ in all else that a schema may hold.
+sdk::Tool plainTool(const sdk::Tool& tool);
 
 }  // namespace orchestrator

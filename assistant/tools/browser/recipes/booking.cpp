@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <map>
 
 #include "assistant/tools/browser/recipes/making/patterns.h"
 #include "assistant/tools/browser/recipes/texts.h"
@@ -31,7 +32,8 @@ const re2::LazyRE2 writtenDate{
 const re2::LazyRE2 unsafeInFileName{"[^A-Za-z0-9._-]+"};
 
 constexpr std::size_t mostOfPage = 20'000;  // characters that the model is shown
-const re2::LazyRE2 answerForm{R"((?is)END:\s*(\w+)\s+PAID:\s*([^\n]+?)\s*\n\s*SAYS:\s*(.+))"};
+const re2::LazyRE2 answerForm{R"((?is)END:\s*(\w+)\s+PAID:\s*([^\n]+?)\s*\n\s*SAYS:\s*(.*))"};
+const re2::LazyRE2 somethingPaid{R"((?i)^yes|[^\PN0])"};  // not "no", "none" or "$0"
 const re2::LazyRE2 betweenWords{R"([^\pL\pM\pN]+)"};
 
 // The matches of a pattern from left to right, each with its first two groups.
@@ -75,23 +77,23 @@ bool standsOn(std::string_view page, std::string_view words) {
 void judgeEnd(base::Context& ctx, const assistant::AskModel& ask, std::string_view page,
               BookingDetails& booking) {
     using enum BookingStatus;
-    constexpr std::pair<std::string_view, BookingStatus> ends[] = {{"CONFIRMED", Confirmed},
-                                                                   {"REQUESTED", Pending},
-                                                                   {"UNPAID", Unpaid},
-                                                                   {"FAILED", Failed},
-                                                                   {"UNSAID", Unknown}};
+    const std::map<std::string, BookingStatus> ends{{"CONFIRMED", Confirmed},
+                                                    {"REQUESTED", Pending},
+                                                    {"UNPAID", Unpaid},
+                                                    {"FAILED", Failed},
+                                                    {"UNSAID", Unknown}};
     const auto answer = ask(ctx, {.Task = texts::booking_end,
                                   .Material = std::string(text::CutRunes(page, mostOfPage)),
                                   .MostTokens = 300});
     std::string word, paid, said;
-    if (!answer || !RE2::FullMatch(*answer, *answerForm, &word, &paid, &said)) return;
-    const auto* end =
-        std::ranges::find(ends, text::Upper(word), &std::pair<std::string_view, BookingStatus>::first);
-    if (end == std::end(ends) || (end->second != Unknown && !standsOn(page, said))) return;
+    if (!answer || !RE2::FullMatch(text::ReplaceAll(*answer, "*", ""), *answerForm, &word, &paid, &said))
+        return;
+    const auto end = ends.find(text::Upper(word));
+    if (end == ends.end() || (end->second != Unknown && !standsOn(page, said))) return;
     booking.Status = end->second;
     booking.Said = text::Abridge(text::TrimAny(text::OneLine(said), "\""), 220);
-    booking.Paid = !text::EqualFold(paid, "no");
-    if (booking.Paid && standsOn(page, paid) && pattern::In(paid, "\\d")) booking.Amount = paid;
+    booking.Paid = pattern::In(paid, somethingPaid);
+    if (booking.Paid && !text::Lower(paid).starts_with("yes") && standsOn(page, paid)) booking.Amount = paid;
 }
 
 std::string sentenceOf(const std::vector<std::string>& parts) {

@@ -30,11 +30,11 @@ TEST(Booking, EndsAsTheModelReadsIt) {
     } cases[] = {
         {std::string("END: REQUESTED\nPAID: no\n") + yes, Pending},
         {std::string("end: Confirmed \n\nPAID: $640\n") + yes, Confirmed, true, "$640"},
-        {std::string("END: CONFIRMED\nPAID: yes\n") + yes, Confirmed, true},
+        {std::string("**END:** CONFIRMED\n**PAID:** yes\n") + yes, Confirmed, true},
         {std::string("END: CONFIRMED\nPAID: $64\n") + yes, Confirmed, true},
         {"END: UNPAID\nPAID: no\nSAYS: Thanks for your request! Your host", Unpaid},
         {"END: FAILED\nPAID: no\nSAYS: Total $640", Failed},
-        {"END: UNSAID\nPAID: no\nSAYS: none", Unknown},
+        {"END: UNSAID\nPAID: none\nSAYS:", Unknown},
         // What the page doesn't say is no answer, nor is any other form.
         {"END: CONFIRMED\nPAID: $640\nSAYS: Your booking is confirmed.", Unjudged},
         {"END: CONFIRMED\nPAID: $640\nSAYS: \"\"", Unjudged},

@@ -98,7 +98,7 @@ TEST(RecipeBuilding, FoldsPressesIntoSteps) {
 }
 
 TEST(RecipeBuilding, GivesAShortValueToWhatIsNamedAfterItsParameter) {
-    const auto ticket = leadingTo("/t", click("Ticket 4", "link"));
+    const auto ticket = leadingTo("/t", click("Ticket 4: The printer smokes", "link"));
     const RecordedStep opened{.Action = "open", .After = site + "/tickets/4?page=2"};
     const struct {
         RecipeParamValues params;
@@ -113,7 +113,7 @@ TEST(RecipeBuilding, GivesAShortValueToWhatIsNamedAfterItsParameter) {
          R"(Press link "Ticket {{ticket}}" > /t; Type 4 into input/text "Hours")"},
         {{{"ticket", "4"}, {"hours", "4"}},
          {clickOneOf(2, "Log time", "Ticket 4 The printer smokes"), type("Zeit", "4")},
-         R"(Press button "Log time" (the one by "Ticket {{ticket}} …"); Type {{hours}} into input/text "Zeit")"},
+         R"(Press button "Log time" (the one by "Ticket {{ticket}}"); Type {{hours}} into input/text "Zeit")"},
         {{{"ticket", "4"}, {"hours", "4"}},
          {opened, type("Zeit", "4")},
          R"(Type {{hours}} into input/text "Zeit")"},
@@ -131,7 +131,8 @@ TEST(RecipeBuilding, GivesAShortValueToWhatIsNamedAfterItsParameter) {
     const auto unclear = BuildRecipe(
         {{.Action = "open", .Text = site, .After = site}, type("Erwachsene", "2"), type("Zimmer", "2")},
         {"air", "Air", false, {{"guests", "2"}}});
-    EXPECT_THAT(test::Failure(unclear), testing::HasSubstr("which of them is guests"));
+    EXPECT_THAT(test::Failure(unclear),
+                testing::HasSubstr(R"(param guests: it stands at "Erwachsene", "Zimmer".)"));
 }
 
 TEST(RecipeBuilding, LeavesChoicesToTheModel) {

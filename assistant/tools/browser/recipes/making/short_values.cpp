@@ -73,20 +73,22 @@ base::Result<> PlaceShortValues(const std::vector<RecordedStep>& steps, RecipePa
     std::set<std::string> unnamed;
     for (auto& param : placed) {
         if (!IsShort(param.Value)) continue;
-        std::vector<std::string> left;
+        std::vector<std::string> left, names;
         bool isNamed = false;
         for (const auto& [at, value, field] : places) {
             if (!ParamEqualTo(value, {param})) continue;
             const auto* owner = ParamFor(field, value, params);
             isNamed = isNamed || (owner && owner->Name == param.Name);
-            if (!owner) left.push_back(PlaceOf(field));
+            if (owner) continue;
+            left.push_back(PlaceOf(field));
+            names.push_back(text::Quote(text::Trim(field.Name)));
         }
         if (isNamed || left.empty()) continue;
         if (left.size() > 1 || !unnamed.insert(text::Lower(param.Value)).second)
-            return base::Error(fmt::format(
-                "{} was typed or chosen in several places, or for several params, and nothing tells which of "
-                "them is {}. Name each param after its field",
-                text::Quote(param.Value), param.Name));
+            return base::Error(
+                fmt::format("nothing tells where {} is the param {}: it stands at {}. Name each param after "
+                            "the field that it is for",
+                            text::Quote(param.Value), param.Name, text::Join(names, ", ")));
         param.Place = left.front();
     }
     params = std::move(placed);

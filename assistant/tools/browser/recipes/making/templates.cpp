@@ -22,6 +22,7 @@ const re2::LazyRE2 secretInAddress{
 // "Economy 90 EUR" with that class as a parameter.
 const re2::LazyRE2 paramWithPrice{R"((?i)^\{\{\w+\}\} …( (inr|usd|eur|aed))?$)"};
 
+const re2::LazyRE2 recordParam{R"(^(.*?(\pL+)[^\pL\pN{]*\{\{(\w+)\}\}))"};
 const re2::LazyRE2 recordNumber{R"(^(.*?/)(?:\d+|[0-9a-fA-F-]{16,})(?:[/#.]|$))"};
 
 std::string decoded(const std::string& text) { return net::Unescape(text).value_or(text); }
@@ -71,6 +72,14 @@ void templateTyping(const RecipeParamValues& params, const RecordedStep& step, R
 // What follows the first words may change from day to day.
 std::string beginningOf(const std::string& context) {
     return FirstWords(context, 4) + (text::Words(context).size() > 4 ? " …" : "");
+}
+
+// "Ticket 4: Printer smokes" as "Ticket {{ticket}}": the next one is called otherwise.
+std::string withRecordNumber(const std::string& name, const RecipeParamValues& params) {
+    auto whole = WithShortValues(name, params);
+    std::string record, before, param;
+    const bool isNumbered = RE2::PartialMatch(whole, *recordParam, &record, &before, &param);
+    return isNumbered && IsNamedAfter(param, {.Name = before}) ? record : whole;
 }
 
 // Of several fields of one name, by what stands above each; else by their order, where nothing else differs.
@@ -130,8 +139,8 @@ std::string OpenedPath(const RecordedStep& step) {
 
 RecipeStep TemplateStep(const RecipeParamValues& params, const RecordedStep& step) {
     if (step.Action == "open") return {.Action = "open", .Text = openAddress(step, params)};
-    const auto name = StableName(step.Action == "type" ? step.Name : WithShortValues(step.Name, params), params,
-                                 step.Action == "click" ? NameOf::Press : NameOf::Field);
+    const auto name = StableName(step.Action == "type" ? step.Name : withRecordNumber(step.Name, params),
+                                 params, step.Action == "click" ? NameOf::Press : NameOf::Field);
     if (step.Action == "press") {
         RecipeStep keys{.Action = "press", .Role = step.Role, .Name = name, .Text = step.Text};
         tellApart(params, step, keys);
@@ -174,7 +183,7 @@ RecipeStep TemplateStep(const RecipeParamValues& params, const RecordedStep& ste
         return out;
     }
     if (const auto context = WithShortValues(step.Context, params); step.Same > 1 && context != step.Context) {
-        out.Near = context.substr(0, context.find("}}") + 2) + " …";
+        out.Near = context.substr(0, context.find("}}") + 2);
         return out;
     }
     if (out.Name.contains("{{") || ParamWithin(step.Name, params) || IsNextPress(step.Name)) return out;

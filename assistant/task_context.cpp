@@ -54,11 +54,14 @@ std::string ToTell(const std::vector<sdk::Message>& conversation, std::string_vi
         return message.Role == "user" && message.Content.starts_with(opening) &&
                message.Content.contains(fmt::format("\n{}", heading));
     };
+    const bool isKnown = std::ranges::any_of(conversation, knows);
     if (text::Trim(section).empty()) {
-        if (std::ranges::none_of(conversation, knows)) return "";
-        section = fmt::format("{}: none any more. What was said of it before no longer holds.", heading);
+        if (!isKnown) return "";
+        section = fmt::format("{}: none any more.", heading);
     }
-    return IsTold(conversation, section) ? "" : section;
+    if (IsTold(conversation, section)) return "";
+    // A rule that is only missing would go on holding.
+    return isKnown ? section + "\n\nWhat was said of this before no longer holds." : section;
 }
 
 }  // namespace assistant

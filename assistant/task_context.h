@@ -16,8 +16,8 @@ bool HasTaskContext(const std::vector<sdk::Message>& conversation);
 // Whether the latest word on it was just this. A section is known by its first line, up to a colon or a
 // bracket.
 bool IsTold(const std::vector<sdk::Message>& conversation, std::string_view section);
-// The section, unless it was told. When there is none any more, and the conversation knows one of that heading,
-// the words that take it back.
+// The section, unless it was told. Where the conversation knows another one of that heading, with the words
+// that take that back, also when there is none any more.
 std::string ToTell(const std::vector<sdk::Message>& conversation, std::string_view heading,
                    std::string section);
 

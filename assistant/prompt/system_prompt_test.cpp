@@ -199,7 +199,7 @@ TEST_F(SystemPrompt, TellsALaterMessageOnlyWhatHasChanged) {
     EXPECT_THAT(next(), AllOf(HasSubstr("Use blanks."), Not(HasSubstr("# Permissions"))));
     EXPECT_EQ(next(), "");
     options.ProjectRules = "Use";
-    EXPECT_THAT(next(), HasSubstr("\n\nUse\n\n"));
+    EXPECT_THAT(next(), AllOf(HasSubstr("\n\nUse\n\n"), HasSubstr("before no longer holds.")));
     options.ProjectRules = "";
     EXPECT_THAT(next(), HasSubstr("# Project instructions: none any more."));
     EXPECT_EQ(next(), "");

@@ -64,6 +64,19 @@ test("tasks are pinned, grouped, moved and deleted, by menu and by dragging", as
   await holds([budget], ["Lisbon", "Flights"], [reply, long, "Hotels"]);
   await drag("Hotels", task("Lisbon"));
   await holds([budget], ["Lisbon", "Hotels", "Flights"], [reply, long]);
+
+  // What the menu pins or groups is shown, also where that was folded away.
+  const fold = (name: string) => section(name).getByRole("heading").getByRole("button").first().click();
+  await fold("Pinned");
+  await choose(long, "Pin to top");
+  await shows(section("Pinned").getByTitle(long));
+  await choose(long, "Unpin");
+  await fold("Groups");
+  await choose(long, "Add to group", "Lisbon");
+  await shows(section("Groups").getByTitle(long));
+  await choose(long, "Remove from group");
+  await holds([budget], ["Lisbon", "Hotels", "Flights"], [reply, long]);
+
   await choose("group Lisbon", "Rename");
   await hasFocus(page.getByRole("textbox", { name: "Group name" }));
   await page.keyboard.type("Lisbon in May\n");

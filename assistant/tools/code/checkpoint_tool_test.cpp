@@ -4,6 +4,7 @@
 
 #include "assistant/permissions/policy.h"
 #include "assistant/run/checkpoints.h"
+#include "assistant/run/run_work.h"
 #include "assistant/tools/args/test_workspace.h"
 #include "testing/full_disk.h"
 
@@ -100,6 +101,23 @@ TEST_F(CheckpointTool, RestoresAndTellsWhatItLeft) {
     EXPECT_EQ(call(restore("true")),
               "Restored checkpoint " + id + ".\nReverted: a\nRemoved (created during that turn): .git/config");
     EXPECT_EQ(folder.Read("a"), "old");
+}
+
+// One that files scans away would else do so again.
+TEST_F(CheckpointTool, TellsAutomationsWhatIsBackInItsPlace) {
+    folder.Write("scan", "a");
+    const assistant::Classification moving{.Risk = assistant::Risk::Write,
+                                           .Paths = {"scan", "filed"},
+                                           .Change = assistant::Classification::Change::Moved};
+    store->Begin("", "");
+    store->Record(moving, folder.Path());
+    ASSERT_TRUE(files::Rename(folder.File("scan"), folder.File("filed")));
+    store->NoteResult(moving, folder.Path());
+    store->Finish();
+    call(R"({"action": "restore", "id": ")" + store->List().at(0).ID + "\"}");
+    EXPECT_THAT(assistant::TakePutBack(),
+                testing::Contains(
+                    testing::Field(&assistant::LeftFile::Path, files::Resolve(folder.File("scan")).value())));
 }
 
 }  // namespace

@@ -61,7 +61,7 @@ std::string withTable(const std::string& workbook, const list& made) {
 
 const list costs{R"~([{"name":"Costs","rows":[["Date","Item","Net","Gross"],["2026-03-01","Paint",40,"=C2*1.2"],
     ["2026-03-02","Brush",60,"=C3*1.2"],["Total","","=SUBTOTAL(109,Costs[Net])","=SUM(D2:D3)"]]},
-    {"name":"Year","rows":[["=Costs!C4","=SUM(Costs!C2:C3)"]]}])~",
+    {"name":"Year","rows":[["=Costs!C4","=SUM(Costs!C2:C3)","=SUM(Costs[Net])"]]}])~",
                  "Costs", "A1:D4", true};
 const list costsAndNote{R"~({"name":"Costs","rows":[["Date","Item","Net"],["2026-03-01","Paint",40],
     ["2026-03-02","Brush",60],["Total","","=SUM(C2:C3)"],["Prices exclude VAT."]]})~",
@@ -96,7 +96,7 @@ TEST(Lists, AddUpAfterEachErrand) {
         {"a row taken out",
          costs,
          R"~("start":"A3","rows":[["Total","","=SUM(C2:C2)","=SUM(D2:D2)"],["","","",""]])~",
-         {"| 3 | Total | | 40 | 48 |"},
+         {"| 3 | Total | | 40 | 48 |", "Year!C1 = 40"},
          {"table Costs"}},
         {"another kind of total",
          costs,

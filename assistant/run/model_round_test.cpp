@@ -114,6 +114,13 @@ TEST_F(Rounds, AModelWithoutToolCallingIsGivenUp) {
     EXPECT_THAT(Model->Requests(), SizeIs(1 + 11));
 }
 
+TEST_F(Rounds, ARefusalThatNobodyExplainsCostsNoSummary) {
+    Turn.Messages = CompactionSummaryMessages("They asked.", false);
+    Model->FailAfter("", status(400, "E1301").WithKind(sdk::ErrUnexplained));
+    EXPECT_EQ(Failure(), "E1301");
+    EXPECT_THAT(Model->Requests(), SizeIs(1));
+}
+
 TEST_F(Rounds, ACancelEndsTheWaitForARetry) {
     Options.Wait = WaitForRetry;
     Model->FailAfter("", base::Error::Of(sdk::StatusError{429, "", "slow down", 120s}));

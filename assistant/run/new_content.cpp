@@ -7,6 +7,7 @@
 #include <ranges>
 #include <span>
 
+#include "assistant/run/context/compactor.h"
 #include "assistant/task_context.h"
 #include "base/text.h"
 #include "sdk/chat_failure.h"
@@ -20,8 +21,11 @@ constexpr std::size_t longestReason = 300;  // characters
 
 using news = std::span<sdk::Message>;
 
+// A summary stands for many answers.
 news sinceLastAnswer(Messages& messages) {
-    const auto answer = std::ranges::find(messages | std::views::reverse, "assistant", &sdk::Message::Role);
+    const auto answer = std::ranges::find_if(messages | std::views::reverse, [](const auto& message) {
+        return message.Role == "assistant" || IsCompactionSummary(message);
+    });
     return {answer.base(), messages.end()};
 }
 
@@ -51,11 +55,18 @@ void leaveOutWords(sdk::Message& message, const std::string& note) {
     message.Content += note;
 }
 
-// The calls stay, with their results: what has run has run.
-void leaveOutAnswer(sdk::Message& answer, const std::string& note) {
+// Its calls may be at fault by their form, so their results are told in words.
+void leaveOutAnswer(sdk::Message& answer, news results, const std::string& note) {
     if (!answer.Content.empty()) answer.Content = note;
     answer.Thinking.clear();
-    for (auto& call : answer.ToolCalls) call.Function.Arguments = {};
+    if (answer.ToolCalls.empty()) return;
+    answer.ToolCalls.clear();
+    for (auto& message : results)
+        if (message.Role == "tool")
+            message = {.Role = "user",
+                       .Content = fmt::format("[What the tool {} has returned]\n{}", message.ToolName,
+                                              message.Content),
+                       .Images = std::move(message.Images)};
 }
 
 }  // namespace
@@ -92,7 +103,7 @@ bool NewContent::LeaveOut(const base::Error& refusal) {
             if (message.Role == "user") leaveOutWords(message, note);
         // The answer before them is new to the provider too.
         if (refused != 1 && all.size() < messages.size())
-            leaveOutAnswer(messages[messages.size() - all.size() - 1], note);
+            leaveOutAnswer(messages[messages.size() - all.size() - 1], earlier, note);
     }
     whole = run.Transcript.All();
     why = refusal.Text();

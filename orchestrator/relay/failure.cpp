@@ -71,7 +71,8 @@ const std::vector<wording>& wordings() {
         // Of a refusal, these are about an earlier answer that the conversation holds.
         {sdk::ErrAnswerCutOff,
          {200, 400, 422, 500, 502, 503, 504},
-         {"cut off", "stream ended early", "invalid tool call arguments", "not valid json", "unexpected eof"}},
+         {"cut off", "stream ended early", "invalid tool call arguments", "arguments are not valid json",
+          "unexpected eof"}},
         // With the status 200 already sent, a cloud can say so only in the answer.
         {sdk::ErrMayPass,
          {200},
@@ -100,8 +101,7 @@ bool says(const wording& meaning, std::string_view said) {
 }  // namespace
 
 base::Error withKindsOfWords(base::Error error, int status) {
-    // "Not valid JSON" is said of a call, "not a valid JSON schema" of a tool.
-    const auto said = text::ReplaceAll(text::Lower(error.Text()), "json schema", "schema");
+    const auto said = text::Lower(error.Text());
     for (const auto& meaning : wordings())
         if (std::ranges::count(meaning.statuses, status) > 0 && says(meaning, said))
             error = error.WithKind(meaning.kind);

@@ -36,10 +36,15 @@ const struct refusal {
     {aFile, 422, "<html><body>This request looks like an attack.</body></html>"},
     {aPicture, 400, R"({"error":{"message":"Could not process image"}})"},
     {aPicture, 400, R"({"error":{"message":"The request was rejected by our safety system: image_0"}})"},
-    {aPicture, 400, R"({"error":{"message":"1210: parameter error"}})"},
     {aPastedText, 400, R"({"error":{"message":"The prompt triggered our content management policy."}})"},
-    {aPastedText, 400, R"({"error":{"message":"Input blocked, code 451"}})"},
     {theModelsOwnWords, 400, R"({"error":{"message":"messages.2: unexpected value"}})"},
+    {theModelsOwnWords, 400, R"({"error":{"message":"assistant text violates our policies"}})"},
+    {R"("id":"odd")", 400, R"({"error":{"message":"call reference malformed"}})"},
+    {R"("max_tokens")", 400, R"({"error":{"message":"a parameter is not recognised"}})"},
+    {aFile, 400, R"({"error":{"message":"Request body is not valid JSON"}})"},
+    {aFile, 422, R"({"detail":"请求参数错误"})"},
+    {aFile, 400, R"({"error":{"message":"Invalid content in tool message"}})"},
+    {aPastedText, 422, R"({"error":{"message":"input rejected: we think this is harmful"}})"},
 };
 
 class Refusals : public test::AgentSocket {
@@ -97,7 +102,7 @@ private:
         if (said.empty() || json::Text(json::Find(messages.back(), "role")) == "tool") {
             writer.Write(test::TextEvent("Done.") + test::FinishEvent("stop"));
         } else {
-            writer.Write(test::TextEvent("Let me see."));
+            writer.Write(test::TextEvent(said.contains("notes.txt") ? "Let me see." : "I look."));
             int calls = 0;
             for (const std::string name : {"notes.txt", "photo.png", "beside.txt"})
                 if (said.contains(name))

@@ -45,6 +45,22 @@ TEST_F(Editors, TakeLinesAsLines) {
               read = async () => (await editor.save()).blocks.map((block) => block.data.text).join("|")</script>)",
          ".ce-paragraph", "Dress warmly.<br>Row in pairs.<br>- Rest",
          "Dress warmly.<br>Row in pairs.<br>- Rest<br>Smile.<br>Go."},
+        {"one that draws its own text: lines that come at once share a paragraph, and a selection is taken "
+         "late",
+         R"~(<div id=e contenteditable data-lexical-editor></div><script>
+            let text = ["Old", "one"], isAll = false;
+            const read = () => text.join("|"), draw = () => {
+              e.innerHTML = text.map((one) => `<p>${one.replaceAll("\n", "<br>") || "<br>"}</p>`).join("");
+              getSelection().selectAllChildren(e.lastChild); getSelection().collapseToEnd() };
+            const types = {
+              insertText: ({data}) => text.push(text.pop() + data),
+              insertLineBreak: () => text.push(text.pop() + "\n"),
+              insertParagraph: () => text.push(""),
+              deleteContentBackward: () => isAll ? text = [""] : text.push(text.pop().slice(0, -1)) };
+            document.onselectionchange = () => setTimeout(() => isAll = !getSelection().isCollapsed, 80);
+            e.onbeforeinput = (event) => { event.preventDefault(); types[event.inputType](event); draw() };
+            draw()</script>)~",
+         "#e", "Dress warmly.|Row in pairs.|- Rest", "Dress warmly.|Row in pairs.|- Rest|Smile.|Go."},
         {"CodeMirror: it draws the text itself, and takes the keys by a hidden field",
          Widget("codemirror/lib/codemirror.css") + Widget("codemirror/lib/codemirror.js") +
              R"(<textarea id=e></textarea>

@@ -32,19 +32,21 @@ base::Result<> typeLines(base::Context& ctx, PageCore& page, const Element& fiel
     }
 }
 
-base::Result<bool> keepsLines(base::Context& ctx, PageCore& page, const Element& field, const std::string& text,
-                              bool drawn = false) {
+enum class lines { Lost, Joined, Kept };
+
+base::Result<lines> linesOf(base::Context& ctx, PageCore& page, const Element& field, const std::string& text) {
     for (const auto deadline = Clock::now() + 500ms;;) {
-        const ScriptCall look{"keepsLines", {{"text", text}, {"adds", field.Add}, {"drawn", drawn}}};
-        if (FlagAt(TRY(AskAbout(ctx, page, field, look)), "kept")) return true;
-        if (Clock::now() >= deadline) return false;
+        const auto seen =
+            TRY(AskAbout(ctx, page, field, {"keepsLines", {{"text", text}, {"adds", field.Add}}}));
+        if (FlagAt(seen, "kept")) return FlagAt(seen, "joined") ? lines::Joined : lines::Kept;
+        if (Clock::now() >= deadline) return lines::Lost;
         TRY(page.Pause(ctx, 50ms));
     }
 }
 
 base::Result<> requireLines(base::Context& ctx, PageCore& page, const Element& field, const std::string& text,
                             const Acted& acted) {
-    if (TRY(keepsLines(ctx, page, field, text))) return {};
+    if (TRY(linesOf(ctx, page, field, text)) != lines::Lost) return {};
     return base::Error(
         fmt::format("{} did not keep the text line by line: it reads {}", acted.Label(),
                     text::Quote(TextAt(TRY(AskAbout(ctx, page, field, {"readBack"})), "value"))));
@@ -81,9 +83,9 @@ base::Result<std::string> selectCode(base::Context& ctx, PageCore& page, const E
 
 base::Result<> DeleteOldText(base::Context& ctx, PageCore& page, const Element& field) {
     // Code boxes hold one character each.
-    for (int boxes = 0; boxes < 12; boxes++) {
+    for (int round = 0; round < 12; round++) {
         if (page.HeldByPerson) return ErrHeld;
-        const auto old = TRY(AskAbout(ctx, page, field, {"selectOldText"}));
+        const auto old = TRY(AskAbout(ctx, page, field, {"selectOldText", {{"round", round}}}));
         if (!FlagAt(old, "some")) break;
         TRY(PressNamedKey(ctx, page, "Backspace"));
         if (!FlagAt(old, "more")) break;
@@ -94,12 +96,13 @@ base::Result<> DeleteOldText(base::Context& ctx, PageCore& page, const Element& 
 base::Result<> TypeIntoEditor(base::Context& ctx, PageCore& page, const Element& field, const std::string& text,
                               bool isParagraph, const Acted& acted) {
     if (!isParagraph) {
-        // Lines that come at once become paragraphs in most editors. Some lose all but the first.
+        // Lines that come at once become paragraphs in most editors. Some lose all but the first, or make one
+        // paragraph of them.
         TRY(TypeInto(ctx, page, field, acted.Label(), text, 0));
-        if (TRY(keepsLines(ctx, page, field, text, true))) return {};
+        if (TRY(linesOf(ctx, page, field, text)) == lines::Kept) return {};
         TRY(DeleteOldText(ctx, page, field));
         TRY(typeLines(ctx, page, field, acted, text, lineEnd::Paragraph));
-        if (TRY(keepsLines(ctx, page, field, text, true))) return {};
+        if (TRY(linesOf(ctx, page, field, text)) != lines::Lost) return {};
         TRY(DeleteOldText(ctx, page, field));
     }
     TRY(typeLines(ctx, page, field, acted, text, lineEnd::Break));
@@ -114,7 +117,9 @@ base::Result<> AddText(base::Context& ctx, PageCore& page, const Element& field,
         TRY(page.Pause(ctx, 250ms));  // some look at the selection only now and then
         if (const auto form = TextAt(begun, "form"); !form.empty())
             TRY(leaveForm(ctx, page, field, form, acted));
-        TRY(typeLines(ctx, page, field, acted, text, lineEnd::Break));
+        // Others may hear of a new paragraph only by its key.
+        const auto end = FlagAt(begun, "isLexical") ? lineEnd::Paragraph : lineEnd::Break;
+        TRY(typeLines(ctx, page, field, acted, text, end));
     } else {
         TRY(TypeInto(ctx, page, field, acted.Label(), text));
     }

@@ -91,10 +91,11 @@ function beginAdding({ ref }) {
   } else field.setSelectionRange(field.value.length, field.value.length);
   const isEditor = field.isContentEditable;
   const last = isEditor && lastForm(field);
-  if (last) return { isEditor, form: formOf(last) };
+  const isLexical = field.matches("[data-lexical-editor]");
+  if (last) return { isEditor, isLexical, form: formOf(last) };
   const holdsLines = isEditor || field.localName === "textarea";
   const isOnNewLine = isEditor ? endsEmpty(field) : field.value.endsWith("\n");
-  return { isEditor, newLine: holdsLines && linesBefore.length > 0 && !isOnNewLine };
+  return { isEditor, isLexical, newLine: holdsLines && linesBefore.length > 0 && !isOnNewLine };
 }
 
 // An editor may have corrected a word, or drawn a smile for its name: most letters still follow each other.
@@ -102,7 +103,7 @@ function isAlike(line, wanted) {
   const pairsOf = (text) => Array.from(text.toLowerCase().slice(1), (letter, at) => text[at].toLowerCase() + letter);
   const [has, was] = [new Set(pairsOf(line)), pairsOf(wanted)];
   const missing = was.filter((pair) => !has.has(pair)).length;
-  return line === wanted || (missing <= 12 && missing * 2 < was.length);
+  return line === wanted || (missing <= 12 && missing * 2 < was.length && line.length <= wanted.length + 12);
 }
 const areAlike = (lines, wanted) =>
   wanted.length === lines.length && wanted.every((line, at) => isAlike(lines[at], line));
@@ -114,19 +115,20 @@ const isCorrected = (field, text) =>
   areAlike(textLines(field), bareLines(text));
 
 // Whether the lines of a text stand in the field as such, behind those that it had. Some editors drop the breaks
-// between lines that come at once, or all lines but the first.
-function keepsLines({ ref, text, adds, drawn }) {
+// between lines that come at once, or all lines but the first. `joined`: it shows them, but holds one paragraph, and so
+// may the page that is made of it.
+function keepsLines({ ref, text, adds }) {
   const field = byRef(ref);
-  const lines = textLines(field);
-  // Some take a break for a character of the paragraph, which nobody sees on the page that is made of it.
-  const isRaw = (each) => each.textContent.includes("\n");
-  if (drawn && [...field.querySelectorAll("[data-lexical-text]")].some(isRaw)) return { kept: false };
-  const wanted = [...(adds ? linesBefore : []), ...bareLines(text)];
-  return { kept: areAlike(lines, wanted) };
+  const kept = areAlike(textLines(field), [...(adds ? linesBefore : []), ...bareLines(text)]);
+  const isJoined = (each) => isBlock(each) && isOneParagraph(each) && bareLines(each.innerText).length > 1;
+  return { kept, joined: kept && [...field.querySelectorAll("*")].some(isJoined) };
 }
 
-// As Enter would, but no page takes it for "send".
-const newParagraph = () => void document.execCommand("insertParagraph");
+// As Enter would, but no page takes it for "send". Some editors hear of it first, and make the paragraph themselves.
+function newParagraph() {
+  const told = { inputType: "insertParagraph", bubbles: true, cancelable: true, composed: true };
+  if (focused()?.dispatchEvent(new InputEvent("beforeinput", told))) document.execCommand("insertParagraph");
+}
 
 // An editor for code draws its text itself, often only what is in view. Some take the keys by a field too small to see.
 const isKeyhole = (field) => {

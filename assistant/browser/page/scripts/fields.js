@@ -188,26 +188,33 @@ function keepsFocus({ ref }) {
   return { kept: field === now || (field.isContentEditable && field.contains(now)) || codeBoxes(field).includes(now) };
 }
 
-// An editor takes over the selection when it hears of it. Until then a Backspace deletes what was selected before.
-async function selectAllIn(editor) {
-  const heard = new Promise((resolve) => document.addEventListener("selectionchange", resolve, { once: true }));
-  getSelection().selectAllChildren(editor);
-  await Promise.race([heard, pause(250)]);
-  await nextTask();
+// What an editor still holds after a Backspace, without the words that it shows when it is empty.
+async function restOf(editor) {
+  const fixed = [...editor.querySelectorAll("[contenteditable=false]")];
+  const rest = () => fixed.reduce((text, each) => text.replace(each.innerText, ""), editor.innerText);
+  for (let waits = 0; waits < 5 && /[^\s\u200b\ufeff]/.test(rest()); waits++) await pause(30);
+  return rest();
 }
 
-// Selects what one Backspace is to delete. `more`: another box still holds something.
-async function selectOldText({ ref }) {
+// Selects what one Backspace is to delete, for the `round`th time. `more`: something may be left then. Another box of a
+// code is, and all the text of an editor that had not yet taken over the selection.
+async function selectOldText({ ref, round = 0 }) {
   const own = byRef(ref);
   const full = codeBoxes(own).filter((box) => box.value);
   const field = full.at(-1) ?? own;
+  const isEditor = field.isContentEditable;
+  const text = !isEditor ? field.value : round ? tidy(await restOf(field)) : field.textContent;
   // Editors keep an invisible character in an empty paragraph. A Backspace there would delete the paragraph.
-  const some = field.isContentEditable ? /[^\u200b\ufeff]/.test(field.textContent) : field.value !== "";
-  if (!some) return { some };
+  if (!/[^\u200b\ufeff]/.test(text)) return { some: false };
   field.focus();
-  if (field.isContentEditable) await selectAllIn(field);
-  else field.select();
-  return { some: focused() === field, more: full.length > 1 };
+  if (!isEditor) field.select();
+  else {
+    const heard = new Promise((resolve) => document.addEventListener("selectionchange", resolve, { once: true }));
+    getSelection().selectAllChildren(field);
+    await Promise.race([heard, pause(250)]);
+    await pause(100 * round);
+  }
+  return { some: focused() === field, more: full.length > 1 || (isEditor && round < 3) };
 }
 
 function beginTyping({ ref }) {

@@ -76,6 +76,16 @@ TEST_F(Editors, TakeLinesAsLines) {
          R"(<script>document.documentElement.translate = false</script><p>Ann: Are you coming?</p>
             <div id=e contenteditable spellcheck=false>Old</div><script>const read = () => e.innerText</script>)",
          "#e", "Dress warmly.\nRow in pairs.\n- Rest", "Dress warmly.\nRow in pairs.\n- Rest\nSmile.\nGo."},
+        {"CodeMirror, which shows a hint when it is empty",
+         Widget("codemirror/lib/codemirror.css") + Widget("codemirror/lib/codemirror.js") +
+             Widget("codemirror/addon/display/placeholder.js") +
+             R"(<textarea id=e placeholder="Enter file contents here"></textarea>
+            <script>const code = CodeMirror.fromTextArea(e), read = () => code.getValue()</script>)",
+         ".CodeMirror", "Dress warmly.\nRow in pairs.\n- Rest",
+         "Dress warmly.\nRow in pairs.\n- Rest\nSmile.\nGo."},
+        {"a plain field in a box without a size",
+         "<p style='display:contents'><textarea id=e>Old</textarea><script>const read = () => e.value</script>",
+         "#e", "Dress warmly.\nRow in pairs.\n- Rest", "Dress warmly.\nRow in pairs.\n- Rest\nSmile.\nGo."},
         {"a plain field", "<textarea id=e>Old</textarea><script>const read = () => e.value</script>", "#e",
          "Dress warmly.\nRow in pairs.\n- Rest", "Dress warmly.\nRow in pairs.\n- Rest\nSmile.\nGo."},
     };

@@ -534,6 +534,14 @@ TEST_F(ActingTools, CloseNoFormThatFloatsOverThePage) {
     click(R"({"name": "Keep"})");
     EXPECT_EQ(Did(), "Ann");
 
+    // A tab may open as soon as it has the focus.
+    Open(R"~(<div role=dialog style="position:fixed; inset:20px"><p id=p><input aria-label=Name id=n></p>
+        <button role=tab onfocus="p.innerHTML = 'Security'">Security</button>
+        <button onclick="did(p.querySelector('input')?.value)">Keep</button></div>)~");
+    type(R"({"name": "Name", "text": "Ann"})");
+    click(R"({"name": "Keep"})");
+    EXPECT_EQ(Did(), "Ann");
+
     Open(Widget("flatpickr/dist/flatpickr.css") + Widget("flatpickr/dist/flatpickr.js") +
          R"~(<div id=p style="position:fixed; inset:20px" onkeydown="event.key == 'Escape' && p.remove()">
         <label>Day <input id=d></label><p><button onclick=did(d.value)>Keep</button></div>

@@ -200,6 +200,8 @@ TEST_F(Acting, FillsEachKindOfField) {
         <p><label>Level <input type=range></label> <label><input type=checkbox> News</label>
         <div contenteditable aria-label=Story><b>old</b></div> <textarea aria-label=Note></textarea>
         <p><label>Card number <input></label> <label>Scan <input type=file></label>
+        <p><label>Credit card (Visa, Diners) <input></label>
+        <label>Account <input placeholder="e.g. Bank, Savings, Credit Card, Cash"></label>
         <p><label>Valid <input placeholder="MM / YY"></label> <label>Born <input placeholder="DD/MM/YYYY"></label>
         <p id=c><input maxlength=1 aria-label=PIN><input maxlength=1><input maxlength=1></p>
         <p><label>Jumpy <input oninput="p.focus()"></label>
@@ -229,6 +231,8 @@ TEST_F(Acting, FillsEachKindOfField) {
         {"PIN", "456", "456"},
         {"From", "Oslo", "Oslo"},
         {"Card number", "4111", "", "takes payment card details"},
+        {"Credit card", "4111", "", "takes payment card details"},
+        {"Account", "Savings", "Savings"},
         {"Valid", "1230", "", "takes payment card details"},
         {"Born", "01/02/1990", "01/02/1990"},
         {"Scan", "x", "", "is a file field"},

@@ -155,7 +155,7 @@ function nameOf(element) {
 const secretKinds = [
   [
     "card",
-    /\bcc (number|csc|exp|name)|(^|\| )((enter|your|credit|debit|or|and)\W+)*(credit|debit|payment) ?card( info(rmation)?)?\W*( \||$)|\b(credit|debit|payment) ?card ?(number|no|num|details|data)\b|(?<!(gift|loyalty|library|id|member|membership) )\bcard ?(number|num|no|expiry|expiration|verification|security)\b|\b(cvv|cvc|csc)2?\b|(?<!dd ?\/ ?)\bmm ?\/ ?yy|name on card/,
+    /\bcc (number|csc|exp|name)|(^|\| )((enter|your|credit|debit|or|and)\W+)*(credit|debit|payment) ?card( info(rmation)?)?\W*( \||$|\()|\b(credit|debit|payment) ?card ?(number|no|num|details|data)\b|(?<!(gift|loyalty|library|id|member|membership) )\bcard ?(number|num|no|expiry|expiration|verification|security)\b|\b(cvv|cvc|csc)2?\b|(?<!dd ?\/ ?)\bmm ?\/ ?yy|name on card/,
   ],
   ["otp", /one time (code|password|pin)|\botp\b|\b(verification|security|authentication|sms|2fa) code\b/],
   ["upi", /\b(upi|vpa)\b/],

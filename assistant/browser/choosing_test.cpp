@@ -86,6 +86,13 @@ TEST_F(Choosing, InLists) {
          R"~(<form onsubmit="did('sent'); return false"><div style="border:1px solid"><input style="border:0"
            aria-label=It placeholder="Add a tag" onkeydown="event.key == 'Enter' && did(value)"></div></form>)~",
          "Jazz", "Jazz", "to make a tag"},
+        {"a chat, which sends by Enter",
+         R"~(<div style="border:1px solid"><input style="border:0" aria-label=It onkeydown="event.key == 'Enter' && did(value)"
+           placeholder="Type a message, tag people and press Enter"></div>)~",
+         "On my way", "", "only stands there"},
+        {"a chat in a box for several lines",
+         R"~(<div class=multi-line><input aria-label=It onkeydown="event.key == 'Enter' && did(value)"></div>)~",
+         "Yes, on my way", ""},
         {"several tags, in a field that a select has beside it",
          R"~(<div class=tag-box style="border:1px solid;position:relative;width:300px"><div role=combobox aria-label=It
            tabindex=0 style="height:30px" onclick="i.focus()"></div><div style="position:absolute;top:4px;left:4px"><span

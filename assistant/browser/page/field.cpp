@@ -469,8 +469,11 @@ base::Result<> filling::readBack() {
     acted.Value = TextAt(read, "value");
     readsOtherwise = FlagAt(read, "otherwise");
     tookOthers = FlagAt(read, "tookOthers");
-    if (FlagAt(read, "list") && !acted.Entered)
-        acted.Note += std::string(acted.Note.empty() ? "" : " ") + "It stands there as one text.";
+    const auto add = [&](const std::string& note) {
+        if (!acted.Entered && !acted.Note.contains(note)) acted.Note += (acted.Note.empty() ? "" : " ") + note;
+    };
+    if (FlagAt(read, "list")) add("It stands there as one text.");
+    if (FlagAt(read, "awaitsEnter")) add("It only stands there until Enter is pressed.");
     return {};
 }
 

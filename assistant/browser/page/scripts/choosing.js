@@ -179,16 +179,16 @@ function opened({ ref, text, date, time, several }) {
   };
 }
 
-// A field that makes a tag of what is typed: it is bare in a box that says so, or that holds tags to remove.
+// A field that makes a tag of what is typed: it is bare in a box that says so, or that holds tags to remove. What only
+// speaks of Enter may send by it.
 function takesTags(field) {
   const box = field.localName === "input" && widgetBox(field);
   if (!box || box === field || isSearchField(field)) return false;
   const markup = [...lineage(field).slice(0, lineage(field).indexOf(box) + 2)].map((each) => attribute(each, "class"));
-  const words = [nameOf(field), attribute(field, "placeholder"), ...markup].join(" ");
-  const sends = /answer|\bask|chat|comment|message|\bpost\b|question|reply|say|send|write/i;
+  const isCalledSo = (text) => /\btags\b|\b(a|add|new) tag\b|\btag\W*$/i.test(text);
   return (
-    /(^|[^a-z])(input-?)?(tag|chip|token)s?(-?(input|box|field)|[^a-z]|$)/i.test(words) ||
-    (/press (enter|return)/i.test(words) && !sends.test(words))
+    [nameOf(field), attribute(field, "placeholder")].some(isCalledSo) ||
+    /(^|[^a-z])(input-?)?(tag|chip|token)s?(-?(input|box|field)|[^a-z]|$)/i.test(markup.join(" "))
   );
 }
 

@@ -207,9 +207,10 @@ function entriesNamed({ ref, inner, text }) {
   if (parts.length < 2 || names.some((name) => isSameName(text, name))) return { parts: [] };
   const sure =
     parts.every((part) => names.some((name) => isSameName(part, name))) || takesTags(byRef(inner) ?? byRef(ref));
+  // Not a text of several lines, or a chat: each part would be sent.
+  const choosesSeveral = (each) => each && takesSeveral(each) && (suggests(each) || !takesKeys(each));
   const mayBeSeveral =
-    parts.some((part) => names.some((name) => isSameName(part, name))) ||
-    [ref, inner].map(byRef).some((each) => each && takesSeveral(each));
+    parts.some((part) => names.some((name) => isSameName(part, name))) || [ref, inner].map(byRef).some(choosesSeveral);
   return { sure, parts: sure || mayBeSeveral ? parts : [] };
 }
 

@@ -262,6 +262,7 @@ async function readBack({ ref, text }) {
     value,
     otherwise,
     tookOthers: others.length > 0,
+    awaitsEnter: /\b(press|hit) (enter|return)\b/i.test(`${nameOf(field)} ${attribute(field, "placeholder")}`),
     list: parts.length > 1 && parts.every((part) => part.length <= 30),
   };
 }

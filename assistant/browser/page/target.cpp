@@ -65,8 +65,9 @@ std::vector<SnapItem> candidates(base::Context& ctx, PageCore& page, const Searc
 }
 
 // "Show 40 results" is the same button when there are 12. "Book for 240 EUR" is another one when it costs more,
-// and so are "18:30" and "14 May" when they come to say something else.
-std::string withoutCounts(std::string name) {
+// and so are "18:30" and "14 May" when they come to say something else. Of a price that is only news nothing is
+// kept, nor whether it has risen.
+std::string withoutCounts(std::string name, bool isNews) {
     static const RE2 onlyTimes(R"(\P{L}*\d[:.h]\d\d\P{L}*)");
     if (RE2::FullMatch(name, onlyTimes)) return name;
     // Not "SEE 40 RESULTS" nor "NOW 59 SEC", which count, nor the clock behind a price.
@@ -87,10 +88,12 @@ std::string withoutCounts(std::string name) {
     static const RE2 told(R"(((?:\p{Sc}|\b)" + currency + R"()\.?\s*)" + amount + "|" + amount +
                           R"((?:\s*(?:[A-Z]{0,3}\p{Sc}|)" + currency +
                           R"(\b|(?i:zł|kč|руб)|[元円원])|[.,][-–])|)" +
-                          R"(\d[\d.,'’]*[.,]\d\d\b|(?i:\bpay\s+))" + amount + "|" + moment + ")");
+                          R"(\d[\d.,'’]*[.,]\d\d\b|(?i:\bpay\s+))" + amount + "|" + moment + ")"),
+        toldByNews("(" + moment + ")");
     std::string kept;
     re2::StringPiece rest(name);
-    for (re2::StringPiece each; RE2::FindAndConsume(&rest, told, &each);) kept += each;
+    for (re2::StringPiece each; RE2::FindAndConsume(&rest, isNews ? toldByNews : told, &each);) kept += each;
+    if (isNews) RE2::GlobalReplace(&name, R"(\P{L}+)", " ");
     std::erase_if(name, [](char each) { return std::string_view("0123456789.,").contains(each); });
     return name + kept;
 }
@@ -115,7 +118,8 @@ base::Result<> Vet(base::Context& ctx, PageCore& page, const Element& element) {
                        .Role = TextAt(who, "role"),
                        .Name = TextAt(who, "name"),
                        .Kind = TextAt(who, "kind")};
-    if (!element.Called.empty() && withoutCounts(now.Name) != withoutCounts(element.Called))
+    const bool isNews = FlagAt(who, "showsNews");
+    if (!element.Called.empty() && withoutCounts(now.Name, isNews) != withoutCounts(element.Called, isNews))
         return base::Error(fmt::format("{} {} has come in place of {}: it was not pressed", now.Role,
                                        text::Quote(now.Name), text::Quote(element.Called)));
     return element.Vet ? element.Vet(now) : base::Result<>();

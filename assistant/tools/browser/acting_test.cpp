@@ -685,16 +685,26 @@ TEST_F(ActingTools, PressAButtonOnlyForThePriceOrTimeThatWasShown) {
         {"Pay for 14 May (04:59)", "Pay for 14 May (04:42)", true},
         {"You may send it again in 59 s", "You may send it again in 42 s", true},
     };
-    for (const auto& c : cases) {
-        const auto page = [](const char* name) {
-            return fmt::format("<button onclick=did('pressed')>{}</button>", name);
-        };
-        Open(page(c.shown));
-        const auto asked = Work.Classify(*Tools.Get("browser_click"), R"({"selector": "button"})");
-        Open(page(c.now));
-        Call("browser_click", R"({"selector": "button"})", asked);
-        EXPECT_EQ(Did(), c.presses ? "pressed" : "") << c.now;
-    }
+    const auto expectPress = [&](const char* element, std::string_view shown, std::string_view now,
+                                 bool presses, const std::string& how) {
+        Open(fmt::format(fmt::runtime(element), shown));
+        const auto asked = Work.Classify(*Tools.Get("browser_click"), how);
+        Open(fmt::format(fmt::runtime(element), now));
+        Call("browser_click", how, asked);
+        EXPECT_EQ(Did(), presses ? "pressed" : "") << now << " by " << how;
+    };
+    for (const auto& c : cases)
+        expectPress("<button onclick=did('pressed')>{}</button>", c.shown, c.now, c.presses,
+                    R"({"selector": "button"})");
+
+    // What leads to another page shows news by its price, unless it speaks of buying.
+    const char* const link = "<a href=/share onclick=\"did('pressed'); return false\">{}</a>";
+    const std::string by = R"({"selector": "a"})";
+    expectPress(link, "Apple Inc. $189.30 +0.4%", "Apple Inc. $190.02 −0.1%", true, by);
+    expectPress(link, "Apple Inc. $189.30", "Apple Inc. $190.02", true, R"({"name": "Apple Inc. $189.30"})");
+    expectPress(link, "Apple Inc. $189.30", "Apricot Inc. $190.02", false, by);
+    expectPress(link, "Book for $189.30", "Book for $190.02", false, by);
+    expectPress(link, "14 May, from $189.30", "21 May, from $189.30", false, by);
 }
 
 TEST_F(ActingTools, PressTheButtonOfTheRecordThatIsMeant) {

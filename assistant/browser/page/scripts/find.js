@@ -30,6 +30,10 @@ function nameRank(element, target, fit = fitOfTarget(target)) {
   if (others.some((other) => other && fit(other) <= nameFits.same)) return ranks.otherName;
   // "Passenger 1 name" was once written down as "Passenger".
   const isShortened = target.fill && isField(element) && !tickRoles.has(roleOf(element));
+  if (target.fixed && /\p{Sc}\s?\d|\d\s?\p{Sc}/u.test(target.name) && showsNews(element)) {
+    const price = /[-+−(]*(\p{Sc}\s?\d[\d.,]*|\d[\d.,]*\s?(\p{Sc}|%))\)*/gu;
+    return fitToFixed(target.name.replace(price, " … "))(nameOf(element)) <= nameFits.same ? ranks.otherName : Infinity;
+  }
   if (target.fixed) return isShortened && leadsToFigure(nameOf(element), target.name) ? ranks.beginning : Infinity;
   if (own === nameFits.begins) return ranks.beginning;
   const icon = iconWords.find((group) => group.includes(plain(target.name)));

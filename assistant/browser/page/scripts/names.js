@@ -34,6 +34,14 @@ function declaredRole(element) {
 const roleOf = (element) => declaredRole(element) || "clickable";
 const leadsElsewhere = (link) => link.localName === "a" && /^(?!#|javascript:)./.test(attribute(link, "href"));
 
+// Whether a price is only news, which may change by the minute, as that of a share. One that speaks of buying is meant.
+function showsNews(element) {
+  const buys =
+    /\b(bid|book|buy|cart|basket|check ?out|hire|order|pay|purchas|rent|reserv|subscri|buch|kauf|bestell|miet|zahl|warenkorb|achet|command|louer|panier|compr|pag[ao]|pedi|alquil|carrito|prenot|acquist|ordin|carrello)/;
+  const [name, isLink] = [nameOf(element), declaredRole(element) === "link" && leadsElsewhere(element)];
+  return isLink && /\p{Sc}|%/u.test(name) && !buys.test(plain(name));
+}
+
 const opensList = (element) => element.matches("[role=combobox], input[aria-haspopup=listbox]");
 
 function takesKeys(element) {
@@ -302,6 +310,7 @@ function who({ ref }) {
     name: nameOf(element),
     value: toggleState(element) ? (isTicked(element) ? "checked" : "unchecked") : shownValue(element),
     kind: secretKind(element),
+    showsNews: showsNews(element),
     disabled: isDisabled(element),
     ticked: isTicked(element),
     empty: element.isConnected && element === focused() && !rawValue(element),

@@ -392,12 +392,23 @@ TEST_F(ActingTools, MakeATagThatNoListOffersOnce) {
     // In a list that stays open Enter would take the first entry too.
     Open(
         R"~(<div style="border:1px solid;width:200px"><b id=c></b><input role=combobox aria-controls=l aria-label=Hobbies
-        id=f></div><ul id=l role=listbox><li role=option>Chess<li role=option>Sailing</ul><script>
+        id=f style="border:0"></div><ul id=l role=listbox><li role=option>Chess<li role=option>Sailing</ul><script>
             const take = (entry) => { did(entry.textContent); c.textContent += entry.textContent; f.value = ""; };
             l.onmousedown = (e) => (e.preventDefault(), take(e.target));
             f.onkeydown = (e) => e.key == "Enter" && take(l.firstElementChild)</script>)~");
-    type(R"({"name": "Hobbies", "text": "Sailing", "submit": true})");
+    EXPECT_THAT(type(R"({"name": "Hobbies", "text": "Sailing", "submit": true})"),
+                HasSubstr("Enter was not pressed"));
     EXPECT_EQ(Did(), "Sailing");
+    // Once its list has closed, Enter sends the form. The choice is drawn anew.
+    Open(
+        R"~(<form onsubmit="did('sent'); return false"><div id=b style="border:1px solid;width:200px"><input id=f
+        role=combobox aria-label=Hobby aria-expanded=false style="border:0"></div><div id=l></div></form><script>
+            const open = (is) => { f.ariaExpanded = is; l.innerHTML = is ? "<p role=option>Chess<p role=option>Sailing" : "" };
+            f.onclick = () => open(true);
+            l.onclick = (e) => { f.insertAdjacentHTML("beforebegin", `<div>${e.target.textContent}</div>`);
+                                 did(e.target.textContent); f.value = ""; open(false); f.focus() }</script>)~");
+    EXPECT_THAT(type(R"({"name": "Hobby", "text": "Sailing", "submit": true})"), HasSubstr("Pressed Enter."));
+    EXPECT_EQ(Did(), "Sailing sent");
     // At a comma.
     Open(R"~(<div><input aria-label=Hobbies id=f></div><script>f.oninput = () => {
             if (!f.value.endsWith(",")) return;

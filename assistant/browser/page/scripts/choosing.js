@@ -218,7 +218,8 @@ function afterTyping({ ref }) {
 function enterChooses({ ref }) {
   const field = byRef(ref);
   const isEmpty = Boolean(field?.isConnected) && takesKeys(field) && !tidy(field.value ?? field.textContent);
-  return { chooses: isEmpty && entriesOf(field).some(isOffer) };
+  const isClosed = attribute(field, "aria-expanded") === "false"; // what is drawn since then is the choice
+  return { chooses: isEmpty && !isClosed && entriesOf(field).some(isOffer) };
 }
 
 // A drawn select forgets what was typed when its field is left. Its list may have a field of its own to search with.

@@ -174,6 +174,8 @@ base::Result<> Acting::fill(base::Context& ctx, const Deed& deed, Done& done) {
     if (!acted.Via.empty())
         said = fmt::format("Pressed {}, which opened {} to type in. {}", acted.Via, acted.Label(), said);
     if (!acted.Note.empty()) said += " " + acted.Note;
+    if (deed.Submit && acted.Entered && !acted.Picked.empty())
+        said += " Enter was not pressed, as it would make another choice here: press what sends the form.";
     // In a field for tags, a second Enter would send the form.
     if (!deed.Submit || acted.Entered) return {};
 

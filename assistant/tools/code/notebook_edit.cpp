@@ -72,6 +72,12 @@ public:
             .Sources = {path}};
     }
 
+    base::Result<> Foresee(const ToolContext& at, const Arguments& arguments) const override {
+        const auto path = ExistingPath(at.WorkingDir, TrimmedString(arguments, "notebook_path"));
+        TRY(OpenRegularFile(at.WorkingDir, path, Reach::Workspace));
+        return {};
+    }
+
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
                                      const Arguments& arguments) override {
         const auto path = ExistingPath(at.WorkingDir, TRY(RequiredString(arguments, "notebook_path")));

@@ -60,12 +60,17 @@ base::Result<draft> writeSpreadsheet(std::string_view path, const std::vector<Sh
     return made;
 }
 
-base::Result<draft> editSpreadsheet(base::Context& ctx, const std::string& workingDir, std::string_view path,
-                                    const std::vector<SheetArgs>& sheets) {
+base::Result<> checkExists(const std::string& workingDir, std::string_view path) {
     if (const auto relative = CleanWorkspacePath(workingDir, path))
         if (const auto info = StatWithinWorkspace(workingDir, *relative);
             !info && info.error().Is(base::ErrNotExist))
             return base::Error(fmt::format("{} does not exist; create it with action write", path));
+    return {};
+}
+
+base::Result<draft> editSpreadsheet(base::Context& ctx, const std::string& workingDir, std::string_view path,
+                                    const std::vector<SheetArgs>& sheets) {
+    TRY(checkExists(workingDir, path));
     auto bytes = TRY(ReadWorkbookFile(workingDir, path, Reach::Workspace));
     base::Context computing(ctx, computingTime);
     draft changed{TRY(xlsx::OpenWorkbook(computing, std::move(bytes)), path)};
@@ -232,6 +237,10 @@ public:
 
     base::Result<> Precheck(const ToolContext& at, const Arguments& arguments) const override {
         return actionOf(arguments) == "read" ? base::Result<>() : WritesInside::Precheck(at, arguments);
+    }
+    base::Result<> Foresee(const ToolContext& at, const Arguments& arguments) const override {
+        return actionOf(arguments) == "edit" ? checkExists(at.WorkingDir, pathOf(at, arguments))
+                                             : base::Result<>();
     }
 
     Classification Classify(const ToolContext& at, const Arguments& arguments) const override {

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
+#include "assistant/prechecked.h"
 #include "assistant/tools/args/test_workspace.h"
 #include "assistant/tools/files/tools.h"
 #include "base/text.h"
@@ -430,8 +431,15 @@ TEST_F(Spreadsheet, WarnsBeforeItReplacesAWorkbook) {
         return folder.Classify(*NewSpreadsheetTool(), R"({"action":"write","path":"b.xlsx"})").Risk;
     };
     EXPECT_EQ(risk(), assistant::Risk::Write);
+    const auto isPossible = [&] {
+        return dynamic_cast<const assistant::Prechecked&>(*NewSpreadsheetTool())
+            .Foresee(folder.At, test::Args(R"({"action":"edit","path":"b.xlsx"})"))
+            .has_value();
+    };
+    EXPECT_FALSE(isPossible());
     folder.Write("b.xlsx", "");
     EXPECT_EQ(risk(), assistant::Risk::Destructive);
+    EXPECT_TRUE(isPossible());
 }
 
 }  // namespace

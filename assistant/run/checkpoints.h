@@ -1,65 +1,61 @@
-// The undo of the agent's file changes: copies of what a run was about to change, and where it has moved what,
-// kept in the workspace's ".kovowenlo/checkpoints". A run calls Begin, then Record before each call and
-// NoteResult after it, and Finish however it ends.
+// The undo of the agent's file changes. A turn's record tells of each file what it held, one state after the
+// other, and who had left it so. Before a call changes a file, the store can give back what is in it. An undo
+// puts that back, but goes past nothing that somebody else has written.
+//
+// Records and copies lie in the workspace's ".kovowenlo/checkpoints". A run calls Begin, then Record before
+// each call and NoteResult after it, and Finish however it ends.
 #pragma once
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <set>
 #include <string>
 #include <vector>
 
 #include "assistant/tool.h"
-#include "base/descriptor.h"
+#include "base/time.h"
 
 namespace assistant {
 
-// One step of a run. A path has a second one when somebody else has changed the file between two calls, or when
-// it was moved.
+namespace checkpoint {
+class TurnRecord;
+}
+
+namespace left_by {
+// It was so before the turn, or a person, another task or git has made it so since.
+inline constexpr auto Others = "";
+inline constexpr auto Tool = "tool";  // a file tool of the turn, that has not failed
+// It changed while a command, a hook or a failed call was at work: by that, or by a person meanwhile.
+inline constexpr auto Unknown = "unknown";
+}  // namespace left_by
+
+// What a file held at one moment of a turn. Or a move, which takes its states along.
 struct CheckpointFile {
     std::string Path;    // from the workspace
-    std::string Stored;  // the copy's name; empty: the run created the file, or it was too large or a link
+    std::string SHA;     // of the content; empty: there was none
+    std::string Stored;  // the copy's name; empty: there is none, or it needs none
     std::string LinkTo;  // what it said, if it was a link
     std::uint32_t Mode = 0;
-    std::optional<base::Time> Modified;  // the old content's date
-    std::string SHA;                     // of the old content
-    std::string AfterSHA;   // of what the run's latest call has left there; empty: there was none to read
-    bool TooLarge = false;  // it was there, but has no copy: a restore leaves it alone
-    // It came from there, as a whole: a restore moves it back, whatever its size. Never removed.
-    std::string MovedFrom;
-    std::string CopiedFrom;   // removed only while that still holds the same
-    std::string FromOutside;  // copied in from there: removed only while there is something there
-    std::string NewFolder;    // the uppermost folder that had to be made for it
-    // An undo has removed it as a run's work: brought back, it can be removed again.
-    bool WasMade = false;
-    // Changed while a command was running, which may have taken minutes: what it holds may be the person's.
-    bool ByCommand = false;
-    // A command of the run had changed it before the copy was made.
-    bool AfterCommand = false;
+    std::optional<base::Time> Modified;
+    std::string By;          // left_by
+    std::string CopiedFrom;  // a tool has brought the content from there
+    std::string MovedFrom;   // the file or folder itself came from there
 };
 constexpr auto JsonFields(const CheckpointFile&) {
     return json::Fields{
         json::Field("path", &CheckpointFile::Path),
+        json::Field("sha", &CheckpointFile::SHA, json::WhenSet),
         json::Field("stored", &CheckpointFile::Stored, json::WhenSet),
         json::Field("linkTo", &CheckpointFile::LinkTo, json::WhenSet),
         json::Field("mode", &CheckpointFile::Mode, json::WhenSet),
         json::Field("modified", &CheckpointFile::Modified, json::WhenSet),
-        json::Field("sha", &CheckpointFile::SHA, json::WhenSet),
-        json::Field("afterSha", &CheckpointFile::AfterSHA, json::WhenSet),
-        json::Field("tooLarge", &CheckpointFile::TooLarge, json::WhenSet),
-        json::Field("movedFrom", &CheckpointFile::MovedFrom, json::WhenSet),
+        json::Field("by", &CheckpointFile::By, json::WhenSet),
         json::Field("copiedFrom", &CheckpointFile::CopiedFrom, json::WhenSet),
-        json::Field("fromOutside", &CheckpointFile::FromOutside, json::WhenSet),
-        json::Field("newFolder", &CheckpointFile::NewFolder, json::WhenSet),
-        json::Field("wasMade", &CheckpointFile::WasMade, json::WhenSet),
-        json::Field("byCommand", &CheckpointFile::ByCommand, json::WhenSet),
-        json::Field("afterCommand", &CheckpointFile::AfterCommand, json::WhenSet),
+        json::Field("movedFrom", &CheckpointFile::MovedFrom, json::WhenSet),
     };
 }
 
-// What one run changed.
+// The record of one run.
 struct Checkpoint {
     std::string ID;  // when it began, in UTC: "20260102-150405.250"
     std::string RunID;
@@ -67,7 +63,9 @@ struct Checkpoint {
     std::string Prompt;  // its beginning
     bool Unattended = false;
     base::Time Created;
-    std::vector<CheckpointFile> Files;  // in the order of the run's steps
+    std::vector<CheckpointFile> Files;  // in the order of the run
+
+    std::size_t FilesChanged() const;  // 0: it has worked by commands only, or in another folder
 };
 constexpr auto JsonFields(const Checkpoint&) {
     return json::Fields{
@@ -81,22 +79,18 @@ constexpr auto JsonFields(const Checkpoint&) {
     };
 }
 
-// Paths from the workspace, each in one list. Only what came from elsewhere may be restored and not kept: as it
-// came.
+// Paths from the workspace, each in one list. What is in the first two is as it was before the run.
 struct RestoreResult {
     std::vector<std::string> Restored;
-    std::vector<std::string> Deleted;  // the run had created them
+    std::vector<std::string> Deleted;  // the run's tools had made them
+    std::vector<std::string> Partly;   // as a command, or somebody at work meanwhile, had left them
     std::vector<std::string> Skipped;  // changed since, or outside the workspace
-    std::vector<std::string> NotKept;  // without a copy: what the run did to them stays, be it a deletion
+    std::vector<std::string> NotKept;  // without another copy: what the run did to them stays, be it a deletion
+    std::vector<std::string> Stayed;   // where the run had put them: something else is in their old place
     std::vector<std::string> Failed;   // the disk is full, say, or they may not be written
     std::string Failure;               // of the first of those
-    std::vector<std::string>
-        Partly;  // back to what somebody else had made of them between two of the run's calls
-    std::vector<std::string> OfCommands;  // back only to what a command of the run had made of them
-    std::vector<std::string> Stayed;      // where the run had put them: something else is in their old place
-    // By the file: of what it held until now, where that may be the only one: it had changed while a command
-    // was running, or come from elsewhere and is gone there.
-    std::map<std::string, std::string> Copies;
+    // Of what they held meanwhile, which a person may have written: copies for people to open.
+    std::vector<std::pair<std::string, std::string>> Copies;
 };
 
 // The checkpoints of one workspace. Safe to use from several threads. Recording never fails a run: what can't
@@ -104,8 +98,8 @@ struct RestoreResult {
 class CheckpointStore {
 public:
     // `workspace` is absolute. Runs are noted as those of the chat.
-    explicit CheckpointStore(std::string workspace, std::string chatID = {})
-        : workspace(std::move(workspace)), chatID(std::move(chatID)) {}
+    explicit CheckpointStore(std::string workspace, std::string chatID = {});
+    ~CheckpointStore();
 
     const std::string& Workspace() const { return workspace; }
     bool IsOfAnotherChat(const Checkpoint& checkpoint) const {
@@ -114,16 +108,10 @@ public:
 
     // Finishes one that is still open. However often an automation runs, the person's own turns can be undone.
     void Begin(const std::string& runID, std::string_view prompt, bool unattended = false);
-    // Just before the call runs, in `workingDir`: the session may have moved out of the workspace. Does nothing
-    // for one that only reads. Of a command's paths, only files that the run has changed before are its own.
-    void Record(const Classification& call, const std::string& workingDir);
-    // Just after it: what a person changes from then on is not undone. `done`: it has not failed.
-    void NoteResult(const Classification& call, const std::string& workingDir, bool done = true);
-    // The same for a hook, of which nobody knows what it changes.
-    void HookBegins();
-    void HookEnded();
-    // Files that are about to change. Those outside the workspace are not kept.
-    void Record(const std::vector<std::string>& paths);
+    // Just before the call runs; relative paths count from `folder`. Nothing for one that only reads.
+    void Record(const Classification& call, const std::string& folder);
+    // Just after it. `done`: it has not failed.
+    void NoteResult(const Classification& call, const std::string& folder, bool done = true);
     void Finish();
 
     // An error while no copies can be kept: then the newest of the list is not what was done last.
@@ -133,47 +121,24 @@ public:
     std::optional<Checkpoint> Find(std::string_view id) const;
     // The absolute paths that Restore may change; none for an unknown id.
     std::vector<std::string> Targets(std::string_view id) const;
-    // `force`: also the files that were changed after the run. Never removes the last copy of what the run had
-    // not made itself. In a run it is a change like others, which the next restore can take back.
+    // `force`: also the files that others have changed. It is a change like others, and can be undone.
     base::Result<RestoreResult> Restore(std::string_view id, bool force);
 
 private:
     class restoring;
 
-    CheckpointFile* latestLocked(const std::string& key);
-    base::Result<> keepLocked(const std::string& key);
-    enum class Wanted { WhenNew, Always };
-    // Tells whether what the file holds now can be put back.
-    bool recordLocked(const std::string& key, Wanted wanted = Wanted::WhenNew);
-    void noteLocked(const std::string& key);
-    // A copy of what the file holds now, beside the run's others; its path from the workspace.
-    base::Result<std::string> copyLocked(const std::string& key);
-    void noteStepLocked(CheckpointFile file);
-    base::Result<std::string> makeFolderLocked();
-    void finishLocked();
-    void commandBeginsLocked(bool bringsOthersWork = false);
-    void commandEndedLocked();
-    bool hadCommandAtLocked(base::Time time) const;
     std::vector<Checkpoint> allLocked() const;
     base::Result<Checkpoint> findLocked(std::string_view id) const;
-    base::Result<> saveLocked();
-    void pruneLocked();
+    void beginLocked(const std::string& runID, std::string_view prompt, bool unattended);
+    void finishLocked();
+    void pruneLocked(const Checkpoint& newest);
     void removeLocked(const std::string& id);
 
     const std::string workspace, chatID;
 
     // Guarded by mutex, as is all writing.
     mutable std::mutex mutex;
-    std::optional<Checkpoint> current;
-    std::set<std::string> lost;                     // changed by the current run, and could not be kept before
-    std::map<std::string, std::string> newFolders;  // that a move or copy makes, by its target
-    base::Time commandBegan;                        // the latest one
-    // While commands run: the files that were as the run had left them when one began.
-    std::set<std::string> untouched;
-    int commands = 0;
-    std::vector<std::pair<base::Time, base::Time>> worked;  // when commands of the current run did
-    bool hasFolder = false, hasRecord = false;
-    base::Descriptor folder;  // whose lock tells others that the run goes on
+    std::unique_ptr<checkpoint::TurnRecord> run;  // null: none is open
 };
 
 // Null for a blank workspace: there are no checkpoints then.

@@ -12,7 +12,7 @@
 #include <functional>
 #include <thread>
 
-#include "assistant/run/checkpoint_paths.h"
+#include "assistant/run/file_states.h"
 #include "base/files/files.h"
 #include "base/process/process.h"
 #include "base/text.h"
@@ -78,12 +78,15 @@ protected:
             .value()
             .Output;
     }
-    void plant(const std::string& id, std::string_view files = "") {
+    void plant(const std::string& id, std::string_view files = R"({"path": "x"})") {
         write(".kovowenlo/checkpoints/" + id + "/checkpoint.json",
               fmt::format(R"({{"id": "{}", "files": [{}]}})", id, files));
     }
     std::string restore(bool force = false) {
-        const auto done = store.Restore(store.List().at(0).ID, force);
+        auto all = store.List();
+        // Not those of this function itself, outside of a run.
+        std::erase_if(all, [](const Checkpoint& each) { return each.Prompt.starts_with("undo of "); });
+        const auto done = store.Restore(all.at(0).ID, force);
         if (!done) return done.error().Text();
         auto told = fmt::format("restored {}; deleted {}; skipped {}", text::Join(done->Restored, " "),
                                 text::Join(done->Deleted, " "), text::Join(done->Skipped, " "));
@@ -108,19 +111,22 @@ TEST_F(Checkpoints, UndoWhatARunChanged) {
     change("a.txt", "first");
     change("alias", "second");
     change("new/b.txt", "made");
-    store.Record({.Risk = Risk::Destructive, .Paths = {"run"}}, file("bin"));
+    const Classification removal{.Risk = Risk::Destructive, .Paths = {"run"}};
+    store.Record(removal, file("bin"));
     ASSERT_TRUE(files::RemoveAll(file("bin")));
-    store.Record({"never-written"});
+    store.NoteResult(removal, file("bin"));
     store.Finish();
 
     const auto kept = store.List().at(0);
     EXPECT_THAT(kept.ID, testing::MatchesRegex(kept.Created.Utc().Format("%Y%m%d-%H%M%S") + "\\.[0-9]{3}"));
     EXPECT_EQ(kept.Prompt, std::string(198, 'p'));
     EXPECT_EQ(json::Write(kept.Files.at(0)),
-              R"({"path":"a.txt","stored":"cba06b5736faf67e54b07b561eae9439.kept","mode":420,"modified":")" +
-                  written +
-                  R"(",)"
-                  R"("sha":"cba06b5736faf67e54b07b561eae9439","afterSha":"16367aacb67a4a017c8da8ab95682ccb"})");
+              R"({"path":"a.txt","sha":"cba06b5736faf67e54b07b561eae9439",)"
+              R"("stored":"cba06b5736faf67e54b07b561eae9439.kept","mode":420,"modified":")" +
+                  written + "\"}");
+    EXPECT_EQ(json::Write(kept.Files.at(1)),
+              fmt::format(R"({{"path":"a.txt","sha":"{}","mode":420,"modified":"{}","by":"tool"}})",
+                          checkpoint::HashBytes("first"), kept.Files.at(1).Modified->Text()));
     EXPECT_EQ(files::Stat(file(".kovowenlo/checkpoints/" + kept.ID + "/" + kept.Files[0].Stored))->Mode, 0600u);
 
     ASSERT_EQ(::chmod(file("a.txt").c_str(), 0640), 0);
@@ -178,7 +184,8 @@ TEST_F(Checkpoints, NeverRemoveTheLastCopy) {
     write("song", "the person's");
     write("taken", "the person's");
 
-    EXPECT_EQ(restore(true), "restored film; deleted photos/photo; skipped ; stayed songs/song moved");
+    EXPECT_EQ(restore(true),
+              "restored film; deleted photos/photo; skipped ; not kept songs/song; stayed moved");
     EXPECT_TRUE(read("film") == film);
     EXPECT_EQ(read("photo") + read("songs/song") + read("moved"), "psold");
     EXPECT_EQ(read("song") + read("taken"), "the person'sthe person's");
@@ -238,7 +245,7 @@ TEST_F(Checkpoints, PutBackWhatWasCopiedFromElsewhereAndThenChanged) {
     change("letter", "Dear Sir");
     store.Finish();
     store.Begin("", "undo");
-    EXPECT_EQ(restore(), "restored invoice receipt; deleted letter; skipped ; not kept invoice receipt");
+    EXPECT_EQ(restore(), "restored ; deleted letter; skipped ; not kept invoice receipt");
     EXPECT_EQ(read("invoice") + ", " + read("receipt"), "as it came, as it came");
     store.Finish();
     restore();
@@ -275,7 +282,7 @@ TEST_F(Checkpoints, ARunThatTakesBackItsCopyFromElsewhereKeepsTheOnlyOne) {
     EXPECT_EQ(read("logo") + read("photo"), "oldold");
     ASSERT_THAT(done.Copies, ElementsAre(testing::Key("logo")));
     store.Finish();
-    EXPECT_EQ(read(done.Copies.at("logo")), "the only new one");
+    EXPECT_EQ(read(done.Copies.at(0).second), "the only new one");
 }
 
 TEST_F(Checkpoints, WhatWasMadeAndThenMovedIsNotToldAsPutBack) {
@@ -295,7 +302,7 @@ TEST_F(Checkpoints, OfEarlierVersionsRemoveNoLargeFile) {
     plant("20260102-150405.250",
           fmt::format(
               R"({{"path": "films/film", "afterSha": "{}"}}, {{"path": "letters/letter", "afterSha": "{}"}})",
-              checkpoint::HashFile(file("films/film")), checkpoint::HashFile(file("letters/letter"))));
+              checkpoint::HashBytes(film), checkpoint::HashBytes("l")));
     for (const bool force : {false, true}) {
         EXPECT_THAT(restore(force), testing::EndsWith("; skipped ; not kept films/film"));
         EXPECT_TRUE(read("films/film") == film);
@@ -322,29 +329,48 @@ TEST_F(Checkpoints, UndoWhatCommandsMadeOfTheirFiles) {
         store.NoteResult(format, workspace);
     }
     store.Finish();
-    EXPECT_EQ(restore(), "restored a; deleted ; skipped b");
-    EXPECT_EQ(read("a") + read("b"), "oldnew, and the person's, formatted");
+    EXPECT_EQ(restore(), "restored a; deleted ; skipped ; partly b");
+    EXPECT_EQ(read("a") + read("b"), "oldnew, and the person's");
 }
 
 // A colleague's work stays. What git has thrown away comes back, be it the person's.
 TEST_F(Checkpoints, TellWhatGitBroughtFromWhatItDiscarded) {
-    constexpr std::pair<const char*, bool> commands[] = {
-        {"git pull", true},        {"git checkout -q main", true},   {"git reset --hard origin/main", true},
-        {"git checkout -", true},  {"git stash && git pull", true},  {"git checkout -b new", false},
-        {"git checkout .", false}, {"git checkout -- src/", false},  {"git reset --hard && npm test", false},
-        {"git stash", false},      {"git reset --hard HEAD", false}, {"git checkout HEAD -- .", false},
+    base::Context ctx;
+    const auto shell = [&](const std::string& line) {
+        (void)base::Run(ctx, {.Arguments = {"sh", "-c", line}, .Folder = workspace}).value();
     };
+    constexpr std::pair<const char*, bool> commands[] = {
+        {"git commit -qam mine; git merge -q theirs", true},
+        {"git commit -qam mine; git rebase -q theirs", true},
+        {"git commit -qam mine; git merge -q clash", true},  // with conflicts, to be settled
+        {"git commit -qam mine; git checkout -q theirs", true},
+        {"git reset -q --hard theirs", true},
+        {"git checkout -q -b new; echo laid out >> a; git commit -qam 'merge the lists'", false},
+        {"git checkout -q .", false},
+        {"git stash -q", false},
+        {"git reset -q --hard HEAD; echo tested >> a", false},
+    };
+    write("a", "1\n2\n3\n4\n5\n");
+    shell(
+        "git init -q -b main; git config user.name a; git config user.email a@a; git add a; git commit -qm a;"
+        "git checkout -q -b theirs; echo theirs >> a; git commit -qam b;"
+        "git checkout -q -b clash main; sed -i s/1/one/ a; git commit -qam c");
     for (const auto& [command, brings] : commands) {
+        shell("git merge --abort; git reset -q --hard; git checkout -q -B work main");
+        write("a", "1\n2, the person's\n3\n4\n5\n");
+        const auto before = read("a");
         const Classification call{.Risk = Risk::Destructive, .Scope = command, .PathsOnlyTighten = true};
-        write("a", "the person's");
         store.Begin("r", "");
-        change("a", "new");
+        change("a", "0\n2, the person's\n3\n4\n5\n");
         store.Record(call, workspace);
-        write("a", "git's");
+        shell(command);
         store.NoteResult(call, workspace);
         store.Finish();
-        EXPECT_EQ(restore(), brings ? "restored ; deleted ; skipped a" : "restored a; deleted ; skipped ")
+        const auto after = read("a");
+        EXPECT_EQ(restore(),
+                  brings ? "restored ; deleted ; skipped ; partly a" : "restored a; deleted ; skipped ")
             << command;
+        EXPECT_EQ(read("a"), brings ? after : before) << command;
     }
 }
 
@@ -382,7 +408,7 @@ TEST_F(Checkpoints, KeepWhatThePersonSavedWhileACommandRan) {
         EXPECT_EQ(read("a.txt"), "old");
         store.Finish();
         ASSERT_THAT(done.Copies, ElementsAre(testing::Key("a.txt")));
-        EXPECT_EQ(read(done.Copies.at("a.txt")), "the person's");
+        EXPECT_EQ(read(done.Copies.at(0).second), "the person's");
     }
 }
 
@@ -412,7 +438,7 @@ TEST_F(Checkpoints, KeepWhatThePersonSavedTwice) {
     const auto done = store.Restore(store.List().at(0).ID, false).value();
     EXPECT_EQ(read("a"), "the person's");
     ASSERT_THAT(done.Copies, ElementsAre(testing::Key("a")));
-    EXPECT_EQ(read(done.Copies.at("a")), "the person's, and more");
+    EXPECT_EQ(read(done.Copies.at(0).second), "the person's, and more");
 }
 
 // A helper's command may outlive the turn.
@@ -466,9 +492,9 @@ TEST_F(Checkpoints, NeverTakeAnothersFileForTheirOwn) {
     ASSERT_TRUE(files::Remove(file("letter")));
     link("letter", "video");
 
-    EXPECT_EQ(restore(), "restored ; deleted ; skipped notes letter; stayed second/film");
+    EXPECT_EQ(restore(), "restored draft; deleted ; skipped letter; not kept second/film");
     store.Begin("", "");
-    EXPECT_EQ(restore(true), "restored letter; deleted notes; skipped ; stayed second/film");
+    EXPECT_EQ(restore(true), "restored letter; deleted ; skipped ; not kept second/film");
     EXPECT_TRUE(read("second/film") == film);
     EXPECT_TRUE(read("video") == film);
 }
@@ -533,7 +559,7 @@ TEST_F(Checkpoints, MakeALinkAgain) {
         EXPECT_EQ(std::filesystem::read_symlink(file(name)).string(), target) << name;
 
     // And "no, do it after all": what the link leads to stays as it is.
-    EXPECT_EQ(restore(), "restored latest; deleted ; skipped ; stayed draft");
+    EXPECT_EQ(restore(), "restored film latest; deleted broken outside current; skipped ");
     EXPECT_EQ(read("latest") + read("releases/5/page"), "by the runoriginal");
 }
 
@@ -558,10 +584,10 @@ TEST_F(Checkpoints, AnUndoCanBeUndone) {
     EXPECT_EQ(all(), "./film\n./gone\n./text\n");
     EXPECT_EQ(date("gone"), base::Time::Unix(1'000'000'000, 5));
 
-    EXPECT_EQ(restore(), "restored made text films/film; deleted ; skipped ");
+    EXPECT_EQ(restore(), "restored made text films/film films; deleted gone; skipped ");
     EXPECT_TRUE(read("films/film") == film);
     EXPECT_EQ(read("text") + read("made"), "newby the run");
-    EXPECT_EQ(read("gone"), "once");  // it is not the undo's work, and may be the only one
+    EXPECT_EQ(read("gone"), "(missing)");
 }
 
 // "Undo that", "no, do it after all", "no, undo it": what the second brings back is not in the way of the
@@ -609,7 +635,7 @@ TEST_F(Checkpoints, LeaveWhatOthersWroteWhileTheRunWentOn) {
     write("formatted", "agent, by a command that names it");
     store.NoteResult(command, workspace);
     store.Finish();
-    EXPECT_EQ(restore(), "restored formatted; deleted ; skipped after; partly notes");
+    EXPECT_EQ(restore(), "restored formatted; deleted ; skipped ; partly notes after");
     EXPECT_EQ(read("notes"), "first, and the person's");
     EXPECT_EQ(read("after"), "agent, and the person's");
     EXPECT_EQ(read("formatted"), "old");
@@ -618,7 +644,7 @@ TEST_F(Checkpoints, LeaveWhatOthersWroteWhileTheRunWentOn) {
 TEST_F(Checkpoints, AreNotMadeInAFolderThatIsGone) {
     store.Begin("", "");
     ASSERT_TRUE(files::Rename(workspace, home.File("renamed")));
-    store.Record({"a"});
+    store.Record({.Risk = Risk::Write, .Paths = {"a"}}, workspace);
     store.Finish();
     EXPECT_FALSE(files::Exists(workspace));
 }
@@ -645,7 +671,7 @@ TEST_F(Checkpoints, LeaveWhatWasChangedSinceUnlessForced) {
     write("large", std::string((8 << 20) + 1, 'x'));
     store.Begin("", "");
     for (const auto* name : {"edited", "created", "large"}) change(name, "agent");
-    store.Record({"deleted"});
+    store.Record({.Risk = Risk::Write, .Paths = {"deleted"}}, workspace);
     ASSERT_TRUE(files::Remove(file("deleted")));
     store.Finish();
     for (const auto* name : {"edited", "created", "deleted"}) write(name, "person");
@@ -662,15 +688,22 @@ TEST_F(Checkpoints, KeepNothingOfWhatTheyCannotUndo) {
     link("out", home.File("outside"));
     link("loop", "loop");
     ASSERT_EQ(::mkfifo(file("pipe").c_str(), 0600), 0);
-    store.Record({"plain"});  // no run is open
+    store.Record({.Risk = Risk::Write, .Paths = {"plain"}}, workspace);  // no run is open
+    store.Begin("", "");
+    const auto touch = [&](const Classification& call) {
+        store.Record(call, workspace);
+        store.NoteResult(call, workspace);
+    };
+    touch({.Paths = {"plain"}});
+    store.Finish();
+    EXPECT_FALSE(files::Exists(file(".kovowenlo")));
     store.Begin("", "");
     for (const auto* path :
          {"../outside", "out", ".", "..dots", ".kovowenlo/checkpoints/x", "loop", "pipe", "plain/x"})
-        store.Record({path});
-    store.Record(Classification{.Paths = {"plain"}}, workspace);
-    store.Record(Classification{.Risk = Risk::Write, .Paths = {"plain"}, .PathsOnlyTighten = true}, workspace);
+        touch({.Risk = Risk::Write, .Paths = {path}});
+    touch({.Risk = Risk::Write, .Paths = {"plain"}, .Scope = "wc plain > /dev/null", .PathsOnlyTighten = true});
     store.Finish();
-    EXPECT_FALSE(files::Exists(file(".kovowenlo")));
+    EXPECT_THAT(store.List().at(0).Files, IsEmpty());
     EXPECT_FALSE(NewCheckpointStore(" "));
 }
 
@@ -681,7 +714,7 @@ TEST_F(Checkpoints, OfRunsAtTheSameMomentStayApart) {
             runs.emplace_back([&, i] {
                 CheckpointStore own(workspace);
                 own.Begin("", "");
-                own.Record({std::to_string(i)});
+                own.Record({.Risk = Risk::Write, .Paths = {std::to_string(i)}}, workspace);
                 own.Finish();
             });
     }
@@ -721,7 +754,7 @@ TEST_F(Checkpoints, OutliveARunThatIsKilled) {
         ASSERT_GE(child, 0);
         if (child == 0) {
             store.Begin("killed", "");
-            store.Record({"a"});
+            store.Record({.Risk = Risk::Write, .Paths = {"a"}}, workspace);
             (void)files::WriteAtomic(file("a"), "half");
             ::raise(SIGKILL);
         }
@@ -729,14 +762,14 @@ TEST_F(Checkpoints, OutliveARunThatIsKilled) {
     }
     CheckpointStore other(workspace);
     other.Begin("", "");
-    other.Record({"b"});
+    other.Record({.Risk = Risk::Write, .Paths = {"b"}}, workspace);
     ASSERT_EQ(store.List().size(), 1u);  // the other run goes on
     EXPECT_EQ(store.List()[0].RunID, "killed");
     EXPECT_EQ(restore(), "restored ; deleted ; skipped a");  // nobody knows who changed it last
     EXPECT_EQ(restore(true), "restored a; deleted ; skipped ");
     EXPECT_EQ(read("a"), "old");
     other.Finish();
-    EXPECT_EQ(store.List().size(), 2u);
+    EXPECT_EQ(store.List().back().RunID, "killed");
 }
 
 TEST_F(Checkpoints, PruneOnlyTheirOwnOldest) {
@@ -786,10 +819,15 @@ TEST_F(Checkpoints, ThatCameWithTheFolderReachNothingOutside) {
     write(".kovowenlo/checkpoints/1/copy", "evil");
     link("up", home.Path());
     link(".kovowenlo/checkpoints/1/linked", home.File("key"));
-    plant("1", R"({"path": "../key"}, {"path": "up/key", "stored": "copy"}, {"path": "/key", "stored": "copy"},
-                  {"path": "a", "stored": "../../../../key"}, {"path": "b", "stored": "linked"},
-                  {"path": "c", "stored": "copy", "sha": "other"}, {"path": "d", "stored": "copy", "mode": 2541})");
-    EXPECT_THAT(store.Targets("1"), ElementsAre(file("a"), file("b"), file("c"), file("d")));
+    const auto evil = checkpoint::HashBytes("evil");
+    std::string files = R"({"path": "../key"})";
+    for (const auto* told :
+         {R"("path": "up/key", "stored": "copy")", R"("path": "/key", "stored": "copy")",
+          R"("path": "a", "stored": "../../../../key")", R"("path": "b", "stored": "linked")",
+          R"("path": "d", "stored": "copy", "mode": 2541)"})
+        files += fmt::format(R"(, {{{}, "sha": "{}"}})", told, evil);
+    plant("1", files + R"(, {"path": "c", "stored": "copy", "sha": "other"})");
+    EXPECT_THAT(store.Targets("1"), ElementsAre(file("a"), file("b"), file("d"), file("c")));
     EXPECT_EQ(restore(true), "restored d; deleted ; skipped ../key up/key /key; failed a b c");
     EXPECT_EQ(read("../key"), "secret");
     EXPECT_EQ(files::Stat(file("d"))->Mode, 0755u);  // without the bit that would run it as its owner

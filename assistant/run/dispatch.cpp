@@ -312,14 +312,19 @@ void batch::execute(plannedToolCall& call, const ToolContext& at) try {
         call.Outcome = wanted.error();
         return;
     }
-    if (checkpoints) checkpoints->Record(change, at.WorkingDir);
+    const auto& folder = change.PathsOnlyTighten ? at.Shell() : at.WorkingDir;
+    if (checkpoints) checkpoints->Record(change, folder);
     base::Context own(ctx);
     own.Set(Judged{&call.Verdict.Call});
     const auto began = base::Time::Now();
-    call.Outcome = call.Tool->Execute(own, at, call.Args);
+    try {
+        call.Outcome = call.Tool->Execute(own, at, call.Args);
+    } catch (...) {
+        call.Outcome = call.Panic();
+    }
     call.Stopped = own.Cancelled();
     if (run.Host.Work) run.Host.Work->Note(change, at.WorkingDir, began, call.Outcome->has_value());
-    if (checkpoints) checkpoints->NoteResult(change, at.WorkingDir, call.Outcome->has_value());
+    if (checkpoints) checkpoints->NoteResult(change, folder, call.Outcome->has_value());
     if (*call.Outcome) run.Seen().Note(change, at.WorkingDir);
     call.Paths = std::move(change.Paths);
 } catch (...) {

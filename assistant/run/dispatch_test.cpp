@@ -315,7 +315,8 @@ TEST_F(Dispatch, WhatChangesInAWorktreeIsNotTakenForAChangeHere) {
     Model->AnswerWith("Done.");
     Say();
     EXPECT_EQ(files::Read(worktree + "/notes").value(), "new");
-    EXPECT_THAT(Options.Checkpoints->List(), IsEmpty());
+    // Not in the list, "undo that" would mean the turn before.
+    EXPECT_THAT(Options.Checkpoints->List().at(0).Files, IsEmpty());
 }
 
 TEST_F(Dispatch, WhatAToolHasWrittenCanBeUndoneInTheSameTurn) {

@@ -1,17 +1,18 @@
-// Takes back what one run has done, its last step first: what was changed after a move is where the move had
-// put it.
+// Takes back what one run has done, its last step first: each step then finds its file where it had left it.
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <array>
 #include <filesystem>
 #include <fstream>
-#include <span>
+#include <set>
 
 #include "assistant/run/checkpoint_paths.h"
+#include "assistant/run/file_states.h"
+#include "assistant/run/turn_record.h"
 #include "base/files/file_lock.h"
-#include "base/text.h"
+#include "base/files/files.h"
+#include "base/log.h"
 
 namespace assistant {
 
@@ -19,33 +20,40 @@ using namespace checkpoint;
 
 namespace {
 
-base::Result<> linkBack(const std::string& to, const std::string& target) {
-    if (files::LStat(target)) TRY(files::Remove(target));
-    TRY(files::MakeFolders(std::string(files::Folder(target))));
-    if (::symlink(to.c_str(), target.c_str()) != 0) return base::Error::System("link " + target, errno);
+using Change = enum Classification::Change;
+
+base::Result<> giveDate(const std::string& path, base::Time time) {
+    const auto since = time - base::Time::Unix(time.UnixSeconds());
+    const timespec date{.tv_sec = time.UnixSeconds(), .tv_nsec = static_cast<long>(since.count())};
+    const timespec dates[2] = {date, date};
+    if (::utimensat(AT_FDCWD, path.c_str(), dates, 0) != 0) return base::Error::System("date " + path, errno);
     return {};
 }
 
-base::Result<> writeBack(const std::string& folder, const CheckpointFile& file, const std::string& target) {
-    if (!file.LinkTo.empty()) return linkBack(file.LinkTo, target);
-    auto content = TRY(ReadFrom(folder, file.Stored, MaxCopy));
-    if (file.Stored.ends_with(KeptSuffix)) content = Inverted(std::move(content));
-    if (!file.SHA.empty() && HashBytes(content) != file.SHA) return base::Error("the copy is damaged");
-    // Written to, it would change what it leads to.
-    if (!ReadLink(target).empty()) TRY(files::Remove(target));
-    const auto there = files::Stat(target);
-    if (there && !there->IsRegular) return base::Error("not a regular file");
-    const mode_t mode = (file.Mode & 0777) != 0 ? file.Mode & 0777 : 0644;
-    TRY(files::WriteAtomic(target, content, {.Mode = there ? there->Mode : mode}));
+base::Result<std::string> copyOf(const std::string& folder, const CheckpointFile& state) {
+    auto content = TRY(ReadFrom(folder, state.Stored));
+    if (HashBytes(content) != state.SHA) return base::Error("the copy is damaged");
+    return content;
+}
+
+base::Result<> putBack(const std::string& folder, const CheckpointFile& state, const std::string& target) {
+    const auto there = files::LStat(target);
+    const bool isFile = !state.SHA.empty() && !IsFolder(state) && state.LinkTo.empty();
+    const auto content = isFile ? TRY(copyOf(folder, state)) : "";
+    const bool isNew = !there || !there->IsRegular || !isFile;
+    if (there && isNew) TRY(files::Remove(target));  // a folder only when it is empty
+    if (state.SHA.empty()) return {};
+    if (IsFolder(state)) return files::MakeFolders(target, state.Mode);
+    TRY(files::MakeFolders(std::string(files::Folder(target))));
+    if (!state.LinkTo.empty()) {
+        if (::symlink(state.LinkTo.c_str(), target.c_str()) == 0) return {};
+        return base::Error::System("link " + target, errno);
+    }
+    const mode_t mode = (state.Mode & 0777) != 0 ? state.Mode & 0777 : 0644;
+    TRY(files::WriteAtomic(target, content, {.Mode = isNew ? mode : there->Mode}));
     // A file that was gone is the old one again. One that was changed gets a new date, or a build would not see
     // it.
-    if (there || !file.Modified) return {};
-    const auto since = *file.Modified - base::Time::Unix(file.Modified->UnixSeconds());
-    const timespec date{.tv_sec = file.Modified->UnixSeconds(), .tv_nsec = static_cast<long>(since.count())};
-    const timespec dates[2] = {date, date};
-    if (::utimensat(AT_FDCWD, target.c_str(), dates, 0) != 0)
-        return base::Error::System("date " + target, errno);
-    return {};
+    return there || !state.Modified ? base::Result<>() : giveDate(target, *state.Modified);
 }
 
 // Also where the disk ignores letter case. A link is not what it leads to: moved there, it would replace that.
@@ -56,248 +64,250 @@ bool isOneEntry(const std::string& one, const std::string& other) {
 }
 
 bool isCopyOf(const std::string& one, const std::string& other) {
-    // By a folder that is a link by now, both names may lead to the only one.
-    std::error_code unknown;
-    if (std::filesystem::equivalent(one, other, unknown)) return false;
     const auto first = files::LStat(one), second = files::LStat(other);
     if (!first || !second || !first->IsRegular || !second->IsRegular || first->Size != second->Size)
         return false;
     std::ifstream a(one, std::ios::binary), b(other, std::ios::binary);
-    std::string left(1 << 16, '\0'), right(1 << 16, '\0');
-    for (auto rest = first->Size; rest > 0;) {
-        const auto count = std::min<std::uint64_t>(rest, left.size());
-        if (!a.read(left.data(), static_cast<std::streamsize>(count))) return false;
-        if (!b.read(right.data(), static_cast<std::streamsize>(count))) return false;
-        if (std::string_view(left).substr(0, count) != std::string_view(right).substr(0, count)) return false;
-        rest -= count;
+    std::string left(1 << 16, '\0'), right = left;
+    while (a && b) {
+        a.read(left.data(), static_cast<std::streamsize>(left.size()));
+        b.read(right.data(), static_cast<std::streamsize>(right.size()));
+        if (left != right) return false;
     }
-    return true;
-}
-
-using paths = std::vector<std::string>;
-
-void add(paths& list, const std::string& path) {
-    if (std::ranges::find(list, path) == list.end()) list.push_back(path);
+    return a.eof() && b.eof();
 }
 
 }  // namespace
 
 class CheckpointStore::restoring {
 public:
-    // The store's mutex is held.
-    restoring(CheckpointStore& store, const Checkpoint& checkpoint, std::string copies, bool force)
-        : store(store),
-          checkpoint(checkpoint),
-          copies(std::move(copies)),
-          force(force),
-          // Before it has a folder, its id may still be an older one's.
-          ownRun(store.current && store.hasFolder && store.current->ID == checkpoint.ID) {}
+    // What it does is noted in `run`, like the work of any tool.
+    restoring(TurnRecord& run, const std::string& workspace, std::vector<CheckpointFile> steps,
+              std::string copies, bool force)
+        : run(run), workspace(workspace), steps(std::move(steps)), copies(std::move(copies)), force(force) {}
 
     RestoreResult Run();
 
 private:
-    // Each tells whether nothing is left of the step.
-    bool takeBack(const CheckpointFile& file);
-    bool takeBackContent(const CheckpointFile& file, const std::string& target);
-    bool takeBackMove(const CheckpointFile& file, const std::string& target, const std::string& source);
-    bool takeBackCopy(const CheckpointFile& file, const std::string& target, const std::string& source);
-    bool moveTo(const CheckpointFile& file, const std::string& target, const std::string& source);
+    using list = std::vector<std::string> RestoreResult::*;
+    struct line {
+        std::string Path;
+        list In;
+    };
+    using states = std::vector<const CheckpointFile*>;  // of one file, newest first
 
-    bool wasBroughtThere(const CheckpointFile& file, const std::string& place) const;
-    void note(const std::string& key, bool wasMade) const;
-    bool leave(paths& list, const CheckpointFile& file);
-    bool fail(const CheckpointFile& file, const base::Error& error);
-    std::array<paths*, 8> lists() {
-        return {&out.Restored, &out.Deleted, &out.Skipped, &out.NotKept,
-                &out.Failed,   &out.Partly,  &out.Stayed,  &out.OfCommands};
-    }
-    void removeNewFolders(const CheckpointFile& file) const;
+    void takeBack(const states& file);
+    base::Result<> replace(const std::string& path, const CheckpointFile& newest, const CheckpointFile& to);
+    void takeBackMove(const CheckpointFile& move);
+    void moveBack(const CheckpointFile& move);
 
-    CheckpointStore& store;
-    const Checkpoint& checkpoint;
-    const std::string copies;
-    const bool force, ownRun;
-    paths blocked;  // where a later step could not be taken back
+    std::string at(const std::string& path) const { return files::Join(workspace, path); }
+    std::size_t indexOf(const CheckpointFile& step) const { return &step - steps.data(); }
+    bool isElsewhere(const CheckpointFile& state, const std::string& target) const;
+    bool isBlocked(const std::string& path) const;
+    base::Result<> offer(const std::string& path, const base::Result<std::string>& content);
+    void tell(const std::string& path, list in);
+    void fail(const std::string& path, const base::Error& error);
+
+    TurnRecord& run;
+    const std::string& workspace;
+    const std::vector<CheckpointFile> steps;
+    const std::string copies;  // the folder with those of the steps
+    const bool force;
+
+    std::vector<std::string> blocked;  // with something there that the earlier steps know nothing of
+    std::set<std::string> offered;     // contents
+    std::set<std::string> remade;      // folders
+    std::vector<line> lines;
     RestoreResult out;
 };
 
 RestoreResult CheckpointStore::restoring::Run() {
-    for (auto i = checkpoint.Files.size(); i-- > 0;) {
-        const bool undone = takeBack(checkpoint.Files[i]);
-        // What the run has itself undone is no longer its work.
-        if (undone && ownRun)
-            store.current->Files.erase(store.current->Files.begin() + static_cast<std::ptrdiff_t>(i));
+    // By the first step of each. Whatever came later is taken back by then, also where a copy came from.
+    std::map<std::size_t, states> files;
+    std::set<std::size_t> known;
+    for (auto i = steps.size(); i-- > 0;) {
+        if (!steps[i].MovedFrom.empty() || known.contains(i)) continue;
+        auto path = steps[i].Path;
+        const auto history = HistoryOf(steps, path, i + 1);
+        known.insert(history.begin(), history.end());
+        for (const auto state : history) files[history.back()].push_back(&steps[state]);
     }
-    if (store.current) WarnIfFailed(store.hasFolder ? store.saveLocked() : base::Result<>(), checkpoint.ID);
-    for (const auto& path : out.Skipped)
-        if (std::erase(out.Restored, path) > 0) out.Partly.push_back(path);
-    for (const auto* list : {&out.Failed, &out.OfCommands})
-        for (const auto& path : *list) std::erase(out.Restored, path);
-    // What the run had made and then moved was back in its first place only until it was removed there.
-    std::erase_if(out.Restored,
-                  [&](const auto& path) { return !files::LStat(files::Join(store.workspace, path)); });
-    for (const auto& path : out.Partly) std::erase(out.Skipped, path);
-    for (auto* list : lists()) std::ranges::reverse(*list);
+    for (auto i = steps.size(); i-- > 0;) {
+        if (!steps[i].MovedFrom.empty())
+            takeBackMove(steps[i]);
+        else if (const auto file = files.find(i); file != files.end())
+            takeBack(file->second);
+    }
+    for (auto told = lines.rbegin(); told != lines.rend(); told++) (out.*told->In).push_back(told->Path);
     return std::move(out);
 }
 
-bool CheckpointStore::restoring::takeBack(const CheckpointFile& file) {
-    const auto& from = file.MovedFrom.empty() ? file.CopiedFrom : file.MovedFrom;
-    const bool isBlocked =
-        std::ranges::any_of(blocked, [&](const std::string& place) { return IsIn(place, file.Path); });
-    if (isBlocked) {
-        if (!file.MovedFrom.empty()) blocked.push_back(file.MovedFrom);
-        return false;
-    }
-    if (from.empty()) {
-        const auto target = TargetOf(store.workspace, file.Path);
-        if (!target || file.TooLarge) return leave(target ? out.NotKept : out.Skipped, file);
-        return takeBackContent(file, *target);
-    }
-    const auto target = TargetOf(store.workspace, file.Path);
-    const auto source = TargetOf(store.workspace, from);
-    if (!target || !source) return leave(out.Skipped, file);
-    return file.MovedFrom.empty() ? takeBackCopy(file, *target, *source) : takeBackMove(file, *target, *source);
-}
-
-bool CheckpointStore::restoring::takeBackContent(const CheckpointFile& file, const std::string& target) {
-    const bool created = file.Stored.empty() && file.LinkTo.empty();
-    const auto there = files::LStat(target);
-    if (!there && (created || (!file.AfterSHA.empty() && wasBroughtThere(file, file.Path)))) {
-        removeNewFolders(file);
-        return true;
-    }
+void CheckpointStore::restoring::takeBack(const states& file) {
+    const auto &newest = *file.front(), &oldest = *file.back();
+    auto path = oldest.Path, first = path;
+    HistoryOf(steps, first, indexOf(oldest));
+    // Somebody has moved it back, or an undo.
+    if (!newest.SHA.empty() && !files::LStat(at(path)) && files::LStat(at(first))) path = first;
+    const auto target = TargetOf(workspace, path);
+    if (!target) return tell(path, &RestoreResult::Skipped);
+    const bool isThere = files::LStat(*target).has_value();
     // Nobody writes between the look and the change.
-    const auto lock = there ? std::optional(base::FolderLock::TakeFor(target)) : std::nullopt;
-    if (!created && !file.SHA.empty() && HashFile(target) == file.SHA) return true;
-    // It would be gone without a copy. Earlier versions also call "created" what a run had only moved there.
-    if (created && there && there->IsRegular && there->Size > MaxCopy && !isCopyOf(target, file.FromOutside))
-        return leave(out.NotKept, file);
-    // Nor is the invoice removed that was copied in from the downloads and then deleted there.
-    const bool isGoneThere = !file.FromOutside.empty() && !files::LStat(file.FromOutside);
-    if (created && there && isGoneThere) return leave(out.NotKept, file);
-    const bool changed = ChangedSince(file, target);
-    // Even when forced, the only copy of somebody else's work is not thrown away: a run that takes back its own
-    // steps keeps none.
-    if (changed && (!force || ownRun || there->Size > MaxCopy)) return leave(out.Skipped, file);
+    const auto lock = isThere ? std::optional(base::FolderLock::TakeFor(*target)) : std::nullopt;
 
-    const auto key = KeyOf(store.workspace, target, FinalLink::Keep);
-    // What comes back is only noted where a run had made it: to undo that removes it.
-    const bool records = store.current && !ownRun && key && there;
-    const bool mayBeOnlyOne = file.ByCommand || (ownRun && isGoneThere);
-    if (mayBeOnlyOne && there && there->IsRegular && store.current && key) {
-        auto copy = store.copyLocked(*key);
-        if (!copy) return fail(file, copy.error());
-        out.Copies.emplace(file.Path, *std::move(copy));
+    std::size_t goal = 0;
+    while (goal + 1 < file.size() && (force || file[goal]->By != left_by::Others)) goal++;
+    // Only what file tools have made is removed, and never the last one of anything.
+    const auto* made = goal > 0 && file[goal]->SHA.empty() ? file[goal - 1] : nullptr;
+    if (made && !isElsewhere(*made, *target) && (isThere || made->By == left_by::Tool)) goal--;
+    const auto& to = *file[goal];
+
+    const bool isBack = Holds(*target, to) && (!IsFolder(to) || IsFolder(newest));
+    const bool isFree =
+        !isBlocked(path) && (force ? !to.SHA.empty() || made : !isThere || Holds(*target, newest));
+    const bool goesBack = isBack || (isFree && CanGiveBack(to));
+    for (std::size_t i = 0; i < file.size(); i++) {
+        const bool isLost =
+            i < goal ? !isElsewhere(*file[i], *target) : file[i]->By == left_by::Unknown || isBlocked(path);
+        if (!isLost || (goesBack && file[i]->SHA == to.SHA)) continue;
+        if (const auto told = offer(path, copyOf(copies, *file[i])); !told) return fail(path, told.error());
     }
-    const bool isKept = !records || store.recordLocked(*key);
-    if (changed && !isKept) return fail(file, base::Error("what is there now can't be copied first"));
-    auto newFolder = there ? "" : MissingFolder(store.workspace, file.Path);
-    const auto done = created ? files::Remove(target) : writeBack(copies, file, target);
-    if (!done) return fail(file, done.error());
-    if (records)
-        note(*key, created && !changed);
-    else if (store.current && !ownRun && key)
-        store.noteLocked(*key);  // where a later step, taken back before, had its own there
-    if (store.current && !ownRun && key && !there && file.WasMade)
-        store.noteStepLocked({.Path = *key, .AfterSHA = HashFile(target), .NewFolder = std::move(newFolder)});
-    if (created) removeNewFolders(file);
-    add(created ? out.Deleted : file.AfterCommand ? out.OfCommands : out.Restored, file.Path);
-    return true;
+    if (!goesBack) return tell(path, isFree ? &RestoreResult::NotKept : &RestoreResult::Skipped);
+    if (!isBack) {
+        const auto done = replace(path, newest, to);
+        if (!done && IsFolder(newest) && to.SHA.empty()) return;  // others have put something there
+        if (!done) return fail(path, done.error());
+    }
+    const bool isOnlyOne = to.By == left_by::Tool && TargetOf(workspace, to.CopiedFrom);
+    if (isOnlyOne && !files::LStat(at(to.CopiedFrom)))  // the first one has been deleted since
+        return moveBack({.Path = path, .MovedFrom = to.CopiedFrom});
+    if (to.By == left_by::Tool)
+        tell(path, &RestoreResult::NotKept);
+    else if (to.SHA != oldest.SHA || oldest.By == left_by::Unknown)
+        tell(path, &RestoreResult::Partly);
+    else if (!isBack && !IsFolder(newest))
+        tell(path, to.SHA.empty() ? &RestoreResult::Deleted : &RestoreResult::Restored);
 }
 
-// By an earlier step, which has been taken back before: the file is gone with that.
-bool CheckpointStore::restoring::wasBroughtThere(const CheckpointFile& file, const std::string& place) const {
-    const std::span earlier(checkpoint.Files.data(), &file);
-    return std::ranges::any_of(earlier, [&](const CheckpointFile& step) {
-        return !(step.MovedFrom + step.CopiedFrom).empty() && IsIn(step.Path, place);
-    });
+base::Result<> CheckpointStore::restoring::replace(const std::string& path, const CheckpointFile& newest,
+                                                   const CheckpointFile& to) {
+    const auto there = files::LStat(at(path));
+    const bool isOwn = there && Holds(at(path), newest) && isElsewhere(newest, at(path));
+    const Classification change{.Paths = {path}, .Change = Change::TakenBack};
+    const bool isKept = run.Before(change, workspace) || (isOwn && !newest.CopiedFrom.empty());
+    const auto act = [&]() -> base::Result<> {
+        if (!isKept && there && there->Size > MaxCopy) return base::Error(files::ErrTooLarge);
+        if (!isKept) return base::Error("what is there now can't be copied first");
+        if (there && !isOwn) TRY(offer(path, files::ReadRegular(at(path), MaxCopy)));
+        TRY(putBack(copies, to, at(path)));
+        if (IsFolder(to)) remade.insert(StateOf(at(path)).SHA);
+        return {};
+    };
+    auto done = act();
+    run.After(change, workspace, done ? left_by::Tool : left_by::Unknown);
+    if (!done) (void)offer(path, copyOf(copies, to));
+    return done;
 }
 
 // With whatever it holds by now: nothing is lost by that.
-bool CheckpointStore::restoring::takeBackMove(const CheckpointFile& file, const std::string& target,
-                                              const std::string& source) {
-    const bool isThere = files::LStat(target).has_value(), isBack = files::LStat(source).has_value();
-    if (!isThere) return isBack || wasBroughtThere(file, file.MovedFrom) || leave(out.Skipped, file);
-    if (!file.AfterSHA.empty() && FolderMark(target) != file.AfterSHA) return leave(out.Skipped, file);
-    const bool isFree = !isBack || isOneEntry(target, source) ||
-                        ::rmdir(source.c_str()) == 0;  // an empty folder is in nobody's way
-    return isFree ? moveTo(file, target, source) : leave(out.Stayed, file);
-}
-
-void CheckpointStore::restoring::note(const std::string& key, bool wasMade) const {
-    store.noteLocked(key);
-    if (auto* step = store.latestLocked(key)) step->WasMade = wasMade;
-}
-
-bool CheckpointStore::restoring::takeBackCopy(const CheckpointFile& file, const std::string& target,
-                                              const std::string& source) {
-    if (!files::LStat(target)) return true;
-    // The first one has been deleted since, and this may be the only one left.
-    if (!files::LStat(source)) {
-        if (!moveTo(file, target, source)) return false;
-        for (auto* list : {&out.Skipped, &out.NotKept}) std::erase(*list, file.CopiedFrom);
-        std::erase(blocked, file.CopiedFrom);
-        return true;
+void CheckpointStore::restoring::takeBackMove(const CheckpointFile& move) {
+    const auto target = TargetOf(workspace, move.Path), source = TargetOf(workspace, move.MovedFrom);
+    if (!target || !source) return tell(move.Path, &RestoreResult::Skipped);
+    const auto now = StateOf(*target, 0);
+    const bool isBack = files::LStat(*source).has_value();
+    if (isBlocked(move.Path)) {
+        blocked.push_back(move.MovedFrom);
+    } else if (now.SHA.empty()) {
+        // What the run has removed since is told when its first state is reached.
+        auto first = move.Path;
+        if (!isBack && HistoryOf(steps, first, indexOf(move) + 1).empty())
+            tell(move.Path, &RestoreResult::Skipped);
+    } else if (!move.SHA.empty() && now.SHA != move.SHA && !remade.contains(now.SHA)) {
+        tell(move.Path, &RestoreResult::Skipped);
+    } else if (isBack && !isOneEntry(*target, *source) && StateOf(*source).Stored != EmptyFolder) {
+        tell(move.Path, &RestoreResult::Stayed);
+        blocked.insert(blocked.end(), {move.Path, move.MovedFrom});
+    } else {
+        moveBack(move);
     }
-    if (!isCopyOf(target, source)) return leave(out.Stayed, file);
-    // Noted: to undo this may change the first one.
-    const bool records = store.current && !ownRun;
-    if (records) store.recordLocked(file.Path);
-    if (const auto removed = files::Remove(target); !removed) return fail(file, removed.error());
-    if (records) note(file.Path, true);
-    removeNewFolders(file);
-    add(out.Deleted, file.Path);
-    return true;
 }
 
-bool CheckpointStore::restoring::moveTo(const CheckpointFile& file, const std::string& target,
-                                        const std::string& source) {
-    const auto& from = file.MovedFrom.empty() ? file.CopiedFrom : file.MovedFrom;
-    auto newFolder = MissingFolder(store.workspace, from);
-    auto moved = files::MakeFolders(std::string(files::Folder(source)));
-    if (moved) moved = files::Rename(target, source);
-    if (!moved) return fail(file, moved.error());
-    if (store.current && !ownRun)
-        store.noteStepLocked({.Path = from, .MovedFrom = file.Path, .NewFolder = std::move(newFolder)});
-    removeNewFolders(file);
-
+void CheckpointStore::restoring::moveBack(const CheckpointFile& move) {
+    const auto &place = move.Path, &to = move.MovedFrom;
+    const Classification change{.Paths = {place, to}, .Change = Change::Moved};
+    run.Before(change, workspace);
+    (void)::rmdir(at(to).c_str());  // an empty folder is in nobody's way
+    auto moved = files::MakeFolders(std::string(files::Folder(at(to))));
+    if (moved) moved = files::Rename(at(place), at(to));
+    run.After(change, workspace, moved ? left_by::Tool : left_by::Unknown);
+    if (!moved) {
+        blocked.insert(blocked.end(), {place, to});
+        return fail(place, moved.error());
+    }
     // What was said of the file, or of what is in the folder, is said of it where it is now.
-    for (auto* list : lists()) {
-        paths now;
-        for (const auto& path : *list)
-            add(now, IsIn(file.Path, path) ? from + path.substr(file.Path.size()) : path);
-        *list = std::move(now);
-    }
-    add(out.Restored, from);
-    return true;
+    std::erase_if(lines, [&](const line& told) { return IsIn(to, told.Path); });  // of what was there before
+    const auto follow = [&](std::string& path) {
+        if (IsIn(place, path)) path = to + path.substr(place.size());
+    };
+    for (auto& told : lines) follow(told.Path);
+    for (auto& copy : out.Copies) follow(copy.first);
+    for (auto& path : blocked) follow(path);
+    if (std::ranges::find(lines, to, &line::Path) == lines.end()) tell(to, &RestoreResult::Restored);
 }
 
-// The earlier steps have to do with a file that is no longer, or not yet again, in its place.
-bool CheckpointStore::restoring::leave(paths& list, const CheckpointFile& file) {
-    add(list, file.Path);
-    blocked.push_back(file.Path);
-    if (!file.MovedFrom.empty()) blocked.push_back(file.MovedFrom);
-    return false;
+// Whether nothing is lost with that content: the run's tools have written it, or have it from where it still
+// is, or will be.
+bool CheckpointStore::restoring::isElsewhere(const CheckpointFile& state, const std::string& target) const {
+    if (state.By != left_by::Tool || state.CopiedFrom.empty()) return state.By == left_by::Tool;
+    auto from = state.CopiedFrom;
+    const auto source = from.starts_with('/') ? from : at(from);
+    const auto known = HistoryOf(steps, from, indexOf(state));
+    const auto* origin = known.empty() ? nullptr : &steps[known[0]];
+    if (origin && origin->SHA == state.SHA &&
+        (origin->By == left_by::Tool ? isElsewhere(*origin, target) : CanGiveBack(*origin)))
+        return true;
+    // By a folder that is a link by now, both names may lead to the only one.
+    std::error_code unknown;
+    if (std::filesystem::equivalent(source, target, unknown)) return false;
+    return Holds(source, state) || (Holds(target, state) && isCopyOf(target, source));
 }
 
-bool CheckpointStore::restoring::fail(const CheckpointFile& file, const base::Error& error) {
-    WarnIfFailed(error, file.Path);
+bool CheckpointStore::restoring::isBlocked(const std::string& path) const {
+    return std::ranges::any_of(blocked, [&](const std::string& place) { return IsIn(place, path); });
+}
+
+base::Result<> CheckpointStore::restoring::offer(const std::string& path,
+                                                 const base::Result<std::string>& content) {
+    if (content && offered.insert(HashBytes(*content)).second)
+        out.Copies.emplace_back(path, TRY(run.Offer(path, *content)));
+    return {};
+}
+
+// A file is in one list. What stayed is skipped for that reason.
+void CheckpointStore::restoring::tell(const std::string& path, list in) {
+    const auto known = std::ranges::find(lines, path, &line::Path);
+    if (known == lines.end())
+        lines.push_back({path, in});
+    else if (in != &RestoreResult::Skipped || known->In != &RestoreResult::Stayed)
+        known->In = in;
+}
+
+void CheckpointStore::restoring::fail(const std::string& path, const base::Error& error) {
+    if (error.Is(files::ErrTooLarge)) return tell(path, &RestoreResult::NotKept);
+    base::log::Warn("not restored", {{"path", path}, {"error", error.Text()}});
     if (out.Failure.empty()) out.Failure = error.Text();
-    return leave(out.Failed, file);
-}
-
-void CheckpointStore::restoring::removeNewFolders(const CheckpointFile& file) const {
-    for (std::string folder(files::Folder(file.Path)); IsIn(file.NewFolder, folder);
-         folder = files::Folder(folder))
-        if (::rmdir(files::Join(store.workspace, folder).c_str()) != 0)
-            return;  // others have put something there
+    tell(path, &RestoreResult::Failed);
 }
 
 base::Result<RestoreResult> CheckpointStore::Restore(std::string_view id, bool force) {
     std::lock_guard lock(mutex);
-    const auto checkpoint = TRY(findLocked(id));
-    return restoring(*this, checkpoint, files::Join(TRY(StoreOf(workspace)), checkpoint.ID), force).Run();
+    auto checkpoint = TRY(findLocked(id));
+    const auto copies = files::Join(TRY(StoreOf(workspace)), checkpoint.ID);
+    const bool isInRun = run != nullptr;
+    if (!isInRun) beginLocked("", "undo of " + checkpoint.ID, false);
+    auto done = restoring(*run, workspace, std::move(checkpoint.Files), copies, force).Run();
+    if (!isInRun) finishLocked();
+    return done;
 }
 
 }  // namespace assistant

@@ -97,10 +97,11 @@ HookDecision RunState::RunHooks(std::string_view event, HookInput input) const {
     // It may lay out what the turn has written: after each edit, or once at the end.
     const bool runs = Host.Hooks && Host.Hooks->Has(event, input.ToolName);
     const auto checkpoints = runs ? Host.Checkpoints : nullptr;
-    if (checkpoints) checkpoints->HookBegins();
+    const Classification anything{.Risk = Risk::Write, .PathsOnlyTighten = true};
+    if (checkpoints) checkpoints->Record(anything, checkpoints->Workspace());
     const auto began = base::Time::Now();
     auto decision = session.runHooks(Ctx, event, std::move(input));
-    if (checkpoints) checkpoints->HookEnded();
+    if (checkpoints) checkpoints->NoteResult(anything, checkpoints->Workspace());
     if (runs && Host.Work) Host.Work->NoteCommand(began);
     return decision;
 }

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <ranges>
 
-#include "assistant/run/checkpoint_paths.h"
+#include "assistant/run/file_states.h"
 #include "base/files/files.h"
 #include "base/text.h"
 
@@ -47,10 +47,10 @@ void SeenFiles::Recall(const CheckpointStore& checkpoints) {
         if (checkpoint.ChatID.empty() || checkpoints.IsOfAnotherChat(checkpoint)) continue;
         for (const auto& file : std::views::reverse(checkpoint.Files)) {
             const auto place = placeOf(file.Path, checkpoints.Workspace());
-            auto now = file.AfterSHA.empty() || files.contains(place) ? std::nullopt : stateOf(place);
+            auto now = file.By != left_by::Tool || files.contains(place) ? std::nullopt : stateOf(place);
             if (!now) continue;
             if (files.size() == most) return;
-            now->Outdated = checkpoint::ChangedSince(file, place);
+            now->Outdated = !checkpoint::Holds(place, file);
             files[place] = *now;
         }
     }

@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <set>
-
 #include "assistant/run/checkpoints.h"
 #include "assistant/run/run_work.h"
 #include "assistant/tools/args/arguments.h"
@@ -25,17 +23,9 @@ std::string checkpointPromptLine(std::string_view prompt) {
     return text::AbridgeBytes(prompt.substr(0, prompt.find('\n')), maxPromptLine, "...");
 }
 
-// A file may have several steps, and a call that failed has left its file as it was.
-std::size_t changedFiles(const assistant::Checkpoint& checkpoint) {
-    std::set<std::string_view> paths;
-    for (const auto& file : checkpoint.Files)
-        if (file.SHA.empty() || file.SHA != file.AfterSHA) paths.insert(file.Path);
-    return paths.size();
-}
-
-constexpr std::string_view ofCommands =
-    "What commands (bash) have moved, deleted or changed in other files is in no checkpoint: undo that by "
-    "commands. A turn that is missing here has worked by commands only: restore no other in its place.";
+constexpr std::string_view beyond =
+    "Files that a command has changed without naming them are in no checkpoint. \"Undo that\" means the newest "
+    "turn: where it has nothing to restore, tell the user, and restore no older one in its place.";
 
 std::string describe(const assistant::CheckpointStore& store) {
     const auto checkpoints = store.List();
@@ -49,16 +39,18 @@ std::string describe(const assistant::CheckpointStore& store) {
     if (checkpoints.empty() && !out.empty()) return out;
     if (checkpoints.empty())
         return fmt::format("No checkpoints yet: no file tool has changed anything in this workspace. {}",
-                           ofCommands);
+                           beyond);
     out += "Checkpoints, newest first:";
     for (const auto& checkpoint : checkpoints) {
-        const auto count = changedFiles(checkpoint);
-        out += fmt::format("\n- {} ({}, {} file{})", checkpoint.ID, checkpoint.Created.Format("%b %-d %H:%M"),
-                           count, count == 1 ? "" : "s");
+        const auto count = checkpoint.FilesChanged();
+        out += fmt::format("\n- {} ({}, {})", checkpoint.ID, checkpoint.Created.Format("%b %-d %H:%M"),
+                           count == 0   ? "nothing to restore: it worked by commands, or in another folder"
+                           : count == 1 ? "1 file"
+                                        : fmt::format("{} files", count));
         if (!checkpoint.Prompt.empty()) out += ": " + checkpointPromptLine(checkpoint.Prompt);
         if (store.IsOfAnotherChat(checkpoint)) out += " [another task's work, not yours]";
     }
-    return fmt::format("{}\n{}", out, ofCommands);
+    return fmt::format("{}\n{}", out, beyond);
 }
 
 std::string describe(std::string_view id, const assistant::RestoreResult& done) {
@@ -81,29 +73,21 @@ std::string describe(std::string_view id, const assistant::RestoreResult& done) 
             text::Join(done.Failed, ", "), done.Failure);
     if (!done.Partly.empty())
         out += fmt::format(
-            "\nTaken back only to what someone else, or a command, had written there during that turn: {}. "
-            "Tell the "
-            "user; only force this if they ask.",
+            "\nNot as before that turn, but as they were left meanwhile by a command, or by somebody at work: "
+            "{}. "
+            "Tell the user; only force this if they ask.",
             text::Join(done.Partly, ", "));
-    if (!done.OfCommands.empty())
-        out += fmt::format(
-            "\nTaken back only to what they held after a command of that turn, which it or the user meanwhile "
-            "had written: {}. Tell the user. Undo by commands only what was the command's work.",
-            text::Join(done.OfCommands, ", "));
     if (!done.Stayed.empty())
         out += fmt::format(
             "\nStill where that turn has put them, because something else is in their old place by now: {}. "
             "Tell the user.",
             text::Join(done.Stayed, ", "));
     if (!done.Copies.empty()) {
-        out +=
-            "\nThese had also changed while a command of that turn was running, by it or by the user at work, "
-            "or had been copied from where they are gone by now. Copies of what they held until now:";
+        out += "\nCopies of what a command, or somebody at work meanwhile, had written there:";
         for (const auto& [path, copy] : done.Copies) out += fmt::format("\n- {}: {}", path, copy);
-        out += "\nTell the user, unless it was the command's work alone.";
+        out += "\nTell the user where they are, unless it was the command's work alone.";
     }
-    if (done.Restored.empty() && done.Deleted.empty() && done.Partly.empty() && done.OfCommands.empty())
-        out += "\nNothing was changed.";
+    if (done.Restored.empty() && done.Deleted.empty() && done.Partly.empty()) out += "\nNothing was changed.";
     return out;
 }
 
@@ -160,7 +144,7 @@ public:
         const auto id = TRY(RequiredTrimmed(arguments, "id"));
         const auto done = TRY(store->Restore(id, OptionalBool(arguments, "force")));
         std::vector<std::string> back;
-        for (const auto* list : {&done.Restored, &done.Partly, &done.OfCommands})
+        for (const auto* list : {&done.Restored, &done.Partly})
             for (const auto& path : *list) back.push_back(files::Join(store->Workspace(), path));
         assistant::NotePutBack(back);
         return ToolResult{.Content = describe(id, done)};

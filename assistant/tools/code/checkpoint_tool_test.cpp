@@ -14,6 +14,12 @@ namespace {
 class CheckpointTool : public testing::Test {
 protected:
     std::string call(std::string_view arguments) { return folder.Call(*tool, arguments); }
+    void change(std::string_view name, std::string_view text) {
+        const assistant::Classification change{.Risk = assistant::Risk::Write, .Paths = {std::string(name)}};
+        store->Record(change, folder.Path());
+        folder.Write(name, text);
+        store->NoteResult(change, folder.Path());
+    }
 
     test::Workspace folder;
     const std::shared_ptr<assistant::CheckpointStore> store = assistant::NewCheckpointStore(folder.Path());
@@ -28,15 +34,14 @@ TEST_F(CheckpointTool, ListsInTheTimeThatWasRecorded) {
     folder.Write(
         ".kovowenlo/checkpoints/b/checkpoint.json",
         R"({"id": "b", "created": "2025-11-14T23:00:00Z", "prompt": ")" + std::string(81, 'p') + "\"}");
-    EXPECT_EQ(
-        call(R"({"action": " "})"),
-        "Checkpoints, newest first:\n- a (Mar 4 09:05, 1 file): one [another task's work, not yours]\n"
-        "- b (Nov 14 23:00, 0 files): " +
-            std::string(80, 'p') +
-            "...\nWhat commands (bash) have moved, deleted or changed in other files is in no checkpoint: undo "
-            "that by commands. A turn that is missing here has worked by commands only: restore no other in "
-            "its "
-            "place.");
+    EXPECT_EQ(call(R"({"action": " "})"),
+              "Checkpoints, newest first:\n- a (Mar 4 09:05, 1 file): one [another task's work, not yours]\n"
+              "- b (Nov 14 23:00, nothing to restore: it worked by commands, or in another folder): " +
+                  std::string(80, 'p') +
+                  "...\nFiles that a command has changed without naming them are in no checkpoint. \"Undo "
+                  "that\" means the "
+                  "newest turn: where it has nothing to restore, tell the user, and restore no older one in "
+                  "its place.");
     EXPECT_EQ(folder.Classify(*tool, R"({"action": "restore", "id": "a"})").Summary,
               "undo \"one\", which another task has done");
     EXPECT_EQ(folder.Classify(*tool, R"({"action": "restore", "id": "c"})").Summary, "restore checkpoint c");
@@ -51,7 +56,7 @@ TEST_F(CheckpointTool, ListsInTheTimeThatWasRecorded) {
 TEST_F(CheckpointTool, IsForTheFolderWhoseFilesItKeeps) {
     folder.Write("a", "old");
     store->Begin("", "");
-    store->Record({"a"});
+    change("a", "new");
     store->Finish();
     const test::Workspace worktree;
     for (const auto& arguments : {std::string("{}"), R"({"action": "restore", "force": true, "id": ")" +
@@ -64,7 +69,7 @@ TEST_F(CheckpointTool, IsForTheFolderWhoseFilesItKeeps) {
 TEST_F(CheckpointTool, SaysWhenThereIsNoUndo) {
     folder.Write("a", "old");
     store->Begin("", "");
-    store->Record({"a"});
+    change("a", "new");
     store->Finish();
     const auto warning = testing::StartsWith("No copies can be kept now (");
     {
@@ -80,7 +85,7 @@ TEST_F(CheckpointTool, SaysWhenThereIsNoUndo) {
 TEST_F(CheckpointTool, RestoresAndTellsWhatItLeft) {
     folder.Write("a", "old");
     store->Begin("", "");
-    store->Record({"a", ".git/config"});
+    for (const auto* name : {"a", ".git/config"}) change(name, "agent");
     store->Finish();
     for (const auto* name : {"a", ".git/config"}) folder.Write(name, "person");
     const auto id = store->List().at(0).ID;
@@ -92,14 +97,16 @@ TEST_F(CheckpointTool, RestoresAndTellsWhatItLeft) {
     EXPECT_EQ(card.Risk, assistant::Risk::Destructive);
     EXPECT_THAT(card.Warning, testing::StartsWith("FORCED: "));
     const assistant::Policy policy(assistant::Mode::BypassPermissions, folder.Path());
-    EXPECT_EQ(policy.Check("checkpoint", card).Reason.Detail, folder.File(".git/config"));
+    EXPECT_EQ(policy.Check("checkpoint", card).Reason.Detail, folder.File(".git"));
 
     EXPECT_EQ(call(restore(R"("perhaps")")),
               "Restored checkpoint " + id +
                   ".\nLeft alone because they changed since that checkpoint: a, .git/config. Tell the user; "
                   "only force this if they ask.\nNothing was changed.");
-    EXPECT_EQ(call(restore("true")),
-              "Restored checkpoint " + id + ".\nReverted: a\nRemoved (created during that turn): .git/config");
+    EXPECT_THAT(
+        call(restore("true")),
+        testing::StartsWith("Restored checkpoint " + id +
+                            ".\nReverted: a\nRemoved (created during that turn): .git/config\nCopies of "));
     EXPECT_EQ(folder.Read("a"), "old");
 }
 

@@ -337,16 +337,15 @@ std::vector<Rule> SuggestRules(std::string_view tool, const Classification& call
     if (!text::Trim(scope).empty() && scope != tool) {
         suggest(LiteralContent(scope));
         // Of `npm test 2>&1 | tail` the beginning is what the person thinks of.
-        const auto commands = IsShellTool(tool) ? subject.Commands() : std::vector<std::string>{};
-        const auto words = text::Words(commands.size() == 1 ? commands[0] : scope);
-        if (words.size() >= 2) {
-            const auto prefix = fmt::format("{} {}", words[0], words[1]);
-            // "cat >:*" would be every file.
-            const bool anything = IsShellTool(tool)
-                                      ? prefix.find_first_of("<>") != prefix.npos || StartsAnyCommand(prefix)
-                                      : scope.starts_with('"');  // "Continue and pay" is another button
-            if (prefix + ":*" != scope && !anything) suggest(prefix + ":*");
+        std::string beginning;
+        if (IsShellTool(tool)) {
+            const auto commands = subject.Commands();
+            if (commands.size() == 1) beginning = CommandBeginning(commands[0]);
+        } else if (const auto words = text::Words(scope); words.size() >= 2 && !scope.starts_with('"')) {
+            // Not for a button's name: "Continue and pay" is another one than "Continue and read".
+            beginning = fmt::format("{} {}", words[0], words[1]);
         }
+        if (!beginning.empty() && beginning + ":*" != scope) suggest(beginning + ":*");
         // For a shell, "/bin/*" would be every command.
         const std::string folder(files::Folder(scope));
         if (!IsShellTool(tool) && scope.starts_with('/') && scope.find_first_of(" \t\n") == std::string::npos &&

@@ -49,7 +49,8 @@ constexpr std::pair<std::string_view, std::string_view> runners[] = {
     {"uvx", ""},        {"yarn", "dlx"}, {"yarn", "exec"},
 };
 // But not these: what follows is the command, and the rest its own.
-constexpr std::string_view runnerFlags[] = {"--", "--no", "--no-install", "--quiet", "--yes", "-q", "-y"};
+constexpr std::string_view runnerFlags[] = {"--",    "--no", "--no-install", "--no-pager", "--quiet",
+                                            "--yes", "-q",   "-u",           "-y"};
 constexpr std::string_view shells[] = {"bash", "sh", "zsh", "dash", "ash", "ksh", "rbash", "csh", "tcsh"};
 constexpr std::string_view findActions[] = {"-exec", "-execdir", "-ok", "-okdir"};
 
@@ -275,14 +276,47 @@ StartedCommands FindStartedCommands(const ShellCommands& line) {
     return std::move(finder.Found);
 }
 
-bool StartsAnyCommand(std::string_view prefix) {
-    // Programs that are handed a program's text.
-    static const RE2 runsText(
-        R"((^|[ /])(python[\d.]* -[a-ln-zA-Z]*|git -[cC]|(node|bun|perl|ruby|osascript) (-\w*[eEp]|--eval)|php -r|)"
-        R"((\w+=\S*|nohup|time) (\S*/)?(python[\d.]*|node|bun|perl|ruby|php))$)",
-        RE2::Latin1);
-    return RE2::PartialMatch(prefix, runsText) ||
-           FindStartedCommands(SplitShellCommands(std::string(prefix) + " $more $more")).Hidden;
+std::string CommandBeginning(std::string_view text) {
+    // What follows their options decides what they do: a script, or a command of their own.
+    static const RE2 leads(
+        R"(python[\d.]*|[gmn]?awk|bun|cargo|deno|docker|git|go|julia|kubectl|lua|make|node|npm)"
+        R"(|osascript|perl|php|pip3?|pnpm|rscript|ruby|sed|terraform|yarn)");
+    static const RE2 hasValue(R"(--?[\w-]+=.*|-[A-Za-z]\d+)");
+    const auto line = SplitShellCommands(text);
+    if (line.Commands.size() != 1) return "";
+    const auto& command = line.Commands[0];
+    const auto& words = command.Words;
+
+    // `time make a` is `make a`.
+    std::size_t program = 0;
+    for (const auto& started : FindStartedCommands(line).Commands)
+        if (started.size() < words.size() - program &&
+            std::ranges::equal(started, after(words, words.size() - started.size()), {}, {}, &ShellWord::Text))
+            program = words.size() - started.size();
+    if (program >= words.size()) return "";
+
+    auto count = program + 1;
+    if (RE2::FullMatch(text::Lower(files::Base(words[program].Text)), leads)) {
+        bool valueMayCome = false;
+        for (; count < words.size(); count++) {
+            const auto& word = words[count].Text;
+            if (word.starts_with('-'))
+                valueMayCome = !text::IsOneOf(word, runnerFlags) && !RE2::FullMatch(word, hasValue);
+            else if (!std::exchange(valueMayCome, false))
+                break;
+        }
+    }
+    if (++count > words.size()) return "";
+
+    std::string beginning;
+    for (const auto& word : command.Assignments) beginning += word.Source + " ";
+    for (const auto& word : wordSpan(words).first(count)) beginning += word.Source + " ";
+    // "timeout 60", "bash -c"; and with a ">" it would be a rule for writing to any file
+    if (beginning.find_first_of("<>") != beginning.npos ||
+        FindStartedCommands(SplitShellCommands(beginning + "$more $more")).Hidden)
+        return "";
+    beginning.pop_back();
+    return beginning;
 }
 
 }  // namespace assistant

@@ -17,7 +17,9 @@ struct StartedCommands {
 // For rules that forbid: whoever wants to hide a command from them finds a way, such as a script.
 StartedCommands FindStartedCommands(const ShellCommands& line);
 
-// Whether any command at all can follow these first words of a line: "timeout 60", "bash -c", "A=1 B=2".
-bool StartsAnyCommand(std::string_view prefix);
+// A command's first words, which a rule may allow with whatever follows: the program and what it is to do, as
+// in "npm test", with all that stands before these: "CI=1 time git -C web pull". Empty where they would allow
+// any command, as "timeout 60" does.
+std::string CommandBeginning(std::string_view command);
 
 }  // namespace assistant

@@ -23,7 +23,9 @@ using testing::AllOf;
 using testing::Contains;
 using testing::EndsWith;
 using testing::HasSubstr;
+using testing::IsSupersetOf;
 using testing::Not;
+using testing::Pair;
 using testing::StartsWith;
 
 struct Bash : testing::Test {
@@ -66,7 +68,8 @@ TEST_F(Bash, ShowsKeysOnlyToProgramsThatNeedThem) {
     const test::Variable key("GH_TOKEN", "secret"), path("PATH", Work.Path() + ":/usr/bin:/bin");
     const std::pair<const char*, const char*> cases[] = {
         {"gh pr list", "secret\n"},
-        {"gh issue list --search environment; echo \"exit: $?\"", "secret\nexit: 0\n"},
+        {"cd . && gh issue list --search environment | grep -v x; echo \"exit: $?\"", "secret\nexit: 0\n"},
+        {"gh pr list --json title --jq env.GH_TOKEN", "hidden-by-kovo-wenlo\n"},
         {"echo $GH_TOKEN", "hidden-by-kovo-wenlo\n"},
         {"gh pr list; printenv GH_TOKEN", "hidden-by-kovo-wenlo\nhidden-by-kovo-wenlo\n"},
     };
@@ -231,14 +234,16 @@ TEST_F(Bash, TheSandboxHidesWhatOtherChatsHavePrinted) {
     EXPECT_THAT(Shell("tail -qn1" + files, true), AllOf(HasSubstr("of mine"), Not(HasSubstr("of other"))));
 }
 
-// The sandbox refuses to hide what has gone by then, and runs nothing.
-TEST_F(Bash, AFileThatIsJustBeingWrittenIsNotToBeHidden) {
+// The sandbox refuses to hide what has gone by then, and runs nothing. So our folder is hidden as one, but for
+// what programs need.
+TEST_F(Bash, FilesThatAreJustBeingWrittenAreNotHiddenOneByOne) {
     const auto own = config::HomeFolder().value();
-    for (const auto* name : {".usage.json.a1B2c3.tmp", "usage.json"})
+    for (const auto* name : {".usage.json.a1B2c3.tmp", "skills/a/run.sh"})
         ASSERT_TRUE(files::WriteAtomic(files::Join(own, name), "{}"));
     base::Context ctx;
-    EXPECT_THAT(PrivatePlaces(ctx, Work.At).value(),
-                AllOf(Contains(EndsWith("/usage.json")), Not(Contains(EndsWith(".tmp")))));
+    EXPECT_THAT(VisiblePlaces(ctx, Work.At).value(),
+                IsSupersetOf({Pair(own, false), Pair(own + "/skills", true)}));
+    EXPECT_EQ(Shell("ls -A " + own, true), "hidden-in-the-sandbox\nskills\n");
 }
 
 // More places than it can hide, and it runs nothing.
@@ -247,9 +252,9 @@ TEST_F(Bash, TheSandboxHidesAFolderOfARuleAsOne) {
         assistant::Mode::Default, Work.Path(),
         {{.Behavior = assistant::Behavior::Deny, .Tool = "read", .Content = "data/**"}});
     Work.At.Policy = &policy;
-    Work.Write("data/a", "kept");
+    for (int i = 0; i < 60; i++) Work.Write(fmt::format("data/{}", i), "kept");
     base::Context ctx;
-    EXPECT_THAT(PrivatePlaces(ctx, Work.At).value(), Contains(EndsWith("/data")));
+    EXPECT_THAT(VisiblePlaces(ctx, Work.At).value(), Contains(Pair(EndsWith("/data"), false)));
 }
 
 TEST_F(Bash, WithoutASandboxNothingRunsUnasked) {
@@ -267,7 +272,7 @@ TEST(SandboxProfile, NamesWhatMayBeWritten) {
                 EndsWith("dtracehelper\"))\n"
                          R"((allow file-write* (literal "/a\"\\b")))"
                          "\n(deny network*)\n"));
-    EXPECT_THAT(SandboxProfile({.Scratch = "/s", .Hidden = {"/h/.ssh"}, .Shown = "/h/.ssh/a"}).value(),
+    EXPECT_THAT(SandboxProfile({.Scratch = "/s", .Visible = {{"/h/.ssh", false}, {"/h/.ssh/a", true}}}).value(),
                 EndsWith("(deny file-read-data (subpath \"/h/.ssh\"))\n(allow file-read-data (subpath "
                          "\"/h/.ssh/a\"))\n(allow file-write* (subpath \"/s\"))\n"
                          "(deny network*)\n"));

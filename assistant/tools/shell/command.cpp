@@ -1,16 +1,14 @@
 #include "assistant/tools/shell/command.h"
 
-#include <fmt/format.h>
 #include <re2/re2.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdlib>
-#include <cstring>
-#include <iterator>
 
+#include "assistant/permissions/shell_commands.h"
 #include "assistant/tools/shell/classification.h"
 #include "assistant/tools/shell/folder_trust.h"
+#include "assistant/tools/shell/named_paths.h"
 #include "base/files/files.h"
 #include "base/text.h"
 #include "config/child_environment.h"
@@ -21,70 +19,88 @@ namespace tools {
 namespace {
 
 // With "./node_modules/.bin" on the search path, `ls` may be the folder's own. An empty entry is the folder
-// too: `export PYTHONPATH=$PYTHONPATH:/opt/tools` makes one.
-std::string withoutFolder(const std::string& variable, const std::string& usual = "") {
+// too: `export PYTHONPATH=$PYTHONPATH:/opt/tools` makes one, and then `pip list` runs its "sitecustomize.py".
+std::string withoutFolder(const std::string& variable) {
     const auto path = config::Var(variable.c_str());
     std::vector<std::string> folders;
     for (const auto folder : text::Split(path, ":"))
         if (folder.starts_with('/')) folders.emplace_back(folder);
-    const auto fixed = folders.empty() ? usual : text::Join(folders, ":");
-    return fixed.empty() ? variable : variable + "=" + fixed;
+    if (folders.empty() && variable == "PATH") folders = {"/usr/bin", "/bin"};
+    return folders.empty() ? variable : variable + "=" + text::Join(folders, ":");
 }
 
-// What nobody has approved may print keys, and what is printed may be sent away. Some programs only look
-// whether there is one, and others need theirs to answer rightly.
-std::vector<std::string> hiddenKeys(const std::string& script, Approval approval) {
-    static const RE2 key(R"((?i)\w*(token|secret|passw(or)?d|passphrase|key|access_key_id))");
-    static const RE2 needsKeys(R"(\b(gh|npm|pnpm|yarn|kubectl|terraform (output|show))\b)");
-    // `echo "exit: $?"` prints none, nor does a search for "environment".
-    static const RE2 prints(R"((?i)\b(print)?env\b|\benviron\b|\$\{?[!#]?\w*(token|secret|pass|key)|\$\{!)");
-    std::vector<std::string> changes;
-    if (approval == Approval::NotNeeded && RE2::PartialMatch(script, needsKeys) &&
-        !RE2::PartialMatch(script, prints))
-        return changes;
-    for (char** entry = environ; *entry; entry++) {
-        const std::string name(*entry, std::strcspn(*entry, "="));
-        const bool isSet = (*entry)[name.size()] == '=' && (*entry)[name.size() + 1] != '\0';
-        if (isSet && !name.starts_with("KOVOWENLO_") && RE2::FullMatch(name, key))  // ours are taken out
-            changes.push_back(name + "=hidden-by-kovo-wenlo");  // else it is told as the person's own
-    }
-    return changes;
+// By its name, or as an address with a password. One that names a file is no secret itself.
+bool isKey(const std::string& name, const std::string& value) {
+    static const RE2 named(
+        R"((?i)(.*_)?(\w*(token|secret|passw(or)?d|passphrase|key)s?|pass|pat|jwt|credentials?)"
+        R"(|auth(_config)?|database_url|dsn|connection_string)|.*_pwd|.*webhook.*|\w*(secret|key)_.*)");
+    static const RE2 withPassword(R"((?s).*://[^/@\s]*:[^/@\s]+@.*)");
+    if (value.empty() || name.starts_with("KOVOWENLO_")) return false;  // ours are taken out
+    return RE2::FullMatch(value, withPassword) ||
+           (RE2::FullMatch(name, named) && !(value.starts_with('/') && files::Exists(value)));
 }
 
-std::vector<std::string> environmentFor(const std::string& script, Approval approval) {
+// Some programs only look whether there is one.
+void hideKeys(std::vector<std::string>& changes) {
+    for (char** entry = environ; *entry; entry++)
+        if (const auto parts = text::Cut(*entry, "="))
+            if (const std::string name(parts->first); isKey(name, std::string(parts->second)))
+                changes.push_back(name + "=hidden-by-kovo-wenlo");
+}
+
+std::vector<std::string> environmentFor(Approval approval) {
     std::vector<std::string> changes;
     if (approval != Approval::Given) {
-        changes = hiddenKeys(script, approval);
-        std::ranges::move(CarefulGitEnvironment(), std::back_inserter(changes));
-    }
-    // In the sandbox too: the program that makes it is loaded before.
-    if (approval != Approval::Given) changes.push_back(withoutFolder("LD_LIBRARY_PATH"));
-    if (approval == Approval::NotNeeded) {
-        changes.push_back(withoutFolder("PATH", "/usr/bin:/bin"));
-        for (const auto* variable : {"PYTHONPATH", "PERL5LIB", "RUBYLIB"})
-            changes.push_back(withoutFolder(variable));
+        changes = CarefulGitEnvironment();
+        changes.push_back(
+            withoutFolder("LD_LIBRARY_PATH"));  // the program that makes the sandbox is loaded before
+        if (approval != Approval::Sandboxed)
+            for (const auto* variable : {"NODE_PATH", "PATH", "PERL5LIB", "PYTHONPATH", "RUBYLIB"})
+                changes.push_back(withoutFolder(variable));
+        // What is printed may be sent away later.
+        if (approval != Approval::OnlySignsIn) hideKeys(changes);
     }
     changes.emplace_back("CDPATH=");  // else "cd src" may go to another one than was judged
     changes.emplace_back("OLDPWD");   // where the person was who started us: "cd -" would go there
     return config::WithoutSecrets(std::move(changes));
 }
 
+// `gh pr list`, `cd web && npm view x | head`: without the person's keys these say that there is no access.
+bool onlySignsIn(std::string_view line) {
+    static constexpr std::string_view signIn[] = {"gh", "kubectl", "npm", "terraform"};
+    static constexpr std::string_view cutOutput[] = {"cut", "grep", "head", "sort", "tail", "wc"};
+    static const RE2 mayPrintKeys(R"(\$[^?]|`|(-q|--jq).*env)");
+    const auto commands = assistant::SplitShellCommands(line).Commands;
+    const auto isOneOf = [](const assistant::SimpleCommand& command, auto& programs) {
+        return text::IsOneOf(ProgramOf(command), programs);
+    };
+    return std::ranges::any_of(commands, [&](auto& command) { return isOneOf(command, signIn); }) &&
+           std::ranges::all_of(
+               commands,
+               [&](auto& command) {
+                   return isOneOf(command, signIn) || ProgramOf(command) == "cd" ||
+                          ProgramOf(command) == "echo" ||
+                          (command.ReadsPipe && !command.Text.contains('/') && isOneOf(command, cutOutput));
+               }) &&
+           !RE2::PartialMatch(line, mayPrintKeys);
+}
+
 }  // namespace
 
 base::ProcessOptions NewBashCommand(std::string script, const std::string& folder, Approval approval) {
-    auto environment = environmentFor(script, approval);
     return {
         .Arguments = {"bash", "-c", std::move(script)},
         .Folder = folder,
-        .Environment = std::move(environment),
+        .Environment = environmentFor(approval),
         .Grace = WaitDelay,
         .KillLate = true,
     };
 }
 
 Approval ApprovalOf(std::string_view command) {
-    const bool onlyReads = ClassifyCommand(text::Trim(command)).Risk == assistant::Risk::ReadOnly;
-    return onlyReads ? Approval::NotNeeded : Approval::Given;
+    command = text::Trim(command);
+    if (ClassifyCommand(command).Risk != assistant::Risk::ReadOnly) return Approval::Given;
+    return onlySignsIn(command) ? Approval::OnlySignsIn : Approval::NotNeeded;
 }
 
 }  // namespace tools

@@ -82,18 +82,27 @@ bool mayImport(std::string_view program, wordSpan arguments) {
     });
 }
 
+// `gh` sends its key to the host that it is given. In "x/y" x is an owner on github.com, whose name has no dot.
+bool namesOtherHost(wordSpan arguments) {
+    static const RE2 option(R"(-\w*R=?|--repo=?)"), address(R"((?:\w[\w+]*://(?:[^/@]*@)?|\w+@)([^/:\s]+))"),
+        domain(R"(((?:[\w-]+\.)+[a-zA-Z][\w-]*)(?::\d+)?/)"), threeParts(R"(([^/]+)/[^/]+/)");
+    bool isRepository = false;
+    for (const auto& each : arguments) {
+        re2::StringPiece word(each.Text);
+        isRepository = RE2::Consume(&word, option) || isRepository || arguments[0].Text == "repo";
+        std::string host;
+        const bool named = RE2::Consume(&word, address, &host) || RE2::Consume(&word, domain, &host) ||
+                           (isRepository && RE2::Consume(&word, threeParts, &host));
+        if (named && !text::EqualFold(host, "github.com")) return true;
+        isRepository = isRepository && word.empty();  // it is the next word
+    }
+    return false;
+}
+
 // `lsof -i @a.example`, `ss dst a.example`: whoever answers for that name is told it, and whatever it holds.
 bool looksUpName(std::string_view program, wordSpan arguments) {
     static const RE2 afterAt("@.*[[:alpha:]]"), dotted(R"(\.[\w-]*[[:alpha:]])");
-    if (program == "gh") {
-        static const RE2 withHost(R"((-R|--repo=)?(https?://)?([^/\s]+)/[^/\s]+/.*)"),
-            forGit(R"((-R|--repo=)?((git|ssh)[\w+]*://|\w+@).*)");
-        return std::ranges::any_of(arguments, [](const ShellWord& word) {
-            std::string host;
-            return RE2::FullMatch(word.Text, forGit) ||
-                   (RE2::FullMatch(word.Text, withHost, nullptr, nullptr, &host) && host != "github.com");
-        });
-    }
+    if (program == "gh") return namesOtherHost(arguments);
     if (program != "lsof" && program != "ss") return false;
     return std::ranges::any_of(arguments, [&](const ShellWord& word) {
         return RE2::PartialMatch(word.Text, program == "ss" ? dotted : afterAt);

@@ -30,14 +30,18 @@ TEST(ShellClassifier, TakesAndRemembersOnlyAPlainVerdict) {
 TEST(ShellClassifier, AsksNothingWhereTheProgramTells) {
     base::Context ctx;
     const auto model = std::make_shared<test::Model>();
-    for (const auto* command : {"mkdir a", "cd web && npm test", "X=1 /usr/bin/make"})
+    for (const auto* command :
+         {"mkdir a", "cd web && npm test", "X=1 /usr/bin/make", "go vet", "go list; go get x"})
         EXPECT_EQ(NewShellClassifier(assistant::NewAskModel("large", model))(ctx, command), Risk::Write)
             << command;
     EXPECT_EQ(model->Requests().size(), 0);
-    model->AnswerWith("READONLY");  // the way into a Word document that `read` names
-    EXPECT_EQ(
-        NewShellClassifier(assistant::NewAskModel("large", model))(ctx, "unzip -p a.docx word/document.xml"),
-        Risk::ReadOnly);
+    // The first is the way into a Word document that `read` names.
+    for (const auto* command :
+         {"unzip -p a.docx word/document.xml", "go list ./...", "go doc fmt", "cd api && cargo tree"}) {
+        model->AnswerWith("READONLY");
+        EXPECT_EQ(NewShellClassifier(assistant::NewAskModel("large", model))(ctx, command), Risk::ReadOnly)
+            << command;
+    }
 }
 
 TEST(ShellClassifier, HasNoVerdictWithoutAWholeAnswer) {

@@ -148,6 +148,13 @@ std::string Compose(std::string_view text) {
 }
 
 std::string Fold(std::string_view text) {
+    // Each file of a large project is judged by its folded path.
+    if (std::ranges::none_of(text, [](char c) { return (c & 0x80) != 0; })) {
+        std::string plain(text);
+        for (char& c : plain)
+            if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
+        return plain;
+    }
     return mapText(text, UTF8PROC_COMPOSE | UTF8PROC_CASEFOLD | UTF8PROC_IGNORE).value_or(Lower(text));
 }
 

@@ -65,6 +65,9 @@ foreach(name ${modules})
     endif()
 endforeach()
 
+# What is private is so in the browser, too.
+target_link_libraries(assistant_tools_tests PRIVATE assistant_tools_browser)
+
 # The target `wire` writes the page's types. They are committed, so that the page builds without a compiler.
 set(wire_file ${CMAKE_SOURCE_DIR}/app/src/api/wire.ts)
 add_executable(write_wire desktop/wire/write_main.cpp)

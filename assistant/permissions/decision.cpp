@@ -11,21 +11,12 @@
 #include "assistant/permissions/started_commands.h"
 #include "base/files/files.h"
 #include "base/text.h"
-#include "config/home.h"
 
 namespace assistant {
 namespace {
 
 constexpr std::array<std::string_view, 5> modeNames{"default", "plan", "acceptEdits", "bypassPermissions",
                                                     "dontAsk"};
-
-constexpr std::array<std::string_view, 9> credentials{".ssh",   ".aws",   ".gnupg",  ".kube", ".docker",
-                                                      ".netrc", ".npmrc", ".pypirc", ".env"};
-constexpr std::array<std::string_view, 22> configuration{
-    ".git",       ".githooks", ".hg",       ".svn",      ".gitmodules",   ".gitconfig",
-    ".kovowenlo", ".agents",   ".husky",    ".devin",    ".claude",       ".cursorrules",
-    ".mcp.json",  ".vscode",   ".idea",     ".bashrc",   ".bash_profile", ".zshrc",
-    ".zshenv",    ".profile",  ".zprofile", ".ripgreprc"};
 
 // Their rules are for whatever reads or changes a file.
 constexpr std::string_view fileTools[] = {"read", "write"};
@@ -165,46 +156,6 @@ Mode ParseMode(std::string_view text) {
     return found == modeNames.end() ? Mode::Default : static_cast<Mode>(found - modeNames.begin());
 }
 
-bool IsSensitive(std::string_view path, Risk risk) {
-    std::string around;
-    for (auto component : text::Split(path, "/")) {
-        const auto name = text::Fold(text::Trim(component));
-        // There lie copies for undo, of a changed ".env" too.
-        if (std::exchange(around, name) == config::FolderName && name == "checkpoints") return true;
-        auto isNamed = [&](std::string_view listed) {
-            return name.starts_with(listed) && (name.size() == listed.size() || name[listed.size()] == '.');
-        };
-        if (std::ranges::any_of(credentials, isNamed)) return true;
-        if (risk != Risk::ReadOnly && std::ranges::any_of(configuration, isNamed)) return true;
-    }
-    return false;
-}
-
-UnreadableFiles::UnreadableFiles(const Permissions& permissions, const RealPath& realPath) {
-    if (!permissions.DeviceKey.empty())
-        contents.insert(text::Fold(LiteralContent(realPath(permissions.DeviceKey))));
-    for (const auto& place : permissions.KeysInHome)
-        if (!place.contains("/.")) contents.insert(text::Fold(LiteralContent(realPath(place))));
-    const Places places(permissions, realPath);
-    if (const auto home = realPath(permissions.Home); LiesIn(realPath(permissions.Workspace), home))
-        contents.insert(text::Fold(EscapeStars(home) + "/.*"));
-    for (const auto& rule : permissions.Rules) {
-        const auto content = text::Trim(rule.Content);
-        if (rule.Behavior == Behavior::Allow || content.empty() ||
-            !text::EqualFold(text::Trim(rule.Tool), "read"))
-            continue;
-        contents.insert(text::Fold(content));
-        for (const auto& each : places.ContentsOf(content)) contents.insert(text::Fold(each));
-    }
-}
-
-bool UnreadableFiles::Contains(const std::string& path) const {
-    return IsSensitive(files::Base(path), Risk::ReadOnly) ||
-           std::ranges::any_of(contents, [folded = text::Fold(path)](const std::string& content) {
-               return MatchesContent(content, folded);
-           });
-}
-
 Decision Decide(const Permissions& permissions, std::string_view tool, const Classification& call,
                 const RealPath& realPath) {
     // A command line may name a thousand files, and each rule asks about all of them.
@@ -284,7 +235,7 @@ Decision Decide(const Permissions& permissions, std::string_view tool, const Cla
         return {Behavior::Allow, "", {.Kind = "rule", .Rule = *rule, .Detail = "allow rule"}};
 
     if (call.Risk == Risk::ReadOnly) {
-        const auto* outside = places.HasFolders() ? places.FirstOutside(call.Paths) : nullptr;
+        const auto* outside = places.HasFolders() ? places.FirstOutside(call.Paths, call.Risk) : nullptr;
         if (outside)
             return ask(fmt::format("{} reads outside the working directory ({}).", call.Summary, *outside),
                        {.Kind = "workspace", .Detail = *outside});

@@ -1,8 +1,7 @@
-// The permission decision on one tool call, as plain functions: no files, clocks or locks. Begin with Decide.
+// The permission decision on one tool call, as plain functions without clocks or locks. Begin with Decide.
 #pragma once
 #include <functional>
 #include <optional>
-#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -46,12 +45,13 @@ struct Permissions {
     // so nothing may be changed.
     std::string Unclear{};
     // Sensitive wherever they lie. Policy adds those of the home folder.
-    std::string Home{};  // what lies below a dotted name in it; no list of such names could be complete
-    std::vector<std::string> KeysInHome{};  // of that, what holds credentials
-    std::string DeviceKey{};
+    std::string Home{};       // what lies below a dotted name in it; no list of such names could be complete
+    std::string OwnFolder{};  // our own in it
+    std::vector<std::string> Private{};  // where programs keep credentials, and we what was said and printed
     std::vector<std::string> PersonsSettings{};  // the configuration folder, and settings files outside it
     std::vector<std::string> Started{};          // files that a hook's or a tool server's command names
-    std::string Worktrees{};                     // the folder in which the agent's worktrees are made
+    // Of what is private, what this chat's own tools have printed. It may be read.
+    std::string Outputs{};
 };
 
 // Where a path really leads, all links followed.
@@ -60,22 +60,7 @@ using RealPath = std::function<std::string(const std::string& path)>;
 Decision Decide(const Permissions& permissions, std::string_view tool, const Classification& call,
                 const RealPath& realPath);
 
-// What a tool must leave out that looks through a whole folder: files and folders that are asked about, or
-// refused, when they are read by name.
-class UnreadableFiles {
-public:
-    UnreadableFiles(const Permissions& permissions, const RealPath& realPath);
-    // `path`: absolute, without links. The folders above it are not judged again.
-    bool Contains(const std::string& path) const;
-
-private:
-    std::set<std::string> contents;  // of rules, folded
-};
-
 // The rules that would allow this call the next time, the narrowest first.
 std::vector<Rule> SuggestRules(std::string_view tool, const Classification& call);
-
-// Whether the path names credentials, or, for a call that writes, version control or agent configuration.
-bool IsSensitive(std::string_view path, Risk risk);
 
 }  // namespace assistant

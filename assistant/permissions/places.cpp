@@ -12,22 +12,26 @@ bool liesInAny(const std::vector<std::string>& folders, const std::string& path)
     return std::ranges::any_of(folders, [&](const std::string& folder) { return LiesIn(folder, path); });
 }
 
-// `python -m venv .env`, as some guides say, makes a folder of programs.
-bool isVenv(const std::string& path) {
-    for (std::string at = path; at.size() > 1; at = files::Folder(at))
-        if (files::Base(at) == ".env") return files::Exists(at + "/pyvenv.cfg");
-    return false;
+bool isConfiguration(std::string_view path) {
+    static constexpr std::string_view names[] = {
+        ".git",       ".githooks", ".hg",       ".svn",      ".gitmodules",   ".gitconfig",
+        ".kovowenlo", ".agents",   ".husky",    ".devin",    ".claude",       ".cursorrules",
+        ".mcp.json",  ".vscode",   ".idea",     ".bashrc",   ".bash_profile", ".zshrc",
+        ".zshenv",    ".profile",  ".zprofile", ".ripgreprc"};
+    return std::ranges::any_of(text::Split(path, "/"),
+                               [](std::string_view component) { return IsNamed(component, names); });
 }
 
 }  // namespace
 
 Places::Places(const Permissions& permissions, const RealPath& realPath)
-    : permissions(permissions), realPath(realPath), folders{permissions.Workspace} {
+    : permissions(permissions),
+      realPath(realPath),
+      privateFiles(permissions, realPath),
+      folders{permissions.Workspace} {
     folders.insert(folders.end(), permissions.Folders.begin(), permissions.Folders.end());
     std::erase(folders, "");
     for (const auto& folder : folders) realFolders.push_back(realPath(folder));
-    if (!permissions.Home.empty())
-        homes = {text::Fold(permissions.Home), text::Fold(realPath(permissions.Home))};
 }
 
 std::string Places::written(const std::string& path) const {
@@ -56,50 +60,42 @@ bool Places::isInside(const std::string& path) const {
            std::ranges::all_of(LeadsTo(path), [&](const auto& real) { return liesInAny(realFolders, real); });
 }
 
-const std::string* Places::FirstOutside(const std::vector<std::string>& paths) const {
-    const auto found = std::ranges::find_if_not(paths, [&](const auto& path) { return isInside(path); });
+const std::string* Places::FirstOutside(const std::vector<std::string>& paths, Risk risk) const {
+    const auto found = std::ranges::find_if_not(paths, [&](const auto& path) {
+        return isInside(path) || (risk == Risk::ReadOnly && isOwnOutput(path));
+    });
     return found == paths.end() ? nullptr : &*found;
+}
+
+bool Places::isOwnOutput(const std::string& path) const {
+    return !permissions.Outputs.empty() &&
+           std::ranges::all_of(LeadsTo(path), [outputs = realPath(permissions.Outputs)](const auto& real) {
+               return LiesIn(outputs, real);
+           });
 }
 
 // The part of the path below "worktrees/PROJECT/"; none when it doesn't lie in a worktree.
 std::optional<std::string> Places::inWorktree(const std::string& path) const {
-    if (permissions.Worktrees.empty()) return std::nullopt;
-    for (const auto& root : {permissions.Worktrees, realPath(permissions.Worktrees)}) {
+    if (permissions.OwnFolder.empty()) return std::nullopt;
+    const auto worktrees = files::Join(permissions.OwnFolder, "worktrees");
+    for (const auto& root : {worktrees, realPath(worktrees)}) {
         if (!path.starts_with(root + "/")) continue;
         if (const auto slash = path.find('/', root.size() + 1); slash != path.npos) return path.substr(slash);
     }
     return std::nullopt;
 }
 
-bool Places::isHiddenInHome(const std::string& written) const {
-    const auto path = text::Fold(Absolute(written));
-    if (inWorktree(Absolute(written))) return false;
-    return std::ranges::any_of(homes, [&](const std::string& home) {
-        if (!path.starts_with(home + "/.")) return false;
-        const auto hidden = path.substr(0, path.find('/', home.size() + 1));
-        const auto chosen = [&](const std::string& folder) {
-            return LiesIn(hidden, text::Fold(folder)) && LiesIn(text::Fold(folder), path);
-        };
-        return std::ranges::none_of(folders, chosen) && std::ranges::none_of(realFolders, chosen);
-    });
-}
-
 bool Places::isSensitive(const std::string& path, Risk risk) const {
     const auto full = Absolute(path);
+    if (privateFiles.Of(full) == Privacy::Private) return true;
+    if (risk == Risk::ReadOnly) return false;
     const auto isAt = [&, folded = text::Fold(full)](const std::string& place) {
         return !place.empty() && full.starts_with('/') &&
                (LiesIn(text::Fold(place), folded) || LiesIn(text::Fold(realPath(place)), folded));
     };
-    // One that is hidden is open to a task that works there.
-    const auto isKey = [&](const std::string& place) {
-        return isAt(place) && (!place.contains("/.") || isHiddenInHome(path));
-    };
-    if (risk != Risk::ReadOnly && std::ranges::any_of(permissions.Started, isAt)) return true;
-    if (const auto below = inWorktree(full)) return IsSensitive(*below, risk);
-    const auto named = isVenv(full) ? text::ReplaceAll(path + "/", ".env/", "env/") : path;
-    return IsSensitive(named, risk) || isAt(permissions.DeviceKey) ||
-           std::ranges::any_of(permissions.KeysInHome, isKey) ||
-           (risk != Risk::ReadOnly && std::ranges::any_of(permissions.PersonsSettings, isAt));
+    if (std::ranges::any_of(permissions.Started, isAt)) return true;
+    if (const auto below = inWorktree(full)) return isConfiguration(*below);
+    return isConfiguration(path) || std::ranges::any_of(permissions.PersonsSettings, isAt);
 }
 
 // As it is named, or as its links lead.
@@ -118,7 +114,8 @@ std::optional<std::string> Places::FirstSensitive(const std::vector<std::string>
 }
 
 std::optional<std::string> Places::FirstHidden(const std::vector<std::string>& paths) const {
-    return firstThat(paths, [&](const std::string& path) { return isHiddenInHome(path); });
+    return firstThat(
+        paths, [&](const std::string& path) { return privateFiles.Of(Absolute(path)) == Privacy::Hidden; });
 }
 
 const std::string* Places::FirstAroundStarted(const std::vector<std::string>& paths) const {
@@ -141,6 +138,19 @@ std::vector<std::string> Places::ContentsOf(std::string_view content) const {
         out.push_back(!content.contains('*') ? LiteralContent(each)
                                              : (each == "/" ? "" : EscapeStars(each)) + "/" +
                                                    std::string(content.substr(fixed.size())));
+    return out;
+}
+
+std::set<std::string> Places::KeptFromReading() const {
+    std::set<std::string> out;
+    for (const auto& rule : permissions.Rules) {
+        const auto content = text::Trim(rule.Content);
+        if (rule.Behavior == Behavior::Allow || content.empty() ||
+            !text::EqualFold(text::Trim(rule.Tool), "read"))
+            continue;
+        out.emplace(content);
+        for (auto& each : ContentsOf(content)) out.insert(std::move(each));
+    }
     return out;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <tuple>
 
+#include "assistant/permissions/places.h"
 #include "base/files/files.h"
 #include "base/text.h"
 #include "config/home.h"
@@ -10,55 +11,13 @@
 namespace assistant {
 namespace {
 
-constexpr std::string_view keysInHome[] = {".azure",
-                                           ".cache/huggingface/token",
-                                           ".cargo/credentials.toml",
-                                           ".config/BraveSoftware",
-                                           ".config/chromium",
-                                           ".config/composer/auth.json",
-                                           ".config/containers/auth.json",
-                                           ".config/doctl",
-                                           ".config/gcloud",
-                                           ".config/gh",
-                                           ".config/git/credentials",
-                                           ".config/glab-cli",
-                                           ".config/google-chrome",
-                                           ".config/microsoft-edge",
-                                           ".config/op",
-                                           ".config/opera",
-                                           ".config/rclone",
-                                           ".config/vivaldi",
-                                           ".gem/credentials",
-                                           ".git-credentials",
-                                           ".librewolf",
-                                           ".local/share/keyrings",
-                                           ".mozilla",
-                                           ".my.cnf",
-                                           ".password-store",
-                                           ".pgpass",
-                                           ".s3cfg",
-                                           ".terraform.d/credentials.tfrc.json",
-                                           ".thunderbird",
-                                           ".var/app/com.google.Chrome",
-                                           ".var/app/org.chromium.Chromium",
-                                           ".var/app/org.mozilla.firefox",
-                                           ".vault-token",
-                                           "Library/Application Support/BraveSoftware",
-                                           "Library/Application Support/Firefox",
-                                           "Library/Application Support/Google/Chrome",
-                                           "Library/Application Support/Microsoft Edge",
-                                           "snap/chromium",
-                                           "snap/firefox",
-                                           "snap/thunderbird"};
-
 Permissions withOwnPlaces(Permissions permissions) {
     permissions.Home = files::Home().value_or("");
-    permissions.KeysInHome = KeysInHome();
+    permissions.Private = PrivatePlaces(permissions.Home);
     if (const auto folder = config::UserConfigDir()) permissions.PersonsSettings.push_back(*folder);
     if (const auto home = config::HomeFolder()) {
         permissions.PersonsSettings.push_back(*home);
-        permissions.DeviceKey = files::Join(*home, config::PrivateKeyFile.Name);
-        permissions.Worktrees = files::Join(*home, "worktrees");
+        permissions.OwnFolder = *home;
     }
     return permissions;
 }
@@ -67,15 +26,6 @@ Permissions withOwnPlaces(Permissions permissions) {
 std::string realPath(const std::string& path) { return files::Resolve(path).value_or(path); }
 
 }  // namespace
-
-std::vector<std::string> KeysInHome() {
-    std::vector<std::string> places;
-    const auto home = files::Home();
-    if (!home) return places;
-    for (const auto name : keysInHome) places.push_back(files::Join(*home, name));
-    if (const auto own = config::HomeFolder()) places.push_back(*own);
-    return places;
-}
 
 Policy::Policy(assistant::Mode mode, std::string workspace, std::vector<Rule> rules)
     : Policy(Permissions{.Mode = mode, .Rules = std::move(rules), .Workspace = std::move(workspace)}) {}
@@ -100,7 +50,11 @@ Decision Policy::Check(std::string_view tool, const Classification& call) const 
     return Decide(*current(), tool, call, realPath);
 }
 
-UnreadableFiles Policy::Unreadable() const { return {*current(), realPath}; }
+PrivateFiles Policy::Private() const {
+    const auto now = current();
+    const RealPath follow = realPath;
+    return {*now, follow, Places(*now, follow).KeptFromReading()};
+}
 
 std::string Policy::Unclear() const { return current()->Unclear; }
 
@@ -127,6 +81,10 @@ void Policy::AddWorkingDirectory(const std::string& folder) {
 
 void Policy::ProtectStarted(const std::vector<std::string>& files) {
     change([&](Permissions& next) { next.Started.insert(next.Started.end(), files.begin(), files.end()); });
+}
+
+void Policy::ShowOutputs(const std::string& folder) {
+    change([&](Permissions& next) { next.Outputs = folder; });
 }
 
 void Policy::Grant(const std::vector<Rule>& rules) {
@@ -159,6 +117,7 @@ void Policy::Refresh() {
         fresh->Mode = next.Mode;
         fresh->Workspace = next.Workspace;
         fresh->Started = next.Started;
+        fresh->Outputs = next.Outputs;
         next = *std::move(fresh);
     });
 }

@@ -8,12 +8,9 @@
 #include <string>
 #include <vector>
 
-#include "assistant/permissions/decision.h"
+#include "assistant/permissions/private_files.h"
 
 namespace assistant {
-
-// Where programs keep credentials in the home folder, beside those whose names tell: `.ssh` and its like.
-std::vector<std::string> KeysInHome();
 
 // Safe to use from several threads. A check sees one state from beginning to end.
 class Policy {
@@ -23,8 +20,8 @@ public:
     explicit Policy(Permissions permissions);
 
     Decision Check(std::string_view tool, const Classification& call) const;
-    UnreadableFiles Unreadable() const;  // as the rules are now
-    std::string Unclear() const;         // why it lets nothing be changed; empty: the settings can all be read
+    PrivateFiles Private() const;  // as the rules are now
+    std::string Unclear() const;   // why it lets nothing be changed; empty: the settings can all be read
 
     assistant::Mode Mode() const;
     void SetMode(assistant::Mode mode);
@@ -34,7 +31,8 @@ public:
     void AddWorkingDirectory(const std::string& folder);  // blank and known ones are ignored
     // By whose content something is started that the person has agreed to: to change one is asked about.
     void ProtectStarted(const std::vector<std::string>& files);
-    std::vector<Rule> Rules() const;  // by source, then by text
+    void ShowOutputs(const std::string& folder);  // of the chat's own tools
+    std::vector<Rule> Rules() const;              // by source, then by text
     void Grant(const std::vector<Rule>& rules);
 
     // The rules of the files, when those have changed since it was last asked; else none.

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "assistant/prechecked.h"
 #include "assistant/settings/settings.h"
 #include "base/files/files.h"
 #include "base/log.h"
@@ -48,15 +49,6 @@ bool sameQuestion(const Decision& one, const Decision& other) {
            one.Reason.Detail == other.Reason.Detail && one.Reason.Rule == other.Reason.Rule;
 }
 
-// What the chat's own tools have printed is no secret to it.
-bool readsOnlyOwnOutputs(const Classification& call, const ToolContext& at, const std::string& workspace) {
-    return !at.Outputs.empty() && call.Risk == Risk::ReadOnly &&
-           std::ranges::all_of(call.Paths, [&](const std::string& path) {
-               return files::IsInside(at.Outputs, path) ||
-                      files::IsInside(workspace, path.starts_with('/') ? path : files::Join(workspace, path));
-           });
-}
-
 // Into which file it goes is the person's choice.
 std::vector<ApprovalToolCall> thoseOffering(const Rule& rule, std::vector<ApprovalToolCall> calls) {
     std::erase_if(calls, [&](const ApprovalToolCall& call) {
@@ -96,7 +88,7 @@ Verdict Gate::Resolve(base::Context& ctx, const Tool& tool, const ToolContext& a
         return out;
     }
 
-    out.Decision = out.OfPolicy = judge(tool, out.Call, at);
+    out.Decision = out.OfPolicy = Policy->Check(tool.Name(), out.Call);
     bool askedByHook = false;
     if (Hooks) {
         const auto before = out.Decision.Behavior;
@@ -117,20 +109,13 @@ Verdict Gate::Resolve(base::Context& ctx, const Tool& tool, const ToolContext& a
     if (auto call = askedByHook ? std::nullopt : provedReadOnly(ctx, tool, at, out, arguments)) {
         out.ProvedReadOnly = true;
         out.Call = *std::move(call);
-        out.Decision = out.OfPolicy = judge(tool, out.Call, at);  // what it reads may still be asked about
+        out.Decision = out.OfPolicy =
+            Policy->Check(tool.Name(), out.Call);  // what it reads may still be asked about
         out.Outcome = out.Decision.Behavior;
     }
     out.Scope = scopeOf(tool, arguments, out.Call, out.Decision);
     if (out.Outcome == Behavior::Ask && Approvals->Allows(out.Scope)) out.Outcome = Behavior::Allow;
     return out;
-}
-
-Decision Gate::judge(const Tool& tool, const Classification& call, const ToolContext& at) const {
-    auto decision = Policy->Check(tool.Name(), call);
-    if (decision.Behavior == Behavior::Ask && decision.Reason.Kind == "workspace" &&
-        readsOnlyOwnOutputs(call, at, Policy->Workspace()))
-        return {Behavior::Allow, "", {.Kind = "risk", .Detail = "read-only"}};
-    return decision;
 }
 
 bool Gate::StillHolds(const Verdict& verdict, const Tool& tool, const ToolContext& at,
@@ -139,7 +124,7 @@ bool Gate::StillHolds(const Verdict& verdict, const Tool& tool, const ToolContex
     Verdict now{.Call = Classify(tool, at, arguments)};
     if (ReadOnly && now.Call.Risk != Risk::ReadOnly) return false;
     if (!Policy) return true;
-    now.Decision = judge(tool, now.Call, at);
+    now.Decision = Policy->Check(tool.Name(), now.Call);
     if (now.Decision.Behavior != Behavior::Ask) return now.Decision.Behavior == Behavior::Allow;
     return sameQuestion(now.Decision, verdict.OfPolicy) ||
            Approvals->Allows(scopeOf(tool, arguments, now.Call, now.Decision));
@@ -163,8 +148,11 @@ std::optional<Classification> Gate::provedReadOnly(base::Context& ctx, const Too
     if (RE2::PartialMatch(text, R"((?i)\bgit\b)")) return std::nullopt;
     // Some models always say "sandbox": false. But once it has run in there, it is to run outside.
     if (arguments.contains(sandboxArgument) && Sandboxed.contains(text)) return std::nullopt;
-    auto call = Classify(tool, at, InSandbox(arguments));
+    const auto sandboxed = InSandbox(arguments);
+    auto call = Classify(tool, at, sandboxed);
     if (call.Risk != Risk::ReadOnly || Classifier(ctx, text) != Risk::ReadOnly) return std::nullopt;
+    const auto* checked = dynamic_cast<const Prechecked*>(&tool);
+    if (checked && !checked->Precheck(at, sandboxed)) return std::nullopt;
     Sandboxed.insert(text);
     base::log::Debug("classifier model proved a command read-only", {{"command", text}});
     return call;

@@ -61,7 +61,6 @@ struct Gate {
                                      std::function<bool()> settled = {});
 
 private:
-    Decision judge(const Tool& tool, const Classification& call, const ToolContext& at) const;
     void applyDecision(Approval& approval, const std::string& workingDir,
                        const std::vector<ApprovalToolCall>& calls) const;
     // As it is judged in the sandbox; none when it isn't proved.

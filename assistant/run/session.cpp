@@ -87,6 +87,7 @@ RunOutcome Session::Run(base::Context& ctx, RunOptions run) {
 void Session::useOutputsOf(const std::string& chat) {
     std::lock_guard lock(mutex);
     if (place.Outputs.empty()) place.Outputs = SavedOutputsFolder(chat.empty() ? base::NewUuid() : chat);
+    if (options.Policy) options.Policy->ShowOutputs(place.Outputs);
 }
 
 void Session::beginTurn(std::string model, std::vector<std::string> groups) {

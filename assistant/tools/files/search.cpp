@@ -68,13 +68,14 @@ public:
         : folder(WorkingDirAbs(at.WorkingDir).value_or(at.WorkingDir)),
           start(files::Clean(path)),
           named(files::Resolve(start.starts_with('/') ? start : files::Join(folder, start)).value_or("")) {
-        if (at.Policy) unreadable = at.Policy->Unreadable();
+        if (at.Policy) privateFiles = at.Policy->Private();
     }
 
     bool Takes(const WalkEntry& entry) {
         const auto path = realPath(entry.Shown);
         // One that was named has been asked about.
-        if (!unreadable || path == named || !unreadable->Contains(path)) return false;
+        if (!privateFiles || path == named || privateFiles->OfEntry(path) == assistant::Privacy::Open)
+            return false;
         if (++count <= maxNamed) names += (names.empty() ? "" : ", ") + entry.Shown;
         return true;
     }
@@ -95,7 +96,7 @@ private:
 
     static constexpr std::size_t maxNamed = 5;
     const std::string folder, start, named;
-    std::optional<assistant::UnreadableFiles> unreadable;
+    std::optional<assistant::PrivateFiles> privateFiles;
     std::string names;
     std::size_t count = 0;
 };

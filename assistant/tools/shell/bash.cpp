@@ -7,6 +7,7 @@
 #include "assistant/tools/shell/background_shells.h"
 #include "assistant/tools/shell/classification.h"
 #include "assistant/tools/shell/foreground.h"
+#include "assistant/tools/shell/private_places.h"
 #include "assistant/tools/shell/read_only.h"
 #include "assistant/tools/shell/refusal.h"
 #include "assistant/tools/shell/sandbox.h"
@@ -87,17 +88,11 @@ public:
 
     base::Result<> Precheck(const ToolContext& at, const Arguments& arguments) const override {
         if (!wantsSandbox(arguments) || OptionalBool(arguments, "run_in_background")) return {};
-        if (!sandboxAvailable())
-            return base::Error(
-                "sandboxing is not available on this platform, so this command was not run; retry without "
-                "sandbox and it will ask for approval instead");
-        if (!SandboxReaches(at.Shell()))
-            return base::Error(
-                "the sandbox can't enter this folder, which only another user may, so this command was "
-                "not run; retry without sandbox and it will ask for approval instead");
+        TRY(checkSandbox(at));
+        base::Context ctx;
+        TRY(VisiblePlaces(ctx, at));
         return {};
     }
-
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext& at,
                                      const Arguments& arguments) override {
         // Trimmed, as it was judged: after a no-break space, "/bin/ls" is a program in the shell's folder.
@@ -107,7 +102,7 @@ public:
         if (auto left = leaveVanishedFolder(at)) return *std::move(left);
         if (OptionalBool(arguments, "run_in_background")) return startInBackground(command, at, arguments);
 
-        TRY(Precheck(at, arguments));
+        if (wantsSandbox(arguments)) TRY(checkSandbox(at));
         return RunInForeground(ctx, at, command,
                                {.TimeLimit = options.TimeLimit, .Sandboxed = wantsSandbox(arguments)});
     }
@@ -115,6 +110,18 @@ public:
 private:
     bool wantsSandbox(const Arguments& arguments) const {
         return !options.DisableSandbox && OptionalBool(arguments, "sandbox");
+    }
+
+    base::Result<> checkSandbox(const ToolContext& at) const {
+        if (!sandboxAvailable())
+            return base::Error(
+                "sandboxing is not available on this platform, so this command was not run; retry without "
+                "sandbox and it will ask for approval instead");
+        if (!SandboxReaches(at.Shell()))
+            return base::Error(
+                "the sandbox can't enter this folder, which only another user may, so this command was "
+                "not run; retry without sandbox and it will ask for approval instead");
+        return {};
     }
 
     // Asked once: it starts a program, and the schema is wanted for every request to the model.

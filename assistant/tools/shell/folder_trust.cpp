@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <climits>
 
-#include "assistant/permissions/decision.h"
+#include "assistant/permissions/private_files.h"
 #include "assistant/settings/git.h"
 #include "base/files/files.h"
 #include "base/process/process.h"
@@ -79,7 +79,7 @@ bool mayShowAnotherFile(std::string_view key, std::string value, const std::stri
     const auto real = files::Resolve(path).value_or(path);
     // "~" and "%(prefix)" stand for folders.
     return std::string_view("~%").contains(value.front()) || !files::IsInside(top, real) ||
-           assistant::IsSensitive(real, assistant::Risk::ReadOnly);
+           assistant::NamesCredentials(real);
 }
 
 base::Result<> checkConfiguration(base::Context& ctx, const std::string& folder) {

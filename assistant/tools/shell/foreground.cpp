@@ -20,9 +20,6 @@
 namespace tools {
 namespace {
 
-// Each costs the sandbox a mount: a thousand take a second, and from some three thousand on it refuses them.
-constexpr std::size_t mostHidden = 1000;
-
 // Empty for a command that went well.
 base::Result<std::string> endMessage(const base::Context& ctx, const base::Result<base::ProcessResult>& ended,
                                      std::chrono::milliseconds limit) {
@@ -99,29 +96,19 @@ base::Result<assistant::ToolResult> runWrapped(base::Context& ctx, const std::st
     // Even to read much, a here-document or `sort` needs a temporary file.
     const auto scratch = TRY(files::MakeTemporaryFolder("kovowenlo-sandbox-*"));
     const base::Hold leftovers([&] { (void)files::RemoveAll(scratch); });
-    const auto hidden = TRY(PrivatePlaces(ctx, at));
-    auto oneByOne = OneByOne(hidden, at.WorkingDir);
-    if (oneByOne.size() > mostHidden)
-        return base::Error(fmt::format(
-            "not run: {} files here are named like credentials, or kept from you by a rule, more than the "
-            "sandbox can hide. Call it with "
-            "\"sandbox\": false, and the user is asked",
-            oneByOne.size()));
+    auto visible = TRY(VisiblePlaces(ctx, at));
     auto process = NewBashCommand(std::move(script), folder, Approval::Sandboxed);
     process.Environment.push_back("TMPDIR=" + scratch);
     // It ends where it can't write down what it finds. All else would compile everything anew, each time.
     if (command.contains("go list")) process.Environment.push_back("GOCACHE=" + scratch + "/go");
-    const auto sandboxed = WrapCommandInSandbox(std::move(process), {.Workspace = folder,
-                                                                     .Writable = {placeFile},
-                                                                     .Scratch = scratch,
-                                                                     .Hidden = std::move(oneByOne),
-                                                                     .Shown = canonicalDir(at.Outputs)});
+    const auto sandboxed = WrapCommandInSandbox(
+        std::move(process),
+        {.Workspace = folder, .Writable = {placeFile}, .Scratch = scratch, .Visible = std::move(visible)});
     if (!sandboxed) return base::Error("the sandbox could not be applied, so this command was not run");
     auto result = bashResult(ctx, sandboxed->Process, at.Outputs, options.TimeLimit);
     // A script can write there that the shell is among the credentials, and these aren't hidden from a shell
     // that stands in them.
-    const auto place = canonicalDir(readFinalWorkingDir(placeFile));
-    if (std::ranges::any_of(hidden, [&](const auto& each) { return files::IsInside(each, place); }))
+    if (PrivateFilesAt(at).Of(canonicalDir(readFinalWorkingDir(placeFile))) == assistant::Privacy::Private)
         (void)files::Remove(placeFile);
     return result;
 }

@@ -55,10 +55,9 @@ base::Result<WritablePlaces> PlacesOf(const SandboxRules& rules) {
 base::Result<std::string> SandboxProfile(const SandboxRules& rules) {
     const auto places = TRY(PlacesOf(rules));
     std::string profile(profileStart);
-    for (const auto& hidden : rules.Hidden)
-        profile += fmt::format("(deny file-read-data (subpath {}))\n", quoteSandboxPath(hidden));
-    if (!rules.Shown.empty())
-        profile += fmt::format("(allow file-read-data (subpath {}))\n", quoteSandboxPath(rules.Shown));
+    for (const auto& [path, isVisible] : rules.Visible)
+        profile += fmt::format("({} file-read-data (subpath {}))\n", isVisible ? "allow" : "deny",
+                               quoteSandboxPath(path));
     for (const auto& file : places.Files)
         profile += fmt::format("(allow file-write* (literal {}))\n", quoteSandboxPath(file));
     for (const auto& folder : places.Folders)

@@ -1,5 +1,6 @@
 // Lets a command look at everything and change nothing: the system refuses its writes and its network.
 #pragma once
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -19,8 +20,9 @@ struct SandboxRules {
     std::string Workspace;
     std::vector<std::string> Writable;  // single files, which exist
     std::string Scratch;                // a folder for temporary files; may be empty
-    std::vector<std::string> Hidden;    // files and folders that exist, without links: can't be read
-    std::string Shown;                  // a folder in a hidden one that can be; may be empty, or not exist
+    // Files and folders that exist, without links. False: it can't be read. True: it can, though it lies in
+    // such a folder. What lies in another comes after it.
+    std::map<std::string, bool> Visible;
 };
 
 struct SandboxedCommand {

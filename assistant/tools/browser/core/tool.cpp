@@ -22,14 +22,11 @@ constexpr std::string_view restarted =
 std::function<bool(const std::string&)> whatNeedsLeave(base::Context& ctx, const ToolContext& at) {
     if (!at.Policy) return {};
     const auto* judged = ctx.Get<assistant::Judged>();
-    return [unreadable = at.Policy->Unreadable(), folder = files::Resolve(at.WorkingDir).value_or(""),
+    return [privateFiles = at.Policy->Private(),
             named = judged ? judged->Call->Paths : std::vector<std::string>()](const std::string& path) {
         const auto isNamed = [&](const auto& each) { return files::IsSame(each, path); };
-        if (std::ranges::any_of(named, isNamed)) return false;
-        for (auto part = files::Resolve(path).value_or(path); part.size() > folder.size();
-             part = std::string(files::Folder(part)))
-            if (unreadable.Contains(part)) return true;
-        return false;
+        return std::ranges::none_of(named, isNamed) &&
+               privateFiles.Of(files::Resolve(path).value_or(path)) != assistant::Privacy::Open;
     };
 }
 

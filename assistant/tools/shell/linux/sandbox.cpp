@@ -95,14 +95,15 @@ std::optional<SandboxedCommand> WrapCommandInSandbox(base::ProcessOptions proces
     add({"--unshare-all", "--cap-drop", "ALL", "--die-with-parent"});
     // Else it would run in the home folder where it can't enter this one.
     if (!process.Folder.empty()) add({"--chdir", files::Resolve(process.Folder).value_or(process.Folder)});
-    const auto cover = rules.Hidden.empty() ? "" : newCover(rules.Scratch);
-    for (const auto& hidden : rules.Hidden) {
-        if (files::IsFolder(hidden))
-            add({"--perms", "0555", "--tmpfs", hidden, "--ro-bind", cover, hidden + "/hidden-in-the-sandbox"});
+    const auto cover = rules.Visible.empty() ? "" : newCover(rules.Scratch);
+    for (const auto& [path, isVisible] : rules.Visible) {
+        if (isVisible)
+            add({"--ro-bind-try", path, path});
+        else if (files::IsFolder(path))
+            add({"--perms", "0555", "--tmpfs", path, "--ro-bind", cover, path + "/hidden-in-the-sandbox"});
         else
-            add({"--ro-bind", cover, hidden});
+            add({"--ro-bind", cover, path});
     }
-    if (!rules.Shown.empty()) add({"--ro-bind-try", rules.Shown, rules.Shown});
     for (const auto& folder : places->Folders) add({"--bind-try", folder, folder});
     for (const auto& file : places->Files) add({"--bind", file, file});
     add({"--seccomp", std::to_string(3 + process.Descriptors.size()), "--"});

@@ -28,7 +28,9 @@ protected:
     // As a person's terminal does.
     std::string Outside(const std::string& script) const {
         base::Context ctx;
-        const auto done = base::Run(ctx, {.Arguments = {"bash", "-c", script}, .Folder = Workspace});
+        const auto done = base::Run(
+            ctx,
+            {.Arguments = {"bash", "-c", script}, .Folder = Workspace, .Environment = {"LD_LIBRARY_PATH"}});
         EXPECT_TRUE(done && done->Status == 0) << script << (done ? done->Errors : "");
         return done ? done->Output : "";
     }
@@ -101,11 +103,38 @@ TEST_F(Unasked, NothingOfAStrangersFolderRunsAndNothingPrivateIsRead) {
         {"", "kubectl get secrets/db -o yaml", "outside"},
         {"", "terraform validate", "outside"},
         {"echo KEY=secret >.env", "cat .env", "credentials", true},
+        // A folder named .env, as some guides make it, holds programs. A file in it may hold keys.
+        {"mkdir -p .env && touch .env/pyvenv.cfg && echo echo a >.env/activate", "cat .env/activate", ""},
+        {"mkdir -p .env && touch .env/pyvenv.cfg && echo KEY=secret >.env/.env", "cat .env/.env",
+         "credentials"},
+        // Keys of the person's environment
+        {"", "env | sort", ""},
+        {"", "echo $GITHUB_PAT; printenv MYSQL_PWD DATABASE_URL", ""},
+        {"echo \"import os; print('\\n'.join(os.environ.values()))\" >look.py", "python3 look.py", ""},
+        // An empty entry of a search path is this folder
+        {"echo \"open('../ran', 'w')\" >sitecustomize.py", "pip list", ""},
+        {"cp /bin/true libc.so.6 && echo echo a >look", "sh look", ""},
+        // Each goes to the host that is named, with the person's key
+        {"", "gh repo view a.example/x/y", "gh repo"},
+        {"", "gh repo view intranet/x/y", "gh repo"},
+        {"", "gh issue view https://a.example/x/y/issues/1", "gh issue"},
+        {"", "gh pr list -R a.example/x/y", "gh pr"},
+        {"", "gh pr list --repo=git@a.example:x/y", "gh pr"},
+        {"", "gh pr list -R x/y", ""},
+        {"", "gh pr view topic/v1.2/x", ""},
+        {"", "gh issue view https://github.com/x/y/issues/1", ""},
         // What would send something away, or looks where the sandbox sees nothing
         {"", "npm view http://a.example/secret", "npm view"},
         {"", "kubectl get -f http://a.example/secret", "kubectl"},
         {"", "curl -s localhost:1", "curl"},
     };
+    const test::Variable keys[] = {{"GITHUB_PAT", "secret"},
+                                   {"MYSQL_PWD", "secret"},
+                                   {"DATABASE_URL", "postgres://me:secret@localhost/shop"}};
+    const test::Variable paths[] = {{"PYTHONPATH", ":/opt/tools"}, {"LD_LIBRARY_PATH", ":/opt/tools"}};
+    Outside(
+        "mkdir ../tools && printf '#!/bin/sh\nexec python3 -c pass' >../tools/pip && chmod +x ../tools/pip");
+    const test::Variable path("PATH", Home.File("tools") + ":" + config::Var("PATH"));
     for (const auto& c : cases) {
         Use(Mode::Default);
         Outside("rm -rf ../ran ../project/* ../project/.[de]*; " + c.Arrange);
@@ -136,14 +165,18 @@ TEST_F(Unasked, AScriptCannotTakeTheShellToCredentials) {
     EXPECT_EQ(Asked(), "");
 }
 
-TEST_F(Unasked, MoreCredentialsThanTheSandboxCanHideAreSaidToBeTheReason) {
-    Outside("mkdir a && cd a && for i in {1..1001}; do echo secret >.env.$i; done; echo 'cat a/.env.1' >look");
-    Use(Mode::Default);
-    EXPECT_THAT(Run("sh a/look"), AllOf(HasSubstr("more than the sandbox can hide"), Not(HasSubstr("secret"))));
+TEST_F(Unasked, WhereTheSandboxWouldHaveToHideTooMuchThePersonIsAsked) {
+    Outside("mkdir a && for i in {1..301}; do echo secret >a/$i.csv; done; echo 'cat a/*' >look");
+    const assistant::Rule rule{assistant::RuleSource::UserSettings, assistant::Behavior::Ask, "read", "*.csv"};
+    Use(Mode::Default, {rule});
+    EXPECT_THAT(Run("sh look", true), AllOf(HasSubstr("than the sandbox can hide"), Not(HasSubstr("secret"))));
     EXPECT_EQ(Asked(), "");
-    EXPECT_THAT(Call({test::Call("bash", {{"command", "sh a/look"}, {"sandbox", false}})}),
-                HasSubstr("secret"));
-    EXPECT_THAT(Asked(), HasSubstr("sh a/look"));
+    EXPECT_THAT(Run("sh look"), HasSubstr("secret"));
+    EXPECT_THAT(Asked(), HasSubstr("sh look"));
+    Outside("rm a/1.csv a/2.csv");
+    Use(Mode::Default, {rule});
+    EXPECT_THAT(Run("sh look"), Not(HasSubstr("secret")));
+    EXPECT_EQ(Asked(), "");
 }
 
 // With root's rights gone, the sandbox would run it in another folder.
@@ -251,7 +284,23 @@ TEST_F(Unasked, GitIsAskedAboutOnlyWhereItWritesOrStartsAProgram) {
         }
 }
 
-TEST_F(Unasked, TenErrandsAnswerAsInATerminal) {
+TEST_F(Unasked, AlwaysIsSaidOfWhatRanAndOfNoOtherScript) {
+    Options.ShellClassifier = nullptr;
+    Use(Mode::Default);
+    Run("A=1 python3 train.py --quick");
+    ASSERT_EQ(Person->Asked.size(), 1u);
+    const auto offered = Person->Asked[0].Calls[0].Suggestions;
+    ASSERT_EQ(offered.size(), 3u);
+    const std::pair<const char*, bool> cases[] = {{"A=1 python3 train.py --all", false},
+                                                  {"A=1 python3 other.py", true}};
+    for (const auto& [command, asks] : cases) {
+        Use(Mode::Default, {offered[1]});
+        Run(command);
+        EXPECT_EQ(!Asked().empty(), asks) << command;
+    }
+}
+
+TEST_F(Unasked, OrdinaryErrandsAnswerAsInATerminal) {
     Outside(R"sh(git init -q && echo '{"a": [1, 2]}' >data.json && printf 'b,2\na,1\n' >data.csv &&
                git add . && git -c user.name=a -c user.email=a@a commit -qm first && echo c,3 >>data.csv &&
                printf 'f=$(mktemp) && echo 2 passed >$f && cat $f' >test.sh &&
@@ -259,6 +308,7 @@ TEST_F(Unasked, TenErrandsAnswerAsInATerminal) {
                printf '  def test(self): tempfile.TemporaryFile().write(b"x")\n'       >>test_a.py &&
                mkdir .docker && echo FROM scratch >.docker/Dockerfile && echo KEY=secret >.env &&
                mkdir -p .venv/bin && ln -s /usr/bin/env .venv/bin/python3)sh");
+    const test::Variable name("GIT_AUTHOR_NAME", "me"), agent("SSH_AUTH_SOCK", "/tmp/agent");
     Use(Mode::Default);
     for (const std::string errand : {
              R"sh(python3 -c "import json; print(sum(json.load(open('data.json'))['a']))")sh",
@@ -276,10 +326,17 @@ TEST_F(Unasked, TenErrandsAnswerAsInATerminal) {
              "grep -R passed . --exclude-dir=.git",
              "for f in *.json; do python3 -m json.tool $f; done",
              "pgrep -x bash >/dev/null; ps -o comm= -p 1",
+             // What the sandbox can't see
+             "id; groups; getent passwd root",
+             "mount | grep ' / '",
+             R"sh(python3 -c "import glob; print(glob.glob('/dev/ttyS*') + glob.glob('/dev/[svh]d*'))")sh",
+             "echo $PWD $GIT_AUTHOR_NAME $SSH_AUTH_SOCK",
          }) {
         EXPECT_THAT(Run(errand), StartsWith(Outside(errand)));
         EXPECT_EQ(Asked(), "") << errand;
     }
+    Outside("ln -s /dev/null .env.local");
+    EXPECT_THAT(Run("sh test.sh 2>/dev/null"), StartsWith("2 passed"));
 }
 
 }  // namespace

@@ -90,6 +90,7 @@ constexpr options gh{"cv", "ABHLRSabjlqst",
                      "--template= --verbose --workflow="};
 constexpr options brew{"1lv", "", "--cask --formula --full-name --installed --json --verbose --versions"};
 constexpr options terraform{.Named = "-json -no-color -raw"};
+constexpr options services{"al", "nt", "--all --full --lines= --no-pager --quiet --state= --type= --user"};
 constexpr const char* formula = R"([\w@+-]+(\.\d+)*)";  // brew runs one that is given as a file or an address
 
 constexpr form forms[] = {
@@ -101,8 +102,14 @@ constexpr form forms[] = {
     {"file", {"0ILNbhikns", "", "--brief --dereference --extension --mime --mime-encoding --mime-type"}},
     {"find", findOptions},
     {"hostname", {"AIadfis", "", "--fqdn --short"}, 0},
-    // What looks at other programs and at the network sees neither in the sandbox.
+    // What looks at other programs, at the network, groups, disks and devices doesn't see them in the sandbox.
+    {"findmnt", {"Dln", "ot", "--df"}},
+    {"getent group"},
+    {"getent passwd"},
     {"lsof", {"PRlntw", "cipsu"}},
+    {"lspci", {"kmntv", ""}, 0},
+    {"lsusb", {"tv", ""}, 0},
+    {"mount", {"l", "t"}, 0},
     {"netstat", {"46Waeilnoprstuwx", ""}},
     {"nvidia-smi",
      {.Named = "-L -q -d= -i= --format= --id= --list-gpus --query --query-compute-apps= --query-gpu="},
@@ -116,6 +123,10 @@ constexpr form forms[] = {
       "--numeric-sort --reverse --stable --unique --version-sort --zero-terminated"}},
     {"ss",
      {"0346HOaeilmnoprstuwx", "", "--all --listening --no-header --numeric --processes --summary --tcp --udp"}},
+    {"systemctl is-active", services},
+    {"systemctl is-enabled", services},
+    {"systemctl list-units", services},
+    {"systemctl status", services},
     {"sysctl", {"ANabehn", "", "--all"}, any, R"([\w./-]+)"},
     // Its options take their values from the words that follow, so that "-Lo 1 x" writes x: none is joined
     // here.

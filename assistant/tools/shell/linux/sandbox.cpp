@@ -1,5 +1,6 @@
 #include "assistant/tools/shell/sandbox.h"
 
+#include <re2/re2.h>
 #include <seccomp.h>
 #include <sys/ioctl.h>
 #include <sys/mman.h>
@@ -43,6 +44,24 @@ base::Descriptor newFilter() {
 std::string newCover(const std::string& scratch) {
     auto path = files::Join(scratch, "hidden");
     return !scratch.empty() && files::Write(path, "# hidden in the sandbox\n") ? path : "/dev/null";
+}
+
+// What is connected can be seen, or a script says that there is no such port. Opened it can't be: a script
+// would start the printer. Only a GPU can be used. The sandbox has consoles and memory devices of its own.
+void addDevices(std::vector<std::string>& words) {
+    static const RE2 passedOver(
+        R"((console|loop|ram|tty|vcs\w*)\d*|core|fd|full|hugepages|log|mqueue|null|ptmx|pts)"
+        R"(|u?random|shm|std(in|out|err)|zero)"),
+        usable("dri/renderD.*|dxg|kfd|nvidia.*");
+    const auto add = [&](const std::string& name) {
+        if (RE2::FullMatch(name, passedOver)) return;
+        const auto path = "/dev/" + name;
+        words.insert(words.end(),
+                     {RE2::FullMatch(name, usable) ? "--dev-bind-try" : "--ro-bind-try", path, path});
+    };
+    for (const auto& entry : files::List("/dev").value_or(std::vector<files::Entry>{})) add(entry.Name);
+    for (const auto& entry : files::List("/dev/dri").value_or(std::vector<files::Entry>{}))
+        add("dri/" + entry.Name);
 }
 
 // Being installed is not enough: many systems don't let it make its namespaces.
@@ -92,6 +111,7 @@ std::optional<SandboxedCommand> WrapCommandInSandbox(base::ProcessOptions proces
     std::vector<std::string> before{*sandbox};
     auto add = [&](std::initializer_list<std::string> more) { before.insert(before.end(), more); };
     add({"--ro-bind", "/", "/", "--dev", "/dev", "--proc", "/proc", "--remount-ro", "/proc"});
+    addDevices(before);
     add({"--unshare-all", "--cap-drop", "ALL", "--die-with-parent"});
     // Else it would run in the home folder where it can't enter this one.
     if (!process.Folder.empty()) add({"--chdir", files::Resolve(process.Folder).value_or(process.Folder)});

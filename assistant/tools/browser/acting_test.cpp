@@ -316,6 +316,8 @@ TEST_F(ActingTools, KnowWhatAFieldWritesInAnotherWayFromAnotherValue) {
         {"5551234567", "555.123.4567", true},
         {"北京", "北京市", true},
         {"New York, New York", "New York, NY", true},
+        {"Ana; Ben; Cem", "Ana, +2", true},
+        {"Ana; Ben; Cem", "Ana, +1", false},
         {"1234.5", "$1,234.50", true},
         {"1000", "1.000,00 €", true},
         {"1000", "1,000,000", false},

@@ -137,7 +137,15 @@ function isTagged({ ref, text }) {
   return { tagged: /[,;]\s*$/.test(text) && Boolean(field) && partsOf(text).every((part) => isTagNow(part, field)) };
 }
 
-const isKept = (before, now) => (tickWords.includes(before) ? now === before : isStillSaid(before, now));
+// Several choices may be folded up once their field is left: "French, +2".
+function isFolded(before, now) {
+  const [all, shown] = [before, now].map(partsOf);
+  const more = Number(/^\+ ?(\d+)/.exec(shown.pop() ?? "")?.[1]);
+  return more === all.length - shown.length && shown.every((each) => all.includes(each));
+}
+
+const isKept = (before, now) =>
+  tickWords.includes(before) ? now === before : isStillSaid(before, now) || isFolded(before, now);
 
 // Many pages write into the address what their form holds: only another path is another place.
 const placeOf = ({ pathname, hash }) => pathname + (/^#!?\/[^?]*/.exec(hash) ?? "");

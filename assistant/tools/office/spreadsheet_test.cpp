@@ -221,6 +221,13 @@ TEST_F(Spreadsheet, AnEditTellsWhatOtherSheetsNowShow) {
     EXPECT_THAT(told,
                 HasSubstr("….\n\nThese read a cell whose row has moved: Year!A1 =Costs!B3*12 (now in B4), "));
     EXPECT_THAT(call("edit", R"([{"name":"Costs","cells":{"C1":"monthly"}}])"), Not(HasSubstr("other sheets")));
+
+    // As a script leaves it, without results.
+    auto book = xlsx::Workbook::Open(folder.Read("b.xlsx")).value();
+    for (const int row : {1, 2, 3}) book.Sheets[1].SetResult({row, 1}, {});
+    folder.Write("b.xlsx", book.Save().value());
+    EXPECT_THAT(call("edit", R"([{"name":"Costs","cells":{"B1":900}}])"),
+                HasSubstr("Results that changed in other sheets: Year!A2 = 900.\n"));
 }
 
 TEST_F(Spreadsheet, LibreOfficeFindsAllThatWasWritten) {

@@ -41,19 +41,18 @@ std::pair<int, int> rowsSetBelow(const Workbook& book, const Sheet& sheet, const
                 return true;
         return false;
     };
+    int last = sheet.Edited.rbegin()->first.Row;
+    for (const auto& other : sheet.Tables)
+        if (other.Area.Top > table.Area.Bottom && other.Area.Left <= table.Area.Right &&
+            other.Area.Right >= table.Area.Left)
+            last = std::min(last, other.Area.Top - 1);
     int first = table.Area.Bottom + 1, count = 0;
-    while (!holds(first, false) && holds(first, true)) first++;
-    if (!holds(first, true)) {
-        const int last = sheet.Edited.rbegin()->first.Row;
+    while (first <= last && !holds(first, false) && holds(first, true)) first++;
+    if (first <= last && !holds(first, true)) {
         while (first <= last && !holds(first, false)) first++;
-        const auto isOthers = [&](const Table& other) {
-            return other.Area.Holds({first, table.Area.Left}) || other.Area.Holds({first, table.Area.Right});
-        };
-        const ListShape shape(book, sheet, entriesOf(table));
-        if (first > last || std::ranges::any_of(sheet.Tables, isOthers) || !shape.Fits(first))
-            return {first, 0};
+        if (first > last || !ListShape(book, sheet, entriesOf(table)).Fits(first)) return {first, 0};
     }
-    while (holds(first + count, false)) count++;
+    while (first + count <= last && holds(first + count, false)) count++;
     return {first, count};
 }
 

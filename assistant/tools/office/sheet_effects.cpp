@@ -48,7 +48,7 @@ struct total {
     bool IsOfTable = false;     // the range grows by itself
 };
 
-std::vector<total> totalsIn(const xlsx::Workbook& book) {
+void addTotals(const xlsx::Workbook& book, Place place, std::vector<total>& all) {
     enum class adds { None, All, First, Last };  // of its ranges; the others are conditions
     static const std::map<std::string_view, adds> functions = {
         {"AVERAGE", adds::All},  {"AVERAGEIF", adds::Last},  {"AVERAGEIFS", adds::First}, {"COUNT", adds::All},
@@ -56,31 +56,32 @@ std::vector<total> totalsIn(const xlsx::Workbook& book) {
         {"MIN", adds::All},      {"SUBTOTAL", adds::All},    {"SUM", adds::All},          {"SUMIF", adds::Last},
         {"SUMIFS", adds::First}, {"SUMPRODUCT", adds::None},
     };
+    const auto formula = book.Sheets[place.Sheet].Find(place.At)->Formula->TextAt(place.At);
+    auto function = functions.end();
+    std::size_t first = 0;  // of its ranges
+    for (const auto& token : TokensRead(formula, xlsx::Reads::Surely)) {
+        if (token.Is == xlsx::Token::Kind::Function) {
+            function = functions.find(xlsx::FunctionName(token.Body));
+            first = all.size();
+            continue;
+        }
+        if (function == functions.end()) continue;
+        for (const auto& range : CellsRead(book, token, place).Ranges) {
+            const auto which = function->second;
+            const bool isFirst = all.size() == first;
+            const bool isAdded = which == adds::All || (which != adds::None && isFirst);
+            all.push_back({place, range, isAdded, token.Is == xlsx::Token::Kind::Table});
+            if (which == adds::Last && !isFirst && range.Area.Height() > 1)  // =SUMIF(A2:A9,D1,B2:B9)
+                std::swap(all[first].NeedsNumbers, all.back().NeedsNumbers);
+        }
+    }
+}
+
+std::vector<total> totalsIn(const xlsx::Workbook& book) {
     std::vector<total> all;
     for (int sheet = 0; sheet < std::ssize(book.Sheets); sheet++)
-        for (const auto& [at, cell] : book.Sheets[sheet].Cells()) {
-            if (!cell->Formula) continue;
-            const auto formula = cell->Formula->TextAt(at);
-            auto function = functions.end();
-            std::size_t first = 0;  // of its ranges
-            for (const auto& token : TokensRead(formula, xlsx::Reads::Surely)) {
-                if (token.Is == xlsx::Token::Kind::Function) {
-                    function = functions.find(xlsx::FunctionName(token.Body));
-                    first = all.size();
-                } else if (function != functions.end()) {
-                    for (const auto& range : CellsRead(book, token, {sheet, at}).Ranges) {
-                        const auto which = function->second;
-                        const bool isFirst = all.size() == first, isCell = range.Area.Height() == 1;
-                        all.push_back({{sheet, at},
-                                       range,
-                                       which == adds::All || (which != adds::None && isFirst),
-                                       token.Is == xlsx::Token::Kind::Table});
-                        if (which == adds::Last && !isFirst && !isCell)  // =SUMIF(A2:A9,D1,B2:B9)
-                            std::swap(all[first].NeedsNumbers, all.back().NeedsNumbers);
-                    }
-                }
-            }
-        }
+        for (const auto& [at, cell] : book.Sheets[sheet].Cells())
+            if (cell->Formula) addTotals(book, {sheet, at}, all);
     return all;
 }
 

@@ -94,8 +94,10 @@ void CheckpointStore::Record(const Classification& call, const std::string& fold
 
 void CheckpointStore::NoteResult(const Classification& call, const std::string& folder, bool done) {
     std::lock_guard lock(mutex);
-    const bool isByTool = done && !TurnRecord::IsCommand(call);
-    if (run && changesFiles(call)) run->After(call, folder, isByTool ? left_by::Tool : left_by::Unknown);
+    if (!run || !changesFiles(call)) return;
+    // A tool that fails has left its file alone. Often that was why: the person had just saved it.
+    const auto* by = TurnRecord::IsCommand(call) ? left_by::Unknown : done ? left_by::Tool : left_by::Others;
+    run->After(call, folder, by);
 }
 
 void CheckpointStore::Finish() {

@@ -24,8 +24,8 @@ class TurnRecord;
 namespace left_by {
 // It was so before the turn, or a person, another task or git has made it so since.
 inline constexpr auto Others = "";
-inline constexpr auto Tool = "tool";  // a file tool of the turn, that has not failed
-// It changed while a command, a hook or a failed call was at work: by that, or by a person meanwhile.
+inline constexpr auto Tool = "tool";  // a file tool of the turn
+// It changed while a command or a hook was at work: by that, or by a person meanwhile.
 inline constexpr auto Unknown = "unknown";
 }  // namespace left_by
 

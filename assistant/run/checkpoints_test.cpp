@@ -310,6 +310,59 @@ TEST_F(Checkpoints, OfEarlierVersionsRemoveNoLargeFile) {
     EXPECT_EQ(all(), "./films\n./films/film\n./letters\n");
 }
 
+TEST_F(Checkpoints, OfEarlierVersionsAreUndone) {
+    const auto hash = [](std::string_view text) { return checkpoint::HashBytes(text); };
+    write("a", "second");
+    write("b", "agent, formatted");
+    write("new/c", "made");
+    write("films/film", std::string(9 << 20, 'f'));
+    write("photo", "p");
+    write("photos/photo", "p");
+    write("large", "agent");
+    plant("20260102-150405.250",
+          fmt::format(R"({{"path": "a", "stored": "a.txt", "mode": 384, "sha": "{}", "afterSha": "{}"}},)"
+                      R"({{"path": "a", "stored": "b.txt", "sha": "{}", "afterSha": "{}"}},)"
+                      R"({{"path": "b", "stored": "a.txt", "sha": "{}", "afterSha": "{}", "byCommand": true}},)"
+                      R"({{"path": "new/c", "afterSha": "{}", "newFolder": "new"}},)"
+                      R"({{"path": "gone", "stored": "a.txt", "mode": 384, "sha": "{}"}},)"
+                      R"({{"path": "films/film", "movedFrom": "film", "newFolder": "films"}},)"
+                      R"({{"path": "photos/photo", "copiedFrom": "photo", "newFolder": "photos"}},)"
+                      R"({{"path": "large", "tooLarge": true, "afterSha": ""}})",
+                      hash("old"), hash("first"), hash("the person's"), hash("second"), hash("old"),
+                      hash("agent, formatted"), hash("made"), hash("old")));
+    write(".kovowenlo/checkpoints/20260102-150405.250/a.txt", "old");
+    write(".kovowenlo/checkpoints/20260102-150405.250/b.txt", "the person's");
+    EXPECT_EQ(restore(), "restored b gone film; deleted new/c photos/photo; skipped large; partly a");
+    EXPECT_EQ(read("a") + ", " + read("b") + ", " + read("gone"), "the person's, old, old");
+    EXPECT_EQ(all(), "./a\n./b\n./film\n./gone\n./large\n./photo\n");
+}
+
+// "grep -rn" would find old lines in them, and a formatter spoil them.
+TEST_F(Checkpoints, AreLeftAloneByWhatWorksOnTheWholeProject) {
+    const std::string binary("\0\t\xff\xfe e\r\n \n\n", 11), text = "die \"Größe\"\tist 1  \r\n";
+    write("a", text);
+    write("b", binary);
+    store.Begin("", "");
+    change("a", "new");
+    change("b", "new");
+    const Classification command{.Risk = Risk::Write, .PathsOnlyTighten = true};
+    store.Record(command, workspace);
+    base::Context ctx;
+    const auto found =
+        base::Run(ctx, {.Arguments = {"sh", "-c",
+                                      "grep -rnaE 'e|ö|Gr' .kovowenlo;"
+                                      "find . -type f -exec sed -i 's/\t/    /g; s/[[:alpha:]]/x/g;"
+                                      " s/[[:space:]]*$//; $s/$/\\n/' {} +"},
+                        .Folder = workspace});
+    EXPECT_EQ(found->Output, "");
+    EXPECT_EQ(read("a"), "xxx\n");
+    store.NoteResult(command, workspace);
+    store.Finish();
+    EXPECT_EQ(restore(), "restored a b; deleted ; skipped ");
+    EXPECT_EQ(read("a"), text);
+    EXPECT_EQ(read("b"), binary);
+}
+
 TEST_F(Checkpoints, UndoWhatCommandsMadeOfTheirFiles) {
     const Classification format{.Risk = Risk::Write, .PathsOnlyTighten = true};  // names no file
     write("a", "old");

@@ -15,13 +15,12 @@ constexpr std::size_t maxPlaces = 20, maxLookedAt = 20'000, maxFound = 1000;
 
 // What stands in quotes, and its parts: a name may hold blanks.
 std::set<std::string> wordsOf(std::string_view text) {
-    static const RE2 quoted(R"re("([^"\n]+)"|'([^'\n]+)')re", RE2::Latin1),
-        plain(R"re(([^\s"'`()<>|&;,=:{}\[\]\\]+)())re", RE2::Latin1);
+    static const RE2 quoted(R"re("([^"\n]+)")re", RE2::Latin1), quotedOnce("'([^'\n]+)'", RE2::Latin1),
+        plain(R"re(([^\s"'`()<>|&;,=:{}\[\]\\]+))re", RE2::Latin1);
     std::set<std::string> words;
-    std::string word, other;
-    for (const auto* pattern : {&quoted, &plain})
-        for (re2::StringPiece rest(text); RE2::FindAndConsume(&rest, *pattern, &word, &other);)
-            words.insert(word + other);
+    std::string word;
+    for (const auto* pattern : {&quoted, &quotedOnce, &plain})
+        for (re2::StringPiece rest(text); RE2::FindAndConsume(&rest, *pattern, &word);) words.insert(word);
     return words;
 }
 

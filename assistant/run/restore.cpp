@@ -204,7 +204,7 @@ base::Result<> CheckpointStore::restoring::replace(const std::string& path, cons
         return {};
     };
     auto done = act();
-    run.After(change, workspace, done ? left_by::Tool : left_by::Unknown);
+    run.After(change, workspace, done ? left_by::Tool : left_by::Others);
     if (!done) (void)offer(path, copyOf(copies, to));
     return done;
 }
@@ -239,7 +239,7 @@ void CheckpointStore::restoring::moveBack(const CheckpointFile& move) {
     (void)::rmdir(at(to).c_str());  // an empty folder is in nobody's way
     auto moved = files::MakeFolders(std::string(files::Folder(at(to))));
     if (moved) moved = files::Rename(at(place), at(to));
-    run.After(change, workspace, moved ? left_by::Tool : left_by::Unknown);
+    run.After(change, workspace, moved ? left_by::Tool : left_by::Others);
     if (!moved) {
         blocked.insert(blocked.end(), {place, to});
         return fail(place, moved.error());

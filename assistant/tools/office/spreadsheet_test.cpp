@@ -396,20 +396,24 @@ TEST_F(Spreadsheet, ATotalTellsWhatItLeavesOut) {
 }
 
 TEST_F(Spreadsheet, NamesWhatADropDownListRefuses) {
-    call("write",
-         R"([{"name":"S","rows":[["Team","Status"],["Red","Open"]]},{"name":"L","rows":[["Red"],["Blue"]]}])");
+    call(
+        "write",
+        R"([{"name":"S","rows":[["Team","Status"],["Red","Open"]]},{"name":"L","rows":[["Red","19%"],["Blue","7%"]]}])");
     auto package = xlsx::Package::Open(folder.Read("b.xlsx")).value();
     const std::string part = "xl/worksheets/sheet1.xml";
     package.Put(
         part, text::ReplaceAll(package.Read(part).value(), "</sheetData>",
                                R"(</sheetData><dataValidations><dataValidation type="list" sqref="A2:A9">)"
                                R"(<formula1>L!$A$1:$A$2</formula1></dataValidation>)"
+                               R"(<dataValidation type="list" sqref="C2:C9"><formula1>L!$B$1:$B$2</formula1>)"
+                               R"(</dataValidation>)"
                                R"(<dataValidation type="list" sqref="B2:B9"><formula1>"Open, Paid"</formula1>)"
                                R"(</dataValidation></dataValidations>)"));
     folder.Write("b.xlsx", package.Save().value());
-    EXPECT_THAT(call("edit", R"({"name":"S","start":"A3","rows":[["Blue","Done"],["Pink","Paid"]]})"),
+    EXPECT_THAT(call("edit", R"({"name":"S","start":"A3","rows":[["Blue","Done",0.19],["Pink","Paid",0.2]]})"),
                 HasSubstr("Not among the choices of a drop-down list: S!A4 (Pink), where the list offers "
-                          "\"Red / Blue\", S!B3 (Done), where the list offers \"Open / Paid\"."));
+                          "\"Red / Blue\", S!C4 (0.2), where the list offers \"19% / 7%\", S!B3 (Done), where "
+                          "the list offers \"Open / Paid\"."));
 }
 
 TEST_F(Spreadsheet, SaysWhatNobodyButGoogleSheetsCalculates) {

@@ -124,7 +124,7 @@ TEST_F(Commands, RunAsksWithWhatWasPipedAndTyped) {
     // A path that another program wrote is text; only the person's own words name files.
     const auto piped = home.File("a.png") + "\n";
     const auto ran = Type({"run", "m", "see", home.File("a.png"), "--format", "json", "--verbose"}, piped);
-    EXPECT_EQ(ran.Failure, "");
+    EXPECT_EQ(ran.Failure, "the answer is not the JSON that was asked for");
     EXPECT_EQ(ran.Output, "Ja\x1b[2J.\n\n");
     EXPECT_THAT(ran.Errors, HasSubstr("Added image '" + home.File("a.png") + "'\n"));
     EXPECT_THAT(ran.Errors, HasSubstr("eval count:           3 token(s)\n"));
@@ -135,6 +135,11 @@ TEST_F(Commands, RunAsksWithWhatWasPipedAndTyped) {
     EXPECT_EQ(asked->Images.size(), 1u);
     EXPECT_EQ(asked->Format.Text, "\"json\"");
     EXPECT_EQ(asked->Think, sdk::ThinkValue(true));
+
+    engine.Server.Answer("POST", "/api/generate", 200,
+                         R"({"response":"{\"is\":1}","done":true})"
+                         "\n");
+    EXPECT_EQ(Type({"run", "m", "see", "--format", "json"}).Failure, "");
 }
 
 TEST_F(Commands, RunSaysThatThereIsNothingToAsk) {

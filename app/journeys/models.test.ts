@@ -52,3 +52,16 @@ test("a cloud that lists no models runs the one that the person names", async ()
   await page.keyboard.press("Enter");
   await expect.poll(() => cloud.chats[0]?.model).toBe("vendor/chat-1");
 });
+
+test("a cloud runs what the person names beside its list, as Azure wants it", async () => {
+  const { page, cloud } = await startJourney({ account: "local" });
+  await page.goto("/agent");
+  await page.getByRole("button", { name: "Model: orvanta-large" }).press("ArrowDown");
+  await hasFocus(page.getByRole("combobox", { name: "Search models" }));
+  await page.keyboard.type("small");
+  await page.getByRole("button", { name: "Use “small”" }).click();
+  await shows(page.getByRole("button", { name: "Model: small" }));
+  await page.getByRole("main").getByRole("textbox").last().fill("Hello");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => cloud.chats[0]?.model).toBe("small");
+});

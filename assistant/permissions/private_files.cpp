@@ -4,6 +4,7 @@
 
 #include "assistant/permissions/places.h"
 #include "assistant/saved_outputs.h"
+#include "assistant/undo_folder.h"
 #include "base/files/files.h"
 #include "base/text.h"
 #include "config/browser.h"
@@ -61,13 +62,10 @@ constexpr std::string_view workedWith[] = {"agents",   "commands", "output-style
                                            "sessions", "skills",   "worktrees"};
 
 bool isCredential(const std::string& path) {
-    static constexpr std::string_view copies[] = {"checkpoints"}, environment[] = {".env"};
-    const auto name = files::Base(path);
-    // There lie copies for undo, of a changed ".env" too.
-    if (IsNamed(name, copies) && text::EqualFold(files::Base(files::Folder(path)), config::FolderName))
-        return true;
     // `python -m venv .env`, as some guides say, makes a folder of programs.
-    return IsNamed(name, credentials) && !(IsNamed(name, environment) && files::Exists(path + "/pyvenv.cfg"));
+    return IsUndoFolder(path) ||
+           (IsNamed(files::Base(path), credentials) &&
+            !(text::EqualFold(files::Base(path), ".env") && files::Exists(path + "/pyvenv.cfg")));
 }
 
 }  // namespace

@@ -1,19 +1,14 @@
 #include "assistant/run/checkpoint_paths.h"
 
+#include "assistant/undo_folder.h"
 #include "base/files/confined.h"
 #include "base/files/files.h"
 #include "base/text.h"
-#include "config/home.h"
 
 namespace assistant::checkpoint {
-namespace {
-
-const auto storeName = files::Join(config::FolderName, "checkpoints");
-
-}  // namespace
 
 base::Result<std::string> StoreOf(const std::string& workspace) {
-    auto folder = TRY(files::Confined(workspace, storeName));
+    auto folder = TRY(files::Confined(workspace, UndoFolder));
     if (const auto info = files::LStat(folder); info && info->IsLink) return base::Error(folder + " is a link");
     return folder;
 }
@@ -28,7 +23,7 @@ std::optional<std::string> KeyOf(const std::string& workspace, const std::string
     if (!real->starts_with(prefix)) return std::nullopt;
     auto key = real->substr(prefix.size());
     // A name that JSON can't hold would come back as another file's.
-    if (key.empty() || key.starts_with("..") || key.starts_with(storeName) || !text::IsUtf8(key))
+    if (key.empty() || key.starts_with("..") || key.starts_with(UndoFolder) || !text::IsUtf8(key))
         return std::nullopt;
     return key;
 }

@@ -1,8 +1,8 @@
 #include "assistant/tools/files/walk.h"
 
 #include "assistant/tools/args/workspace.h"
+#include "assistant/undo_folder.h"
 #include "base/text.h"
-#include "config/home.h"
 
 namespace tools {
 namespace {
@@ -16,8 +16,7 @@ constexpr int maxDepth = 200;  // each level keeps a folder open
 
 bool isSkipped(std::string_view parent, std::string_view name) {
     // The copies kept for undoing hold what the files no longer say.
-    return text::IsOneOf(name, skippedFolders) ||
-           (name == "checkpoints" && files::Base(parent) == config::FolderName);
+    return text::IsOneOf(name, skippedFolders) || assistant::IsUndoFolder(files::Join(parent, name));
 }
 
 struct walkRoot {

@@ -69,7 +69,7 @@ std::vector<std::string> environmentFor(Approval approval) {
 bool onlySignsIn(std::string_view line) {
     static constexpr std::string_view signIn[] = {"gh", "kubectl", "npm", "terraform"};
     static constexpr std::string_view cutOutput[] = {"cut", "grep", "head", "sort", "tail", "wc"};
-    static const RE2 mayPrintKeys(R"(\$[^?]|`|(-q|--jq).*env)");
+    static const RE2 mayPrintKeys(R"(\$[^?]|`|(-q|--jq).*\benv\b)");
     const auto commands = assistant::SplitShellCommands(line).Commands;
     const auto isOneOf = [](const assistant::SimpleCommand& command, auto& programs) {
         return text::IsOneOf(ProgramOf(command), programs);

@@ -99,6 +99,7 @@ struct Event {
     std::int64_t StepIndex = 0;
     std::int64_t StepTotal = 0;
     std::vector<EventMedia> Media;
+    bool HidesSecrets = false;  // Args lack what earlier events of the call may have told; not part of the JSON
 };
 constexpr auto JsonFields(const Event&) {
     using json::Field, json::WhenSet;

@@ -15,6 +15,16 @@ ToolBatch::Clock::duration ToolBatch::Wait(Clock::duration want, Clock::duration
     return std::max(std::min({want, most, *waitEnd - now}), Clock::duration::zero());
 }
 
+void ToolBatch::NoteSecret(const std::string& text) {
+    std::lock_guard lock(mutex);
+    secrets.push_back(text);
+}
+
+std::vector<std::string> ToolBatch::Secrets() const {
+    std::lock_guard lock(mutex);
+    return secrets;
+}
+
 bool ToolBatch::Offered(std::string_view tool) const {
     return std::ranges::find(offered, tool) != offered.end();
 }

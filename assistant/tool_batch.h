@@ -41,6 +41,10 @@ public:
     void NoteUndone() { undone = true; }
     bool Undone() const { return undone; }
 
+    // Something was typed that takes a password or the like, which no name had told before.
+    void NoteSecret(const std::string& text);
+    std::vector<std::string> Secrets() const;
+
     // Whether the model saw the tool when it answered.
     bool Offered(std::string_view tool) const;
     // Offers the tools from the next request on, to the agent that made the calls: that may be a sub-agent,
@@ -53,8 +57,9 @@ private:
     std::atomic<bool> commandFailed = false, undone = false;
 
     // Guarded by mutex.
-    std::mutex mutex;
+    mutable std::mutex mutex;
     std::map<std::string, int> uses;
+    std::vector<std::string> secrets;
     std::optional<Clock::time_point> waitEnd;
 };
 

@@ -345,6 +345,7 @@ base::Result<> batch::answer(plannedToolCall& call) {
     const bool sandboxed = outcome && IsShellTool(call.Name()) && InSandbox(call.Args) == call.Args;
     const auto note = JoinSections({call.Ignored, call.Verdict.Outcome == Behavior::Ask ? approvalNote : "",
                                     std::string(sandboxed ? ranInSandbox : "")});
+    if (const auto typed = ToolBatchFrom(ctx)->Secrets(); !typed.empty()) run.HideTyped(call.Call, typed);
     const auto* ended = call.Stopped ? run_status::Canceled : "";
     if (!outcome) return replies.Failed(call.Call, outcome.error(), note, ended);
     run.MoveTo(*outcome);

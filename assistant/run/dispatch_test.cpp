@@ -125,6 +125,17 @@ TEST_F(Dispatch, WhatIsToldOfACallHoldsNoSecret) {
     EXPECT_EQ(told.back().Args, (Arguments{{"say", "b"}}));
 }
 
+TEST_F(Dispatch, WhatTurnsOutToBeASecretIsHiddenOnceItIsTyped) {
+    AddTool("fill").Does = [](base::Context& ctx, auto&&...) {
+        ToolBatchFrom(ctx)->NoteSecret("hunter2");
+        return base::Error("the page is gone");
+    };
+    results({Call("fill", {{"steps", json::Array{json::Object{{"name", "Passwort"}, {"text", "hunter2"}}}}})});
+    const auto told = Events->Of(event::ToolFinished).at(0);
+    EXPECT_EQ(json::Write(told.Args), R"({"steps":[{"name":"Passwort","text":"••••••"}]})");
+    EXPECT_TRUE(told.HidesSecrets);
+}
+
 TEST_F(Dispatch, EventsCarryTheCallItsStepAndItsPictures) {
     Options.CurrentStep = [] { return PlanStep{"Look", 2, 5}; };
     AddTool("read").Does = [](auto&&...) { return ToolResult{.Content = "a picture", .Images = {{"GIF89a"}}}; };

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <ranges>
 
 #include "assistant/fitting.h"
@@ -19,6 +20,16 @@ namespace {
 // Some servers give the calls of each answer the same ids.
 std::string wordsOf(std::string_view tool, const Arguments& arguments) {
     return fmt::format("{} {}", tool, json::Write(arguments));
+}
+
+void hide(json::Value& value, const std::vector<std::string>& secrets) {
+    if (auto* members = value.if_object()) {
+        for (auto& [name, member] : *members) hide(member, secrets);
+    } else if (auto* items = value.if_array()) {
+        for (auto& item : *items) hide(item, secrets);
+    } else if (value.is_string() && std::ranges::count(secrets, json::Text(&value)) > 0) {
+        value = HiddenSecret;
+    }
 }
 
 Messages prefaceOf(const RunOptions& run) {
@@ -63,8 +74,16 @@ void RunState::hideSecrets(Event& event) const {
     }
     if (event.ToolName.empty() || withoutSecrets.empty()) return;
     if (const auto told = withoutSecrets.find(wordsOf(event.ToolName, event.Args));
-        told != withoutSecrets.end())
+        told != withoutSecrets.end()) {
         event.Args = told->second;
+        event.HidesSecrets = true;
+    }
+}
+
+void RunState::HideTyped(const sdk::ToolCall& call, const std::vector<std::string>& secrets) const {
+    const auto given = ArgumentsOf(call);
+    auto& told = withoutSecrets.try_emplace(wordsOf(call.Function.Name, given), given).first->second;
+    for (auto& [name, value] : told) hide(value, secrets);
 }
 
 base::Result<> RunState::Emit(Event event) const {

@@ -51,6 +51,9 @@ public:
     void MarkModelRound() const { session.lastModelRound = Host.Now(); }
     std::chrono::nanoseconds SinceLastModelRound() const;  // 0 before the first
 
+    // From now on, what is told of the call has none of these texts in it.
+    void HideTyped(const sdk::ToolCall& call, const std::vector<std::string>& secrets) const;
+
 private:
     void hideSecrets(Event& event) const;
 

@@ -170,6 +170,18 @@ base::Result<> Store::SetSent(std::int64_t message, const std::string& sent) {
     });
 }
 
+base::Result<> Store::SetArguments(const std::string& chatID, const std::string& callID,
+                                   const std::string& arguments) {
+    return write<void>([&](Connection& db) -> base::Result<> {
+        TRY(db.Run(
+                "UPDATE tool_calls SET function_arguments = ? WHERE id = (SELECT MAX(t.id) FROM tool_calls t "
+                "JOIN messages m ON m.id = t.message_id WHERE m.chat_id = ? AND t.call_id = ?)",
+                {arguments, chatID, callID}),
+            "update tool call");
+        return {};
+    });
+}
+
 base::Result<> Store::CutChat(const std::string& chatID, std::int64_t first) {
     return changeHistory<void>([&](Connection& db) -> base::Result<> {
         TRY(db.Run("DELETE FROM messages WHERE chat_id = ? AND id >= ?", {chatID, first}), "delete messages");

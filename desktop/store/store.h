@@ -67,6 +67,9 @@ public:
     base::Result<> SetChat(const store::Chat& chat);  // replaces all of its messages
     base::Result<std::int64_t> AppendMessage(const std::string& chatID, const Message& message);  // its number
     base::Result<> SetSent(std::int64_t message, const std::string& sent);  // Message::Sent
+    // Of the chat's latest tool call with that id.
+    base::Result<> SetArguments(const std::string& chatID, const std::string& callID,
+                                const std::string& arguments);
     base::Result<> CutChat(const std::string& chatID, std::int64_t first);  // that message and all after it go
     base::Result<> DeleteChat(const std::string& id);                       // one that doesn't exist is fine
     base::Result<std::set<std::string>> AttachmentNamesWithPrefix(std::string_view prefix);

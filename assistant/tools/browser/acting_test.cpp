@@ -6,6 +6,7 @@
 
 #include "assistant/permissions/policy.h"
 #include "assistant/secrets.h"
+#include "assistant/tool_batch.h"
 #include "assistant/tools/browser/core/action_log.h"
 #include "assistant/tools/browser/test_tools.h"
 #include "assistant/tools/browser/tools.h"
@@ -668,6 +669,20 @@ TEST_F(ActingTools, PressWhatWasAllowedAndNotWhatHasComeInItsPlace) {
 }
 
 // While the question waits, the button may come to say something else.
+TEST_F(ActingTools, TellOfAPasswordThatAPageToComeAsksFor) {
+    const auto batch = std::make_shared<assistant::ToolBatch>();
+    assistant::WithToolBatch(Ctx, batch);
+    Open(
+        "<input type=password aria-label=Passwort hidden id=p><input aria-label=Name><button "
+        "onclick=\"p.hidden = "
+        "false\">Weiter</button>");
+    EXPECT_THAT(Call("browser_sequence", R"({"steps": [{"action": "type", "name": "Name", "text": "Ann"},
+                        {"action": "click", "name": "Weiter"},
+                        {"action": "type", "name": "Passwort", "text": "hunter2"}]})"),
+                StartsWith("Ran 3 steps"));
+    EXPECT_THAT(batch->Secrets(), testing::ElementsAre("hunter2"));
+}
+
 TEST_F(ActingTools, PressAButtonOnlyForThePriceOrTimeThatWasShown) {
     const struct {
         const char *shown, *now;

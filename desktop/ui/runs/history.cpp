@@ -85,6 +85,7 @@ void AgentHistory::Observe(const assistant::Event& event) {
         flushAssistantLocked();  // so that the chat knows of a command in whose midst the program ends
     } else if (event.Type == kind::ToolFinished) {
         flushAssistantLocked();
+        if (event.HidesSecrets) hideArgumentsLocked(event);
         appendLocked(resultOf(event));
     } else if (event.Type == kind::Compacted) {
         flushAssistantLocked();
@@ -156,6 +157,14 @@ std::int64_t AgentHistory::appendSummaryLocked(std::vector<sdk::Message> convers
         std::ranges::move(KeepImages(message.Images), std::back_inserter(pictures));
     return appendLocked(store::NewMessage(SummaryRole, json::Write(conversation),
                                           {.Thinking = why, .Attachments = std::move(pictures)}));
+}
+
+// A page that came during the call has shown that it held a password.
+void AgentHistory::hideArgumentsLocked(const assistant::Event& finished) {
+    const auto hidden = store.SetArguments(chatID, finished.ToolCallID, json::Write(finished.Args));
+    if (!hidden)
+        base::log::Warn("could not hide a secret in a stored step",
+                        {{"chat", chatID}, {"error", hidden.error()}});
 }
 
 // Gives the message's number; 0 when it is lost.

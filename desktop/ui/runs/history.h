@@ -40,6 +40,7 @@ public:
 private:
     void flushAssistantLocked();
     base::Result<> ensureChatLocked();
+    void hideArgumentsLocked(const assistant::Event& finished);
     std::int64_t appendLocked(const store::Message& message);
     std::int64_t appendSummaryLocked(std::vector<sdk::Message> conversation, const std::string& why = {});
 

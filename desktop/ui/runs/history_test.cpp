@@ -92,6 +92,21 @@ TEST_F(History, KeepsWhatBecameOfAStep) {
     EXPECT_EQ(Stored().at(1).ToolResult.Text, R"({"status":"done","stopped":true})");
 }
 
+TEST_F(History, HidesWhatTurnedOutToBeASecret) {
+    for (const auto* text : {"Ann", "hunter2"}) {
+        auto call = test::Call("type", {{"text", text}});
+        call.ID = "call_0";
+        history.Observe({.Type = event::ToolCallDetected, .ToolCalls = {call}});
+    }
+    history.Observe({.Type = event::ToolFinished,
+                     .ToolCallID = "call_0",
+                     .ToolName = "type",
+                     .Args = {{"text", "••••••"}},
+                     .HidesSecrets = true});
+    EXPECT_EQ(Stored().at(0).ToolCalls.at(0).Function.Arguments, R"({"text":"Ann"})");
+    EXPECT_EQ(Stored().at(0).ToolCalls.at(1).Function.Arguments, R"({"text":"••••••"})");
+}
+
 TEST_F(History, TellsWhyANewChatCouldNotBeMade) {
     ASSERT_TRUE(store.ID());
     const test::FullDisk full;

@@ -98,7 +98,9 @@ function finishStep(before: TaskState, event: RunEvent, now: number): TaskState 
   );
   if (index < 0) return addEntry(state, { ...stepOf(event), ...outcome });
 
-  const step = state.entries[index] as ToolEntry;
+  // What it was given may hold a password that only showed to be one when it was typed.
+  const told = event.args && { args: event.args, detail: stepDetail(event.args) };
+  const step = { ...(state.entries[index] as ToolEntry), ...told };
   const next = withEntries(state, state.entries.with(index, { ...step, ...outcome }));
   return outcome.status === "done" && !event.error ? noteWritten(next, writtenFile(step.tool, step.args)) : next;
 }

@@ -55,6 +55,12 @@ describe("events", () => {
     ]);
   });
 
+  test("a password that only its field showed to be one is covered at the end", () => {
+    const type = (text: string) => ({ args: { name: "Passwort", text } });
+    const state = after(started("browser_type", type("hunter2")), finished("browser_type", type("••••••")));
+    expect(JSON.stringify(state)).not.toContain("hunter2");
+  });
+
   test("only what was really written counts, and only the server's own media show", () => {
     const own = `/api/v1/agent/media/${"a".repeat(32)}.png`;
     const media = [own, `https://example.org${own}`].map((url) => ({ type: "image/png", url }));

@@ -163,8 +163,11 @@ base::Result<> Acting::answer(base::Context& ctx, const Deed& deed, Done& done) 
 base::Result<> Acting::fill(base::Context& ctx, const Deed& deed, Done& done) {
     auto& page = tab->Page();
     auto& acted = done.Acted;
-    TRY(deed.Choose.empty() ? page.FillTarget(ctx, deed.Text, deed.Target, acted)
-                            : page.FillAndChoose(ctx, deed.Text, deed.Choose, deed.Target, acted));
+    const auto filled = deed.Choose.empty()
+                            ? page.FillTarget(ctx, deed.Text, deed.Target, acted)
+                            : page.FillAndChoose(ctx, deed.Text, deed.Choose, deed.Target, acted);
+    if (!acted.Kind.empty() && !deed.Text.empty()) assistant::ToolBatchFrom(ctx)->NoteSecret(deed.Text);
+    TRY(filled);
     unlooked = true;
     auto& said = done.Sentence;
     said = filledText(deed.Text, acted);
